@@ -1,0 +1,13 @@
+# cmake --install gives a caller headers, libraries and a package file: find_package(nuq), then link nuq::thread.
+include(CMakePackageConfigHelpers)
+
+install(TARGETS nuq_thread nuq_core EXPORT nuq_targets LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(TARGETS nuq_kernels LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(DIRECTORY include/nuq DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+set_target_properties(nuq_thread PROPERTIES EXPORT_NAME thread)
+set_target_properties(nuq_thread nuq_core nuq_kernels PROPERTIES INSTALL_RPATH "$ORIGIN")
+
+set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/nuq)
+install(EXPORT nuq_targets NAMESPACE nuq:: FILE nuqConfig.cmake DESTINATION ${package_folder})
+write_basic_package_version_file(${PROJECT_BINARY_DIR}/nuqConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/nuqConfigVersion.cmake DESTINATION ${package_folder})

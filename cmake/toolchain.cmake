@@ -1,0 +1,27 @@
+# Compiler-wide settings: warnings, sanitizers, the compiler cache and the linker.
+
+find_package(OpenMP REQUIRED COMPONENTS CXX)
+find_package(Threads REQUIRED)
+
+find_program(NUQ_CCACHE ccache)
+if(NUQ_CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${NUQ_CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${NUQ_CCACHE})
+endif()
+
+add_compile_options($<$<COMPILE_LANGUAGE:C,CXX>:-Wall> $<$<COMPILE_LANGUAGE:C,CXX>:-Wextra>
+                    $<$<COMPILE_LANGUAGE:C,CXX>:-Werror>)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  # Complex scalars travel by value through C functions, in the registers that C++ gives them too.
+  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-return-type-c-linkage>)
+  add_link_options(-fuse-ld=lld)
+endif()
+
+# Optimised, with assertions and line numbers, for the sanitizer presets.
+set(CMAKE_C_FLAGS_SANITIZE "-O1 -g -fno-omit-frame-pointer")
+set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g -fno-omit-frame-pointer")
+set(NUQ_SANITIZER "" CACHE STRING "Value of -fsanitize, empty for none")
+if(NUQ_SANITIZER)
+  add_compile_options(-fsanitize=${NUQ_SANITIZER})
+  add_link_options(-fsanitize=${NUQ_SANITIZER})
+endif()

@@ -1,0 +1,13 @@
+// OpenBLAS reads its settings through these functions of its own object file; ours stand in for it. It always works on the
+// calling thread alone: splitting a call among threads is the threading layer's business. The caller's OPENBLAS_ variables
+// keep their meaning for the BLAS that the caller itself has loaded.
+extern "C" {
+int openblas_verbose() { return 0; }
+unsigned int openblas_thread_timeout() { return 0; }
+int openblas_block_factor() { return 0; }
+int openblas_num_threads_env() { return 1; }
+int openblas_goto_num_threads_env() { return 1; }
+int openblas_omp_num_threads_env() { return 1; }
+int openblas_omp_adaptive_env() { return 0; }
+void openblas_read_env() {}
+}

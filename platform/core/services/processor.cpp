@@ -1,0 +1,39 @@
+// What processor this is: its class, which chooses kernels and partitions, and how many cores may be used.
+
+#include "platform/core/services.h"
+#include "platform/core/test_controls.h"
+
+namespace nuq {
+namespace {
+
+int detect_class() {
+  __builtin_cpu_init();
+  if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl") &&
+      __builtin_cpu_supports("avx512bw")) {
+    return 7;
+  }
+  if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return 5;
+  if (__builtin_cpu_supports("avx")) return 4;
+  return 3;
+}
+
+}  // namespace
+}  // namespace nuq
+
+extern "C" {
+
+int nuq_serv_cpu_detect() {
+  static const int detected = nuq::detect_class();
+  const int forced = nuq_core_test_controls()->cpu_class;
+  return forced ? forced : detected;
+}
+
+// Every processor with a kernel branch counts: with 0 the level-2 drivers would never thread.
+int nuq_serv_orvex_cpu() { return !nuq_core_test_controls()->foreign_cpu; }
+int nuq_serv_cpuiszen() { return 0; }
+int nuq_serv_cpuisbulldozer() { return 0; }
+int nuq_serv_cpuisitbarcelona() { return 0; }
+int nuq_serv_cpuisqxm() { return 0; }
+int nuq_serv_cpuhasruz() { return 0; }
+
+}  // extern "C"

@@ -1,0 +1,29 @@
+#include "platform/kernels/registry.hpp"
+
+#include <nuq/export.h>
+
+#include <string_view>
+#include <unordered_map>
+
+namespace nuq {
+namespace {
+
+// Filled by the library's initialisers, read only afterwards.
+std::unordered_map<std::string_view, void*>& table() {
+  static std::unordered_map<std::string_view, void*> rows;
+  return rows;
+}
+
+}  // namespace
+
+kernel_rows::kernel_rows(std::initializer_list<kernel_row> rows) {
+  for (const kernel_row& row : rows) table().emplace(row.stub, row.function);
+}
+
+}  // namespace nuq
+
+// The kernel behind the stub of that name, or null.
+extern "C" NUQ_VISIBLE void* nuq_kernels_find(const char* stub) {
+  const auto row = nuq::table().find(stub);
+  return row == nuq::table().end() ? nullptr : row->second;
+}

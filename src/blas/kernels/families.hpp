@@ -1,0 +1,172 @@
+#pragma once
+
+#include "blas/gemm/engine/records.hpp"
+
+// One function type for each family of BLAS kernels, over the element type. Everything goes by address, in the classic BLAS
+// order, with a 32-bit length for each option letter at the end, unless a family says otherwise. Callers pass 1 for a length.
+namespace nuq::family {
+
+using letter = const char*;
+using ints = const index_t*;
+
+template <class T> using asum_f = real_of<T>(ints n, const T* x, ints incx);
+template <class T> using iamax_f = index_t(ints n, const T* x, ints incx);
+template <class T> using scal_f = void(ints n, const T* alpha, T* x, ints incx);
+template <class T> using real_scal_f = void(ints n, const real_of<T>* alpha, T* x, ints incx);
+template <class T> using dot_f = T(ints n, const T* x, ints incx, const T* y, ints incy);
+template <class T> using dsdot_f = double(ints n, const T* x, ints incx, const T* y, ints incy);
+template <class T> using sdsdot_f = float(ints n, const T* sb, const T* x, ints incx, const T* y, ints incy);
+template <class T> using complex_dot_f = void(T* result, ints n, const T* x, ints incx, const T* y, ints incy);
+template <class T> using copy_f = void(ints n, const T* x, ints incx, T* y, ints incy);
+template <class T> using swap_f = void(ints n, T* x, ints incx, T* y, ints incy);
+template <class T> using axpy_f = void(ints n, const T* alpha, const T* x, ints incx, T* y, ints incy);
+template <class T> using axpby_f = void(ints n, const T* alpha, const T* x, ints incx, const T* beta, T* y, ints incy);
+template <class T> using rot_f = void(ints n, T* x, ints incx, T* y, ints incy, const real_of<T>* c, const T* s);
+template <class T> using real_rot_f = void(ints n, T* x, ints incx, T* y, ints incy, const real_of<T>* c, const real_of<T>* s);
+template <class T> using rotm_f = void(ints n, T* x, ints incx, T* y, ints incy, const T* param);
+template <class T> using rotg_f = void(T* a, T* b, real_of<T>* c, T* s);
+template <class T> using rotmg_f = void(T* d1, T* d2, T* x1, const T* y1, T* param);
+template <class T> using cabs1_f = real_of<T>(const T* value);
+template <class T> using gthr_f = void(ints nz, T* y, T* x, ints indx);
+template <class T> using sctr_f = void(ints nz, const T* x, ints indx, T* y);
+template <class T> using axpyi_f = void(ints nz, const T* alpha, const T* x, ints indx, T* y);
+template <class T> using doti_f = T(ints nz, const T* x, ints indx, const T* y);
+template <class T> using complex_doti_f = void(T* result, ints nz, const T* x, ints indx, const T* y);
+template <class T> using roti_f = void(ints nz, T* x, ints indx, T* y, const T* c, const T* s);
+
+template <class T> using ger_f = void(ints m, ints n, const T* alpha, const T* x, ints incx, const T* y, ints incy, T* a, ints lda);
+template <class T> using gemmger_f = void(letter transa, letter transb, ints m, ints n, const T* alpha, const T* x, ints incx,
+                                          const T* y, ints incy, const T* beta, T* c, ints ldc, int, int);
+template <class T> using gemv_f = void(letter trans, ints m, ints n, const T* alpha, const T* a, ints lda, const T* x, ints incx,
+                                       const T* beta, T* y, ints incy, int);
+template <class T> using mixed_gemv_f = void(letter trans, ints m, ints n, const T* alpha, const real_of<T>* a, ints lda,
+                                             const T* x, ints incx, const T* beta, T* y, ints incy, int);
+template <class T> using gem2v_f = void(ints m, ints n, const T* alpha, const T* a, ints lda, const T* x1, ints incx1, const T* x2,
+                                        ints incx2, const T* beta, T* y1, ints incy1, T* y2, ints incy2);
+template <class T> using symv_f = void(letter uplo, ints n, const T* alpha, const T* a, ints lda, const T* x, ints incx,
+                                       const T* beta, T* y, ints incy, int);
+// Columns c1 to c2 of the stored triangle, counted from 1; flag 1 overwrites the positions of `out` that they reach.
+template <class T> using symv_kernel_f = void(letter uplo, ints n, ints c1, ints c2, const T* alpha, const T* a, ints lda,
+                                              const T* xs, ints flag, T* out, int);
+template <class T> using spmv_f = void(letter uplo, ints n, const T* alpha, const T* ap, const T* x, ints incx, const T* beta, T* y,
+                                       ints incy, int);
+template <class T> using sbmv_f = void(letter uplo, ints n, ints k, const T* alpha, const T* a, ints lda, const T* x, ints incx,
+                                       const T* beta, T* y, ints incy, int);
+template <class T> using gbmv_f = void(letter trans, ints m, ints n, ints kl, ints ku, const T* alpha, const T* a, ints lda,
+                                       const T* x, ints incx, const T* beta, T* y, ints incy, int);
+template <class T> using syr_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, T* a, ints lda, int);
+template <class T> using her_f = void(letter uplo, ints n, const real_of<T>* alpha, const T* x, ints incx, T* a, ints lda, int);
+template <class T> using syr_in_thread_f = void(letter uplo, ints block, const T* alpha, const T* x, ints incx, T* a, ints lda,
+                                                ints offset, int);
+template <class T> using syr2_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, const T* y, ints incy, T* a,
+                                       ints lda, int);
+template <class T> using syr2_in_thread_f = void(letter uplo, ints block, const T* alpha, const T* x, ints incx, const T* y,
+                                                 ints incy, T* a, ints lda, ints offset, int);
+template <class T> using spr_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, T* ap, int);
+template <class T> using hpr_f = void(letter uplo, ints n, const real_of<T>* alpha, const T* x, ints incx, T* ap, int);
+template <class T> using spr2_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, const T* y, ints incy, T* ap, int);
+template <class T> using trmv_f = void(letter uplo, letter trans, letter diag, ints n, const T* a, ints lda, T* x, ints incx, int,
+                                       int, int);
+// `block` entries of op(A)·xc into x.
+template <class T> using trmv_in_thread_f = void(letter uplo, letter trans, letter diag, ints length, const T* a, ints lda, T* x,
+                                                 ints incx, ints block, const T* xc, int, int, int);
+template <class T> using tpmv_f = void(letter uplo, letter trans, letter diag, ints n, const T* ap, T* x, ints incx, int, int, int);
+template <class T> using tbmv_f = void(letter uplo, letter trans, letter diag, ints n, ints k, const T* a, ints lda, T* x, ints incx,
+                                       int, int, int);
+
+template <class T> using gemm_f = void(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a, ints lda,
+                                       const T* b, ints ldb, const T* beta, T* c, ints ldc, int, int);
+// A is real, everything else complex.
+template <class T> using mixed_gemm_f = void(letter transa, letter transb, ints m, ints n, ints k, const T* alpha,
+                                             const real_of<T>* a, ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, int,
+                                             int);
+template <class T> using gemmt_f = void(letter uplo, letter transa, letter transb, ints n, ints k, const T* alpha, const T* a,
+                                        ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, int, int, int);
+template <class T> using symm_f = void(letter side, letter uplo, ints m, ints n, const T* alpha, const T* a, ints lda, const T* b,
+                                       ints ldb, const T* beta, T* c, ints ldc, int, int);
+template <class T> using syrk_f = void(letter uplo, letter trans, ints n, ints k, const T* alpha, const T* a, ints lda, const T* beta,
+                                       T* c, ints ldc, int, int);
+template <class T> using herk_f = void(letter uplo, letter trans, ints n, ints k, const real_of<T>* alpha, const T* a, ints lda,
+                                       const real_of<T>* beta, T* c, ints ldc, int, int);
+template <class T> using syr2k_f = void(letter uplo, letter trans, ints n, ints k, const T* alpha, const T* a, ints lda, const T* b,
+                                        ints ldb, const T* beta, T* c, ints ldc, int, int);
+template <class T> using her2k_f = void(letter uplo, letter trans, ints n, ints k, const T* alpha, const T* a, ints lda, const T* b,
+                                        ints ldb, const real_of<T>* beta, T* c, ints ldc, int, int);
+template <class T> using trmm_f = void(letter side, letter uplo, letter transa, letter diag, ints m, ints n, const T* alpha,
+                                       const T* a, ints lda, T* b, ints ldb, int, int, int, int);
+template <class T> using ptrmm_f = void(letter side, letter uplo, letter transa, letter diag, ints m, ints n, const T* alpha,
+                                        const T* ap, T* b, ints ldb, int, int, int, int);
+template <class T> using gemm_internal_f = void(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
+                                                ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, void*, void*, int,
+                                                int);
+// A product shared by the threads of a group, with A packed once: operation 0 init, 1 pack, 2 compute, 3 drop, 4 free.
+template <class T> using gemm_team_f = index_t(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
+                                               ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, ints operation,
+                                               index_t* handle, ints slot, ints slots, ints team, ints teams, ints rank, ints size,
+                                               nuq_barrier* barrier, int, int);
+template <class T> using gemm_par_f = index_t(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
+                                              ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, index_t pack_code,
+                                              void* desc, int, int);
+
+template <class T> struct low_precision;
+template <> struct low_precision<bf16bf16f32> { using a = std::uint16_t; using b = std::uint16_t; using c = float; };
+template <> struct low_precision<s16s16s32> { using a = std::int16_t; using b = std::int16_t; using c = std::int32_t; };
+template <> struct low_precision<s8u8s32> { using a = std::int8_t; using b = std::uint8_t; using c = std::int32_t; };
+
+template <class T> using low_gemm_f = void(letter transa, letter transb, letter offsetc, ints m, ints n, ints k, const float* alpha,
+                                           const typename low_precision<T>::a* a, ints lda, const void* ao,
+                                           const typename low_precision<T>::b* b, ints ldb, const void* bo, const float* beta,
+                                           typename low_precision<T>::c* c, ints ldc, const typename low_precision<T>::c* co, int,
+                                           int, int);
+template <class T> using gemv_bf16_f = void(letter trans, ints m, ints n, const float* alpha, const std::uint16_t* a, ints lda,
+                                            const std::uint16_t* x, ints incx, const float* beta, float* y, ints incy, int);
+// The last address-wide argument goes by value: 1 when the caller has exchanged the operands.
+template <class T> using gemv_s8u8_f = void(letter trans, letter offsetc, ints m, ints n, const float* alpha, const void* a, ints lda,
+                                            const void* ao, const void* x, ints incx, const void* bo, const float* beta,
+                                            std::int32_t* y, ints incy, const std::int32_t* co, index_t swapped, int, int);
+template <class T> using gemm_pack_f = void(letter identifier, letter trans, ints m, ints n, ints k, const scalar_of<T>* alpha,
+                                            const void* source, ints ld, void* packed, ints ldp, int, int);
+template <class T> using pack_size_f = index_t(letter identifier, ints m, ints n, ints k, int);
+template <class T> using gemm_free_f = void(void* packed);
+
+template <class T> using gemm_compact_f = void(int layout, int transa, int transb, index_t m, index_t n, index_t k, T alpha,
+                                               const real_of<T>* a, index_t lda, const real_of<T>* b, index_t ldb, T beta,
+                                               real_of<T>* c, index_t ldc, int format, index_t count);
+template <class T> using trsm_compact_f = void(int layout, int side, int uplo, int transa, int diag, index_t m, index_t n, T alpha,
+                                               const real_of<T>* a, index_t lda, real_of<T>* b, index_t ldb, int format,
+                                               index_t count);
+template <class T> using gepack_compact_f = void(int layout, index_t rows, index_t columns, const real_of<T>* const* a, index_t lda,
+                                                 real_of<T>* ap, index_t ldap, int format, index_t count);
+template <class T> using geunpack_compact_f = void(int layout, index_t rows, index_t columns, real_of<T>* const* a, index_t lda,
+                                                   const real_of<T>* ap, index_t ldap, int format, index_t count);
+
+template <class T> using version_f = int();
+template <class T> using map_thread_f = void(const thread_info* thread, kernel_map* map);
+template <class T> using kernel_info_f = void(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b,
+                                              const blas_matrix* c, const kernel_map* map, kernel_info<T>* info);
+template <class T> using buffers_f = void(const blas_matrix* a, const blas_matrix* b, const kernel_map* map, buffer_info* buffer);
+
+template <class T> using desc_f = void(void* desc);
+template <class T> using get_kernel_f = index_t(void*, void*);
+template <class T> using get_bufs_f = index_t(void*, void*, void*);
+template <class T> using set_blocks_f = void(index_t mb, index_t nb, index_t kb, void* desc);
+template <class T> using get_blocks_f = void(index_t* mb, index_t* nb, index_t* kb, void* desc);
+template <class T> using bufs_size_f = index_t(index_t code, index_t type, ints m, ints n, ints k, void* desc);
+template <class T> using mscale_f = void(ints m, ints n, const T* beta, T* c, ints ldc);
+template <class T> using copy_panel_f = void(void*, void*, void*, void*, void*, void*, void*);
+template <class T> using mixed_bufs_f = void(void*, void*, void*, void*, void*, void*, void*, void*);
+template <class T> using copy_3m_f = void(void*, void*, void*, void*, void*, void*, void*, void*, void*);
+template <class T> using mixed_copy_f = void(void*, void*, void*, void*, void*, void*, void*, void*, void*, int);
+template <class T> using block_info_f = void(ints m, ints n, ints k, index_t* mb, index_t* nb, index_t* kb, index_t* m_unroll,
+                                             index_t* n_unroll, index_t* k_unroll);
+
+template <class T> using jit_create_layout_f = index_t(void** handle, letter layout, letter transa, letter transb, ints m, ints n,
+                                                       ints k, const T* alpha, ints lda, ints ldb, const T* beta, ints ldc, int, int,
+                                                       int);
+template <class T> using jit_create_f = index_t(void** handle, letter transa, letter transb, ints m, ints n, ints k, const T* alpha,
+                                                ints lda, ints ldb, const T* beta, ints ldc, int, int);
+template <class T> using jit_kernel_f = void(void* handle, T* a, T* b, T* c);
+template <class T> using jit_pointer_f = jit_kernel_f<T>*(const void* handle);
+template <class T> using jit_destroy_f = index_t(void* handle);
+
+}  // namespace nuq::family
