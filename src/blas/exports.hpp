@@ -1,0 +1,62 @@
+#pragma once
+
+#include <nuq/blas.h>
+
+#include "blas/scalar.hpp"
+
+// Exported names from one template: NUQ_EXPORT_SDCZ(void, , axpy, axpy) defines nuq_blas_saxpy to nuq_blas_zaxpy, which call
+// nuq::axpy<T>. The argument lists stand in nuq/blas_arguments.h; here is how each is passed on.
+#define NUQ_PASS_asum n, x, incx
+#define NUQ_PASS_nrm2 n, x, incx
+#define NUQ_PASS_iamax n, x, incx
+#define NUQ_PASS_iamin n, x, incx
+#define NUQ_PASS_scal n, alpha, x, incx
+#define NUQ_PASS_real_scal n, alpha, x, incx
+#define NUQ_PASS_dot n, x, incx, y, incy
+#define NUQ_PASS_sdsdot n, sb, x, incx, y, incy
+#define NUQ_PASS_dotc result, n, x, incx, y, incy
+#define NUQ_PASS_dotu result, n, x, incx, y, incy
+#define NUQ_PASS_copy n, x, incx, y, incy
+#define NUQ_PASS_swap n, x, incx, y, incy
+#define NUQ_PASS_axpy n, alpha, x, incx, y, incy
+#define NUQ_PASS_axpby n, alpha, x, incx, beta, y, incy
+#define NUQ_PASS_rot n, x, incx, y, incy, c, s
+#define NUQ_PASS_real_rot n, x, incx, y, incy, c, s
+#define NUQ_PASS_rotm n, x, incx, y, incy, param
+#define NUQ_PASS_ger m, n, alpha, x, incx, y, incy, a, lda
+#define NUQ_PASS_gemmger transa, transb, m, n, alpha, x, incx, y, incy, beta, c, ldc
+#define NUQ_PASS_gemv trans, m, n, alpha, a, lda, x, incx, beta, y, incy
+#define NUQ_PASS_symv uplo, n, alpha, a, lda, x, incx, beta, y, incy
+#define NUQ_PASS_syr uplo, n, alpha, x, incx, a, lda
+#define NUQ_PASS_her uplo, n, alpha, x, incx, a, lda
+#define NUQ_PASS_syr2 uplo, n, alpha, x, incx, y, incy, a, lda
+#define NUQ_PASS_trmv uplo, trans, diag, n, a, lda, x, incx
+#define NUQ_PASS_trsv uplo, trans, diag, n, a, lda, x, incx
+#define NUQ_PASS_gemm transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc
+#define NUQ_PASS_gemm3m NUQ_PASS_gemm
+#define NUQ_PASS_mixed_gemm NUQ_PASS_gemm
+#define NUQ_PASS_gemmt uplo, transa, transb, n, k, alpha, a, lda, b, ldb, beta, c, ldc
+#define NUQ_PASS_symm side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc
+#define NUQ_PASS_hemm NUQ_PASS_symm
+#define NUQ_PASS_syrk uplo, trans, n, k, alpha, a, lda, beta, c, ldc
+#define NUQ_PASS_herk NUQ_PASS_syrk
+#define NUQ_PASS_syr2k uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc
+#define NUQ_PASS_her2k NUQ_PASS_syr2k
+#define NUQ_PASS_trmm side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb
+#define NUQ_PASS_trsm NUQ_PASS_trmm
+#define NUQ_PASS_ptrmm side, uplo, transa, diag, m, n, alpha, ap, b, ldb
+
+// `arguments` names the list, `routine` the template.
+#define NUQ_EXPORT(result_type, name, T, arguments, routine)                                                             \
+  extern "C" NUQ_VISIBLE result_type nuq_blas_##name(NUQ_ARGS_##arguments(T, ::nuq::real_of<T>, ::nuq::index_t)) { \
+    return ::nuq::routine<T>(NUQ_PASS_##arguments);                                                                      \
+  }
+#define NUQ_EXPORT_SD(result_type, a, b, arguments, routine)       \
+  NUQ_EXPORT(result_type, a##s##b, float, arguments, routine)      \
+  NUQ_EXPORT(result_type, a##d##b, double, arguments, routine)
+#define NUQ_EXPORT_CZ(result_type, a, b, arguments, routine)        \
+  NUQ_EXPORT(result_type, a##c##b, ::nuq::cfloat, arguments, routine) \
+  NUQ_EXPORT(result_type, a##z##b, ::nuq::cdouble, arguments, routine)
+#define NUQ_EXPORT_SDCZ(result_type, a, b, arguments, routine) \
+  NUQ_EXPORT_SD(result_type, a, b, arguments, routine)         \
+  NUQ_EXPORT_CZ(result_type, a, b, arguments, routine)

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <complex>
+#include <cstdint>
+#include <random>
+#include <vector>
+
+#include "blas/scalar.hpp"
+
+// Test data: small whole numbers, with which sums and products are exact in every type, or random fractions.
+namespace nuq::test {
+
+template <class T>
+T make_value(double re, double im) {
+  if constexpr (is_complex<T>) return T(static_cast<real_of<T>>(re), static_cast<real_of<T>>(im));
+  else return static_cast<T>(re);
+}
+
+template <class T>
+std::vector<T> whole_numbers(std::int64_t count, unsigned seed, int largest = 4) {
+  std::mt19937 engine(seed);
+  std::uniform_int_distribution<int> number(-largest, largest);
+  std::vector<T> values(count);
+  for (T& value : values) {
+    const double re = number(engine);
+    value = make_value<T>(re, number(engine));
+  }
+  return values;
+}
+
+template <class T>
+std::vector<T> fractions(std::int64_t count, unsigned seed) {
+  std::mt19937 engine(seed);
+  std::uniform_real_distribution<double> number(-1, 1);
+  std::vector<T> values(count);
+  for (T& value : values) {
+    const double re = number(engine);
+    value = make_value<T>(re, number(engine));
+  }
+  return values;
+}
+
+}  // namespace nuq::test

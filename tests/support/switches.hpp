@@ -1,0 +1,62 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include <climits>
+
+#include "platform/core/test_controls.h"
+
+// Test switches that go back to normal at the end of their scope.
+namespace nuq::test {
+
+template <class T>
+class with {
+ public:
+  with(T& place, T value) : place_(place), before_(place) { place = value; }
+  ~with() { place_ = before_; }
+  with(const with&) = delete;
+  with& operator=(const with&) = delete;
+
+ private:
+  T& place_;
+  T before_;
+};
+
+inline nuq_test_controls& controls() { return *nuq_core_test_controls(); }
+
+struct with_cpu_class : with<int> {
+  explicit with_cpu_class(int cpu_class) : with(controls().cpu_class, cpu_class) {}
+};
+// Regions are granted fewer threads than they ask for.
+struct with_granted : with<int> {
+  explicit with_granted(int threads) : with(nuq_core_region_cap, threads) {}
+};
+struct with_kernel_interface : with<int> {
+  explicit with_kernel_interface(int version) : with(controls().kernel_interface, version) {}
+};
+
+// The calling thread's own thread count, which wins over every other setting and over the number of cores.
+class with_threads {
+ public:
+  explicit with_threads(int threads) : before_(nuq_serv_set_num_threads_local(threads)) {}
+  ~with_threads() { nuq_serv_set_num_threads_local(before_); }
+  with_threads(const with_threads&) = delete;
+  with_threads& operator=(const with_threads&) = delete;
+
+ private:
+  int before_;
+};
+
+// Runs `call` with its first allocation failing, then its second, and so on until none fails any more.
+template <class Call>
+void with_each_allocation_failing(Call&& call) {
+  for (int n = 1; n < 1000; ++n) {
+    controls().fail_allocation = n;
+    call();
+    const bool failed_one = controls().fail_allocation <= 0;
+    controls().fail_allocation = 0;
+    if (!failed_one) return;
+  }
+}
+
+}  // namespace nuq::test
