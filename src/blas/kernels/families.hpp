@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/records.hpp"
+#include "blas/gemm/legacy/descriptor.hpp"
 
 // One function type for each family of BLAS kernels, over the element type. Everything goes by address, in the classic BLAS
 // order, with a 32-bit length for each option letter at the end, unless a family says otherwise. Callers pass 1 for a length.
@@ -106,7 +107,7 @@ template <class T> using gemm_team_f = index_t(letter transa, letter transb, int
                                                nuq_barrier* barrier, int, int);
 template <class T> using gemm_par_f = index_t(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
                                               ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, index_t pack_code,
-                                              void* desc, int, int);
+                                              gemm_kernel_desc<T>* desc, int, int);
 
 template <class T> struct low_precision;
 template <> struct low_precision<bf16bf16f32> { using a = std::uint16_t; using b = std::uint16_t; using c = float; };
@@ -146,12 +147,12 @@ template <class T> using kernel_info_f = void(const gemm_params<T>* params, cons
                                               const blas_matrix* c, const kernel_map* map, kernel_info<T>* info);
 template <class T> using buffers_f = void(const blas_matrix* a, const blas_matrix* b, const kernel_map* map, buffer_info* buffer);
 
-template <class T> using desc_f = void(void* desc);
+template <class T> using desc_f = void(gemm_kernel_desc<T>* desc);
 template <class T> using get_kernel_f = index_t(void*, void*);
 template <class T> using get_bufs_f = index_t(void*, void*, void*);
-template <class T> using set_blocks_f = void(index_t mb, index_t nb, index_t kb, void* desc);
-template <class T> using get_blocks_f = void(index_t* mb, index_t* nb, index_t* kb, void* desc);
-template <class T> using bufs_size_f = index_t(index_t code, index_t type, ints m, ints n, ints k, void* desc);
+template <class T> using set_blocks_f = void(index_t mb, index_t nb, index_t kb, gemm_kernel_desc<T>* desc);
+template <class T> using get_blocks_f = void(index_t* mb, index_t* nb, index_t* kb, gemm_kernel_desc<T>* desc);
+template <class T> using bufs_size_f = typename gemm_kernel_desc<T>::buffer_size_fn;
 template <class T> using mscale_f = void(ints m, ints n, const T* beta, T* c, ints ldc);
 template <class T> using copy_panel_f = void(void*, void*, void*, void*, void*, void*, void*);
 template <class T> using mixed_bufs_f = void(void*, void*, void*, void*, void*, void*, void*, void*);
