@@ -13,6 +13,7 @@ typedef struct nuq_test_controls {
   int cpu_class;             /* answer of nuq_serv_cpu_detect */
   int foreign_cpu;           /* 1: nuq_serv_orvex_cpu answers 0 */
   int cbwr_mode;             /* answer of nuq_serv_cbwr_get(1), with bit 0x10000 for strict */
+  const char* system_root;   /* folder whose /proc and /sys tell the processor topology */
   int kernel_interface;      /* answer of the kernel interface version queries */
   int64_t fail_allocation;   /* the n-th allocation from now on fails (counts down to zero) */
   int64_t fail_every_larger; /* every allocation of more bytes than this fails */

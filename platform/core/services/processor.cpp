@@ -1,4 +1,11 @@
-// What processor this is: its class, which chooses kernels and partitions, and how many cores may be used.
+// What processor this is: its class, which chooses kernels and partitions, its caches and its frequency.
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <fstream>
+#include <string>
 
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
@@ -15,6 +22,30 @@ int detect_class() {
   if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return 5;
   if (__builtin_cpu_supports("avx")) return 4;
   return 3;
+}
+
+// Asked of the processor once: under a hypervisor every question leaves the virtual machine.
+std::array<int64_t, 4> read_cache_sizes() {
+  std::array<int64_t, 4> sizes = {0, sysconf(_SC_LEVEL1_DCACHE_SIZE), sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE)};
+  sizes[0] = *std::max_element(sizes.begin(), sizes.end());
+  return sizes;
+}
+
+double read_max_frequency() {
+  double kilohertz;
+  if (std::ifstream("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq") >> kilohertz) return kilohertz / 1e6;
+  std::ifstream processors("/proc/cpuinfo");
+  for (std::string line; std::getline(processors, line);) {
+    if (line.starts_with("cpu MHz")) return std::atof(line.substr(line.find(':') + 1).c_str()) / 1e3;
+  }
+  return 0;
+}
+
+constexpr int off = 1, branch_bits = 0xffff;
+
+int mode_word() {
+  const int forced = nuq_core_test_controls()->cbwr_mode;
+  return forced ? forced : off;
 }
 
 }  // namespace
@@ -35,5 +66,30 @@ int nuq_serv_cpuisbulldozer() { return 0; }
 int nuq_serv_cpuisitbarcelona() { return 0; }
 int nuq_serv_cpuisqxm() { return 0; }
 int nuq_serv_cpuhasruz() { return 0; }
+
+int64_t nuq_serv_get_cache_size(int level) {
+  static const std::array<int64_t, 4> sizes = nuq::read_cache_sizes();
+  return level >= 0 && level < 4 ? sizes[level] : 0;
+}
+
+uint64_t nuq_serv_check_fast_memory_size() { return 0; }
+
+double nuq_serv_get_max_cpu_frequency() {
+  static const double frequency = nuq::read_max_frequency();
+  return frequency;
+}
+
+int nuq_serv_cbwr_get(int which) { return which == -1 ? nuq::mode_word() : nuq::mode_word() & nuq::branch_bits; }
+
+int nuq_serv_cbwr_get_auto_branch() {
+  switch (nuq_serv_cpu_detect()) {
+    case 1: return 4;
+    case 2: return 6;
+    case 4: return 9;
+    case 5: return 10;
+    case 7: return 12;
+    default: return 8;
+  }
+}
 
 }  // extern "C"

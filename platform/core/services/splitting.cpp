@@ -40,17 +40,12 @@ int64_t nuq_serv_divbythreadsnb(const int64_t* index, const int64_t* count, cons
   return start;
 }
 
-// Column ranges of a triangle with about the same number of stored elements.
-int64_t nuq_serv_divbythreadstr(const int64_t* index, const int64_t* count, const int64_t* total, const char* uplo,
-                                int64_t* length) {
+// Either triangle grows by one element from column to column, counted from its short end.
+int64_t nuq_serv_divbythreadstr(const int64_t* index, const int64_t* count, const int64_t* total, const char*, int64_t* length,
+                                int) {
   if (*total < 1 || *count < 1) return *length = 0;
-  int64_t first = growing_border(*index, *count, *total), last = growing_border(*index + 1, *count, *total);
-  if ((*uplo & ~0x20) != 'U') {
-    const int64_t mirrored = *total - growing_border(*count - *index, *count, *total);
-    last = *total - growing_border(*count - *index - 1, *count, *total);
-    first = mirrored;
-  }
-  *length = last - first;
+  const int64_t first = growing_border(*index, *count, *total);
+  *length = growing_border(*index + 1, *count, *total) - first;
   return first;
 }
 
