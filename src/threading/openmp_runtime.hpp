@@ -5,6 +5,7 @@
 namespace nuq {
 
 bool in_parallel_region();
-int runtime_max_threads();
+int runtime_max_threads();    // the smaller of the runtimes' answers
+int runtime_thread_number();  // in the innermost region of either runtime
 
 }  // namespace nuq

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+#include "platform/core/services.h"
+
+// The lock words of the threading services. They stand together because a forked child has to free them all: the threads
+// that held them in the parent don't exist there. So whatever one of them guards must bear to be done again from the start.
+namespace nuq {
+
+struct lock_words {
+  std::int32_t override_key, env_read, verbose_banner, verbose_line, cleanup_registration, cleanup_run;
+};
+
+extern lock_words service_locks;
+
+class lock_scope {
+ public:
+  explicit lock_scope(std::int32_t& word) : word_(word) { nuq_serv_lock(&word_); }
+  ~lock_scope() { nuq_serv_unlock(&word_); }
+  lock_scope(const lock_scope&) = delete;
+  lock_scope& operator=(const lock_scope&) = delete;
+
+ private:
+  std::int32_t& word_;
+};
+
+}  // namespace nuq
