@@ -196,15 +196,16 @@ struct thread_info;
 template <class T>
 struct kernel_info;
 
-// Every operation takes views that were cut after the record was filled.
+// Every operation takes views that were cut after the record was filled. Offsets and their code (gemm_params::offset_code) are
+// for the low-precision products; the others pass null and zero.
 template <class T>
 struct kernel_operations {
   using scalar = scalar_of<T>;
-  using scale_fn = void (*)(const blas_matrix* view, const scalar* beta, const std::int32_t* mode);
+  using scale_fn = void (*)(const blas_matrix* view, const scalar* beta, std::int32_t offset_code);
   using pack_fn = void (*)(const blas_matrix* source, const blas_matrix* packed, const scalar* alpha, const index_t* zero,
                            const void* extra);
   using tile_fn = void (*)(const scalar* one, const blas_matrix* a, const blas_matrix* b, const scalar* beta,
-                           const blas_matrix* c, const blas_matrix* companion, const std::int32_t* mode);
+                           const blas_matrix* c, const void* c_offsets, const std::int32_t* offset_code);
   using unit_diagonal_fn = void (*)(const blas_matrix* packed, index_t offset);
   using triangle_fn = void (*)(const scalar* one, const blas_matrix* a, const blas_matrix* b, const scalar* beta,
                                const blas_matrix* c, index_t offset);
