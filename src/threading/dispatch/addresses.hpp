@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstddef>
+#include <type_traits>
+#include <utility>
+
+// Function types of kernels that are known by the number of their arguments alone, all of them addresses.
+namespace nuq::family {
+namespace detail {
+
+template <class Result, std::size_t... i>
+std::type_identity<Result(decltype((void)i, static_cast<void*>(nullptr))...)> of_addresses(std::index_sequence<i...>);
+
+}  // namespace detail
+
+template <std::size_t count, class Result = void>
+using addresses = typename decltype(detail::of_addresses<Result>(std::make_index_sequence<count>()))::type;
+
+}  // namespace nuq::family
