@@ -60,10 +60,9 @@ extern "C" {
 void nuq_serv_default_xerbla(const char* name, const int64_t* code, int name_length) {
   if (!name || !code || name_length < 0) return;
   constexpr int longest_name = 20;
-  char shown[longest_name + 2];
-  const int length = std::min(name_length, longest_name);
-  nuq_serv_strncpy_s(shown, sizeof shown, name, length);
-  shown[length] = '\0';
+  char shown[longest_name + 1];
+
+  nuq_serv_strncpy_s(shown, sizeof shown, name, std::min(name_length, longest_name));
 
   nuq_serv_print(0, 0, 0);
   if (const int message = nuq::message_of(*code)) {

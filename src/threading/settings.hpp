@@ -2,7 +2,6 @@
 
 #include <atomic>
 
-
 // The thread settings of the process. Everything starts as not set; the environment fills what no caller has set before the
 // first query. Threads read and write single values without a lock: a query sees the old or the new one.
 namespace nuq {
