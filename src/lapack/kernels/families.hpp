@@ -62,8 +62,8 @@ template <class T> using lasr_f = void(ints m, ints n, const real_of<T>* c, cons
 template <class T> using apply_2hv_f = addresses<6>;
 template <class T> using rot2_f = addresses<7>;
 template <class T> using rot3_f = addresses<10>;
-template <class T> using lacpy2_f = void(letter, void*, void*, void*, void*, void*, void*, void*, void*, int);
-template <class T> using lacpy3_f = void(letter, void*, void*, void*, void*, void*, void*, void*, int);
+template <class T> using lacpy2_f = addresses<9, void, int>;
+template <class T> using lacpy3_f = addresses<8, void, int>;
 
 // Merging of singular value problems.
 template <class T> using lasd3_f = void(ints nl, ints nr, ints sqre, ints k, T* d, T* q, ints ldq, T* dsigma, T* u, ints ldu, T* u2,

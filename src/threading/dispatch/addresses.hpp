@@ -4,16 +4,16 @@
 #include <type_traits>
 #include <utility>
 
-// Function types of kernels that are known by the number of their arguments alone, all of them addresses.
+// Function types of kernels that are known by the number of their arguments alone: so many addresses, then `Tail`.
 namespace nuq::family {
 namespace detail {
 
-template <class Result, std::size_t... i>
-std::type_identity<Result(decltype((void)i, static_cast<void*>(nullptr))...)> of_addresses(std::index_sequence<i...>);
+template <class Result, class... Tail, std::size_t... i>
+std::type_identity<Result(decltype((void)i, static_cast<void*>(nullptr))..., Tail...)> of_addresses(std::index_sequence<i...>);
 
 }  // namespace detail
 
-template <std::size_t count, class Result = void>
-using addresses = typename decltype(detail::of_addresses<Result>(std::make_index_sequence<count>()))::type;
+template <std::size_t count, class Result = void, class... Tail>
+using addresses = typename decltype(detail::of_addresses<Result, Tail...>(std::make_index_sequence<count>()))::type;
 
 }  // namespace nuq::family
