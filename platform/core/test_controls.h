@@ -20,6 +20,7 @@ typedef struct nuq_test_controls {
   int64_t allocations;       /* blocks handed out and not released yet, for leak tests */
   void (*on_message)(int id, int64_t number, const char* text); /* gets catalogue messages instead of the output */
   int (*tuning)(const char* routine, int query, int64_t* answer); /* nonzero: use this tuning answer */
+  int (*load_kernel)(const char* name, void** kernel); /* nonzero: `kernel` is the answer to a stub's look-up, null included */
 } nuq_test_controls;
 
 NUQ_VISIBLE nuq_test_controls* nuq_core_test_controls(void);

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "platform/core/services.h"
+#include "platform/core/test_controls.h"
 
 namespace nuq {
 namespace {
@@ -49,6 +50,11 @@ std::string without_branch(std::string_view name) {
   return stub;
 }
 
+bool answered_by_test(const char* name, void** kernel) {
+  const auto load = nuq_core_test_controls()->load_kernel;
+  return load && load(name, kernel);
+}
+
 }  // namespace
 }  // namespace nuq
 
@@ -57,12 +63,18 @@ extern "C" {
 void nuq_serv_load_dll() { nuq::kernel_library(); }
 
 void* nuq_serv_load_fun(const char* name) {
+  void* kernel = nullptr;
+  if (nuq::answered_by_test(name, &kernel)) return kernel;
   const nuq::find_fn find = nuq::kernel_library();
   return find ? find(nuq::without_branch(name).c_str()) : nullptr;
 }
 
 // Functions of this layer that the threading layer exports again, under the same names.
 void nuq_serv_load_lapack_dll() {}
-void* nuq_serv_load_lapack_fun(const char*) { return nullptr; }
+void* nuq_serv_load_lapack_fun(const char* name) {
+  void* function = nullptr;
+  nuq::answered_by_test(name, &function);
+  return function;
+}
 
 }  // extern "C"
