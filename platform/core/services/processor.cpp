@@ -1,11 +1,4 @@
-// What processor this is: its class, which chooses kernels and partitions, its caches and its frequency.
-
-#include <unistd.h>
-
-#include <algorithm>
-#include <array>
-#include <fstream>
-#include <string>
+// What processor this is: its class, which chooses kernels and partitions, and the reproducibility mode.
 
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
@@ -22,23 +15,6 @@ int detect_class() {
   if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return 5;
   if (__builtin_cpu_supports("avx")) return 4;
   return 3;
-}
-
-// Asked of the processor once: under a hypervisor every question leaves the virtual machine.
-std::array<int64_t, 4> read_cache_sizes() {
-  std::array<int64_t, 4> sizes = {0, sysconf(_SC_LEVEL1_DCACHE_SIZE), sysconf(_SC_LEVEL2_CACHE_SIZE), sysconf(_SC_LEVEL3_CACHE_SIZE)};
-  sizes[0] = *std::max_element(sizes.begin(), sizes.end());
-  return sizes;
-}
-
-double read_max_frequency() {
-  double kilohertz;
-  if (std::ifstream("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq") >> kilohertz) return kilohertz / 1e6;
-  std::ifstream processors("/proc/cpuinfo");
-  for (std::string line; std::getline(processors, line);) {
-    if (line.starts_with("cpu MHz")) return std::atof(line.substr(line.find(':') + 1).c_str()) / 1e3;
-  }
-  return 0;
 }
 
 constexpr int off = 1, branch_bits = 0xffff;
@@ -67,17 +43,7 @@ int nuq_serv_cpuisitbarcelona() { return 0; }
 int nuq_serv_cpuisqxm() { return 0; }
 int nuq_serv_cpuhasruz() { return 0; }
 
-int64_t nuq_serv_get_cache_size(int level) {
-  static const std::array<int64_t, 4> sizes = nuq::read_cache_sizes();
-  return level >= 0 && level < 4 ? sizes[level] : 0;
-}
-
 uint64_t nuq_serv_check_fast_memory_size() { return 0; }
-
-double nuq_serv_get_max_cpu_frequency() {
-  static const double frequency = nuq::read_max_frequency();
-  return frequency;
-}
 
 int nuq_serv_cbwr_get(int which) { return which == -1 ? nuq::mode_word() : nuq::mode_word() & nuq::branch_bits; }
 

@@ -1,13 +1,18 @@
-// How many processors this process may use, and how they lie in cores and packages.
+// What the system tells about its processors: how many this process may use and how they lie in cores and packages, how
+// fast they are and what their caches hold.
 
+#include <omp.h>
 #include <sched.h>
 
 #include <algorithm>
+#include <array>
+#include <bitset>
 #include <cmath>
 #include <fstream>
 #include <limits>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
@@ -52,29 +57,77 @@ double container_limit() {
   return least;
 }
 
+// Larger than any machine's mask, whose whole size the kernel wants to see covered.
+constexpr int most_processors = 1 << 14;
+using processor_mask = std::bitset<most_processors>;
+
+// A runtime that binds its threads to places has bound the calling one as well: that mask alone would show one core.
+processor_mask allowed_processors() {
+  static_assert(sizeof(processor_mask) == most_processors / 8);
+  processor_mask allowed;
+  sched_getaffinity(0, sizeof allowed, reinterpret_cast<cpu_set_t*>(&allowed));
+  if (omp_get_proc_bind() == omp_proc_bind_false) return allowed;
+  for (int place = 0; place < omp_get_num_places(); ++place) {
+    std::vector<int> processors(omp_get_place_num_procs(place));
+    omp_get_place_proc_ids(place, processors.data());
+    for (const int processor : processors) allowed.set(processor);
+  }
+  return allowed;
+}
+
+// The largest data cache of each level; in front of them the last one.
+std::array<int64_t, 4> read_cache_sizes() {
+  std::array<int64_t, 4> sizes{};
+  for (int index = 0; index < 8; ++index) {
+    const std::string folder = "/sys/devices/system/cpu/cpu0/cache/index" + std::to_string(index);
+    const int level = std::atoi(first_line(folder + "/level").c_str());
+    if (level < 1 || level > 3 || first_line(folder + "/type") == "Instruction") continue;
+    sizes[level] = std::atoll(first_line(folder + "/size").c_str()) * 1024;
+    sizes[0] = std::max(sizes[0], sizes[level]);
+  }
+  return sizes;
+}
+
+double read_max_frequency() {
+  double kilohertz;
+  if (system_file("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq") >> kilohertz) return kilohertz / 1e6;
+  std::ifstream processors = system_file("/proc/cpuinfo");
+  for (std::string line; std::getline(processors, line);) {
+    if (line.starts_with("cpu MHz")) return std::atof(line.c_str() + line.find(':') + 1) / 1e3;
+  }
+  return 0;
+}
+
 }  // namespace
 }  // namespace nuq
 
-extern "C" void nuq_serv_cpu_topology(int* packages, int* physical, int* logical) {
-  // Larger than any machine's mask, whose size the kernel wants to be covered.
-  constexpr int most = 1 << 14;
-  cpu_set_t allowed[most / CPU_SETSIZE];
-  CPU_ZERO_S(sizeof allowed, allowed);
-  int count = 0;
+extern "C" {
+
+void nuq_serv_cpu_topology(int* packages, int* physical, int* logical) {
+  const nuq::processor_mask allowed = nuq::allowed_processors();
   std::set<std::string> package_ids, cores;
-  if (sched_getaffinity(0, sizeof allowed, allowed) == 0) {
-    for (int cpu = 0; cpu < most; ++cpu) {
-      if (!CPU_ISSET_S(cpu, sizeof allowed, allowed)) continue;
-      const std::string folder = "/sys/devices/system/cpu/cpu" + std::to_string(cpu) + "/topology/";
-      const std::string siblings = nuq::first_line(folder + "thread_siblings_list");
-      cores.insert(siblings.empty() ? std::to_string(cpu) : siblings);
-      package_ids.insert(nuq::first_line(folder + "physical_package_id"));
-      ++count;
-    }
+  for (int processor = 0; processor < nuq::most_processors; ++processor) {
+    if (!allowed[processor]) continue;
+    const std::string folder = "/sys/devices/system/cpu/cpu" + std::to_string(processor) + "/topology/";
+    const std::string siblings = nuq::first_line(folder + "thread_siblings_list");
+    cores.insert(siblings.empty() ? std::to_string(processor) : siblings);
+    package_ids.insert(nuq::first_line(folder + "physical_package_id"));
   }
-  const int limit = static_cast<int>(std::ceil(std::min(nuq::container_limit(), double{most})));
-  const auto usable = [&](std::size_t n) { return std::clamp(static_cast<int>(n), 1, std::max(limit, 1)); };
-  *logical = usable(count);
+  const double limit = std::max(1., std::ceil(nuq::container_limit()));
+  const auto usable = [limit](double count) { return static_cast<int>(std::clamp(count, 1., limit)); };
+  *logical = usable(allowed.count());
   *physical = usable(cores.size());
   *packages = usable(package_ids.size());
 }
+
+int64_t nuq_serv_get_cache_size(int level) {
+  static const std::array<int64_t, 4> sizes = nuq::read_cache_sizes();
+  return level >= 0 && level < 4 ? sizes[level] : 0;
+}
+
+double nuq_serv_get_max_cpu_frequency() {
+  static const double frequency = nuq::read_max_frequency();
+  return frequency;
+}
+
+}  // extern "C"

@@ -1,0 +1,91 @@
+#include "platform/core/services/kept_blocks.hpp"
+
+#include <malloc.h>
+#include <pthread.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstdlib>
+
+#include "platform/core/services.h"
+
+namespace nuq {
+namespace {
+
+#if defined(__has_feature) && __has_feature(address_sanitizer)
+constexpr std::size_t most_bytes = 0;  // a kept block would hide its use after release
+#else
+constexpr std::size_t most_bytes = std::size_t{512} << 20;
+#endif
+constexpr int most_blocks = 64;
+
+struct kept_block {
+  void* start;
+  std::size_t bytes;
+};
+
+// The oldest comes first. Set up by the loader, since other libraries allocate in their initialisers.
+constinit std::array<kept_block, most_blocks> blocks{};
+constinit int count = 0;
+constinit std::size_t total = 0;
+constinit std::int32_t lock_word = 0;
+
+void lock() { nuq_serv_lock(&lock_word); }
+void unlock() { nuq_serv_unlock(&lock_word); }
+
+void* remove(int index) {
+  void* start = blocks[index].start;
+  total -= blocks[index].bytes;
+  std::copy(blocks.begin() + index + 1, blocks.begin() + count, blocks.begin() + index);
+  --count;
+  return start;
+}
+
+void free_all(void*) {
+  while (true) {
+    lock();
+    void* oldest = count > 0 ? remove(0) : nullptr;
+    unlock();
+    if (!oldest) return;
+    std::free(oldest);
+  }
+}
+
+// A child that is forked while another thread holds the lock would wait for ever.
+void prepare_for_fork_and_end() {
+  static const int prepared = pthread_atfork(lock, unlock, unlock) + nuq_serv_core_register_cleanup(free_all, nullptr);
+  static_cast<void>(prepared);
+}
+
+}  // namespace
+
+void* take_kept_block(std::size_t bytes) {
+  lock();
+  int best = -1;
+  for (int i = 0; i < count; ++i) {
+    // A block of more than twice the size is left for a call that needs it.
+    const bool fits = blocks[i].bytes >= bytes && blocks[i].bytes / 2 <= bytes;
+    if (fits && (best < 0 || blocks[i].bytes < blocks[best].bytes)) best = i;
+  }
+  void* start = best < 0 ? nullptr : remove(best);
+  unlock();
+  return start;
+}
+
+void keep_block(void* block) {
+  prepare_for_fork_and_end();
+  const std::size_t bytes = malloc_usable_size(block);
+  if (bytes > most_bytes) return std::free(block);
+  // Unmapping takes long: those that make room are freed outside the lock.
+  std::array<void*, most_blocks> removed;
+  int leaving = 0;
+  lock();
+  while (count == most_blocks || total + bytes > most_bytes) removed[leaving++] = remove(0);
+  blocks[count++] = {block, bytes};
+  total += bytes;
+  unlock();
+  std::for_each_n(removed.begin(), leaving, [](void* old) { std::free(old); });
+}
+
+}  // namespace nuq

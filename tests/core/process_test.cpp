@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <thread>
+#include <vector>
+
+#include "platform/core/services.h"
+
+namespace {
+
+void say(void* word) { std::fputs(static_cast<const char*>(word), stderr); }
+
+void register_one_more(void* word) {
+  say(word);
+  nuq_serv_core_register_cleanup(say, const_cast<char*>("late "));
+}
+
+void leave_with_cleanups() {
+  nuq_serv_core_register_cleanup(say, const_cast<char*>("first"));
+  nuq_serv_core_register_cleanup(register_one_more, const_cast<char*>("second "));
+  nuq_serv_core_register_cleanup(say, const_cast<char*>("third "));
+  nuq_serv_exit(3);
+}
+
+TEST(Process, CleanupsRunAtItsEndLastRegisteredFirst) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(leave_with_cleanups(), testing::ExitedWithCode(3), "^third second late first$");
+}
+
+void leave_from_every_thread() {
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 8; ++t) threads.emplace_back([] { nuq_serv_exit(2); });
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Process, EndsOnceWhenManyThreadsEndIt) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (int i = 0; i < 10; ++i) EXPECT_EXIT(leave_from_every_thread(), testing::ExitedWithCode(2), "");
+}
+
+}  // namespace
