@@ -39,15 +39,13 @@ TEST(Splitting, PartsFollowEachOtherAndAreBalanced) {
       for (const part& p : even) EXPECT_LE(even.front().length - p.length, 1);
 
       const std::int64_t block = 16;
-      const auto blocks = parts_of(total, count, [&](auto i, auto n, auto m, auto length) {
-        return nuq_serv_divbythreadsnb(i, n, m, &block, length);
-      });
+      const auto blocks = parts_of(
+          total, count, [&](auto i, auto n, auto m, auto length) { return nuq_serv_divbythreadsnb(i, n, m, &block, length); });
       EXPECT_GE(blocks.front().length, std::min(total, block));
       for (const part& p : blocks) EXPECT_TRUE(p.length % block == 0 || p.start + p.length == total);
 
-      const auto triangle = parts_of(total, count, [](auto i, auto n, auto m, auto length) {
-        return nuq_serv_divbythreadstr(i, n, m, "L", length, 1);
-      });
+      const auto triangle = parts_of(
+          total, count, [](auto i, auto n, auto m, auto length) { return nuq_serv_divbythreadstr(i, n, m, "L", length, 1); });
       // Columns start + 1 to start + length, of which each has as many elements as its number.
       const auto elements = [](const part& p) { return p.length * (2 * p.start + p.length + 1) / 2; };
       const double share = static_cast<double>(total * (total + 1)) / 2 / static_cast<double>(count);
@@ -60,8 +58,8 @@ TEST(Rounding, WorkspaceAnswersAreNeverTooSmall) {
   for (const std::int64_t value : {std::int64_t{1000}, (std::int64_t{1} << 24) + 1, (std::int64_t{1} << 53) + 1,
                                    std::numeric_limits<std::int64_t>::max()}) {
     const long double exact = static_cast<long double>(value);
-    for (const long double answer : {static_cast<long double>(nuq_serv_int2f_ceil(&value)),
-                                     static_cast<long double>(nuq_serv_int2d_ceil(&value))}) {
+    for (const long double answer :
+         {static_cast<long double>(nuq_serv_int2f_ceil(&value)), static_cast<long double>(nuq_serv_int2d_ceil(&value))}) {
       EXPECT_GE(answer, exact);
       EXPECT_LE(answer, exact * (1 + std::ldexp(1.L, -22)));
     }

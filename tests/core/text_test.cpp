@@ -72,7 +72,8 @@ TEST(Messages, NameTheRoutineAndTheParameter) {
   EXPECT_NE(printed(7, 2, std::int64_t{3}, "DGETRF").find("-3 in DGETRF"), std::string::npos);
   EXPECT_NE(printed(1213, 1, 6).find("class 6"), std::string::npos);
   EXPECT_EQ(printed(0, 0), "\n");
-  for (const int id : {8, 9, 759, 1089, 1212}) EXPECT_NE(printed(id, 1, "GEMM_PACK").find("GEMM_PACK"), std::string::npos) << id;
+  for (const int id : {8, 9, 759, 1089, 1212})
+    EXPECT_NE(printed(id, 1, "GEMM_PACK").find("GEMM_PACK"), std::string::npos) << id;
   for (const int id : {758, 1415}) EXPECT_EQ(printed(id, 0).back(), '\n') << id;
 }
 
@@ -80,9 +81,10 @@ std::string recorded;
 
 TEST(Messages, GoToTheRecorderOfATest) {
   recorded.clear();
-  const with recorder(controls().on_message, +[](int id, std::int64_t number, const char* text) {
-    recorded += std::to_string(id) + " " + std::to_string(number) + " " + text + ";";
-  });
+  const with recorder(
+      controls().on_message, +[](int id, std::int64_t number, const char* text) {
+        recorded += std::to_string(id) + " " + std::to_string(number) + " " + text + ";";
+      });
   nuq_serv_print(0, 6, 2, std::int64_t{1} << 40, "DGETRF");
   nuq_serv_print(0, 1213, 1, -6);
   nuq_serv_print(1, 759, 1, "_vmlSetMode");

@@ -93,9 +93,7 @@ void* nuq_serv_calloc(size_t count, size_t size, size_t alignment) {
   return block;
 }
 
-size_t nuq_serv_block_size(const void* block) {
-  return block ? nuq::header_of(const_cast<void*>(block))->size_word - 24 : 0;
-}
+size_t nuq_serv_block_size(const void* block) { return block ? nuq::header_of(const_cast<void*>(block))->size_word - 24 : 0; }
 
 void* nuq_serv_realloc(void* block, size_t bytes) {
   void* larger = nuq::allocate(bytes, 128);

@@ -48,8 +48,8 @@ extern "C" int nuq_serv_print(int channel, int id, int count, ...) {
   const recorder record = nuq_core_test_controls()->on_message;
   va_list arguments;
   va_start(arguments, count);
-  const int result = record ? hand_over(record, *row, arguments)
-                            : std::vfprintf(channel == 1 ? stderr : stdout, row->format, arguments);
+  const int result =
+      record ? hand_over(record, *row, arguments) : std::vfprintf(channel == 1 ? stderr : stdout, row->format, arguments);
   va_end(arguments);
   return result;
 }

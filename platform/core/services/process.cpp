@@ -57,9 +57,7 @@ void nuq_serv_exit(int code) {
   std::exit(code);
 }
 
-double nuq_serv_dsecnd() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
+double nuq_serv_dsecnd() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
 
 int nuq_serv_getenv(const char* name, char* buffer, int size) {
   if (size < 1) return 0;

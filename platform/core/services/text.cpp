@@ -54,7 +54,8 @@ int nuq_serv_sprintf_s(char* buffer, size_t size, const char* format, ...) {
   return length;
 }
 
-void nuq_serv_strcat2(char* destination, const char* first, const char* second, int length, int first_length, int second_length) {
+void nuq_serv_strcat2(char* destination, const char* first, const char* second, int length, int first_length,
+                      int second_length) {
   const int head = std::min(first_length, length), tail = std::min(second_length, length - head);
   std::memcpy(destination, first, head);
   std::memcpy(destination + head, second, tail);
