@@ -19,6 +19,9 @@
 NUQ_EXTERN_C_BEGIN
 
 NUQ_BLAS_SDCZ(void, , gemm, gemm)
+/* A real, B and C complex. */
+NUQ_BLAS_DECLARE(void, scgemm, nuq_cfloat, float, mixed_gemm)
+NUQ_BLAS_DECLARE(void, dzgemm, nuq_cdouble, double, mixed_gemm)
 
 NUQ_EXTERN_C_END
 
