@@ -1,0 +1,19 @@
+#pragma once
+
+#include "blas/kernels.hpp"
+#include "platform/core/reference/blas.hpp"
+
+// The unthreaded BLAS by element type: reference::gemm("N", "T", &m, ...) is the double product when the arguments are double.
+namespace nuq::reference {
+
+#define NUQ_REFERENCE_CZ(name) inline constexpr detail::kernel_family<nuq_ref_c##name, nuq_ref_z##name> name;
+#define NUQ_REFERENCE_SDCZ(name) \
+  inline constexpr detail::kernel_family<nuq_ref_s##name, nuq_ref_d##name, nuq_ref_c##name, nuq_ref_z##name> name;
+
+NUQ_REFERENCE_SDCZ(scal)
+NUQ_REFERENCE_SDCZ(axpy)
+NUQ_REFERENCE_CZ(dotc)
+NUQ_REFERENCE_CZ(dotu)
+NUQ_REFERENCE_SDCZ(gemm)
+
+}  // namespace nuq::reference
