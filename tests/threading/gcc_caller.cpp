@@ -1,0 +1,33 @@
+// A caller built by g++, with the OpenMP runtime of that compiler: as a program that links our library, and as a plug-in
+// that a program loads after our library has been used.
+
+#include <nuq/service.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <cstdio>
+
+using query = int (*)();
+
+// The most that any of eight threads, which all ask at the same time, may use for itself.
+extern "C" int threads_inside_a_region(query max_threads) {
+  int most = 0;
+#pragma omp parallel num_threads(8) reduction(max : most)
+  most = std::max(most, max_threads());
+  return most;
+}
+
+extern "C" int threads_after_asking_for_two(query max_threads) {
+  omp_set_num_threads(2);
+  return max_threads();
+}
+
+#ifdef NUQ_PROGRAM
+int main() {
+  const int inside = threads_inside_a_region(nuq_serv_get_max_threads);
+  nuq_serv_set_dynamic(0);
+  const int after = threads_after_asking_for_two(nuq_serv_get_max_threads);
+  std::printf("inside a region %d, after omp_set_num_threads(2) %d\n", inside, after);
+  return inside == 1 && after == 2 ? 0 : 1;
+}
+#endif
