@@ -1,0 +1,9 @@
+/* The solver's public functions: each passes on to the core layer's function of the same name. */
+#include "threading/dispatch/trampoline.h"
+
+#define K(name, arguments) nuq_solver nuq_pds_##name; nuq_solver nuq_pds_lp64_##name;
+#define K_SOLVE(name) K(name, 16)
+
+    nuq_stubs_begin
+#include "direct_solver/entries/entries.def"
+    nuq_stubs_end
