@@ -9,6 +9,20 @@
 
 NUQ_EXTERN_C_BEGIN
 
+/* Operations of the GEMM engine's kernel records. */
+typedef enum nuq_kernel_slot {
+  slot_scale,
+  slot_pack_a,
+  slot_pack_b,
+  slot_unit_diagonal,
+  slot_multiply,
+  slot_triangle,
+  slot_entry,
+  slot_whole,
+  slot_rank_k,
+  slot_count
+} nuq_kernel_slot;
+
 typedef struct nuq_test_controls {
   int cpu_class;             /* answer of nuq_serv_cpu_detect */
   int foreign_cpu;           /* 1: nuq_serv_orvex_cpu answers 0 */
@@ -21,6 +35,7 @@ typedef struct nuq_test_controls {
   void (*on_message)(int id, int64_t number, const char* text); /* gets catalogue messages instead of the output */
   int (*tuning)(const char* routine, int query, int64_t* answer); /* nonzero: use this tuning answer */
   int (*load_kernel)(const char* name, void** kernel); /* nonzero: `kernel` is the answer to a stub's look-up, null included */
+  int64_t* kernel_calls; /* slot_count numbers that grow with the calls of each operation: which strategy ran? */
 } nuq_test_controls;
 
 NUQ_VISIBLE nuq_test_controls* nuq_core_test_controls(void);

@@ -19,7 +19,8 @@ void gemmt_kernel(const char* uplo, const char* transa, const char* transb, cons
                   const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc, int,
                   int, int) {
   if (*n < 1 || (*beta == T{1} && (*k < 1 || *alpha == T{}))) return;
-  triangle_product(triangle_of(uplo), *transa, *transb, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+  const product<T> update{*k, *alpha, {a, *lda, *transa}, {b, *ldb, *transb}, *beta, c, *ldc};
+  update.triangle_at(triangle_of(uplo), 0, 0, *n);
 }
 
 #define K(name, T, family) \

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
+
 #include "platform/kernels/blas/reference.hpp"
 
-// Matrix products on the calling thread, as the other kernels use them.
+// Matrix products on the calling thread, as the kernels use them.
 namespace nuq {
 
 template <class T>
@@ -13,37 +15,86 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
   reference::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
+// A factor as it is stored, with the letter that makes op(X) of it.
+template <class T>
+struct factor {
+  const T* base;
+  index_t ld;
+  char trans;
+
+  const T* at_row(index_t row) const { return base + row * (upper(trans) == 'N' ? 1 : ld); }
+  const T* at_column(index_t column) const { return base + column * (upper(trans) == 'N' ? ld : 1); }
+};
+
 enum class triangle { lower, upper };
 
 constexpr triangle triangle_of(const char* uplo) { return same_letter(uplo, 'L') ? triangle::lower : triangle::upper; }
 
-// The same product, of which only a triangle of C is wanted: rectangles beside the diagonal are ordinary products, the blocks
-// on it go through a small square.
+// C := alpha * op(A) * op(B) + beta * C, of which only a part of C is wanted.
 template <class T>
-void triangle_product(triangle part, char transa, char transb, index_t n, index_t k, T alpha, const T* a, index_t lda,
-                      const T* b, index_t ldb, T beta, T* c, index_t ldc) {
-  constexpr index_t square = 32;
-  if (n > square) {
-    const index_t half = (n / 2 + square - 1) / square * square, rest = n - half;
-    const T* lower_a = a + half * (upper(transa) == 'N' ? 1 : lda);
-    const T* right_b = b + half * (upper(transb) == 'N' ? ldb : 1);
-    triangle_product(part, transa, transb, half, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    if (part == triangle::lower)
-      gemm(transa, transb, rest, half, k, alpha, lower_a, lda, b, ldb, beta, c + half, ldc);
-    else
-      gemm(transa, transb, half, rest, k, alpha, a, lda, right_b, ldb, beta, c + half * ldc, ldc);
-    triangle_product(part, transa, transb, rest, k, alpha, lower_a, lda, right_b, ldb, beta, c + half * (ldc + 1), ldc);
-    return;
+struct product {
+  index_t depth;
+  T alpha;
+  factor<T> a;
+  factor<T> b;
+  T beta;
+  T* c;
+  index_t ldc;
+  bool real_diagonal = false;  // Hermitian updates clear the imaginary parts there
+
+  void rectangle(index_t row, index_t column, index_t rows, index_t columns) const {
+    if (rows <= 0 || columns <= 0) return;
+    gemm(a.trans, b.trans, rows, columns, depth, alpha, a.at_row(row), a.ld, b.at_column(column), b.ld, beta, at(row, column),
+         ldc);
   }
-  T product[square * square];
-  gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T{}, product, square);
-  for (index_t j = 0; j < n; ++j) {
-    const index_t first = part == triangle::lower ? j : 0, end = part == triangle::lower ? n : j + 1;
-    for (index_t i = first; i < end; ++i) {
-      T& target = c[i + j * ldc];
-      target = beta == T{} ? product[i + j * square] : product[i + j * square] + beta * target;
+
+  // The triangle of `order` rows whose diagonal starts at (row, column).
+  void triangle_at(triangle part, index_t row, index_t column, index_t order) const {
+    if (order <= square) return small_triangle(part, row, column, order);
+    const index_t half = (order / 2 + square - 1) / square * square, rest = order - half;
+    triangle_at(part, row, column, half);
+    if (part == triangle::lower)
+      rectangle(row + half, column, rest, half);
+    else
+      rectangle(row, column + half, half, rest);
+    triangle_at(part, row + half, column + half, rest);
+  }
+
+  // What a block of C has in common with a triangle of the whole: the diagonal passes where column - row is the offset.
+  void part_of_triangle(triangle part, index_t rows, index_t columns, index_t offset) const {
+    const index_t row = std::clamp(-offset, index_t{0}, rows), column = std::clamp(offset, index_t{0}, columns);
+    const index_t order = std::min(rows - row, columns - column);
+    if (part == triangle::lower) {
+      rectangle(row, 0, rows - row, column);
+      rectangle(row + order, column, rows - row - order, order);
+    } else {
+      rectangle(0, column, row, columns - column);
+      rectangle(row, column + order, order, columns - column - order);
+    }
+    triangle_at(part, row, column, order);
+  }
+
+ private:
+  static constexpr index_t square = 32;
+
+  T* at(index_t row, index_t column) const { return c + row + column * ldc; }
+
+  void small_triangle(triangle part, index_t row, index_t column, index_t order) const {
+    if (order <= 0) return;
+    T result[square * square];
+    gemm(a.trans, b.trans, order, order, depth, alpha, a.at_row(row), a.ld, b.at_column(column), b.ld, T{}, result, square);
+    T* target = at(row, column);
+    for (index_t j = 0; j < order; ++j) {
+      const index_t first = part == triangle::lower ? j : 0, end = part == triangle::lower ? order : j + 1;
+      for (index_t i = first; i < end; ++i) {
+        T& element = target[i + j * ldc];
+        element = beta == T{} ? result[i + j * square] : result[i + j * square] + beta * element;
+      }
+      if constexpr (is_complex<T>) {
+        if (real_diagonal) target[j + j * ldc].imag(0);
+      }
     }
   }
-}
+};
 
 }  // namespace nuq

@@ -223,8 +223,8 @@ struct kernel_info {
   typename op::scale_fn scale;                  // C view := beta * C view
   typename op::pack_fn pack_a;                  // packed := alpha * source
   typename op::pack_fn pack_b;
-  typename op::unit_diagonal_fn unit_diagonal;  // stores ones where column - row of the packed block is the offset
-  typename op::tile_fn multiply;                // C view := packed A * packed B + beta * C view
+  typename op::unit_diagonal_fn unit_diagonal;  // stores ones where packed row - packed column is the offset
+  typename op::tile_fn multiply;                // C view := packed A * packed B + beta * C view; depth: rows of packed A
   typename op::triangle_fn multiply_triangle;   // C view := triangle of packed A * packed B
   typename op::entry_fn entry;                  // the whole operation of the call record on the views
   typename op::whole_fn whole;                  // the same without shared packed copies

@@ -1,0 +1,100 @@
+// Buffers for packed panels: their sizes, and the operations that the records carry.
+
+#include "blas/kernels/stubs.hpp"
+#include "platform/core/services.h"
+#include "platform/kernels/blas/engine/panels.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq {
+namespace {
+
+constexpr index_t page = 4096;
+constexpr index_t depth_block = 256, row_block = 192;
+template <class E>
+constexpr index_t column_block = 1536 / sizeof(E);
+constexpr int pack_for_later = 2;  // kernel_map::mode
+
+constexpr index_t rounded_up(index_t value, index_t unit) { return (value + unit - 1) / unit * unit; }
+
+char* packed_address(index_t row, index_t column, const blas_matrix* packed) {
+  return packed->base + (row + column * panel_ld(*packed)) * packed->element_size;
+}
+
+template <class E>
+blas_matrix packed_view(index_t columns, bool for_later) {
+  return {
+      nullptr, depth_block, columns, for_later ? 0 : depth_block, 0, 0, depth_block, sizeof(E), flag_notrans, packed_address,
+      nullptr, nullptr,     nullptr};
+}
+
+// A slice is as large as the drivers reckon it: extra bytes in front of the panel, all rounded up to the alignment.
+index_t slices(const buffer_info& buffer, index_t columns, const blas_matrix& packed) {
+  const index_t panel = buffer.kb * columns * packed.element_size;
+  return page + buffer.count * rounded_up(panel + page, page);
+}
+
+void release(buffer_info* buffer) {
+  nuq_serv_deallocate(buffer->base);
+  buffer->base = nullptr;
+}
+
+void allocate(buffer_info* buffer) {
+  blas_matrix &a = buffer->packed_a, &b = buffer->packed_b;
+  index_t bytes = 0;  // a thread's private record: the kernels need no memory of their own
+  switch (buffer->kind) {
+    case buffer_panel_a: bytes = buffer->kb * buffer->mb * a.element_size; break;
+    case buffer_panel_b: bytes = buffer->kb * buffer->nb * b.element_size; break;
+    case buffer_slices_a: bytes = slices(*buffer, buffer->mb, a); break;
+    case buffer_slices_b: bytes = slices(*buffer, buffer->nb, b); break;
+    default: break;
+  }
+  buffer->base = nuq_serv_allocate(bytes, page);
+  a.base = b.base = static_cast<char*>(buffer->base);
+  // The caller may have chosen another depth since the record was filled.
+  a.rows = b.rows = buffer->kb;
+  if (a.ld) a.ld = b.ld = buffer->kb;
+}
+
+// Points a record at memory that holds, or will hold, an operand packed for later products.
+void set_up(void* destination, buffer_info* buffer) {
+  constexpr index_t header_alignment = 128;
+  char* header = static_cast<char*>(destination);
+  header += -reinterpret_cast<std::uintptr_t>(header) % header_alignment;
+  buffer->packed_header = reinterpret_cast<index_t*>(header);
+  (buffer->kind == buffer_panel_a ? buffer->packed_a : buffer->packed_b).base = header + header_alignment;
+}
+
+template <class T>
+void initialize_buffers(const blas_matrix*, const blas_matrix*, const kernel_map* map, buffer_info* buffer) {
+  using E = panel_element<T>;
+  const bool for_later = map->mode == pack_for_later;
+  *buffer = {};
+  buffer->mb = row_block;
+  buffer->nb = column_block<E>;
+  buffer->kb = depth_block;
+  buffer->packed_a = packed_view<E>(buffer->mb, for_later);
+  buffer->packed_b = packed_view<E>(buffer->nb, for_later);
+  buffer->slice_extra_a = buffer->slice_alignment_a = buffer->slice_extra_b = buffer->slice_alignment_b = page;
+  buffer->count = 1;
+  buffer->allocate = allocate;
+  buffer->setup = set_up;
+  buffer->release = release;
+}
+
+template <class T>
+void map_thread_to_kernel(const thread_info*, kernel_map* map) {
+  map->mode = 0;
+  map->mr = 64 / sizeof(panel_element<T>);
+  map->nr = 4;
+  map->k_unroll = map->m_unroll = map->n_unroll = 1;
+  map->m_block = map->mr;
+}
+
+#define K(name, T, family)                                                 \
+  NUQ_KERNEL(nuq_blas_##name##_initialize_buffers, initialize_buffers<T>), \
+      NUQ_KERNEL(nuq_blas_##name##_map_thread_to_kernel, map_thread_to_kernel<T>),
+const kernel_rows rows = {NUQ_SDCZ(, gemm, ) NUQ_LOW(gemm_, , )};
+#undef K
+
+}  // namespace
+}  // namespace nuq

@@ -1,0 +1,180 @@
+// What the engine's drivers call through `kernel_info` in the floating-point types.
+
+#include "platform/kernels/blas/engine/call_counts.hpp"
+#include "platform/kernels/blas/engine/copy.hpp"
+#include "platform/kernels/blas/engine/operands.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T>
+void scale(const blas_matrix* view, const T* beta, std::int32_t) {
+  count_call(slot_scale);
+  scale_matrix(view->rows, view->cols, *beta, first_of<T>(*view), view->ld);
+}
+
+template <class T>
+void pack_a(const blas_matrix* source, const blas_matrix* packed, const T* alpha, const index_t*, const void*) {
+  count_call(slot_pack_a);
+  const factor<T> a = factor_of<T>(*source);
+  copy_matrix(a.trans == 'N'   ? 'T'
+              : a.trans == 'T' ? 'N'
+                               : 'R',
+              source->cols, source->rows, *alpha, a.base, a.ld, panel_at<T>(*packed), panel_ld(*packed));
+}
+
+template <class T>
+void pack_b(const blas_matrix* source, const blas_matrix* packed, const T* alpha, const index_t*, const void*) {
+  count_call(slot_pack_b);
+  const factor<T> b = factor_of<T>(*source);
+  copy_matrix(b.trans, source->rows, source->cols, *alpha, b.base, b.ld, panel_at<T>(*packed), panel_ld(*packed));
+}
+
+template <class T>
+void unit_diagonal(const blas_matrix* packed, index_t offset) {
+  count_call(slot_unit_diagonal);
+  const index_t first = std::max<index_t>(-offset, 0), end = std::min(packed->cols, packed->rows - offset);
+  for (index_t column = first; column < end; ++column) *panel_at<T>(*packed, column + offset, column) = T{1};
+}
+
+template <class T>
+product<T> packed_product(T alpha, const blas_matrix& a, const blas_matrix& b, T beta, const blas_matrix& c) {
+  return {a.rows, alpha, packed_a_factor<T>(a), packed_b_factor<T>(b), beta, first_of<T>(c), c.ld};
+}
+
+template <class T>
+void multiply(const T* one, const blas_matrix* a, const blas_matrix* b, const T* beta, const blas_matrix* c, const void*,
+              const std::int32_t*) {
+  count_call(slot_multiply);
+  packed_product(*one, *a, *b, *beta, *c).rectangle(0, 0, c->rows, c->cols);
+}
+
+// C := A * B, one of which holds a block of a triangular matrix and, beside the triangle, whatever else was stored there. The
+// other may be a copy of rows of C that earlier calls have finished since: so only the triangle is multiplied. The triangle's
+// row or column i reaches from depth 0 to i + offset when it `grows`, else from there to the end.
+template <class T, bool triangle_is_a, bool grows>
+void multiply_triangle(const T* one, const blas_matrix* a, const blas_matrix* b, const T*, const blas_matrix* c,
+                       index_t offset) {
+  count_call(slot_triangle);
+  const index_t m = c->rows, n = c->cols, order = triangle_is_a ? m : n;
+  const index_t rest = grows ? 0 : offset + order, rest_depth = grows ? offset : a->rows - rest;
+  T* target = first_of<T>(*c);
+  const T* diagonal = panel_at<T>(triangle_is_a ? *a : *b, offset);
+  const index_t ld = panel_ld(triangle_is_a ? *a : *b);
+  if constexpr (triangle_is_a)
+    copy_matrix('N', m, n, T{1}, panel_at<T>(*b, offset), panel_ld(*b), target, c->ld);
+  else
+    copy_matrix('T', m, n, T{1}, panel_at<T>(*a, offset), panel_ld(*a), target, c->ld);
+  reference::trmm(triangle_is_a ? "L" : "R", grows ? "U" : "L", triangle_is_a ? "T" : "N", "N", &m, &n, one, diagonal, &ld,
+                  target, &c->ld);
+  if (rest_depth > 0)
+    gemm('T', 'N', m, n, rest_depth, *one, panel_at<T>(*a, rest), panel_ld(*a), panel_at<T>(*b, rest), panel_ld(*b), T{1},
+         target, c->ld);
+}
+
+constexpr bool is_hermitian(std::int32_t operation) {
+  return operation == op_herk || operation == op_her2k || operation == op_her2k_square;
+}
+
+template <class T>
+void symmetric_product(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c) {
+  const char side = params.side_code == 0 ? 'L' : 'R', uplo = a.flags & flag_lower ? 'L' : 'U';
+  const T *from_a = first_of<T>(a), *from_b = first_of<T>(b);
+  T* target = first_of<T>(c);
+  if constexpr (is_complex<T>) {
+    if (params.operation == op_hemm)
+      return reference::hemm(&side, &uplo, &c.rows, &c.cols, &params.alpha, from_a, &a.ld, from_b, &b.ld, &params.beta, target,
+                             &c.ld);
+  }
+  reference::symm(&side, &uplo, &c.rows, &c.cols, &params.alpha, from_a, &a.ld, from_b, &b.ld, &params.beta, target, &c.ld);
+}
+
+template <class T>
+void triangular_in_place(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b) {
+  const char side = params.side_code == 0 ? 'L' : 'R', uplo = a.flags & flag_lower ? 'L' : 'U';
+  const char trans = letter_of(a), diag = params.diag_code == 0 ? 'U' : 'N';
+  const T* triangular = first_of<T>(a);
+  if (params.operation == op_trmm)
+    reference::trmm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
+  else
+    reference::trsm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
+}
+
+// With a buffer, op(A) is what lies packed there, alpha applied; the view beside it may cover only a part of it.
+template <class T>
+product<T> product_of(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                      const buffer_info* buffer) {
+  product<T> result{a.cols,      params.alpha,   {},   factor_of<T>(b),
+                    params.beta, first_of<T>(c), c.ld, is_hermitian(params.operation)};
+  if (!buffer) {
+    result.a = factor_of<T>(a);
+    return result;
+  }
+  result.depth = buffer->packed_a.rows;
+  result.alpha = T{1};
+  result.a = packed_a_factor<T>(buffer->packed_a);
+  return result;
+}
+
+// The record's own triangle; any code but that of the lower one means the upper.
+template <class T>
+triangle wanted_triangle(const gemm_params<T>& params) {
+  return params.uplo_code == 1 ? triangle::lower : triangle::upper;
+}
+
+template <class T>
+void run(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix* c,
+         const buffer_info* buffer) {
+  switch (params.operation) {
+    case op_general: return product_of(params, a, b, *c, buffer).rectangle(0, 0, c->rows, c->cols);
+    case op_symm:
+    case op_hemm: return symmetric_product(params, a, b, *c);
+    case op_trmm:
+    case op_trsm: return triangular_in_place(params, a, b);
+    default: return product_of(params, a, b, *c, buffer).triangle_at(wanted_triangle(params), 0, 0, c->rows);
+  }
+}
+
+template <class T>
+void entry(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c,
+           const buffer_info* buffer, const kernel_info<T>*) {
+  count_call(slot_entry);
+  run(*params, *a, *b, c, buffer);
+}
+
+template <class T>
+void whole(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c) {
+  count_call(slot_whole);
+  run(*params, *a, *b, c, nullptr);
+}
+
+template <class T>
+int rank_k(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c, index_t offset,
+           const buffer_info* buffer, const kernel_info<T>*) {
+  count_call(slot_rank_k);
+  product_of(*params, *a, *b, *c, buffer).part_of_triangle(wanted_triangle(*params), c->rows, c->cols, offset);
+  return 0;
+}
+
+template <class T>
+auto triangle_multiplier(const gemm_params<T>& params, const blas_matrix& a) {
+  const bool lower = !(a.flags & flag_upper) == ((a.flags & flag_notrans) != 0);
+  if (params.side_code == 0) return lower ? multiply_triangle<T, true, true> : multiply_triangle<T, true, false>;
+  return lower ? multiply_triangle<T, false, false> : multiply_triangle<T, false, true>;
+}
+
+template <class T>
+void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix*, const blas_matrix*,
+                            const kernel_map* map, kernel_info<T>* info) {
+  const kernel_map chosen = *map;  // as a rule the record's own
+  *info = {{},       scale<T>, pack_a<T>, pack_b<T>, unit_diagonal<T>, multiply<T>, triangle_multiplier(*params, *a), entry<T>,
+           whole<T>, {},       rank_k<T>, chosen};
+}
+
+#define K(name, T, family) NUQ_KERNEL(nuq_blas_##name##_initialize_kernel_info, initialize_kernel_info<T>),
+const kernel_rows rows = {NUQ_SDCZ(, gemm, )};
+#undef K
+
+}  // namespace
+}  // namespace nuq
