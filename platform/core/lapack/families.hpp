@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels/families.hpp"
+#include "lapack/kernels/families.hpp"
 
 // One function type for each family of unthreaded LAPACK routines, over the element type. Everything goes by address, in
 // LAPACK's order, with a 32-bit length for each option letter at the end.
