@@ -6,22 +6,111 @@
 #include <nuq/export.h>
 #include <nuq/types.h>
 
-/* One routine for the element types that have it; `a` and `b` stand around the type's letter. */
+/* X(result, name, T, R, routine) for the element types that have the routine; `a` and `b` stand around the type's letter. */
+#define NUQ_BLAS_EACH_SD(X, result, a, b, routine) \
+  X(result, a##s##b, float, float, routine)        \
+  X(result, a##d##b, double, double, routine)
+#define NUQ_BLAS_EACH_CZ(X, result, a, b, routine) \
+  X(result, a##c##b, nuq_cfloat, float, routine)   \
+  X(result, a##z##b, nuq_cdouble, double, routine)
+#define NUQ_BLAS_EACH_SDCZ(X, result, a, b, routine) \
+  NUQ_BLAS_EACH_SD(X, result, a, b, routine)         \
+  NUQ_BLAS_EACH_CZ(X, result, a, b, routine)
+
 #define NUQ_BLAS_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_blas_##name(NUQ_ARGS_##routine(T, R, int64_t));
-#define NUQ_BLAS_SD(result, a, b, routine)                 \
-  NUQ_BLAS_DECLARE(result, a##s##b, float, float, routine) \
-  NUQ_BLAS_DECLARE(result, a##d##b, double, double, routine)
-#define NUQ_BLAS_CZ(result, a, b, routine)                      \
-  NUQ_BLAS_DECLARE(result, a##c##b, nuq_cfloat, float, routine) \
-  NUQ_BLAS_DECLARE(result, a##z##b, nuq_cdouble, double, routine)
-#define NUQ_BLAS_SDCZ(result, a, b, routine) NUQ_BLAS_SD(result, a, b, routine) NUQ_BLAS_CZ(result, a, b, routine)
+#define NUQ_BLAS_SD(result, a, b, routine) NUQ_BLAS_EACH_SD(NUQ_BLAS_DECLARE, result, a, b, routine)
+#define NUQ_BLAS_CZ(result, a, b, routine) NUQ_BLAS_EACH_CZ(NUQ_BLAS_DECLARE, result, a, b, routine)
+#define NUQ_BLAS_SDCZ(result, a, b, routine) NUQ_BLAS_EACH_SDCZ(NUQ_BLAS_DECLARE, result, a, b, routine)
+
+/* Routines with a second function, nuq_blas_..._omp, that leaves the choice of the thread count to the caller. */
+#define NUQ_BLAS_DECLARE_OMP(result, name, T, R, routine) \
+  NUQ_BLAS_DECLARE(result, name, T, R, routine)           \
+  NUQ_VISIBLE result nuq_blas_##name##_omp(int64_t threads, NUQ_ARGS_##routine(T, R, int64_t));
+#define NUQ_BLAS_OMP_SD(a, b, routine) NUQ_BLAS_EACH_SD(NUQ_BLAS_DECLARE_OMP, void, a, b, routine)
+#define NUQ_BLAS_OMP_CZ(a, b, routine) NUQ_BLAS_EACH_CZ(NUQ_BLAS_DECLARE_OMP, void, a, b, routine)
+#define NUQ_BLAS_OMP_SDCZ(a, b, routine) NUQ_BLAS_EACH_SDCZ(NUQ_BLAS_DECLARE_OMP, void, a, b, routine)
+
+/* Routines with a twin for 32-bit integers, nuq_blas_lp64_... */
+#define NUQ_BLAS_LP64(X)                                    \
+  NUQ_BLAS_EACH_SDCZ(X, void, , axpy, axpy)                 \
+  NUQ_BLAS_EACH_SDCZ(X, void, , copy, copy)                 \
+  NUQ_BLAS_EACH_SDCZ(X, void, , swap, swap)                 \
+  NUQ_BLAS_EACH_SDCZ(X, void, , scal, scal)                 \
+  X(void, csscal, nuq_cfloat, float, real_scal)             \
+  X(void, zdscal, nuq_cdouble, double, real_scal)           \
+  NUQ_BLAS_EACH_CZ(X, void, , rot, rot)                     \
+  X(float, sdot, float, float, dot)                         \
+  X(double, ddot, double, double, dot)                      \
+  NUQ_BLAS_EACH_CZ(X, void, , dotu, dotu)                   \
+  NUQ_BLAS_EACH_SDCZ(X, int32_t, i, amax, iamax)            \
+  NUQ_BLAS_EACH_SD(X, void, , ger, ger)                     \
+  NUQ_BLAS_EACH_CZ(X, void, , geru, ger)                    \
+  NUQ_BLAS_EACH_SDCZ(X, void, , gemv, gemv_and_length)      \
+  NUQ_BLAS_EACH_SD(X, void, , syr, syr_and_length)          \
+  NUQ_BLAS_EACH_CZ(X, void, , her, her_and_length)          \
+  NUQ_BLAS_EACH_SDCZ(X, void, , gemm, gemm)
+#define NUQ_BLAS_DECLARE_LP64(result, name, T, R, routine) \
+  NUQ_VISIBLE result nuq_blas_lp64_##name(NUQ_ARGS_##routine(T, R, int32_t));
 
 NUQ_EXTERN_C_BEGIN
 
+/* Vectors. */
+NUQ_BLAS_SDCZ(void, , axpy, axpy)
+NUQ_BLAS_SDCZ(void, , axpby, axpby)
+NUQ_BLAS_SDCZ(void, , copy, copy)
+NUQ_BLAS_SDCZ(void, , swap, swap)
+NUQ_BLAS_SDCZ(void, , scal, scal)
+NUQ_BLAS_DECLARE(void, csscal, nuq_cfloat, float, real_scal)
+NUQ_BLAS_DECLARE(void, zdscal, nuq_cdouble, double, real_scal)
+NUQ_BLAS_SDCZ(void, , rot, rot)
+NUQ_BLAS_DECLARE(void, csrot, nuq_cfloat, float, real_rot)
+NUQ_BLAS_DECLARE(void, zdrot, nuq_cdouble, double, real_rot)
+NUQ_BLAS_SD(void, , rotm, rotm)
+
+NUQ_BLAS_DECLARE(float, sdot, float, float, dot)
+NUQ_BLAS_DECLARE(double, ddot, double, double, dot)
+NUQ_BLAS_DECLARE(double, dsdot, float, float, dot)
+NUQ_BLAS_DECLARE(float, sdsdot, float, float, sdsdot)
+NUQ_BLAS_CZ(void, , dotc, dotc)
+NUQ_BLAS_CZ(void, , dotu, dotu)
+NUQ_BLAS_DECLARE(float, sasum, float, float, asum)
+NUQ_BLAS_DECLARE(double, dasum, double, double, asum)
+NUQ_BLAS_DECLARE(float, scasum, nuq_cfloat, float, asum)
+NUQ_BLAS_DECLARE(double, dzasum, nuq_cdouble, double, asum)
+NUQ_BLAS_DECLARE(float, snrm2, float, float, nrm2)
+NUQ_BLAS_DECLARE(double, dnrm2, double, double, nrm2)
+NUQ_BLAS_DECLARE(float, scnrm2, nuq_cfloat, float, nrm2)
+NUQ_BLAS_DECLARE(double, dznrm2, nuq_cdouble, double, nrm2)
+NUQ_BLAS_SDCZ(int64_t, i, amax, iamax)
+NUQ_BLAS_SDCZ(int64_t, i, amin, iamin)
+
+NUQ_BLAS_SDCZ(void, , axpy_batch, axpy_batch)
+NUQ_BLAS_SDCZ(void, , axpy_batch_strided, axpy_batch_strided)
+
+/* Always on the calling thread. */
+NUQ_BLAS_SDCZ(void, , axpy_direct, axpy)
+NUQ_BLAS_DECLARE(float, sdot_direct, float, float, dot)
+NUQ_BLAS_DECLARE(double, ddot_direct, double, double, dot)
+
+/* Matrix and vectors. */
+NUQ_BLAS_OMP_SD(, ger, ger)
+NUQ_BLAS_OMP_CZ(, gerc, ger)
+NUQ_BLAS_OMP_CZ(, geru, ger)
+NUQ_BLAS_OMP_SDCZ(, gemmger, gemmger) /* gemm for k = 1 */
+NUQ_BLAS_OMP_SDCZ(, gemv, gemv)
+NUQ_BLAS_OMP_SD(, symv, symv)
+NUQ_BLAS_OMP_SD(, syr, syr)
+NUQ_BLAS_OMP_SD(, syr2, syr2)
+NUQ_BLAS_OMP_SDCZ(, trmv, trmv)
+NUQ_BLAS_SDCZ(void, , trsv, trsv)
+
+/* Matrices. */
 NUQ_BLAS_SDCZ(void, , gemm, gemm)
 /* A real, B and C complex. */
 NUQ_BLAS_DECLARE(void, scgemm, nuq_cfloat, float, mixed_gemm)
 NUQ_BLAS_DECLARE(void, dzgemm, nuq_cdouble, double, mixed_gemm)
+
+NUQ_BLAS_LP64(NUQ_BLAS_DECLARE_LP64)
 
 NUQ_EXTERN_C_END
 

@@ -20,6 +20,13 @@
 #define NUQ_ARGS_rot(T, R, I) const I *n, T *x, const I *incx, T *y, const I *incy, const R *c, const T *s
 #define NUQ_ARGS_real_rot(T, R, I) const I *n, T *x, const I *incx, T *y, const I *incy, const R *c, const R *s
 #define NUQ_ARGS_rotm(T, R, I) const I *n, T *x, const I *incx, T *y, const I *incy, const T *param
+/* Lengths, increments and counts of the groups are 32-bit integers when `narrow` isn't 0, 64-bit ones otherwise. */
+#define NUQ_ARGS_axpy_batch(T, R, I)                                                                          \
+  const void *n_array, const T *alpha_array, const T *const *x_array, const void *incx_array, T *const *y_array, \
+      const void *incy_array, const void *group_count, const void *group_size_array, int narrow
+#define NUQ_ARGS_axpy_batch_strided(T, R, I)                                                                    \
+  const I *n, const T *alpha, const T *x, const I *incx, const I *stridex, T *y, const I *incy, const I *stridey, \
+      const I *batch_size
 
 #define NUQ_ARGS_ger(T, R, I) \
   const I *m, const I *n, const T *alpha, const T *x, const I *incx, const T *y, const I *incy, T *a, const I *lda
@@ -73,5 +80,10 @@
 #define NUQ_ARGS_ptrmm(T, R, I)                                                                                            \
   const char *side, const char *uplo, const char *transa, const char *diag, const I *m, const I *n, const T *alpha,      \
       const T *ap, T *b, const I *ldb
+
+/* Three of the 32-bit-integer twins take the length of their letter too. */
+#define NUQ_ARGS_gemv_and_length(T, R, I) NUQ_ARGS_gemv(T, R, I), int
+#define NUQ_ARGS_syr_and_length(T, R, I) NUQ_ARGS_syr(T, R, I), int
+#define NUQ_ARGS_her_and_length(T, R, I) NUQ_ARGS_her(T, R, I), int length
 
 #endif

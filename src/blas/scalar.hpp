@@ -31,6 +31,10 @@ inline constexpr bool is_complex = element<T>::is_complex;
 template <class T>
 inline constexpr char type_letter = is_complex<T> ? (sizeof(real_of<T>) == 4 ? 'c' : 'z') : (sizeof(T) == 4 ? 's' : 'd');
 
+// Its column in tables of s, d, c and z.
+template <class T>
+inline constexpr int type_index = (is_complex<T> ? 2 : 0) + (sizeof(real_of<T>) == 4 ? 0 : 1);
+
 template <class T>
 T conjugate(T value) {
   if constexpr (is_complex<T>) return std::conj(value);

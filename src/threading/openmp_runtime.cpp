@@ -10,13 +10,14 @@
 #include <cstdint>
 
 namespace nuq {
-namespace {
 
 struct foreign_runtime {
   int (*in_parallel)();
   int (*max_threads)();
   int (*thread_number)();
 };
+
+namespace {
 
 // The runtime of callers built with g++, if the process has it. The handle is kept: the functions stay where they are.
 const foreign_runtime* look_up() {
@@ -66,22 +67,17 @@ const foreign_runtime* foreign() {
 
 }  // namespace
 
-bool in_parallel_region() {
-  if (omp_in_parallel()) return true;
-  const foreign_runtime* other = foreign();
-  return other && other->in_parallel();
-}
+openmp_runtimes::openmp_runtimes() : foreign_(foreign()) {}
 
-int runtime_max_threads() {
+bool openmp_runtimes::in_parallel() const { return omp_in_parallel() || (foreign_ && foreign_->in_parallel()); }
+
+int openmp_runtimes::max_threads() const {
   const int ours = omp_get_max_threads();
-  const foreign_runtime* other = foreign();
-  return other ? std::min(ours, other->max_threads()) : ours;
+  return foreign_ ? std::min(ours, foreign_->max_threads()) : ours;
 }
 
-int runtime_thread_number() {
-  if (omp_in_parallel()) return omp_get_thread_num();
-  const foreign_runtime* other = foreign();
-  return other ? other->thread_number() : 0;
+int openmp_runtimes::thread_number() const {
+  return omp_in_parallel() || !foreign_ ? omp_get_thread_num() : foreign_->thread_number();
 }
 
 }  // namespace nuq

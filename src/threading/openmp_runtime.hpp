@@ -1,11 +1,21 @@
 #pragma once
 
-// The OpenMP runtimes of the process. A caller built with another compiler may bring a runtime of its own, whose regions
-// and settings ours doesn't see: both are asked, or each thread of the caller would start a whole team of ours.
 namespace nuq {
 
-bool in_parallel_region();
-int runtime_max_threads();    // the smaller of the runtimes' answers
-int runtime_thread_number();  // in the innermost region of either runtime
+struct foreign_runtime;
+
+// The OpenMP runtimes of the process. A caller built with another compiler may bring a runtime of its own, whose regions
+// and settings ours doesn't see: both are asked, or each thread of the caller would start a whole team of ours.
+// An object is made where the questions are asked: another runtime may come with any library that the process loads.
+class openmp_runtimes {
+ public:
+  openmp_runtimes();
+  bool in_parallel() const;
+  int max_threads() const;    // the smaller of the runtimes' answers
+  int thread_number() const;  // in the region of either
+
+ private:
+  const foreign_runtime* foreign_;
+};
 
 }  // namespace nuq

@@ -52,10 +52,11 @@ int max_threads(int domain) {
   if (const int own = thread_override(); own > 0) return own;
   ensure_threads_env();
   const bool dynamic = settings.nuq_dynamic != 0;
-  if (dynamic && in_parallel_region()) return 1;
+  const openmp_runtimes runtimes;
+  if (dynamic && runtimes.in_parallel()) return 1;
 
   const int chosen = chosen_count(domain);
-  const int wanted = chosen > 0 ? chosen : runtime_max_threads();
+  const int wanted = chosen > 0 ? chosen : runtimes.max_threads();
   if (!dynamic) return wanted;
 
   const int count = std::min<int>(wanted, settings.physical_cores);
@@ -89,7 +90,7 @@ int nuq_serv_get_ncpus() { return after_first_use(settings.cpu_packages); }
 int nuq_serv_get_ncorespercpu() { return after_first_use(settings.cores_per_package); }
 int nuq_serv_get_ht() { return after_first_use(settings.hyper_threading); }
 int nuq_serv_get_nlogicalcores() { return after_first_use(settings.logical_cores); }
-int nuq_serv_omp_in_parallel() { return nuq::in_parallel_region(); }
+int nuq_serv_omp_in_parallel() { return nuq::openmp_runtimes().in_parallel(); }
 int nuq_serv_get_thread_layer() { return 0; }
 
 }  // extern "C"

@@ -133,7 +133,7 @@ extern "C" void nuq_serv_print_verbose_info(int interface_code, const char* call
   nuq::add_time(settings, seconds);
   nuq::add_reproducibility(settings);
   settings.add(" Dyn:%d FastMM:%d TID:%-2d", nuq_serv_get_dynamic(), nuq_serv_get_fast_mm_status() == 0,
-               nuq::runtime_thread_number());
+               nuq::openmp_runtimes().thread_number());
   nuq::add_thread_counts(settings);
   nuq::write_banner_once(interface_code);
   nuq::write("NUQ_VERBOSE %s %s\n", call_text, settings.c_str());

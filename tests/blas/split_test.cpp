@@ -86,13 +86,22 @@ TEST(Split, CutsWhereItShould) {
 }
 
 TEST(Split, LeavesNoGapAndNoOverlap) {
-  const std::vector<std::pair<const char*, cut>> ways = {
-      {"balanced", split::balanced}, {"last_rest", last_rest}, {"last_rest_8", last_rest_8}, {"even", split::even},
-      {"slice_of_k", split::slice_of_k}, {"lines", lines_of_8}, {"skewed lines", lines_of_8_skewed},
-      {"granules", granules_of_8}, {"two groups rising", two_groups<rising>}, {"two groups falling", two_groups<falling>},
-      {"upper triangle", triangle<rising, 8>}, {"lower triangle", triangle<falling, 8>},
-      {"upper trapezoid", trapezoid<rising>}, {"lower trapezoid", trapezoid<falling>},
-      {"pairs rising", paired<rising>}, {"pairs falling", paired<falling>}};
+  const std::vector<std::pair<const char*, cut>> ways = {{"balanced", split::balanced},
+                                                         {"last_rest", last_rest},
+                                                         {"last_rest_8", last_rest_8},
+                                                         {"even", split::even},
+                                                         {"slice_of_k", split::slice_of_k},
+                                                         {"lines", lines_of_8},
+                                                         {"skewed lines", lines_of_8_skewed},
+                                                         {"granules", granules_of_8},
+                                                         {"two groups rising", two_groups<rising>},
+                                                         {"two groups falling", two_groups<falling>},
+                                                         {"upper triangle", triangle<rising, 8>},
+                                                         {"lower triangle", triangle<falling, 8>},
+                                                         {"upper trapezoid", trapezoid<rising>},
+                                                         {"lower trapezoid", trapezoid<falling>},
+                                                         {"pairs rising", paired<rising>},
+                                                         {"pairs falling", paired<falling>}};
   for (const auto& [name, way] : ways) {
     for (index_t total = 1; total < 1200; total += total < 80 ? 1 : 97) {
       for (index_t parts = 1; parts <= 17; ++parts) {

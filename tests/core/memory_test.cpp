@@ -55,6 +55,7 @@ TEST(Allocator, ResizingKeepsContentsAndAZeroedBlockIsZeroWhenReused) {
 }
 
 TEST(Allocator, KeepsLargeBlocksForTheNextCallWithinItsBound) {
+  if (nuq_serv_get_fast_mm_status() != 0) GTEST_SKIP() << "off under the address sanitizer";
   void* block = nuq_serv_allocate(64 * megabyte, 128);
   nuq_serv_deallocate(block);
   void* small = nuq_serv_allocate(20 * megabyte, 128);
@@ -120,6 +121,9 @@ TEST(Allocator, FailsAsTestsWant) {
   nuq_serv_free(block);
 }
 
+// The sanitizer would look for the function's type in front of the code.
+__attribute__((no_sanitize("undefined"))) int run(void* code) { return reinterpret_cast<int (*)()>(code)(); }
+
 TEST(ExecutableMemory, RunsWhatWasWrittenAndCanBeWrittenAgain) {
   constexpr std::size_t bytes = 5000;
   auto* code = static_cast<unsigned char*>(nuq_serv_jit_alloc(bytes, 4096));
@@ -129,7 +133,7 @@ TEST(ExecutableMemory, RunsWhatWasWrittenAndCanBeWrittenAgain) {
     ASSERT_TRUE(nuq_serv_jit_set_exec(code, bytes, 0));
     std::memcpy(code, function, sizeof function);
     ASSERT_TRUE(nuq_serv_jit_set_exec(code, bytes, 1));
-    EXPECT_EQ(reinterpret_cast<int (*)()>(code)(), answer);
+    EXPECT_EQ(run(code), answer);
   }
   nuq_serv_jit_free(code, bytes);
 }

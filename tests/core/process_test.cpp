@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
-#include <thread>
-#include <vector>
 
 #include "platform/core/services.h"
 
@@ -28,9 +26,8 @@ TEST(Process, CleanupsRunAtItsEndLastRegisteredFirst) {
 }
 
 void leave_from_every_thread() {
-  std::vector<std::thread> threads;
-  for (int t = 0; t < 8; ++t) threads.emplace_back([] { nuq_serv_exit(2); });
-  for (std::thread& thread : threads) thread.join();
+#pragma omp parallel num_threads(8)
+  nuq_serv_exit(2);
 }
 
 TEST(Process, EndsOnceWhenManyThreadsEndIt) {

@@ -2,6 +2,7 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -106,6 +107,21 @@ TEST(Topology, RespectsTheTimeThatAContainerGets) {
   EXPECT_EQ(topology().logical, all);
   system.write("/sys/fs/cgroup/cpu/box/cpu.cfs_quota_us", "50000");
   EXPECT_EQ(topology().logical, 1);
+}
+
+// A runtime that binds its threads binds the calling one too, whose own mask then shows one core.
+TEST(Topology, CountsAllCoresWhenThreadsAreBound) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("OMP_PROC_BIND", "true", 1);
+  const auto count_when_bound = [] {
+    const int all = processors();
+#pragma omp parallel num_threads(2)
+    {
+    }
+    std::exit(topology().logical == all ? 0 : 1);
+  };
+  EXPECT_EXIT(count_when_bound(), testing::ExitedWithCode(0), "");
+  unsetenv("OMP_PROC_BIND");
 }
 
 }  // namespace

@@ -1,10 +1,11 @@
 /* Built as C and, through caller.cpp, as C++. */
 #include "all_headers.h"
 
-#include <stdio.h>
-
 int main(void) {
-  nuq_serv_set_num_threads(1);
-  nuq_serv_print_verbose_info(0, "a call from another project", 0.001);
-  return nuq_serv_get_max_threads() == 1 ? 0 : 1;
+  const int64_t order = 2;
+  const double alpha = 1, beta = 0, a[] = {1, 2, 3, 4}, b[] = {5, 6, 7, 8};
+  double c[4];
+  nuq_serv_set_num_threads(2);
+  nuq_blas_dgemm("N", "N", &order, &order, &order, &alpha, a, &order, b, &order, &beta, c, &order);
+  return c[0] == 23 && c[1] == 34 && c[2] == 31 && c[3] == 46 ? 0 : 1;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <complex>
 #include <cstdint>
 #include <random>
@@ -9,6 +11,9 @@
 
 // Test data: small whole numbers, with which sums and products are exact in every type, or random fractions.
 namespace nuq::test {
+
+using all_types = testing::Types<float, double, cfloat, cdouble>;
+using real_types = testing::Types<float, double>;
 
 template <class T>
 T make_value(double re, double im) {

@@ -6,11 +6,12 @@
 #include <algorithm>
 
 #include "platform/core/services.h"
+#include "platform/core/services/test_failures.hpp"
 
 extern "C" {
 
 void* nuq_serv_jit_alloc(size_t bytes, size_t alignment) {
-  if (alignment > static_cast<size_t>(getpagesize())) return nullptr;
+  if (alignment > static_cast<size_t>(getpagesize()) || nuq::test_wants_failure(bytes)) return nullptr;
   void* region = mmap(nullptr, std::max<size_t>(bytes, 1), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   return region == MAP_FAILED ? nullptr : region;
 }

@@ -13,11 +13,6 @@
 namespace nuq {
 namespace {
 
-#if defined(__has_feature) && __has_feature(address_sanitizer)
-constexpr std::size_t most_bytes = 0;  // a kept block would hide its use after release
-#else
-constexpr std::size_t most_bytes = std::size_t{512} << 20;
-#endif
 constexpr int most_blocks = 64;
 
 struct kept_block {
@@ -76,12 +71,12 @@ void* take_kept_block(std::size_t bytes) {
 void keep_block(void* block) {
   prepare_for_fork_and_end();
   const std::size_t bytes = malloc_usable_size(block);
-  if (bytes > most_bytes) return std::free(block);
+  if (bytes > most_kept_bytes) return std::free(block);
   // Unmapping takes long: those that make room are freed outside the lock.
   std::array<void*, most_blocks> removed;
   int leaving = 0;
   lock();
-  while (count == most_blocks || total + bytes > most_bytes) removed[leaving++] = remove(0);
+  while (count == most_blocks || total + bytes > most_kept_bytes) removed[leaving++] = remove(0);
   blocks[count++] = {block, bytes};
   total += bytes;
   unlock();

@@ -69,7 +69,8 @@ void* nuq_serv_load_fun(const char* name) {
   return find ? find(nuq::without_branch(name).c_str()) : nullptr;
 }
 
-// Functions of this layer that the threading layer exports again, under the same names.
+// Functions of this layer that the threading layer exports again, under the same names: a search through the process would
+// find the caller itself. There are none yet.
 void nuq_serv_load_lapack_dll() {}
 void* nuq_serv_load_lapack_fun(const char* name) {
   void* function = nullptr;

@@ -12,6 +12,7 @@
 
 #include "platform/core/services.h"
 #include "platform/core/services/kept_blocks.hpp"
+#include "platform/core/services/test_failures.hpp"
 #include "platform/core/test_controls.h"
 
 namespace nuq {
@@ -37,14 +38,6 @@ void ask_for_large_pages(void* start, std::size_t bytes) {
   madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
-// Counts down to the allocation that a test wants to see fail.
-bool made_to_fail(std::size_t bytes) {
-  nuq_test_controls* controls = nuq_core_test_controls();
-  if (controls->fail_every_larger && static_cast<std::int64_t>(bytes) > controls->fail_every_larger) return true;
-  if (controls->fail_allocation <= 0) return false;
-  return __atomic_sub_fetch(&controls->fail_allocation, 1, __ATOMIC_RELAXED) == 0;
-}
-
 void* new_block(std::size_t bytes) {
   if (bytes < smallest_kept_block) return std::malloc(bytes);
   if (void* kept = take_kept_block(bytes)) return kept;
@@ -54,7 +47,7 @@ void* new_block(std::size_t bytes) {
 }
 
 void* allocate(std::size_t bytes, std::size_t alignment) {
-  if (made_to_fail(bytes)) return nullptr;
+  if (test_wants_failure(bytes)) return nullptr;
   alignment = std::max<std::size_t>(alignment, 16);
   std::size_t whole;
   if (__builtin_add_overflow(bytes, header_bytes + alignment, &whole)) return nullptr;
@@ -103,6 +96,6 @@ void* nuq_serv_realloc(void* block, size_t bytes) {
   return larger;
 }
 
-int nuq_serv_get_fast_mm_status() { return 0; }
+int nuq_serv_get_fast_mm_status() { return nuq::most_kept_bytes == 0; }
 
 }  // extern "C"

@@ -64,20 +64,11 @@ float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
   return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
 }
 
-template <class T, family::dot_f<T>* dot>
-void dot_by_address(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = dot(n, x, incx, y, incy);
-}
-
 #define K(name, T, family)                                             \
   NUQ_KERNEL(nuq_blas_xi##name##amax, magnitude_search<T, true>::run), \
       NUQ_KERNEL(nuq_blas_xi##name##amin, magnitude_search<T, false>::run),
 const kernel_rows rows = {
     NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum),
-    NUQ_KERNEL(nuq_blas_xcdotc, dot_by_address<cfloat, nuq_ref_cdotc>),
-    NUQ_KERNEL(nuq_blas_xcdotu, dot_by_address<cfloat, nuq_ref_cdotu>),
-    NUQ_KERNEL(nuq_blas_xzdotc, dot_by_address<cdouble, nuq_ref_zdotc>),
-    NUQ_KERNEL(nuq_blas_xzdotu, dot_by_address<cdouble, nuq_ref_zdotu>),
 };
 #undef K
 

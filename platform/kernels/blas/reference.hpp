@@ -10,10 +10,19 @@ namespace nuq::reference {
 #define NUQ_REFERENCE_SDCZ(name) \
   inline constexpr detail::kernel_family<nuq_ref_s##name, nuq_ref_d##name, nuq_ref_c##name, nuq_ref_z##name> name;
 
-NUQ_REFERENCE_SDCZ(scal)
+NUQ_REFERENCE_SDCZ(copy)
 NUQ_REFERENCE_SDCZ(axpy)
+NUQ_REFERENCE_SDCZ(axpby)
+inline constexpr detail::kernel_family<nuq_ref_sger, nuq_ref_dger> ger;
+inline constexpr detail::kernel_family<nuq_ref_ssyr, nuq_ref_dsyr> syr;
+inline constexpr detail::kernel_family<nuq_ref_ssyr2, nuq_ref_dsyr2> syr2;
+inline constexpr detail::kernel_family<nuq_ref_ssymv, nuq_ref_dsymv> symv;
 NUQ_REFERENCE_CZ(dotc)
 NUQ_REFERENCE_CZ(dotu)
+NUQ_REFERENCE_SDCZ(gemv)
+NUQ_REFERENCE_CZ(hemv)
+NUQ_REFERENCE_SDCZ(trmv)
+NUQ_REFERENCE_SDCZ(trsv)
 NUQ_REFERENCE_SDCZ(gemm)
 NUQ_REFERENCE_SDCZ(symm)
 NUQ_REFERENCE_CZ(hemm)

@@ -1,0 +1,152 @@
+// Block sizes and crossovers of the threaded LAPACK: one table, whose answers tests can replace.
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <limits>
+#include <string>
+
+#include "platform/core/lapack/services.hpp"
+#include "platform/core/services.h"
+#include "platform/core/test_controls.h"
+
+namespace nuq {
+namespace {
+
+enum query : int {
+  block = 1,
+  smallest_block = 2,
+  crossover = 3,    // the order from which threads pay, unless the row says something else
+  thread_cap = 7,   // more threads than this don't help
+  leaf = 9,         // order of the problems at the bottom of a recursion
+  head_start = 12,  // 32nds of its share that the thread with the next panel gives away
+  scheme = 19,      // which of several algorithms, 0 for the first
+  by_number = 100,  // queries of the forms that name their routine by number count from here
+};
+
+constexpr index_t no_limit = std::numeric_limits<std::int32_t>::max();
+
+struct row {
+  const char* routine;  // ? stands for any letter
+  int query;
+  index_t answer;
+};
+
+// The first row that fits counts.
+constexpr row table[] = {
+    {"?GETRF", block, 128},
+    {"?GETRF", head_start, 0},
+    {"?GETRF", crossover, 600},  // asked as a question: 1 below it
+    {"?GEQRF", crossover, 600},
+    {"?POTRF", crossover, 600},
+    {"?PPTRF", crossover, 300},
+    {"?PPTRS", crossover, 300},
+    {"?SYTRD", crossover, 600},
+    {"?HETRD", crossover, 600},
+    {"?SYTRD", block, 32},
+    {"?HETRD", block, 32},
+    {"?SPTRD", block, 32},
+    {"?HPTRD", block, 32},
+    {"?SYTD2", crossover, 200},
+    {"?HETD2", crossover, 200},
+    {"?LATRD", crossover, no_limit},  // the largest order for threads
+    {"?LABRD", crossover, 300},
+    {"?LASET", scheme, 1},  // 1: threads allowed
+    {"?LASET", crossover, 64},
+    {"?LAED0", leaf, 25},
+    {"??BTRS", crossover, 4},  // right-hand sides from which threads pay; so the next four
+    {"?GTTRS", crossover, 4},
+    {"?PTTRS", crossover, 4},
+    {"?DTTRSB", crossover, 4},
+    {"?GBBRDM", smallest_block, 8},  // sweeps whose reflectors are applied together
+
+    {"?GETRF", by_number + 4, 128},  // panel width
+    {"?GEQRF", by_number + 4, 128},
+    {"?GETRF", by_number + 5, 32},  // smallest panel width
+    {"?GEQRF", by_number + 5, 32},
+    {"?GE?RF", by_number + 7, 100},   // width of the last panels, in percent of the first
+    {"?GE?RF", by_number + 10, 100},  // likewise of the panels that are taken together
+    {"?GETSQR", by_number + 2, 8},    // height of a block of rows, in widths of the matrix
+    {"?GETSQR", by_number + 6, 8},    // blocks of rows
+    {"?COMPACT", by_number + 9, -2},  // cap on threads: none
+    {"?POTRF", by_number + 3, 160},   // tile
+    {"?TPTRS", by_number + 8, 8},     // right-hand sides from which threads take columns
+
+    {"*", block, 64},
+    {"*", smallest_block, 2},
+    {"*", crossover, 300},
+    {"*", thread_cap, no_limit},
+    {"*", leaf, 25},
+    {"*", scheme, 0},
+    {"*", by_number + 0, 1},  // team sizes
+    {"*", by_number + 1, 1},
+    {"*", by_number + 11, 1},
+    {"*", by_number + 12, 1},
+};
+
+bool fits(const char* pattern, const char* name) {
+  if (*pattern == '*') return true;
+  for (; *pattern && *name; ++pattern, ++name) {
+    if (*pattern != '?' && *pattern != *name) return false;
+  }
+  return *pattern == *name;
+}
+
+index_t from_table(const char* name, int query) {
+  const auto found =
+      std::find_if(std::begin(table), std::end(table), [=](const row& r) { return r.query == query && fits(r.routine, name); });
+  return found == std::end(table) ? 0 : found->answer;
+}
+
+// `usual` makes the answer out of the table's one.
+template <class Usual>
+index_t answer(const char* name, int query, Usual usual) {
+  index_t chosen;
+  const auto chosen_by_test = nuq_core_test_controls()->tuning;
+  if (chosen_by_test && chosen_by_test(name, query, &chosen)) return chosen;
+  return usual(from_table(name, query));
+}
+
+index_t answer(const char* name, index_t query) {
+  return answer(name, static_cast<int>(query), [](index_t listed) { return listed; });
+}
+
+std::string name_of(index_t precision, index_t routine) {
+  constexpr std::array names = {"COMPACT", "GETSQR", "GEQRF", "GETRF", "POTRF", "TPTRS"};
+  return "SDCZ"[precision] + std::string(names[routine]);
+}
+
+}  // namespace
+}  // namespace nuq
+
+extern "C" {
+
+nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char*, nuq::family::ints n1,
+                               nuq::family::ints n2, nuq::family::ints, nuq::family::ints) {
+  if (nuq::fits("CPU", name)) return nuq_serv_cpu_detect();
+  const bool asks_for_local_kernel = *query == nuq::crossover && nuq::fits("?GETRF", name);
+  return nuq::answer(name, static_cast<int>(*query),
+                     [=](nuq::index_t listed) { return asks_for_local_kernel ? std::max(*n1, *n2) < listed : listed; });
+}
+
+nuq::index_t nuq_lapack_ilaenv_dttrsb(nuq::family::ints query, const char* name, const char*, nuq::family::ints,
+                                      nuq::family::ints, nuq::family::ints, nuq::family::ints) {
+  return nuq::answer(name, *query);
+}
+
+nuq::index_t nuq_lapack_ilaenv_gbbrdm(nuq::family::ints query, const char* name, const char*, nuq::family::ints,
+                                      nuq::family::ints, nuq::family::ints, nuq::family::ints) {
+  return nuq::answer(name, *query);
+}
+
+nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, nuq::index_t query, nuq::index_t,
+                                  nuq::index_t) {
+  return nuq::answer(nuq::name_of(precision, routine).c_str(), nuq::by_number + query);
+}
+
+nuq::index_t nuq_lapack_ilaenv_dt_f(nuq::family::ints precision, nuq::family::ints routine, nuq::family::ints query,
+                                    nuq::family::ints, nuq::family::ints) {
+  return nuq::answer(nuq::name_of(*precision, *routine).c_str(), nuq::by_number + *query);
+}
+
+}  // extern "C"

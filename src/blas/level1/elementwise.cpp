@@ -1,0 +1,85 @@
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
+
+// Routines that write vectors. Scalars are copied before the team starts: a caller may scale a vector by one of its own
+// elements, which the first thread would change under the others.
+namespace nuq {
+namespace {
+
+template <class T>
+int threads_for_two(const index_t* n, const index_t* incx, const index_t* incy) {
+  return level1_threads<T>(*n, *incx != 0 && *incy != 0);
+}
+
+template <class T>
+void axpy(const index_t* n, const T* alpha, const T* x, const index_t* incx, T* y, const index_t* incy) {
+  const T factor = *alpha;
+  if (*n < 1 || factor == T{}) return;
+  on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
+           [&](const index_t* length, const T* x, T* y) { xaxpy(length, &factor, x, incx, y, incy); });
+}
+
+template <class T>
+void axpby(const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* beta, T* y, const index_t* incy) {
+  const T factor = *alpha, scale = *beta;
+  if (*n < 1 || (factor == T{} && scale == T{1})) return;
+  on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
+           [&](const index_t* length, const T* x, T* y) { xaxpby(length, &factor, x, incx, &scale, y, incy); });
+}
+
+// One x for all of y can be read by every thread.
+template <class T>
+void copy(const index_t* n, const T* x, const index_t* incx, T* y, const index_t* incy) {
+  if (*n < 1) return;
+  on_parts(level1_threads<T>(*n, *incy != 0), *n, x, *incx, y, *incy,
+           [&](const index_t* length, const T* x, T* y) { xcopy(length, x, incx, y, incy); });
+}
+
+template <class T>
+void swap(const index_t* n, T* x, const index_t* incx, T* y, const index_t* incy) {
+  if (*n < 1) return;
+  on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
+           [&](const index_t* length, T* x, T* y) { xswap(length, x, incx, y, incy); });
+}
+
+// alpha is of x's type or real.
+template <class T, class Factor>
+void scal(const index_t* n, const Factor* alpha, T* x, const index_t* incx) {
+  if (*n < 1) return;
+  const Factor factor = *alpha;
+  on_parts(level1_threads<T>(*n, *incx != 0, single_vector_bytes), *n, x, *incx,
+           [&](const index_t* length, T* x) { xscal(length, &factor, x, incx); });
+}
+
+template <class T, class Sine>
+void rot(const index_t* n, T* x, const index_t* incx, T* y, const index_t* incy, const real_of<T>* c, const Sine* s) {
+  if (*n < 1) return;
+  const real_of<T> cosine = *c;
+  const Sine sine = *s;
+  on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
+           [&](const index_t* length, T* x, T* y) { xrot(length, x, incx, y, incy, &cosine, &sine); });
+}
+
+template <class T>
+void rotm(const index_t* n, T* x, const index_t* incx, T* y, const index_t* incy, const T* param) {
+  constexpr T identity = -2;
+  if (*n < 1 || param[0] == identity) return;
+  on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
+           [&](const index_t* length, T* x, T* y) { xrotm(length, x, incx, y, incy, param); });
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT_SDCZ(void, , axpy, axpy, axpy)
+NUQ_EXPORT_SDCZ(void, , axpby, axpby, axpby)
+NUQ_EXPORT_SDCZ(void, , copy, copy, copy)
+NUQ_EXPORT_SDCZ(void, , swap, swap, swap)
+NUQ_EXPORT_SDCZ(void, , scal, scal, scal)
+NUQ_EXPORT(void, csscal, ::nuq::cfloat, real_scal, scal)
+NUQ_EXPORT(void, zdscal, ::nuq::cdouble, real_scal, scal)
+NUQ_EXPORT_SDCZ(void, , rot, rot, rot)
+NUQ_EXPORT(void, csrot, ::nuq::cfloat, real_rot, rot)
+NUQ_EXPORT(void, zdrot, ::nuq::cdouble, real_rot, rot)
+NUQ_EXPORT_SD(void, , rotm, rotm, rotm)

@@ -1,0 +1,61 @@
+#include <cmath>
+
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
+
+// Positions, from 1, of the element with the largest or the smallest magnitude.
+namespace nuq {
+namespace {
+
+enum class wanted { largest, smallest };
+
+template <class T>
+real_of<T> magnitude(T value) {
+  if constexpr (is_complex<T>)
+    return std::abs(value.real()) + std::abs(value.imag());
+  else
+    return std::abs(value);
+}
+
+// The first NaN among the elements at position(0), position(1), ... wins, and then the first of the best.
+template <wanted search, class T, class Position>
+index_t best_of(const T* x, index_t incx, index_t count, const Position& position) {
+  const auto value = [&](index_t at) { return magnitude(x[(at - 1) * incx]); };
+  index_t winner = position(0);
+  real_of<T> best = value(winner);
+  for (index_t i = 1; i < count && !std::isnan(best); ++i) {
+    const real_of<T> next = value(position(i));
+    if (search == wanted::largest ? best >= next : next >= best) continue;
+    best = next;
+    winner = position(i);
+  }
+  return winner;
+}
+
+template <wanted search, class T, class Kernel>
+index_t find(const index_t* n, const T* x, const index_t* incx, const Kernel& kernel) {
+  constexpr index_t few = 20;  // not worth a kernel call
+  if (*n < 1 || *incx < 1) return 0;
+  if (*n == 1) return 1;
+  if (*n <= few) return best_of<search>(x, *incx, *n, [](index_t i) { return i + 1; });
+  return reduce(
+      level1_threads<T>(*n, true, single_vector_bytes), *n,
+      [&](range part, int) { return part.start + kernel(&part.length, part_of(x, *n, part, *incx), incx); },
+      [&](const index_t* found, int count) { return best_of<search>(x, *incx, count, [&](index_t i) { return found[i]; }); });
+}
+
+template <class T>
+index_t iamax(const index_t* n, const T* x, const index_t* incx) {
+  return find<wanted::largest>(n, x, incx, xiamax);
+}
+template <class T>
+index_t iamin(const index_t* n, const T* x, const index_t* incx) {
+  return find<wanted::smallest>(n, x, incx, xiamin);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT_SDCZ(::nuq::index_t, i, amax, iamax, iamax)
+NUQ_EXPORT_SDCZ(::nuq::index_t, i, amin, iamin, iamin)

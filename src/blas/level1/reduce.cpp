@@ -1,0 +1,125 @@
+#include <numeric>
+
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
+
+// Routines with one number as their result: dot products, sums of magnitudes and norms. The order in which the threads'
+// results are joined depends on their number alone, so that equal calls give equal bits.
+namespace nuq {
+namespace {
+
+// Real values in eight interleaved sums, which a vector unit adds at once, and then what is left.
+template <class T>
+T ordered_sum(const T* values, int count) {
+  if constexpr (is_complex<T>) {
+    return std::accumulate(values + 1, values + count, values[0]);
+  } else {
+    T sums[8] = {values[0]};
+    int next = 1;
+    for (; next + 8 <= count; next += 8) {
+      for (int k = 0; k < 8; ++k) sums[k] += values[next + k];
+    }
+    // The halves of a register are added first: four floats or two doubles apart.
+    constexpr int near = sizeof(T) == sizeof(float) ? 4 : 2, far = 6 - near;
+    const auto every_second = [&](int k) { return (sums[k] + sums[k + near]) + (sums[k + far] + sums[k + near + far]); };
+    return std::accumulate(values + next, values + count, every_second(0) + every_second(1));
+  }
+}
+
+// product(length, x, y, rank) is the kernel's value for one part.
+template <class T, class Product>
+auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy, const Product& product) {
+  using result = decltype(product(n, x, y, 0));
+  if (*n < 1) return result{};
+  return reduce(
+      level1_threads<T>(*n, *incx != 0 && *incy != 0), *n,
+      [&](range part, int rank) {
+        return product(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy), rank);
+      },
+      ordered_sum<result>);
+}
+
+template <class T>
+T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
+  return split_dot(n, x, incx, y, incy,
+                   [&](const index_t* length, const T* x, const T* y, int) { return xdot(length, x, incx, y, incy); });
+}
+
+template <class T>
+double dsdot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
+  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int) {
+    return nuq_blas_xdsdot(length, x, incx, y, incy);
+  });
+}
+
+// sb belongs to the sum once: the first thread adds it.
+template <class T>
+T sdsdot(const index_t* n, const T* sb, const T* x, const index_t* incx, const T* y, const index_t* incy) {
+  if (*n < 1) return *sb;
+  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int rank) {
+    const T first = rank == 0 ? *sb : 0;
+    return nuq_blas_xsdsdot(length, &first, x, incx, y, incy);
+  });
+}
+
+template <class T>
+void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
+  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int) {
+    T part;
+    xdotc(&part, length, x, incx, y, incy);
+    return part;
+  });
+}
+
+template <class T>
+void dotu(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
+  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int) {
+    T part;
+    xdotu(&part, length, x, incx, y, incy);
+    return part;
+  });
+}
+
+template <class T>
+int threads_for_one(const index_t* n, const index_t* incx) {
+  return level1_threads<T>(*n, *incx != 0, single_vector_bytes);
+}
+
+template <class T>
+real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
+  if (*n < 1) return 0;
+  return reduce(
+      threads_for_one<T>(n, incx), *n, [&](range part, int) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); },
+      ordered_sum<real_of<T>>);
+}
+
+// The kernel joins the parts' norms too: it knows how to avoid overflow.
+template <class T>
+real_of<T> nrm2(const index_t* n, const T* x, const index_t* incx) {
+  if (*n < 1) return 0;
+  return reduce(
+      threads_for_one<T>(n, incx), *n, [&](range part, int) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
+      [](const real_of<T>* norms, index_t count) {
+        const index_t one = 1;
+        return xnrm2(&count, norms, &one);
+      });
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT(float, sdot, float, dot, dot)
+NUQ_EXPORT(double, ddot, double, dot, dot)
+NUQ_EXPORT(double, dsdot, float, dot, dsdot)
+NUQ_EXPORT(float, sdsdot, float, sdsdot, sdsdot)
+NUQ_EXPORT_CZ(void, , dotc, dotc, dotc)
+NUQ_EXPORT_CZ(void, , dotu, dotu, dotu)
+NUQ_EXPORT(float, sasum, float, asum, asum)
+NUQ_EXPORT(double, dasum, double, asum, asum)
+NUQ_EXPORT(float, scasum, ::nuq::cfloat, asum, asum)
+NUQ_EXPORT(double, dzasum, ::nuq::cdouble, asum, asum)
+NUQ_EXPORT(float, snrm2, float, nrm2, nrm2)
+NUQ_EXPORT(double, dnrm2, double, nrm2, nrm2)
+NUQ_EXPORT(float, scnrm2, ::nuq::cfloat, nrm2, nrm2)
+NUQ_EXPORT(double, dznrm2, ::nuq::cdouble, nrm2, nrm2)

@@ -1,0 +1,116 @@
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level2/gemv_choice.hpp"
+#include "blas/split.hpp"
+#include "threading/barrier.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+// y := alpha * op(A) * x + beta * y. `outer` counts the elements of y, `inner` the products in each of them.
+namespace nuq {
+namespace {
+
+template <class T>
+struct gemv_call {
+  const char* trans;
+  const index_t *m, *n;
+  const T *alpha, *a;
+  const index_t* lda;
+  const T* x;
+  const index_t* incx;
+  const T* beta;
+  T* y;
+  const index_t* incy;
+
+  bool transposed() const { return !same_letter(trans, 'N'); }
+  index_t outer() const { return transposed() ? *n : *m; }
+  index_t inner() const { return transposed() ? *m : *n; }
+
+  void whole() const { xgemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); }
+
+  void elements_of_y(range part) const {
+    T* result = part_of(y, outer(), part, *incy);
+    if (transposed())
+      xgemv(trans, m, &part.length, alpha, a + part.start * *lda, lda, x, incx, beta, result, incy);
+    else
+      xgemv(trans, &part.length, n, alpha, a + part.start, lda, x, incx, beta, result, incy);
+  }
+
+  // All of y without its old values, from a part of x.
+  void part_of_the_sums(range part, T* result) const {
+    const T zero{};
+    const index_t one = 1;
+    const T* factors = part_of(x, inner(), part, *incx);
+    if (part.length == 0)
+      std::fill_n(result, outer(), zero);  // the kernel would leave the result alone
+    else if (transposed())
+      xgemv(trans, &part.length, n, alpha, a + part.start, lda, factors, incx, &zero, result, &one);
+    else
+      xgemv(trans, m, &part.length, alpha, a + part.start * *lda, lda, factors, incx, &zero, result, &one);
+  }
+};
+
+// With y contiguous, no two threads write to one cache line. Where results must not depend on addresses, the cuts don't.
+template <class T>
+void split_result(index_t threads, const gemv_call<T>& call) {
+  constexpr index_t line = 64 / sizeof(T);
+  const bool aligned = *call.incy == 1 && nuq_serv_cbwr_get(1) == 1;
+  const index_t skew = aligned ? reinterpret_cast<std::uintptr_t>(call.y) / sizeof(T) % line : 0;
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    if (size == 1) return call.whole();
+    call.elements_of_y(call.transposed() ? split::balanced(call.outer(), size, rank)
+                                         : split::rounded_up(call.outer(), size, rank, line, skew));
+  });
+}
+
+template <class T>
+void split_sums(index_t threads, const gemv_call<T>& call) {
+  const index_t outer = call.outer(), one = 1;
+  const T unit{1};
+  const work_array<T> partial = make_work<T>(threads * outer, 64);
+  if (!partial) return call.whole();
+  nuq_barrier complete;
+  nuq_barrier_init(&complete);
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    if (size == 1) return call.whole();
+    call.part_of_the_sums(split::balanced(call.inner(), size, rank), &partial[rank * outer]);
+    nuq_barrier_wait(&complete, rank, size);
+
+    const range part = split::balanced(outer, size, rank);
+    T* sum = &partial[part.start];
+    for (int other = 1; other < size; ++other) {
+      const T* addend = sum + other * outer;
+      for (index_t i = 0; i < part.length; ++i) sum[i] += addend[i];
+    }
+    T* result = part_of(call.y, outer, part, *call.incy);
+    if (*call.beta == T{})
+      xcopy(&part.length, sum, &one, result, call.incy);
+    else
+      xaxpby(&part.length, &unit, sum, &one, call.beta, result, call.incy);
+  });
+}
+
+template <class T>
+void gemv_omp(index_t threads, const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a,
+              const index_t* lda, const T* x, const index_t* incx, const T* beta, T* y, const index_t* incy) {
+  const gemv_call<T> call{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
+  if (threads <= 1 || *incy == 0) return call.whole();
+  if (splits_sums<T>(call.transposed(), *m, *n, threads, nuq_serv_cpu_detect()))
+    split_sums(threads, call);
+  else
+    split_result(threads, call);
+}
+
+template <class T>
+void gemv(const char* trans, const index_t* m, const index_t* n, auto... others) {
+  if (*m < 1 || *n < 1) return;
+  const machine_state machine{nuq_serv_cpu_detect(), nuq_serv_orvex_cpu() != 0, 0, 0,
+                              nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
+  const index_t threads = gemv_threads<T>(!same_letter(trans, 'N'), *m, *n, machine, nuq_serv_get_dynamic() == 1);
+  gemv_omp<T>(threads, trans, m, n, others...);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT_OMP_SDCZ(, gemv, gemv, gemv)

@@ -1,0 +1,63 @@
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level2/gate.hpp"
+#include "blas/split.hpp"
+#include "threading/team.hpp"
+
+// Rank-1 updates: every thread updates columns of its own.
+namespace nuq {
+namespace {
+
+// update(columns, y, a) for blocks of columns, as many as threads were asked for.
+template <class T, class Update>
+void on_column_blocks(index_t threads, index_t n, const T* y, index_t incy, T* a, index_t lda, const Update& update) {
+  const index_t blocks = std::max<index_t>(threads, 1);
+  run_parts(static_cast<int>(blocks), blocks, [&](index_t block) {
+    const range columns = split::rounded_up(n, blocks, block, 1);
+    if (columns.length > 0) update(&columns.length, part_of(y, n, columns, incy), a + columns.start * lda);
+  });
+}
+
+template <class T, const auto& kernel>
+void rank1(index_t threads, const index_t* m, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y,
+           const index_t* incy, T* a, const index_t* lda) {
+  on_column_blocks(threads, *n, y, *incy, a, *lda,
+                   [&](const index_t* columns, const T* y, T* a) { kernel(m, columns, alpha, x, incx, y, incy, a, lda); });
+}
+
+template <class T>
+void geru_omp(index_t threads, auto... arguments) {
+  rank1<T, xgeru>(threads, arguments...);
+}
+template <class T>
+void gerc_omp(index_t threads, auto... arguments) {
+  rank1<T, xgerc>(threads, arguments...);
+}
+template <class T>
+void geru(const index_t* m, const index_t* n, auto... others) {
+  rank1<T, xgeru>(level2_threads<T>(level2::rank1, *n), m, n, others...);
+}
+template <class T>
+void gerc(const index_t* m, const index_t* n, auto... others) {
+  rank1<T, xgerc>(level2_threads<T>(level2::rank1, *n), m, n, others...);
+}
+
+template <class T>
+void gemmger_omp(index_t threads, const char* transa, const char* transb, const index_t* m, const index_t* n, const T* alpha,
+                 const T* x, const index_t* incx, const T* y, const index_t* incy, const T* beta, T* c, const index_t* ldc) {
+  on_column_blocks(threads, *n, y, *incy, c, *ldc, [&](const index_t* columns, const T* y, T* c) {
+    xgemmger(transa, transb, m, columns, alpha, x, incx, y, incy, beta, c, ldc);
+  });
+}
+template <class T>
+void gemmger(const char* transa, const char* transb, const index_t* m, const index_t* n, auto... others) {
+  gemmger_omp<T>(level2_threads<T>(level2::rank1, *n), transa, transb, m, n, others...);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT_OMP_SD(, ger, ger, geru)
+NUQ_EXPORT_OMP_CZ(, geru, ger, geru)
+NUQ_EXPORT_OMP_CZ(, gerc, ger, gerc)
+NUQ_EXPORT_OMP_SDCZ(, gemmger, gemmger, gemmger)

@@ -1,0 +1,127 @@
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level2/gate.hpp"
+#include "blas/split.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+// Products with a symmetric matrix, and rank-1 and rank-2 updates of one. Only one triangle is stored.
+namespace nuq {
+namespace {
+
+// Positions of the vector that columns of the stored triangle reach.
+range reached_by(range columns, index_t n, bool upper) {
+  return upper ? range{0, columns.end()} : range{columns.start, n - columns.start};
+}
+
+// Cuts that suit the width of the kernel's vectors.
+template <class T>
+index_t column_granule() {
+  const int cpu_class = nuq_serv_cpu_detect();
+  if (cpu_class < 5) return 1;
+  return (cpu_class == 5 ? 32 : 64) / sizeof(T);
+}
+
+// Every stored element counts twice, in its row and in its column, so that threads with columns of their own still meet in
+// y. Each fills a vector of its own, and these are added up afterwards, in order.
+template <class T>
+void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
+              const index_t* incx, const T* beta, T* y, const index_t* incy) {
+  const T zero = 0, unit = 1;
+  const index_t one = 1;
+  // Narrower blocks could be empty after rounding, also the one that the others are added to.
+  const index_t blocks = std::min(threads, *n / 32);
+  if (blocks <= 1) return xsymv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  if (*beta != unit) xsymv(uplo, n, &zero, a, lda, x, incx, beta, y, incy);
+  if (*alpha == zero) return;
+
+  constexpr index_t line = 64 / sizeof(T);
+  const index_t row = (*n + line - 1) / line * line;
+  const bool copies_x = *incx != 1;
+  const work_array<T> work = make_work<T>((blocks + copies_x) * row);
+  if (!work) return xsymv(uplo, n, alpha, a, lda, x, incx, &unit, y, incy);
+  if (copies_x) xcopy(n, x, incx, &work[blocks * row], &one);
+  const T* factors = copies_x ? &work[blocks * row] : x;
+
+  const bool upper = same_letter(uplo, 'U');
+  const index_t granule = column_granule<T>();
+  const auto columns_of = [&](index_t block) { return split::equal_areas(*n, *n, blocks, block, column_slope(uplo), granule); };
+  // The block with the longest columns reaches every position. It adds to y itself where it can.
+  const index_t full = upper ? blocks - 1 : 0;
+  T* total = *incy == 1 ? y : &work[full * row];
+  run_parts(static_cast<int>(blocks), blocks, [&](index_t block) {
+    const range columns = columns_of(block);
+    if (columns.length == 0) return;
+    const index_t first = columns.start + 1, last = columns.end();
+    T* result = block == full ? total : &work[block * row];
+    const index_t overwrite = result != y;
+    xsymv_kernel(upper ? "U" : "L", n, &first, &last, alpha, a, lda, factors, &overwrite, result);
+  });
+
+  for (index_t block = 0; block < blocks; ++block) {
+    const range columns = columns_of(block);
+    if (block == full || columns.length == 0) continue;
+    const range reached = reached_by(columns, *n, upper);
+    xaxpy(&reached.length, &unit, &work[block * row + reached.start], &one, total + reached.start, &one);
+  }
+  if (total != y) xaxpy(n, &unit, total, &one, y, incy);
+}
+
+template <class T>
+void symv(const char* uplo, const index_t* n, auto... others) {
+  if (*n > 0) symv_omp<T>(level2_threads<T>(level2::symv, *n), uplo, n, others...);
+}
+
+// A thread's columns of the triangle: the element they start at, the columns to their left or right, and the positions of
+// the vectors that they need.
+template <class T>
+struct triangle_block {
+  range columns, reached;
+  index_t offset;
+  T* a;
+
+  triangle_block(const char* uplo, index_t n, T* matrix, index_t lda, int rank, int size) {
+    const bool upper = same_letter(uplo, 'U');
+    columns = split::two_groups(n, size, rank, column_slope(uplo));
+    reached = reached_by(columns, n, upper);
+    offset = reached.length - columns.length;
+    a = matrix + reached.start + columns.start * lda;
+  }
+};
+
+template <class T>
+void syr_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* x, const index_t* incx, T* a,
+             const index_t* lda) {
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    if (size == 1) return xsyr(uplo, n, alpha, x, incx, a, lda);
+    const triangle_block<T> block(uplo, *n, a, *lda, rank, size);
+    xsyr_in_thread(uplo, &block.columns.length, alpha, part_of(x, *n, block.reached, *incx), incx, block.a, lda, &block.offset);
+  });
+}
+
+template <class T>
+void syr2_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y,
+              const index_t* incy, T* a, const index_t* lda) {
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    if (size == 1) return xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda);
+    const triangle_block<T> block(uplo, *n, a, *lda, rank, size);
+    xsyr2_in_thread(uplo, &block.columns.length, alpha, part_of(x, *n, block.reached, *incx), incx,
+                    part_of(y, *n, block.reached, *incy), incy, block.a, lda, &block.offset);
+  });
+}
+
+template <class T>
+void syr(const char* uplo, const index_t* n, auto... others) {
+  if (*n > 0) syr_omp<T>(level2_threads<T>(level2::syr, *n), uplo, n, others...);
+}
+template <class T>
+void syr2(const char* uplo, const index_t* n, auto... others) {
+  if (*n > 0) syr2_omp<T>(level2_threads<T>(level2::syr, *n), uplo, n, others...);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT_OMP_SD(, symv, symv, symv)
+NUQ_EXPORT_OMP_SD(, syr, syr, syr)
+NUQ_EXPORT_OMP_SD(, syr2, syr2, syr2)

@@ -1,0 +1,63 @@
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/level2/gate.hpp"
+#include "blas/split.hpp"
+#include "threading/barrier.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+// x := op(A) * x for a triangular A, and the solve, which stays on one thread: each element waits for the one before it.
+namespace nuq {
+namespace {
+
+// The threads copy x together and then write their own parts of it, reading the copy only.
+template <class T>
+void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a,
+              const index_t* lda, T* x, const index_t* incx) {
+  const auto whole = [&] { xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
+  const work_array<T> copy = threads > 1 ? make_work<T>(*n) : nullptr;
+  if (!copy) return whole();
+
+  const bool upper = same_letter(uplo, 'U'), transposed = !same_letter(trans, 'N');
+  // A row of op(A) ends at the last column, so that the first rows are the long ones, or begins at the first.
+  const bool ends_last = upper != transposed;
+  nuq_barrier copied;
+  nuq_barrier_init(&copied);
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    if (size == 1) return whole();
+    const index_t one = 1;
+    const range share = split::balanced(*n, size, rank);
+    xcopy(&share.length, part_of(x, *n, share, *incx), incx, &copy[share.start], &one);
+    nuq_barrier_wait(&copied, rank, size);
+
+    const range rows = split::two_groups(*n, size, rank, ends_last ? slope::falling : slope::rising);
+    const range columns = ends_last ? range{rows.start, *n - rows.start} : range{0, rows.end()};
+    const index_t row = transposed ? columns.start : rows.start, column = transposed ? rows.start : columns.start;
+    xtrmv_in_thread(uplo, trans, diag, &columns.length, a + row + column * *lda, lda, part_of(x, *n, rows, *incx), incx,
+                    &rows.length, &copy[columns.start]);
+  });
+}
+
+template <class T>
+void trmv(const char* uplo, const char* trans, const char* diag, const index_t* n, auto... others) {
+  if (*n > 0) trmv_omp<T>(level2_threads<T>(level2::trmv, *n), uplo, trans, diag, n, others...);
+}
+
+template <class T>
+void trsv(const char* uplo, const char* trans, const char* diag, const index_t* n, auto... others) {
+  if (*n > 0) xtrsv(uplo, trans, diag, n, others...);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EXPORT_OMP_SDCZ(, trmv, trmv, trmv)
+NUQ_EXPORT_SDCZ(void, , trsv, trsv, trsv)
+
+// Names kept for a threaded solve. There is none: they do nothing.
+extern "C" {
+NUQ_VISIBLE void nuq_blas_strsv_omp() {}
+NUQ_VISIBLE void nuq_blas_dtrsv_omp() {}
+NUQ_VISIBLE void nuq_blas_ctrsv_omp() {}
+NUQ_VISIBLE void nuq_blas_ztrsv_omp() {}
+}

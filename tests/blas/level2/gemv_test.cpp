@@ -1,0 +1,101 @@
+#include <limits>
+
+#include "blas/drivers.hpp"
+#include "support/matrix.hpp"
+#include "support/strided.hpp"
+#include "support/teams.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+class Gemv : public testing::Test {};
+TYPED_TEST_SUITE(Gemv, all_types);
+
+// A product, its operands and the answer of plain loops.
+template <class T>
+struct gemv_problem {
+  const char* trans;
+  index_t m, n;
+  T alpha = make_value<T>(2, -1), beta;
+  matrix<T> a;
+  strided<T> x, y, wanted;
+
+  gemv_problem(const char* trans, index_t m, index_t n, index_t incx, index_t incy, T beta)
+      : trans(trans),
+        m(m),
+        n(n),
+        beta(beta),
+        a(m, n, 1),
+        x(*trans == 'N' ? n : m, incx, 2),
+        y(*trans == 'N' ? m : n, incy, 3),
+        wanted(y) {
+    for (index_t i = 0; i < *y.n(); ++i) wanted[i] = beta == T{} ? T{} : beta * y[i];
+    for (index_t j = 0; j < n; ++j) {
+      for (index_t i = 0; i < m; ++i) {
+        if (*trans == 'N')
+          wanted[i] += alpha * a(i, j) * x[j];
+        else
+          wanted[j] += alpha * (*trans == 'C' ? conjugate(a(i, j)) : a(i, j)) * x[i];
+      }
+    }
+    // Nobody may read what beta = 0 is going to overwrite.
+    for (index_t i = 0; beta == T{} && i < *y.n(); ++i) y[i] = std::numeric_limits<real_of<T>>::quiet_NaN();
+  }
+
+  void check() {
+    strided<T> got = y;
+    driver::gemv(trans, &m, &n, &alpha, a.data(), a.ld(), x.data(), x.inc(), &beta, got.data(), got.inc());
+    EXPECT_EQ(got, wanted);
+  }
+};
+
+TYPED_TEST(Gemv, AgreesWithPlainLoops) {
+  struct row {
+    const char *name, *trans;
+    index_t m, n, incx, incy;
+    double beta;
+  };
+  for (const row& r : {
+           row{"small", "N", 30, 20, 1, 1, 2},
+           {"rows of the result", "N", 1501, 90, 1, 1, 2},
+           {"rows of the result, with steps", "N", 1501, 90, -2, -1, 0},
+           {"fewer rows than threads", "N", 5, 4000, 1, 2, 1},
+           {"sums over columns", "N", 101, 2000, 2, -3, 2},
+           {"sums over columns, old values ignored", "N", 101, 2000, 1, 1, 0},
+           {"columns", "T", 90, 1501, -1, 2, 2},
+           {"conjugated columns", "C", 90, 1501, 1, 1, 0},
+           {"sums over rows", "T", 20001, 13, 2, -1, 2},
+           {"conjugated sums over rows", "C", 20001, 13, 1, 1, 1},
+       }) {
+    SCOPED_TRACE(r.name);
+    gemv_problem<TypeParam> problem(r.trans, r.m, r.n, r.incx, r.incy, TypeParam(r.beta));
+    in_every_team([&] { problem.check(); });
+    const with_threads count(8);
+    with_each_allocation_failing([&] { problem.check(); });
+  }
+}
+
+TYPED_TEST(Gemv, LeavesYAloneWithoutAMatrix) {
+  gemv_problem<TypeParam> problem("N", 10, 0, 1, 1, TypeParam(1));
+  problem.beta = 0;
+  problem.check();
+}
+
+// All results in one place: threads would lose each other's.
+TYPED_TEST(Gemv, OneElementTakesAllResults) {
+  const index_t m = 2000, n = 100, one = 1, still = 0;
+  const TypeParam alpha = 1, beta = 1;
+  matrix<TypeParam> a(m, n, 1);
+  const auto x = whole_numbers<TypeParam>(n, 2);
+  const auto result = [&](int threads) {
+    const with_threads count(threads);
+    TypeParam y = 5;
+    driver::gemv("N", &m, &n, &alpha, a.data(), a.ld(), x.data(), &one, &beta, &y, &still);
+    return y;
+  };
+  EXPECT_EQ(result(8), result(1));
+}
+
+}  // namespace
+}  // namespace nuq::test

@@ -1,0 +1,44 @@
+#include "blas/drivers.hpp"
+#include "support/matrix.hpp"
+#include "support/strided.hpp"
+#include "support/teams.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+class Ger : public testing::Test {};
+TYPED_TEST_SUITE(Ger, all_types);
+
+struct shape {
+  const char* name;
+  index_t m, n, incx, incy;
+};
+const shape shapes[] = {
+    {"one kernel call", 20, 127, 1, 1}, {"uneven blocks", 7, 130, 2, -2}, {"a block for each thread", 1, 1000, -1, 3}};
+
+TYPED_TEST(Ger, UpdatesEveryColumnOnce) {
+  const TypeParam alpha = make_value<TypeParam>(2, -1);
+  for (const shape& s : shapes) {
+    SCOPED_TRACE(s.name);
+    strided<TypeParam> x(s.m, s.incx, 1), y(s.n, s.incy, 2);
+    const matrix<TypeParam> a(s.m, s.n, 3);
+    matrix<TypeParam> unconjugated = a, conjugated = a;
+    for (index_t j = 0; j < s.n; ++j) {
+      for (index_t i = 0; i < s.m; ++i) {
+        unconjugated(i, j) += alpha * x[i] * y[j];
+        conjugated(i, j) += alpha * x[i] * conjugate(y[j]);
+      }
+    }
+    in_every_team([&] {
+      matrix<TypeParam> u = a, c = a;
+      driver::geru(&s.m, &s.n, &alpha, x.data(), x.inc(), y.data(), y.inc(), u.data(), u.ld());
+      driver::gerc(&s.m, &s.n, &alpha, x.data(), x.inc(), y.data(), y.inc(), c.data(), c.ld());
+      EXPECT_EQ(u, unconjugated);
+      EXPECT_EQ(c, conjugated);
+    });
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test
