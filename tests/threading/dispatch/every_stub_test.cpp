@@ -10,6 +10,18 @@
 #include "support/switches.hpp"
 #include "threading/dispatch/all_stubs.hpp"
 
+// The typed prototypes: drivers of one domain call kernels of others, so they must go together.
+#include "blas/extended/stubs.hpp"
+#include "direct_solver/entries/entries.hpp"
+#include "fft/kernels/stubs.hpp"
+#include "graph/kernels/stubs.hpp"
+#include "lapack/kernels.hpp"
+#include "poisson/kernels/stubs.hpp"
+#include "small_domains/kernels/convolution.hpp"
+#include "small_domains/kernels/transposition.hpp"
+#include "sparse_blas/kernels/stubs.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+
 namespace nuq::test {
 namespace {
 
