@@ -40,5 +40,22 @@ TYPED_TEST(Ger, UpdatesEveryColumnOnce) {
   }
 }
 
+TYPED_TEST(Ger, GemmgerScalesAndConjugates) {
+  const TypeParam alpha = make_value<TypeParam>(2, -1), beta = make_value<TypeParam>(-1, 3);
+  for (const shape& s : shapes) {
+    SCOPED_TRACE(s.name);
+    strided<TypeParam> x(s.m, s.incx, 1), y(s.n, s.incy, 2);
+    const matrix<TypeParam> c(s.m, s.n, 3);
+    matrix<TypeParam> wanted = c;
+    for (index_t j = 0; j < s.n; ++j)
+      for (index_t i = 0; i < s.m; ++i) wanted(i, j) = alpha * conjugate(x[i]) * y[j] + beta * wanted(i, j);
+    in_every_team([&] {
+      matrix<TypeParam> got = c;
+      driver::gemmger("C", "T", &s.m, &s.n, &alpha, x.data(), x.inc(), y.data(), y.inc(), &beta, got.data(), got.ld());
+      EXPECT_EQ(got, wanted);
+    });
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test
