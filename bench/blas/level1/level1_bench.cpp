@@ -1,0 +1,57 @@
+// Vector routines from the length at which they are split.
+
+#include "blas/drivers.hpp"
+#include "support/turns.hpp"
+
+namespace nuq::bench {
+namespace {
+
+struct vectors {
+  index_t n, one = 1;
+  int n32, one32 = 1;
+  double alpha = 1.0 / 3;
+  std::vector<double> x, y;
+  explicit vectors(benchmark::State& state) : n(state.range(0)), n32(n), x(n, 1), y(n, 2) {}
+};
+
+void daxpy(benchmark::State& state) {
+  vectors v(state);
+  compare(
+      state, [&] { driver::axpy(&v.n, &v.alpha, v.x.data(), &v.one, v.y.data(), &v.one); },
+      [&] { xaxpy(&v.n, &v.alpha, v.x.data(), &v.one, v.y.data(), &v.one); },
+      [&](const reference_library& library) {
+        const auto axpy = library.get<void(int*, double*, double*, int*, double*, int*)>("daxpy_");
+        return [&v, axpy] { axpy(&v.n32, &v.alpha, v.x.data(), &v.one32, v.y.data(), &v.one32); };
+      });
+}
+
+void ddot(benchmark::State& state) {
+  vectors v(state);
+  compare(
+      state, [&] { benchmark::DoNotOptimize(driver::dot(&v.n, v.x.data(), &v.one, v.y.data(), &v.one)); },
+      [&] { benchmark::DoNotOptimize(xdot(&v.n, v.x.data(), &v.one, v.y.data(), &v.one)); },
+      [&](const reference_library& library) {
+        const auto dot = library.get<double(int*, double*, int*, double*, int*)>("ddot_");
+        return [&v, dot] { benchmark::DoNotOptimize(dot(&v.n32, v.x.data(), &v.one32, v.y.data(), &v.one32)); };
+      });
+}
+
+void idamax(benchmark::State& state) {
+  vectors v(state);
+  compare(
+      state, [&] { benchmark::DoNotOptimize(driver::iamax(&v.n, v.x.data(), &v.one)); },
+      [&] { benchmark::DoNotOptimize(xiamax(&v.n, v.x.data(), &v.one)); },
+      [&](const reference_library& library) {
+        const auto iamax = library.get<int(int*, double*, int*)>("idamax_");
+        return [&v, iamax] { benchmark::DoNotOptimize(iamax(&v.n32, v.x.data(), &v.one32)); };
+      });
+}
+
+BENCHMARK(daxpy)->Arg(2000)->Arg(4096)->Arg(40960)->Arg(409600)->Arg(20000000)->Apply(in_turns);
+BENCHMARK(ddot)->Arg(2000)->Arg(4096)->Arg(40960)->Arg(409600)->Arg(20000000)->Apply(in_turns);
+BENCHMARK(idamax)->Arg(8192)->Arg(81920)->Arg(819200)->Apply(in_turns);
+
+}  // namespace
+}  // namespace nuq::bench
+
+BENCHMARK_MAIN();
