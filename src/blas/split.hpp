@@ -27,6 +27,12 @@ constexpr T* part_of(T* vector, index_t total, range part, index_t increment) {
 enum class slope { rising, falling };
 constexpr slope column_slope(const char* uplo) { return same_letter(uplo, 'U') ? slope::rising : slope::falling; }
 
+// A block of a range; empty behind its end.
+constexpr range clipped(index_t start, index_t length, index_t total) {
+  start = std::min(start, total);
+  return {start, std::min(length, total - start)};
+}
+
 namespace split {
 
 // Chunks of one length, of which the last part takes whatever is left.

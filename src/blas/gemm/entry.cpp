@@ -1,12 +1,70 @@
+#include <nuq/service.h>
+
 #include "blas/exports.hpp"
-#include "blas/kernels.hpp"
+#include "blas/gemm/engine/driver.hpp"
+#include "blas/gemm/thread_count.hpp"
+#include "blas/gemm/vector_shapes.hpp"
 
 namespace nuq {
+
+// Each thread multiplies one tile of a grid with `stripes` rows, and with several columns when the team is larger.
+template <class T>
+void gemm_in_stripes(const gemm_call<T>& g, int threads, int stripes) {
+  constexpr index_t line = 64 / sizeof(T);
+  run_team(threads, [&](int rank, int size) {
+    const int grid_rows = std::min(stripes, size), grid_columns = std::max(size / stripes, 1);
+    const range rows = split::rounded_up(*g.m, grid_rows, rank % grid_rows, line);
+    const range columns = split::rounded_up(*g.n, grid_columns, rank / grid_rows, line);
+    if (rows.length < 1 || columns.length < 1) return;
+    gemm_call<T> tile = g;
+    tile.m = &rows.length;
+    tile.n = &columns.length;
+    tile.a = g.a_row(rows.start);
+    tile.b = g.b_column(columns.start);
+    tile.c = g.c + rows.start + columns.start * *g.ldc;
+    tile.run_kernel();
+  });
+}
+
+// Few columns of A' * B, where the engine's blocks would be too thin. Fewer columns still suffice when the columns of a matrix
+// don't fall on the same cache sets.
+template <class T>
+bool use_smalln_kernels(const gemm_call<T>& g, int cpu_class) {
+  if (is_complex<T> || g.a_as_stored() || !g.b_as_stored() || (cpu_class != 6 && cpu_class != 7)) return false;
+  const bool aligned = *g.lda % 256 == 0 || *g.ldb % 256 == 0 || *g.ldc % 256 == 0;
+  const index_t most_columns = !aligned ? 0 : cpu_class == 7 ? 15 : sizeof(T) == 4 ? 7 : 0;
+  if (*g.n > most_columns && *g.n != 2 && *g.n != 3) return false;
+  const int threads = std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1);
+  const index_t rows = (*g.m + threads - 1) / threads;
+  gemm_in_stripes(g, threads, static_cast<int>((*g.m + rows - 1) / rows));
+  return true;
+}
+
+template <class T>
+void gemm_on_engine(const gemm_call<T>& g, bool reproducible) {
+  const int cpu_class = nuq_serv_cpu_detect();
+  const team_choice choice = choose_team<T>(cpu_class, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), *g.m, *g.n, *g.k);
+  if (choice.team == 1) return g.run_kernel();
+  if (!reproducible && use_smalln_kernels(g, cpu_class)) return;
+  thread_info ti;
+  initialize_thread_info(&ti, cpu_class, choice.budget, choice.team);
+  ti.reproducible = reproducible;
+  gemm_omp_driver_v2(make_gemm_params(g.transa, g.transb, *g.alpha, *g.beta, op_general),
+                     make_matrix(g.transa, *g.m, *g.k, g.a, *g.lda), make_matrix(g.transb, *g.k, *g.n, g.b, *g.ldb),
+                     make_matrix<T>(nullptr, *g.m, *g.n, g.c, *g.ldc), ti);
+}
 
 template <class T>
 void gemm(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
   if (*m < 1 || *n < 1) return;
-  xgemm(NUQ_PASS_gemm);
+  const gemm_call<T> g{NUQ_PASS_gemm};
+  // In strict reproducibility only the sizes and the thread settings decide: no other road is taken.
+  constexpr int strict = 0x10000;
+  if ((nuq_serv_cbwr_get(-1) & strict) && nuq_blas_get_kernel_api_version() == 2) return gemm_on_engine(g, true);
+  if (*k != 0 && gemm_on_vectors(g)) return;
+  const int stripes = nuq_serv_get_num_stripes();
+  if (stripes >= 1) return gemm_in_stripes(g, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), stripes);
+  gemm_on_engine(g, false);
 }
 
 NUQ_EXPORT_SDCZ(void, , gemm, gemm, gemm)

@@ -84,7 +84,8 @@ inline char* getPointer_trans(index_t row, index_t column, const blas_matrix* m)
 inline blas_matrix block_of(const blas_matrix& m, index_t row, index_t column, index_t rows, index_t cols) {
   blas_matrix block = m;
   block.base = m.at(row, column);
-  if (m.offset_address) block.offsets = m.offset_address(row, column, &m);
+  if (m.offsets) block.offsets = m.offset_address(row, column, &m);
+  if (m.sums) block.sums += column;
   block.rows = rows;
   block.cols = cols;
   return block;
@@ -139,6 +140,8 @@ struct gemm_params {
   std::int32_t transb_code;
   std::int32_t operation;
 };
+
+enum offset_kind : std::int32_t { offset_fixed = 0, offset_by_row = 1, offset_by_column = 2, offset_none = 3 };
 
 struct low_precision_params {
   const char* side;
@@ -323,6 +326,19 @@ struct thread_info {
   std::int32_t reproducible;
   void* copy_function;
 };
+
+// What every front driver starts from.
+inline void initialize_thread_info(thread_info* ti, int cpu_class, int budget, int team) {
+  *ti = {};
+  ti->cpu_class = cpu_class;
+  ti->budget = budget;
+  ti->team = team;
+  ti->lookahead_divisor = 1;
+  ti->split_k_allowed = 2;
+  ti->group_count = 3;
+  ti->lookahead = reinterpret_cast<lookahead_info*>(ti->shared_area);
+  ti->error = &ti->error_word;
+}
 
 enum partition_kind : std::int32_t {
   partition_m = 0,

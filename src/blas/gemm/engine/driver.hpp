@@ -1,0 +1,146 @@
+#pragma once
+
+#include <alloca.h>
+
+#include <new>
+
+#include "blas/gemm/engine/copy_a.hpp"
+#include "blas/gemm/engine/copy_ab.hpp"
+#include "blas/gemm/engine/lookahead.hpp"
+#include "blas/gemm/engine/options.hpp"
+#include "blas/gemm/engine/partition.hpp"
+#include "blas/gemm/engine/split_3d.hpp"
+#include "blas/gemm/engine/split_k.hpp"
+#include "blas/kernels.hpp"
+#include "threading/team.hpp"
+
+// One product on a team of threads. Every thread asks the cost model for itself, with the team that was really granted, cuts
+// its block and runs the strategy. They share nothing but the caller's matrices and, where a strategy needs them, the
+// records below.
+namespace nuq {
+
+// Packed panels and barriers for each subset of the team, and a last barrier for everybody.
+struct subset_records {
+  buffer_info* buffers;
+  nuq_barrier* barriers;
+};
+
+template <class T>
+using copy_function = void(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                           thread_info* ti, const kernel_info<T>& ki);
+
+template <class T>
+void omp_no_parallel_copy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info*,
+                          const kernel_info<T>& ki) {
+  ki.entry(params, &a, &b, &c, nullptr, &ki);
+}
+
+template <class T>
+copy_function<T>* select_copy_function(const thread_info& ti) {
+  if (ti.partition == partition_k) return gblock_by_k_omp<T>;
+  switch (ti.copy) {
+    case copy_shared_a: return omp_parallel_acopy<T>;
+    case copy_lookahead: return omp_parallel_acopy_lookahead<T>;
+    case copy_shared_ab: return omp_parallel_abcopy<T>;
+    default: return omp_no_parallel_copy<T>;
+  }
+}
+
+template <class T>
+void prepare_kernel(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                    const thread_info& ti, kernel_info<T>* ki) {
+  engine_stubs<T>::map_thread(&ti, &ki->map);
+  engine_stubs<T>::initialize_kernel_info(&params, &a, &b, &c, &ki->map, ki);
+}
+
+template <class T>
+bool nothing_to_multiply(const gemm_params<T>& params, const blas_matrix& a) {
+  return params.alpha == scalar_of<T>{} || a.cols < 1;
+}
+
+template <class T>
+void choose_strategy(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                     thread_info* ti) {
+  if (ti->team == 1 || nothing_to_multiply(params, a)) {
+    // With alpha 0 only the kernel entry leaves A and B unread, so that a NaN in them doesn't reach C.
+    ti->partition = partition_n;
+    ti->copy = copy_none;
+    return;
+  }
+  set_thread_opts(params, a, b, c, ti);
+  if (ti->partition == partition_k_both) {
+    // Threads with a share of k each would write the same C: their results are added up instead.
+    ti->partition = partition_k;
+    ti->grid_rows = ti->grid_columns = 1;
+    ti->grid_depth = ti->team;
+  }
+}
+
+template <class T>
+void cut_operands(blas_matrix* a, blas_matrix* b, blas_matrix* c, thread_info* ti, const kernel_info<T>& ki) {
+  switch (ti->partition) {
+    case partition_m:
+      partition_1d(a, ti, ki);
+      return partition_1d(c, ti, ki);
+    case partition_n:
+      partition_1d(b, ti, ki);
+      return partition_1d(c, ti, ki);
+    case partition_grid:
+    case partition_grid_3: return partition_2d(a, b, c, ti, ki);
+    default: return;  // the strategy divides the work
+  }
+}
+
+// A thread's share under the strategy in `ti`. All records but those of the subsets are its own.
+template <class T>
+void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matrix c, thread_info ti,
+                  const subset_records& subsets) {
+  kernel_info<T> ki;
+  prepare_kernel(params, a, b, c, ti, &ki);
+  cut_operands(&a, &b, &c, &ti, ki);
+  if (ti.index >= ti.team) return;
+  const auto point_at = [&](int group, buffer_info** buffers, nuq_barrier** barrier) {
+    *buffers = group < 0 ? nullptr : subsets.buffers + group;
+    *barrier = group < 0 ? nullptr : subsets.barriers + group;
+  };
+  point_at(ti.subset0_group, &ti.subset0_buffers, &ti.subset0_barrier);
+  point_at(ti.subset1_group, &ti.subset1_buffers, &ti.subset1_barrier);
+  select_copy_function<T>(ti)(&params, a, b, c, &ti, ki);
+}
+
+// Runs share(ti, subsets) on a team, with the thread's place in its copy of `ti`.
+template <class Share>
+void run_engine_team(const thread_info& ti, Share&& share) {
+  // On the stack: a call allocates nothing of its own.
+  const int records = ti.team / 2 + 3;
+  subset_records subsets;
+  subsets.buffers = static_cast<buffer_info*>(alloca(records * sizeof(buffer_info)));
+  subsets.barriers = static_cast<nuq_barrier*>(__builtin_alloca_with_align(records * sizeof(nuq_barrier), 8 * alignof(nuq_barrier)));
+  for (int i = 0; i < records; ++i) new (subsets.barriers + i) nuq_barrier;
+  run_team(ti.team, [&](int rank, int size) {
+    thread_info mine = ti;
+    mine.index = rank;
+    mine.team = size;
+    share(mine, subsets);
+  });
+}
+
+template <class T>
+void gemm_omp_driver_v2(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                        thread_info ti) {
+  if constexpr (std::is_floating_point_v<T>) {
+    if (!nothing_to_multiply(params, a) && prefers_split_3d<T>(shape_of(params, a, b, c), ti)) {
+      ti.copy = copy_3d;
+      kernel_info<T> ki;
+      prepare_kernel(params, a, b, c, ti, &ki);
+      set_thread_opts(params, a, b, c, &ti);
+      return omp_simple_3d(params, a, b, c, ti, ki);
+    }
+  }
+  run_engine_team(ti, [&](thread_info& mine, const subset_records& subsets) {
+    choose_strategy(params, a, b, c, &mine);
+    run_strategy(params, a, b, c, mine, subsets);
+  });
+}
+
+}  // namespace nuq

@@ -1,0 +1,292 @@
+#pragma once
+
+#include <new>
+
+#include "blas/gemm/engine/options.hpp"
+#include "blas/gemm/engine/pack.hpp"
+#include "blas/kernels.hpp"
+#include "threading/work_array.hpp"
+
+// Multiplies C tile by tile while the next panel of A is already being packed, so that no step makes the whole team wait.
+//
+// C is cut into tiles of mb x nb elements and kb depth. Their numbers run along the columns first, then the depth, then the
+// rows: all tiles of one panel of A follow each other, and the panels use two shared buffers in turn. The team consists of
+// groups. A group's leader takes a piece of work from the queue and all members carry it out together: a piece of the next
+// panel to pack, or a tile, for which the group packs its block of B first.
+namespace nuq {
+
+// What a group is to do; from 0 on, the number of the tile to multiply.
+enum lookahead_code : std::int64_t {
+  no_more_work = -999,  // also: a group that holds no tile
+  nothing_now = -998,
+  pack_block_of_b = -2,
+  pack_piece_of_a = -1,
+};
+
+struct lookahead_task {
+  std::int64_t code = no_more_work;
+  index_t tile = 0;   // where the step belongs
+  index_t piece = 0;  // of the panel to pack
+};
+
+// A leader's notice board. Steps are counted and never taken back, so that no follower can miss one.
+struct alignas(64) lookahead_mailbox {
+  std::atomic<std::uint64_t> posted{0};
+  lookahead_task task;
+  alignas(64) std::atomic<std::uint64_t> finished{0};  // followers' shares of all steps
+  alignas(64) std::int64_t tile = no_more_work;        // in work; belongs to the queue
+};
+
+// The queue. It stands in the shared area of the caller's thread_info and changes in the critical section only.
+struct lookahead_info {
+  std::uint32_t ngroups;
+  index_t panel_tiles;  // equal to nblocks
+  index_t m;
+  index_t n;
+  index_t k;
+  index_t mb;
+  index_t nb;
+  index_t kb;
+  index_t mblocks;
+  index_t nblocks;
+  index_t kblocks;
+  index_t total_tiles;
+  index_t next_tile;    // to hand out
+  index_t ready_tiles;  // all tiles below have their panel
+  lookahead_mailbox* mailboxes;
+  std::int32_t pieces;  // of a panel
+  std::int32_t pieces_issued;
+  std::int32_t pieces_done;
+
+  int panel_buffer(index_t tile) const { return static_cast<int>(tile / panel_tiles % 2); }
+
+  // All tiles below are finished: tiles are handed out in order.
+  index_t low_tile() const {
+    index_t low = next_tile;
+    for (std::uint32_t g = 0; g < ngroups; ++g) {
+      if (mailboxes[g].tile >= 0) low = std::min(low, mailboxes[g].tile);
+    }
+    return low;
+  }
+};
+static_assert(sizeof(lookahead_info) <= sizeof(thread_info::shared_area));
+static_assert(offsetof(lookahead_info, mb) == block_sizes_offset);
+
+// Where a tile lies.
+struct tile_place {
+  range rows;
+  range columns;
+  range depth;
+};
+
+inline tile_place place_of(index_t tile, const lookahead_info& queue) {
+  const index_t i = tile / (queue.nblocks * queue.kblocks), j = tile % queue.nblocks, l = tile / queue.nblocks % queue.kblocks;
+  return {split::chunks(queue.m, queue.mblocks, i, queue.mb), split::chunks(queue.n, queue.nblocks, j, queue.nb),
+          split::chunks(queue.k, queue.kblocks, l, queue.kb)};
+}
+
+// A panel is handed out for packing when its buffer has no readers left, and before any tile: the next panel must be there when
+// the last tile of this one is taken. A tile waits until the one above it in the same block of C is finished.
+inline lookahead_task take_task(lookahead_info* queue) {
+  if (queue->next_tile == queue->total_tiles) return {no_more_work};
+  const index_t low = queue->low_tile(), width = queue->panel_tiles;
+  if (queue->ready_tiles < queue->total_tiles && queue->pieces_issued < queue->pieces && queue->ready_tiles - low <= width) {
+    return {pack_piece_of_a, queue->ready_tiles, queue->pieces_issued++};
+  }
+  if (queue->next_tile - low >= width || queue->next_tile >= queue->ready_tiles) return {nothing_now};
+  const index_t tile = queue->next_tile++;
+  return {tile, tile};
+}
+
+inline void finish_task(const lookahead_task& task, lookahead_info* queue) {
+  if (task.code != pack_piece_of_a || ++queue->pieces_done < queue->pieces) return;
+  queue->pieces_issued = queue->pieces_done = 0;
+  queue->ready_tiles += queue->panel_tiles;
+}
+
+// The lock belongs to the element type; the low-precision products share the one of `float`.
+template <class T, class Body>
+void in_queue_section(Body&& body) {
+  if constexpr (std::is_same_v<T, double>) {
+#pragma omp critical(nuq_blas_dgemm_omp_acopy_la_cs)
+    body();
+  } else if constexpr (std::is_same_v<T, cfloat>) {
+#pragma omp critical(nuq_blas_cgemm_omp_acopy_la_cs)
+    body();
+  } else if constexpr (std::is_same_v<T, cdouble>) {
+#pragma omp critical(nuq_blas_zgemm_omp_acopy_la_cs)
+    body();
+  } else {
+#pragma omp critical(nuq_blas_sgemm_omp_acopy_la_cs)
+    body();
+  }
+}
+
+// One member of a group. All records but the queue, the mailbox and the panels are its own.
+template <class T>
+struct lookahead_member {
+  const gemm_params<T>& params;
+  const blas_matrix& a;
+  const blas_matrix& b;
+  const blas_matrix& c;
+  const kernel_info<T>& ki;
+  lookahead_info* queue;
+  const buffer_info* panels;  // of A, two
+  blas_matrix packed_b;       // the group's block
+  lookahead_mailbox* mailbox;
+  int rank;  // 0 leads
+  int size;
+
+  blas_matrix panel_of(index_t tile, const tile_place& at) const {
+    return block_of(panels[queue->panel_buffer(tile)].packed_a, 0, 0, at.depth.length, at.rows.length);
+  }
+  void pack_a(index_t tile, index_t parts, index_t part) const {
+    const tile_place at = place_of(tile, *queue);
+    const blas_matrix source = block_of(a, at.rows.start, at.depth.start, at.rows.length, at.depth.length);
+    pack_a_part(params, ki, source, panel_of(tile, at), parts, part);
+  }
+
+  void do_work(const lookahead_task& task) const {
+    if (task.code == pack_piece_of_a) return pack_a(task.tile, queue->pieces * size, task.piece * size + rank);
+    const tile_place at = place_of(task.tile, *queue);
+    const blas_matrix block = block_of(packed_b, 0, 0, at.depth.length, at.columns.length);
+    if (task.code == pack_block_of_b) {
+      const blas_matrix source = block_of(b, at.depth.start, at.columns.start, at.depth.length, at.columns.length);
+      return pack_b_part(params, ki, source, block, size, rank);
+    }
+    const range rows = split::rounded_up(at.rows.length, size, rank, ki.map.mr);
+    if (rows.length < 1) return;
+    const blas_matrix result = block_of(c, at.rows.start + rows.start, at.columns.start, rows.length, at.columns.length);
+    multiply_packed(params, ki, columns_of(panel_of(task.tile, at), rows), block, result, at.depth.start == 0);
+  }
+
+  // The leader's side of a step: returns when all members have finished.
+  void run_step(const lookahead_task& task) const {
+    mailbox->task = task;
+    const std::uint64_t step = mailbox->posted.load(std::memory_order_relaxed) + 1;
+    mailbox->posted.store(step, std::memory_order_release);
+    if (task.code == no_more_work) return;
+    do_work(task);
+    spin_until([&] { return mailbox->finished.load(std::memory_order_acquire) == step * (size - 1); });
+  }
+
+  void lead() const {
+    lookahead_task task;
+    for (;;) {
+      spin_until([&] {
+        in_queue_section<T>([&] {
+          finish_task(task, queue);
+          mailbox->tile = no_more_work;
+          task = take_task(queue);
+          if (task.code >= 0) mailbox->tile = task.code;
+        });
+        return task.code != nothing_now;
+      });
+      if (task.code >= 0) {
+        lookahead_task first = task;
+        first.code = pack_block_of_b;
+        run_step(first);
+      }
+      run_step(task);
+      if (task.code == no_more_work) return;
+    }
+  }
+
+  void wait_for_work() const {
+    for (std::uint64_t step = 1;; ++step) {
+      spin_until([&] { return mailbox->posted.load(std::memory_order_acquire) == step; });
+      const lookahead_task task = mailbox->task;
+      if (task.code == no_more_work) return;
+      do_work(task);
+      mailbox->finished.fetch_add(1, std::memory_order_release);
+    }
+  }
+};
+
+// Interleaved groups take every n-th thread of a square of them, for processors whose neighbouring cores share a cache.
+inline void place_in_groups(const thread_info& ti, int* group, int* rank) {
+  const int size = ti.lookahead_group, t = ti.index, square = size * size, interleaved = ti.team / square * square;
+  const bool contiguous = ti.group_layout != 1 || t >= interleaved;
+  *group = contiguous ? t / size : t / square * size + t % size;
+  *rank = contiguous ? t % size : t % square / size;
+}
+
+inline index_t slice_bytes(const buffer_info& b) {
+  const index_t bytes = b.kb * b.nb * b.packed_b.element_size + b.slice_extra_b;
+  return (bytes + b.slice_alignment_b - 1) / b.slice_alignment_b * b.slice_alignment_b;
+}
+
+// Buffers 0 and 1 hold panels of A, buffer 2 a block of B for each group.
+template <class T>
+void allocate_panels(const blas_matrix& a, const blas_matrix& b, const kernel_info<T>& ki, const thread_info& ti, int groups,
+                     buffer_info* buffers) {
+  for (int i = 0; i < 3; ++i) {
+    buffer_info& buffer = buffers[i];
+    engine_stubs<T>::initialize_buffers(&a, &b, &ki.map, &buffer);
+    const index_t height = ti.lookahead_height ? buffer.mb * std::min(ti.team, 64) : ti.panel_height;
+    buffer.mb = std::min(height, a.rows);
+    buffer.nb = std::max<index_t>(buffer.nb / ti.lookahead_divisor, 1);
+    buffer.kind = i < 2 ? buffer_panel_a : buffer_slices_b;
+    buffer.count = groups;
+    buffer.allocate(&buffer);
+  }
+}
+
+inline void start_queue(index_t m, index_t n, index_t k, const buffer_info& panel, lookahead_mailbox* mailboxes, int groups,
+                        lookahead_info* queue) {
+  const auto blocks = [](index_t total, index_t block) { return (total + block - 1) / block; };
+  *queue = {};
+  queue->ngroups = groups;
+  queue->m = m;
+  queue->n = n;
+  queue->k = k;
+  queue->mb = panel.mb;
+  queue->nb = panel.nb;
+  queue->kb = panel.kb;
+  queue->mblocks = blocks(m, panel.mb);
+  queue->nblocks = queue->panel_tiles = queue->ready_tiles = blocks(n, panel.nb);
+  queue->kblocks = blocks(k, panel.kb);
+  queue->total_tiles = queue->mblocks * queue->nblocks * queue->kblocks;
+  queue->mailboxes = mailboxes;
+  queue->pieces = std::max(groups, 8);
+}
+
+template <class T>
+void omp_parallel_acopy_lookahead(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                                  thread_info* ti, const kernel_info<T>& ki) {
+  const thread_subset team = blas_thread_get_thread_subset_data(*ti, 0);
+  buffer_info* const buffers = ti->subset0_buffers;
+  const int groups = ti->team / ti->lookahead_group;
+  work_array<lookahead_mailbox> mailboxes;
+  if (team.rank == 0) {
+    allocate_panels(a, b, ki, *ti, groups, buffers);
+    mailboxes = make_work<lookahead_mailbox>(groups);
+    if (!buffers[0].base || !buffers[1].base || !buffers[2].base || !mailboxes) {
+      report_failure(*ti);
+    } else {
+      std::uninitialized_default_construct_n(mailboxes.get(), groups);
+      start_queue(c.rows, c.cols, a.cols, buffers[0], mailboxes.get(), groups, ti->lookahead);
+    }
+  }
+  team.meet();
+  if (!any_failed(*ti)) {
+    int group, rank;
+    place_in_groups(*ti, &group, &rank);
+    blas_matrix packed_b = buffers[2].packed_b;
+    packed_b.base += buffers[2].slice_extra_b + group * slice_bytes(buffers[2]);
+    const lookahead_member<T> member{*params, a, b, c, ki, ti->lookahead, buffers, packed_b, ti->lookahead->mailboxes + group,
+                                     rank, ti->lookahead_group};
+    member.pack_a(0, ti->a_sharers, ti->index);
+    team.meet();
+    if (rank == 0) member.lead();
+    else member.wait_for_work();
+    team.meet();
+  } else if (team.rank == 0) {
+    ki.whole(params, &a, &b, &c);
+  }
+  if (team.rank == 0) {
+    for (int i = 0; i < 3; ++i) buffers[i].release(buffers + i);
+  }
+}
+
+}  // namespace nuq

@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include <thread>
+
+#include "tests/blas/gemm/kernel_log.hpp"
+#include "tests/blas/gemm/problem.hpp"
+#include "tests/support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+constexpr gemm_routine<T>* routine = nullptr;
+template <>
+constexpr gemm_routine<float>* routine<float> = nuq_blas_sgemm;
+template <>
+constexpr gemm_routine<double>* routine<double> = nuq_blas_dgemm;
+template <>
+constexpr gemm_routine<cfloat>* routine<cfloat> = nuq_blas_cgemm;
+template <>
+constexpr gemm_routine<cdouble>* routine<cdouble> = nuq_blas_zgemm;
+
+// Each row is the smallest product that takes its strategy with double elements and four threads.
+struct gemm_case {
+  const char* strategy;
+  int cpu_class;
+  char transa, transb;
+  index_t m, n, k;
+  double beta;
+  const char* kernel_calls;
+};
+const gemm_case cases[] = {
+    {"three dimensions", 7, 'N', 'N', 5, 100, 129, 0, "3d 4 blocks 5x25x129"},
+    {"columns", 7, 'N', 'T', 100, 129, 300, 0.5, "4 blocks 100x33x300"},
+    {"rows", 7, 'N', 'N', 300, 129, 600, 1, "4 blocks 75x129x600"},
+    {"grid", 7, 'T', 'N', 385, 129, 300, 0, "4 blocks 193x65x300"},
+    {"k in four layers", 7, 'N', 'N', 5, 5, 3100, 0.5, "4 blocks 5x5x775"},
+    {"shared panels of A", 7, 'T', 'N', 1001, 200, 700, 0, "shared panels for 50 columns"},
+    {"look-ahead, one group of 4", 7, 'N', 'T', 201, 203, 1600, 0.5, "shared tiles of 56 rows"},
+    {"look-ahead, groups of 1", 7, 'N', 'N', 3073, 769, 1537, 0, "shared tiles of 3072 rows"},
+    {"three dimensions, two slices", 5, 'N', 'N', 40, 40, 1500, 0.5, "3d 4 blocks 24x40x752"},
+    {"grid, AVX2", 5, 'N', 'T', 385, 100, 300, 1, "4 blocks 193x50x300"},
+    {"shared panels of A, many columns", 5, 'N', 'N', 1000, 4001, 300, 0.5, "shared panels for 1001 columns"},
+    {"k, AVX2", 5, 'T', 'T', 129, 9, 385, 0, "4 blocks 129x9x97"},
+    {"look-ahead, groups of 2", 5, 'N', 'N', 2001, 769, 1537, 0.5, "shared tiles of 1008 rows"},
+    {"look-ahead, one group, AVX2", 5, 'N', 'N', 2001, 193, 1537, 1, "shared tiles of 504 rows"},
+};
+
+template <class T>
+gemm_problem<T> problem_of(const gemm_case& g) {
+  return {g.transa, g.transb, g.m, g.n, g.k, make_value<T>(2, 1), T(static_cast<real_of<T>>(g.beta))};
+}
+
+TEST(GemmStrategy, FollowsTheShape) {
+  if (omp_get_thread_limit() < 4) GTEST_SKIP() << "needs four threads";
+  logged_kernels<double>::install();
+  const with_threads four(4);
+  for (const gemm_case& g : cases) {
+    const with_cpu_class cpu(g.cpu_class);
+    const auto problem = problem_of<double>(g);
+    log = {};
+    EXPECT_EQ(problem.wrong_elements(nuq_blas_dgemm), 0) << g.strategy;
+    EXPECT_EQ(log.text(), g.kernel_calls) << g.strategy;
+  }
+}
+
+template <class T>
+class Gemm : public testing::Test {
+ protected:
+  // body(product) for each case; product() counts the wrong elements of a call. The large cases are for one type.
+  template <class Body>
+  static void for_each_case(const Body& body) {
+    for (const gemm_case& g : cases) {
+      if (g.m * g.n * g.k > 300'000'000 && !std::is_same_v<T, double>) continue;
+      SCOPED_TRACE(g.strategy);
+      const with_cpu_class cpu(g.cpu_class);
+      const auto problem = problem_of<T>(g);
+      body([&] { return problem.wrong_elements(routine<T>); });
+    }
+  }
+};
+using types = testing::Types<float, double, cfloat, cdouble>;
+TYPED_TEST_SUITE(Gemm, types);
+
+TYPED_TEST(Gemm, RightOnAnyTeam) {
+  this->for_each_case([](const auto& wrong_elements) {
+    for (int threads : {1, 4, 6, 16}) {
+      const with_threads asked(threads);
+      EXPECT_EQ(wrong_elements(), 0) << threads << " threads";
+    }
+    for (int granted : {1, 2, 3, 5}) {
+      const with_threads asked(8);
+      const with_granted fewer(granted);
+      EXPECT_EQ(wrong_elements(), 0) << "8 threads asked, granted " << granted;
+    }
+  });
+}
+
+TYPED_TEST(Gemm, RightWithoutMemory) {
+  const with_threads four(4);
+  this->for_each_case([](const auto& wrong_elements) {
+    const std::int64_t blocks = controls().allocations;
+    with_each_allocation_failing([&] { EXPECT_EQ(wrong_elements(), 0); });
+    EXPECT_EQ(controls().allocations, blocks) << "leak";
+  });
+}
+
+TYPED_TEST(Gemm, RightForSeveralCallers) {
+  this->for_each_case([](const auto& wrong_elements) {
+    std::vector<std::thread> callers;
+    for (int i = 0; i < 4; ++i) {
+      callers.emplace_back([&] {
+        const with_threads four(4);
+        EXPECT_EQ(wrong_elements(), 0);
+      });
+    }
+    for (std::thread& caller : callers) caller.join();
+  });
+}
+
+}  // namespace
+}  // namespace nuq::test
