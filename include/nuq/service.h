@@ -10,16 +10,20 @@ NUQ_EXTERN_C_BEGIN
 
 enum { NUQ_DOMAIN_ALL = 0, NUQ_DOMAIN_BLAS = 1, NUQ_DOMAIN_FFT = 2, NUQ_DOMAIN_VML = 3, NUQ_DOMAIN_ZARELO = 4 };
 
-/* Settings. A value set before the first query wins over the environment; one set later replaces it. */
+/* Settings. The environment is read at the first query and fills what was not set before:
+ *   NUQ_NUM_THREADS=8  NUQ_DOMAIN_NUM_THREADS="NUQ_DOMAIN_BLAS=4, NUQ_DOMAIN_FFT=2"  NUQ_DYNAMIC=false  NUQ_NUM_STRIPES=2
+ *   NUQ_MPI_PPN=4 (message-passing processes on this machine, where their launcher doesn't tell) */
 NUQ_VISIBLE void nuq_serv_set_num_threads(int count);
 NUQ_VISIBLE int nuq_serv_domain_set_num_threads(int count, int domain); /* 1 when taken, 0 when refused */
-NUQ_VISIBLE int nuq_serv_set_num_threads_local(int count); /* for the calling thread; returns its previous value */
+/* For the calling thread, above all other settings; 0 for none. Returns the previous value, to be restored. */
+NUQ_VISIBLE int nuq_serv_set_num_threads_local(int count);
+/* On as a rule: never more threads than cores, and one thread inside a parallel region. */
 NUQ_VISIBLE void nuq_serv_set_dynamic(int flag);
 NUQ_VISIBLE void nuq_serv_set_num_stripes(int count);
-NUQ_VISIBLE void nuq_serv_mpi_safe(int flag);
-NUQ_VISIBLE int nuq_serv_mpi_get_ppn(void);
+NUQ_VISIBLE void nuq_serv_mpi_safe(int flag); /* 1: message passing bears threads; otherwise calls use one */
+NUQ_VISIBLE int nuq_serv_mpi_get_ppn(void);   /* message-passing processes on this machine, -1 when unknown */
 
-/* Queries. */
+/* Queries: the threads that a call may use, the settings, the machine. */
 NUQ_VISIBLE int nuq_serv_get_max_threads(void);
 NUQ_VISIBLE int nuq_serv_domain_get_max_threads(int domain);
 NUQ_VISIBLE int nuq_serv_get_dynamic(void);

@@ -11,7 +11,7 @@ inline constexpr int domain_count = 5;  // by NUQ_DOMAIN_ code, NUQ_DOMAIN_ALL f
 
 class setting {
  public:
-  constexpr explicit setting(int value) : value_(value) {}
+  constexpr explicit setting(int value = not_set) : value_(value) {}
   operator int() const { return value_.load(std::memory_order_relaxed); }
   setting& operator=(int value) {
     value_.store(value, std::memory_order_relaxed);
@@ -23,22 +23,22 @@ class setting {
 };
 
 struct thread_settings {
-  setting num_threads[domain_count]{setting(not_set), setting(not_set), setting(not_set), setting(not_set), setting(not_set)};
-  setting nuq_dynamic{not_set};
-  setting nuq_num_stripes{not_set};
+  setting num_threads[domain_count];
+  setting nuq_dynamic;
+  setting nuq_num_stripes;
 
   // Message-passing processes that share the machine.
-  setting mpi_safety{not_set};  // what nuq_serv_mpi_safe was told: 0 or 1
-  setting nuq_mpi_ppn{not_set};
-  setting nuq_mpi_thread_level{not_set};
-  setting omp_num_threads{not_set};  // OMP_NUM_THREADS: did the user choose the runtime's own count?
+  setting mpi_safety;  // what nuq_serv_mpi_safe was told: 0 or 1
+  setting nuq_mpi_ppn;
+  setting nuq_mpi_thread_level;
+  setting omp_num_threads;  // OMP_NUM_THREADS: did the user choose the runtime's own count?
 
   // Read together with the environment.
-  setting cpu_packages{not_set};
-  setting cores_per_package{not_set};
-  setting physical_cores{not_set};
-  setting logical_cores{1};
-  setting hyper_threading{not_set};
+  setting cpu_packages;
+  setting cores_per_package;
+  setting physical_cores;
+  setting logical_cores;
+  setting hyper_threading;
 };
 
 extern thread_settings settings;

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <nuq/service.h>
-
 #include <climits>
 
 #include "platform/core/test_controls.h"
+#include "threading/local_threads.hpp"
 
 // Test switches that go back to normal at the end of their scope.
 namespace nuq::test {
@@ -36,16 +35,7 @@ struct with_kernel_interface : with<int> {
 };
 
 // The calling thread's own thread count, which wins over every other setting and over the number of cores.
-class with_threads {
- public:
-  explicit with_threads(int threads) : before_(nuq_serv_set_num_threads_local(threads)) {}
-  ~with_threads() { nuq_serv_set_num_threads_local(before_); }
-  with_threads(const with_threads&) = delete;
-  with_threads& operator=(const with_threads&) = delete;
-
- private:
-  int before_;
-};
+using with_threads = local_threads;
 
 // Runs `call` with its first allocation failing, then its second, and so on until none fails any more.
 template <class Call>
