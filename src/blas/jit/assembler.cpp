@@ -1,0 +1,58 @@
+#include "blas/jit/assembler.h"
+
+#include "platform/core/services.h"
+
+namespace nuq::jit {
+namespace {
+
+constexpr std::size_t largest_region = 131072;
+constexpr std::size_t page = 4096;
+
+// The assembler takes a null buffer as the wish to allocate its own, so one that can't be had is replaced by no bytes at all.
+std::uint8_t no_buffer[1];
+
+std::uint8_t* make_region(std::size_t bytes) {
+  return bytes > largest_region ? nullptr : static_cast<std::uint8_t*>(nuq_serv_jit_alloc(bytes, page));
+}
+
+}  // namespace
+
+region_pair::region_pair(std::size_t size)
+    : region_bytes(std::max<std::size_t>(size, 1)), written(make_region(region_bytes)), executable(make_region(region_bytes)) {}
+
+region_pair::~region_pair() {
+  if (written) nuq_serv_jit_free(written, region_bytes);
+  if (!executable) return;
+  nuq_serv_jit_set_exec(executable, region_bytes, 0);
+  nuq_serv_jit_free(executable, region_bytes);
+}
+
+code_regions::code_regions(std::size_t max_code_size)
+    : region_pair(max_code_size),
+      CodeGenerator(written ? region_bytes : 0, written ? written : no_buffer),
+      error_(written && executable ? no_error : no_code_memory) {}
+
+code_regions::~code_regions() = default;
+
+std::uint32_t code_regions::getErrorState() const { return error_; }
+void code_regions::setErrorState(std::uint32_t state) const { error_ = state; }
+
+void* code_regions::operator new(std::size_t bytes) noexcept { return nuq_serv_malloc(bytes, 64); }
+void code_regions::operator delete(void* object) { nuq_serv_free(object); }
+
+void code_regions::start_pass() const { Xbyak::ClearError(); }
+
+void code_regions::finish_pass() const {
+  const int refusal = Xbyak::GetError();
+  if (!refusal || error_) return;
+  setErrorState(refusal == Xbyak::ERR_CODE_IS_TOO_BIG ? buffer_full : bad_operand);
+}
+
+void code_regions::install_code() {
+  if (error_) return;
+  if (!nuq_serv_jit_set_exec(executable, getSize(), 0)) return setErrorState(protection_refused);
+  std::memcpy(executable, getCode(), getSize());
+  if (!nuq_serv_jit_set_exec(executable, getSize(), 1)) setErrorState(protection_refused);
+}
+
+}  // namespace nuq::jit

@@ -1,0 +1,3 @@
+#include "blas/jit/emitters.ipp"
+
+NUQ_INSTANTIATE_GENERATOR(nuq::cdouble)

@@ -1,0 +1,74 @@
+// The table of generated kernels: many threads in few buckets, and the clean-up.
+
+#include "blas/jit/kernel_table.h"
+
+#include <gtest/gtest.h>
+
+#include <new>
+
+#include "blas/jit/assembler.h"
+#include "platform/core/services.h"
+#include "support/switches.hpp"
+#include "threading/team.hpp"
+
+namespace nuq::test {
+namespace {
+
+int destroyed;
+
+struct counted_kernel : jit::code_regions {
+  counted_kernel() : code_regions(1) {}
+  ~counted_kernel() override { ++destroyed; }
+};
+
+jit_hashtable_entry* make_entry(std::uint64_t key, void* kernel) {
+  return new (nuq_serv_malloc(sizeof(jit_hashtable_entry), 64)) jit_hashtable_entry{{key}, nullptr, kernel};
+}
+
+void insert(jit_hashtable_entry* entry, std::int64_t bucket) {
+  nuq__blas_write_lock_jit_hashtable(bucket);
+  nuq__blas_read_no_lock_jit_hashtable(&entry->next, bucket);
+  nuq__blas_write_jit_hashtable(entry, bucket);
+  nuq__blas_write_unlock_jit_hashtable(bucket);
+  nuq__blas_lock_total_jits();
+  nuq__blas_incr_number_jits();
+  nuq__blas_unlock_total_jits();
+}
+
+int length(std::int64_t bucket) {
+  jit_hashtable_entry* entry;
+  nuq__blas_read_with_lock_jit_hashtable(&entry, bucket);
+  int count = 0;
+  for (; entry; entry = entry->next) count += entry->key[0] < 1000;
+  return count;
+}
+
+TEST(KernelTable, KeepsEveryEntryOfManyThreads) {
+  constexpr int threads = 8, rounds = 200;
+  run_team(threads, [&](int rank, int size) {
+    for (int i = rank; i < threads * rounds; i += size) {
+      insert(make_entry(i % 1000, nullptr), i % 2);
+      EXPECT_GT(length(i % 2), 0);
+    }
+  });
+  EXPECT_EQ(length(0) + length(1), threads * rounds);
+  EXPECT_EQ(nuq__blas_get_total_jits(), threads * rounds);
+  nuq__blas_clean_jit_hashtable();
+  EXPECT_EQ(length(0) + length(1), 0);
+  EXPECT_EQ(nuq__blas_get_total_jits(), 0);
+}
+
+TEST(KernelTable, CleanUpDestroysEachKernelOnce) {
+  const std::int64_t allocations = controls().allocations;
+  destroyed = 0;
+  insert(make_entry(1, new counted_kernel), 4095);
+  insert(make_entry(2, nullptr), 4095);
+  insert(make_entry(3, new counted_kernel), 4095);
+  nuq__blas_clean_jit_hashtable();
+  nuq__blas_clean_jit_hashtable();
+  EXPECT_EQ(destroyed, 2);
+  EXPECT_EQ(controls().allocations, allocations);
+}
+
+}  // namespace
+}  // namespace nuq::test
