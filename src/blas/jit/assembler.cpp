@@ -34,25 +34,19 @@ code_regions::code_regions(std::size_t max_code_size)
 
 code_regions::~code_regions() = default;
 
-std::uint32_t code_regions::getErrorState() const { return error_; }
-void code_regions::setErrorState(std::uint32_t state) const { error_ = state; }
-
-void* code_regions::operator new(std::size_t bytes) noexcept { return nuq_serv_malloc(bytes, 64); }
-void code_regions::operator delete(void* object) { nuq_serv_free(object); }
-
 void code_regions::start_pass() const { Xbyak::ClearError(); }
 
 void code_regions::finish_pass() const {
   const int refusal = Xbyak::GetError();
-  if (!refusal || error_) return;
-  setErrorState(refusal == Xbyak::ERR_CODE_IS_TOO_BIG ? buffer_full : bad_operand);
+  if (refusal && !error_) error_ = refusal == Xbyak::ERR_CODE_IS_TOO_BIG ? buffer_full : bad_operand;
 }
 
 void code_regions::install_code() {
   if (error_) return;
-  if (!nuq_serv_jit_set_exec(executable, getSize(), 0)) return setErrorState(protection_refused);
+  error_ = protection_refused;
+  if (!nuq_serv_jit_set_exec(executable, getSize(), 0)) return;
   std::memcpy(executable, getCode(), getSize());
-  if (!nuq_serv_jit_set_exec(executable, getSize(), 1)) setErrorState(protection_refused);
+  if (nuq_serv_jit_set_exec(executable, getSize(), 1)) error_ = no_error;
 }
 
 }  // namespace nuq::jit

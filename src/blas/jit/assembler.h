@@ -57,14 +57,9 @@ struct region_pair {
 
 // The assembler with the memory for its code and a record of what went wrong. Both regions start at a page, and the code
 // reaches its own data relative to itself, so the finished bytes can simply be copied.
-class NUQ_VISIBLE code_regions : private region_pair, public CodeGenerator {
+class code_regions : private region_pair, public CodeGenerator {
  public:
   ~code_regions() override;
-  virtual std::uint32_t getErrorState() const;
-  virtual void setErrorState(std::uint32_t state) const;
-
-  static void* operator new(std::size_t bytes) noexcept;
-  static void operator delete(void* object);
 
  protected:
   explicit code_regions(std::size_t max_code_size);
@@ -73,7 +68,6 @@ class NUQ_VISIBLE code_regions : private region_pair, public CodeGenerator {
   void finish_pass() const;  // brings its first refusal since into the error state
   void install_code();
 
- private:
   mutable std::uint32_t error_;
 };
 

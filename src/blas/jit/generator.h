@@ -36,6 +36,11 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq::jit::code_regions {
  public:
   nuq_blas_jit_gemm_t(long long m, long long n, long long k, long long lda, long long ldb, long long ldc, T alpha, T beta,
                       char transa, char transb, char layout, std::size_t max_code_size);
+  ~nuq_blas_jit_gemm_t() override;
+  virtual std::uint32_t getErrorState() const;
+  virtual void setErrorState(std::uint32_t state) const;
+  static void* operator new(std::size_t bytes) noexcept;
+  static void operator delete(void* object);
 
   int get_name() const { return (nuq::is_complex<T> ? 203 : 201) + !nuq::jit::is_single<T>; }
   long long get_m() const { return m_; }

@@ -177,8 +177,8 @@ TEST(GeneratorMemory, RunsOut) {
   void* handle = &handle;
   with_each_allocation_failing([&] {
     const int result = nuq_blas_jit_dgemm_generate_internal(&handle, 'C', 'N', 'N', 2, 2, 2, &one, 2, 2, &one, 2, vecisa_avx, stand_in);
-    EXPECT_EQ(result, handle ? 0 : 1);
-    owned<double>(static_cast<nuq_blas_jit_gemm_t<double>*>(handle));
+    const owned<double> generator(static_cast<nuq_blas_jit_gemm_t<double>*>(handle));
+    EXPECT_EQ(result, !generator || generator->kernel_entry == stand_in);
   });
 }
 

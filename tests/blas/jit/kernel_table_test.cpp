@@ -6,7 +6,7 @@
 
 #include <new>
 
-#include "blas/jit/assembler.h"
+#include "blas/jit/generator.h"
 #include "platform/core/services.h"
 #include "support/switches.hpp"
 #include "threading/team.hpp"
@@ -14,12 +14,7 @@
 namespace nuq::test {
 namespace {
 
-int destroyed;
-
-struct counted_kernel : jit::code_regions {
-  counted_kernel() : code_regions(1) {}
-  ~counted_kernel() override { ++destroyed; }
-};
+void* make_kernel() { return new nuq_blas_jit_gemm_t<double>(1, 1, 1, 1, 1, 1, 1, 1, 'N', 'N', 'C', 1); }
 
 jit_hashtable_entry* make_entry(std::uint64_t key, void* kernel) {
   return new (nuq_serv_malloc(sizeof(jit_hashtable_entry), 64)) jit_hashtable_entry{{key}, nullptr, kernel};
@@ -58,15 +53,13 @@ TEST(KernelTable, KeepsEveryEntryOfManyThreads) {
   EXPECT_EQ(nuq__blas_get_total_jits(), 0);
 }
 
-TEST(KernelTable, CleanUpDestroysEachKernelOnce) {
+TEST(KernelTable, CleanUpReleasesEntriesAndKernelsOnce) {
   const std::int64_t allocations = controls().allocations;
-  destroyed = 0;
-  insert(make_entry(1, new counted_kernel), 4095);
+  insert(make_entry(1, make_kernel()), 4095);
   insert(make_entry(2, nullptr), 4095);
-  insert(make_entry(3, new counted_kernel), 4095);
+  insert(make_entry(3, make_kernel()), 4095);
   nuq__blas_clean_jit_hashtable();
   nuq__blas_clean_jit_hashtable();
-  EXPECT_EQ(destroyed, 2);
   EXPECT_EQ(controls().allocations, allocations);
 }
 
