@@ -25,9 +25,9 @@ NUQ_LAPACK_KERNELS(her2_nb, ssyr2_nb, dsyr2_nb, cher2_nb, zher2_nb)
 // In the compact layout s and c, and d and z, have the same argument types.
 template <class T>
 struct compact_stubs;
-#define NUQ_COMPACT_STUBS(T, letter)                                       \
-  template <>                                                              \
-  struct compact_stubs<T> {                                                \
+#define NUQ_COMPACT_STUBS(T, letter)                                             \
+  template <>                                                                    \
+  struct compact_stubs<T> {                                                      \
     static constexpr auto* getrfnp = nuq_lapack_ps_##letter##getrfnp_compact_ps; \
     static constexpr auto* getrinp = nuq_lapack_ps_##letter##getrinp_compact_ps; \
     static constexpr auto* potrf = nuq_lapack_ps_##letter##potrf_compact_ps;     \

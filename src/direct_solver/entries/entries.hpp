@@ -4,13 +4,14 @@
 
 #include "threading/dispatch/addresses.hpp"
 
-// Typed prototypes of the solver's public functions. Where the core layer lacks a function its entry returns -1 and leaves every
-// argument alone: set `error` before the call.
+// Typed prototypes of the solver's public functions. Where the core layer lacks a function its entry returns -1 and leaves
+// every argument alone: set `error` before the call.
 namespace nuq::family::solver {
 
-template <class I> using solve = std::int64_t(void* handle, const I* factors, const I* factor, const I* matrix_type, const I* phase,
-                                              const I* n, const void* values, const I* rows, const I* columns, I* permutation,
-                                              const I* nrhs, I* parameters, const I* message_level, void* b, void* x, I* error);
+template <class I> using solve = std::int64_t(void* handle, const I* factors, const I* factor, const I* matrix_type,
+                                              const I* phase, const I* n, const void* values, const I* rows, const I* columns,
+                                              I* permutation, const I* nrhs, I* parameters, const I* message_level, void* b,
+                                              void* x, I* error);
 
 }  // namespace nuq::family::solver
 

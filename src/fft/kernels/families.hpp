@@ -5,8 +5,8 @@
 
 namespace nuq {
 
-struct dfti_descriptor;      // a transform, or one of its dimensions (a node)
-struct dft_1d_via_2d_data;   // the plan of a long one-dimensional transform in four steps
+struct dfti_descriptor;     // a transform, or one of its dimensions (a node)
+struct dft_1d_via_2d_data;  // the plan of a long one-dimensional transform in four steps
 
 // How the kernels transform along one dimension; status 0 is success.
 using dft_compute_fn = int(void* input, void* output, dfti_descriptor* node, void* work);
@@ -23,8 +23,8 @@ using ints = const index_t*;
 // Commit.
 template <class T> using commit_f = int(dfti_descriptor* descriptor);
 template <class T> using init_1d_via_2d_f = int(dfti_descriptor* descriptor, dfti_descriptor* same);
-template <class T> using create_node_f = int(dfti_descriptor** child, int precision, int domain, int one, const index_t* dimension,
-                                             index_t external_memory);
+template <class T> using create_node_f = int(dfti_descriptor** child, int precision, int domain, int one,
+                                             const index_t* dimension, index_t external_memory);
 
 // Whole transforms.
 template <class T> using transform_f = int(dfti_descriptor* descriptor, void* data, index_t transforms, void* work);
@@ -34,8 +34,8 @@ template <class T> using transform_out_f = int(dfti_descriptor* descriptor, void
 // One pass of a multi-dimensional transform over a thread's share: the first two dimensions at once, or one dimension.
 template <class T> using plane_f = int(void* share, ints length, dft_compute_fn* first, dft_compute_fn* second,
                                        dfti_descriptor* descriptor, void* work, int);
-template <class T> using plane_out_f = int(void* input, void* output, ints length, dft_compute_fn* first, dft_compute_fn* second,
-                                           dfti_descriptor* descriptor, void* work, int);
+template <class T> using plane_out_f = int(void* input, void* output, ints length, dft_compute_fn* first,
+                                           dft_compute_fn* second, dfti_descriptor* descriptor, void* work, int);
 template <class T> using plane_to_real_f = int(void* input, void* output, ints length, dfti_descriptor* descriptor,
                                                dfti_descriptor* last, void* work, int);
 template <class T> using dimension_f = int(void* share, ints length, ints dimension, dfti_descriptor* descriptor,

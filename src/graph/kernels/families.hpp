@@ -22,17 +22,19 @@ using mxv_csc = count(count first, count last, Result* y, const V* x_part, const
                       const I* rows_part);
 template <class P, class I, class V> using mxv_csc_fp32 = mxv_csc<float, P, I, V>;
 template <class P, class I, class V> using mxv_csc_i32 = mxv_csc<std::int32_t, P, I, V>;
-template <class P, class I, class V> using merge = count(count first, count last, count rows, int buffers, const V* buffer, V* y);
+template <class P, class I, class V> using merge = count(count first, count last, count rows, int buffers, const V* buffer,
+                                                         V* y);
 
 // Parts of equal work, and sorting; a nonzero result is a failure.
-template <class P, class I, class V> using balance = int(count items, int parts, const P* work_before, count* borders, count* idle);
+template <class P, class I, class V> using balance = int(count items, int parts, const P* work_before, count* borders,
+                                                         count* idle);
 template <class P, class I, class V> using sort1 = int(count length, I* keys);
 template <class P, class I, class V> using sort2 = int(count length, I* keys, void* values);
 template <class P, class I, class V> using binary_search = count(I, I, void*, void*);
 
 // Blocks of rows with similar patterns.
-template <class P, class I, class V> using vbsr_rows = count(count rows, const P* starts, const I* columns, P* borders, count* blocks,
-                                                             count parameter);
+template <class P, class I, class V> using vbsr_rows = count(count rows, const P* starts, const I* columns, P* borders,
+                                                             count* blocks, count parameter);
 template <class P, class I, class V> using vbsr_starts = count(count rows, const P* starts, const I* columns, const P* borders,
                                                                count blocks, count parameter, P* block_starts, P* auxiliary,
                                                                count* block_length, count* fill_scratch, count* dot_scratch);
@@ -55,14 +57,15 @@ template <class P, class I, class V> using dot_fallback_i32 = dot_fallback<std::
 template <class P, class I, class V> using dot_fallback_i64 = dot_fallback<std::int64_t, P, I, V>;
 template <class P, class I, class V> using dot_fallback_fp32 = dot_fallback<float, P, I, V>;
 template <class T, class P, class I, class V>
-using dot_aliased = count(I first, I last, const P* a_starts, const I* a_columns, const V* a, const P* b_starts, const I* b_rows,
-                          const V* b, I* c_columns_part, T* c_part, int mark);
+using dot_aliased = count(I first, I last, const P* a_starts, const I* a_columns, const V* a, const P* b_starts,
+                          const I* b_rows, const V* b, I* c_columns_part, T* c_part, int mark);
 template <class P, class I, class V> using dot_aliased_i32 = dot_aliased<std::int32_t, P, I, V>;
 template <class P, class I, class V> using dot_aliased_i64 = dot_aliased<std::int64_t, P, I, V>;
 
 // Products of two matrices, row by row: lengths of the rows, then the rows. `marks` belongs to the calling thread.
 template <class P, class I, class V> using gustavson_count = int(count first, count last, const P* a_starts, const I* a_columns,
-                                                                 const P* b_starts, const I* b_columns, P* c_starts, count* marks);
+                                                                 const P* b_starts, const I* b_columns, P* c_starts,
+                                                                 count* marks);
 template <class T, class P, class I, class V>
 using gustavson_fill = int(count first, count last, const P* a_starts, const I* a_columns, const V* a, const P* b_starts,
                            const I* b_columns, const V* b, const P* c_starts, I* c_columns, T* c, count* marks);

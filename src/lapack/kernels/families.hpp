@@ -53,7 +53,8 @@ template <class T> using syr2k_nb_f = void(letter uplo, letter trans, ints n, in
 
 // Norms. The stub of the general one sets the letter's length itself.
 template <class T> using lange_f = real_of<T>(letter norm, ints m, ints n, const T* a, ints lda, real_of<T>* work, int);
-template <class T> using lansy_f = real_of<T>(letter norm, letter uplo, ints n, const T* a, ints lda, real_of<T>* work, int, int);
+template <class T> using lansy_f = real_of<T>(letter norm, letter uplo, ints n, const T* a, ints lda, real_of<T>* work, int,
+                                              int);
 
 // Reflectors, rotations and copies.
 template <class T> using larfx_f = void(letter side, ints m, ints n, const T* v, const T* tau, T* c, ints ldc, T* work, int);
@@ -66,9 +67,9 @@ template <class T> using lacpy2_f = addresses<9, void, int>;
 template <class T> using lacpy3_f = addresses<8, void, int>;
 
 // Merging of singular value problems.
-template <class T> using lasd3_f = void(ints nl, ints nr, ints sqre, ints k, T* d, T* q, ints ldq, T* dsigma, T* u, ints ldu, T* u2,
-                                        ints ldu2, T* vt, ints ldvt, T* vt2, ints ldvt2, const index_t* idxc, const index_t* ctot,
-                                        T* z, index_t* info);
+template <class T> using lasd3_f = void(ints nl, ints nr, ints sqre, ints k, T* d, T* q, ints ldq, T* dsigma, T* u, ints ldu,
+                                        T* u2, ints ldu2, T* vt, ints ldvt, T* vt2, ints ldvt2, const index_t* idxc,
+                                        const index_t* ctot, T* z, index_t* info);
 template <class T> using lasd4_f = void(ints n, ints i, const T* d, const T* z, T* delta, const T* rho, T* sigma, T* work,
                                         index_t* info);
 

@@ -10,8 +10,8 @@
 namespace nuq::family {
 
 // Transforms one line in place. A failure shows in `status`, which the caller clears, not in the result.
-template <class T> using trig_transform_f = std::int64_t(T* line, void* const* handle, const std::int64_t* integers, const T* reals,
-                                                         std::int64_t* status);
+template <class T> using trig_transform_f = std::int64_t(T* line, void* const* handle, const std::int64_t* integers,
+                                                         const T* reals, std::int64_t* status);
 template <class T> using trig_free_f = addresses<3, std::int64_t>;
 
 }  // namespace nuq::family

@@ -10,13 +10,13 @@ namespace nuq::family::trans {
 
 template <class T> using imatcopy_f = void(int order, int trans, index_t rows, index_t columns, T alpha, T* ab, index_t lda,
                                            index_t ldb, int, int);
-template <class T> using omatcopy_f = void(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda,
-                                           T* b, index_t ldb, int, int);
-template <class T> using omatcopy2_f = void(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda,
-                                            index_t inca, T* b, index_t ldb, index_t incb, int, int);
+template <class T> using omatcopy_f = void(int order, int trans, index_t rows, index_t columns, T alpha, const T* a,
+                                           index_t lda, T* b, index_t ldb, int, int);
+template <class T> using omatcopy2_f = void(int order, int trans, index_t rows, index_t columns, T alpha, const T* a,
+                                            index_t lda, index_t inca, T* b, index_t ldb, index_t incb, int, int);
 // A thread's band of the matrix.
-template <class T> using omatcopy2_seq_f = void(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda,
-                                                index_t inca, T* b, index_t ldb, index_t incb);
+template <class T> using omatcopy2_seq_f = void(int order, int trans, index_t rows, index_t columns, T alpha, const T* a,
+                                                index_t lda, index_t inca, T* b, index_t ldb, index_t incb);
 template <class T> using omatadd_f = void(int order, int transa, int transb, index_t rows, index_t columns, T alpha, const T* a,
                                           index_t lda, T beta, const T* b, index_t ldb, T* c, index_t ldc, int, int, int);
 // Fills the functions that the record of a distributed transform still lacks.

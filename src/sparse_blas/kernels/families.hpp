@@ -3,23 +3,24 @@
 #include "blas/scalar.hpp"
 #include "threading/dispatch/addresses.hpp"
 
-// One function type for each family of classic sparse kernels, over the element and the integer type. Everything goes by address,
-// and no kernel returns anything but `allocate`. A range kernel begins with the first and the last index of its part, both from 1
-// and inclusive; an empty part has last < first.
+// One function type for each family of classic sparse kernels, over the element and the integer type. Everything goes by
+// address, and no kernel returns anything but `allocate`. A range kernel begins with the first and the last index of its part,
+// both from 1 and inclusive; an empty part has last < first.
 namespace nuq::family::spblas {
 
 // CSR: values, columns, and for each row its start and its end, counted from the first row's start. beta comes last.
 template <class T, class I> using csr_mv = void(const I* m, const I* k, const T* alpha, const T* values, const I* columns,
                                                 const I* starts, const I* ends, const T* x, T* y, const T* beta);
 template <class T, class I> using csr_mv_range = void(const I* first, const I* last, const I* m, const I* k, const T* alpha,
-                                                      const T* values, const I* columns, const I* starts, const I* ends, const T* x,
-                                                      T* y, const T* beta);
-template <class T, class I> using csr_mm = void(const I* m, const I* n, const I* k, const T* alpha, const T* values, const I* columns,
-                                                const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc,
-                                                const T* beta);
+                                                      const T* values, const I* columns, const I* starts, const I* ends,
+                                                      const T* x, T* y, const T* beta);
+template <class T, class I> using csr_mm = void(const I* m, const I* n, const I* k, const T* alpha, const T* values,
+                                                const I* columns, const I* starts, const I* ends, const T* b, const I* ldb,
+                                                T* c, const I* ldc, const T* beta);
 template <class T, class I> using csr_mm_range = void(const I* first, const I* last, const I* m, const I* n, const I* k,
                                                       const T* alpha, const T* values, const I* columns, const I* starts,
-                                                      const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const T* beta);
+                                                      const I* ends, const T* b, const I* ldb, T* c, const I* ldc,
+                                                      const T* beta);
 // The solves find the right-hand sides, already multiplied by alpha, in their last array.
 template <class T, class I> using csr_sm_range = void(const I* first, const I* last, const I* m, const I* n, const T* alpha,
                                                       const T* values, const I* columns, const I* starts, const I* ends, T* c,
@@ -53,29 +54,29 @@ template <class T, class I> using dia_mm_range = void(const I* first, const I* l
                                                       const T* values, const I* ld, const I* distances, const I* diagonals,
                                                       const T* b, const I* ldb, const T* beta, T* c, const I* ldc);
 template <class T, class I> using dia_sm_range = void(const I* first, const I* last, const I* m, const T* values, const I* ld,
-                                                      const I* distances, const I* diagonals, T* c, const I* ldc, const I* found1,
-                                                      const I* found2, const I* found3, const I* found4);
-template <class T, class I> using dia_sv = void(const I* m, const T* values, const I* ld, const I* distances, T* y, const I* found1,
-                                                const I* found2, const I* found3, const I* found4);
-template <class T, class I> using dia_diagonal_sm = void(const I* m, const I* n, const T* values, const I* ld, const I* distances,
-                                                         const I* diagonals, T* c, const I* ldc);
+                                                      const I* distances, const I* diagonals, T* c, const I* ldc,
+                                                      const I* found1, const I* found2, const I* found3, const I* found4);
+template <class T, class I> using dia_sv = void(const I* m, const T* values, const I* ld, const I* distances, T* y,
+                                                const I* found1, const I* found2, const I* found3, const I* found4);
+template <class T, class I> using dia_diagonal_sm = void(const I* m, const I* n, const T* values, const I* ld,
+                                                         const I* distances, const I* diagonals, T* c, const I* ldc);
 template <class T, class I> using dia_diagonal_sv = void(const I* m, const T* values, const I* ld, const I* distances,
                                                          const I* diagonals, T* y);
 
 // BSR: as CSR, of square blocks of order lb. `zero` points to a 0.
 template <class T, class I> using bsr_mv_range = void(const I* first, const I* last, const I* m, const I* lb, const T* alpha,
-                                                      const T* values, const I* columns, const I* starts, const I* ends, const T* x,
-                                                      const T* beta, T* y);
+                                                      const T* values, const I* columns, const I* starts, const I* ends,
+                                                      const T* x, const T* beta, T* y);
 template <class T, class I> using bsr_symv_range = void(const I* first, const I* last, const I* m, const I* lb, const T* alpha,
                                                         const T* values, const I* columns, const I* starts, const I* ends,
                                                         const T* x, T* y);
-template <class T, class I> using bsr_mm = void(const I* kind, const I* m, const I* n, const I* lb, const T* alpha, const T* values,
-                                                const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c,
-                                                const I* ldc, const I* zero);
-template <class T, class I> using bsr_triangle_mm = void(const I* kind, const I* lower, const I* non_unit, const I* m, const I* n,
-                                                         const I* lb, const T* alpha, const T* values, const I* columns,
-                                                         const I* starts, const I* ends, const T* b, const I* ldb, T* c,
-                                                         const I* ldc, const I* zero);
+template <class T, class I> using bsr_mm = void(const I* kind, const I* m, const I* n, const I* lb, const T* alpha,
+                                                const T* values, const I* columns, const I* starts, const I* ends, const T* b,
+                                                const I* ldb, T* c, const I* ldc, const I* zero);
+template <class T, class I> using bsr_triangle_mm = void(const I* kind, const I* lower, const I* non_unit, const I* m,
+                                                         const I* n, const I* lb, const T* alpha, const T* values,
+                                                         const I* columns, const I* starts, const I* ends, const T* b,
+                                                         const I* ldb, T* c, const I* ldc, const I* zero);
 template <class T, class I> using bsr_sm = void(const I* lower, const I* non_unit, const I* m, const I* n, const I* lb,
                                                 const T* values, const I* columns, const I* starts, const I* ends, T* c,
                                                 const I* ldc, const I* zero);
@@ -84,28 +85,29 @@ template <class T, class I> using bsr_diagonal_sm = void(const I* m, const I* n,
 
 // Skyline: values and pointers. Flags are nonzero for yes.
 template <class T, class I> using sky_mm = void(const I* plain, const I* first, const I* last, const I* n, const I* lower,
-                                                const I* non_unit, const T* alpha, const T* values, const I* pointers, const T* b,
-                                                const I* ldb, T* c, const I* ldc);
+                                                const I* non_unit, const T* alpha, const T* values, const I* pointers,
+                                                const T* b, const I* ldb, T* c, const I* ldc);
 template <class T, class I> using sky_symmetric_mm = void(const I* first, const I* last, const I* n, const I* non_unit,
                                                           const T* alpha, const T* values, const I* pointers, const T* b,
                                                           const I* ldb, T* c, const I* ldc);
 template <class T, class I> using sky_antisymmetric_mm = void(const I* plain, const I* first, const I* last, const I* n,
-                                                              const I* lower, const T* alpha, const T* values, const I* pointers,
-                                                              const T* b, const I* ldb, T* c, const I* ldc);
+                                                              const I* lower, const T* alpha, const T* values,
+                                                              const I* pointers, const T* b, const I* ldb, T* c, const I* ldc);
 template <class T, class I> using sky_sv = void(const I* plain, const I* one, const I* lower, const I* non_unit, const I* m,
                                                 const T* values, const I* pointers, T* y);
 
 // Sums and products of CSR matrices with one row pointer of m + 1 entries. Stage 1 counts entries, 2 fills them, 0 does both.
 template <class T, class I> using csr_add = void(const I* first, const I* last, const I* stage, const I* sort, const T* a,
-                                                 const I* ja, const I* ia, const T* beta, const T* b, const I* jb, const I* ib, T* c,
-                                                 I* jc, I* ic, const I* capacity, I* status);
+                                                 const I* ja, const I* ia, const T* beta, const T* b, const I* jb, const I* ib,
+                                                 T* c, I* jc, I* ic, const I* capacity, I* status);
 template <class T, class I> using csr_add_transposed = void(const I* conjugate, const I* m, const I* n, const I* stage,
                                                             const I* sort, const T* a, const I* ja, const I* ia, const T* beta,
                                                             const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic,
                                                             const I* capacity, const I* four, I* status);
 template <class T, class I> using csr_multiply = void(const I* first, const I* last, const I* k, const I* stage, const I* sort,
-                                                      const T* a, const I* ja, const I* ia, const T* b, const I* jb, const I* ib,
-                                                      T* c, I* jc, I* ic, const I* capacity, const I* zero, const I* one, I* status);
+                                                      const T* a, const I* ja, const I* ia, const T* b, const I* jb,
+                                                      const I* ib, T* c, I* jc, I* ic, const I* capacity, const I* zero,
+                                                      const I* one, I* status);
 template <class T, class I> using csr_multiply_transposed = void(const I* conjugate, const I* m, const I* n, const I* k,
                                                                  const I* stage, const I* four, const T* a, const I* ja,
                                                                  const I* ia, const T* b, const I* jb, const I* ib, T* c, I* jc,
@@ -115,9 +117,9 @@ template <class T, class I> using csr_multiply_transposed_large = void(const I* 
                                                                        const T* a, const I* ja, const I* ia, const T* b,
                                                                        const I* jb, const I* ib, T* c, I* jc, I* ic,
                                                                        const I* capacity, const int* threads, I* status);
-template <class T, class I> using csr_multiply_dense = void(const I* conjugate, const I* first, const I* last, const I* k, const T* a,
-                                                            const I* ja, const I* ia, const T* b, const I* jb, const I* ib, T* c,
-                                                            const I* ldc);
+template <class T, class I> using csr_multiply_dense = void(const I* conjugate, const I* first, const I* last, const I* k,
+                                                            const T* a, const I* ja, const I* ia, const T* b, const I* jb,
+                                                            const I* ib, T* c, const I* ldc);
 template <class T, class I> using csr_multiply_dense_transposed = void(const I* conjugate, const I* m, const I* n, const I* k,
                                                                        const T* a, const I* ja, const I* ia, const T* b,
                                                                        const I* jb, const I* ib, T* c, const I* ldc);
@@ -128,8 +130,8 @@ template <class T, class I> using csr_symmvs = addresses<9>;
 template <class T, class I> using set_scalar = void(T* value);
 template <class T, class I> using set_zero = void(T* first, const I* count);
 template <class T, class I> using is_zero = void(const T* value, I* flag);
-template <class T, class I> using copy_buffered = void(const I* m, const I* n, T* c, const I* ldc, const T* work, const I* ldwork,
-                                                       const T* beta);
+template <class T, class I> using copy_buffered = void(const I* m, const I* n, T* c, const I* ldc, const T* work,
+                                                       const I* ldwork, const T* beta);
 template <class T, class I> using add_copies = void(const I* first, const I* last, const I* threads, const I* length,
                                                     const T* copies, T* y);
 // `count`: threads when lower triangles are added, values of the slice when upper ones are.

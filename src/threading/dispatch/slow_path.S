@@ -48,6 +48,7 @@ nuq_dispatch:
     movups 176(%rsp), %xmm7
     leave
     .cfi_def_cfa %rsp, 8
+    .cfi_restore %rbp
     testq %r11, %r11
     jz 1f
     jmpq *%r11

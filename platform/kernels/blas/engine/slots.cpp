@@ -1,7 +1,7 @@
 // What the engine's drivers call through `kernel_info` in the floating-point types.
 
+#include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/engine/call_counts.hpp"
-#include "platform/kernels/blas/engine/copy.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"
 #include "platform/kernels/registry.hpp"
 
