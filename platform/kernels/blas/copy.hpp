@@ -3,14 +3,15 @@
 #include <algorithm>
 
 #include "blas/scalar.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
 
 // Copies of matrices into and out of panels, and scaling in place.
 namespace nuq {
 
 // target := convert(source) or its transpose; `rows` and `columns` are the target's.
 template <class S, class T, class Convert>
-void copy_converted(bool transposed, index_t rows, index_t columns, const S* source, index_t ld, T* target, index_t target_ld,
-                    Convert&& convert) {
+NUQ_INLINE_IN_CLONES void copy_converted(bool transposed, index_t rows, index_t columns, const S* source, index_t ld, T* target,
+                                         index_t target_ld, Convert&& convert) {
   if (!transposed) {
     for (index_t j = 0; j < columns; ++j)
       for (index_t i = 0; i < rows; ++i) target[i + j * target_ld] = convert(source[i + j * ld]);

@@ -2,23 +2,21 @@
 
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/products.hpp"
+#include "platform/kernels/blas/square_blocks.hpp"
 #include "platform/kernels/registry.hpp"
-#include "threading/work_array.hpp"
 
 namespace nuq {
 namespace {
 
-// The real factor is widened block by block. Without memory for large blocks small ones have to do.
+// The real factor is widened block by block.
 template <class T>
 void mixed_gemm(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k, const T* alpha,
                 const real_of<T>* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c,
                 const index_t* ldc, int, int) {
-  constexpr index_t large = 256, small = 32;
   if (*k < 1 || *alpha == T{}) return gemm('N', 'N', *m, *n, index_t{0}, *alpha, b, *m, b, index_t{1}, *beta, c, *ldc);
-  T fallback[small * small];
-  const work_array<T> block = make_work<T>(large * large);
-  const index_t edge = block ? large : small;
-  T* wide = block ? block.get() : fallback;
+  square_blocks<T> blocks(1);
+  const index_t edge = blocks.edge();
+  T* wide = blocks[0];
   const bool a_stored = same_letter(transa, 'N'), b_stored = same_letter(transb, 'N');
   for (index_t p = 0; p < *k; p += edge)
     for (index_t i = 0; i < *m; i += edge) {

@@ -20,8 +20,8 @@ struct products {
 
 // A tile of C that stays in registers.
 template <int rows, int columns, class T, class Lanes>
-NUQ_COMPACT_INLINE void tile(const products<T>& batch, const view<Lanes>& a, const view<Lanes>& b, const view<Lanes>& c,
-                             index_t i, index_t j) {
+NUQ_INLINE_IN_CLONES void tile(const products<T>& batch, const view<Lanes>& a, const view<Lanes>& b, const view<Lanes>& c,
+                               index_t i, index_t j) {
   Lanes sum[rows][columns] = {};
   for (index_t p = 0; p < batch.k; ++p) {
     Lanes from_a[rows];
@@ -42,8 +42,8 @@ NUQ_COMPACT_INLINE void tile(const products<T>& batch, const view<Lanes>& a, con
 }
 
 template <int columns, class T, class Lanes>
-NUQ_COMPACT_INLINE void strip(const products<T>& batch, const view<Lanes>& a, const view<Lanes>& b, const view<Lanes>& c,
-                              index_t j) {
+NUQ_INLINE_IN_CLONES void strip(const products<T>& batch, const view<Lanes>& a, const view<Lanes>& b, const view<Lanes>& c,
+                                index_t j) {
   constexpr int rows = is_complex<T> ? 2 : 4;
   index_t i = 0;
   for (; i + rows <= batch.m; i += rows) tile<rows, columns>(batch, a, b, c, i, j);
@@ -51,7 +51,7 @@ NUQ_COMPACT_INLINE void strip(const products<T>& batch, const view<Lanes>& a, co
 }
 
 template <class T>
-NUQ_COMPACT_INLINE void multiply_all(const products<T>& batch) {
+NUQ_INLINE_IN_CLONES void multiply_all(const products<T>& batch) {
   constexpr int columns = is_complex<T> ? 2 : 4;
   with_pack_width<T>(batch.format, [&](auto width) __attribute__((always_inline)) {
     using element = lanes<T, width.value>;
@@ -65,7 +65,7 @@ NUQ_COMPACT_INLINE void multiply_all(const products<T>& batch) {
 }
 
 #define K(name, T, family) \
-  NUQ_COMPACT_CLONES void multiply(const products<T>& batch) { multiply_all(batch); }
+  NUQ_PROCESSOR_CLONES void multiply(const products<T>& batch) { multiply_all(batch); }
 NUQ_SDCZ(, , )
 #undef K
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "blas/scalar.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
 
 // The compact layout: packs of as many matrices as a vector register holds real numbers, element by element side by side.
 // Real element (i, j) of a pack's matrix l stands at (i + j * ld) * width + l; a complex element is `width` real parts followed
@@ -10,11 +11,6 @@
 namespace nuq::compact {
 
 enum code : int { column_major = 102, no_transpose = 111, conjugate_transpose = 113, lower = 122, unit = 132, left = 141 };
-
-// The vector types are wider than some processors' registers. Functions that take them are inlined into one function that is
-// compiled for each kind of processor. That one gets plain records: clang loses inline functions that only such clones use.
-#define NUQ_COMPACT_INLINE [[gnu::always_inline]] inline
-#define NUQ_COMPACT_CLONES __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
 
 template <class T>
 struct scalar {
@@ -55,7 +51,8 @@ struct operand {
   }
 };
 
-// Callers' arrays are aligned for numbers, not for vectors.
+// Callers' arrays are aligned for numbers, not for vectors. These are wider than some processors' registers: functions that
+// take them must be inlined.
 template <class R, int width>
 struct real_lanes {
   typedef R type __attribute__((vector_size(width * sizeof(R)), aligned(sizeof(R))));
@@ -67,38 +64,38 @@ struct lanes {
   using vector = typename real_lanes<T, width>::type;
   vector re;
 
-  NUQ_COMPACT_INLINE static lanes all(const scalar<T>& value) { return {value.re - vector{}}; }
-  NUQ_COMPACT_INLINE lanes conjugated(T) const { return *this; }
-  NUQ_COMPACT_INLINE void operator+=(const lanes& o) { re += o.re; }
-  NUQ_COMPACT_INLINE friend lanes operator*(const lanes& a, const lanes& b) { return {a.re * b.re}; }
-  NUQ_COMPACT_INLINE friend lanes operator/(const lanes& a, const lanes& b) { return {a.re / b.re}; }
-  NUQ_COMPACT_INLINE void add_product(const lanes& a, const lanes& b) { re += a.re * b.re; }
-  NUQ_COMPACT_INLINE void subtract_product(const lanes& a, const lanes& b) { re -= a.re * b.re; }
+  NUQ_INLINE_IN_CLONES static lanes all(const scalar<T>& value) { return {value.re - vector{}}; }
+  NUQ_INLINE_IN_CLONES lanes conjugated(T) const { return *this; }
+  NUQ_INLINE_IN_CLONES void operator+=(const lanes& o) { re += o.re; }
+  NUQ_INLINE_IN_CLONES friend lanes operator*(const lanes& a, const lanes& b) { return {a.re * b.re}; }
+  NUQ_INLINE_IN_CLONES friend lanes operator/(const lanes& a, const lanes& b) { return {a.re / b.re}; }
+  NUQ_INLINE_IN_CLONES void add_product(const lanes& a, const lanes& b) { re += a.re * b.re; }
+  NUQ_INLINE_IN_CLONES void subtract_product(const lanes& a, const lanes& b) { re -= a.re * b.re; }
 };
 template <class R, int width>
 struct lanes<std::complex<R>, width> {
   using vector = typename real_lanes<R, width>::type;
   vector re, im;
 
-  NUQ_COMPACT_INLINE static lanes all(const scalar<std::complex<R>>& value) {
+  NUQ_INLINE_IN_CLONES static lanes all(const scalar<std::complex<R>>& value) {
     return {value.re - vector{}, value.im - vector{}};
   }
-  NUQ_COMPACT_INLINE lanes conjugated(R sign) const { return {re, im * sign}; }
-  NUQ_COMPACT_INLINE void operator+=(const lanes& o) { re += o.re, im += o.im; }
-  NUQ_COMPACT_INLINE friend lanes operator*(const lanes& a, const lanes& b) {
+  NUQ_INLINE_IN_CLONES lanes conjugated(R sign) const { return {re, im * sign}; }
+  NUQ_INLINE_IN_CLONES void operator+=(const lanes& o) { re += o.re, im += o.im; }
+  NUQ_INLINE_IN_CLONES friend lanes operator*(const lanes& a, const lanes& b) {
     return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
   }
-  NUQ_COMPACT_INLINE friend lanes operator/(const lanes& a, const lanes& b) {
+  NUQ_INLINE_IN_CLONES friend lanes operator/(const lanes& a, const lanes& b) {
     const vector norm = b.re * b.re + b.im * b.im;
     return {(a.re * b.re + a.im * b.im) / norm, (a.im * b.re - a.re * b.im) / norm};
   }
-  NUQ_COMPACT_INLINE void add_product(const lanes& a, const lanes& b) {
+  NUQ_INLINE_IN_CLONES void add_product(const lanes& a, const lanes& b) {
     re += a.re * b.re;
     re -= a.im * b.im;
     im += a.re * b.im;
     im += a.im * b.re;
   }
-  NUQ_COMPACT_INLINE void subtract_product(const lanes& a, const lanes& b) {
+  NUQ_INLINE_IN_CLONES void subtract_product(const lanes& a, const lanes& b) {
     re -= a.re * b.re;
     re += a.im * b.im;
     im -= a.re * b.im;
@@ -113,10 +110,10 @@ struct view {
   index_t row_step;
   index_t column_step;
 
-  NUQ_COMPACT_INLINE Lanes& operator()(index_t i, index_t j) const { return first[i * row_step + j * column_step]; }
+  NUQ_INLINE_IN_CLONES Lanes& operator()(index_t i, index_t j) const { return first[i * row_step + j * column_step]; }
 };
 template <class Lanes, class T>
-NUQ_COMPACT_INLINE view<Lanes> view_of(const operand<T>& o, index_t pack) {
+NUQ_INLINE_IN_CLONES view<Lanes> view_of(const operand<T>& o, index_t pack) {
   return {reinterpret_cast<Lanes*>(o.base) + o.first + pack * o.slab, o.row_step, o.column_step};
 }
 
@@ -127,7 +124,7 @@ struct width_constant {
 
 // Calls `body` with the number of matrices in a pack. Unknown formats keep every matrix for itself.
 template <class T, class Body>
-NUQ_COMPACT_INLINE void with_pack_width(int format, Body&& body) {
+NUQ_INLINE_IN_CLONES void with_pack_width(int format, Body&& body) {
   constexpr int size = sizeof(real_of<T>);
   switch (format) {
     case 181: return body(width_constant<16 / size>());

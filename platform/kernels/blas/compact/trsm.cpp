@@ -22,7 +22,7 @@ struct solves {
 };
 
 template <int columns, class T, class Lanes>
-NUQ_COMPACT_INLINE void substitute(const solves<T>& batch, const view<Lanes>& triangle, const view<Lanes>& b, index_t j) {
+NUQ_INLINE_IN_CLONES void substitute(const solves<T>& batch, const view<Lanes>& triangle, const view<Lanes>& b, index_t j) {
   const Lanes alpha = Lanes::all(batch.alpha);
   for (index_t i = 0; i < batch.order; ++i) {
     Lanes x[columns];
@@ -37,7 +37,7 @@ NUQ_COMPACT_INLINE void substitute(const solves<T>& batch, const view<Lanes>& tr
 }
 
 template <class T>
-NUQ_COMPACT_INLINE void solve_all(const solves<T>& batch) {
+NUQ_INLINE_IN_CLONES void solve_all(const solves<T>& batch) {
   constexpr int columns = 4;
   with_pack_width<T>(batch.format, [&](auto width) __attribute__((always_inline)) {
     using element = lanes<T, width.value>;
@@ -51,7 +51,7 @@ NUQ_COMPACT_INLINE void solve_all(const solves<T>& batch) {
 }
 
 #define K(name, T, family) \
-  NUQ_COMPACT_CLONES void solve(const solves<T>& batch) { solve_all(batch); }
+  NUQ_PROCESSOR_CLONES void solve(const solves<T>& batch) { solve_all(batch); }
 NUQ_SDCZ(, , )
 #undef K
 

@@ -64,8 +64,10 @@ void set_up(void* destination, buffer_info* buffer) {
   (buffer->kind == buffer_panel_a ? buffer->packed_a : buffer->packed_b).base = header + header_alignment;
 }
 
+char* same_offset(index_t, index_t, const blas_matrix* packed) { return packed->offsets; }
+
 template <class T>
-void initialize_buffers(const blas_matrix*, const blas_matrix*, const kernel_map* map, buffer_info* buffer) {
+void initialize_buffers(const blas_matrix* a, const blas_matrix* b, const kernel_map* map, buffer_info* buffer) {
   using E = panel_element<T>;
   const bool for_later = map->mode == pack_for_later;
   *buffer = {};
@@ -74,6 +76,11 @@ void initialize_buffers(const blas_matrix*, const blas_matrix*, const kernel_map
   buffer->kb = depth_block;
   buffer->packed_a = packed_view<E>(buffer->mb, for_later);
   buffer->packed_b = packed_view<E>(buffer->nb, for_later);
+  if constexpr (is_low_precision<T>) {
+    buffer->packed_a.offsets = a->offsets;
+    buffer->packed_b.offsets = b->offsets;
+    buffer->packed_a.offset_address = buffer->packed_b.offset_address = same_offset;
+  }
   buffer->slice_extra_a = buffer->slice_alignment_a = buffer->slice_extra_b = buffer->slice_alignment_b = page;
   buffer->count = 1;
   buffer->allocate = allocate;

@@ -12,9 +12,9 @@ struct nuq_barrier;
 namespace nuq {
 
 // Tags of the low-precision products, used where an element type stands otherwise.
-struct bf16bf16f32;
-struct s16s16s32;
-struct s8u8s32;
+struct bf16bf16f32 {};
+struct s16s16s32 {};
+struct s8u8s32 {};
 
 template <class T>
 inline constexpr bool is_low_precision =

@@ -117,6 +117,47 @@ TYPED_TEST(EngineSlots, PackedPanelsMultiplyLikeTheirSources) {
     }
 }
 
+// Such a buffer is the caller's. Each block of the depth follows the one before it, as deep as it is and without gaps.
+TYPED_TEST(EngineSlots, OperandPackedForLaterProducts) {
+  using T = TypeParam;
+  const index_t m = 7, n = 5, k = 9, depth = 6;
+  const operand<T> a('T', m, k, 1), b('N', k, n, 2);
+  operand<T> c('N', m, n, 3);
+  const auto expected = expected_c(this->alpha, a.view, b.view, T{1}, c, [](auto...) { return true; });
+  const auto params = make_gemm_params<T>("T", "N", this->alpha, 1, op_general);
+  kernel_info<T> info = make_info(params, a.view, b.view, &c.view);
+  info.map.mode = 2;
+  engine_stubs<T>::initialize_kernel_info(&params, &a.view, &b.view, &c.view, &info.map, &info);
+  buffer_info buffer, panel_b = make_buffer(info, buffer_panel_b);
+  engine_stubs<T>::initialize_buffers(&a.view, &b.view, &info.map, &buffer);
+  buffer.kind = buffer_panel_a;
+  std::vector<T> memory(m * k + 300);
+  buffer.setup(memory.data() + 1, &buffer);
+  EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer.packed_header) % 128, 0U);
+  buffer.packed_a.rows = depth;
+  const auto block = [&](index_t start) {
+    blas_matrix view = buffer.packed_a;
+    view.base = buffer.packed_a.at(0, start / depth * m);
+    view.rows = std::min(depth, k - start);
+    view.cols = m;
+    return view;
+  };
+  for (const index_t start : {depth, index_t{0}}) {
+    const blas_matrix source = block_of(a.view, 0, start, m, std::min(depth, k - start)), packed = block(start);
+    info.pack_a(&source, &packed, &params.alpha, &this->zero, nullptr);
+  }
+  for (const index_t start : {index_t{0}, depth}) {
+    const blas_matrix packed_a = block(start), source = block_of(b.view, start, 0, packed_a.rows, n);
+    blas_matrix packed_b = panel_b.packed_b;
+    packed_b.rows = packed_a.rows;
+    packed_b.cols = n;
+    info.pack_b(&source, &packed_b, &this->one, &this->zero, nullptr);
+    info.multiply(&this->one, &packed_a, &packed_b, &this->one, &c.view, nullptr, nullptr);
+  }
+  EXPECT_EQ(c.values, expected);
+  panel_b.release(&panel_b);
+}
+
 TYPED_TEST(EngineSlots, RankKEntryWritesItsPartOfTheTriangle) {
   using T = TypeParam;
   const char transa = 'N', transb = 'T';

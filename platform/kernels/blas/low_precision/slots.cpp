@@ -1,0 +1,154 @@
+// Kernels of the low-precision products: what the engine's drivers call through `kernel_info`, and the whole product by name.
+
+#include "platform/kernels/blas/engine/call_counts.hpp"
+#include "platform/kernels/blas/engine/operands.hpp"
+#include "platform/kernels/blas/low_precision/products.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T>
+using a_element = typename family::low_precision<T>::a;
+template <class T>
+using b_element = typename family::low_precision<T>::b;
+template <class T>
+using c_element = typename family::low_precision<T>::c;
+template <class T>
+inline constexpr bool is_integer_product = std::is_same_v<c_element<T>, std::int32_t>;
+
+// B's offset is signed like A's, whatever B's elements are. Bfloat16 products have none.
+template <class T>
+int offset_at(const void* address) {
+  if constexpr (is_integer_product<T>) return address ? *static_cast<const a_element<T>*>(address) : 0;
+  return 0;
+}
+
+template <class T>
+narrow_result<c_element<T>> result_in(const blas_matrix& c, index_t depth, float alpha, float beta, std::int32_t offset_code) {
+  return {c.rows,      c.cols,
+          depth,       alpha,
+          beta,        first_of<c_element<T>>(c),
+          c.ld,        reinterpret_cast<const std::int32_t*>(c.offsets),
+          offset_code, false};
+}
+
+template <class T>
+void scale(const blas_matrix* view, const float* beta, std::int32_t offset_code) {
+  count_call(slot_scale);
+  const narrow_factor<panel_element<T>> nothing{{nullptr, std::max<index_t>(view->rows, 1), 'N'}, 0};
+  multiply_narrow<panel_element<T>>(nothing, nothing, result_in<T>(*view, 0, 1, *beta, offset_code));
+}
+
+// The sums of a panel's columns go along with an operand that is packed for later.
+template <class T>
+void store_panel_sums(const blas_matrix& packed) {
+  for (index_t j = 0; packed.sums && j < packed.cols; ++j) {
+    double sum = 0;
+    for (index_t p = 0; p < packed.rows; ++p) sum += *panel_at<panel_element<T>>(packed, p, j);
+    reinterpret_cast<c_element<T>*>(packed.sums)[j] = static_cast<c_element<T>>(sum);
+  }
+}
+
+template <class T, class S>
+void pack(bool transposed, const blas_matrix& source, const blas_matrix& packed) {
+  widen(transposed, packed.rows, packed.cols, first_of<S>(source), source.ld, 0, panel_at<panel_element<T>>(packed),
+        panel_ld(packed));
+  store_panel_sums<T>(packed);
+}
+
+// Alpha waits for the product: the panels hold the elements as they are.
+template <class T>
+void pack_a(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
+  count_call(slot_pack_a);
+  pack<T, a_element<T>>(letter_of(*source) == 'N', *source, *packed);
+}
+template <class T>
+void pack_b(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
+  count_call(slot_pack_b);
+  pack<T, b_element<T>>(letter_of(*source) != 'N', *source, *packed);
+}
+
+template <class T>
+void multiply(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta, const blas_matrix* c,
+              const void* co, const std::int32_t* offset_code) {
+  count_call(slot_multiply);
+  using wide = panel_element<T>;
+  narrow_result<c_element<T>> result = result_in<T>(*c, a->rows, *alpha, *beta, *offset_code);
+  result.co = static_cast<const std::int32_t*>(co);
+  result.partial = true;
+  multiply_narrow<wide>(narrow_factor<wide>{packed_a_factor<wide>(*a), offset_at<T>(a->offsets)},
+                        narrow_factor<wide>{packed_b_factor<wide>(*b), offset_at<T>(b->offsets)}, result);
+}
+
+// With a buffer, op(A) is what lies packed there; the view beside it may cover only a part of it.
+template <class T>
+void run(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+         const buffer_info* buffer) {
+  using wide = panel_element<T>;
+  const int ao = offset_at<T>(params.ao);
+  const narrow_factor<b_element<T>> from_b{factor_of<b_element<T>>(b), offset_at<T>(params.bo)};
+  auto result = result_in<T>(c, a.cols, params.alpha, params.beta, params.offset_code);
+  if (!buffer) return multiply_narrow<wide>(narrow_factor<a_element<T>>{factor_of<a_element<T>>(a), ao}, from_b, result);
+  result.depth = buffer->packed_a.rows;
+  result.partial = true;
+  multiply_narrow<wide>(narrow_factor<wide>{packed_a_factor<wide>(buffer->packed_a), ao}, from_b, result);
+}
+
+template <class T>
+void entry(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c,
+           const buffer_info* buffer, const kernel_info<T>*) {
+  count_call(slot_entry);
+  run(*params, *a, *b, *c, buffer);
+}
+
+template <class T>
+void whole(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c) {
+  count_call(slot_whole);
+  run(*params, *a, *b, *c, nullptr);
+}
+
+template <class T>
+void initialize_kernel_info(const gemm_params<T>*, const blas_matrix*, const blas_matrix*, const blas_matrix*,
+                            const kernel_map* map, kernel_info<T>* info) {
+  const kernel_map chosen = *map;
+  *info = {};
+  info->pack_a = pack_a<T>;
+  info->pack_b = pack_b<T>;
+  info->scale = scale<T>;
+  info->multiply = multiply<T>;
+  info->entry = entry<T>;
+  info->whole = whole<T>;
+  info->map = chosen;
+}
+
+std::int32_t offset_code(const char* letter) {
+  switch (upper(*letter)) {
+    case 'F': return offset_fixed;
+    case 'R': return offset_by_row;
+    case 'C': return offset_by_column;
+    default: return offset_none;
+  }
+}
+
+template <class T>
+void gemm_by_name(const char* transa, const char* transb, const char* offsetc, const index_t* m, const index_t* n,
+                  const index_t* k, const float* alpha, const a_element<T>* a, const index_t* lda, const void* ao,
+                  const b_element<T>* b, const index_t* ldb, const void* bo, const float* beta, c_element<T>* c,
+                  const index_t* ldc, const c_element<T>* co, int, int, int) {
+  if (*m < 1 || *n < 1) return;
+  multiply_narrow<panel_element<T>>(
+      narrow_factor<a_element<T>>{{a, *lda, *transa}, offset_at<T>(ao)},
+      narrow_factor<b_element<T>>{{b, *ldb, *transb}, offset_at<T>(bo)},
+      narrow_result<c_element<T>>{*m, *n, *k, *alpha, *beta, c, *ldc, reinterpret_cast<const std::int32_t*>(co),
+                                  offset_code(offsetc), false});
+}
+
+#define K(name, T, family)                                                              \
+  NUQ_KERNEL(nuq_blas_gemm_##name##_initialize_kernel_info, initialize_kernel_info<T>), \
+      NUQ_KERNEL(nuq_blas_xgemm_##name, gemm_by_name<T>),
+const kernel_rows rows = {NUQ_LOW(, , )};
+#undef K
+
+}  // namespace
+}  // namespace nuq

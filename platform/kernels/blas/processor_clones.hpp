@@ -1,0 +1,6 @@
+#pragma once
+
+// A function with this mark is compiled for several kinds of processor, and the loader picks one. It can't be a template, but
+// may call inlined ones; it calls no constructors, since clang loses those that only such functions use.
+#define NUQ_PROCESSOR_CLONES __attribute__((target_clones("arch=x86-64-v4", "arch=x86-64-v3", "default")))
+#define NUQ_INLINE_IN_CLONES [[gnu::always_inline]] inline
