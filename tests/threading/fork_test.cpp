@@ -1,6 +1,7 @@
 // A forked child keeps one thread of its parent and none of the others, whatever they were doing.
 
 #include <gtest/gtest.h>
+#include <nuq/blas.h>
 #include <nuq/service.h>
 
 #include <atomic>
@@ -44,18 +45,24 @@ TEST(Fork, ChildReadsTheSettingsThatAnotherThreadHadLocked) {
   EXPECT_EQ(answer, 3);
 }
 
-int count_ranks() {
-  std::atomic<int> ranks{0};
-  run_parts(4, 100, [&](long) { ++ranks; });
-  return ranks;
+int products_of_a_team() {
+  const std::int64_t one = 1;
+  const double factor = 1, two = 2, three = 3;
+  std::atomic<int> sum{0};
+  run_parts(4, 100, [&](long) {
+    double product = 0;
+    nuq_blas_dgemm("N", "N", &one, &one, &one, &factor, &two, &one, &three, &one, &factor, &product, &one);
+    sum += static_cast<int>(product);
+  });
+  return sum;
 }
 
 TEST(Fork, ChildOfAThreadedParentHasTeamsOfItsOwn) {
   const int answer = test::in_new_process([] {
-    count_ranks();
-    return test::in_new_process(count_ranks);
+    products_of_a_team();
+    return test::in_new_process(products_of_a_team);
   });
-  EXPECT_EQ(answer, 100);
+  EXPECT_EQ(answer, 600);
 }
 
 }  // namespace

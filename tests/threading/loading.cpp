@@ -5,7 +5,10 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
+#include <stdexcept>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -60,6 +63,25 @@ TEST(Loading, ThreadsOutliveTheLibrary) {
   }
   for (std::thread& user : users) user.join();
   EXPECT_TRUE(clean);
+}
+
+// The kernels need the library, and the teams of a call wait for the next one.
+TEST(Loading, ProductsAfterTheLibraryWasClosedAndOpenedAgain) {
+  using gemm =
+      void(const char*, const char*, const std::int64_t*, const std::int64_t*, const std::int64_t*, const double*,
+           const double*, const std::int64_t*, const double*, const std::int64_t*, const double*, double*, const std::int64_t*);
+  constexpr std::int64_t order = 300;
+  constexpr double one = 1, zero = 0;
+  const std::vector<double> ones(order * order, 1);
+  for (int round = 0; round < 3; ++round) {
+    std::vector<double> c(order * order);
+    const loaded_library library(NUQ_THREAD_LIBRARY);
+    std::thread([&] {
+      library.function<gemm>("nuq_blas_dgemm")("N", "N", &order, &order, &order, &one, ones.data(), &order, ones.data(), &order,
+                                               &zero, c.data(), &order);
+    }).join();
+    EXPECT_EQ(c, std::vector<double>(order * order, order));
+  }
 }
 
 #ifdef NUQ_GCC_CALLER
