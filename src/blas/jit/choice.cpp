@@ -8,7 +8,7 @@
 namespace nuq::jit {
 namespace {
 
-enum class form { direct, transposed, dot, gather, shuffle };
+enum class form { direct, transposed, dot, gather, shuffle, flat };
 
 // Sizes as the thresholds count them: rows in real numbers, columns and depth in elements.
 struct request {
@@ -151,6 +151,7 @@ bool transposed_beats_direct(const request& r, long long m) {
 
 bool dot_beats_others(const request& r) {
   const long long m = r.m, n = r.n, k = r.k;
+  if (k >= 32 && std::min(m, n) <= std::min(k / 5, 12LL)) return true;
   const bool big = k >= 32 || m >= 6;
   if (m == 1) return r.avx512() ? k >= 32 : r.avx2() ? k > 7 && (r.is_double || big) : k > 3 && (n > 4 || k > 7);
   if (n == 1) {
@@ -196,7 +197,11 @@ bool transposed_beats_others(const request& r) {
   return m >= 2 * lanes ? n > vl && k > 47 : m > lanes && k > 9;
 }
 
+// So few rows leave most of each vector empty. With C transposed it is B that is read as vectors, regrouped on the way.
+bool is_flat(const request& r, bool transb) { return !r.is_complex && !transb && r.m <= 3 && r.n >= 4 && r.k >= 8; }
+
 form choose_form(const request& r, long long m, bool transa, bool transb) {
+  if (!transa && is_flat(r, transb)) return form::flat;
   if (!transa) return transb && transposed_beats_direct(r, m) ? form::transposed : form::direct;
   if (transb && transposed_beats_others(r)) return form::transposed;
   if (!transb && !r.is_complex && dot_beats_others(r)) return form::dot;
@@ -246,6 +251,16 @@ nuq_blas_jit_gemm_strategy transposed_strategy(const request& r, bool transa) {
   s.c_access = access_transposed;
   if (transa && needs_mask(r.n % s.vl)) s.mask_m_tail = true;
   (s.loop_order[0] == loop_n ? s.lookahead_a : s.preload_a) = true;
+  return s;
+}
+
+nuq_blas_jit_gemm_strategy flat_strategy(const request& r) {
+  request exchanged = r;
+  std::swap(exchanged.m, exchanged.n);
+  nuq_blas_jit_gemm_strategy s = notdot_strategy(exchanged);
+  s.transposed_form = true;
+  s.a_access = s.c_access = access_transposed;
+  s.k_block = 4;
   return s;
 }
 
@@ -317,7 +332,7 @@ bool mask_shuffled_tail(const request& r, bool mask) {
 
 bool pack_shuffled_a(const request& r, bool mask) {
   const long long m = r.m, n = r.n, k = r.k;
-  if (r.avx512() && r.is_double) return n > 7 && m > 7;
+  if (r.avx512() && r.is_double) return n > 12 && m > 12;
   if (r.avx512()) return (n >= 4 && m > 16 && (n >= 6 || k <= 24)) || (n >= 12 && m >= 8 && m != 11);
   if (r.avx2() && r.is_double) return n >= (m == 2 || m == 4 || m == 7 ? 10 : 6);
   if (r.avx2()) return n >= (between(4, m, 6) ? 10 : k < 3 ? 6 : 4) && (m != 7 || !mask || k > 31);
@@ -355,6 +370,7 @@ nuq_blas_jit_gemm_strategy build(form chosen, const request& r, bool transa) {
     case form::dot: return dot_strategy(r);
     case form::gather: return gather_strategy(r);
     case form::shuffle: return shuffle_strategy(r);
+    case form::flat: return flat_strategy(r);
     default: return direct_strategy(r);
   }
 }
@@ -362,10 +378,12 @@ nuq_blas_jit_gemm_strategy build(form chosen, const request& r, bool transa) {
 }  // namespace
 }  // namespace nuq::jit
 
-nuq_blas_jit_gemm_strategy nuq_blas_auto_gemm_strategy(long long m, long long n, long long k, bool transa, bool transb, long long,
-                                                       long long, long long ldc, vecisa vecisa, bool is_double, bool is_complex,
+nuq_blas_jit_gemm_strategy nuq_blas_auto_gemm_strategy(long long m, long long n, long long k, bool transa, bool transb,
+                                                       long long lda, long long, long long ldc, vecisa vecisa, bool is_double, bool is_complex,
                                                        bool, bool& small) {
   const int parts = is_complex ? 2 : 1;
+  // A single row without gaps lies along k, like a transposed operand.
+  if (m == 1 && lda == 1 && !transb && !is_complex) transa = true;
   const nuq::jit::request r{parts * m, n, k, parts * ldc, vecisa, is_double, is_complex};
   small = nuq::jit::is_small(r, transa, transb);
   nuq_blas_jit_gemm_strategy s = nuq::jit::build(nuq::jit::choose_form(r, m, transa, transb), r, transa);

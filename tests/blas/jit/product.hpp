@@ -1,40 +1,29 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <ostream>
 
 #include "blas/jit/strategy.h"
+#include "support/guarded.hpp"
 #include "support/numbers.hpp"
 
 // Products for generated kernels, with plain loops to compare with. Small whole numbers and scalars make every result exact.
 namespace nuq::test {
 
-// A column-major matrix whose last element ends at an unreadable page: one access too far ends the program.
+// A column-major matrix whose last element ends at an unreadable page.
 template <class T>
-class guarded_matrix {
- public:
+struct guarded_matrix {
   guarded_matrix(index_t rows, index_t columns, index_t extra_ld)
       : rows(rows), ld(std::max<index_t>(rows, 1) + extra_ld), size(rows > 0 && columns > 0 ? (columns - 1) * ld + rows : 0),
-        mapped_((size * sizeof(T) + page - 1) / page * page + page) {
-    start_ = static_cast<char*>(mmap(nullptr, mapped_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    mprotect(start_ + mapped_ - page, page, PROT_NONE);
-  }
-  ~guarded_matrix() { munmap(start_, mapped_); }
-  guarded_matrix(const guarded_matrix&) = delete;
-  guarded_matrix& operator=(const guarded_matrix&) = delete;
+        memory(size) {}
 
-  T* data() { return reinterpret_cast<T*>(start_ + mapped_ - page) - size; }
-  T& operator()(index_t i, index_t j) { return data()[i + j * ld]; }
+  T* data() const { return memory.data(); }
+  T& operator()(index_t i, index_t j) const { return data()[i + j * ld]; }
 
   const index_t rows, ld, size;
-
- private:
-  static constexpr std::size_t page = 4096;
-  const std::size_t mapped_;
-  char* start_;
+  const guarded<T> memory;
 };
 
 struct product {
@@ -99,7 +88,7 @@ class product_data {
     for (index_t l = 0; l < p_.k; ++l) sum += element(a, p_.transa, i, l) * element(b, p_.transb, l, j);
     return beta == T(0) ? alpha * sum : alpha * sum + beta * before(i + j * c.ld);
   }
-  static T element(guarded_matrix<T>& x, char operation, index_t i, index_t j) {
+  static T element(const guarded_matrix<T>& x, char operation, index_t i, index_t j) {
     const T value = jit::is_trans(operation) ? x(j, i) : x(i, j);
     return jit::is_conj(operation) ? conjugate(value) : value;
   }
