@@ -45,9 +45,8 @@ template <class T>
 void generated(benchmark::State& state) {
   problem<T> p(state);
   const auto generator = p.generate();
-  const auto run = reinterpret_cast<nuq::family::jit_kernel_f<T>*>(generator->kernel_entry);
-  if (!run) return state.SkipWithError("no kernel");
-  for (auto _ : state) run(generator.get(), p.a.data(), p.b.data(), p.c.data());
+  if (!generator->kernel_entry) return state.SkipWithError("no kernel");
+  for (auto _ : state) nuq::jit::run_kernel(generator->kernel_entry, generator.get(), p.a.data(), p.b.data(), p.c.data());
   p.count(state);
 }
 

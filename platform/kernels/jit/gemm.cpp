@@ -76,12 +76,16 @@ index_t create(void** handle, const char* transa, const char* transb, const inde
 }
 
 template <class T>
+std::uint64_t entry_of(const void* handle) {
+  return static_cast<const nuq_blas_jit_gemm_t<T>*>(handle)->kernel_entry;
+}
+template <class T>
 family::jit_kernel_f<T>* kernel_of_handle(const void* handle) {
-  return reinterpret_cast<family::jit_kernel_f<T>*>(static_cast<const nuq_blas_jit_gemm_t<T>*>(handle)->kernel_entry);
+  return reinterpret_cast<family::jit_kernel_f<T>*>(entry_of<T>(handle));
 }
 
 index_t destroy(void* handle) {
-  delete static_cast<jit::code_regions*>(handle);
+  delete static_cast<nuq_blas_jit_code*>(handle);
   return 0;
 }
 
@@ -153,7 +157,7 @@ void gemm_jit(const char* transa, const char* transb, const index_t* m, const in
               const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc, int, int) {
   const product<T> wanted{operation(transa), operation(transb), *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc};
   void* handle = wanted.is_valid() ? find_or_make(wanted) : nullptr;
-  if (handle) kernel_of_handle<T>(handle)(handle, const_cast<T*>(a), const_cast<T*>(b), c);
+  if (handle) jit::run_kernel(entry_of<T>(handle), handle, a, b, c);
   else xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 

@@ -27,26 +27,26 @@ region_pair::~region_pair() {
   nuq_serv_jit_free(executable, region_bytes);
 }
 
-code_regions::code_regions(std::size_t max_code_size)
+}  // namespace nuq::jit
+
+nuq_blas_jit_code::nuq_blas_jit_code(std::size_t max_code_size)
     : region_pair(max_code_size),
-      CodeGenerator(written ? region_bytes : 0, written ? written : no_buffer),
-      error_(written && executable ? no_error : no_code_memory) {}
+      CodeGenerator(written ? region_bytes : 0, written ? written : nuq::jit::no_buffer),
+      error_(written && executable ? nuq::jit::no_error : nuq::jit::no_code_memory) {}
 
-code_regions::~code_regions() = default;
+nuq_blas_jit_code::~nuq_blas_jit_code() = default;
 
-void code_regions::start_pass() const { Xbyak::ClearError(); }
+void nuq_blas_jit_code::start_pass() const { Xbyak::ClearError(); }
 
-void code_regions::finish_pass() const {
+void nuq_blas_jit_code::finish_pass() const {
   const int refusal = Xbyak::GetError();
-  if (refusal && !error_) error_ = refusal == Xbyak::ERR_CODE_IS_TOO_BIG ? buffer_full : bad_operand;
+  if (refusal && !error_) error_ = refusal == Xbyak::ERR_CODE_IS_TOO_BIG ? nuq::jit::buffer_full : nuq::jit::bad_operand;
 }
 
-void code_regions::install_code() {
+void nuq_blas_jit_code::install_code() {
   if (error_) return;
-  error_ = protection_refused;
+  error_ = nuq::jit::protection_refused;
   if (!nuq_serv_jit_set_exec(executable, getSize(), 0)) return;
   std::memcpy(executable, getCode(), getSize());
-  if (nuq_serv_jit_set_exec(executable, getSize(), 1)) error_ = no_error;
+  if (nuq_serv_jit_set_exec(executable, getSize(), 1)) error_ = nuq::jit::no_error;
 }
-
-}  // namespace nuq::jit

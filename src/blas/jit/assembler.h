@@ -55,14 +55,17 @@ struct region_pair {
   std::uint8_t* executable;
 };
 
-// The assembler with the memory for its code and a record of what went wrong. Both regions start at a page, and the code
-// reaches its own data relative to itself, so the finished bytes can simply be copied.
-class code_regions : private region_pair, public CodeGenerator {
+}  // namespace nuq::jit
+
+// What the generators of all element types have in common: the assembler, the memory for its code and a record of what went
+// wrong. Both regions start at a page, and the code reaches its own data relative to itself, so the finished bytes can simply be
+// copied.
+class NUQ_VISIBLE nuq_blas_jit_code : private nuq::jit::region_pair, public nuq::jit::CodeGenerator {
  public:
-  ~code_regions() override;
+  ~nuq_blas_jit_code() override;
 
  protected:
-  explicit code_regions(std::size_t max_code_size);
+  explicit nuq_blas_jit_code(std::size_t max_code_size);
   std::uint64_t code_position() const { return reinterpret_cast<std::uint64_t>(executable) + getSize(); }
   void start_pass() const;   // forgets what the assembler refused before, on this thread
   void finish_pass() const;  // brings its first refusal since into the error state
@@ -70,5 +73,3 @@ class code_regions : private region_pair, public CodeGenerator {
 
   mutable std::uint32_t error_;
 };
-
-}  // namespace nuq::jit

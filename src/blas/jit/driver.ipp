@@ -6,7 +6,7 @@
 template <class T>
 nuq_blas_jit_gemm_t<T>::nuq_blas_jit_gemm_t(long long m, long long n, long long k, long long lda, long long ldb, long long ldc,
                                             T alpha, T beta, char transa, char transb, char layout, std::size_t max_code_size)
-    : code_regions(max_code_size), m_(m), n_(n), k_(k), alpha_(alpha), beta_(beta), lda_(lda), ldb_(ldb), ldc_(ldc),
+    : nuq_blas_jit_code(max_code_size), m_(m), n_(n), k_(k), alpha_(alpha), beta_(beta), lda_(lda), ldb_(ldb), ldc_(ldc),
       transa_(nuq::jit::upper_case(transa)), transb_(nuq::jit::upper_case(transb)), layout_(nuq::jit::upper_case(layout)) {}
 
 template <class T>

@@ -23,6 +23,15 @@ NUQ_JIT_GENERATE(zgemm, nuq::cdouble);
 
 namespace nuq::jit {
 
+// In front of generated code there is no description of its type, which the sanitizer of indirect calls looks for.
+template <class T>
+#ifdef __clang__
+__attribute__((no_sanitize("function")))
+#endif
+void run_kernel(std::uint64_t kernel_entry, void* handle, const T* a, const T* b, T* c) {
+  reinterpret_cast<void (*)(void*, const T*, const T*, T*)>(kernel_entry)(handle, a, b, c);
+}
+
 template <class T>
 inline constexpr auto* generate_kernel = nuq_blas_jit_sgemm_generate_internal;
 template <>

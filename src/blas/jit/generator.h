@@ -16,7 +16,7 @@
 //
 // The emitters stand in .ipp files; each element type has a source file that instantiates them all.
 template <class T>
-class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq::jit::code_regions {
+class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   using Address = nuq::jit::Address;
   using Operand = nuq::jit::Operand;
   using Opmask = nuq::jit::Opmask;

@@ -22,7 +22,7 @@ void release(jit_hashtable_entry* entry) {
   while (entry) {
     jit_hashtable_entry* next = entry->next;
     // Objects of all element types have this base, and it begins where they do.
-    delete static_cast<nuq::jit::code_regions*>(entry->kernel);
+    delete static_cast<nuq_blas_jit_code*>(entry->kernel);
     nuq_serv_free(entry);
     entry = next;
   }

@@ -151,7 +151,7 @@ TEST(GeneratorScalars, ExtremeQuotientsKeepC) {
   ASSERT_EQ(nuq_blas_jit_sgemm_generate_internal(&handle, 'C', 'N', 'N', 3, 3, 17, &alpha, 3, 17, &beta, 3, target, stand_in), 0);
   const owned<float> generator(static_cast<nuq_blas_jit_gemm_t<float>*>(handle));
   std::vector<float> a(3 * 17, 1), b(17 * 3, 1), c(9, 1e9f);
-  reinterpret_cast<void (*)(void*, float*, float*, float*)>(generator->kernel_entry)(nullptr, a.data(), b.data(), c.data());
+  jit::run_kernel(generator->kernel_entry, handle, a.data(), b.data(), c.data());
   EXPECT_EQ(c, std::vector<float>(9, 2e9f));
 }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <ostream>
 
-#include "blas/jit/strategy.h"
+#include "blas/jit/entry.h"
 #include "support/guarded.hpp"
 #include "support/numbers.hpp"
 
@@ -58,9 +58,8 @@ class product_data {
 
   ::testing::AssertionResult is_exact(std::uint64_t kernel, void* handle) {
     for (index_t i = 0; i < c.size; ++i) c.data()[i] = before(i);
-    const auto run = reinterpret_cast<void (*)(void*, T*, T*, T*)>(kernel);
-    if (p_.layout == 'C') run(handle, a.data(), b.data(), c.data());
-    else run(handle, b.data(), a.data(), c.data());
+    const bool in_order = p_.layout == 'C';
+    jit::run_kernel(kernel, handle, in_order ? a.data() : b.data(), in_order ? b.data() : a.data(), c.data());
     for (index_t i = 0; i < c.size; ++i) {
       const T wanted = i % c.ld < c.rows ? expected(i % c.ld, i / c.ld) : before(i);
       if (c.data()[i] != wanted) {
