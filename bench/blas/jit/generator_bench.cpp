@@ -73,9 +73,9 @@ void sizes(benchmark::internal::Benchmark* row) {
   }
 }
 
-#define NUQ_ROWS(T)                                \
-  BENCHMARK_TEMPLATE(generated, T)->Apply(sizes);  \
-  BENCHMARK_TEMPLATE(ordinary, T)->Apply(sizes);   \
+#define NUQ_ROWS(T)                               \
+  BENCHMARK_TEMPLATE(generated, T)->Apply(sizes); \
+  BENCHMARK_TEMPLATE(ordinary, T)->Apply(sizes);  \
   BENCHMARK_TEMPLATE(generation, T)->Apply(sizes);
 NUQ_ROWS(float)
 NUQ_ROWS(double)

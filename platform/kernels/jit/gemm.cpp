@@ -154,16 +154,19 @@ void* find_or_make(const product<T>& wanted) {
 
 template <class T>
 void gemm_jit(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k, const T* alpha,
-              const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc, int, int) {
+              const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc, int,
+              int) {
   const product<T> wanted{operation(transa), operation(transb), *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc};
   void* handle = wanted.is_valid() ? find_or_make(wanted) : nullptr;
-  if (handle) jit::run_kernel(entry_of<T>(handle), handle, a, b, c);
-  else xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (handle)
+    jit::run_kernel(entry_of<T>(handle), handle, a, b, c);
+  else
+    xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
-#define NUQ_JIT_ROWS(p, T)                                                                                               \
-  NUQ_KERNEL(nuq_blas_nuq_jit_create_##p##gemm, create<T>), NUQ_KERNEL(nuq_blas_nuq_jit_get_##p##gemm_ptr, kernel_of_handle<T>), \
-      NUQ_KERNEL(nuq_blas_nuq_##p##gemm_jit, gemm_jit<T>)
+#define NUQ_JIT_ROWS(p, T)                                  \
+  NUQ_KERNEL(nuq_blas_nuq_jit_create_##p##gemm, create<T>), \
+      NUQ_KERNEL(nuq_blas_nuq_jit_get_##p##gemm_ptr, kernel_of_handle<T>), NUQ_KERNEL(nuq_blas_nuq_##p##gemm_jit, gemm_jit<T>)
 const kernel_rows rows = {
     NUQ_JIT_ROWS(s, float),
     NUQ_JIT_ROWS(d, double),

@@ -58,8 +58,8 @@ struct region_pair {
 }  // namespace nuq::jit
 
 // What the generators of all element types have in common: the assembler, the memory for its code and a record of what went
-// wrong. Both regions start at a page, and the code reaches its own data relative to itself, so the finished bytes can simply be
-// copied.
+// wrong. Both regions start at a page, and the code reaches its own data relative to itself, so the finished bytes can simply
+// be copied.
 class NUQ_VISIBLE nuq_blas_jit_code : private nuq::jit::region_pair, public nuq::jit::CodeGenerator {
  public:
   ~nuq_blas_jit_code() override;

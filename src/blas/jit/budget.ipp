@@ -23,10 +23,10 @@ long long nuq_blas_jit_gemm_t<T>::inner_register_count(long long rows, long long
   const long long a = columns_of_a * vectors;
   const long long accumulators = vectors * columns * std::max(strategy.C_copies, 1LL) * nuq::jit::parts_of<T>;
   const long long shuffling_a = strategy.a_access != access_transposed ? 0 : strategy.shuffle_register_count() > 2 ? 2 : 1;
-  const bool b_from_memory =
-      !strategy.dot_form && strategy.broadcast_operand && std::min(vectors, strategy.vectors(m)) <= 1;
+  const bool b_from_memory = !strategy.dot_form && strategy.broadcast_operand && std::min(vectors, strategy.vectors(m)) <= 1;
   long long product = 0;
-  if (strategy.vecisa < vecisa_avx2) product = strategy.dot_form ? rows != 1 && columns != 1 : strategy.preload_b || vectors >= 2;
+  if (strategy.vecisa < vecisa_avx2)
+    product = strategy.dot_form ? rows != 1 && columns != 1 : strategy.preload_b || vectors >= 2;
 
   const bool early = strategy.preload_c && (special_scalar(alpha_) || state.beta_scaled || strategy.alpha_on_load);
   const long long beta_early = early && scales_c ? beta_registers : 0, beta_late = !early && scales_c ? beta_registers : 0;

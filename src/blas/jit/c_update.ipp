@@ -3,11 +3,12 @@
 #include "blas/jit/generator.h"
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::update_C(const nuq::jit::accumulator_block<T>& block, strategy_t& strategy, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::update_C(const block_t& block, strategy_t& strategy, state_t& state, bool dry_run) {
   for (long long j = 0; j < block.columns; ++j) {
     long long row = 0;
     for (long long v = 0; v < block.pieces.size(); row += block.pieces[v++]) {
-      update_C_vector(block, state.c.at(row, j), block.index(j, v), block.pieces[v], false, block.alpha, strategy, state, dry_run);
+      update_C_vector(block, state.c.at(row, j), block.index(j, v), block.pieces[v], false, block.alpha, strategy, state,
+                      dry_run);
     }
   }
 }
@@ -15,8 +16,8 @@ void nuq_blas_jit_gemm_t<T>::update_C(const nuq::jit::accumulator_block<T>& bloc
 // Here the rows of the block are contiguous in memory while the accumulators run along its columns. Groups of accumulators are
 // regrouped, so that one row after the other comes to the bottom of a register.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::update_transposed_C(const nuq::jit::accumulator_block<T>& block, long long m, strategy_t& strategy,
-                                                 state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::update_transposed_C(const block_t& block, long long m, strategy_t& strategy, state_t& state,
+                                                 bool dry_run) {
   const long long vectors = block.pieces.size();
   long long i = 0;
   for (long long v = 0; v < vectors; ++v) {
@@ -31,8 +32,8 @@ void nuq_blas_jit_gemm_t<T>::update_transposed_C(const nuq::jit::accumulator_blo
           for (long long t = 0; t < width; ++t) multiply_by_alpha(block, first + t * vectors, length, block.alpha, state);
         }
         const bool keep = i + width < m && row < length - width;
-        update_C_vector(block, state.c.at(i, j), first + within * vectors, width, keep, scaled_whole ? T(1) : block.alpha, strategy,
-                        state, dry_run);
+        update_C_vector(block, state.c.at(i, j), first + within * vectors, width, keep, scaled_whole ? T(1) : block.alpha,
+                        strategy, state, dry_run);
       }
     }
   }
@@ -40,7 +41,7 @@ void nuq_blas_jit_gemm_t<T>::update_transposed_C(const nuq::jit::accumulator_blo
 
 // alpha * sum in place. The sign of -1 is in the sum already.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::multiply_by_alpha(const nuq::jit::accumulator_block<T>& block, long long index, long long count, T alpha,
+void nuq_blas_jit_gemm_t<T>::multiply_by_alpha(const block_t& block, long long index, long long count, T alpha,
                                                const state_t& state) {
   if (nuq::jit::special_scalar(alpha)) return;
   const Xmm sum = vmm(count, block.accumulators[index]), real = vmm(count, state.alpha.reg);
@@ -56,9 +57,8 @@ void nuq_blas_jit_gemm_t<T>::multiply_by_alpha(const nuq::jit::accumulator_block
 
 // `count` elements of C at once. With `keep` the accumulator is still needed afterwards.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::update_C_vector(const nuq::jit::accumulator_block<T>& block, long long offset, long long index,
-                                             long long count, bool keep, T alpha, strategy_t& strategy, state_t& state,
-                                             bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::update_C_vector(const block_t& block, long long offset, long long index, long long count,
+                                             bool keep, T alpha, strategy_t& strategy, state_t& state, bool dry_run) {
   const Xmm sum = vmm(count, block.accumulators[index]);
   const Address memory = ptr[evex_compress(state.c.reg, offset, state)];
   std::optional<nuq::jit::scratch_vec> copy;
@@ -76,12 +76,14 @@ void nuq_blas_jit_gemm_t<T>::update_C_vector(const nuq::jit::accumulator_block<T
     if (copy) beta = load_C(loaded, memory, offset, count, alpha, strategy, state, dry_run);
     if (copy && keep) result = loaded;
     const Operand& c = copy ? static_cast<const Operand&>(loaded) : memory;
-    if (nuq::jit::has_imaginary(beta)) scale_by_complex_beta(block, index, count, loaded, alpha, state, dry_run);
-    else if (!dry_run) combine(result, sum, c, count, !copy && is_masked_tail(count, sum, strategy), alpha, beta, strategy, state);
+    if (nuq::jit::has_imaginary(beta))
+      scale_by_complex_beta(block, index, count, loaded, alpha, state, dry_run);
+    else if (!dry_run)
+      combine(result, sum, c, count, !copy && is_masked_tail(count, sum, strategy), alpha, beta, strategy, state);
   }
   if (strategy.gathers_c()) {
-    scatter_masked(state.c.reg, offset, state.c.row_step(), result, count, strategy.c_access == access_gather64, strategy, state,
-                   dry_run);
+    scatter_masked(state.c.reg, offset, state.c.row_step(), result, count, strategy.c_access == access_gather64, strategy,
+                   state, dry_run);
   } else if (!dry_run) {
     store_masked(memory, result, count, state.mask.reg, nuq::jit::mask_k, strategy);
   }
@@ -94,7 +96,8 @@ bool nuq_blas_jit_gemm_t<T>::is_masked_tail(long long count, const Xmm& sum, con
 
 // Where C can't be an operand in memory: an instruction would read more of it than there is, or its result must go elsewhere.
 template <class T>
-bool nuq_blas_jit_gemm_t<T>::needs_copy_of_c(long long count, const Xmm& sum, bool keep, T alpha, const strategy_t& strategy) const {
+bool nuq_blas_jit_gemm_t<T>::needs_copy_of_c(long long count, const Xmm& sum, bool keep, T alpha,
+                                             const strategy_t& strategy) const {
   if (beta_ == T(0)) return false;
   const bool eight_bytes_of_singles = nuq::jit::is_single<T> && count * sizeof(T) == 8;
   if (keep || eight_bytes_of_singles || strategy.gathers_c() || nuq::jit::has_imaginary(beta_)) return true;
@@ -114,10 +117,11 @@ T nuq_blas_jit_gemm_t<T>::load_C(const Xmm& to, const Address& memory, long long
                                  strategy_t& strategy, state_t& state, bool dry_run) {
   const bool multiply = multiplies_on_load(alpha, strategy);
   if (strategy.gathers_c()) {
-    gather_mul_masked(to, state.c.reg, offset, state.c.row_step(), count, strategy.c_access == access_gather64, T(1), -1, strategy,
-                      state, dry_run);
+    gather_mul_masked(to, state.c.reg, offset, state.c.row_step(), count, strategy.c_access == access_gather64, T(1), -1,
+                      strategy, state, dry_run);
   } else if (!dry_run) {
-    load_mul_masked(to, memory, count, state.mask.reg, nuq::jit::mask_k, multiply ? beta_ : T(1), state.beta.reg, strategy, state);
+    load_mul_masked(to, memory, count, state.mask.reg, nuq::jit::mask_k, multiply ? beta_ : T(1), state.beta.reg, strategy,
+                    state);
   }
   return multiply ? T(1) : beta_;
 }
@@ -129,9 +133,12 @@ void nuq_blas_jit_gemm_t<T>::combine(const Xmm& result, const Xmm& sum, const Op
   using nuq::jit::mask_k;
   const Xmm alphas = vmm(count, state.alpha.reg), betas = vmm(count, state.beta.reg);
   if (alpha == T(0)) {
-    if (beta == T(0)) vxorp(result, result, result);
-    else if (beta == T(-1)) vxor_masked(result, betas, c, count, masked, mask_k);
-    else vmul_masked(result, betas, c, count, masked, mask_k);
+    if (beta == T(0))
+      vxorp(result, result, result);
+    else if (beta == T(-1))
+      vxor_masked(result, betas, c, count, masked, mask_k);
+    else
+      vmul_masked(result, betas, c, count, masked, mask_k);
     return;
   }
   const bool only_adds = beta == T(1) || beta == T(-1);
@@ -142,16 +149,20 @@ void nuq_blas_jit_gemm_t<T>::combine(const Xmm& result, const Xmm& sum, const Op
     }
     vmul(sum, sum, alphas, count);
   }
-  if (beta == T(1)) vadd_masked(result, sum, c, count, masked, mask_k);
-  else if (beta == T(-1)) vsub_masked(result, sum, c, count, masked, mask_k);
-  else if (beta != T(0) && result != sum) vfmadd213(result, betas, sum, count);
-  else if (beta != T(0)) vfmadd231_masked(result, betas, c, count, masked, mask_k);
+  if (beta == T(1))
+    vadd_masked(result, sum, c, count, masked, mask_k);
+  else if (beta == T(-1))
+    vsub_masked(result, sum, c, count, masked, mask_k);
+  else if (beta != T(0) && result != sum)
+    vfmadd213(result, betas, sum, count);
+  else if (beta != T(0))
+    vfmadd231_masked(result, betas, c, count, masked, mask_k);
 }
 
 // A beta with an imaginary part is applied in a pass of its own, where there is no product.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::scale_by_complex_beta(const nuq::jit::accumulator_block<T>& block, long long index, long long count,
-                                                   const Xmm& c, T alpha, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::scale_by_complex_beta(const block_t& block, long long index, long long count, const Xmm& c,
+                                                   T alpha, state_t& state, bool dry_run) {
   if constexpr (nuq::is_complex<T>) {
     if (alpha != T(0)) state.pass_failed = true;
     if (dry_run) return;

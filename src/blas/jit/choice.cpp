@@ -33,15 +33,17 @@ constexpr signed char exact_n[] = {3, 4, 3, 4, 2, 3}, exact_k[] = {4, 4, 2, 5, 4
 // The other tables are indexed by rows below one vector.
 constexpr signed char padded_nk_avx512[] = {0, 0, 0, 10, 0, 12, 12, 8, 0, 14, 20, 9, 20, 10, 9, 6};
 constexpr signed char padded_n_avx512[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 0, 1, 0, 0, 0};
-constexpr signed char small_k[6][16] = {{0, 0, 0, 3, 0, 8, 8, 2}, {0, 0, 0, 4, 0, 5, 4, 1}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 2, 0, 2},
-                                        {0, 0, 0, 7},             {0, 0, 0, 5},             {0, 0, 0, 0, 0, 2, 2}};
+constexpr signed char small_k[6][16] = {
+    {0, 0, 0, 3, 0, 8, 8, 2}, {0, 0, 0, 4, 0, 5, 4, 1}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 2, 0, 2}, {0, 0, 0, 7}, {0, 0, 0, 5},
+    {0, 0, 0, 0, 0, 2, 2}};
 constexpr signed char small_n[6][16] = {{0, 0, 0, 0, 0, 3, 3}, {0, 0, 0, 1, 0, 1, 1}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 3, 3, 0, 3},
                                         {0, 0, 0, 2},          {0, 0, 0, 1},          {0, 0, 0, 0, 0, 3, 3}};
 // Positive: bound of n * k; negative: bound of n + k.
 constexpr signed char small_nk[2][16] = {{0, 0, 0, 25, 0, 36, 36, -9, 0, 36, 36, -10, 36, -11, -10, -7},
                                          {0, 0, 0, 25, 0, 36, 36, 20}};
 constexpr signed char dot_block_avx2[] = {0, 0, 0, 0, 0, 0, 0, 3, 3, 2, 2, 2, 2};
-constexpr signed char preload_k_float[] = {0, -1, 8, 64, 8, 64, 64, 16, -1}, preload_k_double[] = {0, -1, 8, 64, 8, 32, 32, 32, 0};
+constexpr signed char preload_k_float[] = {0, -1, 8, 64, 8, 64, 64, 16, -1},
+                      preload_k_double[] = {0, -1, 8, 64, 8, 32, 32, 32, 0};
 
 void put_n_outermost(nuq_blas_jit_gemm_strategy& s) { s.loop_order[0] = loop_n, s.loop_order[1] = loop_m; }
 void put_m_outermost(nuq_blas_jit_gemm_strategy& s) { s.loop_order[0] = loop_m, s.loop_order[1] = loop_n; }
@@ -313,8 +315,10 @@ nuq_blas_jit_gemm_strategy gather_strategy(const request& r) {
     if (odd_tail && r.is_double) s.mask_m_tail = false;
     s.pack_a = !(m < 5 || (m < 2 * lanes && n < 2 * vl));
     const bool narrow = (m < 3 || m == 4) && n > 23;
-    if (r.is_double) s.preload_a = m < 5 && n > 15 && k < 5;
-    else s.preload_a = narrow ? k < 5 : k == 1 && m <= 16 && n <= 16;
+    if (r.is_double)
+      s.preload_a = m < 5 && n > 15 && k < 5;
+    else
+      s.preload_a = narrow ? k < 5 : k == 1 && m <= 16 && n <= 16;
   }
   if (s.preload_a) s.pack_a = false;
   s.lookahead_a = s.preload_a;
@@ -379,8 +383,8 @@ nuq_blas_jit_gemm_strategy build(form chosen, const request& r, bool transa) {
 }  // namespace nuq::jit
 
 nuq_blas_jit_gemm_strategy nuq_blas_auto_gemm_strategy(long long m, long long n, long long k, bool transa, bool transb,
-                                                       long long lda, long long, long long ldc, vecisa vecisa, bool is_double, bool is_complex,
-                                                       bool, bool& small) {
+                                                       long long lda, long long, long long ldc, vecisa vecisa, bool is_double,
+                                                       bool is_complex, bool, bool& small) {
   const int parts = is_complex ? 2 : 1;
   // A single row without gaps lies along k, like a transposed operand.
   if (m == 1 && lda == 1 && !transb && !is_complex) transa = true;

@@ -6,21 +6,39 @@
 template <class T>
 nuq_blas_jit_gemm_t<T>::nuq_blas_jit_gemm_t(long long m, long long n, long long k, long long lda, long long ldb, long long ldc,
                                             T alpha, T beta, char transa, char transb, char layout, std::size_t max_code_size)
-    : nuq_blas_jit_code(max_code_size), m_(m), n_(n), k_(k), alpha_(alpha), beta_(beta), lda_(lda), ldb_(ldb), ldc_(ldc),
-      transa_(nuq::jit::upper_case(transa)), transb_(nuq::jit::upper_case(transb)), layout_(nuq::jit::upper_case(layout)) {}
+    : nuq_blas_jit_code(max_code_size),
+      m_(m),
+      n_(n),
+      k_(k),
+      alpha_(alpha),
+      beta_(beta),
+      lda_(lda),
+      ldb_(ldb),
+      ldc_(ldc),
+      transa_(nuq::jit::upper_case(transa)),
+      transb_(nuq::jit::upper_case(transb)),
+      layout_(nuq::jit::upper_case(layout)) {}
 
 template <class T>
 nuq_blas_jit_gemm_t<T>::~nuq_blas_jit_gemm_t() = default;
 
 template <class T>
-std::uint32_t nuq_blas_jit_gemm_t<T>::getErrorState() const { return error_; }
+std::uint32_t nuq_blas_jit_gemm_t<T>::getErrorState() const {
+  return error_;
+}
 template <class T>
-void nuq_blas_jit_gemm_t<T>::setErrorState(std::uint32_t state) const { error_ = state; }
+void nuq_blas_jit_gemm_t<T>::setErrorState(std::uint32_t state) const {
+  error_ = state;
+}
 
 template <class T>
-void* nuq_blas_jit_gemm_t<T>::operator new(std::size_t bytes) noexcept { return nuq_serv_malloc(bytes, 64); }
+void* nuq_blas_jit_gemm_t<T>::operator new(std::size_t bytes) noexcept {
+  return nuq_serv_malloc(bytes, 64);
+}
 template <class T>
-void nuq_blas_jit_gemm_t<T>::operator delete(void* object) { nuq_serv_free(object); }
+void nuq_blas_jit_gemm_t<T>::operator delete(void* object) {
+  nuq_serv_free(object);
+}
 
 // Describes the transposed product, for which the operands change places: 'N' becomes 'T' and 'C' becomes 'Y', which is
 // conjugated but not transposed. Doing it again undoes it.
@@ -82,8 +100,8 @@ template <class T>
 void nuq_blas_jit_gemm_strategy::sanity_check(const nuq_blas_jit_gemm_t<T>& g) {
   using namespace nuq::jit;
   normalise(*this, {g.get_m(), g.get_n(), g.get_k(), g.get_lda(), g.get_ldb(), g.get_ldc(),
-                    is_trans(static_cast<char>(g.get_transa())), is_trans(static_cast<char>(g.get_transb())), kind_of(g.get_alpha()),
-                    kind_of(g.get_beta()), sizeof(T), nuq::is_complex<T>});
+                    is_trans(static_cast<char>(g.get_transa())), is_trans(static_cast<char>(g.get_transb())),
+                    kind_of(g.get_alpha()), kind_of(g.get_beta()), sizeof(T), nuq::is_complex<T>});
 }
 
 // Rows that one register covers: whole vectors, then the tail as one masked vector or as shorter whole ones.

@@ -15,7 +15,7 @@
 #include "blas/jit/scalars.ipp"
 #include "blas/jit/transpose.ipp"
 
-#define NUQ_INSTANTIATE_GENERATOR(T)                                                                                     \
-  template class nuq_blas_jit_gemm_t<T>;                                                                                 \
-  template nuq_blas_jit_gemm_state::nuq_blas_jit_gemm_state(vecisa, bool, bool, const nuq_blas_jit_gemm_t<T>&);          \
+#define NUQ_INSTANTIATE_GENERATOR(T)                                                                            \
+  template class nuq_blas_jit_gemm_t<T>;                                                                        \
+  template nuq_blas_jit_gemm_state::nuq_blas_jit_gemm_state(vecisa, bool, bool, const nuq_blas_jit_gemm_t<T>&); \
   template void nuq_blas_jit_gemm_strategy::sanity_check(const nuq_blas_jit_gemm_t<T>&);

@@ -29,8 +29,8 @@ int generate(void** jitter, int layout, char transa, char transb, long long m, l
   *jitter = nullptr;
   // The assembler's lists throw when memory runs out.
   try {
-    auto* generator = new nuq_blas_jit_gemm_t<T>(m, n, k, lda, ldb, ldc, *alpha, *beta, transa, transb, static_cast<char>(layout),
-                                                 code_bytes);
+    auto* generator = new nuq_blas_jit_gemm_t<T>(m, n, k, lda, ldb, ldc, *alpha, *beta, transa, transb,
+                                                 static_cast<char>(layout), code_bytes);
     if (!generator) return 1;
     *jitter = generator;
     if (make_kernel(*generator, vecisa)) return 0;
@@ -43,8 +43,8 @@ int generate(void** jitter, int layout, char transa, char transb, long long m, l
 }  // namespace
 }  // namespace nuq::jit
 
-#define NUQ_JIT_GENERATE_BODY(name, T)                                                                                \
-  NUQ_JIT_GENERATE(name, T) {                                                                                         \
+#define NUQ_JIT_GENERATE_BODY(name, T)                                                                                   \
+  NUQ_JIT_GENERATE(name, T) {                                                                                            \
     return nuq::jit::generate<T>(jitter, layout, transa, transb, m, n, k, alpha, lda, ldb, beta, ldc, vecisa, fallback); \
   }
 extern "C" {

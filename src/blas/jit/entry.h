@@ -10,10 +10,10 @@
 //
 // A row-major product is passed as the column-major one that it is: with the operands exchanged and layout 'R', which makes the
 // kernel take the addresses of A and B in the order in which its user has them.
-#define NUQ_JIT_GENERATE(name, T)                                                                                               \
-  NUQ_VISIBLE int nuq_blas_jit_##name##_generate_internal(void** jitter, int layout, char transa, char transb, long long m,     \
-                                                          long long n, long long k, const T* alpha, long long lda, long long ldb, \
-                                                          const T* beta, long long ldc, vecisa vecisa, std::uint64_t fallback)
+#define NUQ_JIT_GENERATE(name, T)                                                                                 \
+  NUQ_VISIBLE int nuq_blas_jit_##name##_generate_internal(                                                        \
+      void** jitter, int layout, char transa, char transb, long long m, long long n, long long k, const T* alpha, \
+      long long lda, long long ldb, const T* beta, long long ldc, vecisa vecisa, std::uint64_t fallback)
 extern "C" {
 NUQ_JIT_GENERATE(sgemm, float);
 NUQ_JIT_GENERATE(dgemm, double);

@@ -76,8 +76,10 @@ void nuq_blas_jit_gemm_t<T>::write_constants(const strategy_t& strategy, state_t
   };
   align(strategy.vl * 8, false);
   L(state.index_label);
-  if (strategy.gathers_a()) write_gather_index(lda_, strategy.a_access == access_gather64, strategy.vl);
-  else if (strategy.gathers_c()) write_gather_index(ldc_, strategy.c_access == access_gather64, strategy.vl);
+  if (strategy.gathers_a())
+    write_gather_index(lda_, strategy.a_access == access_gather64, strategy.vl);
+  else if (strategy.gathers_c())
+    write_gather_index(ldc_, strategy.c_access == access_gather64, strategy.vl);
 
   align(strategy.vbytes, false);
   const bool vector_masks = strategy.vecisa < vecisa_avx512;

@@ -81,7 +81,8 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   void m_loop_inner(long long level, long long m, long long n, long long k, strategy_t& strategy, state_t& state, bool dry_run);
   void n_loop(long long level, long long m, long long n, long long k, strategy_t& strategy, state_t& state, bool dry_run);
   long long choose_m_block(long long m, long long columns, long long k, strategy_t& strategy, const state_t& state) const;
-  long long choose_n_block(long long level, long long m, long long n, long long k, strategy_t& strategy, const state_t& state) const;
+  long long choose_n_block(long long level, long long m, long long n, long long k, strategy_t& strategy,
+                           const state_t& state) const;
   static void shift_rows(long long rows, state_t& state);
   static void get_m_vector_lengths(long long m, const strategy_t& strategy, length_list& pieces);
   counted_loop open_loop(long long count, const strategy_t& strategy, state_t& state, bool dry_run);
@@ -89,7 +90,8 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   void declare_loop_cleanup(long long a, long long b, long long c, state_t& state);
   void defer_loop_cleanup(long long& a, long long& b, long long& c, state_t& state);
   void undefer_loop_cleanup(long long a, long long b, long long c, state_t& state);
-  void perform_loop_cleanup(long long a, long long b, long long c, state_t& state, bool dry_run, bool do_a, bool do_b, bool do_c);
+  void perform_loop_cleanup(long long a, long long b, long long c, state_t& state, bool dry_run, bool do_a, bool do_b,
+                            bool do_c);
 
   // budget.ipp
   long long inner_register_count(long long rows, long long columns, long long m, long long k, const strategy_t& strategy,
@@ -123,6 +125,10 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   void release_A_columns(state_t& state);
   void load_A_columns(long long count, long long position, long long group, long long offset, long long first_reg,
                       const length_list& pieces, strategy_t& strategy, state_t& state, bool dry_run);
+  void load_due_columns(const block_t& block, nuq::jit::column_buffers& a, long long step, long long steps, bool last,
+                        strategy_t& strategy, state_t& state, bool dry_run);
+  void multiply_column(const block_t& block, long long sums, long long first_a, long long b_reg, long long b_offset,
+                       long long product_reg, bool starts, const strategy_t& strategy, state_t& state);
   void multiply_add(const Xmm& sum, const Xmm& a, const Operand& b, const Xmm& product, long long count, bool starts, T alpha,
                     const strategy_t& strategy, state_t& state);
 
@@ -143,8 +149,8 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   bool is_masked_tail(long long count, const Xmm& sum, const strategy_t& strategy) const;
   bool needs_copy_of_c(long long count, const Xmm& sum, bool keep, T alpha, const strategy_t& strategy) const;
   bool multiplies_on_load(T alpha, const strategy_t& strategy) const;
-  T load_C(const Xmm& to, const Address& memory, long long offset, long long count, T alpha, strategy_t& strategy, state_t& state,
-           bool dry_run);
+  T load_C(const Xmm& to, const Address& memory, long long offset, long long count, T alpha, strategy_t& strategy,
+           state_t& state, bool dry_run);
   void combine(const Xmm& result, const Xmm& sum, const Operand& c, long long count, bool masked, T alpha, T beta,
                const strategy_t& strategy, const state_t& state);
   void scale_by_complex_beta(const block_t& block, long long index, long long count, const Xmm& c, T alpha, state_t& state,
@@ -163,14 +169,14 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   void finish_four(const std::array<Xmm, 4>& r, const Xmm& even, const Xmm& odd, long long width);
   void bring_down(const Xmm& r, bool whole_register, long long phase, long long width);
   template <class Row, class Load>
-  void regroup_four_rows(const std::array<Xmm, 4>& r, const Xmm& t0, const Xmm& t1, long long rows, long long depth, const Row& row,
-                         const Load& load);
+  void regroup_four_rows(const std::array<Xmm, 4>& r, const Xmm& t0, const Xmm& t1, long long rows, long long depth,
+                         const Row& row, const Load& load);
   template <class Row>
   void collect_column(int reg, int scratch, long long rows, const Row& row);
   template <class Row>
   void load_four_pairs(const std::array<Xmm, 4>& r, const Xmm& t0, long long rows, const Row& row);
-  void take_position(const std::array<Xmm, 4>& r, long long i, long long phase, long long period, long long chunk, long long first,
-                     long long stride, const strategy_t& strategy, const state_t& state);
+  void take_position(const std::array<Xmm, 4>& r, long long i, long long phase, long long period, long long chunk,
+                     long long first, long long stride, const strategy_t& strategy, const state_t& state);
 
   // memory.ipp
   RegExp evex_compress(const Reg64& base, long long offset, const state_t& state) const;
@@ -178,8 +184,8 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
                    bool zeroing);
   void store_masked(const Address& to, const Xmm& from, long long n, long long vmask, Opmask k, const strategy_t& strategy);
   void store_unmasked(const Address& to, long long reg, long long n, const strategy_t& strategy);
-  void load_mul_masked(const Xmm& to, const Address& from, long long n, long long vmask, Opmask k, T scalar, long long scalar_reg,
-                       const strategy_t& strategy, state_t& state);
+  void load_mul_masked(const Xmm& to, const Address& from, long long n, long long vmask, Opmask k, T scalar,
+                       long long scalar_reg, const strategy_t& strategy, state_t& state);
   Xmm gather_index(long long n, bool wide, const state_t& state) const;
   void gather_mul_masked(const Xmm& to, const Reg64& base, long long disp, long long stride, long long n, bool wide, T scalar,
                          long long scalar_reg, strategy_t& strategy, state_t& state, bool dry_run);
@@ -190,7 +196,7 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
 
   // masks.ipp
   static Opmask gather_tail_k();
-  void set_opmask(Opmask k, long long bits, state_t& state, bool dry_run);
+  void set_opmask(Opmask k, std::uint32_t value, state_t& state, bool dry_run);
   void load_mask(strategy_t& strategy, state_t& state, bool dry_run);
   void load_mask_work(strategy_t& strategy, state_t& state, bool dry_run);
   void reload_mask(strategy_t& strategy, state_t& state, bool dry_run);
@@ -273,8 +279,10 @@ class NUQ_VISIBLE nuq_blas_jit_gemm_t : public nuq_blas_jit_code {
   void add_immediate(const Reg64& reg, long long value);
   static Xmm vmm(long long count, long long number) { return nuq::jit::vmm_bytes(count * sizeof(T), number); }
   static T sign_bits() {
-    if constexpr (nuq::is_complex<T>) return T(-0.0f, -0.0f);
-    else return T(-0.0f);
+    if constexpr (nuq::is_complex<T>)
+      return T(-0.0f, -0.0f);
+    else
+      return T(-0.0f);
   }
 
   long long m_, n_, k_;

@@ -7,8 +7,9 @@
 #include "blas/jit/generator.h"
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::k_loop_axpy(long long m, long long n, long long k, strategy_t& strategy, state_t& state, bool dry_run) {
-  nuq::jit::accumulator_block<T> block;
+void nuq_blas_jit_gemm_t<T>::k_loop_axpy(long long m, long long n, long long k, strategy_t& strategy, state_t& state,
+                                         bool dry_run) {
+  block_t block;
   block.alpha = k == 0 ? T(0) : strategy.alpha_on_load ? T(1) : alpha_;
   if (block.alpha == T(0) && beta_ == T(1)) return;
   const long long copies_before = strategy.C_copies;
@@ -28,8 +29,10 @@ void nuq_blas_jit_gemm_t<T>::k_loop_axpy(long long m, long long n, long long k, 
 
   if (!strategy.alpha_on_load) load_alpha(strategy, state, dry_run);
   if (!block.c_preloaded) load_beta(strategy, state, dry_run);
-  if (strategy.c_access == access_transposed) update_transposed_C(block, m, strategy, state, dry_run);
-  else update_C(block, strategy, state, dry_run);
+  if (strategy.c_access == access_transposed)
+    update_transposed_C(block, m, strategy, state, dry_run);
+  else
+    update_C(block, strategy, state, dry_run);
   if (!strategy.alpha_on_load) release_alpha(strategy, state, dry_run);
   if (!block.c_preloaded) release_beta(strategy, state, dry_run);
   give_back(block.accumulators, state);
@@ -38,16 +41,15 @@ void nuq_blas_jit_gemm_t<T>::k_loop_axpy(long long m, long long n, long long k, 
 
 // Leaves the product, and C if it was preloaded, in the first set of accumulators.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::accumulate(nuq::jit::accumulator_block<T>& block, long long k, strategy_t& strategy, state_t& state,
-                                        bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::accumulate(block_t& block, long long k, strategy_t& strategy, state_t& state, bool dry_run) {
   // Each pass of the loop has to begin with the same accumulators and the same buffer of A.
   const long long period = strategy.preload_a || strategy.preload_b ? k : block.group * block.buffers;
   long long unroll = nuq::jit::round_up(strategy.k_block, std::lcm(period, block.copies));
   if (unroll == 0 || unroll > k) unroll = k;
 
-  const bool ahead = strategy.lookahead_a && !strategy.preload_a;
-  if (ahead) {
-    load_A_columns(std::min(unroll, block.held), 0, std::min(unroll, block.group), 0, 0, block.pieces, strategy, state, dry_run);
+  if (strategy.lookahead_a) {
+    load_A_columns(std::min(unroll, block.held), 0, std::min(unroll, block.group), 0, 0, block.pieces, strategy, state,
+                   dry_run);
   }
   long long passes = k / unroll, rest = k % unroll;
   // Every pass ends by loading the first columns of what follows, so these must exist.
@@ -59,7 +61,7 @@ void nuq_blas_jit_gemm_t<T>::accumulate(nuq::jit::accumulator_block<T>& block, l
 
   const long long a_step = unroll * state.a.column_step(), b_step = unroll * state.b.row_step();
   if (passes > 0) {
-    const nuq::jit::counted_loop loop = open_loop(passes, strategy, state, dry_run);
+    const counted_loop loop = open_loop(passes, strategy, state, dry_run);
     k_loop_body_axpy(block, unroll, false, strategy, state, dry_run);
     perform_loop_cleanup(a_step, b_step, 0, state, dry_run, true, true, true);
     close_loop(loop, state, dry_run);
@@ -75,7 +77,7 @@ void nuq_blas_jit_gemm_t<T>::accumulate(nuq::jit::accumulator_block<T>& block, l
 // Without a loop the first product of each set is written, not added, and nothing has to be cleared before. There is no
 // instruction that writes a negative product.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::clear_accumulators(nuq::jit::accumulator_block<T>& block, bool has_loop, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::clear_accumulators(block_t& block, bool has_loop, bool dry_run) {
   if (!has_loop && !block.c_preloaded && block.alpha != T(-1)) return;
   block.started = true;
   for (long long i = block.c_preloaded ? block.set_size() : 0; i < block.accumulators.size() && !dry_run; ++i) {
@@ -94,7 +96,7 @@ T nuq_blas_jit_gemm_t<T>::factor_of_preloaded_C(const state_t& state) const {
 }
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::preload_C(nuq::jit::accumulator_block<T>& block, strategy_t& strategy, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::preload_C(block_t& block, strategy_t& strategy, state_t& state, bool dry_run) {
   if (!preloads_C(block.alpha, strategy, state)) return;
   const T factor = factor_of_preloaded_C(state);
   load_beta(strategy, state, dry_run);
@@ -120,7 +122,7 @@ void nuq_blas_jit_gemm_t<T>::preload_C(nuq::jit::accumulator_block<T>& block, st
 
 // Adds all sets of accumulators to the first, in pairs.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::add_copies(const nuq::jit::accumulator_block<T>& block) {
+void nuq_blas_jit_gemm_t<T>::add_copies(const block_t& block) {
   const long long vectors = block.pieces.size();
   for (long long distance = nuq::jit::next_pow2(block.copies) / 2; distance > 0; distance /= 2) {
     for (long long copy = 0; copy < distance && copy + distance < block.copies; ++copy) {
@@ -138,7 +140,7 @@ void nuq_blas_jit_gemm_t<T>::add_copies(const nuq::jit::accumulator_block<T>& bl
 // With y = A * Re B and x = A * Im B, whose parts change places first: the product is y + i * x, and conjugating A or B
 // changes signs in one of them.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::join_parts(const nuq::jit::accumulator_block<T>& block, const state_t& state) {
+void nuq_blas_jit_gemm_t<T>::join_parts(const block_t& block, const state_t& state) {
   if constexpr (nuq::is_complex<T>) {
     const bool conj_a = nuq::jit::is_conj(transa_), conj_b = nuq::jit::is_conj(transb_);
     for (long long i = 0; i < block.set_size(); ++i) {
@@ -151,8 +153,10 @@ void nuq_blas_jit_gemm_t<T>::join_parts(const nuq::jit::accumulator_block<T>& bl
         continue;
       }
       vmulp(conj_a ? y : x, conj_a ? y : x, signs);
-      if (conj_a && conj_b) vsub(y, y, x, length);
-      else vadd(y, y, x, length);
+      if (conj_a && conj_b)
+        vsub(y, y, x, length);
+      else
+        vadd(y, y, x, length);
     }
   }
 }

@@ -1,13 +1,14 @@
-// One block of C over the whole depth, with vectors along k: every element of C has a vector accumulator of its own, whose lanes
-// are added up at the end. Both operands have to be contiguous along k. Only real products are made this way.
+// One block of C over the whole depth, with vectors along k: every element of C has a vector accumulator of its own, whose
+// lanes are added up at the end. Both operands have to be contiguous along k. Only real products are made this way.
 
 #include "blas/jit/generator.h"
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::k_loop_dot(long long m, long long n, long long k, strategy_t& strategy, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::k_loop_dot(long long m, long long n, long long k, strategy_t& strategy, state_t& state,
+                                        bool dry_run) {
   if (nuq::is_complex<T>) state.pass_failed = true;
   const long long copies_before = strategy.C_copies, vl = strategy.vl;
-  nuq::jit::accumulator_block<T> block;
+  block_t block;
   block.alpha = alpha_;
   block.columns = n;
   for (long long i = 0; i < m; ++i) block.pieces.push_back(vl);
@@ -26,7 +27,7 @@ void nuq_blas_jit_gemm_t<T>::k_loop_dot(long long m, long long n, long long k, s
   take_registers(state.b_regs, 1, state);
   const long long step = unroll * static_cast<long long>(sizeof(T));
   if (passes > 0) {
-    const nuq::jit::counted_loop loop = open_loop(passes, strategy, state, dry_run);
+    const counted_loop loop = open_loop(passes, strategy, state, dry_run);
     k_loop_body_dot(block, unroll, strategy, state, dry_run);
     perform_loop_cleanup(step, step, 0, state, dry_run, true, true, true);
     close_loop(loop, state, dry_run);
@@ -56,8 +57,7 @@ void nuq_blas_jit_gemm_t<T>::k_loop_dot(long long m, long long n, long long k, s
 
 // C in the lowest lane, zeros in the others.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::preload_C_elements(nuq::jit::accumulator_block<T>& block, strategy_t& strategy, state_t& state,
-                                                bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::preload_C_elements(block_t& block, strategy_t& strategy, state_t& state, bool dry_run) {
   if (!preloads_C(block.alpha, strategy, state)) return;
   const T factor = factor_of_preloaded_C(state);
   load_beta(strategy, state, dry_run);
@@ -66,8 +66,10 @@ void nuq_blas_jit_gemm_t<T>::preload_C_elements(nuq::jit::accumulator_block<T>& 
     const long long rows = block.pieces.size(), offset = state.c.at(i % rows, i / rows);
     const Xmm sum = vmm(1, block.accumulators[i]);
     load_masked(sum, ptr[evex_compress(state.c.reg, offset, state)], 1, -1, k0, strategy, true);
-    if (factor == T(-1)) vxorp(sum, sum, factors);
-    else if (factor != T(1)) vmul(sum, sum, factors, 1);
+    if (factor == T(-1))
+      vxorp(sum, sum, factors);
+    else if (factor != T(1))
+      vmul(sum, sum, factors, 1);
   }
   release_beta(strategy, state, dry_run);
   block.c_preloaded = true;
@@ -75,14 +77,15 @@ void nuq_blas_jit_gemm_t<T>::preload_C_elements(nuq::jit::accumulator_block<T>& 
 
 // `depth` elements along k from where the pointers of A and B stand. Lanes behind a tail are zero in both operands.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::k_loop_body_dot(const nuq::jit::accumulator_block<T>& block, long long depth, strategy_t& strategy,
-                                             state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::k_loop_body_dot(const block_t& block, long long depth, strategy_t& strategy, state_t& state,
+                                             bool dry_run) {
   const long long vl = strategy.vl, rows = block.pieces.size();
   std::optional<nuq::jit::scratch_vec> product;
   if (strategy.vecisa < vecisa_avx2 && rows != 1 && block.columns != 1) product.emplace(state);
   if (dry_run) return;
   const auto load = [&](int reg, const Reg64& base, long long offset, long long count) {
-    load_masked(vmm(count, reg), ptr[evex_compress(base, offset, state)], count, state.maskk.reg, nuq::jit::maskk_k, strategy, true);
+    load_masked(vmm(count, reg), ptr[evex_compress(base, offset, state)], count, state.maskk.reg, nuq::jit::maskk_k, strategy,
+                true);
   };
   long long step = 0;
   for (long long at = 0, count; at < depth; at += count, ++step) {
@@ -109,7 +112,7 @@ long long nuq_blas_jit_gemm_t<T>::rows_together(long long left, long long vl) co
 }
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::add_lanes(const nuq::jit::accumulator_block<T>& block, long long vl, int scratch) {
+void nuq_blas_jit_gemm_t<T>::add_lanes(const block_t& block, long long vl, int scratch) {
   const long long rows = block.pieces.size();
   const auto add_regrouped = [&](auto regroup, long long width, int to, int other) {
     const Xmm a = vmm(width, to), b = vmm(width, other), t = vmm(width, scratch);

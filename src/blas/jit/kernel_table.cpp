@@ -28,8 +28,7 @@ void release(jit_hashtable_entry* entry) {
   }
 }
 
-[[maybe_unused]] const int registered =
-    nuq_serv_core_register_cleanup([](void*) { nuq__blas_clean_jit_hashtable(); }, nullptr);
+[[maybe_unused]] const int registered = nuq_serv_core_register_cleanup([](void*) { nuq__blas_clean_jit_hashtable(); }, nullptr);
 
 }  // namespace
 

@@ -25,8 +25,8 @@ void nuq_blas_jit_gemm_t<T>::undefer_loop_cleanup(long long a, long long b, long
 
 // Moves the pointers on by a, b and c bytes from where the current block began.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::perform_loop_cleanup(long long a, long long b, long long c, state_t& state, bool dry_run, bool do_a,
-                                                  bool do_b, bool do_c) {
+void nuq_blas_jit_gemm_t<T>::perform_loop_cleanup(long long a, long long b, long long c, state_t& state, bool dry_run,
+                                                  bool do_a, bool do_b, bool do_c) {
   const auto settle = [&](nuq::jit::operand& operand, long long step, bool is_used) {
     operand.disp -= operand.cleanup;
     step -= std::exchange(operand.cleanup, 0);
@@ -40,8 +40,9 @@ void nuq_blas_jit_gemm_t<T>::perform_loop_cleanup(long long a, long long b, long
 }
 
 template <class T>
-nuq::jit::counted_loop nuq_blas_jit_gemm_t<T>::open_loop(long long count, const strategy_t& strategy, state_t& state, bool dry_run) {
-  nuq::jit::counted_loop loop{Reg64(static_cast<int>(state.alloc_gpr())), {}};
+nuq::jit::counted_loop nuq_blas_jit_gemm_t<T>::open_loop(long long count, const strategy_t& strategy, state_t& state,
+                                                         bool dry_run) {
+  counted_loop loop{Reg64(static_cast<int>(state.alloc_gpr())), {}};
   if (!dry_run) {
     mov(loop.counter, static_cast<std::uint64_t>(count));
     if (strategy.align_loops) align(16, false);
@@ -51,7 +52,7 @@ nuq::jit::counted_loop nuq_blas_jit_gemm_t<T>::open_loop(long long count, const 
 }
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::close_loop(const nuq::jit::counted_loop& loop, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::close_loop(const counted_loop& loop, state_t& state, bool dry_run) {
   if (!dry_run) {
     sub(loop.counter, 1);
     jg(loop.head);
@@ -60,14 +61,15 @@ void nuq_blas_jit_gemm_t<T>::close_loop(const nuq::jit::counted_loop& loop, stat
 }
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::subgemm(long long level, long long m, long long n, long long k, strategy_t& strategy, state_t& state,
-                                     bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::subgemm(long long level, long long m, long long n, long long k, strategy_t& strategy,
+                                     state_t& state, bool dry_run) {
   long long a, b, c;
   defer_loop_cleanup(a, b, c, state);
   switch (strategy.loop_order[level]) {
     case loop_m: m_loop(level, m, n, k, strategy, state, dry_run); break;
     case loop_n: n_loop(level, m, n, k, strategy, state, dry_run); break;
-    case loop_k: strategy.dot_form ? k_loop_dot(m, n, k, strategy, state, dry_run) : k_loop_axpy(m, n, k, strategy, state, dry_run);
+    case loop_k:
+      strategy.dot_form ? k_loop_dot(m, n, k, strategy, state, dry_run) : k_loop_axpy(m, n, k, strategy, state, dry_run);
   }
   undefer_loop_cleanup(a, b, c, state);
 }
@@ -81,8 +83,8 @@ void nuq_blas_jit_gemm_t<T>::shift_rows(long long rows, state_t& state) {
 
 // A masked vector gets a loop of its own, with one or two vectors, so that the code of the others does without masks.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::m_loop(long long level, long long m, long long n, long long k, strategy_t& strategy, state_t& state,
-                                    bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::m_loop(long long level, long long m, long long n, long long k, strategy_t& strategy,
+                                    state_t& state, bool dry_run) {
   const long long vl = strategy.vl, vectors = (m + vl - 1) / vl;
   if (strategy.dot_form || !strategy.mask_m_tail || m % vl == 0 || vectors < 2) {
     return m_loop_inner(level, m, n, k, strategy, state, dry_run);
@@ -143,7 +145,7 @@ void nuq_blas_jit_gemm_t<T>::m_loop_inner(long long level, long long m, long lon
 
   const long long a_step = block * state.a.row_step(), c_step = block * state.c.row_step();
   if (blocks >= 2) {
-    const nuq::jit::counted_loop loop = open_loop(blocks, strategy, state, dry_run);
+    const counted_loop loop = open_loop(blocks, strategy, state, dry_run);
     emit_block(block);
     perform_loop_cleanup(a_step, 0, c_step, state, dry_run, true, true, true);
     close_loop(loop, state, dry_run);
@@ -183,15 +185,18 @@ long long nuq_blas_jit_gemm_t<T>::choose_n_block(long long level, long long m, l
     for (long long block = widest; block >= 1; --block) {
       if (inner_register_count(rows, block, m, k, strategy, state) <= free) return block;
     }
-    if (strategy.preload_b) strategy.preload_b = strategy.alpha_on_load = false;
-    else if (level == 0 && rows > unit) rows = (rows - 1) / unit * unit;
-    else return 1;
+    if (strategy.preload_b)
+      strategy.preload_b = strategy.alpha_on_load = false;
+    else if (level == 0 && rows > unit)
+      rows = (rows - 1) / unit * unit;
+    else
+      return 1;
   }
 }
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::n_loop(long long level, long long m, long long n, long long k, strategy_t& strategy, state_t& state,
-                                    bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::n_loop(long long level, long long m, long long n, long long k, strategy_t& strategy,
+                                    state_t& state, bool dry_run) {
   const strategy_t before = strategy;
   long long block = choose_n_block(level, m, n, k, strategy, state);
   const long long blocks = n / block;
@@ -211,7 +216,7 @@ void nuq_blas_jit_gemm_t<T>::n_loop(long long level, long long m, long long n, l
 
   const long long b_step = block * state.b.column_step(), c_step = block * state.c.column_step();
   if (blocks >= 2) {
-    const nuq::jit::counted_loop loop = open_loop(blocks, strategy, state, dry_run);
+    const counted_loop loop = open_loop(blocks, strategy, state, dry_run);
     emit_block(block);
     perform_loop_cleanup(0, b_step, c_step, state, dry_run, true, true, true);
     close_loop(loop, state, dry_run);

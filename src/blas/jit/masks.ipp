@@ -10,14 +10,14 @@ nuq::jit::Opmask nuq_blas_jit_gemm_t<T>::gather_tail_k() {
 }
 
 template <class T>
-void nuq_blas_jit_gemm_t<T>::set_opmask(Opmask k, long long bits, state_t& state, bool dry_run) {
-  const long long general = state.alloc_gpr();
+void nuq_blas_jit_gemm_t<T>::set_opmask(Opmask k, std::uint32_t value, state_t& state, bool dry_run) {
+  const long long number = state.alloc_gpr();
+  const nuq::jit::Reg32 general(static_cast<int>(number));
   if (!dry_run) {
-    const nuq::jit::Reg32 value(static_cast<int>(general));
-    mov(value, static_cast<std::uint32_t>((1ull << bits) - 1));
-    kmovw(k, value);
+    mov(general, value);
+    kmovw(k, general);
   }
-  state.free_gpr(general);
+  state.free_gpr(number);
 }
 
 template <class T>
@@ -35,8 +35,8 @@ void nuq_blas_jit_gemm_t<T>::load_mask_work(strategy_t& strategy, state_t& state
   using namespace nuq::jit;
   const long long tail = get_m() & (strategy.vl - 1);
   if (strategy.vecisa >= vecisa_avx512) {
-    set_opmask(mask_k, tail * parts_of<T>, state, dry_run);
-    if (gather_tail_k() != mask_k) set_opmask(gather_tail_k(), tail, state, dry_run);
+    set_opmask(mask_k, lowest_bits(tail * parts_of<T>), state, dry_run);
+    if (gather_tail_k() != mask_k) set_opmask(gather_tail_k(), lowest_bits(tail), state, dry_run);
     if (strategy.use_mask_work && !dry_run) kmovw(mask_work_k, gather_tail_k());
   } else if (!dry_run) {
     move(vmm(strategy.vl, state.mask.reg), ptr[rip + state.mask_label]);
@@ -49,8 +49,10 @@ void nuq_blas_jit_gemm_t<T>::reload_mask(strategy_t& strategy, state_t& state, b
   if (state.mask.uses == 0) return;
   if (!strategy.use_mask_work) return load_mask_work(strategy, state, dry_run);
   if (dry_run) return;
-  if (strategy.vecisa >= vecisa_avx512) kmovw(gather_tail_k(), nuq::jit::mask_work_k);
-  else move(vmm(strategy.vl, state.mask.reg), vmm(strategy.vl, state.mask_work_reg));
+  if (strategy.vecisa >= vecisa_avx512)
+    kmovw(gather_tail_k(), nuq::jit::mask_work_k);
+  else
+    move(vmm(strategy.vl, state.mask.reg), vmm(strategy.vl, state.mask_work_reg));
 }
 
 template <class T>
@@ -65,7 +67,8 @@ void nuq_blas_jit_gemm_t<T>::load_maskk(strategy_t& strategy, state_t& state, bo
   if (!strategy.need_maskk(get_k()) || state.maskk.uses++ > 0) return;
   const long long width = strategy.dot_form ? strategy.vl : strategy.a_shuffle;
   if (strategy.vecisa >= vecisa_avx512) {
-    return set_opmask(nuq::jit::maskk_k, (get_k() & (width - 1)) * nuq::jit::parts_of<T>, state, dry_run);
+    const long long tail = get_k() & (width - 1);
+    return set_opmask(nuq::jit::maskk_k, nuq::jit::lowest_bits(tail * nuq::jit::parts_of<T>), state, dry_run);
   }
   state.maskk.reg = static_cast<int>(state.alloc_vec());
   if (!dry_run) move(vmm(width, state.maskk.reg), ptr[rip + state.maskk_label]);
@@ -90,8 +93,10 @@ void nuq_blas_jit_gemm_t<T>::reload_mask1(strategy_t& strategy, state_t& state, 
   using nuq::jit::mask1_k;
   if (state.mask1.uses == 0 || dry_run) return;
   const Xmm mask = vmm(strategy.vl, state.mask1.reg);
-  if (strategy.vecisa >= vecisa_avx512) kxnorw(mask1_k, mask1_k, mask1_k);
-  else vpcmpeqq(mask, mask, mask);
+  if (strategy.vecisa >= vecisa_avx512)
+    kxnorw(mask1_k, mask1_k, mask1_k);
+  else
+    vpcmpeqq(mask, mask, mask);
 }
 
 template <class T>
@@ -103,16 +108,8 @@ void nuq_blas_jit_gemm_t<T>::release_mask1(strategy_t& strategy, state_t& state,
 // For regrouping in 64-byte registers: selects the first and the third 128 bits.
 template <class T>
 void nuq_blas_jit_gemm_t<T>::load_blend_mask(strategy_t& strategy, state_t& state, bool dry_run) {
-  if constexpr (sizeof(T) == 4) return;
-  const long long narrow = 32 / sizeof(T);
-  const bool wide_a = strategy.a_access == access_transposed && strategy.a_shuffle > narrow && get_k() > narrow &&
-                      (strategy.k_block == 0 || strategy.k_block > narrow);
-  const bool wide_c = strategy.c_access == access_transposed && strategy.vl > narrow && get_m() > narrow;
-  if (strategy.vecisa < vecisa_avx512 || !(wide_a || wide_c || strategy.c_shuffle > narrow)) return;
-  const long long general = state.alloc_gpr();
-  if (!dry_run) {
-    mov(nuq::jit::Reg32(static_cast<int>(general)), 0x33);
-    kmovw(nuq::jit::blend_k, nuq::jit::Reg32(static_cast<int>(general)));
+  const bool regroups = strategy.a_access == access_transposed || strategy.c_access == access_transposed;
+  if (regroups && sizeof(T) > 4 && strategy.max_alpha_beta_vl() * sizeof(T) > 32) {
+    set_opmask(nuq::jit::blend_k, 0x33, state, dry_run);
   }
-  state.free_gpr(general);
 }

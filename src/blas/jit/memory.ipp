@@ -15,24 +15,36 @@ template <class T>
 void nuq_blas_jit_gemm_t<T>::load_masked(const Xmm& to, const Address& from, long long n, long long vmask, Opmask k,
                                          const strategy_t& strategy, bool zeroing) {
   const unsigned bytes = static_cast<unsigned>(n * sizeof(T));
-  if (bytes == 4) vmovss(Xmm(to.getIdx()), from);
-  else if (bytes == 8) vmovsd(Xmm(to.getIdx()), from);
-  else if (bytes * 8 == to.getBit()) move(to, from);
-  else if (strategy.vecisa >= vecisa_avx512) move(zeroing ? to | k | T_z : to | k, from);
-  else if constexpr (nuq::jit::is_single<T>) vmaskmovps(to, nuq::jit::vmm_bytes(to.getBit() / 8, vmask), from);
-  else vmaskmovpd(to, nuq::jit::vmm_bytes(to.getBit() / 8, vmask), from);
+  if (bytes == 4)
+    vmovss(Xmm(to.getIdx()), from);
+  else if (bytes == 8)
+    vmovsd(Xmm(to.getIdx()), from);
+  else if (bytes * 8 == to.getBit())
+    move(to, from);
+  else if (strategy.vecisa >= vecisa_avx512)
+    move(zeroing ? to | k | T_z : to | k, from);
+  else if constexpr (nuq::jit::is_single<T>)
+    vmaskmovps(to, nuq::jit::vmm_bytes(to.getBit() / 8, vmask), from);
+  else
+    vmaskmovpd(to, nuq::jit::vmm_bytes(to.getBit() / 8, vmask), from);
 }
 
 template <class T>
 void nuq_blas_jit_gemm_t<T>::store_masked(const Address& to, const Xmm& from, long long n, long long vmask, Opmask k,
                                           const strategy_t& strategy) {
   const unsigned bytes = static_cast<unsigned>(n * sizeof(T));
-  if (bytes == 4) vmovss(to, Xmm(from.getIdx()));
-  else if (bytes == 8) vmovsd(to, Xmm(from.getIdx()));
-  else if (bytes * 8 == from.getBit()) move(to, from);
-  else if (strategy.vecisa >= vecisa_avx512) move(to, from | k);
-  else if constexpr (nuq::jit::is_single<T>) vmaskmovps(to, nuq::jit::vmm_bytes(from.getBit() / 8, vmask), from);
-  else vmaskmovpd(to, nuq::jit::vmm_bytes(from.getBit() / 8, vmask), from);
+  if (bytes == 4)
+    vmovss(to, Xmm(from.getIdx()));
+  else if (bytes == 8)
+    vmovsd(to, Xmm(from.getIdx()));
+  else if (bytes * 8 == from.getBit())
+    move(to, from);
+  else if (strategy.vecisa >= vecisa_avx512)
+    move(to, from | k);
+  else if constexpr (nuq::jit::is_single<T>)
+    vmaskmovps(to, nuq::jit::vmm_bytes(from.getBit() / 8, vmask), from);
+  else
+    vmaskmovpd(to, nuq::jit::vmm_bytes(from.getBit() / 8, vmask), from);
 }
 
 // Writes up to the next power of two: for memory that has room for it.
@@ -45,8 +57,8 @@ void nuq_blas_jit_gemm_t<T>::store_unmasked(const Address& to, long long reg, lo
 // Loads and multiplies by a real scalar, in one instruction where its memory operand stays within the elements. The register
 // of a scalar of -1 holds sign bits.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::load_mul_masked(const Xmm& to, const Address& from, long long n, long long vmask, Opmask k, T scalar,
-                                             long long scalar_reg, const strategy_t& strategy, state_t& state) {
+void nuq_blas_jit_gemm_t<T>::load_mul_masked(const Xmm& to, const Address& from, long long n, long long vmask, Opmask k,
+                                             T scalar, long long scalar_reg, const strategy_t& strategy, state_t& state) {
   const Xmm factor = vmm(n, scalar_reg);
   const bool negate = scalar == T(-1), single_number = !nuq::is_complex<T> && n == 1;
   const bool partial = n * sizeof(T) * 8 != factor.getBit();
@@ -54,13 +66,17 @@ void nuq_blas_jit_gemm_t<T>::load_mul_masked(const Xmm& to, const Address& from,
   const bool eight_bytes_of_singles = nuq::jit::is_single<T> && n * sizeof(T) == 8;
   if (nuq::jit::has_imaginary(scalar)) state.pass_failed = true;
   if (scalar != T(1) && !eight_bytes_of_singles && (!partial || by_opmask || (single_number && !negate))) {
-    if (negate) vxor_masked(to, factor, from, n, by_opmask, k);
-    else vmul_masked(to, factor, from, n, by_opmask, k);
+    if (negate)
+      vxor_masked(to, factor, from, n, by_opmask, k);
+    else
+      vmul_masked(to, factor, from, n, by_opmask, k);
     return;
   }
   load_masked(to, from, n, vmask, k, strategy, true);
-  if (negate) vxor(to, to, factor, n);
-  else if (scalar != T(1)) vmul(to, to, factor, n);
+  if (negate)
+    vxor(to, to, factor, n);
+  else if (scalar != T(1))
+    vmul(to, to, factor, n);
 }
 
 // The index vector as wide as the offsets of n elements: one for each thing that a gather moves.
@@ -88,8 +104,10 @@ void nuq_blas_jit_gemm_t<T>::gather_mul_masked(const Xmm& to, const Reg64& base,
     } else {
       gather(to, ptr[first + gather_index(n, wide, state)], wide, partial, strategy, state);
     }
-    if (scalar == T(-1)) vxor(to, to, vmm(n, scalar_reg), n);
-    else if (scalar != T(1)) vmul(to, to, vmm(n, scalar_reg), n);
+    if (scalar == T(-1))
+      vxor(to, to, vmm(n, scalar_reg), n);
+    else if (scalar != T(1))
+      vmul(to, to, vmm(n, scalar_reg), n);
   }
   restore_gather_mask(partial, strategy, state, dry_run);
 }
@@ -100,12 +118,16 @@ void nuq_blas_jit_gemm_t<T>::gather(const Xmm& to, const Address& from, bool wid
   constexpr bool of_floats = sizeof(T) == 4;
   if (strategy.vecisa >= vecisa_avx512) {
     const Xmm target = to | (partial ? gather_tail_k() : nuq::jit::mask1_k);
-    if constexpr (of_floats) wide ? vgatherqps(target, from) : vgatherdps(target, from);
-    else wide ? vgatherqpd(target, from) : vgatherdpd(target, from);
+    if constexpr (of_floats)
+      wide ? vgatherqps(target, from) : vgatherdps(target, from);
+    else
+      wide ? vgatherqpd(target, from) : vgatherdpd(target, from);
   } else {
     const Xmm mask = nuq::jit::vmm_bytes(to.getBit() / 8, partial ? state.mask.reg : state.mask1.reg);
-    if constexpr (of_floats) wide ? vgatherqps(to, from, mask) : vgatherdps(to, from, mask);
-    else wide ? vgatherqpd(to, from, mask) : vgatherdpd(to, from, mask);
+    if constexpr (of_floats)
+      wide ? vgatherqps(to, from, mask) : vgatherdps(to, from, mask);
+    else
+      wide ? vgatherqpd(to, from, mask) : vgatherdpd(to, from, mask);
   }
 }
 
@@ -139,6 +161,8 @@ void nuq_blas_jit_gemm_t<T>::scatter_masked(const Reg64& base, long long disp, l
 // The processor clears the mask of a gather or scatter as it goes.
 template <class T>
 void nuq_blas_jit_gemm_t<T>::restore_gather_mask(bool partial, strategy_t& strategy, state_t& state, bool dry_run) {
-  if (partial) reload_mask(strategy, state, dry_run);
-  else reload_mask1(strategy, state, dry_run);
+  if (partial)
+    reload_mask(strategy, state, dry_run);
+  else
+    reload_mask1(strategy, state, dry_run);
 }

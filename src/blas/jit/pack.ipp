@@ -5,8 +5,9 @@
 
 // A packed block changes the strategy and how A is addressed, until preload_copy_cleanup puts back what is kept here.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::preload_or_copy_A(long long m, long long k, strategy_t& strategy_before, nuq::jit::operand& a_before,
-                                               strategy_t& strategy, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::preload_or_copy_A(long long m, long long k, strategy_t& strategy_before,
+                                               nuq::jit::operand& a_before, strategy_t& strategy, state_t& state,
+                                               bool dry_run) {
   if (strategy.preload_a) {
     length_list pieces;
     get_m_vector_lengths(m, strategy, pieces);
@@ -24,8 +25,10 @@ void nuq_blas_jit_gemm_t<T>::preload_or_copy_A(long long m, long long k, strateg
     strategy.vbytes = strategy.vl * static_cast<long long>(sizeof(T));
   }
   const long long ld = nuq::jit::round_up(m, strategy.vl), bytes = ld * k * static_cast<long long>(sizeof(T));
-  if (dry_run) state.work_bytes = static_cast<int>(std::min(std::max<long long>(state.work_bytes, bytes), 0x7fffffffLL));
-  else if (bytes > state.work_bytes) state.pass_failed = true;
+  if (dry_run)
+    state.work_bytes = static_cast<int>(std::min(std::max<long long>(state.work_bytes, bytes), 0x7fffffffLL));
+  else if (bytes > state.work_bytes)
+    state.pass_failed = true;
 
   copy_A(m, k, buffer, ld, strategy, state, dry_run);
 
@@ -46,7 +49,7 @@ void nuq_blas_jit_gemm_t<T>::copy_A(long long m, long long k, const Reg64& buffe
   const long long a_step = unroll * state.a.column_step(), buffer_step = unroll * ld * static_cast<long long>(sizeof(T));
   take_registers(state.a_regs, strategy.shuffle_register_count(), state);
   if (passes > 0) {
-    const nuq::jit::counted_loop loop = open_loop(passes, strategy, state, dry_run);
+    const counted_loop loop = open_loop(passes, strategy, state, dry_run);
     k_loop_body_copy(pieces, unroll, buffer, ld, strategy, state, dry_run);
     if (!dry_run) {
       add_immediate(state.a.reg, a_step);
@@ -76,14 +79,14 @@ void nuq_blas_jit_gemm_t<T>::k_loop_body_copy(const length_list& pieces, long lo
       const long long from = state.a.at(row, column);
       const Xmm to = vmm(rows, state.a_regs[0]);
       if (strategy.gathers_a()) {
-        gather_mul_masked(to, state.a.reg, from, state.a.row_step(), rows, strategy.a_access == access_gather64, T(1), -1, strategy,
-                          state, dry_run);
+        gather_mul_masked(to, state.a.reg, from, state.a.row_step(), rows, strategy.a_access == access_gather64, T(1), -1,
+                          strategy, state, dry_run);
       } else if (strategy.a_access == access_transposed) {
         const long long phase = column % strategy.a_shuffle, depth = std::min(strategy.a_shuffle, count - (column - phase));
         transpose_A_work(rows, depth, phase, columns, phase == 0 ? 0 : step, from, 0, 1, T(1), strategy, state, dry_run);
       } else if (!dry_run) {
-        load_mul_masked(to, ptr[evex_compress(state.a.reg, from, state)], rows, state.mask.reg, nuq::jit::mask_k, T(1), -1, strategy,
-                        state);
+        load_mul_masked(to, ptr[evex_compress(state.a.reg, from, state)], rows, state.mask.reg, nuq::jit::mask_k, T(1), -1,
+                        strategy, state);
       }
       for (long long i = 0; i < columns && !dry_run; ++i) {
         const long long at = ((column + i) * ld + row) * static_cast<long long>(sizeof(T));

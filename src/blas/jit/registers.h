@@ -4,26 +4,28 @@
 
 namespace nuq::jit {
 
+constexpr std::uint32_t lowest_bits(long long count) { return static_cast<std::uint32_t>((1ull << count) - 1); }
+
 template <class T>
 inline constexpr bool is_single = sizeof(real_of<T>) == 4;
 template <class T>
 inline constexpr int parts_of = is_complex<T> ? 2 : 1;
 
-// The narrowest view of a vector register that holds so many bytes, or so many elements.
+// The narrowest view of a vector register that holds so many bytes.
 inline Xmm vmm_bytes(long long bytes, long long number) {
   const int index = static_cast<int>(number);
   if (bytes <= 16) return Xmm(index);
   return bytes <= 32 ? Ymm(index) : Zmm(index);
 }
-template <class T>
-Xmm vmm(long long count, long long number) { return vmm_bytes(count * sizeof(T), number); }
 
 inline Ymm ymm(const Xmm& x) { return Ymm(x.getIdx()); }
 inline Zmm zmm(const Xmm& x) { return Zmm(x.getIdx()); }
 
 // Only AVX-512 can encode such an operand.
 template <class... Operands>
-bool needs_evex(const Operands&... operands) { return (operands.hasEvex() || ...); }
+bool needs_evex(const Operands&... operands) {
+  return (operands.hasEvex() || ...);
+}
 
 // A vector register for the time of a scope.
 class scratch_vec {
@@ -79,12 +81,19 @@ struct accumulator_block {
   long long index(long long column, long long piece) const { return column * pieces.size() + piece; }
 };
 
+// Which of the two buffers for columns of A is in use, and how many columns there are of the group in each.
+struct column_buffers {
+  long long current;
+  long long columns[2];
+};
+
 // An operation's instructions: single and double precision, one number or a vector of them.
 template <class Emit>
 struct instruction {
   Emit ss, ps, sd, pd;
 };
-inline constexpr instruction add{&CodeGenerator::vaddss, &CodeGenerator::vaddps, &CodeGenerator::vaddsd, &CodeGenerator::vaddpd};
+inline constexpr instruction add{&CodeGenerator::vaddss, &CodeGenerator::vaddps, &CodeGenerator::vaddsd,
+                                 &CodeGenerator::vaddpd};
 inline constexpr instruction subtract{&CodeGenerator::vsubss, &CodeGenerator::vsubps, &CodeGenerator::vsubsd,
                                       &CodeGenerator::vsubpd};
 inline constexpr instruction multiply{&CodeGenerator::vmulss, &CodeGenerator::vmulps, &CodeGenerator::vmulsd,

@@ -62,17 +62,15 @@ long long nuq_blas_save_vec_regs(nuq::jit::CodeGenerator& code, const nuq_blas_r
   const int bytes = 16 * std::popcount(saved_vec(registers));
   if (bytes == 0) return 0;
   code.sub(code.rsp, bytes);
-  for_each_register(saved_vec(registers), [&](int number, int place) {
-    code.movdqu(code.ptr[code.rsp + 16 * place], nuq::jit::Xmm(number));
-  });
+  for_each_register(saved_vec(registers),
+                    [&](int number, int place) { code.movdqu(code.ptr[code.rsp + 16 * place], nuq::jit::Xmm(number)); });
   return bytes;
 }
 
 void nuq_blas_restore_vec_regs(nuq::jit::CodeGenerator& code, const nuq_blas_register_allocator& registers) {
   const int bytes = 16 * std::popcount(saved_vec(registers));
   if (bytes == 0) return;
-  for_each_register(saved_vec(registers), [&](int number, int place) {
-    code.movdqu(nuq::jit::Xmm(number), code.ptr[code.rsp + 16 * place]);
-  });
+  for_each_register(saved_vec(registers),
+                    [&](int number, int place) { code.movdqu(nuq::jit::Xmm(number), code.ptr[code.rsp + 16 * place]); });
   code.add(code.rsp, bytes);
 }

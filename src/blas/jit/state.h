@@ -49,9 +49,9 @@ using length_list = nuq_blas_minivec<long long, 64>;
 
 // A, B or C as the kernel addresses it: element (row, column) lies `ld` apart along one of the two and 1 along the other.
 struct operand {
-  Reg64 reg;             // holds the pointer
-  long long disp = 0;    // bytes by which it stands ahead of the origin of the block that is being emitted
-  long long cleanup = 0; // the part of them that the next loop end takes back
+  Reg64 reg;              // holds the pointer
+  long long disp = 0;     // bytes by which it stands ahead of the origin of the block that is being emitted
+  long long cleanup = 0;  // the part of them that the next loop end takes back
   long long ld = 0;
   bool trans = false;
   long long element_bytes = 0;

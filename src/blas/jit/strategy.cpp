@@ -41,8 +41,10 @@ void choose_access_of_c(nuq_blas_jit_gemm_strategy& s, const sides& side, long l
     return;
   }
   const bool a_is_gathered = side.a_trans && s.a_access != access_transposed;
-  if (s.vecisa < vecisa_avx512 || a_is_gathered || !s.gathers_c()) s.c_access = access_transposed;
-  else if (s.c_access == access_gather32) s.c_access = gather_mode(ldc, s.vbytes);
+  if (s.vecisa < vecisa_avx512 || a_is_gathered || !s.gathers_c())
+    s.c_access = access_transposed;
+  else if (s.c_access == access_gather32)
+    s.c_access = gather_mode(ldc, s.vbytes);
   if (!s.gathers_c()) s.preload_c = false;
 }
 
@@ -112,8 +114,10 @@ void normalise(nuq_blas_jit_gemm_strategy& s, const problem& p) {
   s.vl = vector_length(s, side, p, lanes);
   s.vbytes = s.vl * p.element_bytes;
   s.C_copies = std::min(s.C_copies, p.k);
-  if (s.dot_form) s.k_block = round_up(s.k_block, s.vl);
-  else s.m_block = round_up(s.m_block, s.vl);
+  if (s.dot_form)
+    s.k_block = round_up(s.k_block, s.vl);
+  else
+    s.m_block = round_up(s.m_block, s.vl);
   if (s.a_access == access_transposed) s.k_block = round_up(s.k_block, s.a_shuffle);
 }
 

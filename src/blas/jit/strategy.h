@@ -16,11 +16,11 @@ enum vecisa : std::int32_t { vecisa_avx, vecisa_avx2, vecisa_avx512 };
 
 // How the kernel reaches an operand whose vectors run along m.
 enum access_mode : std::uint32_t {
-  access_vectors = 0,      // contiguous
-  access_elements = 1,     // one row, or vectors along k: nothing to rearrange
-  access_gather32 = 2,     // element by element, 32-bit byte offsets
-  access_gather64 = 3,     // the same with 64-bit byte offsets
-  access_transposed = 4,   // loaded along the other dimension and regrouped in registers
+  access_vectors = 0,     // contiguous
+  access_elements = 1,    // one row, or vectors along k: nothing to rearrange
+  access_gather32 = 2,    // element by element, 32-bit byte offsets
+  access_gather64 = 3,    // the same with 64-bit byte offsets
+  access_transposed = 4,  // loaded along the other dimension and regrouped in registers
 };
 
 enum loop_kind : std::uint32_t { loop_m, loop_n, loop_k };
@@ -28,27 +28,27 @@ enum loop_kind : std::uint32_t { loop_m, loop_n, loop_k };
 // The shape of one kernel: chosen from the sizes, adjusted to the concrete problem, then read by every emitter.
 struct NUQ_VISIBLE nuq_blas_jit_gemm_strategy {
   ::vecisa vecisa = vecisa_avx2;
-  long long vl = 0;      // elements in a vector, a power of two
-  long long vbytes = 0;  // bytes in a vector
+  long long vl = 0;                                 // elements in a vector, a power of two
+  long long vbytes = 0;                             // bytes in a vector
   long long m_block = 0, n_block = 0, k_block = 0;  // 0: as large as the registers allow
   std::uint32_t loop_order[3] = {loop_m, loop_n, loop_k};
   std::uint32_t a_access = access_gather32, c_access = access_vectors;
-  long long c_shuffle = 4, a_shuffle = 2;  // widths of the groups that are regrouped in registers
-  bool transposed_form = false;    // computes the transposed product: rows of the block are columns of C
-  bool broadcast_operand = true;   // an element of B may be a broadcast memory operand
-  bool preload_c = false;          // accumulators start from C instead of zero
+  long long c_shuffle = 4, a_shuffle = 2;     // widths of the groups that are regrouped in registers
+  bool transposed_form = false;               // computes the transposed product: rows of the block are columns of C
+  bool broadcast_operand = true;              // an element of B may be a broadcast memory operand
+  bool preload_c = false;                     // accumulators start from C instead of zero
   bool preload_a = false, preload_b = false;  // the block of A or of B stays in registers
   bool preload_alpha = false, preload_beta = false, preload_mask = false;  // loaded once, ahead of all loops
-  bool lookahead_a = false;        // the next columns of A are loaded while the current ones are multiplied
-  bool alpha_on_load = false;      // alpha is multiplied into the preloaded operand
+  bool lookahead_a = false;                            // the next columns of A are loaded while the current ones are multiplied
+  bool alpha_on_load = false;                          // alpha is multiplied into the preloaded operand
   bool bias_pointers = false, use_offset_reg = false;  // keep displacements short
-  bool mask_m_tail = false;        // a partial vector is masked instead of split into powers of two
+  bool mask_m_tail = false;                            // a partial vector is masked instead of split into powers of two
   bool align_loops = false;
-  bool use_mask_work = false;      // a copy of the tail mask restores it after a gather or scatter
-  bool dot_form = false;           // vectors run along k, each accumulator belongs to one element of C
-  bool pack_a = false;             // the block of A is copied to the stack, in the order in which it is read
-  bool beta_first = false;         // C is scaled in a pass of its own
-  long long C_copies = 1;          // sets of accumulators along k, below 1: chosen for each loop
+  bool use_mask_work = false;  // a copy of the tail mask restores it after a gather or scatter
+  bool dot_form = false;       // vectors run along k, each accumulator belongs to one element of C
+  bool pack_a = false;         // the block of A is copied to the stack, in the order in which it is read
+  bool beta_first = false;     // C is scaled in a pass of its own
+  long long C_copies = 1;      // sets of accumulators along k, below 1: chosen for each loop
 
   template <class T>
   void sanity_check(const nuq_blas_jit_gemm_t<T>& generator);
@@ -66,14 +66,19 @@ struct NUQ_VISIBLE nuq_blas_jit_gemm_strategy {
 };
 
 // Chooses the shape from the sizes alone. `small` tells whether the problem is one for generated kernels.
-NUQ_VISIBLE nuq_blas_jit_gemm_strategy nuq_blas_auto_gemm_strategy(long long m, long long n, long long k, bool transa, bool transb,
-                                                                   long long lda, long long ldb, long long ldc, vecisa vecisa,
-                                                                   bool is_double, bool is_complex, bool full, bool& small);
+NUQ_VISIBLE nuq_blas_jit_gemm_strategy nuq_blas_auto_gemm_strategy(long long m, long long n, long long k, bool transa,
+                                                                   bool transb, long long lda, long long ldb, long long ldc,
+                                                                   vecisa vecisa, bool is_double, bool is_complex, bool full,
+                                                                   bool& small);
 
 namespace nuq::jit {
 
-constexpr long long next_pow2(long long x) { return x <= 1 ? 1 : static_cast<long long>(std::bit_ceil(static_cast<std::uint64_t>(x))); }
-constexpr long long prev_pow2(long long x) { return x < 2 ? x : static_cast<long long>(std::bit_floor(static_cast<std::uint64_t>(x))); }
+constexpr long long next_pow2(long long x) {
+  return x <= 1 ? 1 : static_cast<long long>(std::bit_ceil(static_cast<std::uint64_t>(x)));
+}
+constexpr long long prev_pow2(long long x) {
+  return x < 2 ? x : static_cast<long long>(std::bit_floor(static_cast<std::uint64_t>(x)));
+}
 constexpr long long round_up(long long x, long long step) { return (x + step - 1) / step * step; }
 // 0 and powers of two are covered by whole, if shorter, vectors.
 constexpr bool needs_mask(long long remainder) { return (remainder & (remainder - 1)) != 0; }
@@ -95,7 +100,9 @@ scalar_kind kind_of(T value) {
   return value == T(-1) ? scalar_kind::minus_one : scalar_kind::real;
 }
 template <class T>
-bool special_scalar(T value) { return is_special(kind_of(value)); }
+bool special_scalar(T value) {
+  return is_special(kind_of(value));
+}
 
 // Only letters change.
 constexpr char upper_case(char letter) { return letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 32) : letter; }

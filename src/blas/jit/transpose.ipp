@@ -9,17 +9,23 @@
 // the lower half and the upper half of each lane, where it holds four floats.
 template <class T>
 void nuq_blas_jit_gemm_t<T>::interleave(const Xmm& to, const Xmm& a, const Xmm& b, bool second) {
-  if constexpr (sizeof(T) == 16) second ? vunpckhpz(to, a, b) : vunpcklpz(to, a, b);
-  else if constexpr (sizeof(T) == 8) second ? vunpckhpd(to, a, b) : vunpcklpd(to, a, b);
-  else second ? vunpckhps(to, a, b) : vunpcklps(to, a, b);
+  if constexpr (sizeof(T) == 16)
+    second ? vunpckhpz(to, a, b) : vunpcklpz(to, a, b);
+  else if constexpr (sizeof(T) == 8)
+    second ? vunpckhpd(to, a, b) : vunpcklpd(to, a, b);
+  else
+    second ? vunpckhps(to, a, b) : vunpcklps(to, a, b);
 }
 
 // The first or the second halves of two interleaved pairs: four elements of one position.
 template <class T>
 void nuq_blas_jit_gemm_t<T>::join_pairs(const Xmm& to, const Xmm& a, const Xmm& b, bool second) {
-  if constexpr (sizeof(T) == 16) second ? vunpck2hp(to, a, b) : vunpck2lp(to, a, b);
-  else if constexpr (sizeof(T) == 8) second ? vunpckhpz(to, a, b) : vunpcklpz(to, a, b);
-  else vshufps(to, a, b, second ? 0xee : 0x44);
+  if constexpr (sizeof(T) == 16)
+    second ? vunpck2hp(to, a, b) : vunpck2lp(to, a, b);
+  else if constexpr (sizeof(T) == 8)
+    second ? vunpckhpz(to, a, b) : vunpcklpz(to, a, b);
+  else
+    vshufps(to, a, b, second ? 0xee : 0x44);
 }
 
 // Rows a and r1, a not being r0.
@@ -64,8 +70,9 @@ auto nuq_blas_jit_gemm_t<T>::group_of(const register_list& registers, long long 
 
 // `width` elements in each of `count` registers, which the caller has filled.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::transpose_in_place(long long width, long long count, long long phase, const register_list& registers,
-                                                long long first, long long stride, state_t& state, bool dry_run) {
+void nuq_blas_jit_gemm_t<T>::transpose_in_place(long long width, long long count, long long phase,
+                                                const register_list& registers, long long first, long long stride,
+                                                state_t& state, bool dry_run) {
   const std::array<Xmm, 4> r = group_of(registers, first, stride, width);
   const nuq::jit::scratch_vec first_scratch(state);
   std::optional<nuq::jit::scratch_vec> second_scratch;
@@ -104,11 +111,11 @@ void nuq_blas_jit_gemm_t<T>::bring_down(const Xmm& r, bool whole_register, long 
   }
 }
 
-// `rows` rows of op(A), up to four, with `depth` consecutive elements each, into vectors along m: `count` of them, the first for
-// position `phase` of the group. With phase 0 the group is loaded. `period` is how many registers later positions share.
+// `rows` rows of op(A), up to four, with `depth` consecutive elements each, into vectors along m: `count` of them, the first
+// for position `phase` of the group. With phase 0 the group is loaded. `period` is how many registers later positions share.
 template <class T>
-void nuq_blas_jit_gemm_t<T>::transpose_A_work(long long rows, long long depth, long long phase, long long count, long long period,
-                                              long long offset, long long first, long long stride, T scale,
+void nuq_blas_jit_gemm_t<T>::transpose_A_work(long long rows, long long depth, long long phase, long long count,
+                                              long long period, long long offset, long long first, long long stride, T scale,
                                               strategy_t& strategy, state_t& state, bool dry_run) {
   const std::array<Xmm, 4> r = group_of(state.a_regs, first, stride, depth);
   const nuq::jit::scratch_vec first_scratch(state);
@@ -117,8 +124,7 @@ void nuq_blas_jit_gemm_t<T>::transpose_A_work(long long rows, long long depth, l
   if (dry_run) return;
   const Xmm t0 = vmm(depth, first_scratch.number()), t1 = vmm(depth, second_scratch ? second_scratch->number() : 0);
 
-  const bool scale_last =
-      scale != T(1) && rows > 1 && (strategy.vecisa < vecisa_avx512 || depth == 1 || depth < rows);
+  const bool scale_last = scale != T(1) && rows > 1 && (strategy.vecisa < vecisa_avx512 || depth == 1 || depth < rows);
   const T factor = scale_last ? T(1) : scale;
   const auto address = [&](long long bytes) { return ptr[evex_compress(state.a.reg, offset + bytes, state)]; };
   const auto row = [&](long long i) { return address(i * state.a.row_step()); };
@@ -151,7 +157,8 @@ void nuq_blas_jit_gemm_t<T>::transpose_A_work(long long rows, long long depth, l
     for (long long i = 0; i < std::min(depth, 4LL); ++i) scale_now(r[i], std::max(rows, depth));
   }
   for (long long i = 0; i < count; ++i) {
-    if (phase + i >= nuq::jit::next_pow2(rows)) take_position(r, i, phase, period, nuq::jit::next_pow2(rows), first, stride, strategy, state);
+    if (phase + i >= nuq::jit::next_pow2(rows))
+      take_position(r, i, phase, period, nuq::jit::next_pow2(rows), first, stride, strategy, state);
   }
 }
 

@@ -29,7 +29,8 @@ template <class T>
 owned<T> generate(const product& p, const product_data<T>& data, vecisa target, int wanted_result) {
   void* handle = nullptr;
   EXPECT_EQ(jit::generate_kernel<T>(&handle, p.layout, p.transa, p.transb, p.m, p.n, p.k, &data.alpha, data.a.ld, data.b.ld,
-                                    &data.beta, data.c.ld, target, stand_in), wanted_result);
+                                    &data.beta, data.c.ld, target, stand_in),
+            wanted_result);
   return owned<T>(static_cast<nuq_blas_jit_gemm_t<T>*>(handle));
 }
 
@@ -93,11 +94,17 @@ auto pick(std::mt19937& engine, Choices... choices) {
 
 product any_product(std::mt19937& engine) {
   const auto size = [&] { return static_cast<index_t>(1 + engine() % pick(engine, 4, 10, 24, 70)); };
-  return {.reason = "random", .transa = pick(engine, 'N', 'T', 'C'), .transb = pick(engine, 'N', 'T', 'C'),
-          .m = size(), .n = size(), .k = size(),
+  return {.reason = "random",
+          .transa = pick(engine, 'N', 'T', 'C'),
+          .transb = pick(engine, 'N', 'T', 'C'),
+          .m = size(),
+          .n = size(),
+          .k = size(),
           .alpha = pick(engine, cdouble(0), cdouble(1), cdouble(-1), cdouble(2), cdouble(2, 1)),
           .beta = pick(engine, cdouble(0), cdouble(1), cdouble(-1), cdouble(4), cdouble(1, -1)),
-          .extra_ldc = pick(engine, 0, 9), .layout = pick(engine, 'C', 'R'), .extra_ld = pick(engine, 0, 3)};
+          .extra_ldc = pick(engine, 0, 9),
+          .layout = pick(engine, 'C', 'R'),
+          .extra_ld = pick(engine, 0, 3)};
 }
 
 TYPED_TEST(Generator, MakesExactKernelsForRandomProducts) {
@@ -148,7 +155,8 @@ TEST(GeneratorScalars, ExtremeQuotientsKeepC) {
   const float alpha = 1e-30f, beta = 2;
   void* handle;
   const vecisa target = can_run(vecisa_avx512) ? vecisa_avx512 : vecisa_avx;
-  ASSERT_EQ(nuq_blas_jit_sgemm_generate_internal(&handle, 'C', 'N', 'N', 3, 3, 17, &alpha, 3, 17, &beta, 3, target, stand_in), 0);
+  ASSERT_EQ(nuq_blas_jit_sgemm_generate_internal(&handle, 'C', 'N', 'N', 3, 3, 17, &alpha, 3, 17, &beta, 3, target, stand_in),
+            0);
   const owned<float> generator(static_cast<nuq_blas_jit_gemm_t<float>*>(handle));
   std::vector<float> a(3 * 17, 1), b(17 * 3, 1), c(9, 1e9f);
   jit::run_kernel(generator->kernel_entry, handle, a.data(), b.data(), c.data());
@@ -164,7 +172,8 @@ TYPED_TEST(Generator, AnswersWithTheStandInWhereThereIsNoKernel) {
     const TypeParam one = 1;
     void* handle;
     const index_t ldc = p.m + p.extra_ldc;
-    EXPECT_EQ(jit::generate_kernel<TypeParam>(&handle, 'C', 'N', 'N', p.m, p.n, p.k, &one, p.m, p.k, &one, ldc, vecisa_avx2, stand_in),
+    EXPECT_EQ(jit::generate_kernel<TypeParam>(&handle, 'C', 'N', 'N', p.m, p.n, p.k, &one, p.m, p.k, &one, ldc, vecisa_avx2,
+                                              stand_in),
               1);
     const owned<TypeParam> generator(static_cast<nuq_blas_jit_gemm_t<TypeParam>*>(handle));
     EXPECT_EQ(generator->kernel_entry, stand_in) << p;
@@ -176,7 +185,8 @@ TEST(GeneratorMemory, RunsOut) {
   const double one = 1;
   void* handle = &handle;
   with_each_allocation_failing([&] {
-    const int result = nuq_blas_jit_dgemm_generate_internal(&handle, 'C', 'N', 'N', 2, 2, 2, &one, 2, 2, &one, 2, vecisa_avx, stand_in);
+    const int result =
+        nuq_blas_jit_dgemm_generate_internal(&handle, 'C', 'N', 'N', 2, 2, 2, &one, 2, 2, &one, 2, vecisa_avx, stand_in);
     const owned<double> generator(static_cast<nuq_blas_jit_gemm_t<double>*>(handle));
     EXPECT_EQ(result, !generator || generator->kernel_entry == stand_in);
   });

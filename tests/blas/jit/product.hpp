@@ -16,7 +16,9 @@ namespace nuq::test {
 template <class T>
 struct guarded_matrix {
   guarded_matrix(index_t rows, index_t columns, index_t extra_ld)
-      : rows(rows), ld(std::max<index_t>(rows, 1) + extra_ld), size(rows > 0 && columns > 0 ? (columns - 1) * ld + rows : 0),
+      : rows(rows),
+        ld(std::max<index_t>(rows, 1) + extra_ld),
+        size(rows > 0 && columns > 0 ? (columns - 1) * ld + rows : 0),
         memory(size) {}
 
   T* data() const { return memory.data(); }
@@ -36,7 +38,9 @@ struct product {
   index_t extra_ld = 3;
 
   template <class T>
-  static T scalar(cdouble value) { return make_value<T>(value.real(), value.imag()); }
+  static T scalar(cdouble value) {
+    return make_value<T>(value.real(), value.imag());
+  }
 
   friend std::ostream& operator<<(std::ostream& out, const product& p) {
     return out << p.reason << ": " << p.transa << p.transb << ' ' << p.m << 'x' << p.n << 'x' << p.k << " alpha " << p.alpha
@@ -44,14 +48,18 @@ struct product {
   }
 };
 
-// The operands of a product. One with layout 'R' has them exchanged already; its user passes their addresses the other way round.
+// The operands of a product. One with layout 'R' has them exchanged already; its user passes their addresses the other way
+// round.
 template <class T>
 class product_data {
  public:
   explicit product_data(const product& p)
-      : p_(p), alpha(product::scalar<T>(p.alpha)), beta(product::scalar<T>(p.beta)),
+      : p_(p),
+        alpha(product::scalar<T>(p.alpha)),
+        beta(product::scalar<T>(p.beta)),
         a(jit::is_trans(p.transa) ? p.k : p.m, jit::is_trans(p.transa) ? p.m : p.k, p.extra_ld),
-        b(jit::is_trans(p.transb) ? p.n : p.k, jit::is_trans(p.transb) ? p.k : p.n, p.extra_ld), c(p.m, p.n, p.extra_ldc) {
+        b(jit::is_trans(p.transb) ? p.n : p.k, jit::is_trans(p.transb) ? p.k : p.n, p.extra_ld),
+        c(p.m, p.n, p.extra_ldc) {
     for (index_t i = 0; i < a.size; ++i) a.data()[i] = value(i);
     for (index_t i = 0; i < b.size; ++i) b.data()[i] = value(i + 2);
   }

@@ -14,12 +14,12 @@ namespace {
 
 template <class T>
 struct interface;
-#define NUQ_INTERFACE(p, T)                                       \
-  template <>                                                     \
-  struct interface<T> {                                           \
-    static constexpr auto create = nuq_blas_nuq_jit_create_##p##gemm; \
+#define NUQ_INTERFACE(p, T)                                            \
+  template <>                                                          \
+  struct interface<T> {                                                \
+    static constexpr auto create = nuq_blas_nuq_jit_create_##p##gemm;  \
     static constexpr auto kernel = nuq_blas_nuq_jit_get_##p##gemm_ptr; \
-    static constexpr auto gemm = nuq_blas_nuq_##p##gemm_jit;      \
+    static constexpr auto gemm = nuq_blas_nuq_##p##gemm_jit;           \
   };
 NUQ_INTERFACE(s, float)
 NUQ_INTERFACE(d, double)
