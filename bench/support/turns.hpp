@@ -113,6 +113,20 @@ void compare(benchmark::State& state, const Ours& ours, const Kernel& kernel, co
   state.counters["threads"] = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
 }
 
+// One row for two calls of the same process that use no other threads: GFLOP/s of each, and how many times ours is as fast.
+template <class Ours, class Other>
+void compare_kernels(benchmark::State& state, double flops, const Ours& ours, const Other& other) {
+  std::vector<double> taken[2];
+  for (auto _ : state) {
+    taken[0].push_back(burst(ours));
+    state.SetIterationTime(taken[0].back());
+    taken[1].push_back(burst(other));
+  }
+  state.counters["gflops"] = flops * 1e-9 / median(taken[0]);
+  state.counters["reference_gflops"] = flops * 1e-9 / median(taken[1]);
+  state.counters["times_reference"] = median(taken[1]) / median(taken[0]);
+}
+
 // Rounds of turns, not of calls.
 inline void in_turns(benchmark::internal::Benchmark* benchmark) {
   benchmark->UseManualTime()->Iterations(9)->Unit(benchmark::kMicrosecond);

@@ -28,20 +28,26 @@ NUQ_INLINE_IN_CLONES void copy_converted(bool transposed, index_t rows, index_t 
     for (index_t i = j < whole_columns ? whole_rows : 0; i < rows; ++i) target[i + j * target_ld] = convert(source[j + i * ld]);
 }
 
+void copy_real(bool transposed, index_t rows, index_t columns, float alpha, const float* source, index_t ld, float* target,
+               index_t target_ld);
+void copy_real(bool transposed, index_t rows, index_t columns, double alpha, const double* source, index_t ld, double* target,
+               index_t target_ld);
+
 // target := alpha * op(source). The letter R conjugates without transposition.
 template <class T>
 void copy_matrix(char trans, index_t rows, index_t columns, T alpha, const T* source, index_t ld, T* target,
                  index_t target_ld) {
   const bool transposed = trans == 'T' || trans == 'C', conjugated = trans == 'C' || trans == 'R';
-  const auto copy = [&](auto&& convert) { copy_converted(transposed, rows, columns, source, ld, target, target_ld, convert); };
-  if (alpha == T{1} && !conjugated)
+  if constexpr (is_complex<T>) {
+    const auto copy = [&](auto&& convert) {
+      copy_converted(transposed, rows, columns, source, ld, target, target_ld, convert);
+    };
+    if (conjugated) return copy([=](T x) { return alpha * std::conj(x); });
+    if (alpha != T{1}) return copy([=](T x) { return alpha * x; });
     copy([](T x) { return x; });
-  else if (alpha == T{1})
-    copy([](T x) { return conjugate(x); });
-  else if (conjugated)
-    copy([=](T x) { return alpha * conjugate(x); });
-  else
-    copy([=](T x) { return alpha * x; });
+  } else {
+    copy_real(transposed, rows, columns, alpha, source, ld, target, target_ld);
+  }
 }
 
 // A zero factor stores zeros without reading: NaN disappears.

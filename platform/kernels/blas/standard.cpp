@@ -17,7 +17,7 @@ const kernel_rows behind_threaded_drivers = {
                     NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SD(, trsv, )
 
                         NUQ_CZ(, gemm3m, ) NUQ_SDCZ(, symm, ) NUQ_CZ(, hemm, ) NUQ_SDCZ(, syrk, ) NUQ_CZ(, herk, )
-                            NUQ_SDCZ(, syr2k, ) NUQ_CZ(, her2k, ) NUQ_SDCZ(, trmm, ) NUQ_SDCZ(, trsm, )};
+                            NUQ_SDCZ(, syr2k, ) NUQ_CZ(, her2k, ) NUQ_SDCZ(, trmm, )};
 #undef K
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name, nuq_ref_##name),

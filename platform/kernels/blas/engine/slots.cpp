@@ -98,7 +98,7 @@ void triangular_in_place(const gemm_params<T>& params, const blas_matrix& a, con
   if (params.operation == op_trmm)
     reference::trmm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
   else
-    reference::trsm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
+    xtrsm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
 }
 
 // With a buffer, op(A) is what lies packed there, alpha applied; the view beside it may cover only a part of it.
