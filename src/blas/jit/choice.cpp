@@ -153,6 +153,7 @@ bool transposed_beats_direct(const request& r, long long m) {
 
 bool dot_beats_others(const request& r) {
   const long long m = r.m, n = r.n, k = r.k;
+  // Deep and narrow: vectors along m would be few or short.
   if (k >= 32 && std::min(m, n) <= std::min(k / 5, 12LL)) return true;
   const bool big = k >= 32 || m >= 6;
   if (m == 1) return r.avx512() ? k >= 32 : r.avx2() ? k > 7 && (r.is_double || big) : k > 3 && (n > 4 || k > 7);

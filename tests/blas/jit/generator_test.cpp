@@ -22,6 +22,12 @@ bool can_run(vecisa target) {
   return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
 }
 
+TEST(GeneratorTargets, RunHere) {
+  for (const vecisa target : {vecisa_avx, vecisa_avx2, vecisa_avx512}) {
+    if (!can_run(target)) GTEST_SKIP() << "kernels for target " << target << " are generated, but can't be run here";
+  }
+}
+
 template <class T>
 using owned = std::unique_ptr<nuq_blas_jit_gemm_t<T>>;
 
