@@ -42,9 +42,9 @@ void copy_matrix(char trans, index_t rows, index_t columns, T alpha, const T* so
     const auto copy = [&](auto&& convert) {
       copy_converted(transposed, rows, columns, source, ld, target, target_ld, convert);
     };
-    if (conjugated) return copy([=](T x) { return alpha * std::conj(x); });
-    if (alpha != T{1}) return copy([=](T x) { return alpha * x; });
-    copy([](T x) { return x; });
+    // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
+    if (alpha == T{1}) return conjugated ? copy([](T x) { return std::conj(x); }) : copy([](T x) { return x; });
+    conjugated ? copy([=](T x) { return alpha * std::conj(x); }) : copy([=](T x) { return alpha * x; });
   } else {
     copy_real(transposed, rows, columns, alpha, source, ld, target, target_ld);
   }
