@@ -22,9 +22,9 @@ const kernel_rows behind_threaded_drivers = {
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name, nuq_ref_##name),
 const kernel_rows exported_as_they_are = {
-    NUQ_SDCZ(, rotg, ) NUQ_SD(, rotmg, ) NUQ_SD(, spmv, ) NUQ_CZ(, hpmv, ) NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
-        NUQ_CZ(, her, ) NUQ_CZ(, her2, ) NUQ_SD(, spr, ) NUQ_CZ(, hpr, ) NUQ_SD(, spr2, ) NUQ_CZ(, hpr2, ) NUQ_SDCZ(, tpmv, )
-            NUQ_SDCZ(, tpsv, ) NUQ_SDCZ(, tbmv, ) NUQ_SDCZ(, tbsv, )};
+    NUQ_SDCZ(, rotg, ) NUQ_SD(, rotmg, ) K(scabs1, , ) K(dcabs1, , ) NUQ_SD(, spmv, ) NUQ_CZ(, hpmv, ) NUQ_SD(, sbmv, )
+        NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, ) NUQ_CZ(, her, ) NUQ_CZ(, her2, ) NUQ_SD(, spr, ) NUQ_CZ(, hpr, ) NUQ_SD(, spr2, )
+            NUQ_CZ(, hpr2, ) NUQ_SDCZ(, tpmv, ) NUQ_SDCZ(, tpsv, ) NUQ_SDCZ(, tbmv, ) NUQ_SDCZ(, tbsv, )};
 #undef K
 
 // The older interface has rank-k names of its own.

@@ -34,7 +34,7 @@ bool has_kernel(const stub& s) {
 }
 
 // Domains whose kernels are still being written: what they lack is only printed.
-const std::set<std::string_view> unfinished = {"nuq_blas_"};
+const std::set<std::string_view> unfinished = {};
 
 // A stub without a kernel does nothing and answers 0, which callers read as success.
 TEST(CalledStubs, HaveKernelsForEveryProcessor) {

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "blas/kernels.hpp"
+#include "blas/split.hpp"
+#include "support/numbers.hpp"
+
+namespace nuq {
+namespace {
+
+constexpr detail::kernel_family<nuq_blas_chemv, nuq_blas_zhemv> hermitian;
+
+template <class T>
+class ComplexLevel2 : public testing::Test {
+ protected:
+  static constexpr index_t m = 6, n = 9, ld = 11;
+  const std::vector<T> a = test::whole_numbers<T>(ld * ld, 1), x = test::whole_numbers<T>(3 * ld, 2),
+                       y = test::whole_numbers<T>(3 * ld, 3);
+  const T alpha = T(2, 1), beta = T(0, 3);
+
+  template <class Vector>
+  static auto& at(Vector& vector, index_t length, index_t i, index_t step) {
+    return *part_of(vector.data(), length, {i, 1}, step);
+  }
+};
+using element_types = testing::Types<cfloat, cdouble>;
+TYPED_TEST_SUITE(ComplexLevel2, element_types);
+
+TYPED_TEST(ComplexLevel2, MatrixTimesVector) {
+  using T = TypeParam;
+  for (const char trans : {'N', 'T', 'C'})
+    for (const index_t columns : {index_t{1}, this->n})
+      for (const index_t incx : {1, -2})
+        for (const T alpha : {this->alpha, T{0}}) {
+          SCOPED_TRACE(trans + std::to_string(columns) + " " + std::to_string(incx));
+          const index_t incy = -3, length = trans == 'N' ? this->m : columns, terms = trans == 'N' ? columns : this->m;
+          auto y = this->y, expected = this->y;
+          for (index_t i = 0; i < length; ++i) {
+            T sum{};
+            for (index_t p = 0; p < terms; ++p) {
+              const T stored = trans == 'N' ? this->a[i + p * this->ld] : this->a[p + i * this->ld];
+              sum += (trans == 'C' ? std::conj(stored) : stored) * this->at(this->x, terms, p, incx);
+            }
+            T& target = this->at(expected, length, i, incy);
+            target = alpha * sum + this->beta * target;
+          }
+          xgemv(&trans, &this->m, &columns, &alpha, this->a.data(), &this->ld, this->x.data(), &incx, &this->beta, y.data(),
+                &incy);
+          EXPECT_EQ(y, expected);
+        }
+}
+
+TYPED_TEST(ComplexLevel2, HermitianMatrixTimesVector) {
+  using T = TypeParam;
+  const index_t n = this->n, incx = -2, incy = 3;
+  for (const char uplo : {'U', 'L'}) {
+    auto y = this->y, expected = this->y;
+    for (index_t i = 0; i < n; ++i) {
+      T sum{};
+      for (index_t j = 0; j < n; ++j) {
+        const bool stored = uplo == 'U' ? i < j : i > j;
+        const T element = stored ? this->a[i + j * this->ld] : std::conj(this->a[j + i * this->ld]);
+        sum += (i == j ? T(element.real(), 0) : element) * this->at(this->x, n, j, incx);
+      }
+      T& target = this->at(expected, n, i, incy);
+      target = this->alpha * sum + this->beta * target;
+    }
+    hermitian(&uplo, &n, &this->alpha, this->a.data(), &this->ld, this->x.data(), &incx, &this->beta, y.data(), &incy);
+    EXPECT_EQ(y, expected) << uplo;
+  }
+}
+
+TYPED_TEST(ComplexLevel2, TriangularSolveUndoesTheProduct) {
+  using T = TypeParam;
+  auto a = this->a;
+  for (index_t i = 0; i < this->n; ++i) a[i * (this->ld + 1)] = i % 2 ? T(0, 2) : T(-1, 0);  // keeps every step exact
+  for (const char uplo : {'U', 'L'})
+    for (const char trans : {'N', 'T', 'C'})
+      for (const char diag : {'U', 'N'})
+        for (const index_t incx : {1, -2}) {
+          SCOPED_TRACE(uplo + std::string(1, trans) + diag + std::to_string(incx));
+          auto x = this->x;
+          xtrmv(&uplo, &trans, &diag, &this->n, a.data(), &this->ld, x.data(), &incx);
+          xtrsv(&uplo, &trans, &diag, &this->n, a.data(), &this->ld, x.data(), &incx);
+          EXPECT_EQ(x, this->x);
+        }
+}
+
+TYPED_TEST(ComplexLevel2, DotProducts) {
+  using T = TypeParam;
+  for (const index_t incx : {1, -2})
+    for (const index_t incy : {1, 3}) {
+      T plain{}, conjugated{}, result;
+      for (index_t i = 0; i < this->n; ++i) {
+        const T from_x = this->at(this->x, this->n, i, incx), from_y = this->at(this->y, this->n, i, incy);
+        plain += from_x * from_y;
+        conjugated += std::conj(from_x) * from_y;
+      }
+      xdotu(&result, &this->n, this->x.data(), &incx, this->y.data(), &incy);
+      EXPECT_EQ(result, plain);
+      xdotc(&result, &this->n, this->x.data(), &incx, this->y.data(), &incy);
+      EXPECT_EQ(result, conjugated);
+    }
+}
+
+}  // namespace
+}  // namespace nuq
