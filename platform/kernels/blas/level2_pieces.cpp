@@ -62,10 +62,16 @@ void symv_kernel(const char* uplo, const index_t* n, const index_t* first, const
   const T* stored = a + columns.start * *lda;
   reference::symv(uplo, &columns.length, alpha, stored + columns.start, lda, x + columns.start, &unit, &beta,
                   out + columns.start, &unit);
-  reference::gemv("N", &rows.length, &columns.length, alpha, stored + rows.start, lda, x + columns.start, &unit, &beta,
-                  out + rows.start, &unit);
-  reference::gemv("T", &rows.length, &columns.length, alpha, stored + rows.start, lda, x + rows.start, &unit, &one,
-                  out + columns.start, &unit);
+  // Both products read the rectangle: a few columns at a time, so that the second finds them in the cache.
+  const index_t width =
+      std::max<index_t>(4, (index_t{1} << 18) / static_cast<index_t>(sizeof(T)) / std::max<index_t>(rows.length, 1));
+  for (index_t j = columns.start; j < columns.end(); j += width) {
+    const index_t count = std::min(width, columns.end() - j);
+    const T* beside = a + rows.start + j * *lda;
+    reference::gemv("N", &rows.length, &count, alpha, beside, lda, x + j, &unit, j == columns.start ? &beta : &one,
+                    out + rows.start, &unit);
+    reference::gemv("T", &rows.length, &count, alpha, beside, lda, x + rows.start, &unit, &one, out + j, &unit);
+  }
 }
 
 // Consecutive columns of a symmetric update: a triangle on the diagonal, and `offset` rows above it or below.
