@@ -70,9 +70,9 @@ void dot(T* result, const index_t* n, const T* x, const index_t* incx, const T* 
     *result = conjugated ? reference::dotc(n, x, incx, y, incy) : reference::dotu(n, x, incx, y, incy);
     return;
   }
-  if (*incx < 0) x -= (*n - 1) * *incx;
-  if (*incy < 0) y -= (*n - 1) * *incy;
   T sum{};
+  x = part_of(x, *n, {0, 1}, *incx);
+  y = part_of(y, *n, {0, 1}, *incy);
   for (index_t i = 0; i < *n; ++i) sum += (conjugated ? conjugate(x[i * *incx]) : x[i * *incx]) * y[i * *incy];
   *result = sum;
 }

@@ -191,8 +191,8 @@ void trsm(const char* side, const char* uplo, const char* transa, const char* di
   const bool left = same_letter(side, 'L');
   const char trans = upper(*transa);
   const index_t order = left ? *m : *n, others = left ? *n : *m;
-  constexpr index_t few =
-      is_complex<T> ? 8 : 4;  // too few to fill a register: the vector routines inside of the BLAS are faster
+  // Too few to fill a register: the vector routines inside of the BLAS are faster.
+  constexpr index_t few = is_complex<T> ? 8 : 4;
   if (others < few || *alpha == T{}) return reference::trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   const triangular_system<T> system{left, trans, same_letter(uplo, 'L') == (trans == 'N'), same_letter(diag, 'U'), *lda, *ldb};
   system.solve_recursively(order, others, *alpha, a, b);

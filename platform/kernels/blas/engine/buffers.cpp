@@ -22,9 +22,14 @@ char* packed_address(index_t row, index_t column, const blas_matrix* packed) {
 
 template <class E>
 blas_matrix packed_view(index_t columns, bool for_later) {
-  return {
-      nullptr, depth_block, columns, for_later ? 0 : depth_block, 0, 0, depth_block, sizeof(E), flag_notrans, packed_address,
-      nullptr, nullptr,     nullptr};
+  blas_matrix view{};
+  view.rows = view.full_rows = depth_block;
+  view.cols = columns;
+  view.ld = for_later ? 0 : depth_block;
+  view.element_size = sizeof(E);
+  view.flags = flag_notrans;
+  view.address = packed_address;
+  return view;
 }
 
 // A slice is as large as the drivers reckon it: extra bytes in front of the panel, all rounded up to the alignment.

@@ -11,12 +11,15 @@ T* first_of(const blas_matrix& view) {
   return reinterpret_cast<T*>(view.base);
 }
 
-// A view built without a letter tells by its address function alone how it is stored. (The function itself can't be compared:
-// every library has a copy of its own.)
+// A view built without a letter tells by its address function alone how it is stored. The function itself can't be compared:
+// every library has a copy of its own.
 inline char letter_of(const blas_matrix& view) {
+  if (view.flags & flag_notrans) return 'N';
+  if (view.flags & flag_trans) return 'T';
   if (view.flags & flag_conjtrans) return 'C';
   const bool down_the_column = view.at(1, 0) - view.at(0, 0) == view.element_size;
-  return down_the_column ? 'N' : 'T';
+  // With one element between two columns, both functions give the same addresses.
+  return down_the_column && (view.ld > 1 || view.rows <= 1) ? 'N' : 'T';
 }
 
 template <class T>

@@ -14,14 +14,13 @@ void scale(const blas_matrix* view, const T* beta, std::int32_t) {
   scale_matrix(view->rows, view->cols, *beta, first_of<T>(*view), view->ld);
 }
 
+// Rows of op(A) become columns of the panel.
 template <class T>
 void pack_a(const blas_matrix* source, const blas_matrix* packed, const T* alpha, const index_t*, const void*) {
   count_call(slot_pack_a);
   const factor<T> a = factor_of<T>(*source);
-  copy_matrix(a.trans == 'N'   ? 'T'
-              : a.trans == 'T' ? 'N'
-                               : 'R',
-              source->cols, source->rows, *alpha, a.base, a.ld, panel_at<T>(*packed), panel_ld(*packed));
+  const char letter = a.trans == 'C' ? 'R' : a.trans == 'T' ? 'N' : 'T';
+  copy_matrix(letter, source->cols, source->rows, *alpha, a.base, a.ld, panel_at<T>(*packed), panel_ld(*packed));
 }
 
 template <class T>
@@ -39,15 +38,11 @@ void unit_diagonal(const blas_matrix* packed, index_t offset) {
 }
 
 template <class T>
-product<T> packed_product(T alpha, const blas_matrix& a, const blas_matrix& b, T beta, const blas_matrix& c) {
-  return {a.rows, alpha, packed_a_factor<T>(a), packed_b_factor<T>(b), beta, first_of<T>(c), c.ld};
-}
-
-template <class T>
 void multiply(const T* one, const blas_matrix* a, const blas_matrix* b, const T* beta, const blas_matrix* c, const void*,
               const std::int32_t*) {
   count_call(slot_multiply);
-  packed_product(*one, *a, *b, *beta, *c).rectangle(0, 0, c->rows, c->cols);
+  const product<T> packed{a->rows, *one, packed_a_factor<T>(*a), packed_b_factor<T>(*b), *beta, first_of<T>(*c), c->ld};
+  packed.rectangle(0, 0, c->rows, c->cols);
 }
 
 // C := A * B, one of which holds a block of a triangular matrix and, beside the triangle, whatever else was stored there. The
@@ -105,16 +100,10 @@ void triangular_in_place(const gemm_params<T>& params, const blas_matrix& a, con
 template <class T>
 product<T> product_of(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
                       const buffer_info* buffer) {
-  product<T> result{a.cols,      params.alpha,   {},   factor_of<T>(b),
-                    params.beta, first_of<T>(c), c.ld, is_hermitian(params.operation)};
-  if (!buffer) {
-    result.a = factor_of<T>(a);
-    return result;
-  }
-  result.depth = buffer->packed_a.rows;
-  result.alpha = T{1};
-  result.a = packed_a_factor<T>(buffer->packed_a);
-  return result;
+  const factor<T> from_a = buffer ? packed_a_factor<T>(buffer->packed_a) : factor_of<T>(a);
+  const index_t depth = buffer ? buffer->packed_a.rows : a.cols;
+  const T alpha = buffer ? T{1} : params.alpha;
+  return {depth, alpha, from_a, factor_of<T>(b), params.beta, first_of<T>(c), c.ld, is_hermitian(params.operation)};
 }
 
 // The record's own triangle; any code but that of the lower one means the upper.
@@ -168,8 +157,17 @@ template <class T>
 void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix*, const blas_matrix*,
                             const kernel_map* map, kernel_info<T>* info) {
   const kernel_map chosen = *map;  // as a rule the record's own
-  *info = {{},       scale<T>, pack_a<T>, pack_b<T>, unit_diagonal<T>, multiply<T>, triangle_multiplier(*params, *a), entry<T>,
-           whole<T>, {},       rank_k<T>, chosen};
+  *info = {};
+  info->scale = scale<T>;
+  info->pack_a = pack_a<T>;
+  info->pack_b = pack_b<T>;
+  info->unit_diagonal = unit_diagonal<T>;
+  info->multiply = multiply<T>;
+  info->multiply_triangle = triangle_multiplier(*params, *a);
+  info->entry = entry<T>;
+  info->whole = whole<T>;
+  info->rank_k = rank_k<T>;
+  info->map = chosen;
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name##_initialize_kernel_info, initialize_kernel_info<T>),

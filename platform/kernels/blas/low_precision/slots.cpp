@@ -26,11 +26,16 @@ int offset_at(const void* address) {
 
 template <class T>
 narrow_result<c_element<T>> result_in(const blas_matrix& c, index_t depth, float alpha, float beta, std::int32_t offset_code) {
-  return {c.rows,      c.cols,
-          depth,       alpha,
-          beta,        first_of<c_element<T>>(c),
-          c.ld,        reinterpret_cast<const std::int32_t*>(c.offsets),
-          offset_code, false};
+  return {.rows = c.rows,
+          .columns = c.cols,
+          .depth = depth,
+          .alpha = alpha,
+          .beta = beta,
+          .c = first_of<c_element<T>>(c),
+          .ldc = c.ld,
+          .co = reinterpret_cast<const std::int32_t*>(c.offsets),
+          .co_kind = offset_code,
+          .partial = false};
 }
 
 template <class T>
@@ -40,7 +45,8 @@ void scale(const blas_matrix* view, const float* beta, std::int32_t offset_code)
   multiply_narrow<panel_element<T>>(nothing, nothing, result_in<T>(*view, 0, 1, *beta, offset_code));
 }
 
-// The sums of a panel's columns go along with an operand that is packed for later.
+// The drivers keep the sums of a panel's columns beside an operand that is packed for later. These kernels need none: they add
+// the offsets to the elements.
 template <class T>
 void store_panel_sums(const blas_matrix& packed) {
   for (index_t j = 0; packed.sums && j < packed.cols; ++j) {

@@ -158,6 +158,23 @@ TYPED_TEST(EngineSlots, OperandPackedForLaterProducts) {
   panel_b.release(&panel_b);
 }
 
+// One row stored for op(A)', as short as can be: the views' functions can't tell it from a column.
+TYPED_TEST(EngineSlots, LeadingDimensionOfOne) {
+  using T = TypeParam;
+  const index_t n = 4;
+  const auto a = test::whole_numbers<T>(n, 1), b = test::whole_numbers<T>(n, 2);
+  for (const char* trans : {"T", "X"}) {
+    std::vector<T> c(n * n), expected(n * n);
+    for (index_t j = 0; j < n; ++j)
+      for (index_t i = 0; i < n; ++i) expected[i + j * n] = a[i] * b[j];
+    const blas_matrix view_a = make_matrix(trans, n, 1, a.data(), 1), view_b = make_matrix("N", 1, n, b.data(), 1);
+    const blas_matrix view_c = make_matrix(nullptr, n, n, c.data(), n);
+    const auto params = make_gemm_params<T>(trans, "N", 1, 0, op_general);
+    make_info(params, view_a, view_b, &view_c).whole(&params, &view_a, &view_b, &view_c);
+    EXPECT_EQ(c, expected) << trans;
+  }
+}
+
 TYPED_TEST(EngineSlots, RankKEntryWritesItsPartOfTheTriangle) {
   using T = TypeParam;
   const char transa = 'N', transb = 'T';
