@@ -43,6 +43,8 @@ NUQ_DRIVERS_SDCZ(gemmger, , gemmger)
 NUQ_DRIVERS_SDCZ(gemv, , gemv)
 NUQ_DRIVERS_SDCZ(trmv, , trmv)
 NUQ_DRIVERS_SDCZ(trsv, , trsv)
+
+NUQ_DRIVERS_SDCZ(gemm, , gemm)
 NUQ_DRIVERS_SD(symv, , symv)
 NUQ_DRIVERS_SD(syr, , syr)
 NUQ_DRIVERS_SD(syr2, , syr2)

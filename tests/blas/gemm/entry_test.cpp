@@ -3,23 +3,13 @@
 
 #include <thread>
 
+#include "blas/drivers.hpp"
 #include "tests/blas/gemm/kernel_log.hpp"
 #include "tests/blas/gemm/problem.hpp"
 #include "tests/support/switches.hpp"
 
 namespace nuq::test {
 namespace {
-
-template <class T>
-constexpr gemm_routine<T>* routine = nullptr;
-template <>
-constexpr gemm_routine<float>* routine<float> = nuq_blas_sgemm;
-template <>
-constexpr gemm_routine<double>* routine<double> = nuq_blas_dgemm;
-template <>
-constexpr gemm_routine<cfloat>* routine<cfloat> = nuq_blas_cgemm;
-template <>
-constexpr gemm_routine<cdouble>* routine<cdouble> = nuq_blas_zgemm;
 
 // Each row is the smallest product that takes its strategy with double elements and four threads.
 struct gemm_case {
@@ -60,7 +50,7 @@ TEST(GemmStrategy, FollowsTheShape) {
     const with_cpu_class cpu(g.cpu_class);
     const auto problem = problem_of<double>(g);
     log = {};
-    EXPECT_EQ(problem.wrong_elements(nuq_blas_dgemm), 0) << g.strategy;
+    EXPECT_EQ(problem.wrong_elements(driver::gemm), 0) << g.strategy;
     EXPECT_EQ(log.text(), g.kernel_calls) << g.strategy;
   }
 }
@@ -76,7 +66,7 @@ class Gemm : public testing::Test {
       SCOPED_TRACE(g.strategy);
       const with_cpu_class cpu(g.cpu_class);
       const auto problem = problem_of<T>(g);
-      body([&] { return problem.wrong_elements(routine<T>); });
+      body([&] { return problem.wrong_elements(driver::gemm); });
     }
   }
 };
@@ -117,6 +107,68 @@ TYPED_TEST(Gemm, RightForSeveralCallers) {
     }
     for (std::thread& caller : callers) caller.join();
   });
+}
+
+// Roads beside the engine: vectors, stripes, the small-n kernels, strict reproducibility.
+TYPED_TEST(Gemm, RightOnTheShortcuts) {
+  using T = TypeParam;
+  struct shape {
+    const char* name;
+    char transa, transb;
+    index_t m, n, k;
+    double alpha = 2;
+  };
+  const shape shapes[] = {
+      {"one row", 'N', 'N', 1, 40, 30},
+      {"one row, both transposed", 'T', 'T', 1, 40, 30},
+      {"one row, conjugated", 'C', 'N', 1, 40, 30},
+      {"one column", 'N', 'N', 40, 1, 30},
+      {"one column, both transposed", 'T', 'T', 40, 1, 30},
+      {"one column, conjugated", 'N', 'C', 40, 1, 30},
+      {"one element", 'T', 'N', 1, 1, 30},
+      {"rank 1", 'N', 'T', 40, 30, 1},
+      {"rank 1, scattered column", 'T', 'N', 65, 30, 1},
+      {"rank 1, conjugated", 'C', 'C', 65, 30, 1},
+      {"k = 0 scales C", 'N', 'N', 300, 200, 0},
+      {"alpha = 0 scales C", 'N', 'N', 300, 200, 100, 0},
+      {"three columns of A' * B", 'T', 'N', 1000, 3, 100},
+      {"eight rows for a float of one thread", 'N', 'T', 7, 64, 250},
+  };
+  for (const shape& s : shapes) {
+    for (const double beta : {0.0, 0.5}) {
+      SCOPED_TRACE(testing::Message() << s.name << ", beta " << beta);
+      const gemm_problem<T> problem(s.transa, s.transb, s.m, s.n, s.k, make_value<T>(s.alpha, s.alpha), make_value<T>(beta, 0));
+      const auto expect_right = [&] { EXPECT_EQ(problem.wrong_elements(driver::gemm), 0); };
+      for (const int cpu_class : {4, 7}) {
+        const with_cpu_class cpu(cpu_class);
+        for (const int threads : {1, 4}) {
+          const with_threads asked(threads);
+          with_each_allocation_failing(expect_right);
+        }
+      }
+      const with_threads four(4);
+      {
+        const with strict(controls().cbwr_mode, 0x10001);
+        expect_right();
+      }
+      nuq_serv_set_num_stripes(3);
+      expect_right();
+      nuq_serv_set_num_stripes(0);
+    }
+  }
+}
+
+TEST(GemmStrategy, StrictReproducibilityTakesNoShortcut) {
+  if (omp_get_thread_limit() < 4) GTEST_SKIP() << "needs four threads";
+  logged_kernels<double>::install();
+  const with_threads four(4);
+  const gemm_problem<double> row('N', 'N', 1, 1000, 2000, 1, 0);
+  log = {};
+  EXPECT_EQ(row.wrong_elements(driver::gemm), 0);
+  EXPECT_EQ(log.text(), "");
+  const with strict(controls().cbwr_mode, 0x10001);
+  EXPECT_EQ(row.wrong_elements(driver::gemm), 0);
+  EXPECT_EQ(log.text(), "4 blocks 1x250x2000");
 }
 
 }  // namespace

@@ -69,6 +69,7 @@ struct logged_kernels {
   }
   // Before the first call of the type's engine.
   static void install() {
+    if (initialize) return;
     const std::string name = std::string(1, type_letter<T>) + "gemm_initialize_kernel_info";
     initialize = reinterpret_cast<family::kernel_info_f<T>*>(nuq_serv_load_fun(("nuq_blas_avx2_" + name).c_str()));
     set_kernel(name.c_str(), fill);

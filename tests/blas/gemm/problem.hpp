@@ -11,9 +11,6 @@
 namespace nuq::test {
 
 template <class T>
-using gemm_routine = void(NUQ_ARGS_gemm(T, real_of<T>, index_t));
-
-template <class T>
 class gemm_problem {
  public:
   gemm_problem(char transa, char transb, index_t m, index_t n, index_t k, T alpha, T beta)
@@ -21,14 +18,16 @@ class gemm_problem {
         ldb_((transb == 'N' ? k : n) + 1), ldc_(m + 5), a_(whole_numbers<T>(lda_ * (transa == 'N' ? k : m), 1)),
         b_(whole_numbers<T>(ldb_ * (transb == 'N' ? n : k), 2)), c_(whole_numbers<T>(ldc_ * n, 3)), expected_(c_) {
     xgemm(&transa_, &transb_, &m_, &n_, &k_, &alpha_, a_.data(), &lda_, b_.data(), &ldb_, &beta_, expected_.data(), &ldc_);
+    if (alpha == T{}) std::fill(a_.begin(), a_.end(), T(std::numeric_limits<real_of<T>>::quiet_NaN()));  // not read
     if (beta == T{}) {
       // C is written, not read.
       for (index_t j = 0; j < n; ++j) std::fill_n(&c_[j * ldc_], m, T(std::numeric_limits<real_of<T>>::quiet_NaN()));
     }
   }
 
-  // What the product left different from the expected C, the rows below it included.
-  index_t wrong_elements(gemm_routine<T>* product) const {
+  // How many elements of C the product leaves wrong, the rows below it included.
+  template <class Product>
+  index_t wrong_elements(const Product& product) const {
     std::vector<T> c = c_;
     product(&transa_, &transb_, &m_, &n_, &k_, &alpha_, a_.data(), &lda_, b_.data(), &ldb_, &beta_, c.data(), &ldc_);
     index_t wrong = 0;

@@ -68,12 +68,6 @@ void choose_strategy(const gemm_params<T>& params, const blas_matrix& a, const b
     return;
   }
   set_thread_opts(params, a, b, c, ti);
-  if (ti->partition == partition_k_both) {
-    // Threads with a share of k each would write the same C: their results are added up instead.
-    ti->partition = partition_k;
-    ti->grid_rows = ti->grid_columns = 1;
-    ti->grid_depth = ti->team;
-  }
 }
 
 template <class T>
@@ -95,6 +89,12 @@ void cut_operands(blas_matrix* a, blas_matrix* b, blas_matrix* c, thread_info* t
 template <class T>
 void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matrix c, thread_info ti,
                   const subset_records& subsets) {
+  if (ti.partition == partition_k_both) {
+    // Threads with a share of k each would write the same C: their results are added up instead.
+    ti.partition = partition_k;
+    ti.grid_rows = ti.grid_columns = 1;
+    ti.grid_depth = ti.team;
+  }
   kernel_info<T> ki;
   prepare_kernel(params, a, b, c, ti, &ki);
   cut_operands(&a, &b, &c, &ti, ki);
