@@ -110,6 +110,17 @@ NUQ_BLAS_SDCZ(void, , gemm, gemm)
 NUQ_BLAS_DECLARE(void, scgemm, nuq_cfloat, float, mixed_gemm)
 NUQ_BLAS_DECLARE(void, dzgemm, nuq_cdouble, double, mixed_gemm)
 
+/* Low precision: op(A) * op(B) of 8-bit or 16-bit integers with their offsets, rounded to 32 bits, or of bfloat16 numbers. The
+ * second function of each keeps to the older kernels' way. */
+NUQ_BLAS_DECLARE(void, gemm_s8u8s32, int8_t, uint8_t, integer_gemm)
+NUQ_BLAS_DECLARE(void, gemm_s16s16s32, int16_t, int16_t, integer_gemm)
+NUQ_BLAS_DECLARE(void, gemm_bf16bf16f32, uint16_t, uint16_t, bfloat16_gemm)
+NUQ_BLAS_DECLARE(void, gemm_s8u8s32_v1, int8_t, uint8_t, integer_gemm)
+NUQ_BLAS_DECLARE(void, gemm_s16s16s32_v1, int16_t, int16_t, integer_gemm)
+NUQ_BLAS_DECLARE(void, gemm_bf16bf16f32_v1, uint16_t, uint16_t, bfloat16_gemm)
+NUQ_BLAS_DECLARE(void, gemv_s8u8s32, int8_t, uint8_t, integer_gemv)
+NUQ_BLAS_DECLARE(void, gemv_bf16bf16f32, uint16_t, uint16_t, bfloat16_gemv)
+
 NUQ_BLAS_LP64(NUQ_BLAS_DECLARE_LP64)
 
 NUQ_EXTERN_C_END

@@ -81,6 +81,24 @@
   const char *side, const char *uplo, const char *transa, const char *diag, const I *m, const I *n, const T *alpha,      \
       const T *ap, T *b, const I *ldb
 
+/* Low precision. Elements of A and B are of the types A and B; bfloat16 numbers go as 16-bit integers. `offsetc` says what the
+ * offsets co belong to: F one for all of C, R one for each column, C one for each row. */
+#define NUQ_ARGS_integer_gemm(A, B, I)                                                                                     \
+  const char *transa, const char *transb, const char *offsetc, const I *m, const I *n, const I *k, const float *alpha,     \
+      const A *a, const I *lda, const A *ao, const B *b, const I *ldb, const A *bo, const float *beta, int32_t *c,         \
+      const I *ldc, const int32_t *co
+#define NUQ_ARGS_bfloat16_gemm(A, B, I)                                                                                    \
+  const char *transa, const char *transb, const I *m, const I *n, const I *k, const float *alpha, const A *a, const I *lda, \
+      const B *b, const I *ldb, const float *beta, float *c, const I *ldc
+#define NUQ_ARGS_bfloat16_gemv(A, B, I)                                                                               \
+  const char *trans, const I *m, const I *n, const float *alpha, const A *a, const I *lda, const B *x, const I *incx, \
+      const float *beta, float *y, const I *incy
+/* y has m elements, x n. The matrix is unsigned and x signed when the operands are `swapped`, else the other way round. */
+#define NUQ_ARGS_integer_gemv(A, B, I)                                                                                  \
+  const char *trans, const char *offsetc, const I *m, const I *n, const float *alpha, const void *a, const I *lda,      \
+      const A *ao, const void *x, const I *incx, const A *bo, const float *beta, int32_t *y, const I *incy,             \
+      const int32_t *co, I swapped
+
 /* Three of the 32-bit-integer twins take the length of their letter too. */
 #define NUQ_ARGS_gemv_and_length(T, R, I) NUQ_ARGS_gemv(T, R, I), int
 #define NUQ_ARGS_syr_and_length(T, R, I) NUQ_ARGS_syr(T, R, I), int

@@ -40,7 +40,7 @@ NUQ_DRIVERS_SDCZ(axpy_batch_strided, , axpy_batch_strided)
 inline constexpr family<nuq_blas_sger, nuq_blas_dger, nuq_blas_cgeru, nuq_blas_zgeru> geru;
 inline constexpr family<nuq_blas_sger, nuq_blas_dger, nuq_blas_cgerc, nuq_blas_zgerc> gerc;
 NUQ_DRIVERS_SDCZ(gemmger, , gemmger)
-NUQ_DRIVERS_SDCZ(gemv, , gemv)
+inline constexpr family<nuq_blas_sgemv, nuq_blas_dgemv, nuq_blas_cgemv, nuq_blas_zgemv, nuq_blas_gemv_bf16bf16f32> gemv;
 NUQ_DRIVERS_SDCZ(trmv, , trmv)
 NUQ_DRIVERS_SDCZ(trsv, , trsv)
 

@@ -4,27 +4,41 @@
 
 namespace nuq {
 
+// The element types of the three matrices.
+template <class T>
+struct elements {
+  using a = T;
+  using b = T;
+  using c = T;
+};
+template <class T>
+  requires is_low_precision<T>
+struct elements<T> : family::low_precision<T> {};
+
 // The arguments of a product as its caller passed them.
 template <class T>
 struct gemm_call {
+  using A = typename elements<T>::a;
+  using B = typename elements<T>::b;
+  using C = typename elements<T>::c;
   const char* transa;
   const char* transb;
   const index_t* m;
   const index_t* n;
   const index_t* k;
-  const T* alpha;
-  const T* a;
+  const scalar_of<T>* alpha;
+  const A* a;
   const index_t* lda;
-  const T* b;
+  const B* b;
   const index_t* ldb;
-  const T* beta;
-  T* c;
+  const scalar_of<T>* beta;
+  C* c;
   const index_t* ldc;
 
   bool a_as_stored() const { return !transa || same_letter(transa, 'N'); }
   bool b_as_stored() const { return !transb || same_letter(transb, 'N'); }
-  const T* a_row(index_t i) const { return a + i * (a_as_stored() ? 1 : *lda); }
-  const T* b_column(index_t j) const { return b + j * (b_as_stored() ? *ldb : 1); }
+  const A* a_row(index_t i) const { return a + i * (a_as_stored() ? 1 : *lda); }
+  const B* b_column(index_t j) const { return b + j * (b_as_stored() ? *ldb : 1); }
 
   // On the calling thread.
   void run_kernel() const {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <bit>
-#include <cmath>
 
+#include "blas/lowp/rounding.hpp"
 #include "platform/kernels/blas/low_precision/widen.hpp"
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/square_blocks.hpp"
@@ -43,13 +43,6 @@ struct narrow_result {
   std::int32_t co_kind;
   bool partial;  // more will be added: sums that leave the range wrap, and come back
 };
-
-// Halves go away from zero; what the type can't hold becomes its largest or smallest value, and NaN the smallest. Without
-// branches, so that the compiler makes vector code of it.
-inline std::int32_t rounded(double value) {
-  const double whole = value + std::copysign(0.5, value);
-  return static_cast<std::int32_t>(std::min(std::max(-2147483648.0, whole), 2147483647.0));
-}
 
 // Adding the number moves the whole part of a double into the low bits of its representation.
 inline std::uint32_t wrapped(double whole) {

@@ -128,15 +128,6 @@ void initialize_kernel_info(const gemm_params<T>*, const blas_matrix*, const bla
   info->map = chosen;
 }
 
-std::int32_t offset_code(const char* letter) {
-  switch (upper(*letter)) {
-    case 'F': return offset_fixed;
-    case 'R': return offset_by_row;
-    case 'C': return offset_by_column;
-    default: return offset_none;
-  }
-}
-
 template <class T>
 void gemm_by_name(const char* transa, const char* transb, const char* offsetc, const index_t* m, const index_t* n,
                   const index_t* k, const float* alpha, const a_element<T>* a, const index_t* lda, const void* ao,

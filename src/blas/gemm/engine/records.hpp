@@ -141,7 +141,17 @@ struct gemm_params {
   std::int32_t operation;
 };
 
+// By row: one for each column, which makes a row of them.
 enum offset_kind : std::int32_t { offset_fixed = 0, offset_by_row = 1, offset_by_column = 2, offset_none = 3 };
+
+constexpr offset_kind offset_code(const char* letter) {
+  switch (letter ? upper(*letter) : 0) {
+    case 'F': return offset_fixed;
+    case 'R': return offset_by_row;
+    case 'C': return offset_by_column;
+    default: return offset_none;
+  }
+}
 
 struct low_precision_params {
   const char* side;

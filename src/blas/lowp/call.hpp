@@ -1,0 +1,80 @@
+#pragma once
+
+#include "blas/exports.hpp"
+#include "blas/gemm/call.hpp"
+#include "blas/split.hpp"
+
+// C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co, the offsets being added to every element. Bfloat16 products have no
+// offsets: theirs are zero.
+namespace nuq {
+
+template <class T>
+inline constexpr bool is_integer_product = std::is_integral_v<typename elements<T>::c>;
+
+// The kernel on the calling thread.
+inline constexpr detail::kernel_family<nuq_blas_xgemm_s8u8s32, nuq_blas_xgemm_s16s16s32, nuq_blas_xgemm_bf16bf16f32>
+    xgemm_low_precision;
+
+template <class T>
+struct low_precision_call : gemm_call<T> {
+  using typename gemm_call<T>::A;
+  using typename gemm_call<T>::C;
+
+  const char* offsetc;
+  const A* ao;
+  const A* bo;
+  const C* co;
+
+  offset_kind offset() const { return offset_code(offsetc); }
+  // The offsets of the block of C that starts there.
+  const C* offsets_at(index_t row, index_t column) const {
+    return co + (offset() == offset_by_row ? column : offset() == offset_by_column ? row : 0);
+  }
+
+  void run_kernel() const {
+    xgemm_low_precision(this->transa ? this->transa : "N", this->transb ? this->transb : "N", offsetc, this->m, this->n,
+                        this->k, this->alpha, this->a, this->lda, ao, this->b, this->ldb, bo, this->beta, this->c, this->ldc,
+                        co);
+  }
+  void run_kernel(range rows, range columns) const {
+    if (rows.length < 1 || columns.length < 1) return;
+    low_precision_call block = *this;
+    block.m = &rows.length;
+    block.n = &columns.length;
+    block.a = this->a_row(rows.start);
+    block.b = this->b_column(columns.start);
+    block.c = this->c + rows.start + columns.start * *this->ldc;
+    block.co = offsets_at(rows.start, columns.start);
+    block.run_kernel();
+  }
+};
+
+template <class T>
+low_precision_call<T> integer_call(NUQ_ARGS_integer_gemm(typename elements<T>::a, typename elements<T>::b, index_t)) {
+  return {{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, offsetc, ao, bo, co};
+}
+inline low_precision_call<bf16bf16f32> bfloat16_call(NUQ_ARGS_bfloat16_gemm(std::uint16_t, std::uint16_t, index_t)) {
+  static constexpr std::uint16_t no_offset = 0;
+  static constexpr float no_offset_of_c = 0;
+  return {{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, "F", &no_offset, &no_offset, &no_offset_of_c};
+}
+
+}  // namespace nuq
+
+#define NUQ_PASS_integer_gemm transa, transb, offsetc, m, n, k, alpha, a, lda, ao, b, ldb, bo, beta, c, ldc, co
+#define NUQ_PASS_bfloat16_gemm NUQ_PASS_gemm
+
+// nuq_blas_gemm_s8u8s32 and its siblings call nuq::routine with the call's record.
+#define NUQ_EXPORT_LOW_PRECISION(suffix, routine)                                 \
+  extern "C" NUQ_VISIBLE void nuq_blas_gemm_s8u8s32##suffix(                      \
+      NUQ_ARGS_integer_gemm(std::int8_t, std::uint8_t, ::nuq::index_t)) {         \
+    ::nuq::routine(::nuq::integer_call<::nuq::s8u8s32>(NUQ_PASS_integer_gemm));   \
+  }                                                                               \
+  extern "C" NUQ_VISIBLE void nuq_blas_gemm_s16s16s32##suffix(                    \
+      NUQ_ARGS_integer_gemm(std::int16_t, std::int16_t, ::nuq::index_t)) {        \
+    ::nuq::routine(::nuq::integer_call<::nuq::s16s16s32>(NUQ_PASS_integer_gemm)); \
+  }                                                                               \
+  extern "C" NUQ_VISIBLE void nuq_blas_gemm_bf16bf16f32##suffix(                  \
+      NUQ_ARGS_bfloat16_gemm(std::uint16_t, std::uint16_t, ::nuq::index_t)) {     \
+    ::nuq::routine(::nuq::bfloat16_call(NUQ_PASS_bfloat16_gemm));                 \
+  }

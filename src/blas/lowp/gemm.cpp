@@ -1,0 +1,29 @@
+#include <nuq/service.h>
+
+#include "blas/gemm/engine/driver.hpp"
+#include "blas/gemm/thread_count.hpp"
+#include "blas/lowp/legacy.hpp"
+#include "blas/lowp/operands.hpp"
+#include "blas/lowp/options.hpp"
+#include "blas/lowp/vector_shapes.hpp"
+
+namespace nuq {
+
+template <class T>
+void gemm_low_precision(const low_precision_call<T>& g) {
+  if (*g.m < 1 || *g.n < 1) return;
+  if (multiply_vector(g)) return;
+  if ((is_integer_product<T> ? nuq_blas_get_ikernel_api_version() : nuq_blas_get_bkernel_api_version()) != 2) {
+    return gemm_low_precision_v1(g);
+  }
+  const int cpu_class = nuq_serv_cpu_detect(), available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int team = choose_team<T>(cpu_class, available, *g.m, *g.n, *g.k).team;
+  if (team == 1) return g.run_kernel();
+  thread_info ti;
+  initialize_thread_info(&ti, cpu_class, available, team);
+  gemm_omp_driver_v2(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
+}
+
+}  // namespace nuq
+
+NUQ_EXPORT_LOW_PRECISION(, gemm_low_precision)

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "blas/lowp/call.hpp"
+
+// What the engine and its kernels read of a low-precision call: the same records as those of any product, with the offsets.
+namespace nuq {
+
+inline char* getOffsetPointer_fixed(index_t, index_t, const blas_matrix* m) { return m->offsets; }
+inline char* getOffsetPointer_row(index_t, index_t column, const blas_matrix* m) {
+  return m->offsets + column * m->element_size;
+}
+inline char* getOffsetPointer_col(index_t row, index_t, const blas_matrix* m) { return m->offsets + row * m->element_size; }
+
+template <class Offset>
+blas_matrix with_offsets(blas_matrix m, const Offset* offsets, blas_matrix::address_fn address) {
+  m.offsets = reinterpret_cast<char*>(const_cast<Offset*>(offsets));
+  m.offset_address = address;
+  return m;
+}
+
+inline blas_matrix::address_fn offset_address(offset_kind kind) {
+  switch (kind) {
+    case offset_by_row: return getOffsetPointer_row;
+    case offset_by_column: return getOffsetPointer_col;
+    default: return getOffsetPointer_fixed;
+  }
+}
+
+template <class T>
+gemm_params<T> params_of(const low_precision_call<T>& g) {
+  const std::int32_t a = transposition_code(g.transa), b = transposition_code(g.transb);
+  gemm_params<T> params;
+  static_cast<low_precision_params&>(params) = {
+      nullptr,  nullptr,    nullptr,    g.transa, g.transb, g.offsetc,
+      *g.alpha, *g.beta,    2,          2,        2,        a,
+      b,        g.offset(), op_general, g.ao,     g.bo,     reinterpret_cast<const std::int32_t*>(g.co)};
+  return params;
+}
+
+template <class T>
+blas_matrix operand_a(const low_precision_call<T>& g) {
+  return with_offsets(make_matrix(g.transa, *g.m, *g.k, g.a, *g.lda), g.ao, getOffsetPointer_fixed);
+}
+template <class T>
+blas_matrix operand_b(const low_precision_call<T>& g) {
+  return with_offsets(make_matrix(g.transb, *g.k, *g.n, g.b, *g.ldb), g.bo, getOffsetPointer_fixed);
+}
+template <class T>
+blas_matrix operand_c(const low_precision_call<T>& g) {
+  return with_offsets(make_matrix(nullptr, *g.m, *g.n, g.c, *g.ldc), g.co, offset_address(g.offset()));
+}
+
+}  // namespace nuq
