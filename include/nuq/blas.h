@@ -31,23 +31,23 @@
 #define NUQ_BLAS_OMP_SDCZ(a, b, routine) NUQ_BLAS_EACH_SDCZ(NUQ_BLAS_DECLARE_OMP, void, a, b, routine)
 
 /* Routines with a twin for 32-bit integers, nuq_blas_lp64_... */
-#define NUQ_BLAS_LP64(X)                                    \
-  NUQ_BLAS_EACH_SDCZ(X, void, , axpy, axpy)                 \
-  NUQ_BLAS_EACH_SDCZ(X, void, , copy, copy)                 \
-  NUQ_BLAS_EACH_SDCZ(X, void, , swap, swap)                 \
-  NUQ_BLAS_EACH_SDCZ(X, void, , scal, scal)                 \
-  X(void, csscal, nuq_cfloat, float, real_scal)             \
-  X(void, zdscal, nuq_cdouble, double, real_scal)           \
-  NUQ_BLAS_EACH_CZ(X, void, , rot, rot)                     \
-  X(float, sdot, float, float, dot)                         \
-  X(double, ddot, double, double, dot)                      \
-  NUQ_BLAS_EACH_CZ(X, void, , dotu, dotu)                   \
-  NUQ_BLAS_EACH_SDCZ(X, int32_t, i, amax, iamax)            \
-  NUQ_BLAS_EACH_SD(X, void, , ger, ger)                     \
-  NUQ_BLAS_EACH_CZ(X, void, , geru, ger)                    \
-  NUQ_BLAS_EACH_SDCZ(X, void, , gemv, gemv_and_length)      \
-  NUQ_BLAS_EACH_SD(X, void, , syr, syr_and_length)          \
-  NUQ_BLAS_EACH_CZ(X, void, , her, her_and_length)          \
+#define NUQ_BLAS_LP64(X)                               \
+  NUQ_BLAS_EACH_SDCZ(X, void, , axpy, axpy)            \
+  NUQ_BLAS_EACH_SDCZ(X, void, , copy, copy)            \
+  NUQ_BLAS_EACH_SDCZ(X, void, , swap, swap)            \
+  NUQ_BLAS_EACH_SDCZ(X, void, , scal, scal)            \
+  X(void, csscal, nuq_cfloat, float, real_scal)        \
+  X(void, zdscal, nuq_cdouble, double, real_scal)      \
+  NUQ_BLAS_EACH_CZ(X, void, , rot, rot)                \
+  X(float, sdot, float, float, dot)                    \
+  X(double, ddot, double, double, dot)                 \
+  NUQ_BLAS_EACH_CZ(X, void, , dotu, dotu)              \
+  NUQ_BLAS_EACH_SDCZ(X, int32_t, i, amax, iamax)       \
+  NUQ_BLAS_EACH_SD(X, void, , ger, ger)                \
+  NUQ_BLAS_EACH_CZ(X, void, , geru, ger)               \
+  NUQ_BLAS_EACH_SDCZ(X, void, , gemv, gemv_and_length) \
+  NUQ_BLAS_EACH_SD(X, void, , syr, syr_and_length)     \
+  NUQ_BLAS_EACH_CZ(X, void, , her, her_and_length)     \
   NUQ_BLAS_EACH_SDCZ(X, void, , gemm, gemm)
 #define NUQ_BLAS_DECLARE_LP64(result, name, T, R, routine) \
   NUQ_VISIBLE result nuq_blas_lp64_##name(NUQ_ARGS_##routine(T, R, int32_t));

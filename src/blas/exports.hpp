@@ -23,7 +23,8 @@
 #define NUQ_PASS_rot n, x, incx, y, incy, c, s
 #define NUQ_PASS_real_rot n, x, incx, y, incy, c, s
 #define NUQ_PASS_rotm n, x, incx, y, incy, param
-#define NUQ_PASS_axpy_batch n_array, alpha_array, x_array, incx_array, y_array, incy_array, group_count, group_size_array, narrow
+#define NUQ_PASS_axpy_batch \
+  n_array, alpha_array, x_array, incx_array, y_array, incy_array, group_count, group_size_array, narrow
 #define NUQ_PASS_axpy_batch_strided n, alpha, x, incx, stridex, y, incy, stridey, batch_size
 #define NUQ_PASS_ger m, n, alpha, x, incx, y, incy, a, lda
 #define NUQ_PASS_gemmger transa, transb, m, n, alpha, x, incx, y, incy, beta, c, ldc
@@ -49,14 +50,14 @@
 #define NUQ_PASS_ptrmm side, uplo, transa, diag, m, n, alpha, ap, b, ldb
 
 // `arguments` names the list, `routine` the template.
-#define NUQ_EXPORT(result_type, name, T, arguments, routine)                                                             \
+#define NUQ_EXPORT(result_type, name, T, arguments, routine)                                                       \
   extern "C" NUQ_VISIBLE result_type nuq_blas_##name(NUQ_ARGS_##arguments(T, ::nuq::real_of<T>, ::nuq::index_t)) { \
-    return ::nuq::routine<T>(NUQ_PASS_##arguments);                                                                      \
+    return ::nuq::routine<T>(NUQ_PASS_##arguments);                                                                \
   }
-#define NUQ_EXPORT_SD(result_type, a, b, arguments, routine)       \
-  NUQ_EXPORT(result_type, a##s##b, float, arguments, routine)      \
+#define NUQ_EXPORT_SD(result_type, a, b, arguments, routine)  \
+  NUQ_EXPORT(result_type, a##s##b, float, arguments, routine) \
   NUQ_EXPORT(result_type, a##d##b, double, arguments, routine)
-#define NUQ_EXPORT_CZ(result_type, a, b, arguments, routine)        \
+#define NUQ_EXPORT_CZ(result_type, a, b, arguments, routine)          \
   NUQ_EXPORT(result_type, a##c##b, ::nuq::cfloat, arguments, routine) \
   NUQ_EXPORT(result_type, a##z##b, ::nuq::cdouble, arguments, routine)
 #define NUQ_EXPORT_SDCZ(result_type, a, b, arguments, routine) \
@@ -65,11 +66,11 @@
 
 // Two names a routine: nuq_blas_dger calls nuq::ger<double>, and nuq_blas_dger_omp, which takes a thread count in front of
 // the arguments, calls nuq::ger_omp<double>.
-#define NUQ_EXPORT_OMP(name, T, arguments, routine)                                                                  \
-  NUQ_EXPORT(void, name, T, arguments, routine)                                                                      \
-  extern "C" NUQ_VISIBLE void nuq_blas_##name##_omp(::nuq::index_t threads,                                          \
+#define NUQ_EXPORT_OMP(name, T, arguments, routine)                                                               \
+  NUQ_EXPORT(void, name, T, arguments, routine)                                                                   \
+  extern "C" NUQ_VISIBLE void nuq_blas_##name##_omp(::nuq::index_t threads,                                       \
                                                     NUQ_ARGS_##arguments(T, ::nuq::real_of<T>, ::nuq::index_t)) { \
-    ::nuq::routine##_omp<T>(threads, NUQ_PASS_##arguments);                                                          \
+    ::nuq::routine##_omp<T>(threads, NUQ_PASS_##arguments);                                                       \
   }
 #define NUQ_EXPORT_OMP_SD(a, b, arguments, routine)  \
   NUQ_EXPORT_OMP(a##s##b, float, arguments, routine) \

@@ -36,10 +36,10 @@ template <auto* stub, class Function = std::remove_pointer_t<decltype(stub)>>
 struct kernel_call;
 template <auto* stub, class Result, class... Args>
 struct kernel_call<stub, Result(Args...)>
-    : call_without_lengths<
-          stub,
-          typename leading<Result, std::tuple<Args...>, std::make_index_sequence<sizeof...(Args) - trailing_ints<Args...>()>>::type,
-          std::make_index_sequence<trailing_ints<Args...>()>> {};
+    : call_without_lengths<stub,
+                           typename leading<Result, std::tuple<Args...>,
+                                            std::make_index_sequence<sizeof...(Args) - trailing_ints<Args...>()>>::type,
+                           std::make_index_sequence<trailing_ints<Args...>()>> {};
 
 template <auto*... stubs>
 struct kernel_family : kernel_call<stubs>... {
@@ -48,10 +48,8 @@ struct kernel_family : kernel_call<stubs>... {
 
 }  // namespace detail
 
-#define NUQ_KERNELS_SD(name, a, b) \
-  inline constexpr detail::kernel_family<nuq_blas_##a##s##b, nuq_blas_##a##d##b> name;
-#define NUQ_KERNELS_CZ(name, a, b) \
-  inline constexpr detail::kernel_family<nuq_blas_##a##c##b, nuq_blas_##a##z##b> name;
+#define NUQ_KERNELS_SD(name, a, b) inline constexpr detail::kernel_family<nuq_blas_##a##s##b, nuq_blas_##a##d##b> name;
+#define NUQ_KERNELS_CZ(name, a, b) inline constexpr detail::kernel_family<nuq_blas_##a##c##b, nuq_blas_##a##z##b> name;
 #define NUQ_KERNELS_SDCZ(name, a, b) \
   inline constexpr detail::kernel_family<nuq_blas_##a##s##b, nuq_blas_##a##d##b, nuq_blas_##a##c##b, nuq_blas_##a##z##b> name;
 
@@ -60,7 +58,8 @@ inline constexpr detail::kernel_family<nuq_blas_xsnrm2, nuq_blas_xdnrm2, nuq_bla
 NUQ_KERNELS_SDCZ(xiamax, xi, amax)
 NUQ_KERNELS_SDCZ(xiamin, xi, amin)
 inline constexpr detail::kernel_family<nuq_blas_xsscal, nuq_blas_xdscal, nuq_blas_xcscal, nuq_blas_xzscal, nuq_blas_xcsscal,
-                                       nuq_blas_xzdscal> xscal;
+                                       nuq_blas_xzdscal>
+    xscal;
 NUQ_KERNELS_SD(xdot, x, dot)
 NUQ_KERNELS_CZ(xdotc, x, dotc)
 NUQ_KERNELS_CZ(xdotu, x, dotu)
@@ -69,7 +68,8 @@ NUQ_KERNELS_SDCZ(xswap, x, swap)
 NUQ_KERNELS_SDCZ(xaxpy, x, axpy)
 NUQ_KERNELS_SDCZ(xaxpby, x, axpby)
 inline constexpr detail::kernel_family<nuq_blas_xsrot, nuq_blas_xdrot, nuq_blas_xcrot, nuq_blas_xzrot, nuq_blas_xcsrot,
-                                       nuq_blas_xzdrot> xrot;
+                                       nuq_blas_xzdrot>
+    xrot;
 NUQ_KERNELS_SD(xrotm, x, rotm)
 
 inline constexpr detail::kernel_family<nuq_blas_xsger, nuq_blas_xdger, nuq_blas_xcgeru, nuq_blas_xzgeru> xgeru;
@@ -105,12 +105,12 @@ NUQ_KERNELS_SD(xptrmm, x, ptrmm)
 // Services of the engine that no argument tells apart by type.
 template <class T>
 struct engine_stubs;
-#define NUQ_ENGINE_STUBS(T, name)                                                            \
-  template <>                                                                                \
-  struct engine_stubs<T> {                                                                   \
-    static constexpr auto* map_thread = nuq_blas_##name##_map_thread_to_kernel;              \
+#define NUQ_ENGINE_STUBS(T, name)                                                             \
+  template <>                                                                                 \
+  struct engine_stubs<T> {                                                                    \
+    static constexpr auto* map_thread = nuq_blas_##name##_map_thread_to_kernel;               \
     static constexpr auto* initialize_kernel_info = nuq_blas_##name##_initialize_kernel_info; \
-    static constexpr auto* initialize_buffers = nuq_blas_##name##_initialize_buffers;        \
+    static constexpr auto* initialize_buffers = nuq_blas_##name##_initialize_buffers;         \
   };
 NUQ_ENGINE_STUBS(float, sgemm)
 NUQ_ENGINE_STUBS(double, dgemm)

@@ -6,6 +6,7 @@
 
 #include "blas/kernels/stubs.hpp"
 #include "platform/core/reference/blas.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -17,7 +18,7 @@ namespace {
 template <class T, bool largest>
 class magnitude_search {
  public:
-  static index_t run(const index_t* n, const T* x, const index_t* incx) {
+  NUQ_INLINE_IN_CLONES static index_t run(const index_t* n, const T* x, const index_t* incx) {
     if (*n < 1 || *incx < 1) return 0;
     key best = key_of(x[0]);
     index_t block = 0;
@@ -37,7 +38,7 @@ class magnitude_search {
   static constexpr index_t block_length = 1024;
 
   // Larger is better.
-  static key key_of(const T& value) {
+  NUQ_INLINE_IN_CLONES static key key_of(const T& value) {
     constexpr key infinity = sizeof(real) == 4 ? key{0x7f800000} : static_cast<key>(0x7ff0000000000000);
     key bits;
     if constexpr (is_complex<T>)
@@ -47,7 +48,7 @@ class magnitude_search {
     bits &= std::numeric_limits<key>::max();
     return bits > infinity ? infinity + 1 : largest ? bits : -bits;
   }
-  static key best_of(index_t n, const T* x, index_t incx, key best) {
+  NUQ_INLINE_IN_CLONES static key best_of(index_t n, const T* x, index_t incx, key best) {
     if (incx == 1)
       for (index_t i = 0; i < n; ++i) best = std::max(best, key_of(x[i]));
     else
@@ -64,9 +65,18 @@ float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
   return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
 }
 
-#define K(name, T, family)                                             \
-  NUQ_KERNEL(nuq_blas_xi##name##amax, magnitude_search<T, true>::run), \
-      NUQ_KERNEL(nuq_blas_xi##name##amin, magnitude_search<T, false>::run),
+#define K(name, T, family)                                                                          \
+  NUQ_PROCESSOR_CLONES index_t name##_largest(const index_t* n, const T* x, const index_t* incx) {  \
+    return magnitude_search<T, true>::run(n, x, incx);                                              \
+  }                                                                                                 \
+  NUQ_PROCESSOR_CLONES index_t name##_smallest(const index_t* n, const T* x, const index_t* incx) { \
+    return magnitude_search<T, false>::run(n, x, incx);                                             \
+  }
+NUQ_SDCZ(, , )
+#undef K
+
+#define K(name, T, family) \
+  NUQ_KERNEL(nuq_blas_xi##name##amax, name##_largest), NUQ_KERNEL(nuq_blas_xi##name##amin, name##_smallest),
 const kernel_rows rows = {
     NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum),
 };
