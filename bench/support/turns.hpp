@@ -113,6 +113,23 @@ void compare(benchmark::State& state, const Ours& ours, const Kernel& kernel, co
   state.counters["threads"] = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
 }
 
+// One row for a threaded routine and its unthreaded twin: microseconds of each, and how many times ours is as fast.
+template <class Ours, class Twin>
+void compare_with_twin(benchmark::State& state, const Ours& ours, const Twin& twin) {
+  if (kmp_set_blocktime) kmp_set_blocktime(5);
+  std::vector<double> taken[2];
+  for (auto _ : state) {
+    taken[0].push_back(burst(ours));
+    state.SetIterationTime(taken[0].back());
+    settle();
+    taken[1].push_back(burst(twin));
+  }
+  state.counters["us"] = median(taken[0]) * 1e6;
+  state.counters["twin_us"] = median(taken[1]) * 1e6;
+  state.counters["times_twin"] = median(taken[1]) / median(taken[0]);
+  state.counters["threads"] = nuq_serv_get_max_threads();
+}
+
 // One row for two calls of the same process that use no other threads: GFLOP/s of each, and how many times ours is as fast.
 template <class Ours, class Other>
 void compare_kernels(benchmark::State& state, double flops, const Ours& ours, const Other& other) {

@@ -102,6 +102,6 @@
 /* Three of the 32-bit-integer twins take the length of their letter too. */
 #define NUQ_ARGS_gemv_and_length(T, R, I) NUQ_ARGS_gemv(T, R, I), int
 #define NUQ_ARGS_syr_and_length(T, R, I) NUQ_ARGS_syr(T, R, I), int
-#define NUQ_ARGS_her_and_length(T, R, I) NUQ_ARGS_her(T, R, I), int length
+#define NUQ_ARGS_her_and_length(T, R, I) NUQ_ARGS_her(T, R, I), int
 
 #endif

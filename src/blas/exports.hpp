@@ -48,6 +48,9 @@
 #define NUQ_PASS_trmm side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb
 #define NUQ_PASS_trsm NUQ_PASS_trmm
 #define NUQ_PASS_ptrmm side, uplo, transa, diag, m, n, alpha, ap, b, ldb
+#define NUQ_PASS_gemv_and_length NUQ_PASS_gemv
+#define NUQ_PASS_syr_and_length NUQ_PASS_syr
+#define NUQ_PASS_her_and_length NUQ_PASS_her
 
 // `arguments` names the list, `routine` the template.
 #define NUQ_EXPORT(result_type, name, T, arguments, routine)                                                       \

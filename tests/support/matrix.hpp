@@ -10,21 +10,26 @@ namespace nuq::test {
 template <class T>
 class matrix {
  public:
-  matrix(index_t rows, index_t columns, unsigned seed) : rows_(rows), ld_(rows + 3) {
+  matrix(index_t rows, index_t columns, const std::vector<T>& values) : rows_(rows), columns_(columns), ld_(rows + 3) {
     storage_.assign(ld_ * columns, T(77));
-    const std::vector<T> values = whole_numbers<T>(rows * columns, seed);
     for (index_t j = 0; j < columns; ++j) std::copy_n(values.begin() + j * rows, rows, storage_.begin() + j * ld_);
   }
+  matrix(index_t rows, index_t columns, unsigned seed) : matrix(rows, columns, whole_numbers<T>(rows * columns, seed)) {}
+  matrix(index_t rows, index_t columns) : matrix(rows, columns, std::vector<T>(rows * columns)) {}
 
-  T* data() { return storage_.data(); }
+  const index_t* rows() const { return &rows_; }
+  const index_t* columns() const { return &columns_; }
   const index_t* ld() const { return &ld_; }
+  T* data() { return storage_.data(); }
+  const T* data() const { return storage_.data(); }
   T& operator()(index_t i, index_t j) { return storage_[i + j * ld_]; }
+  const T& operator()(index_t i, index_t j) const { return storage_[i + j * ld_]; }
 
   friend bool operator==(const matrix&, const matrix&) = default;
   friend std::ostream& operator<<(std::ostream& out, const matrix& a) { return out << a.rows_ << " rows"; }
 
  private:
-  index_t rows_, ld_;
+  index_t rows_, columns_, ld_;
   std::vector<T> storage_;
 };
 

@@ -1,17 +1,20 @@
 #pragma once
 
+#include <nuq/lapack_arguments.h>
+
 #include "lapack/kernels/families.hpp"
 
 // One function type for each family of unthreaded LAPACK routines, over the element type. Everything goes by address, in
-// LAPACK's order, with a 32-bit length for each option letter at the end.
+// LAPACK's order, with a 32-bit length for each option letter at the end. Where the threading layer has a driver of the same
+// name, both take its argument list.
 namespace nuq::family {
 
 // Factorizations.
-template <class T> using getrf_f = void(ints m, ints n, T* a, ints lda, index_t* ipiv, index_t* info);
+template <class T> using getrf_f = void(NUQ_ARGS_getrf(T, real_of<T>, index_t));
 template <class T> using gbtrf_f = void(ints m, ints n, ints kl, ints ku, T* ab, ints ldab, index_t* ipiv, index_t* info);
-template <class T> using geqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, ints lwork, index_t* info);
+template <class T> using geqrf_f = void(NUQ_ARGS_geqrf(T, real_of<T>, index_t));
 template <class T> using geqr2_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, index_t* info);
-template <class T> using potrf_f = void(letter uplo, ints n, T* a, ints lda, index_t* info, int);
+template <class T> using potrf_f = void(NUQ_ARGS_potrf(T, real_of<T>, index_t), int);
 template <class T> using pptrf_f = void(letter uplo, ints n, T* ap, index_t* info, int);
 template <class T> using trtri_f = void(letter uplo, letter diag, ints n, T* a, ints lda, index_t* info, int, int);
 template <class T> using lasyf_f = void(letter uplo, ints n, ints nb, index_t* kb, T* a, ints lda, index_t* ipiv, T* w, ints ldw,
@@ -98,17 +101,16 @@ template <class T> using lamrg_f = void(ints n1, ints n2, const T* a, ints dtrd1
 template <class T> using lagtf_f = void(ints n, T* a, const T* lambda, T* b, T* c, const T* tol, T* d, index_t* in, index_t* info);
 template <class T> using lagts_f = void(ints job, ints n, const T* a, const T* b, const T* c, const T* d, ints in, T* y, T* tol,
                                         index_t* info);
-template <class T> using laev2_f = void(const T* a, const T* b, const T* c, real_of<T>* rt1, real_of<T>* rt2, real_of<T>* cs1,
-                                        T* sn1);
+template <class T> using laev2_f = void(NUQ_ARGS_laev2(T, real_of<T>, index_t));
 
 // Copies, norms and numbers.
-template <class T> using lacpy_f = void(letter uplo, ints m, ints n, const T* a, ints lda, T* b, ints ldb, int);
-template <class T> using laset_f = void(letter uplo, ints m, ints n, const T* alpha, const T* beta, T* a, ints lda, int);
-template <class T> using laswp_f = void(ints n, T* a, ints lda, ints k1, ints k2, ints ipiv, ints incx);
+template <class T> using lacpy_f = void(NUQ_ARGS_lacpy(T, real_of<T>, index_t), int);
+template <class T> using laset_f = void(NUQ_ARGS_laset(T, real_of<T>, index_t), int);
+template <class T> using laswp_f = void(NUQ_ARGS_laswp(T, real_of<T>, index_t));
 // Rows i to i + m - 1 and columns j to j + p - 1 of a packed triangle of order n, as the full matrix b.
 template <class T> using unpack_f = void(letter uplo, const T* ap, ints n, ints i, ints j, ints m, ints p, T* b, ints ldb, int);
 template <class T> using pack_f = void(letter uplo, T* ap, ints n, ints i, ints j, ints m, ints p, const T* b, ints ldb, int);
-template <class T> using lacgv_f = void(ints n, T* x, ints incx);
+template <class T> using lacgv_f = void(NUQ_ARGS_lacgv(T, real_of<T>, index_t));
 template <class T> using lacrm_f = void(ints m, ints n, const T* a, ints lda, const real_of<T>* b, ints ldb, T* c, ints ldc,
                                         real_of<T>* rwork);
 template <class T> using lanhs_f = real_of<T>(letter norm, ints n, const T* a, ints lda, real_of<T>* work, int);

@@ -5,10 +5,24 @@
 #include "blas/kernels/families.hpp"
 
 // What the threaded LAPACK asks the core layer besides its routines: tuning answers, and the brackets of its regions.
+
+namespace nuq::query {
+enum : int {
+  block = 1,
+  smallest_block = 2,
+  crossover = 3,    // the order from which threads pay, unless the row says something else
+  thread_cap = 7,   // more threads than this don't help
+  leaf = 9,         // order of the problems at the bottom of a recursion
+  head_start = 12,  // 32nds of its share that the thread with the next panel gives away
+  scheme = 19,      // which of several algorithms, 0 for the first
+  by_number = 100,  // queries of the forms that name their routine by number count from here
+};
+}  // namespace nuq::query
+
 extern "C" {
 
-// Tuning answers by routine name in capitals, the type's letter first. The meaning of each query stands with the table in
-// tuning.cpp, where new answers belong. Names end at their zero; `name` "CPU" asks for the processor class.
+// Tuning answers by routine name in capitals, the type's letter first. The table stands in tuning.cpp, where new answers
+// belong. Names end at their zero; `name` "CPU" asks for the processor class.
 NUQ_VISIBLE nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char* options, nuq::family::ints n1,
                                            nuq::family::ints n2, nuq::family::ints n3, nuq::family::ints n4);
 NUQ_VISIBLE nuq::index_t nuq_lapack_ilaenv_dttrsb(nuq::family::ints query, const char* name, const char* options,

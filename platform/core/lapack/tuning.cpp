@@ -13,16 +13,7 @@
 namespace nuq {
 namespace {
 
-enum query : int {
-  block = 1,
-  smallest_block = 2,
-  crossover = 3,    // the order from which threads pay, unless the row says something else
-  thread_cap = 7,   // more threads than this don't help
-  leaf = 9,         // order of the problems at the bottom of a recursion
-  head_start = 12,  // 32nds of its share that the thread with the next panel gives away
-  scheme = 19,      // which of several algorithms, 0 for the first
-  by_number = 100,  // queries of the forms that name their routine by number count from here
-};
+using namespace query;
 
 constexpr index_t no_limit = std::numeric_limits<std::int32_t>::max();
 
@@ -124,7 +115,7 @@ extern "C" {
 nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char*, nuq::family::ints n1,
                                nuq::family::ints n2, nuq::family::ints, nuq::family::ints) {
   if (nuq::fits("CPU", name)) return nuq_serv_cpu_detect();
-  const bool asks_for_local_kernel = *query == nuq::crossover && nuq::fits("?GETRF", name);
+  const bool asks_for_local_kernel = *query == nuq::query::crossover && nuq::fits("?GETRF", name);
   return nuq::answer(name, static_cast<int>(*query),
                      [=](nuq::index_t listed) { return asks_for_local_kernel ? std::max(*n1, *n2) < listed : listed; });
 }
@@ -141,12 +132,12 @@ nuq::index_t nuq_lapack_ilaenv_gbbrdm(nuq::family::ints query, const char* name,
 
 nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, nuq::index_t query, nuq::index_t,
                                   nuq::index_t) {
-  return nuq::answer(nuq::name_of(precision, routine).c_str(), nuq::by_number + query);
+  return nuq::answer(nuq::name_of(precision, routine).c_str(), nuq::query::by_number + query);
 }
 
 nuq::index_t nuq_lapack_ilaenv_dt_f(nuq::family::ints precision, nuq::family::ints routine, nuq::family::ints query,
                                     nuq::family::ints, nuq::family::ints) {
-  return nuq::answer(nuq::name_of(*precision, *routine).c_str(), nuq::by_number + *query);
+  return nuq::answer(nuq::name_of(*precision, *routine).c_str(), nuq::query::by_number + *query);
 }
 
 }  // extern "C"

@@ -10,6 +10,7 @@
 #include "lapack/kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "support/numbers.hpp"
+#include "support/reports.hpp"
 
 namespace nuq::test {
 namespace {
@@ -223,6 +224,16 @@ TEST(Archive, GivesTheSameResultsInManyThreadsAtOnce) {
 #pragma omp parallel for num_threads(8) reduction(+ : different)
   for (int i = 0; i < 64; ++i) different += run() != expected;
   EXPECT_EQ(different, 0);
+}
+
+TEST(Archive, ReportsErrorsUnderTheBareName) {
+  const with_reports reports;
+  const index_t order = 3, lda = 1;
+  index_t info;
+  double a[9] = {};
+  core::xpotrf("L", &order, a, &lda, &info);
+  core::xpptrf("?", &order, a, &info);
+  EXPECT_EQ(reports.take(), "DPOTRF 4;DPPTRF 1;");
 }
 
 }  // namespace

@@ -1,0 +1,46 @@
+/* The threaded LAPACK: 64-bit integers, column-major matrices, everything by address. */
+#ifndef NUQ_LAPACK_H
+#define NUQ_LAPACK_H
+
+#include <nuq/blas.h>
+#include <nuq/lapack_arguments.h>
+
+/* X(real, complex): the routine's name behind the type's letter, for real and for complex elements. */
+#define NUQ_LAPACK_ROUTINES(X) \
+  X(getrf, getrf)              \
+  X(potrf, potrf)              \
+  X(gelqf, gelqf)              \
+  X(laswp, laswp)              \
+  X(lacpy, lacpy)              \
+  X(laset, laset)
+
+#define NUQ_LAPACK_DECLARE(result, name, T, R, routine) \
+  NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));
+#define NUQ_LAPACK_DECLARE_ALL(real, complex)                    \
+  NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , real, complex)    \
+  NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , complex, complex)
+
+/* Twins for 32-bit integers, nuq_lapack_lp64_... Those with an x, and the last four, run on the calling thread. */
+#define NUQ_LAPACK_LP64(X)                             \
+  NUQ_BLAS_EACH_SD(X, void, , potrf, potrf)            \
+  NUQ_BLAS_EACH_SD(X, void, x, potrf, potrf)           \
+  NUQ_BLAS_EACH_CZ(X, void, , potf2, potrf)            \
+  NUQ_BLAS_EACH_CZ(X, void, , lacgv, lacgv)            \
+  NUQ_BLAS_EACH_CZ(X, void, , laev2, laev2)            \
+  NUQ_BLAS_EACH_CZ(X, void, , syr, syr_and_length)
+/* These pass row numbers too. */
+#define NUQ_LAPACK_LP64_PIVOTS(X)             \
+  NUQ_BLAS_EACH_SDCZ(X, void, , getrf, getrf) \
+  NUQ_BLAS_EACH_SDCZ(X, void, , laswp, laswp)
+#define NUQ_LAPACK_DECLARE_LP64(result, name, T, R, routine) \
+  NUQ_VISIBLE result nuq_lapack_lp64_##name(NUQ_ARGS_##routine(T, R, int32_t));
+
+NUQ_EXTERN_C_BEGIN
+
+NUQ_LAPACK_ROUTINES(NUQ_LAPACK_DECLARE_ALL)
+NUQ_LAPACK_LP64(NUQ_LAPACK_DECLARE_LP64)
+NUQ_LAPACK_LP64_PIVOTS(NUQ_LAPACK_DECLARE_LP64)
+
+NUQ_EXTERN_C_END
+
+#endif

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <nuq/lapack.h>
+
+#include "blas/drivers.hpp"
+
+// The exported LAPACK drivers by element type, beside the BLAS ones: driver::laswp(&n, a, ...) calls nuq_lapack_dlaswp when the
+// elements are double. Where the real and the complex routine have different names, the complex one names both.
+namespace nuq::driver {
+
+#define NUQ_LAPACK_DRIVERS(real, complex) \
+  inline constexpr family<nuq_lapack_s##real, nuq_lapack_d##real, nuq_lapack_c##complex, nuq_lapack_z##complex> complex;
+NUQ_LAPACK_ROUTINES(NUQ_LAPACK_DRIVERS)
+
+}  // namespace nuq::driver
