@@ -14,19 +14,18 @@
   X(lacpy, lacpy)              \
   X(laset, laset)
 
-#define NUQ_LAPACK_DECLARE(result, name, T, R, routine) \
-  NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));
-#define NUQ_LAPACK_DECLARE_ALL(real, complex)                    \
-  NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , real, complex)    \
+#define NUQ_LAPACK_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));
+#define NUQ_LAPACK_DECLARE_ALL(real, complex)                 \
+  NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , real, complex) \
   NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , complex, complex)
 
 /* Twins for 32-bit integers, nuq_lapack_lp64_... Those with an x, and the last four, run on the calling thread. */
-#define NUQ_LAPACK_LP64(X)                             \
-  NUQ_BLAS_EACH_SD(X, void, , potrf, potrf)            \
-  NUQ_BLAS_EACH_SD(X, void, x, potrf, potrf)           \
-  NUQ_BLAS_EACH_CZ(X, void, , potf2, potrf)            \
-  NUQ_BLAS_EACH_CZ(X, void, , lacgv, lacgv)            \
-  NUQ_BLAS_EACH_CZ(X, void, , laev2, laev2)            \
+#define NUQ_LAPACK_LP64(X)                   \
+  NUQ_BLAS_EACH_SD(X, void, , potrf, potrf)  \
+  NUQ_BLAS_EACH_SD(X, void, x, potrf, potrf) \
+  NUQ_BLAS_EACH_CZ(X, void, , potf2, potrf)  \
+  NUQ_BLAS_EACH_CZ(X, void, , lacgv, lacgv)  \
+  NUQ_BLAS_EACH_CZ(X, void, , laev2, laev2)  \
   NUQ_BLAS_EACH_CZ(X, void, , syr, syr_and_length)
 /* These pass row numbers too. */
 #define NUQ_LAPACK_LP64_PIVOTS(X)             \

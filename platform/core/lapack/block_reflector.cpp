@@ -4,15 +4,14 @@
 // V holds a unit triangle V1, first or last, and a full part V2, by columns or, conjugated, by rows. The work array W is
 // C^H V or C V. V1's diagonal and other half hold foreign data.
 
-#include <nuq/blas.h>
-
+#include "blas/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/reference/blas.hpp"
 
 namespace nuq {
 namespace {
 
-constexpr detail::kernel_family<nuq_blas_sgemm, nuq_blas_dgemm, nuq_blas_cgemm, nuq_blas_zgemm> gemm;
+using driver::gemm;
 constexpr detail::kernel_family<nuq_ref_strmm, nuq_ref_dtrmm, nuq_ref_ctrmm, nuq_ref_ztrmm> trmm;
 
 // The k rows (from the left) or columns of C that meet V1, as columns of W: conjugated when they are rows.
