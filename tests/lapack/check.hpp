@@ -34,6 +34,11 @@ matrix<T> operator-(const matrix<T>& a, const matrix<T>& b) {
 }
 
 template <class T>
+matrix<T> operator+(const matrix<T>& a, const matrix<T>& b) {
+  return filled<T>(*a.rows(), *a.columns(), [&](index_t i, index_t j) { return a(i, j) + b(i, j); });
+}
+
+template <class T>
 matrix<T> adjoint(const matrix<T>& a) {
   return filled<T>(*a.columns(), *a.rows(), [&](index_t i, index_t j) { return conjugate(a(j, i)); });
 }

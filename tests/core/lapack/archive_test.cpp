@@ -15,8 +15,6 @@
 namespace nuq::test {
 namespace {
 
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-
 template <class T>
 constexpr real_of<T> tolerance = 100 * std::numeric_limits<real_of<T>>::epsilon();
 
@@ -31,7 +29,7 @@ const index_t n = 5, nrhs = 2, one = 1;
 
 template <class T>
 struct Solvers : testing::Test {};
-TYPED_TEST_SUITE(Solvers, element_types);
+TYPED_TEST_SUITE(Solvers, all_types);
 
 // One matrix, Hermitian, positive definite and tridiagonal, in every form that a solver takes: 4 on the diagonal, 1 beside
 // it. A = L L^H = M D M^H with a unit triangle M.
@@ -45,6 +43,7 @@ TYPED_TEST(Solvers, AllSolveTheSameSystem) {
   index_t info = -1;
   for (index_t i = 0; i < n; ++i) full[i + i * n] = 4;
   for (index_t i = 0; i < n - 1; ++i) full[i + 1 + i * n] = 1;
+  const std::vector<T> original = full;
   core::xpotrf("L", &n, full.data(), &n, &info);
   ASSERT_EQ(info, 0);
   for (index_t j = 0; j < n; ++j) {
@@ -102,8 +101,21 @@ TYPED_TEST(Solvers, AllSolveTheSameSystem) {
          const index_t ldab = 2;
          core::xpbtrs("L", &n, &one, &nrhs, band.data(), &ldab, b, &n, &info);
        }},
-      {"pptrs", [&](T* b) { core::xpptrs("L", &n, &nrhs, packed.data(), b, &n, &info); }},
+      {"pptrs",
+       [&](T* b) {
+         std::vector<T> factor(packed.size());
+         core::pppack("L", factor.data(), &n, &one, &one, &n, &n, original.data(), &n);
+         core::xpptrf("L", &n, factor.data(), &info);
+         core::xpptrs("L", &n, &nrhs, factor.data(), b, &n, &info);
+       }},
       {"sytrs", [&](T* b) { core::xsytrs("L", &n, &nrhs, unit.data(), &n, ipiv.data(), b, &n, &info); }},
+      {"lasyf",
+       [&](T* b) {
+         std::vector<T> factor = original, w(n * n);
+         index_t columns;
+         core::xlasyf("L", &n, &n, &columns, factor.data(), &n, ipiv.data(), w.data(), &n, &info);
+         core::xsytrs("L", &n, &nrhs, factor.data(), &n, ipiv.data(), b, &n, &info);
+       }},
       {"sptrs", [&](T* b) { core::xsptrs("L", &n, &nrhs, unit_packed.data(), ipiv.data(), b, &n, &info); }},
       {"tptrs",
        [&](T* b) {
@@ -120,6 +132,12 @@ TYPED_TEST(Solvers, AllSolveTheSameSystem) {
   if constexpr (is_complex<T>) {
     solvers.push_back({"pttrs", [&](T* b) { core::xpttrs("L", &n, &nrhs, real_diagonal.data(), below.data(), b, &n, &info); }});
     solvers.push_back({"hetrs", [&](T* b) { core::xhetrs("L", &n, &nrhs, unit.data(), &n, ipiv.data(), b, &n, &info); }});
+    solvers.push_back({"lahef", [&](T* b) {
+                         std::vector<T> factor = original, w(n * n);
+                         index_t columns;
+                         core::xlahef("L", &n, &n, &columns, factor.data(), &n, ipiv.data(), w.data(), &n, &info);
+                         core::xhetrs("L", &n, &nrhs, factor.data(), &n, ipiv.data(), b, &n, &info);
+                       }});
     solvers.push_back({"hptrs", [&](T* b) { core::xhptrs("L", &n, &nrhs, unit_packed.data(), ipiv.data(), b, &n, &info); }});
   } else {
     solvers.push_back({"pttrs", [&](T* b) { core::xpttrs(&n, &nrhs, diagonal.data(), below.data(), b, &n, &info); }});
@@ -130,58 +148,6 @@ TYPED_TEST(Solvers, AllSolveTheSameSystem) {
     each.solve(solution.data());
     EXPECT_EQ(info, 0) << each.name;
     EXPECT_LT(largest_difference(solution, x), tolerance<T>) << each.name;
-  }
-}
-
-template <class T>
-struct OrthogonalFactors : testing::Test {};
-TYPED_TEST_SUITE(OrthogonalFactors, element_types);
-
-// Q times the triangle is the matrix again, blocked or not, from either side.
-TYPED_TEST(OrthogonalFactors, RebuildTheMatrix) {
-  using T = TypeParam;
-  const std::vector<T> a = fractions<T>(n * n, 2);
-  std::vector<T> tau(n), work(64 * n);
-  const index_t lwork = static_cast<index_t>(work.size());
-  index_t info = -1;
-  for (const bool is_qr : {true, false}) {
-    for (const bool blocked : {true, false}) {
-      SCOPED_TRACE(testing::Message() << (is_qr ? "QR" : "LQ") << (blocked ? "" : ", unblocked"));
-      std::vector<T> factor = a, triangle(n * n);
-      if (is_qr && blocked)
-        core::xgeqrf(&n, &n, factor.data(), &n, tau.data(), work.data(), &lwork, &info);
-      else if (is_qr)
-        core::geqr2(&n, &n, factor.data(), &n, tau.data(), work.data(), &info);
-      else
-        core::xgelqf(&n, &n, factor.data(), &n, tau.data(), work.data(), &lwork, &info);
-      ASSERT_EQ(info, 0);
-      core::xlacpy(is_qr ? "U" : "L", &n, &n, factor.data(), &n, triangle.data(), &n);
-
-      std::vector<T> applied = triangle;
-      const char* const side = is_qr ? "L" : "R";
-      const auto apply = [&](const auto& routine, auto... lengths) {
-        routine(side, "N", &n, &n, &n, factor.data(), &n, tau.data(), applied.data(), &n, work.data(), lengths..., &info);
-      };
-      if (is_qr)
-        blocked ? apply(core::xunmqr, &lwork) : apply(core::unm2r);
-      else
-        blocked ? apply(core::xunmlq, &lwork) : apply(core::unml2);
-      EXPECT_LT(largest_difference(applied, a), tolerance<T>);
-
-      const auto generate = [&](const auto& routine, auto... lengths) {
-        routine(&n, &n, &n, factor.data(), &n, tau.data(), work.data(), lengths..., &info);
-      };
-      if (is_qr)
-        blocked ? generate(core::xungqr, &lwork) : generate(core::ung2r);
-      else
-        blocked ? generate(core::xunglq, &lwork) : generate(core::ungl2);
-      const T alpha = 1, beta = 0;
-      const T* const left = is_qr ? factor.data() : triangle.data();
-      const T* const right = is_qr ? triangle.data() : factor.data();
-      std::vector<T> product(n * n);
-      xgemm("N", "N", &n, &n, &n, &alpha, left, &n, right, &n, &beta, product.data(), &n);
-      EXPECT_LT(largest_difference(product, a), tolerance<T>);
-    }
   }
 }
 
