@@ -2,6 +2,7 @@
 
 #include "blas/exports.hpp"
 #include "blas/gemm/engine/driver.hpp"
+#include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/thread_count.hpp"
 #include "blas/gemm/vector_shapes.hpp"
 
@@ -60,10 +61,12 @@ void gemm(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
   const gemm_call<T> g{NUQ_PASS_gemm};
   // In strict reproducibility only the sizes and the thread settings decide: no other road is taken.
   constexpr int strict = 0x10000;
-  if ((nuq_serv_cbwr_get(-1) & strict) && nuq_blas_get_kernel_api_version() == 2) return gemm_on_engine(g, true);
+  const bool engine_kernels = nuq_blas_get_kernel_api_version() == 2;
+  if ((nuq_serv_cbwr_get(-1) & strict) && engine_kernels) return gemm_on_engine(g, true);
   if (*k != 0 && gemm_on_vectors(g)) return;
   const int stripes = nuq_serv_get_num_stripes();
   if (stripes >= 1) return gemm_in_stripes(g, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), stripes);
+  if (!engine_kernels) return legacy_gemm<T>::driver(NUQ_PASS_gemm);
   gemm_on_engine(g, false);
 }
 
