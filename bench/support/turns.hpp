@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -113,35 +114,37 @@ void compare(benchmark::State& state, const Ours& ours, const Kernel& kernel, co
   state.counters["threads"] = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
 }
 
-// One row for a threaded routine and its unthreaded twin: microseconds of each, and how many times ours is as fast.
-template <class Ours, class Twin>
-void compare_with_twin(benchmark::State& state, const Ours& ours, const Twin& twin) {
-  if (kmp_set_blocktime) kmp_set_blocktime(5);
+// Seconds for each of two calls of this process.
+template <class Ours, class Other>
+std::array<double, 2> measure_both(benchmark::State& state, const Ours& ours, const Other& other) {
   std::vector<double> taken[2];
   for (auto _ : state) {
     taken[0].push_back(burst(ours));
     state.SetIterationTime(taken[0].back());
     settle();
-    taken[1].push_back(burst(twin));
-  }
-  state.counters["us"] = median(taken[0]) * 1e6;
-  state.counters["twin_us"] = median(taken[1]) * 1e6;
-  state.counters["times_twin"] = median(taken[1]) / median(taken[0]);
-  state.counters["threads"] = nuq_serv_get_max_threads();
-}
-
-// One row for two calls of the same process that use no other threads: GFLOP/s of each, and how many times ours is as fast.
-template <class Ours, class Other>
-void compare_kernels(benchmark::State& state, double flops, const Ours& ours, const Other& other) {
-  std::vector<double> taken[2];
-  for (auto _ : state) {
-    taken[0].push_back(burst(ours));
-    state.SetIterationTime(taken[0].back());
     taken[1].push_back(burst(other));
   }
-  state.counters["gflops"] = flops * 1e-9 / median(taken[0]);
-  state.counters["reference_gflops"] = flops * 1e-9 / median(taken[1]);
-  state.counters["times_reference"] = median(taken[1]) / median(taken[0]);
+  return {median(taken[0]), median(taken[1])};
+}
+
+// One row for two calls that use no other threads: GFLOP/s of each, and how many times ours is as fast.
+template <class Ours, class Other>
+void compare_kernels(benchmark::State& state, double flops, const Ours& ours, const Other& other) {
+  const auto [own, reference] = measure_both(state, ours, other);
+  state.counters["gflops"] = flops * 1e-9 / own;
+  state.counters["reference_gflops"] = flops * 1e-9 / reference;
+  state.counters["times_reference"] = reference / own;
+}
+
+// One row for a threaded routine and its unthreaded twin: microseconds of each, and how many times ours is as fast.
+template <class Ours, class Twin>
+void compare_with_twin(benchmark::State& state, const Ours& ours, const Twin& twin) {
+  if (kmp_set_blocktime) kmp_set_blocktime(5);
+  const auto [own, unthreaded] = measure_both(state, ours, twin);
+  state.counters["us"] = own * 1e6;
+  state.counters["twin_us"] = unthreaded * 1e6;
+  state.counters["times_twin"] = unthreaded / own;
+  state.counters["threads"] = nuq_serv_get_max_threads();
 }
 
 // Rounds of turns, not of calls.

@@ -29,8 +29,8 @@ void getrf_lp64(const narrow_t* m, const narrow_t* n, T* a, const narrow_t* lda,
   *info = static_cast<narrow_t>(wide_info);
 }
 
-// The pivots are widened piece by piece, so that no memory is needed: without it the rows would stay where they are, and the
-// caller would never know.
+// The pivots are widened piece by piece on the stack: there is no info in which a caller could learn that memory was missing and
+// no row has moved.
 template <class T>
 void laswp_lp64(const narrow_t* n, T* a, const narrow_t* lda, const narrow_t* k1, const narrow_t* k2, const narrow_t* ipiv,
                 const narrow_t* incx) {

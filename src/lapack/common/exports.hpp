@@ -6,6 +6,7 @@
 
 // Exported names from one template: NUQ_LAPACK_EXPORT(laswp, laswp) defines nuq_lapack_slaswp to nuq_lapack_zlaswp, which call
 // nuq::laswp<T>. Where the complex routine has a name of its own, the template has it too: NUQ_LAPACK_EXPORT(orgqr, ungqr).
+// Routines for real or for complex elements alone take NUQ_BLAS_EACH_SD or NUQ_BLAS_EACH_CZ with NUQ_LAPACK_DEFINE.
 // The argument lists stand in nuq/lapack_arguments.h; here is how each is passed on.
 #define NUQ_PASS_getrf m, n, a, lda, ipiv, info
 #define NUQ_PASS_geqrf m, n, a, lda, tau, work, lwork, info

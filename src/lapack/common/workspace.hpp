@@ -20,15 +20,14 @@ void answer_length(T* work, index_t length) {
 template <class T>
 class workspace {
  public:
-  workspace(T* work, index_t lwork, index_t length) : own_(lwork < length ? make_work<T>(length) : nullptr) {
-    start_ = lwork < length ? own_.get() : work;
-  }
+  workspace(T* work, index_t lwork, index_t length)
+      : own_(lwork < length ? make_work<T>(length) : nullptr), start_(lwork < length ? own_.get() : work) {}
   T* get() const { return start_; }
   explicit operator bool() const { return start_ != nullptr; }
 
  private:
   const work_array<T> own_;
-  T* start_;
+  T* const start_;
 };
 
 }  // namespace nuq

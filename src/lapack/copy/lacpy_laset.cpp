@@ -34,7 +34,7 @@ void on_columns(int threads, const char* uplo, index_t m, index_t n, index_t dis
   });
 }
 
-// By whole columns: the interchanged parts of one array count as overlapping, too.
+// Whole columns count, so that two triangles of one array overlap.
 template <class T>
 bool overlap(const T* a, index_t a_length, const T* b, index_t b_length) {
   const std::less<const T*> before;

@@ -13,7 +13,7 @@ namespace nuq {
 namespace {
 
 constexpr index_t most_columns_for_one_thread = 128;
-constexpr index_t fewest_exchanges = 10000;  // of two elements; one thread makes fewer before a team has woken
+constexpr index_t fewest_exchanges = 30000;  // of two elements; one thread makes fewer before a team has woken
 
 template <class T>
 void laswp(const index_t* n, T* a, const index_t* lda, const index_t* k1, const index_t* k2, const index_t* ipiv,

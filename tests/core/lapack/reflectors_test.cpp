@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "lapack/check.hpp"
+#include "lapack/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
 
 namespace nuq::test {
@@ -93,7 +94,7 @@ TYPED_TEST(Reflectors, OfAFactorizationRebuildTheMatrix) {
     EXPECT_LT(error(rebuilt, a), sound);
   }
   matrix<T> lq = a;
-  core::xgelqf(&n, &n, lq.data(), lq.ld(), tau.data(), work.data(), &lwork, &info);
+  driver::gelqf(&n, &n, lq.data(), lq.ld(), tau.data(), work.data(), &lwork, &info);
   matrix<T> rebuilt = lower_part(lq);
   core::xunmlq("R", "N", &n, &n, &n, lq.data(), lq.ld(), tau.data(), rebuilt.data(), a.ld(), work.data(), &lwork, &info);
   EXPECT_LT(error(rebuilt, a), sound);

@@ -36,7 +36,7 @@ TYPED_TEST(Laswp, AgreesWithAPlainLoopUpToAWrongPivot) {
   const std::string report = std::string(1, upper(type_letter<TypeParam>)) + "LASWP 6;";
   in_every_team([&] {
     for (const exchange_case& c : cases) {
-      for (const index_t n : {35, 129, 3500}) {
+      for (const index_t n : {35, 129, 8000}) {
         SCOPED_TRACE(testing::Message() << c.name << ", " << n << " columns");
         matrix<TypeParam> a(7, n, 1), expected = a;  // with its guards there are 10 rows
         for (index_t step = 0; step <= c.k2 - c.k1 && c.incx != 0; ++step) {
