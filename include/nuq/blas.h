@@ -110,6 +110,31 @@ NUQ_BLAS_SDCZ(void, , gemm, gemm)
 NUQ_BLAS_DECLARE(void, scgemm, nuq_cfloat, float, mixed_gemm)
 NUQ_BLAS_DECLARE(void, dzgemm, nuq_cdouble, double, mixed_gemm)
 
+/* Many independent products or solves, which must not write the same elements. */
+NUQ_BLAS_SDCZ(void, , gemm_batch, gemm_batch)
+NUQ_BLAS_SDCZ(void, , gemm_batch_strided, gemm_batch_strided)
+NUQ_BLAS_CZ(void, , gemm3m_batch, gemm_batch) /* complex products of three real ones */
+
+/* The same for triangular systems. */
+NUQ_BLAS_SDCZ(void, , trsm_batch, trsm_batch)
+
+/* Always on the calling thread. */
+NUQ_BLAS_SDCZ(void, , gemm_direct, gemm_and_lengths)
+NUQ_BLAS_CZ(void, , gemm3m_direct, gemm_and_lengths)
+NUQ_BLAS_SDCZ(void, , trsm_direct, trsm_and_lengths)
+/* By code generated for the shape if this is small, otherwise on several threads. */
+NUQ_BLAS_SDCZ(void, nuq_, gemm_direct_jit, gemm_and_lengths)
+
+/* Many small matrices of one shape, element by element side by side. `format` says how many: as many real numbers as fill 16
+ * (181), 32 (182) or 64 bytes (183). A compact array holds whole packs of so many matrices. The codes are those of CBLAS. */
+NUQ_VISIBLE int nuq_blas_get_format_compact(void); /* the one that suits the processor */
+NUQ_BLAS_SDCZ(void, , gepack_compact, gepack_compact)
+NUQ_BLAS_SDCZ(void, , geunpack_compact, geunpack_compact)
+NUQ_BLAS_SD(void, , gemm_compact, gemm_compact)
+NUQ_BLAS_CZ(void, , gemm_compact, complex_gemm_compact)
+NUQ_BLAS_SD(void, , trsm_compact, trsm_compact)
+NUQ_BLAS_CZ(void, , trsm_compact, complex_trsm_compact)
+
 /* Low precision: op(A) * op(B) of 8-bit or 16-bit integers with their offsets, rounded to 32 bits, or of bfloat16 numbers. The
  * second function of each keeps to the older kernels' way. */
 NUQ_BLAS_DECLARE(void, gemm_s8u8s32, int8_t, uint8_t, integer_gemm)

@@ -81,6 +81,36 @@
   const char *side, const char *uplo, const char *transa, const char *diag, const I *m, const I *n, const T *alpha, \
       const T *ap, T *b, const I *ldb
 
+/* Letters, sizes and scalars stand in arrays, one element a group; matrices in arrays of addresses, one a problem, group after
+ * group. The integers are 32 bits wide when `narrow` isn't 0, 64 bits otherwise. */
+#define NUQ_ARGS_gemm_batch(T, R, I)                                                                                        \
+  const char *transa_array, const char *transb_array, const void *m_array, const void *n_array, const void *k_array,        \
+      const T *alpha_array, const T *const *a_array, const void *lda_array, const T *const *b_array, const void *ldb_array, \
+      const T *beta_array, T *const *c_array, const void *ldc_array, const void *group_count, const void *group_size_array, \
+      int narrow
+#define NUQ_ARGS_trsm_batch(T, R, I)                                                                                     \
+  const char *side_array, const char *uplo_array, const char *transa_array, const char *diag_array, const void *m_array, \
+      const void *n_array, const T *alpha_array, const T *const *a_array, const void *lda_array, T *const *b_array,      \
+      const void *ldb_array, const void *group_count, const void *group_size_array, int narrow
+/* Strides count elements. */
+#define NUQ_ARGS_gemm_batch_strided(T, R, I)                                                                             \
+  const char *transa, const char *transb, const I *m, const I *n, const I *k, const T *alpha, const T *a, const I *lda,  \
+      const I *stridea, const T *b, const I *ldb, const I *strideb, const T *beta, T *c, const I *ldc, const I *stridec, \
+      const I *batch_size
+
+/* Compact layout: everything by value, but the scalars of complex routines. S is the scalar's type. */
+#define NUQ_ARGS_gepack_compact(T, R, I) \
+  int layout, I rows, I columns, const R *const *a, I lda, R *packed, I ld_packed, int format, I count
+#define NUQ_ARGS_geunpack_compact(T, R, I) \
+  int layout, I rows, I columns, R *const *a, I lda, const R *packed, I ld_packed, int format, I count
+#define NUQ_ARGS_gemm_compact(S, R, I)                                                                                   \
+  int layout, int transa, int transb, I m, I n, I k, S alpha, const R *a, I lda, const R *b, I ldb, S beta, R *c, I ldc, \
+      int format, I count
+#define NUQ_ARGS_trsm_compact(S, R, I) \
+  int layout, int side, int uplo, int transa, int diag, I m, I n, S alpha, const R *a, I lda, R *b, I ldb, int format, I count
+#define NUQ_ARGS_complex_gemm_compact(T, R, I) NUQ_ARGS_gemm_compact(const T *, R, I)
+#define NUQ_ARGS_complex_trsm_compact(T, R, I) NUQ_ARGS_trsm_compact(const T *, R, I)
+
 /* Low precision. Elements of A and B are of the types A and B; bfloat16 numbers go as 16-bit integers. `offsetc` says what the
  * offsets co belong to: F one for all of C, R one for each column, C one for each row. */
 #define NUQ_ARGS_integer_gemm(A, B, I)                                                                                 \
@@ -98,6 +128,11 @@
   const char *trans, const char *offsetc, const I *m, const I *n, const float *alpha, const void *a, const I *lda,             \
       const A *ao, const void *x, const I *incx, const A *bo, const float *beta, int32_t *y, const I *incy, const int32_t *co, \
       I swapped
+
+/* The kernels take the length of each letter too. */
+#define NUQ_ARGS_gemm_and_lengths(T, R, I) NUQ_ARGS_gemm(T, R, I), int transa_length, int transb_length
+#define NUQ_ARGS_trsm_and_lengths(T, R, I) \
+  NUQ_ARGS_trsm(T, R, I), int side_length, int uplo_length, int transa_length, int diag_length
 
 /* Three of the 32-bit-integer twins take the length of their letter too. */
 #define NUQ_ARGS_gemv_and_length(T, R, I) NUQ_ARGS_gemv(T, R, I), int

@@ -51,6 +51,22 @@
 #define NUQ_PASS_gemv_and_length NUQ_PASS_gemv
 #define NUQ_PASS_syr_and_length NUQ_PASS_syr
 #define NUQ_PASS_her_and_length NUQ_PASS_her
+#define NUQ_PASS_gemm_batch                                                                                               \
+  transa_array, transb_array, m_array, n_array, k_array, alpha_array, a_array, lda_array, b_array, ldb_array, beta_array, \
+      c_array, ldc_array, group_count, group_size_array, narrow
+#define NUQ_PASS_gemm_batch_strided \
+  transa, transb, m, n, k, alpha, a, lda, stridea, b, ldb, strideb, beta, c, ldc, stridec, batch_size
+#define NUQ_PASS_trsm_batch                                                                                                \
+  side_array, uplo_array, transa_array, diag_array, m_array, n_array, alpha_array, a_array, lda_array, b_array, ldb_array, \
+      group_count, group_size_array, narrow
+#define NUQ_PASS_gemm_and_lengths NUQ_PASS_gemm, transa_length, transb_length
+#define NUQ_PASS_trsm_and_lengths NUQ_PASS_trsm, side_length, uplo_length, transa_length, diag_length
+#define NUQ_PASS_gepack_compact layout, rows, columns, a, lda, packed, ld_packed, format, count
+#define NUQ_PASS_geunpack_compact NUQ_PASS_gepack_compact
+#define NUQ_PASS_gemm_compact layout, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, format, count
+#define NUQ_PASS_complex_gemm_compact layout, transa, transb, m, n, k, *alpha, a, lda, b, ldb, *beta, c, ldc, format, count
+#define NUQ_PASS_trsm_compact layout, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb, format, count
+#define NUQ_PASS_complex_trsm_compact layout, side, uplo, transa, diag, m, n, *alpha, a, lda, b, ldb, format, count
 
 // `arguments` names the list, `routine` the template.
 #define NUQ_EXPORT(result_type, name, T, arguments, routine)                                                       \

@@ -101,6 +101,8 @@ NUQ_KERNELS_CZ(xher2k, x, her2k)
 NUQ_KERNELS_SDCZ(xtrmm, x, trmm)
 NUQ_KERNELS_SDCZ(xtrsm, x, trsm)
 NUQ_KERNELS_SD(xptrmm, x, ptrmm)
+NUQ_KERNELS_SDCZ(xgemm_compact, x, gemm_compact)
+NUQ_KERNELS_SDCZ(xtrsm_compact, x, trsm_compact)
 
 // Services of the engine that no argument tells apart by type.
 template <class T>

@@ -1,5 +1,6 @@
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
+#include "blas/integers.hpp"
 #include "blas/level1/frame.hpp"
 
 // Many independent updates y := alpha * x + y. The threads share out the vectors while these are short; long ones follow
@@ -18,30 +19,19 @@ void for_each_vector(index_t n, index_t count, const Update& update) {
   });
 }
 
-template <class I, class T>
-void update_groups(const I* n_array, const T* alpha_array, const T* const* x_array, const I* incx_array, T* const* y_array,
-                   const I* incy_array, index_t groups, const I* group_sizes) {
+template <class T>
+void axpy_batch(const void* n_array, const T* alpha_array, const T* const* x_array, const void* incx_array, T* const* y_array,
+                const void* incy_array, const void* group_count, const void* group_size_array, int narrow) {
+  const auto array = [&](const void* values) { return integers(values, narrow != 0); };
+  const index_t groups = array(group_count)[0];
   for (index_t group = 0; group < groups; ++group) {
-    const index_t n = n_array[group], incx = incx_array[group], incy = incy_array[group];
-    const index_t size = std::max<index_t>(group_sizes[group], 0);
+    const index_t n = array(n_array)[group], incx = array(incx_array)[group], incy = array(incy_array)[group];
+    const index_t size = std::max<index_t>(array(group_size_array)[group], 0);
     for_each_vector<T>(n, size,
                        [&](index_t i) { driver::axpy(&n, alpha_array + group, x_array[i], &incx, y_array[i], &incy); });
     x_array += size;
     y_array += size;
   }
-}
-
-template <class T>
-void axpy_batch(const void* n_array, const T* alpha_array, const T* const* x_array, const void* incx_array, T* const* y_array,
-                const void* incy_array, const void* group_count, const void* group_size_array, int narrow) {
-  const auto run = [&]<class I>(const I* groups) {
-    update_groups(static_cast<const I*>(n_array), alpha_array, x_array, static_cast<const I*>(incx_array), y_array,
-                  static_cast<const I*>(incy_array), *groups, static_cast<const I*>(group_size_array));
-  };
-  if (narrow)
-    run(static_cast<const std::int32_t*>(group_count));
-  else
-    run(static_cast<const index_t*>(group_count));
 }
 
 template <class T>

@@ -1,0 +1,109 @@
+#include <nuq/service.h>
+
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/split.hpp"
+#include "platform/core/services.h"
+#include "threading/team.hpp"
+
+// Batches of small matrices in the compact layout: packs of as many matrices as a vector register holds real numbers, which
+// the kernels treat all at once. Threads share out whole packs.
+namespace nuq {
+namespace {
+
+constexpr int column_major = 102, no_transpose = 111, left = 141;
+constexpr int vectors_of_16_bytes = 181, vectors_of_32_bytes = 182, vectors_of_64_bytes = 183;
+
+template <class R>
+index_t pack_width(int format) {
+  if (format < vectors_of_16_bytes || format > vectors_of_64_bytes) return 1;
+  return (16 << (format - vectors_of_16_bytes)) / sizeof(R);
+}
+
+// Calls body(first, count) for blocks of whole packs; only the last block of all may end inside a pack.
+template <class R, class Body>
+void share_packs(int format, index_t matrices, const Body& body) {
+  const index_t width = pack_width<R>(format), packs = (matrices + width - 1) / width;
+  const index_t blocks = std::min<index_t>(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), packs);
+  if (blocks < 2) return body(0, matrices);
+  const index_t length = (packs + blocks - 1) / blocks * width;
+  run_parts(static_cast<int>(blocks), blocks, [&](index_t i) {
+    const range block = clipped(i * length, length, matrices);
+    body(block.start, block.length);
+  });
+}
+
+// Products and solves go through the unused places of the last pack too.
+template <class R, class Body>
+void share_full_packs(int format, index_t matrices, const Body& body) {
+  const index_t width = pack_width<R>(format);
+  share_packs<R>(format, (matrices + width - 1) / width * width, body);
+}
+
+// What one matrix takes of a compact array, in real numbers.
+template <class T>
+index_t slab(int layout, index_t rows, index_t columns, index_t ld) {
+  constexpr index_t parts = sizeof(T) / sizeof(real_of<T>);
+  return ld * (layout == column_major ? columns : rows) * parts;
+}
+
+// Pack or unpack.
+template <class T, class Kernel, class Matrices, class Packed>
+void convert(Kernel* kernel, int layout, index_t rows, index_t columns, Matrices* a, index_t lda, Packed* packed,
+             index_t ld_packed, int format, index_t count) {
+  const index_t step = slab<T>(layout, rows, columns, ld_packed);
+  share_packs<real_of<T>>(format, count, [&](index_t first, index_t matrices) {
+    kernel(layout, rows, columns, a + first, lda, packed + first * step, ld_packed, format, matrices);
+  });
+}
+
+template <class T>
+void gepack_compact(NUQ_ARGS_gepack_compact(T, real_of<T>, index_t)) {
+  constexpr auto kernels = std::make_tuple(nuq_blas_xsgepack_compact, nuq_blas_xdgepack_compact, nuq_blas_xcgepack_compact,
+                                           nuq_blas_xzgepack_compact);
+  convert<T>(std::get<type_index<T>>(kernels), NUQ_PASS_gepack_compact);
+}
+
+template <class T>
+void geunpack_compact(NUQ_ARGS_geunpack_compact(T, real_of<T>, index_t)) {
+  constexpr auto kernels = std::make_tuple(nuq_blas_xsgeunpack_compact, nuq_blas_xdgeunpack_compact,
+                                           nuq_blas_xcgeunpack_compact, nuq_blas_xzgeunpack_compact);
+  convert<T>(std::get<type_index<T>>(kernels), NUQ_PASS_geunpack_compact);
+}
+
+template <class T>
+void gemm_compact(NUQ_ARGS_gemm_compact(T, real_of<T>, index_t)) {
+  const index_t a_step = transa == no_transpose ? slab<T>(layout, m, k, lda) : slab<T>(layout, k, m, lda);
+  const index_t b_step = transb == no_transpose ? slab<T>(layout, k, n, ldb) : slab<T>(layout, n, k, ldb);
+  const index_t c_step = slab<T>(layout, m, n, ldc);
+  share_full_packs<real_of<T>>(format, count, [&](index_t first, index_t matrices) {
+    xgemm_compact(layout, transa, transb, m, n, k, alpha, a + first * a_step, lda, b + first * b_step, ldb, beta,
+                  c + first * c_step, ldc, format, matrices);
+  });
+}
+
+template <class T>
+void trsm_compact(NUQ_ARGS_trsm_compact(T, real_of<T>, index_t)) {
+  const index_t order = side == left ? m : n;
+  const index_t a_step = slab<T>(layout, order, order, lda), b_step = slab<T>(layout, m, n, ldb);
+  share_full_packs<real_of<T>>(format, count, [&](index_t first, index_t matrices) {
+    xtrsm_compact(layout, side, uplo, transa, diag, m, n, alpha, a + first * a_step, lda, b + first * b_step, ldb, format,
+                  matrices);
+  });
+}
+
+}  // namespace
+}  // namespace nuq
+
+extern "C" NUQ_VISIBLE int nuq_blas_get_format_compact() {
+  const int cpu_class = nuq_serv_cpu_detect();
+  if (cpu_class < 4 || cpu_class > 9) return nuq::vectors_of_16_bytes;
+  return cpu_class < 6 ? nuq::vectors_of_32_bytes : nuq::vectors_of_64_bytes;
+}
+
+NUQ_EXPORT_SDCZ(void, , gepack_compact, gepack_compact, gepack_compact)
+NUQ_EXPORT_SDCZ(void, , geunpack_compact, geunpack_compact, geunpack_compact)
+NUQ_EXPORT_SD(void, , gemm_compact, gemm_compact, gemm_compact)
+NUQ_EXPORT_CZ(void, , gemm_compact, complex_gemm_compact, gemm_compact)
+NUQ_EXPORT_SD(void, , trsm_compact, trsm_compact, trsm_compact)
+NUQ_EXPORT_CZ(void, , trsm_compact, complex_trsm_compact, trsm_compact)
