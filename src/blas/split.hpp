@@ -82,18 +82,6 @@ constexpr range whole_granules(index_t total, index_t parts, index_t part, index
   return {start, part + 1 < longer ? share + granule : longer * share + rest - start};
 }
 
-// Columns of a triangle for two groups of threads, each with equal blocks of whole eights. A large triangle gives the
-// group at its heavy end a third of the columns only.
-constexpr range two_groups(index_t total, index_t parts, index_t part, slope work) {
-  const index_t first_group = parts / 2;
-  if (first_group == 0) return {0, total};
-  const index_t wanted = total <= 1024 ? total / 2 : work == slope::rising ? 2 * total / 3 : total / 3;
-  const index_t block = wanted / first_group / 8 * 8;
-  if (part < first_group) return {part * block, block};
-  const range rest = last_takes_rest(total - first_group * block, parts - first_group, part - first_group, 8);
-  return {first_group * block + rest.start, rest.length};
-}
-
 // Columns that hold equal numbers of elements, of a triangle (as many rows as columns) or of the trapezoid that a block of
 // its rows cuts out: the triangle's columns and, at its high side, columns of all rows. Inner cuts are rounded down to
 // whole granules.

@@ -23,10 +23,6 @@ const auto lines_of_8 = [](index_t n, index_t parts, index_t part) { return spli
 const auto lines_of_8_skewed = [](index_t n, index_t parts, index_t part) { return split::rounded_up(n, parts, part, 8, 2); };
 const auto granules_of_8 = [](index_t n, index_t parts, index_t part) { return split::whole_granules(n, parts, part, 8); };
 
-template <slope work>
-range two_groups(index_t n, index_t parts, index_t part) {
-  return split::two_groups(n, parts, part, work);
-}
 template <slope work, index_t granule = 1>
 range triangle(index_t n, index_t parts, index_t part) {
   return split::equal_areas(n, n, parts, part, work, granule);
@@ -67,10 +63,6 @@ TEST(Split, CutsWhereItShould) {
            {"granules", granules_of_8, 150, 4, {0, 40, 86, 118}},
            {"granules, rest below one", granules_of_8, 100, 3, {0, 36, 68}},
            {"fewer elements than a granule", granules_of_8, 7, 3, {0, 7, 7}},
-           {"two groups, small", two_groups<falling>, 1000, 4, {0, 248, 496, 744}},
-           {"two groups, heavy start", two_groups<falling>, 3000, 4, {0, 496, 992, 1992}},
-           {"two groups, heavy end", two_groups<rising>, 3000, 4, {0, 1000, 2000, 2496}},
-           {"two groups of four", two_groups<falling>, 1025, 8, {0, 80, 160, 240, 320, 496, 672, 848}},
            {"upper triangle", triangle<rising>, 10, 4, {0, 4, 6, 8}},
            {"lower triangle", triangle<falling>, 10, 4, {0, 2, 4, 6}},
            {"upper triangle, single columns", triangle<rising>, 1000, 4, {0, 499, 706, 865}},
@@ -94,8 +86,6 @@ TEST(Split, LeavesNoGapAndNoOverlap) {
                                                          {"lines", lines_of_8},
                                                          {"skewed lines", lines_of_8_skewed},
                                                          {"granules", granules_of_8},
-                                                         {"two groups rising", two_groups<rising>},
-                                                         {"two groups falling", two_groups<falling>},
                                                          {"upper triangle", triangle<rising, 8>},
                                                          {"lower triangle", triangle<falling, 8>},
                                                          {"upper trapezoid", trapezoid<rising>},

@@ -37,15 +37,17 @@ void gemv(benchmark::State& state, const char* trans, const char* reference) {
 void dgemv(benchmark::State& state, const char* trans) { gemv<double>(state, trans, "dgemv_"); }
 void zgemv(benchmark::State& state, const char* trans) { gemv<cdouble>(state, trans, "zgemv_"); }
 
+// Ones on the diagonal and zeros beside it: x stays as it is, however often it is multiplied.
 void dtrmv(benchmark::State& state) {
   operands<double> p(state.range(0), state.range(0));
-  const auto run = [&](const auto& trmv) { trmv("U", "N", "N", &p.n, p.a.data(), &p.n, p.x.data(), &p.one); };
+  std::fill(p.a.begin(), p.a.end(), 0);
+  const auto run = [&](const auto& trmv) { trmv("U", "N", "U", &p.n, p.a.data(), &p.n, p.x.data(), &p.one); };
   compare(
       state, [&] { run(driver::trmv); }, [&] { run(xtrmv); },
       [&](const reference_library& library) {
         const auto trmv =
             library.get<void(const char*, const char*, const char*, int*, double*, int*, double*, int*)>("dtrmv_");
-        return [&p, trmv] { trmv("U", "N", "N", &p.n32, p.a.data(), &p.n32, p.x.data(), &p.one32); };
+        return [&p, trmv] { trmv("U", "N", "U", &p.n32, p.a.data(), &p.n32, p.x.data(), &p.one32); };
       });
 }
 
@@ -75,7 +77,7 @@ BENCHMARK_CAPTURE(dgemv, n, "N")->Apply(shapes);
 BENCHMARK_CAPTURE(dgemv, t, "T")->Apply(shapes);
 BENCHMARK_CAPTURE(zgemv, n, "N")->Apply(shapes);
 BENCHMARK_CAPTURE(zgemv, t, "T")->Apply(shapes);
-BENCHMARK(dtrmv)->Arg(128)->Arg(1280)->Arg(8000)->Apply(in_turns);
+BENCHMARK(dtrmv)->Arg(128)->Arg(500)->Arg(1000)->Arg(1280)->Arg(8000)->Apply(in_turns);
 BENCHMARK(dsymv)->Arg(144)->Arg(1440)->Arg(8000)->Apply(in_turns);
 
 }  // namespace

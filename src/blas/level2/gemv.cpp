@@ -1,8 +1,8 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
 #include "blas/level2/gemv_choice.hpp"
 #include "blas/split.hpp"
-#include "threading/barrier.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -63,30 +63,33 @@ void split_result(index_t threads, const gemv_call<T>& call) {
   });
 }
 
+// The partial results are added up in a region of their own, when they are worth one. A barrier within the first region saved
+// a microsecond on idle cores and cost hundreds where another program held one of them.
 template <class T>
 void split_sums(index_t threads, const gemv_call<T>& call) {
   const index_t outer = call.outer(), one = 1;
   const T unit{1};
   const work_array<T> partial = make_work<T>(threads * outer, 64);
   if (!partial) return call.whole();
-  nuq_barrier complete;
-  nuq_barrier_init(&complete);
+  int parts = 1;
   run_team(static_cast<int>(threads), [&](int rank, int size) {
     if (size == 1) return call.whole();
+    if (rank == 0) parts = size;
     call.part_of_the_sums(split::balanced(call.inner(), size, rank), &partial[rank * outer]);
-    nuq_barrier_wait(&complete, rank, size);
-
-    const range part = split::balanced(outer, size, rank);
-    T* sum = &partial[part.start];
-    for (int other = 1; other < size; ++other) {
-      const T* addend = sum + other * outer;
-      for (index_t i = 0; i < part.length; ++i) sum[i] += addend[i];
+  });
+  if (parts == 1) return;
+  run_team(level1_threads<T>(parts * outer, true), [&](int rank, int size) {
+    const range share = split::balanced(outer, size, rank);
+    T* sum = &partial[share.start];
+    for (int part = 1; part < parts; ++part) {
+      const T* addend = sum + part * outer;
+      for (index_t i = 0; i < share.length; ++i) sum[i] += addend[i];
     }
-    T* result = part_of(call.y, outer, part, *call.incy);
+    T* result = part_of(call.y, outer, share, *call.incy);
     if (*call.beta == T{})
-      xcopy(&part.length, sum, &one, result, call.incy);
+      xcopy(&share.length, sum, &one, result, call.incy);
     else
-      xaxpby(&part.length, &unit, sum, &one, call.beta, result, call.incy);
+      xaxpby(&share.length, &unit, sum, &one, call.beta, result, call.incy);
   });
 }
 

@@ -82,7 +82,7 @@ struct triangle_block {
 
   triangle_block(const char* uplo, index_t n, T* matrix, index_t lda, int rank, int size) {
     const bool upper = same_letter(uplo, 'U');
-    columns = split::two_groups(n, size, rank, column_slope(uplo));
+    columns = split::equal_areas(n, n, size, rank, column_slope(uplo), column_granule<T>());
     reached = reached_by(columns, n, upper);
     offset = reached.length - columns.length;
     a = matrix + reached.start + columns.start * lda;

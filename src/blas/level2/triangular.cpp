@@ -2,7 +2,6 @@
 #include "blas/kernels.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/split.hpp"
-#include "threading/barrier.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -10,27 +9,23 @@
 namespace nuq {
 namespace {
 
-// The threads copy x together and then write their own parts of it, reading the copy only.
+// Each thread writes its own part of x, so that all read a copy.
 template <class T>
 void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a,
               const index_t* lda, T* x, const index_t* incx) {
   const auto whole = [&] { xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
   const work_array<T> copy = threads > 1 ? make_work<T>(*n) : nullptr;
   if (!copy) return whole();
+  const index_t one = 1;
+  xcopy(n, x, incx, copy.get(), &one);
 
   const bool upper = same_letter(uplo, 'U'), transposed = !same_letter(trans, 'N');
   // A row of op(A) ends at the last column, so that the first rows are the long ones, or begins at the first.
   const bool ends_last = upper != transposed;
-  nuq_barrier copied;
-  nuq_barrier_init(&copied);
+  constexpr index_t line = 64 / sizeof(T);
   run_team(static_cast<int>(threads), [&](int rank, int size) {
     if (size == 1) return whole();
-    const index_t one = 1;
-    const range share = split::balanced(*n, size, rank);
-    xcopy(&share.length, part_of(x, *n, share, *incx), incx, &copy[share.start], &one);
-    nuq_barrier_wait(&copied, rank, size);
-
-    const range rows = split::two_groups(*n, size, rank, ends_last ? slope::falling : slope::rising);
+    const range rows = split::equal_areas(*n, *n, size, rank, ends_last ? slope::falling : slope::rising, line);
     const range columns = ends_last ? range{rows.start, *n - rows.start} : range{0, rows.end()};
     const index_t row = transposed ? columns.start : rows.start, column = transposed ? rows.start : columns.start;
     xtrmv_in_thread(uplo, trans, diag, &columns.length, a + row + column * *lda, lda, part_of(x, *n, rows, *incx), incx,
