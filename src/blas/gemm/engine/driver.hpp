@@ -1,29 +1,18 @@
 #pragma once
 
-#include <alloca.h>
-
-#include <new>
-
 #include "blas/gemm/engine/copy_a.hpp"
 #include "blas/gemm/engine/copy_ab.hpp"
 #include "blas/gemm/engine/lookahead.hpp"
 #include "blas/gemm/engine/options.hpp"
 #include "blas/gemm/engine/partition.hpp"
+#include "blas/gemm/engine/region.hpp"
 #include "blas/gemm/engine/split_3d.hpp"
 #include "blas/gemm/engine/split_k.hpp"
-#include "blas/kernels.hpp"
-#include "threading/team.hpp"
 
 // One product on a team of threads. Every thread asks the cost model for itself, with the team that was really granted, cuts
 // its block and runs the strategy. They share nothing but the caller's matrices and, where a strategy needs them, the
 // records below.
 namespace nuq {
-
-// Packed panels and barriers for each subset of the team, and a last barrier for everybody.
-struct subset_records {
-  buffer_info* buffers;
-  nuq_barrier* barriers;
-};
 
 template <class T>
 using copy_function = void(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
@@ -44,13 +33,6 @@ copy_function<T>* select_copy_function(const thread_info& ti) {
     case copy_shared_ab: return omp_parallel_abcopy<T>;
     default: return omp_no_parallel_copy<T>;
   }
-}
-
-template <class T>
-void prepare_kernel(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                    const thread_info& ti, kernel_info<T>* ki) {
-  engine_stubs<T>::map_thread(&ti, &ki->map);
-  engine_stubs<T>::initialize_kernel_info(&params, &a, &b, &c, &ki->map, ki);
 }
 
 template <class T>
@@ -96,7 +78,7 @@ void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matr
     ti.grid_depth = ti.team;
   }
   kernel_info<T> ki;
-  prepare_kernel(params, a, b, c, ti, &ki);
+  prepare_kernel(params, a, b, &c, ti, &ki);
   cut_operands(&a, &b, &c, &ti, ki);
   if (ti.index >= ti.team) return;
   const auto point_at = [&](int group, buffer_info** buffers, nuq_barrier** barrier) {
@@ -108,23 +90,6 @@ void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matr
   select_copy_function<T>(ti)(&params, a, b, c, &ti, ki);
 }
 
-// Runs share(ti, subsets) on a team, with the thread's place in its copy of `ti`.
-template <class Share>
-void run_engine_team(const thread_info& ti, Share&& share) {
-  // On the stack: a call allocates nothing of its own.
-  const int records = ti.team / 2 + 3;
-  subset_records subsets;
-  subsets.buffers = static_cast<buffer_info*>(alloca(records * sizeof(buffer_info)));
-  subsets.barriers = static_cast<nuq_barrier*>(__builtin_alloca_with_align(records * sizeof(nuq_barrier), 8 * alignof(nuq_barrier)));
-  for (int i = 0; i < records; ++i) new (subsets.barriers + i) nuq_barrier;
-  run_team(ti.team, [&](int rank, int size) {
-    thread_info mine = ti;
-    mine.index = rank;
-    mine.team = size;
-    share(mine, subsets);
-  });
-}
-
 template <class T>
 void gemm_omp_driver_v2(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
                         thread_info ti) {
@@ -132,7 +97,7 @@ void gemm_omp_driver_v2(const gemm_params<T>& params, const blas_matrix& a, cons
     if (!nothing_to_multiply(params, a) && prefers_split_3d<T>(shape_of(params, a, b, c), ti)) {
       ti.copy = copy_3d;
       kernel_info<T> ki;
-      prepare_kernel(params, a, b, c, ti, &ki);
+      prepare_kernel(params, a, b, &c, ti, &ki);
       set_thread_opts(params, a, b, c, &ti);
       return omp_simple_3d(params, a, b, c, ti, ki);
     }

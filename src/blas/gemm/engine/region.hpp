@@ -1,0 +1,46 @@
+#pragma once
+
+#include <alloca.h>
+
+#include <new>
+
+#include "blas/gemm/engine/records.hpp"
+#include "blas/kernels.hpp"
+#include "threading/barrier.hpp"
+#include "threading/team.hpp"
+
+// A parallel region whose threads call the engine's kernels: what each of them needs, and what they may share.
+namespace nuq {
+
+// Packed panels and barriers for each subset of the team, and a last barrier for everybody.
+struct subset_records {
+  buffer_info* buffers;
+  nuq_barrier* barriers;
+};
+
+// Operations that work in place have no C: they pass null.
+template <class T>
+void prepare_kernel(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix* c,
+                    const thread_info& ti, kernel_info<T>* ki) {
+  engine_stubs<T>::map_thread(&ti, &ki->map);
+  engine_stubs<T>::initialize_kernel_info(&params, &a, &b, c, &ki->map, ki);
+}
+
+// Runs share(ti, subsets) on a team, with the thread's place in its copy of `ti`.
+template <class Share>
+void run_engine_team(const thread_info& ti, Share&& share) {
+  // On the stack: a call allocates nothing of its own.
+  const int records = ti.team / 2 + 3;
+  subset_records subsets;
+  subsets.buffers = static_cast<buffer_info*>(alloca(records * sizeof(buffer_info)));
+  subsets.barriers = static_cast<nuq_barrier*>(__builtin_alloca_with_align(records * sizeof(nuq_barrier), 8 * alignof(nuq_barrier)));
+  for (int i = 0; i < records; ++i) new (subsets.barriers + i) nuq_barrier;
+  run_team(ti.team, [&](int rank, int size) {
+    thread_info mine = ti;
+    mine.index = rank;
+    mine.team = size;
+    share(mine, subsets);
+  });
+}
+
+}  // namespace nuq
