@@ -14,16 +14,16 @@ int threads_for_two(const index_t* n, const index_t* incx, const index_t* incy) 
 
 template <class T>
 void axpy(const index_t* n, const T* alpha, const T* x, const index_t* incx, T* y, const index_t* incy) {
+  if (*n < 1 || *alpha == T{}) return;
   const T factor = *alpha;
-  if (*n < 1 || factor == T{}) return;
   on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
            [&](const index_t* length, const T* x, T* y) { xaxpy(length, &factor, x, incx, y, incy); });
 }
 
 template <class T>
 void axpby(const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* beta, T* y, const index_t* incy) {
+  if (*n < 1 || (*alpha == T{} && *beta == T{1})) return;
   const T factor = *alpha, scale = *beta;
-  if (*n < 1 || (factor == T{} && scale == T{1})) return;
   on_parts(threads_for_two<T>(n, incx, incy), *n, x, *incx, y, *incy,
            [&](const index_t* length, const T* x, T* y) { xaxpby(length, &factor, x, incx, &scale, y, incy); });
 }
