@@ -106,6 +106,8 @@ NUQ_BLAS_SDCZ(void, , trsv, trsv)
 
 /* Matrices. */
 NUQ_BLAS_SDCZ(void, , gemm, gemm)
+/* Complex products from three real ones, with rounding errors that mix real and imaginary parts. */
+NUQ_BLAS_CZ(void, , gemm3m, gemm3m)
 /* A real, B and C complex. */
 NUQ_BLAS_DECLARE(void, scgemm, nuq_cfloat, float, mixed_gemm)
 NUQ_BLAS_DECLARE(void, dzgemm, nuq_cdouble, double, mixed_gemm)

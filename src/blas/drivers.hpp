@@ -45,6 +45,7 @@ NUQ_DRIVERS_SDCZ(trmv, , trmv)
 NUQ_DRIVERS_SDCZ(trsv, , trsv)
 
 NUQ_DRIVERS_SDCZ(gemm, , gemm)
+NUQ_DRIVERS_CZ(gemm3m, , gemm3m)
 NUQ_DRIVERS_SDCZ(gemm_batch, , gemm_batch)
 NUQ_DRIVERS_SDCZ(gemm_batch_strided, , gemm_batch_strided)
 NUQ_DRIVERS_CZ(gemm3m_batch, , gemm3m_batch)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/kernels.hpp"
+#include "blas/split.hpp"
 
 namespace nuq {
 
@@ -39,6 +40,17 @@ struct gemm_call {
   bool b_as_stored() const { return !transb || same_letter(transb, 'N'); }
   const A* a_row(index_t i) const { return a + i * (a_as_stored() ? 1 : *lda); }
   const B* b_column(index_t j) const { return b + j * (b_as_stored() ? *ldb : 1); }
+
+  // The same for a block of C. The ranges must outlive it.
+  gemm_call block(const range& rows, const range& columns) const {
+    gemm_call part = *this;
+    part.m = &rows.length;
+    part.n = &columns.length;
+    part.a = a_row(rows.start);
+    part.b = b_column(columns.start);
+    part.c = c + rows.start + columns.start * *ldc;
+    return part;
+  }
 
   // On the calling thread.
   void run_kernel() const {

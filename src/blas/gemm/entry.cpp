@@ -17,13 +17,7 @@ void gemm_in_stripes(const gemm_call<T>& g, int threads, int stripes) {
     const range rows = split::rounded_up(*g.m, grid_rows, rank % grid_rows, line);
     const range columns = split::rounded_up(*g.n, grid_columns, rank / grid_rows, line);
     if (rows.length < 1 || columns.length < 1) return;
-    gemm_call<T> tile = g;
-    tile.m = &rows.length;
-    tile.n = &columns.length;
-    tile.a = g.a_row(rows.start);
-    tile.b = g.b_column(columns.start);
-    tile.c = g.c + rows.start + columns.start * *g.ldc;
-    tile.run_kernel();
+    g.block(rows, columns).run_kernel();
   });
 }
 
