@@ -46,7 +46,8 @@ struct gemm_group {
   template <class Gemm>
   void multiply_part(const Gemm& gemm, index_t problem, range rows, range columns) const {
     gemm(transa, transb, &rows.length, &columns.length, &k, alpha, element_of(transa, a[problem], lda, rows.start, 0), &lda,
-         element_of(transb, b[problem], ldb, 0, columns.start), &ldb, beta, c[problem] + rows.start + columns.start * ldc, &ldc);
+         element_of(transb, b[problem], ldb, 0, columns.start), &ldb, beta, c[problem] + rows.start + columns.start * ldc,
+         &ldc);
   }
 
   // op(A) times a column that is stored as one.
@@ -90,8 +91,8 @@ struct gemm_groups {
   integers ldc;
 
   gemm_group<T> operator[](index_t g) const {
-    return {std::max<index_t>(sizes[g], 0), transa + g, transb + g, m[g], n[g], k[g], alpha + g, a, lda[g], b, ldb[g], beta + g, c,
-            ldc[g]};
+    return {std::max<index_t>(sizes[g], 0), transa + g, transb + g, m[g], n[g], k[g], alpha + g, a, lda[g], b, ldb[g],
+            beta + g, c, ldc[g]};
   }
 };
 
@@ -181,9 +182,9 @@ void multiply(const gemm_groups<T>& batch, const Kernel& kernel, const Driver& d
 template <class T>
 gemm_groups<T> groups_of(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
   const auto array = [&](const void* values) { return integers(values, narrow != 0); };
-  return {array(group_count)[0], array(group_size_array), transa_array, transb_array, array(m_array), array(n_array),
-          array(k_array), alpha_array, matrices<const T>(a_array), array(lda_array), matrices<const T>(b_array), array(ldb_array),
-          beta_array, matrices<T>(c_array), array(ldc_array)};
+  return {array(group_count)[0], array(group_size_array), transa_array, transb_array,
+          array(m_array), array(n_array), array(k_array), alpha_array, matrices<const T>(a_array), array(lda_array),
+          matrices<const T>(b_array), array(ldb_array), beta_array, matrices<T>(c_array), array(ldc_array)};
 }
 
 template <class T>
@@ -201,8 +202,8 @@ void gemm3m_batch(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
 template <class T>
 void gemm_batch_strided(NUQ_ARGS_gemm_batch_strided(T, real_of<T>, index_t)) {
   const auto array = [](const index_t* value) { return integers(value, false); };
-  const gemm_groups<T> batch{1, array(batch_size), transa, transb, array(m), array(n), array(k), alpha, {a, *stridea}, array(lda),
-                             {b, *strideb}, array(ldb), beta, {c, *stridec}, array(ldc)};
+  const gemm_groups<T> batch{1, array(batch_size), transa, transb, array(m), array(n), array(k), alpha,
+                             {a, *stridea}, array(lda), {b, *strideb}, array(ldb), beta, {c, *stridec}, array(ldc)};
   if (are_vectors(batch)) return multiply_vectors(batch);
   multiply(batch, xgemm, driver::gemm);
 }

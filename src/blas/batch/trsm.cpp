@@ -48,7 +48,8 @@ struct trsm_groups {
   integers ldb;
 
   trsm_group<T> operator[](index_t g) const {
-    return {std::max<index_t>(sizes[g], 0), side + g, uplo + g, transa + g, diag + g, m[g], n[g], alpha + g, a, lda[g], b, ldb[g]};
+    return {std::max<index_t>(sizes[g], 0), side + g, uplo + g, transa + g, diag + g, m[g], n[g], alpha + g, a, lda[g], b,
+            ldb[g]};
   }
 };
 
