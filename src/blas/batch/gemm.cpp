@@ -196,7 +196,7 @@ void gemm_batch(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
 
 template <class T>
 void gemm3m_batch(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
-  multiply(groups_of(NUQ_PASS_gemm_batch), xgemm3m, xgemm3m);
+  multiply(groups_of(NUQ_PASS_gemm_batch), xgemm3m, driver::gemm3m);
 }
 
 template <class T>
