@@ -148,6 +148,21 @@ NUQ_BLAS_DECLARE(void, gemm_bf16bf16f32_v1, uint16_t, uint16_t, bfloat16_gemm)
 NUQ_BLAS_DECLARE(void, gemv_s8u8s32, int8_t, uint8_t, integer_gemv)
 NUQ_BLAS_DECLARE(void, gemv_bf16bf16f32, uint16_t, uint16_t, bfloat16_gemv)
 
+/* For an operand of many products. Ask for the size of a buffer, pack the operand into it, then hand the buffer to `compute` as
+ * the operand's matrix, with the letter P for its transposition, as often as you like. The sizes m, n and k belong to the
+ * buffer; beta, the offsets and the alpha of low precision may change from call to call. */
+#define NUQ_BLAS_DECLARE_PACKED(name, T, A, B, pack, gemm)                 \
+  NUQ_BLAS_DECLARE(int64_t, name##_pack_get_size, T, T, pack_get_size)     \
+  NUQ_BLAS_DECLARE(void, name##_pack, T, T, pack)                          \
+  NUQ_BLAS_DECLARE(void, name##_compute, A, B, gemm)                       \
+  NUQ_BLAS_DECLARE(void, name##_pack_v1, T, T, pack) /* as a plain matrix */ \
+  NUQ_BLAS_DECLARE(void, name##_compute_v1, A, B, gemm)
+NUQ_BLAS_DECLARE_PACKED(sgemm, float, float, float, gemm_pack, gemm_compute)
+NUQ_BLAS_DECLARE_PACKED(dgemm, double, double, double, gemm_pack, gemm_compute)
+NUQ_BLAS_DECLARE_PACKED(gemm_s8u8s32, int8_t, int8_t, uint8_t, low_precision_pack, integer_gemm)
+NUQ_BLAS_DECLARE_PACKED(gemm_s16s16s32, int16_t, int16_t, int16_t, low_precision_pack, integer_gemm)
+NUQ_BLAS_DECLARE_PACKED(gemm_bf16bf16f32, uint16_t, uint16_t, uint16_t, low_precision_pack, bfloat16_gemm)
+
 NUQ_BLAS_LP64(NUQ_BLAS_DECLARE_LP64)
 
 NUQ_EXTERN_C_END

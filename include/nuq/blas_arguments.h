@@ -129,6 +129,19 @@
       const A *ao, const void *x, const I *incx, const A *bo, const float *beta, int32_t *y, const I *incy, const int32_t *co, \
       I swapped
 
+/* Operands packed for many products. `identifier` is A or B; the packed operand holds alpha * op(X). */
+#define NUQ_ARGS_gemm_pack(T, R, I)                                                                               \
+  const char *identifier, const char *trans, const I *m, const I *n, const I *k, const T *alpha, const T *source, \
+      const I *ld, void *packed
+#define NUQ_ARGS_low_precision_pack(T, R, I)                                                                            \
+  const char *identifier, const char *trans, const I *m, const I *n, const I *k, const void *source, const I *ld, \
+      void *packed
+#define NUQ_ARGS_pack_get_size(T, R, I) \
+  const char *identifier, const I *m, const I *n, const I *k, int identifier_length
+#define NUQ_ARGS_gemm_compute(T, R, I)                                                                                 \
+  const char *transa, const char *transb, const I *m, const I *n, const I *k, const T *a, const I *lda, const T *b,    \
+      const I *ldb, const T *beta, T *c, const I *ldc
+
 /* The kernels take the length of each letter too. */
 #define NUQ_ARGS_gemm_and_lengths(T, R, I) NUQ_ARGS_gemm(T, R, I), int transa_length, int transb_length
 #define NUQ_ARGS_trsm_and_lengths(T, R, I) \

@@ -1,22 +1,12 @@
 // Operands packed by the caller for later products: the plain copies of the older format, and the memory that either format
 // needs.
 
-#include "blas/kernels/stubs.hpp"
+#include "blas/packed/format.hpp"
 #include "platform/kernels/blas/copy.hpp"
-#include "platform/kernels/blas/engine/panels.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
 namespace {
-
-template <class T>
-struct elements {
-  using a = T;
-  using b = T;
-};
-template <class T>
-  requires is_low_precision<T>
-struct elements<T> : family::low_precision<T> {};
 
 template <class T>
 void pack(const char* identifier, const char* trans, const index_t* m, const index_t* n, const index_t* k,
@@ -32,20 +22,14 @@ void pack(const char* identifier, const char* trans, const index_t* m, const ind
     copy_matrix(upper(*trans), rows, columns, *alpha, from, *ld, to, *ldp);
 }
 
-constexpr index_t rounded_up(index_t value, index_t unit) { return (value + unit - 1) / unit * unit; }
-
+// Of a plain matrix behind a boundary of huge pages; panels take less.
 template <class T>
 index_t pack_size(const char* identifier, const index_t* m, const index_t* n, const index_t* k, int) {
-  constexpr index_t size = sizeof(typename elements<T>::a), wide = sizeof(panel_element<T>);
   constexpr index_t header = 256, huge_page = 2 << 20, page = 4096;
-  const auto padded = [](index_t count) { return rounded_up(count, 2048 / size) + 512 / size; };
   const bool first = same_letter(identifier, 'A');
-  const index_t width = first ? *m : *n;
-  // A plain matrix behind a boundary of huge pages.
-  const index_t plain = header + huge_page + page + size * padded(first ? *m : *k) * (first ? *k : *n);
-  // Panels, and the sums of the integer types behind them, where the drivers look for these.
-  const index_t panels = header + wide * padded(width) * padded(*k) + page + 4 * width;
-  return std::max(plain, panels);
+  const index_t rows = first ? *m : *k, columns = first ? *k : *n;
+  using S = typename elements<T>::a;
+  return header + huge_page + page + static_cast<index_t>(sizeof(S)) * packed::padded<S>(rows) * columns;
 }
 
 #define K(name, T, family) \

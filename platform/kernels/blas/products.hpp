@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/kernels/blas/few_columns.hpp"
 #include "platform/kernels/blas/reference.hpp"
 
 // Matrix products on the calling thread, as the kernels use them.
@@ -12,6 +13,15 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
           T beta, T* c, index_t ldc) {
   // Up to order 100 the library's real products still read A and B when alpha is 0, and 0 * NaN would reach C.
   if (alpha == T{}) k = 0;
+  if constexpr (std::is_floating_point_v<T>) {
+    // The library would copy both operands, though they lie in memory just as they are needed. Up to a million products it
+    // doesn't.
+    const bool as_needed = upper(transa) != 'N' && upper(transb) == 'N' && k >= 128;
+    if (as_needed && std::min(m, n) <= few_columns && m * n * k > 1'000'000) {
+      if (n <= m) return multiply_columns({k, a, lda, m, b, ldb, n, alpha, beta, c, 1, ldc});
+      return multiply_columns({k, b, ldb, n, a, lda, m, alpha, beta, c, ldc, 1});
+    }
+  }
   reference::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 

@@ -5,20 +5,10 @@
 
 namespace nuq {
 
-// The element types of the three matrices.
-template <class T>
-struct elements {
-  using a = T;
-  using b = T;
-  using c = T;
-};
-template <class T>
-  requires is_low_precision<T>
-struct elements<T> : family::low_precision<T> {};
-
 // The arguments of a product as its caller passed them.
 template <class T>
 struct gemm_call {
+  using type = T;
   using A = typename elements<T>::a;
   using B = typename elements<T>::b;
   using C = typename elements<T>::c;
@@ -53,9 +43,25 @@ struct gemm_call {
   }
 
   // On the calling thread.
-  void run_kernel() const {
-    xgemm(transa ? transa : "N", transb ? transb : "N", m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  }
+  void run_kernel() const { xgemm(transa ? transa : "N", transb ? transb : "N", m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); }
 };
+
+// The records in which the engine and its kernels read a call.
+template <class T>
+gemm_params<T> params_of(const gemm_call<T>& g) {
+  return make_gemm_params(g.transa, g.transb, *g.alpha, *g.beta, op_general);
+}
+template <class T>
+blas_matrix operand_a(const gemm_call<T>& g) {
+  return make_matrix(g.transa, *g.m, *g.k, g.a, *g.lda);
+}
+template <class T>
+blas_matrix operand_b(const gemm_call<T>& g) {
+  return make_matrix(g.transb, *g.k, *g.n, g.b, *g.ldb);
+}
+template <class T>
+blas_matrix operand_c(const gemm_call<T>& g) {
+  return make_matrix(nullptr, *g.m, *g.n, g.c, *g.ldc);
+}
 
 }  // namespace nuq

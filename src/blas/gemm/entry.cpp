@@ -44,9 +44,7 @@ void gemm_on_engine(const gemm_call<T>& g, bool reproducible) {
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, choice.budget, choice.team);
   ti.reproducible = reproducible;
-  gemm_omp_driver_v2(make_gemm_params(g.transa, g.transb, *g.alpha, *g.beta, op_general),
-                     make_matrix(g.transa, *g.m, *g.k, g.a, *g.lda), make_matrix(g.transb, *g.k, *g.n, g.b, *g.ldb),
-                     make_matrix<T>(nullptr, *g.m, *g.n, g.c, *g.ldc), ti);
+  gemm_omp_driver_v2(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
 }
 
 template <class T>

@@ -171,3 +171,18 @@ template <class T> using jit_pointer_f = jit_kernel_f<T>*(const void* handle);
 template <class T> using jit_destroy_f = index_t(void* handle);
 
 }  // namespace nuq::family
+
+namespace nuq {
+
+// The element types of a product's three matrices.
+template <class T>
+struct elements {
+  using a = T;
+  using b = T;
+  using c = T;
+};
+template <class T>
+  requires is_low_precision<T>
+struct elements<T> : family::low_precision<T> {};
+
+}  // namespace nuq

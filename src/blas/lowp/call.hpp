@@ -11,6 +11,15 @@ namespace nuq {
 template <class T>
 inline constexpr bool is_integer_product = std::is_integral_v<typename elements<T>::c>;
 
+// The interface that the loaded kernels of this product speak: 2, or an older one.
+template <class T>
+int kernel_interface() {
+  if constexpr (!is_low_precision<T>)
+    return nuq_blas_get_kernel_api_version();
+  else
+    return is_integer_product<T> ? nuq_blas_get_ikernel_api_version() : nuq_blas_get_bkernel_api_version();
+}
+
 // The kernel on the calling thread.
 inline constexpr detail::kernel_family<nuq_blas_xgemm_s8u8s32, nuq_blas_xgemm_s16s16s32, nuq_blas_xgemm_bf16bf16f32>
     xgemm_low_precision;

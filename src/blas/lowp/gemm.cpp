@@ -2,7 +2,7 @@
 
 #include "blas/gemm/engine/driver.hpp"
 #include "blas/gemm/thread_count.hpp"
-#include "blas/lowp/legacy.hpp"
+#include "blas/lowp/gemm.hpp"
 #include "blas/lowp/operands.hpp"
 #include "blas/lowp/options.hpp"
 #include "blas/lowp/vector_shapes.hpp"
@@ -13,9 +13,7 @@ template <class T>
 void gemm_low_precision(const low_precision_call<T>& g) {
   if (*g.m < 1 || *g.n < 1) return;
   if (multiply_vector(g)) return;
-  if ((is_integer_product<T> ? nuq_blas_get_ikernel_api_version() : nuq_blas_get_bkernel_api_version()) != 2) {
-    return gemm_low_precision_v1(g);
-  }
+  if (kernel_interface<T>() != 2) return gemm_low_precision_v1(g);
   const int cpu_class = nuq_serv_cpu_detect(), available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
   const int team = choose_team<T>(cpu_class, available, *g.m, *g.n, *g.k).team;
   if (team == 1) return g.run_kernel();
@@ -23,6 +21,10 @@ void gemm_low_precision(const low_precision_call<T>& g) {
   initialize_thread_info(&ti, cpu_class, available, team);
   gemm_omp_driver_v2(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
 }
+
+template void gemm_low_precision(const low_precision_call<s8u8s32>&);
+template void gemm_low_precision(const low_precision_call<s16s16s32>&);
+template void gemm_low_precision(const low_precision_call<bf16bf16f32>&);
 
 }  // namespace nuq
 

@@ -1,7 +1,6 @@
-#include "blas/lowp/legacy.hpp"
-
 #include <nuq/service.h>
 
+#include "blas/lowp/gemm.hpp"
 #include "blas/lowp/rounding.hpp"
 #include "blas/lowp/vector_shapes.hpp"
 #include "blas/split.hpp"

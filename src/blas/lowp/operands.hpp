@@ -28,26 +28,34 @@ inline blas_matrix::address_fn offset_address(offset_kind kind) {
 
 template <class T>
 gemm_params<T> params_of(const low_precision_call<T>& g) {
-  const std::int32_t a = transposition_code(g.transa), b = transposition_code(g.transb);
-  gemm_params<T> params;
-  static_cast<low_precision_params&>(params) = {
-      nullptr,  nullptr,    nullptr,    g.transa, g.transb, g.offsetc,
-      *g.alpha, *g.beta,    2,          2,        2,        a,
-      b,        g.offset(), op_general, g.ao,     g.bo,     reinterpret_cast<const std::int32_t*>(g.co)};
+  gemm_params<T> params{};
+  params.transa = g.transa;
+  params.transb = g.transb;
+  params.offset = g.offsetc;
+  params.alpha = *g.alpha;
+  params.beta = *g.beta;
+  params.side_code = params.uplo_code = params.diag_code = 2;
+  params.transa_code = transposition_code(g.transa);
+  params.transb_code = transposition_code(g.transb);
+  params.offset_code = g.offset();
+  params.operation = op_general;
+  params.ao = g.ao;
+  params.bo = g.bo;
+  params.co = reinterpret_cast<const std::int32_t*>(g.co);
   return params;
 }
 
 template <class T>
 blas_matrix operand_a(const low_precision_call<T>& g) {
-  return with_offsets(make_matrix(g.transa, *g.m, *g.k, g.a, *g.lda), g.ao, getOffsetPointer_fixed);
+  return with_offsets(operand_a(static_cast<const gemm_call<T>&>(g)), g.ao, getOffsetPointer_fixed);
 }
 template <class T>
 blas_matrix operand_b(const low_precision_call<T>& g) {
-  return with_offsets(make_matrix(g.transb, *g.k, *g.n, g.b, *g.ldb), g.bo, getOffsetPointer_fixed);
+  return with_offsets(operand_b(static_cast<const gemm_call<T>&>(g)), g.bo, getOffsetPointer_fixed);
 }
 template <class T>
 blas_matrix operand_c(const low_precision_call<T>& g) {
-  return with_offsets(make_matrix(nullptr, *g.m, *g.n, g.c, *g.ldc), g.co, offset_address(g.offset()));
+  return with_offsets(operand_c(static_cast<const gemm_call<T>&>(g)), g.co, offset_address(g.offset()));
 }
 
 }  // namespace nuq

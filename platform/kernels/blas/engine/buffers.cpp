@@ -9,7 +9,10 @@ namespace nuq {
 namespace {
 
 constexpr index_t page = 4096;
-constexpr index_t depth_block = 256, row_block = 192;
+constexpr index_t row_block = 192;
+// Narrow elements are widened in small blocks anyway, and the sums of these are stored once for each panel.
+template <class T>
+constexpr index_t depth_block = is_low_precision<T> ? 4096 : 256;
 template <class E>
 constexpr index_t column_block = 1536 / sizeof(E);
 constexpr int pack_for_later = 2;  // kernel_map::mode
@@ -20,13 +23,13 @@ char* packed_address(index_t row, index_t column, const blas_matrix* packed) {
   return packed->base + (row + column * panel_ld(*packed)) * packed->element_size;
 }
 
-template <class E>
+template <class T>
 blas_matrix packed_view(index_t columns, bool for_later) {
   blas_matrix view{};
-  view.rows = view.full_rows = depth_block;
+  view.rows = view.full_rows = depth_block<T>;
   view.cols = columns;
-  view.ld = for_later ? 0 : depth_block;
-  view.element_size = sizeof(E);
+  view.ld = for_later ? 0 : depth_block<T>;
+  view.element_size = sizeof(panel_element<T>);
   view.flags = flag_notrans;
   view.address = packed_address;
   return view;
@@ -73,14 +76,13 @@ char* same_offset(index_t, index_t, const blas_matrix* packed) { return packed->
 
 template <class T>
 void initialize_buffers(const blas_matrix* a, const blas_matrix* b, const kernel_map* map, buffer_info* buffer) {
-  using E = panel_element<T>;
   const bool for_later = map->mode == pack_for_later;
   *buffer = {};
   buffer->mb = row_block;
-  buffer->nb = column_block<E>;
-  buffer->kb = depth_block;
-  buffer->packed_a = packed_view<E>(buffer->mb, for_later);
-  buffer->packed_b = packed_view<E>(buffer->nb, for_later);
+  buffer->nb = column_block<panel_element<T>>;
+  buffer->kb = depth_block<T>;
+  buffer->packed_a = packed_view<T>(buffer->mb, for_later);
+  buffer->packed_b = packed_view<T>(buffer->nb, for_later);
   if constexpr (is_low_precision<T>) {
     buffer->packed_a.offsets = a->offsets;
     buffer->packed_b.offsets = b->offsets;

@@ -1,33 +1,16 @@
 #pragma once
 
 #include <algorithm>
-#include <type_traits>
 
-#include "blas/gemm/engine/records.hpp"
+#include "blas/kernels/families.hpp"
 
 // Packed panels are plain column-major matrices: column j is row j of op(A), or column j of op(B), as deep as the panel. The
 // tile product is then one ordinary product of the two, as fast as on operands that no one packed.
 namespace nuq {
 
-// Narrow elements are packed in the type in which their products are exact.
+// Narrow elements stay as they are until they are multiplied. B's are as wide as A's.
 template <class T>
-struct panel {
-  using element = T;
-};
-template <>
-struct panel<bf16bf16f32> {
-  using element = float;
-};
-template <>
-struct panel<s8u8s32> {
-  using element = float;
-};
-template <>
-struct panel<s16s16s32> {
-  using element = double;
-};
-template <class T>
-using panel_element = typename panel<T>::element;
+using panel_element = typename elements<T>::a;
 
 // Panels that were packed for later products carry no leading dimension: each is as long as it is deep.
 inline index_t panel_ld(const blas_matrix& packed) { return std::max<index_t>(packed.ld ? packed.ld : packed.rows, 1); }

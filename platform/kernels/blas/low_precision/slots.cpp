@@ -1,5 +1,6 @@
 // Kernels of the low-precision products: what the engine's drivers call through `kernel_info`, and the whole product by name.
 
+#include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/engine/call_counts.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"
 #include "platform/kernels/blas/low_precision/products.hpp"
@@ -9,13 +10,17 @@ namespace nuq {
 namespace {
 
 template <class T>
-using a_element = typename family::low_precision<T>::a;
+using a_element = typename elements<T>::a;
 template <class T>
-using b_element = typename family::low_precision<T>::b;
+using b_element = typename elements<T>::b;
 template <class T>
-using c_element = typename family::low_precision<T>::c;
+using c_element = typename elements<T>::c;
 template <class T>
 inline constexpr bool is_integer_product = std::is_same_v<c_element<T>, std::int32_t>;
+
+// The type in which sums of such products are exact.
+template <class T>
+using wide_element = std::conditional_t<std::is_same_v<T, s16s16s32>, double, float>;
 
 // B's offset is signed like A's, whatever B's elements are. Bfloat16 products have none.
 template <class T>
@@ -41,64 +46,52 @@ narrow_result<c_element<T>> result_in(const blas_matrix& c, index_t depth, float
 template <class T>
 void scale(const blas_matrix* view, const float* beta, std::int32_t offset_code) {
   count_call(slot_scale);
-  const narrow_factor<panel_element<T>> nothing{{nullptr, std::max<index_t>(view->rows, 1), 'N'}, 0};
-  multiply_narrow<panel_element<T>>(nothing, nothing, result_in<T>(*view, 0, 1, *beta, offset_code));
+  const narrow_factor<wide_element<T>> nothing{{nullptr, std::max<index_t>(view->rows, 1), 'N'}, 0};
+  multiply_narrow<wide_element<T>>(nothing, nothing, result_in<T>(*view, 0, 1, *beta, offset_code));
 }
 
-// The drivers keep the sums of a panel's columns beside an operand that is packed for later. These kernels need none: they add
-// the offsets to the elements.
-template <class T>
-void store_panel_sums(const blas_matrix& packed) {
-  for (index_t j = 0; packed.sums && j < packed.cols; ++j) {
-    double sum = 0;
-    for (index_t p = 0; p < packed.rows; ++p) sum += *panel_at<panel_element<T>>(packed, p, j);
-    reinterpret_cast<c_element<T>*>(packed.sums)[j] = static_cast<c_element<T>>(sum);
-  }
-}
-
-template <class T, class S>
+template <class S>
 void pack(bool transposed, const blas_matrix& source, const blas_matrix& packed) {
-  widen(transposed, packed.rows, packed.cols, first_of<S>(source), source.ld, 0, panel_at<panel_element<T>>(packed),
-        panel_ld(packed));
-  store_panel_sums<T>(packed);
+  copy_converted(transposed, packed.rows, packed.cols, first_of<S>(source), source.ld, panel_at<S>(packed), panel_ld(packed),
+                 [](S x) { return x; });
 }
 
 // Alpha waits for the product: the panels hold the elements as they are.
 template <class T>
 void pack_a(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
   count_call(slot_pack_a);
-  pack<T, a_element<T>>(letter_of(*source) == 'N', *source, *packed);
+  pack<a_element<T>>(letter_of(*source) == 'N', *source, *packed);
 }
 template <class T>
 void pack_b(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
   count_call(slot_pack_b);
-  pack<T, b_element<T>>(letter_of(*source) != 'N', *source, *packed);
+  pack<b_element<T>>(letter_of(*source) != 'N', *source, *packed);
 }
 
 template <class T>
 void multiply(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta, const blas_matrix* c,
               const void* co, const std::int32_t* offset_code) {
   count_call(slot_multiply);
-  using wide = panel_element<T>;
   narrow_result<c_element<T>> result = result_in<T>(*c, a->rows, *alpha, *beta, *offset_code);
   result.co = static_cast<const std::int32_t*>(co);
   result.partial = true;
-  multiply_narrow<wide>(narrow_factor<wide>{packed_a_factor<wide>(*a), offset_at<T>(a->offsets)},
-                        narrow_factor<wide>{packed_b_factor<wide>(*b), offset_at<T>(b->offsets)}, result);
+  multiply_narrow<wide_element<T>>(narrow_factor<a_element<T>>{packed_a_factor<a_element<T>>(*a), offset_at<T>(a->offsets)},
+                                   narrow_factor<b_element<T>>{packed_b_factor<b_element<T>>(*b), offset_at<T>(b->offsets)},
+                                   result);
 }
 
 // With a buffer, op(A) is what lies packed there; the view beside it may cover only a part of it.
 template <class T>
 void run(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
          const buffer_info* buffer) {
-  using wide = panel_element<T>;
+  using wide = wide_element<T>;
   const int ao = offset_at<T>(params.ao);
   const narrow_factor<b_element<T>> from_b{factor_of<b_element<T>>(b), offset_at<T>(params.bo)};
   auto result = result_in<T>(c, a.cols, params.alpha, params.beta, params.offset_code);
   if (!buffer) return multiply_narrow<wide>(narrow_factor<a_element<T>>{factor_of<a_element<T>>(a), ao}, from_b, result);
   result.depth = buffer->packed_a.rows;
   result.partial = true;
-  multiply_narrow<wide>(narrow_factor<wide>{packed_a_factor<wide>(buffer->packed_a), ao}, from_b, result);
+  multiply_narrow<wide>(narrow_factor<a_element<T>>{packed_a_factor<a_element<T>>(buffer->packed_a), ao}, from_b, result);
 }
 
 template <class T>
@@ -134,7 +127,7 @@ void gemm_by_name(const char* transa, const char* transb, const char* offsetc, c
                   const b_element<T>* b, const index_t* ldb, const void* bo, const float* beta, c_element<T>* c,
                   const index_t* ldc, const c_element<T>* co, int, int, int) {
   if (*m < 1 || *n < 1) return;
-  multiply_narrow<panel_element<T>>(
+  multiply_narrow<wide_element<T>>(
       narrow_factor<a_element<T>>{{a, *lda, *transa}, offset_at<T>(ao)},
       narrow_factor<b_element<T>>{{b, *ldb, *transb}, offset_at<T>(bo)},
       narrow_result<c_element<T>>{*m, *n, *k, *alpha, *beta, c, *ldc, reinterpret_cast<const std::int32_t*>(co),

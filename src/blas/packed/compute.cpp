@@ -1,0 +1,217 @@
+#include <nuq/service.h>
+
+#include <optional>
+
+#include "blas/drivers.hpp"
+#include "blas/gemm/engine/reduce.hpp"
+#include "blas/lowp/gemm.hpp"
+#include "blas/lowp/rounding.hpp"
+#include "blas/packed/tile.hpp"
+#include "threading/barrier.hpp"
+#include "threading/team.hpp"
+
+// C := alpha * op(A) * op(B) + beta * C, where the letter P says of an operand that its caller has packed it.
+namespace nuq::packed {
+namespace {
+
+bool is_packed(const char* trans) { return trans && same_letter(trans, 'P'); }
+
+int available_threads() { return std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1); }
+
+template <class T>
+struct operands {
+  blas_matrix a;
+  blas_matrix b;
+  packed_kernels<T> kernels;
+  std::optional<stored_panels> panels_a;  // none: copies are made
+  std::optional<stored_panels> panels_b;
+  packed_blocks blocks;  // of A, if that is packed
+
+  operands(const product_call<T>& g, const blas_matrix& c)
+      : a(operand_a(g)), b(operand_b(g)), kernels(g, a, b, c, available_threads()) {
+    find_panels(false, g.transb, b, *g.n, *g.k, &panels_b);
+    find_panels(true, g.transa, a, *g.m, *g.k, &panels_a);
+  }
+
+  panel_source<T> source_a() const {
+    if (panels_a) return panel_source<T>(*panels_a);
+    return panel_source<T>(kernels, a, true, blocks.block.kb, blocks.block.mb);
+  }
+  panel_source<T> source_b() const {
+    if (panels_b) return panel_source<T>(*panels_b);
+    return panel_source<T>(kernels, b, false, blocks.block.kb, blocks.block.nb);
+  }
+
+ private:
+  void find_panels(bool is_a, const char* trans, const blas_matrix& x, index_t length, index_t k,
+                   std::optional<stored_panels>* panels) {
+    if (is_packed(trans)) {
+      panels->emplace(kernels, is_a, x.base, length, k);
+      blocks = (*panels)->head->blocks;
+      (*panels)->set_block(blocks.block.kb);
+    } else if ((!trans || same_letter(trans, 'N')) != is_a) {
+      // Panels are plain matrices, and this one lies in memory like them.
+      panels->emplace(x, length, k);
+    }
+  }
+};
+
+// The product cut into tiles of C, and these into layers of k. Tasks go down the columns first and through the layers last.
+struct task_grid {
+  product_size size;
+  block_sizes task;
+
+  index_t rows() const { return quotient_up(size.m, task.mb); }
+  index_t tiles() const { return rows() * quotient_up(size.n, task.nb); }
+  index_t layers() const { return at_least_one(quotient_up(size.k, task.kb)); }
+  index_t tasks() const { return tiles() * layers(); }
+
+  tile operator[](index_t number) const {
+    const index_t place = number % tiles(), layer = number / tiles();
+    return {clipped(place % rows() * task.mb, task.mb, size.m), clipped(place / rows() * task.nb, task.nb, size.n),
+            clipped(layer * task.kb, task.kb, size.k)};
+  }
+};
+
+blas_matrix tile_of(const blas_matrix& c, const tile& t) {
+  return block_of(c, t.rows.start, t.columns.start, t.rows.length, t.columns.length);
+}
+
+// The tasks are those of the time when the operand was packed, so that results don't depend on today's threads; only a team
+// that would be left without work gets tasks of its own.
+template <class T>
+task_grid choose_tasks(const operands<T>& x, const product_size& size) {
+  const task_grid grid{size, x.blocks.task};
+  const int threads = available_threads();
+  if (grid.tasks() >= threads) return grid;
+  return {
+      size,
+      set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, x.kernels.info.map, x.blocks.block).task};
+}
+
+// Each layer but the first works in memory of its own, which all threads then add to C.
+template <class T>
+void multiply_tasks(const operands<T>& x, const blas_matrix& c, const task_grid& grid, scalar_of<T> alpha, scalar_of<T> beta,
+                    std::int32_t offset_code) {
+  using R = typename summand<T>::type;
+  const index_t tiles = grid.tiles(), layers = grid.layers(), size_of_tile = grid.task.mb * grid.task.nb;
+  work_array<R> later_layers;
+  if (layers > 1) {
+    later_layers = make_work<R>(tiles * (layers - 1) * size_of_tile, 4096);
+    if (!later_layers) {
+      return multiply_tasks(x, c, {grid.size, {grid.task.mb, grid.task.nb, grid.size.k}}, alpha, beta, offset_code);
+    }
+  }
+  nuq_barrier complete;
+  run_team(static_cast<int>(std::min<index_t>(available_threads(), grid.tasks())), [&](int rank, int size) {
+    const panel_source<T> a = x.source_a(), b = x.source_b();
+    const auto later_layers_of = [&](index_t task) { return later_layers.get() + task % tiles * (layers - 1) * size_of_tile; };
+    for (index_t task = rank; task < grid.tasks(); task += size) {
+      const tile t = grid[task];
+      if (task < tiles) {
+        multiply_tile(x.kernels, a, b, t, tile_of(c, t), alpha, beta, offset_code);
+      } else {
+        R* const sums = later_layers_of(task) + (task / tiles - 1) * size_of_tile;
+        const blas_matrix target = work_view(c, reinterpret_cast<char*>(sums), t.rows.length, t.columns.length, grid.task.mb);
+        multiply_tile(x.kernels, a, b, t, target, alpha, scalar_of<T>{}, offset_none);
+      }
+    }
+    if (!later_layers) return;
+    nuq_barrier_wait(&complete, rank, size);
+    for (index_t task = rank; task < grid.tasks(); task += size) {
+      const tile t = grid[task];
+      sum_all_matrices(t.rows.length, split::balanced(t.columns.length, layers, task / tiles),
+                       reinterpret_cast<R*>(tile_of(c, t).base), c.ld,
+                       partial_results<R>{later_layers_of(task), grid.task.mb, size_of_tile, layers - 1});
+    }
+  });
+}
+
+// Integers are rounded when their sum is complete: a thread keeps it in a small tile until then. C's offsets wrap around.
+template <class T>
+void multiply_and_round(const operands<T>& x, const blas_matrix& c, const product_size& size, double alpha, double beta,
+                        std::int32_t offset_code) {
+  constexpr index_t rows = 256, columns = 64;
+  const task_grid grid{size, {rows, columns, at_least_one(size.k)}};
+  run_team(static_cast<int>(std::min<index_t>(available_threads(), grid.tiles())), [&](int rank, int team) {
+    const panel_source<T> a = x.source_a(), b = x.source_b();
+    std::int32_t sums[rows * columns];
+    for (index_t task = rank; task < grid.tiles(); task += team) {
+      const tile t = grid[task];
+      const blas_matrix target = tile_of(c, t);
+      multiply_tile(x.kernels, a, b, t, work_view(c, reinterpret_cast<char*>(sums), t.rows.length, t.columns.length, rows), 1,
+                    0, offset_none);
+      const std::uint32_t* const co = reinterpret_cast<std::uint32_t*>(target.offsets);
+      for (index_t j = 0; j < t.columns.length; ++j)
+        for (index_t i = 0; i < t.rows.length; ++i) {
+          std::int32_t& element = *reinterpret_cast<std::int32_t*>(target.at(i, j));
+          const double before = beta == 0 ? 0 : beta * element;
+          const std::uint32_t offset = !co || offset_code == offset_none ? 0
+                                       : offset_code == offset_by_row    ? co[j]
+                                       : offset_code == offset_by_column ? co[i]
+                                                                         : co[0];
+          element = static_cast<std::int32_t>(rounded(alpha * sums[i + j * rows] + before) + offset);
+        }
+    }
+  });
+}
+
+template <class T>
+void multiply_panels(product_call<T> g) {
+  if (*g.m < 1 || *g.n < 1) return;
+  // The leading dimension of a packed operand may be missing.
+  if (is_packed(g.transa)) g.lda = g.m;
+  if (is_packed(g.transb)) g.ldb = g.k;
+  const blas_matrix c = operand_c(g);
+  const operands<T> x(g, c);
+  // With alpha 0 nothing is read of A and B.
+  const product_size size{*g.m, *g.n, *g.alpha == 0 ? 0 : *g.k};
+  std::int32_t offset_code = offset_none;
+  if constexpr (is_low_precision<T>) offset_code = g.offset();
+  if constexpr (is_integer_product<T>) {
+    if (*g.alpha != 1 || (*g.beta != 0 && *g.beta != 1)) return multiply_and_round(x, c, size, *g.alpha, *g.beta, offset_code);
+  }
+  multiply_tasks(x, c, choose_tasks(x, size), *g.alpha, *g.beta, offset_code);
+}
+
+// Reads an operand in the plain format as the matrix that it is.
+template <class E>
+void open_plain(const char** trans, const E** x, const index_t** ld, index_t rows, index_t* padded_rows) {
+  if (!is_packed(*trans) || header_of(*x)->kind != format::plain) return;
+  *padded_rows = padded<E>(rows);
+  *trans = "N";
+  *x += header_of(*x)->plain_offset;
+  *ld = padded_rows;
+}
+
+template <class Call>
+void compute(Call g) {
+  index_t lda, ldb;
+  open_plain(&g.transa, &g.a, &g.lda, *g.m, &lda);
+  open_plain(&g.transb, &g.b, &g.ldb, *g.k, &ldb);
+  if (is_packed(g.transa) || is_packed(g.transb)) return multiply_panels<typename Call::type>(g);
+  if constexpr (is_low_precision<typename Call::type>)
+    gemm_low_precision(g);
+  else
+    driver::gemm(g.transa, g.transb, g.m, g.n, g.k, g.alpha, g.a, g.lda, g.b, g.ldb, g.beta, g.c, g.ldc);
+}
+
+template <class T>
+constexpr T one = 1;
+
+}  // namespace
+}  // namespace nuq::packed
+
+// The buffer tells its format, so both functions of each type do the same.
+#define NUQ_EXPORT_COMPUTE(suffix)                                                                           \
+  extern "C" NUQ_VISIBLE void nuq_blas_sgemm_##suffix(NUQ_ARGS_gemm_compute(float, float, std::int64_t)) {   \
+    nuq::packed::compute(nuq::gemm_call<float>{NUQ_PASS_gemm_compute(float)});                               \
+  }                                                                                                          \
+  extern "C" NUQ_VISIBLE void nuq_blas_dgemm_##suffix(NUQ_ARGS_gemm_compute(double, double, std::int64_t)) { \
+    nuq::packed::compute(nuq::gemm_call<double>{NUQ_PASS_gemm_compute(double)});                             \
+  }                                                                                                          \
+  NUQ_EXPORT_LOW_PRECISION(_##suffix, packed::compute)
+#define NUQ_PASS_gemm_compute(T) transa, transb, m, n, k, &nuq::packed::one<T>, a, lda, b, ldb, beta, c, ldc
+
+NUQ_EXPORT_COMPUTE(compute)
+NUQ_EXPORT_COMPUTE(compute_v1)
