@@ -4,6 +4,7 @@
 
 #include "blas/drivers.hpp"
 #include "blas/gemm/engine/reduce.hpp"
+#include "blas/gemm/thread_count.hpp"
 #include "blas/lowp/gemm.hpp"
 #include "blas/lowp/rounding.hpp"
 #include "blas/packed/tile.hpp"
@@ -16,10 +17,9 @@ namespace {
 
 bool is_packed(const char* trans) { return trans && same_letter(trans, 'P'); }
 
-int available_threads() { return std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1); }
-
 template <class T>
 struct operands {
+  int threads;  // that the product is worth
   blas_matrix a;
   blas_matrix b;
   packed_kernels<T> kernels;
@@ -28,7 +28,10 @@ struct operands {
   packed_blocks blocks;  // of A, if that is packed
 
   operands(const product_call<T>& g, const blas_matrix& c)
-      : a(operand_a(g)), b(operand_b(g)), kernels(g, a, b, c, available_threads()) {
+      : threads(choose_team<T>(nuq_serv_cpu_detect(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), *g.m, *g.n, *g.k).team),
+        a(operand_a(g)),
+        b(operand_b(g)),
+        kernels(g, a, b, c, threads) {
     find_panels(false, g.transb, b, *g.n, *g.k, &panels_b);
     find_panels(true, g.transa, a, *g.m, *g.k, &panels_a);
   }
@@ -82,11 +85,10 @@ blas_matrix tile_of(const blas_matrix& c, const tile& t) {
 template <class T>
 task_grid choose_tasks(const operands<T>& x, const product_size& size) {
   const task_grid grid{size, x.blocks.task};
-  const int threads = available_threads();
-  if (grid.tasks() >= threads) return grid;
-  return {
-      size,
-      set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, x.kernels.info.map, x.blocks.block).task};
+  if (grid.tasks() >= x.threads) return grid;
+  return {size,
+          set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), x.threads, x.kernels.info.map, x.blocks.block)
+              .task};
 }
 
 // Each layer but the first works in memory of its own, which all threads then add to C.
@@ -103,7 +105,7 @@ void multiply_tasks(const operands<T>& x, const blas_matrix& c, const task_grid&
     }
   }
   nuq_barrier complete;
-  run_team(static_cast<int>(std::min<index_t>(available_threads(), grid.tasks())), [&](int rank, int size) {
+  run_team(static_cast<int>(std::min<index_t>(x.threads, grid.tasks())), [&](int rank, int size) {
     const panel_source<T> a = x.source_a(), b = x.source_b();
     const auto later_layers_of = [&](index_t task) { return later_layers.get() + task % tiles * (layers - 1) * size_of_tile; };
     for (index_t task = rank; task < grid.tasks(); task += size) {
@@ -133,7 +135,7 @@ void multiply_and_round(const operands<T>& x, const blas_matrix& c, const produc
                         std::int32_t offset_code) {
   constexpr index_t rows = 256, columns = 64;
   const task_grid grid{size, {rows, columns, at_least_one(size.k)}};
-  run_team(static_cast<int>(std::min<index_t>(available_threads(), grid.tiles())), [&](int rank, int team) {
+  run_team(static_cast<int>(std::min<index_t>(x.threads, grid.tiles())), [&](int rank, int team) {
     const panel_source<T> a = x.source_a(), b = x.source_b();
     std::int32_t sums[rows * columns];
     for (index_t task = rank; task < grid.tiles(); task += team) {
