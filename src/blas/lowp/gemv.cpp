@@ -13,6 +13,12 @@
 namespace nuq {
 namespace {
 
+// Below that a thread takes longer to start than its part on one thread.
+constexpr index_t elements_a_thread = 32 * 1024;
+index_t worthwhile_threads(index_t m, index_t n) {
+  return std::min<index_t>(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), m * n / elements_a_thread);
+}
+
 struct cut {
   index_t total;
   index_t parts;
@@ -108,8 +114,7 @@ struct bfloat16_product {
 void gemv_bfloat16(const bfloat16_product& product) {
   const bool as_stored = same_letter(product.trans, 'N');
   const index_t length = as_stored ? *product.m : *product.n, terms = as_stored ? *product.n : *product.m;
-  const index_t available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
-  const index_t threads = std::min(available, (length + 31) / 32);
+  const index_t threads = std::min(worthwhile_threads(length, terms), (length + 31) / 32);
   if (threads <= 1 || *product.incy == 0) return product.whole();
   // The columns of A are read as they lie in memory, whatever is cut.
   if (as_stored)
@@ -198,7 +203,7 @@ void gemv_integer(integer_product product) {
     product.x = together.get();
     product.incx = &one;
   }
-  const index_t threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const index_t threads = worthwhile_threads(*product.m, n);
   const bool small = *product.m <= 256 && n <= 512;
   if (threads <= 1 || small || same_letter(product.trans, 'N') || *product.incy == 0) return product.whole();
   const grid_of_parts grid = choose_parts(*product.m, n, *product.lda, threads, nuq_serv_cpu_detect());

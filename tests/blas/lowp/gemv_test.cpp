@@ -31,16 +31,16 @@ void expect_same(index_t length, const Driver& driver, const Kernel& kernel) {
 }
 
 TEST(LowPrecisionGemv, Bfloat16) {
-  for (const gemv_case& g : {gemv_case{"sums in parts", 'N', 130, 70, 2, 3, 2, 1},
-                             {"fewer columns than threads", 'N', 300, 2, 1, 1, 1, 0},
-                             {"elements in parts", 'T', 70, 130, 1, 2, 1, 3},
+  for (const gemv_case& g : {gemv_case{"sums in parts", 'N', 330, 470, 2, 3, 2, 1},
+                             {"fewer columns than threads", 'N', 50000, 2, 1, 1, 1, 0},
+                             {"elements in parts", 'T', 470, 330, 1, 2, 1, 3},
                              {"no columns", 'N', 100, 0, 1, 1, 1, 2},
                              {"every result at one place", 'T', 3, 130, 1, 0, 1, 0}}) {
     SCOPED_TRACE(g.name);
     const index_t lda = g.m + 1;
-    const auto a = random_elements<std::uint16_t>(lda * (g.n + 1), 7, 1), x = random_elements<std::uint16_t>(300, 7, 2);
+    const auto a = random_elements<std::uint16_t>(lda * (g.n + 1), 7, 1), x = random_elements<std::uint16_t>(1000, 7, 2);
     expect_same<float>(
-        1000,
+        50000,
         [&](float* y) {
           nuq_blas_gemv_bf16bf16f32(&g.trans, &g.m, &g.n, &g.alpha, a.data(), &lda, x.data(), &g.incx, &g.beta, y, &g.incy);
         },
