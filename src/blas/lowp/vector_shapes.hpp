@@ -12,7 +12,7 @@ inline bool multiply_vector(const low_precision_call<bf16bf16f32>& g) {
   return false;
 }
 
-// The driver reads its matrix down the columns, adds no offsets that matter and rounds nothing.
+// Plain sums only, of elements that lie in columns of the matrix.
 inline bool multiply_vector(const low_precision_call<s8u8s32>& g) {
   const int cpu_class = nuq_serv_cpu_detect();
   if (cpu_class != 3 && cpu_class != 4 && cpu_class != 5 && cpu_class != 7) return false;
