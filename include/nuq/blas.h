@@ -112,6 +112,17 @@ NUQ_BLAS_CZ(void, , gemm3m, gemm3m)
 NUQ_BLAS_DECLARE(void, scgemm, nuq_cfloat, float, mixed_gemm)
 NUQ_BLAS_DECLARE(void, dzgemm, nuq_cdouble, double, mixed_gemm)
 
+/* Only one triangle of C is read and written. */
+NUQ_BLAS_SDCZ(void, , syrk, syrk)
+NUQ_BLAS_CZ(void, , herk, herk)
+NUQ_BLAS_SDCZ(void, , syr2k, syr2k)
+NUQ_BLAS_CZ(void, , her2k, her2k)
+NUQ_BLAS_SDCZ(void, , gemmt, gemmt) /* any product whose other triangle isn't wanted */
+
+/* Only one triangle of A is read. */
+NUQ_BLAS_SDCZ(void, , symm, symm)
+NUQ_BLAS_CZ(void, , hemm, hemm)
+
 /* Many independent products or solves, which must not write the same elements. */
 NUQ_BLAS_SDCZ(void, , gemm_batch, gemm_batch)
 NUQ_BLAS_SDCZ(void, , gemm_batch_strided, gemm_batch_strided)
@@ -124,6 +135,7 @@ NUQ_BLAS_SDCZ(void, , trsm_batch, trsm_batch)
 NUQ_BLAS_SDCZ(void, , gemm_direct, gemm_and_lengths)
 NUQ_BLAS_CZ(void, , gemm3m_direct, gemm_and_lengths)
 NUQ_BLAS_SDCZ(void, , trsm_direct, trsm_and_lengths)
+NUQ_BLAS_SDCZ(void, , syrk_direct, syrk)
 /* By code generated for the shape if this is small, otherwise on several threads. */
 NUQ_BLAS_SDCZ(void, nuq_, gemm_direct_jit, gemm_and_lengths)
 

@@ -1,0 +1,48 @@
+#include "blas/level3/legacy_symm.hpp"
+
+#include <nuq/service.h>
+
+#include "blas/exports.hpp"
+#include "blas/level3/symmetric_product.hpp"
+#include "threading/team.hpp"
+
+namespace nuq {
+namespace {
+
+// Whether the threads get lines of C that meet a part of A's order each, instead of all of A each.
+template <class T, operation_code operation>
+bool cuts_order(const symmetric_product<T, operation>& p, int threads) {
+  const index_t rows_each = p.m / threads, columns_each = p.n / threads;
+  if (operation == op_symm) return p.others() / threads < 320 && p.others() < p.order();
+  return p.left() ? rows_each >= 193 || p.m > p.n : rows_each < 512 && (columns_each > 83 || p.m <= p.n);
+}
+
+template <operation_code operation, class T>
+void legacy_product(const symmetric_product<T, operation>& p) {
+  if (done_without_product(p)) return;
+  const int threads = p.m <= 16 && p.n <= 16 ? 1 : nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  run_team(threads, [&](int rank, int size) {
+    if (size == 1) return p.run_kernel();
+    if (cuts_order(p, size)) {
+      return p.finish_lines(split::last_takes_rest(p.order(), size, rank), [](const auto& block) { block.run_kernel(); });
+    }
+    const range part = split::last_takes_rest(p.others(), size, rank);
+    if (part.length > 0) p.across(part).run_kernel();
+  });
+}
+
+template <class T>
+void legacy_symm(NUQ_ARGS_symm(T, real_of<T>, index_t)) {
+  legacy_product(make_symmetric_product<op_symm, T>(NUQ_PASS_symm));
+}
+template <class T>
+void legacy_hemm(NUQ_ARGS_hemm(T, real_of<T>, index_t)) {
+  legacy_product(make_symmetric_product<op_hemm, T>(NUQ_PASS_hemm));
+}
+
+}  // namespace
+
+NUQ_EXPORT_SDCZ(void, , symm_omp_driver_v1, symm, legacy_symm)
+NUQ_EXPORT_CZ(void, , hemm_omp_driver_v1, hemm, legacy_hemm)
+
+}  // namespace nuq

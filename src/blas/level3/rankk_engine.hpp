@@ -1,0 +1,149 @@
+#pragma once
+
+#include "blas/gemm/engine/copy_a.hpp"
+#include "blas/level3/partial_triangles.hpp"
+#include "blas/level3/rankk_choice.hpp"
+#include "threading/work_array.hpp"
+
+// C := alpha * op(A) * op(B) + beta * C on one triangle of C, by a team whose every thread calls the same function. Blocks of C
+// are described by where the diagonal passes: at column - row = offset.
+namespace nuq {
+
+template <class T>
+struct triangle_product {
+  gemm_params<T> params;
+  blas_matrix a;  // op(A), as many rows as C
+  blas_matrix b;  // op(B)
+  blas_matrix c;
+
+  bool is_lower() const { return params.uplo_code == 1; }
+  // The columns of a thread hold as many elements as those of every other.
+  range share_of_columns(const thread_info& ti) const {
+    return split::equal_areas(c.cols, c.cols, ti.team, ti.index, is_lower() ? slope::falling : slope::rising);
+  }
+};
+
+// A block whose product the kernels declined as a whole: at most one square on the diagonal and two rectangles. With two
+// factors the square isn't symmetric until the second product has been added, which the kernels learn from a code of its own.
+template <class T>
+void rankk_omp_pst(const triangle_product<T>& block, index_t offset, const kernel_info<T>& ki) {
+  const auto& [params, a, b, c] = block;
+  const index_t row = std::clamp<index_t>(-offset, 0, c.rows), column = std::clamp<index_t>(offset, 0, c.cols);
+  const index_t order = std::min(c.rows - row, c.cols - column);
+  const auto multiply = [&](std::int32_t operation, range rows, range columns) {
+    if (rows.length < 1 || columns.length < 1) return;
+    gemm_params<T> piece = params;
+    piece.operation = operation;
+    const blas_matrix a_rows = rows_of(a, rows), b_columns = columns_of(b, columns);
+    const blas_matrix target = block_of(c, rows.start, columns.start, rows.length, columns.length);
+    ki.whole(&piece, &a_rows, &b_columns, &target);
+  };
+  const range diagonal{row, order}, whole{0, c.cols};
+  const std::int32_t square = params.operation == op_syr2k   ? op_syr2k_square
+                              : params.operation == op_her2k ? op_her2k_square
+                                                             : params.operation;
+  multiply(square, diagonal, {column, order});
+  if (block.is_lower()) {
+    multiply(op_general, diagonal, {0, column});
+    multiply(op_general, {row + order, c.rows - row - order}, whole);
+  } else {
+    multiply(op_general, diagonal, {column + order, c.cols - column - order});
+    multiply(op_general, {0, row}, whole);
+  }
+}
+
+// `packed` holds op(A) for the kernels, if it was packed.
+template <class T>
+void update_block(const triangle_product<T>& block, index_t offset, const buffer_info* packed, const kernel_info<T>& ki) {
+  if (ki.rank_k(&block.params, &block.a, &block.b, &block.c, offset, packed, &ki)) rankk_omp_pst(block, offset, ki);
+}
+
+// Every thread takes columns of its own: nobody waits for anybody.
+template <class T>
+void rankk_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
+  const range columns = p.share_of_columns(ti);
+  if (columns.length < 1) return;
+  const range rows = p.is_lower() ? range{columns.start, p.c.rows - columns.start} : range{0, columns.end()};
+  update_block<T>({p.params, rows_of(p.a, rows), columns_of(p.b, columns),
+                   block_of(p.c, rows.start, columns.start, rows.length, columns.length)},
+                  rows.start - columns.start, nullptr, ki);
+}
+
+// For a small C and a long k: each thread forms the whole triangle for its slice of k, the first one in C, the others apart.
+// Then all add the partial results to C together.
+template <class T>
+void block_by_k_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
+  const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
+  const index_t n = p.c.rows;
+  work_array<T> owned;
+  if (team.rank == 0) {
+    owned = make_work<T>((team.size - 1) * n * n);
+    ti.subset0_buffers->base = owned.get();
+  }
+  team.meet();
+  T* const work = static_cast<T*>(ti.subset0_buffers->base);
+  if (nuq_serv_check_ptr_and_warn(work, "SYRK")) return rankk_omp(p, ti, ki);
+
+  const range depth = split::slice_of_k(p.a.cols, team.size, team.rank);
+  triangle_product<T> slice{p.params, columns_of(p.a, depth), rows_of(p.b, depth), p.c};
+  if (team.rank > 0) {
+    slice.params.beta = {};
+    slice.c.base = reinterpret_cast<char*>(work + (team.rank - 1) * n * n);
+    slice.c.ld = n;
+  }
+  update_block<T>(slice, 0, nullptr, ki);
+  team.meet();
+  add_partial_triangles(!p.is_lower(), n, p.share_of_columns(ti), reinterpret_cast<T*>(p.c.base), p.c.ld, work, team.size - 1);
+  team.meet();  // the work matrices are no longer read
+}
+
+// The threads pack each block of A together and update columns of their own from the one copy. Without memory for it they go
+// without.
+template <class T, index_t most_rows = 160000 / sizeof(T)>
+void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
+  const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
+  const index_t n = p.c.rows, k = p.a.cols;
+  const auto prepare = [&](buffer_info* buffer, buffer_kind kind) {
+    engine_stubs<T>::initialize_buffers(&p.a, &p.b, &ki.map, buffer);
+    if (kind) buffer->kind = kind;
+    buffer->mb = std::min(n, most_rows);
+    buffer->allocate(buffer);
+    if (!buffer->base) report_failure(ti);
+  };
+  buffer_info& shared = *ti.subset0_buffers;
+  if (team.rank == 0) prepare(&shared, buffer_panel_a);
+  buffer_info own;  // what the kernels need beside the shared copy
+  prepare(&own, buffer_kind{});
+  team.meet();
+
+  if (any_failed(ti)) {
+    rankk_omp(p, ti, ki);
+  } else {
+    triangle_product<T> block = p;
+    for (index_t k0 = 0; k0 < k; k0 += shared.kb) {
+      const index_t depth = std::min(shared.kb, k - k0);
+      for (index_t i0 = 0; i0 < n; i0 += shared.mb) {
+        const index_t rows = std::min(shared.mb, n - i0);
+        // The triangle's part of these rows: the block on the diagonal and what lies beside it.
+        const range part = p.is_lower() ? range{0, i0 + rows} : range{i0, n - i0};
+        const range share =
+            split::equal_areas(rows, part.length, team.size, team.rank, p.is_lower() ? slope::falling : slope::rising);
+        const index_t column = part.start + share.start;
+        block.a = block_of(p.a, i0, k0, rows, depth);
+        block.b = block_of(p.b, k0, column, depth, share.length);
+        block.c = block_of(p.c, i0, column, rows, share.length);
+        own.packed_a = block_of(shared.packed_a, 0, 0, depth, rows);
+        team.meet();  // nobody reads the previous copy any more
+        pack_a_part(block.params, ki, block.a, own.packed_a, team.size, team.rank);
+        team.meet();
+        if (share.length > 0) update_block(block, i0 - column, &own, ki);
+      }
+      block.params.beta = 1;
+    }
+    team.meet();
+  }
+  own.release(&own);
+  if (team.rank == 0) shared.release(&shared);
+}
+
+}  // namespace nuq

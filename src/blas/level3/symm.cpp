@@ -1,0 +1,36 @@
+#include "blas/exports.hpp"
+#include "blas/level3/legacy_symm.hpp"
+#include "blas/level3/symm_engine.hpp"
+
+namespace nuq {
+
+template <operation_code operation, class T>
+void multiply_on_engine(const symmetric_product<T, operation>& p) {
+  // Asked once: threads that saw different answers would cut C differently.
+  const bool strict = (nuq_serv_cbwr_get(-1) & 0x10000) != 0;
+  const int cpu_class = nuq_serv_cpu_detect(), threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  if (!strict && ((p.m <= 16 && p.n <= 16) || threads <= 1)) return p.run_kernel();
+  thread_info ti;
+  initialize_thread_info(&ti, cpu_class, threads, threads);
+  if (!strict && cpu_class == 6 && p.m >= 1000 && p.n > 1000) return omp_driver_iterative(p, ti);
+  omp_driver_leaf(p, ti, strict);
+}
+
+template <class T>
+void symm(NUQ_ARGS_symm(T, real_of<T>, index_t)) {
+  const auto product = make_symmetric_product<op_symm, T>(NUQ_PASS_symm);
+  if (done_without_product(product)) return;
+  nuq_blas_get_kernel_api_version() == 2 ? multiply_on_engine(product) : product.pass_to(driver::legacy_symm);
+}
+
+template <class T>
+void hemm(NUQ_ARGS_hemm(T, real_of<T>, index_t)) {
+  const auto product = make_symmetric_product<op_hemm, T>(NUQ_PASS_hemm);
+  if (done_without_product(product)) return;
+  nuq_blas_get_kernel_api_version() == 2 ? multiply_on_engine(product) : product.pass_to(driver::legacy_hemm);
+}
+
+NUQ_EXPORT_SDCZ(void, , symm, symm, symm)
+NUQ_EXPORT_CZ(void, , hemm, hemm, hemm)
+
+}  // namespace nuq
