@@ -35,7 +35,11 @@ double burst(const Call& call) {
   }
 }
 
-// Threads that have just worked spin for a while. The next in turn starts when they sleep.
+// Threads that have just worked spin for a while: not for long, or they disturb the next in turn.
+inline void spin_briefly() {
+  if (kmp_set_blocktime) kmp_set_blocktime(5);
+}
+// The next in turn starts when they sleep.
 inline void settle() { std::this_thread::sleep_for(std::chrono::milliseconds(12)); }
 
 // The reference's functions, with 32-bit integers: library.get<void(...)>("daxpy_").
@@ -61,6 +65,7 @@ class reference_process {
     if (pipe(to_child_) || pipe(from_child_) || (child_ = fork()) < 0) std::perror("reference process"), std::exit(1);
     if (child_ > 0) return;
     close(to_child_[1]);  // so that the parent's end ends the child
+    spin_briefly();       // a forked runtime starts from its defaults again
     const auto call = prepare(reference_library());
     for (char turn; read(to_child_[0], &turn, 1) == 1;) {
       const double taken = burst(call);
@@ -95,7 +100,7 @@ inline double median(std::vector<double> values) {
 // One row: microseconds of ours, of one kernel call and of the reference, and how many times ours is as fast.
 template <class Ours, class Kernel, class Prepare>
 void compare(benchmark::State& state, const Ours& ours, const Kernel& kernel, const Prepare& prepare) {
-  if (kmp_set_blocktime) kmp_set_blocktime(5);
+  spin_briefly();
   reference_process reference(prepare);
   std::vector<double> taken[3];
   for (auto _ : state) {
@@ -139,7 +144,7 @@ void compare_kernels(benchmark::State& state, double flops, const Ours& ours, co
 // One row for a threaded routine and its unthreaded twin: microseconds of each, and how many times ours is as fast.
 template <class Ours, class Twin>
 void compare_with_twin(benchmark::State& state, const Ours& ours, const Twin& twin) {
-  if (kmp_set_blocktime) kmp_set_blocktime(5);
+  spin_briefly();
   const auto [own, unthreaded] = measure_both(state, ours, twin);
   state.counters["us"] = own * 1e6;
   state.counters["twin_us"] = unthreaded * 1e6;
