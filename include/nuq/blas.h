@@ -48,7 +48,8 @@
   NUQ_BLAS_EACH_SDCZ(X, void, , gemv, gemv_and_length) \
   NUQ_BLAS_EACH_SD(X, void, , syr, syr_and_length)     \
   NUQ_BLAS_EACH_CZ(X, void, , her, her_and_length)     \
-  NUQ_BLAS_EACH_SDCZ(X, void, , gemm, gemm)
+  NUQ_BLAS_EACH_SDCZ(X, void, , gemm, gemm)            \
+  NUQ_BLAS_EACH_SDCZ(X, void, , trsm, trsm)
 #define NUQ_BLAS_DECLARE_LP64(result, name, T, R, routine) \
   NUQ_VISIBLE result nuq_blas_lp64_##name(NUQ_ARGS_##routine(T, R, int32_t));
 
@@ -122,6 +123,9 @@ NUQ_BLAS_SDCZ(void, , gemmt, gemmt) /* any product whose other triangle isn't wa
 /* Only one triangle of A is read. */
 NUQ_BLAS_SDCZ(void, , symm, symm)
 NUQ_BLAS_CZ(void, , hemm, hemm)
+/* The result takes the place of B. */
+NUQ_BLAS_SDCZ(void, , trmm, trmm)
+NUQ_BLAS_SDCZ(void, , trsm, trsm)
 
 /* Many independent products or solves, which must not write the same elements. */
 NUQ_BLAS_SDCZ(void, , gemm_batch, gemm_batch)

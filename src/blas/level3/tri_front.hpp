@@ -1,0 +1,49 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include "blas/level3/legacy_tri.hpp"
+#include "blas/level3/tri_choice.hpp"
+#include "blas/level3/tri_recursive.hpp"
+
+// Triangular products and solves, from the caller's arguments to the road that suits them.
+namespace nuq {
+
+// A single column of B is a vector, and so is a single row against the transposed triangle. That needs no record, but its sums
+// come in another order, which reproducible results don't allow.
+template <class T, operation_code operation>
+bool done_as_vector(const triangular_problem<T, operation>& p) {
+  if (p.others() != 1 || p.alpha != T{1} || (nuq_serv_cbwr_get(-1) & 0x10000)) return false;
+  if (!p.left() && p.transa == 'C') return false;  // would need a conjugated triangle that isn't transposed
+  const char letter = p.left() ? p.transa : p.transa == 'N' ? 'T' : 'N';
+  const index_t order = p.order(), increment = p.left() ? 1 : p.ldb;
+  const auto run = [&](const auto& routine) { routine(&p.uplo, &letter, &p.diag, &order, p.a, &p.lda, p.b, &increment); };
+  if constexpr (operation == op_trsm)
+    run(driver::trsv);
+  else
+    run(driver::trmv);
+  return true;
+}
+
+template <class T, operation_code operation>
+void run_on_engine(const triangular_problem<T, operation>& p) {
+  const int cpu_class = nuq_serv_cpu_detect(), threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const triangular_plan plan = plan_triangular<T>(operation, cpu_class, threads, {p.left(), p.m, p.n});
+  if (plan.road == triangular_road::one_kernel) return p.run_kernel();
+  thread_info ti;
+  initialize_thread_info(&ti, cpu_class, plan.team, plan.team);
+  if (plan.road == triangular_road::leaf) return omp_driver_v2_leaf(p, ti);
+  omp_driver_recursive(p, ti);
+}
+
+template <class T, operation_code operation>
+void run_triangular(const triangular_problem<T, operation>& p) {
+  if (p.m < 1 || p.n < 1 || done_as_vector(p)) return;
+  if (p.alpha == T{}) {
+    for (index_t j = 0; j < p.n; ++j) std::fill_n(p.b + j * p.ldb, p.m, T{});
+    return;
+  }
+  nuq_blas_get_kernel_api_version() == 2 ? run_on_engine(p) : p.run_kernel();
+}
+
+}  // namespace nuq

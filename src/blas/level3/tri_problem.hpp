@@ -1,0 +1,107 @@
+#pragma once
+
+#include "blas/drivers.hpp"
+#include "blas/gemm/operands.hpp"
+#include "blas/level3/frame.hpp"
+#include "blas/split.hpp"
+
+namespace nuq {
+
+// A problem as the engine's kernels take it: they work on B in place, there is no C.
+template <class T>
+struct triangular_operands {
+  gemm_params<T> params;
+  blas_matrix a;  // op(A)
+  blas_matrix b;
+};
+
+// B := alpha * op(A) * B, or the solution X of op(A) * X = alpha * B in place of B; with A on the right, B * op(A) and X * op(A).
+// The lines of B that meet an index of the triangular A are its rows, or with A on the right its columns. How a problem falls
+// into smaller ones:
+template <class T, operation_code operation>
+struct triangular_problem {
+  static constexpr bool solves = operation == op_trsm;
+
+  char side;
+  char uplo;
+  char transa;
+  char diag;
+  index_t m;
+  index_t n;
+  T alpha;
+  const T* a;
+  index_t lda;
+  T* b;
+  index_t ldb;
+
+  bool left() const { return side == 'L'; }
+  index_t order() const { return left() ? m : n; }
+  index_t others() const { return left() ? n : m; }
+
+  // The triangle of op(A), whatever is stored.
+  bool is_lower() const { return (uplo == 'L') == (transa == 'N'); }
+
+  // The order in which lines are finished. Each line of the result depends on those on one side of it: a solution needs them
+  // finished, a product needs them as they were.
+  bool runs_forward() const { return (is_lower() == left()) == solves; }
+
+  triangular_problem diagonal_block(range lines) const {
+    triangular_problem block = *this;
+    (left() ? block.m : block.n) = lines.length;
+    block.a += lines.start * (1 + lda);
+    block.b += lines.start * (left() ? 1 : ldb);
+    return block;
+  }
+
+  // What the lines `from` of B contribute to the lines `to` of the result. A solution's lines are subtracted from a right side
+  // that gets its factor alpha here: afterwards alpha is 1 for the lines `to`.
+  template <class Gemm>
+  void update(range to, range from, const Gemm& gemm) const {
+    if (to.length < 1 || from.length < 1) return;
+    const T factor = solves ? T{-1} : alpha, scale = solves ? alpha : T{1};
+    const char letter = is_complex<T> || transa == 'N' ? transa : 'T';
+    const T* block = element_of(&transa, a, lda, left() ? to.start : from.start, left() ? from.start : to.start);
+    if (left()) {
+      gemm(&letter, "N", &to.length, &n, &from.length, &factor, block, &lda, b + from.start, &ldb, &scale, b + to.start, &ldb);
+    } else {
+      gemm("N", &letter, &m, &to.length, &from.length, &factor, b + from.start * ldb, &ldb, block, &lda, &scale,
+           b + to.start * ldb, &ldb);
+    }
+  }
+
+  template <class Routine>
+  void pass_to(const Routine& routine) const {
+    routine(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
+  }
+  void run_kernel() const {
+    if constexpr (solves)
+      pass_to(xtrsm);
+    else
+      pass_to(xtrmm);
+  }
+
+  // The record points to this problem's letters.
+  triangular_operands<T> operands() const {
+    triangular_operands<T> views{make_level3_params(operation, {&side, &uplo, &diag, &transa}, alpha, T{1}),
+                                 make_matrix(&transa, order(), order(), a, lda), make_matrix<T>(nullptr, m, n, b, ldb)};
+    views.a.flags |= triangle_flag(&uplo) | diagonal_flag(&diag);
+    return views;
+  }
+};
+
+template <operation_code operation, class T>
+triangular_problem<T, operation> make_triangular_problem(NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+  return {same_letter(side, 'L') ? 'L' : 'R',
+          same_letter(uplo, 'U') ? 'U' : 'L',
+          same_letter(transa, 'N') || same_letter(transa, 'C') ? upper(*transa) : 'T',
+          same_letter(diag, 'U') ? 'U' : 'N',
+          *m,
+          *n,
+          *alpha,
+          a,
+          *lda,
+          b,
+          *ldb};
+}
+
+}  // namespace nuq
