@@ -127,6 +127,8 @@ NUQ_BLAS_CZ(void, , hemm, hemm)
 NUQ_BLAS_SDCZ(void, , trmm, trmm)
 NUQ_BLAS_SDCZ(void, , trsm, trsm)
 
+NUQ_BLAS_SD(void, , ptrmm, ptrmm) /* a product with a triangle in packed storage */
+
 /* Many independent products or solves, which must not write the same elements. */
 NUQ_BLAS_SDCZ(void, , gemm_batch, gemm_batch)
 NUQ_BLAS_SDCZ(void, , gemm_batch_strided, gemm_batch_strided)

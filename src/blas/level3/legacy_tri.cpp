@@ -1,0 +1,50 @@
+#include "blas/level3/legacy_tri.hpp"
+
+#include <nuq/service.h>
+
+#include "blas/exports.hpp"
+#include "blas/level3/legacy_tri_choice.hpp"
+#include "blas/split.hpp"
+#include "platform/core/services.h"
+#include "threading/team.hpp"
+
+namespace nuq {
+namespace {
+
+range lines_of_thread(const legacy_tri_plan& plan, index_t lines, index_t rank, index_t size) {
+  if (!plan.balanced) return split::last_takes_rest(lines, size, rank, plan.granule);
+  range part;
+  part.start = nuq_serv_divbythreadsnb(&rank, &size, &lines, &plan.granule, &part.length);
+  return part;
+}
+
+template <class T, class Choice, class Kernel>
+void share_lines(const Choice& plan_for, const Kernel& kernel, NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+  if (*m < 1 || *n < 1) return;
+  const bool left = same_letter(side, 'L');
+  const legacy_tri_shape shape{left, left ? *m : *n, left ? *n : *m};
+  const legacy_tri_plan plan =
+      plan_for(shape, nuq_serv_cpu_detect(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
+  run_team(plan.threads, [&](int rank, int size) {
+    const range part = lines_of_thread(plan, shape.lines, rank, size);
+    if (part.length < 1) return;
+    kernel(side, uplo, transa, diag, left ? m : &part.length, left ? &part.length : n, alpha, a, lda,
+           b + part.start * (left ? *ldb : 1), ldb);
+  });
+}
+
+template <class T>
+void legacy_trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+  share_lines<T>(plan_legacy_trmm<T>, xtrmm, NUQ_PASS_trmm);
+}
+template <class T>
+void legacy_trsm(NUQ_ARGS_trsm(T, real_of<T>, index_t)) {
+  share_lines<T>(plan_legacy_trsm<T>, xtrsm, NUQ_PASS_trsm);
+}
+
+}  // namespace
+
+NUQ_EXPORT_SDCZ(void, , trmm_omp_driver_v1, trmm, legacy_trmm)
+NUQ_EXPORT_SDCZ(void, , trsm_omp_driver_v1, trsm, legacy_trsm)
+
+}  // namespace nuq

@@ -1,0 +1,35 @@
+#include <nuq/service.h>
+
+#include "blas/exports.hpp"
+#include "blas/kernels.hpp"
+#include "blas/split.hpp"
+#include "threading/team.hpp"
+
+namespace nuq {
+namespace {
+
+// Triangle times a thread's part of B, counted in multiplications.
+bool is_worth_threads(bool left, index_t order, index_t share) {
+  const double size = static_cast<double>(order);
+  return size * (size + 1) * static_cast<double>(share) >= (left ? 12000 : 200000);
+}
+
+template <class T>
+void ptrmm(NUQ_ARGS_ptrmm(T, real_of<T>, index_t)) {
+  if (*m < 1 || *n < 1) return;
+  const bool left = same_letter(side, 'L');
+  const index_t order = left ? *m : *n, lines = left ? *n : *m;
+  const int threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  run_team(is_worth_threads(left, order, lines / threads) ? threads : 1, [&](int rank, int size) {
+    const range part = split::last_takes_rest(lines, size, rank);
+    if (part.length < 1) return;
+    xptrmm(side, uplo, transa, diag, left ? m : &part.length, left ? &part.length : n, alpha, ap,
+           b + part.start * (left ? *ldb : 1), ldb);
+  });
+}
+
+}  // namespace
+
+NUQ_EXPORT_SD(void, , ptrmm, ptrmm, ptrmm)
+
+}  // namespace nuq
