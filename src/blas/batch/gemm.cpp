@@ -118,33 +118,39 @@ void multiply_vectors(const gemm_groups<T>& batch) {
   rows.share_chunks(threads, rows.long_chunk(), multiply);
 }
 
-// The problems of the costliest group can be dealt out evenly, and the others make up a twentieth of all work at least.
-template <class T>
-bool divides_without_cuts(const gemm_groups<T>& batch, int threads) {
-  double most = 0, total = 0;
-  index_t problems = 0;
-  for (index_t g = 0; g < batch.count; ++g) {
-    const gemm_group<T> group = batch[g];
-    total += static_cast<double>(group.problems) * group.cost();
-    if (group.cost() <= most) continue;
-    most = group.cost();
-    problems = group.problems;
+struct batch_cost {
+  double largest = 0;  // of a problem
+  index_t largest_problems = 0;
+  double total = 0;
+
+  template <class T>
+  explicit batch_cost(const gemm_groups<T>& batch) {
+    for (index_t g = 0; g < batch.count; ++g) {
+      const gemm_group<T> group = batch[g];
+      total += static_cast<double>(group.problems) * group.cost();
+      if (group.cost() <= largest) continue;
+      largest = group.cost();
+      largest_problems = group.problems;
+    }
   }
-  return problems % threads == 0 && 0.95 * total > most * static_cast<double>(problems);
-}
+
+  // One problem would keep its thread busy while the others wait.
+  bool is_in_one_problem(int threads) const { return largest_problems > 0 && largest * threads > total; }
+  // The largest problems can be dealt out evenly, and the others make up a twentieth of all work at least.
+  bool divides_without_cuts(int threads) const {
+    return largest_problems % threads == 0 && 0.95 * total > largest * static_cast<double>(largest_problems);
+  }
+};
 
 template <class T, class Kernel>
 void multiply_in_pieces(const gemm_groups<T>& batch, int threads, const Kernel& kernel) {
   constexpr index_t line = 64 / sizeof(T);
   const numbering pieces(batch, [&](const gemm_group<T>& group) { return group.pieces(threads); });
-  pieces.share_evenly(threads, [&](const gemm_group<T>& group, index_t problem, range part) {
-    const index_t count = group.pieces(threads);
-    for (index_t piece = part.start; piece < part.end(); ++piece) {
-      range rows{0, group.m}, columns{0, group.n};
-      range& cut = group.is_cut_by_rows() ? rows : columns;
-      cut = split::rounded_up(cut.length, count, piece, line);
-      group.multiply_part(kernel, problem, rows, columns);
-    }
+  pieces.share_chunks(threads, 1, [&](const gemm_group<T>& group, index_t problem, range piece) {
+    range rows{0, group.m}, columns{0, group.n};
+    range& cut = group.is_cut_by_rows() ? rows : columns;
+    cut = split::rounded_up(cut.length, group.pieces(threads), piece.start, line);
+    group.multiply_part(kernel, problem, rows, columns);
   });
 }
 
@@ -160,6 +166,7 @@ void multiply(const gemm_groups<T>& batch, const Kernel& kernel, const Driver& d
     share_problems(batch, threads, [&](const auto& group, index_t problem) { group.multiply(kernel, problem); });
   };
   if (threads == 1) return multiply_whole();
+  const batch_cost cost(batch);
   if (batch.count == 1) {
     if (first.problems >= threads) return multiply_whole();
     if (first.m > 31 * threads && first.n == first.m && first.k == first.m) {
@@ -169,13 +176,13 @@ void multiply(const gemm_groups<T>& batch, const Kernel& kernel, const Driver& d
   } else {
     const numbering rows(batch, rows_of);
     const index_t chunk = rows.long_chunk();
-    if (rows.chunks(chunk) >= threads) {
+    if (rows.chunks(chunk) >= threads && !cost.is_in_one_problem(threads)) {
       return rows.share_chunks(threads, chunk, [&](const auto& group, index_t problem, range part) {
         group.multiply_part(kernel, problem, part, {0, group.n});
       });
     }
   }
-  if (divides_without_cuts(batch, threads)) return multiply_whole();
+  if (cost.divides_without_cuts(threads)) return multiply_whole();
   multiply_in_pieces(batch, threads, kernel);
 }
 

@@ -33,16 +33,14 @@ class numbering {
   index_t chunks(index_t length) const { return quotient_up(total_, length); }
 
   // Calls body(group, problem, part) for every problem or part of one; `part` counts units from the problem's first. The
-  // threads take chunks of one length in turn, ...
+  // threads take chunks of one length in turn.
   template <class Body>
   void share_chunks(int threads, index_t length, const Body& body) const {
-    share(threads, chunks(length), [&](index_t i) { return clipped(i * length, length, total_); }, body);
-  }
-  // ... or one stretch each, of neighbouring units.
-  template <class Body>
-  void share_evenly(int threads, const Body& body) const {
-    const index_t stretches = std::min<index_t>(threads, total_);
-    share(threads, stretches, [&](index_t i) { return split::balanced(total_, stretches, i); }, body);
+    const index_t count = chunks(length);
+    run_team(static_cast<int>(std::min<index_t>(threads, count)), [&](int rank, int size) {
+      walk way(*this);
+      for (index_t i = rank; i < count; i += size) way.visit(clipped(i * length, length, total_), body);
+    });
   }
 
  private:
@@ -80,14 +78,6 @@ class numbering {
     index_t next_group_ = 0, units_ = 0;
     index_t first_problem_ = 0, group_start_ = 0, group_end_ = 0;
   };
-
-  template <class Cut, class Body>
-  void share(int threads, index_t stretches, const Cut& cut, const Body& body) const {
-    run_team(static_cast<int>(std::min<index_t>(threads, stretches)), [&](int rank, int size) {
-      walk way(*this);
-      for (index_t i = rank; i < stretches; i += size) way.visit(cut(i), body);
-    });
-  }
 
   const Batch& batch_;
   const Units units_;

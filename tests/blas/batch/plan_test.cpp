@@ -1,5 +1,8 @@
+#include <omp.h>
+
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "blas/drivers.hpp"
 #include "tests/support/kernels.hpp"
@@ -11,6 +14,7 @@ namespace {
 
 std::mutex lock;
 std::map<std::string, int> calls;
+std::set<int> threads_at_large_products;
 
 void note(const std::string& call) {
   const std::lock_guard guard(lock);
@@ -20,6 +24,8 @@ void note(const std::string& call) {
 void note_gemm(const char*, const char*, const index_t* m, const index_t* n, const index_t*, const double*, const double*,
                const index_t*, const double*, const index_t*, const double*, double*, const index_t*, int, int) {
   note(std::to_string(*m) + "x" + std::to_string(*n));
+  const std::lock_guard guard(lock);
+  if (*m == 200) threads_at_large_products.insert(omp_get_thread_num());
 }
 void note_gemv(const char*, const index_t* m, const index_t*, const double*, const double*, const index_t*, const double*,
                const index_t*, const double*, double*, const index_t*, int) {
@@ -38,9 +44,24 @@ struct plan_case {
   std::map<std::string, int> kernel_calls;
 };
 
-TEST(GemmBatchPlan, FollowsTheShapes) {
+// The kernel calls of a batch whose matrices all lie in the same place.
+std::map<std::string, int> kernel_calls(const plan_case& batch) {
+  static std::vector<double> elements(1'100'000);
+  const std::vector<double*> matrices(301, elements.data());
+  const with_threads asked(batch.threads);
+  const std::vector<char> letters(batch.m.size(), 'n');
+  const std::vector<double> ones(batch.m.size(), 1);
+  const index_t groups = batch.m.size();
   set_kernel("xdgemm", note_gemm);
   set_kernel("xdgemv", note_gemv);
+  calls.clear();
+  driver::gemm_batch(letters.data(), letters.data(), batch.m.data(), batch.n.data(), batch.k.data(), ones.data(),
+                     matrices.data(), batch.m.data(), matrices.data(), batch.k.data(), ones.data(), matrices.data(),
+                     batch.m.data(), &groups, batch.problems.data(), 0);
+  return calls;
+}
+
+TEST(GemmBatchPlan, FollowsTheShapes) {
   const plan_case cases[] = {
       {"few products are cut by columns", 8, {2}, {200}, {200}, {200}, {{"200x56", 6}, {"200x32", 2}}},
       {"the largest square that is cut", 8, {2}, {248}, {248}, {248}, {{"248x64", 6}, {"248x56", 2}}},
@@ -82,20 +103,14 @@ TEST(GemmBatchPlan, FollowsTheShapes) {
       {"one empty sum makes products of vectors", 1, {2, 1}, {100, 50}, {1, 1}, {20, 0}, {{"100x1", 2}, {"50x1", 1}}},
       {"no groups", 8, {}, {}, {}, {}, {}},
   };
-  std::vector<double> elements(1'100'000);
-  const std::vector<double*> matrices(16, elements.data());
-  for (const plan_case& each : cases) {
-    SCOPED_TRACE(each.name);
-    const with_threads asked(each.threads);
-    const std::vector<char> letters(each.m.size(), 'n');
-    const std::vector<double> ones(each.m.size(), 1);
-    const index_t groups = each.m.size();
-    calls.clear();
-    driver::gemm_batch(letters.data(), letters.data(), each.m.data(), each.n.data(), each.k.data(), ones.data(),
-                       matrices.data(), each.m.data(), matrices.data(), each.k.data(), ones.data(), matrices.data(),
-                       each.m.data(), &groups, each.problems.data(), 0);
-    EXPECT_EQ(calls, each.kernel_calls);
-  }
+  for (const plan_case& each : cases) EXPECT_EQ(kernel_calls(each), each.kernel_calls) << each.name;
+}
+
+TEST(GemmBatchPlan, SharesALargeProductAmongSmallOnes) {
+  threads_at_large_products.clear();
+  const std::map<std::string, int> pieces{{"200x104", 1}, {"200x96", 1}, {"8x8", 300}};
+  EXPECT_EQ(kernel_calls({"", 2, {1, 300}, {200, 8}, {200, 8}, {200, 8}, {}}), pieces);
+  EXPECT_EQ(threads_at_large_products.size(), 2);
 }
 
 TEST(TrsmBatchPlan, CutsBetweenRightSidesWhenThereAreManyOfThem) {
@@ -104,15 +119,15 @@ TEST(TrsmBatchPlan, CutsBetweenRightSidesWhenThereAreManyOfThem) {
   const double one[] = {1, 1};
   std::vector<double> elements(300 * 300);
   const std::vector<double*> matrices(5, elements.data());
-  const auto kernel_calls = [&](int threads) {
+  const auto calls_of_team = [&](int threads) {
     const with_threads asked(threads);
     calls.clear();
     driver::trsm_batch("lr", "LL", "NN", "NN", m, n, one, matrices.data(), ld, matrices.data(), ld, &groups, problems, 0);
     return calls;
   };
   using call_counts = std::map<std::string, int>;
-  EXPECT_EQ(kernel_calls(2), (call_counts{{"10x100", 3}, {"132x20", 1}, {"168x20", 1}, {"264x20", 1}, {"36x20", 1}}));
-  EXPECT_EQ(kernel_calls(4), (call_counts{{"10x100", 3}, {"300x20", 2}}));
+  EXPECT_EQ(calls_of_team(2), (call_counts{{"10x100", 3}, {"132x20", 1}, {"168x20", 1}, {"264x20", 1}, {"36x20", 1}}));
+  EXPECT_EQ(calls_of_team(4), (call_counts{{"10x100", 3}, {"300x20", 2}}));
 }
 
 }  // namespace
