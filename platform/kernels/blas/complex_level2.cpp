@@ -31,7 +31,10 @@ void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha,
   const index_t others = vector.others;
   if (others > 0) reference::gemv(trans, m, &others, alpha, a, lda, vector.first_others, incx, beta, y, incy);
   const T factor = *alpha * *vector.last;
-  reference::axpby(m, &factor, a + others * *lda, &unit, others > 0 ? &one : beta, y, incy);
+  const T* column = a + others * *lda;
+  // One isn't multiplied by: that would make NaN of the part beside an infinite one.
+  if (others > 0 || *beta == one) return reference::axpy(m, &factor, column, &unit, y, incy);
+  reference::axpby(m, &factor, column, &unit, beta, y, incy);
 }
 
 template <class T>

@@ -2,6 +2,7 @@
 #include "blas/kernels.hpp"
 #include "blas/level1/frame.hpp"
 #include "blas/level2/gemv_choice.hpp"
+#include "blas/level2/letters.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -10,15 +11,17 @@
 namespace nuq {
 namespace {
 
+// The scalars are copies: a caller's may stand in y, which the threads write.
 template <class T>
 struct gemv_call {
   const char* trans;
   const index_t *m, *n;
-  const T *alpha, *a;
+  T alpha;
+  const T* a;
   const index_t* lda;
   const T* x;
   const index_t* incx;
-  const T* beta;
+  T beta;
   T* y;
   const index_t* incy;
 
@@ -26,14 +29,14 @@ struct gemv_call {
   index_t outer() const { return transposed() ? *n : *m; }
   index_t inner() const { return transposed() ? *m : *n; }
 
-  void whole() const { xgemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); }
+  void whole() const { xgemv(trans, m, n, &alpha, a, lda, x, incx, &beta, y, incy); }
 
   void elements_of_y(range part) const {
     T* result = part_of(y, outer(), part, *incy);
     if (transposed())
-      xgemv(trans, m, &part.length, alpha, a + part.start * *lda, lda, x, incx, beta, result, incy);
+      xgemv(trans, m, &part.length, &alpha, a + part.start * *lda, lda, x, incx, &beta, result, incy);
     else
-      xgemv(trans, &part.length, n, alpha, a + part.start, lda, x, incx, beta, result, incy);
+      xgemv(trans, &part.length, n, &alpha, a + part.start, lda, x, incx, &beta, result, incy);
   }
 
   // All of y without its old values, from a part of x.
@@ -41,12 +44,17 @@ struct gemv_call {
     const T zero{};
     const index_t one = 1;
     const T* factors = part_of(x, inner(), part, *incx);
-    if (part.length == 0)
-      std::fill_n(result, outer(), zero);  // the kernel would leave the result alone
-    else if (transposed())
-      xgemv(trans, &part.length, n, alpha, a + part.start, lda, factors, incx, &zero, result, &one);
+    std::fill_n(result, outer(), zero);  // a kernel without columns, or one that refuses a wrong argument, writes nothing
+    if (transposed())
+      xgemv(trans, &part.length, n, &alpha, a + part.start, lda, factors, incx, &zero, result, &one);
     else
-      xgemv(trans, m, &part.length, alpha, a + part.start * *lda, lda, factors, incx, &zero, result, &one);
+      xgemv(trans, m, &part.length, &alpha, a + part.start * *lda, lda, factors, incx, &zero, result, &one);
+  }
+
+  // One isn't multiplied by: a complex product would make NaN of the part beside an infinite one.
+  void add_to_y(index_t i, T sum) const {
+    T& element = *part_of(y, outer(), {i, 1}, *incy);
+    element = beta == T{} ? sum : (beta == T{1} ? element : beta * element) + sum;
   }
 };
 
@@ -67,8 +75,7 @@ void split_result(index_t threads, const gemv_call<T>& call) {
 // a microsecond on idle cores and cost hundreds where another program held one of them.
 template <class T>
 void split_sums(index_t threads, const gemv_call<T>& call) {
-  const index_t outer = call.outer(), one = 1;
-  const T unit{1};
+  const index_t outer = call.outer();
   const work_array<T> partial = make_work<T>(threads * outer, 64);
   if (!partial) return call.whole();
   int parts = 1;
@@ -85,18 +92,14 @@ void split_sums(index_t threads, const gemv_call<T>& call) {
       const T* addend = sum + part * outer;
       for (index_t i = 0; i < share.length; ++i) sum[i] += addend[i];
     }
-    T* result = part_of(call.y, outer, share, *call.incy);
-    if (*call.beta == T{})
-      xcopy(&share.length, sum, &one, result, call.incy);
-    else
-      xaxpby(&share.length, &unit, sum, &one, call.beta, result, call.incy);
+    for (index_t i = 0; i < share.length; ++i) call.add_to_y(share.start + i, sum[i]);
   });
 }
 
 template <class T>
 void gemv_omp(index_t threads, const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a,
               const index_t* lda, const T* x, const index_t* incx, const T* beta, T* y, const index_t* incy) {
-  const gemv_call<T> call{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
+  const gemv_call<T> call{known_trans(trans), m, n, *alpha, a, lda, x, incx, *beta, y, incy};
   if (threads <= 1 || *incy == 0) return call.whole();
   if (splits_sums<T>(call.transposed(), *m, *n, threads, nuq_serv_cpu_detect()))
     split_sums(threads, call);

@@ -1,6 +1,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level2/gate.hpp"
+#include "blas/level2/letters.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -27,6 +28,7 @@ index_t column_granule() {
 template <class T>
 void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
               const index_t* incx, const T* beta, T* y, const index_t* incy) {
+  uplo = known_uplo(uplo);
   const T zero = 0, unit = 1;
   const index_t one = 1;
   // Narrower blocks could be empty after rounding, also the one that the others are added to.
@@ -55,7 +57,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
     const index_t first = columns.start + 1, last = columns.end();
     T* result = block == full ? total : &work[block * row];
     const index_t overwrite = result != y;
-    xsymv_kernel(upper ? "U" : "L", n, &first, &last, alpha, a, lda, factors, &overwrite, result);
+    xsymv_kernel(uplo, n, &first, &last, alpha, a, lda, factors, &overwrite, result);
   });
 
   for (index_t block = 0; block < blocks; ++block) {
@@ -92,6 +94,7 @@ struct triangle_block {
 template <class T>
 void syr_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* x, const index_t* incx, T* a,
              const index_t* lda) {
+  uplo = known_uplo(uplo);
   run_team(static_cast<int>(threads), [&](int rank, int size) {
     if (size == 1) return xsyr(uplo, n, alpha, x, incx, a, lda);
     const triangle_block<T> block(uplo, *n, a, *lda, rank, size);
@@ -102,6 +105,7 @@ void syr_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha
 template <class T>
 void syr2_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y,
               const index_t* incy, T* a, const index_t* lda) {
+  uplo = known_uplo(uplo);
   run_team(static_cast<int>(threads), [&](int rank, int size) {
     if (size == 1) return xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda);
     const triangle_block<T> block(uplo, *n, a, *lda, rank, size);

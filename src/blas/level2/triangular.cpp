@@ -1,6 +1,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level2/gate.hpp"
+#include "blas/level2/letters.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -13,6 +14,7 @@ namespace {
 template <class T>
 void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a,
               const index_t* lda, T* x, const index_t* incx) {
+  uplo = known_uplo(uplo), trans = known_trans(trans), diag = known_diag(diag);
   const auto whole = [&] { xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
   const work_array<T> copy = threads > 1 ? make_work<T>(*n) : nullptr;
   if (!copy) return whole();
@@ -40,7 +42,7 @@ void trmv(const char* uplo, const char* trans, const char* diag, const index_t* 
 
 template <class T>
 void trsv(const char* uplo, const char* trans, const char* diag, const index_t* n, auto... others) {
-  if (*n > 0) xtrsv(uplo, trans, diag, n, others...);
+  if (*n > 0) xtrsv(known_uplo(uplo), known_trans(trans), known_diag(diag), n, others...);
 }
 
 }  // namespace

@@ -67,6 +67,8 @@ TYPED_TEST(Gemv, AgreesWithPlainLoops) {
            {"conjugated columns", "C", 90, 1501, 1, 1, 0},
            {"sums over rows", "T", 20001, 13, 2, -1, 2},
            {"conjugated sums over rows", "C", 20001, 13, 1, 1, 1},
+           {"columns, by a letter that the kernel knows otherwise", "R", 1501, 90, 1, 1, 2},
+           {"sums over rows, by a letter that the kernel refuses", "X", 20001, 13, 1, 1, 0},
        }) {
     SCOPED_TRACE(r.name);
     gemv_problem<TypeParam> problem(r.trans, r.m, r.n, r.incx, r.incy, TypeParam(r.beta));
@@ -80,6 +82,19 @@ TYPED_TEST(Gemv, LeavesYAloneWithoutAMatrix) {
   gemv_problem<TypeParam> problem("N", 10, 0, 1, 1, TypeParam(1));
   problem.beta = 0;
   problem.check();
+}
+
+// Multiplied by a complex one, its imaginary part would be NaN.
+TYPED_TEST(Gemv, InfinityStaysInfinite) {
+  const TypeParam infinity = std::numeric_limits<real_of<TypeParam>>::infinity();
+  for (const char* trans : {"N", "T"}) {
+    const bool transposed = *trans == 'T';
+    gemv_problem<TypeParam> problem(trans, transposed ? 20001 : 101, transposed ? 13 : 2000, 1, 1, TypeParam(1));
+    std::fill_n(problem.y.data(), *problem.y.n(), infinity);
+    std::fill_n(problem.wanted.data(), *problem.y.n(), infinity);
+    problem.alpha = 0;
+    in_every_team([&] { problem.check(); });
+  }
 }
 
 // All results in one place: threads would lose each other's.

@@ -44,6 +44,7 @@ TYPED_TEST(Symmetric, ProductsAgreeWithPlainLoops) {
            {"lower, with steps", "L", 1001, 1, -1, 2, -1},
            {"old values ignored", "L", 300, 1, 1, 2, 0},
            {"only scaled", "U", 300, 1, -1, 0, 3},
+           {"every letter but U means lower", "X", 300, 1, 1, 2, 3},
        }) {
     SCOPED_TRACE(r.name);
     matrix<T> a = triangle<T>(r.n, r.uplo);

@@ -16,7 +16,8 @@ struct letters {
   const char *uplo, *trans, *diag;
 };
 const letters all_letters[] = {{"U", "N", "N"}, {"U", "T", "U"}, {"U", "C", "N"},
-                               {"L", "N", "U"}, {"L", "T", "N"}, {"L", "C", "U"}};
+                               {"L", "N", "U"}, {"L", "T", "N"}, {"L", "C", "U"},
+                               {"?", "R", "N"}};  // taken for L, T, N
 
 // Elements that may not be read are NaN.
 template <class T>
