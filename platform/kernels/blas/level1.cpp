@@ -65,6 +65,12 @@ float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
   return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
 }
 
+// The unthreaded BLAS returns complex sums by value.
+template <auto* sum_of>
+void dot(auto* result, const index_t* n, const auto* x, const index_t* incx, const auto* y, const index_t* incy) {
+  *result = sum_of(n, x, incx, y, incy);
+}
+
 #define K(name, T, family)                                                                          \
   NUQ_PROCESSOR_CLONES index_t name##_largest(const index_t* n, const T* x, const index_t* incx) {  \
     return magnitude_search<T, true>::run(n, x, incx);                                              \
@@ -78,7 +84,9 @@ NUQ_SDCZ(, , )
 #define K(name, T, family) \
   NUQ_KERNEL(nuq_blas_xi##name##amax, name##_largest), NUQ_KERNEL(nuq_blas_xi##name##amin, name##_smallest),
 const kernel_rows rows = {
-    NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum),
+    NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum), NUQ_KERNEL(nuq_blas_xcdotc, dot<nuq_ref_cdotc>),
+    NUQ_KERNEL(nuq_blas_xzdotc, dot<nuq_ref_zdotc>),     NUQ_KERNEL(nuq_blas_xcdotu, dot<nuq_ref_cdotu>),
+    NUQ_KERNEL(nuq_blas_xzdotu, dot<nuq_ref_zdotu>),
 };
 #undef K
 

@@ -18,12 +18,8 @@ inline constexpr detail::kernel_family<nuq_ref_ssyr, nuq_ref_dsyr> syr;
 inline constexpr detail::kernel_family<nuq_ref_ssyr2, nuq_ref_dsyr2> syr2;
 inline constexpr detail::kernel_family<nuq_ref_ssymv, nuq_ref_dsymv> symv;
 inline constexpr detail::kernel_family<nuq_ref_stpmv, nuq_ref_dtpmv> tpmv;
-NUQ_REFERENCE_CZ(dotc)
-NUQ_REFERENCE_CZ(dotu)
 NUQ_REFERENCE_SDCZ(gemv)
-NUQ_REFERENCE_CZ(hemv)
 NUQ_REFERENCE_SDCZ(trmv)
-NUQ_REFERENCE_SDCZ(trsv)
 NUQ_REFERENCE_SDCZ(gemm)
 NUQ_REFERENCE_SDCZ(symm)
 NUQ_REFERENCE_CZ(hemm)

@@ -15,8 +15,8 @@ const kernel_rows behind_threaded_drivers = {
     NUQ_SDCZ(, copy, ) NUQ_SDCZ(, swap, ) NUQ_SDCZ(, axpy, ) NUQ_SDCZ(, axpby, )
     NUQ_SDCZ(, rot, ) NUQ_CS_ZD(, rot, ) NUQ_SD(, rotm, )
 
-    NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, ) NUQ_SD(, gemv, )
-    NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SD(, trsv, )
+    NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, ) NUQ_SDCZ(, gemv, )
+    NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
 
     NUQ_CZ(, gemm3m, ) NUQ_SDCZ(, symm, ) NUQ_CZ(, hemm, ) NUQ_SDCZ(, trmm, )
     NUQ_SDCZ(, syrk, ) NUQ_CZ(, herk, ) NUQ_SDCZ(, syr2k, ) NUQ_CZ(, her2k, )
@@ -26,7 +26,7 @@ const kernel_rows behind_threaded_drivers = {
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name, nuq_ref_##name),
 const kernel_rows exported_as_they_are = {
     NUQ_SDCZ(, rotg, ) NUQ_SD(, rotmg, ) K(scabs1, , ) K(dcabs1, , )
-    NUQ_SD(, spmv, ) NUQ_CZ(, hpmv, ) NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
+    NUQ_CZ(, hemv, ) NUQ_SD(, spmv, ) NUQ_CZ(, hpmv, ) NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
     NUQ_CZ(, her, ) NUQ_CZ(, her2, ) NUQ_SD(, spr, ) NUQ_CZ(, hpr, ) NUQ_SD(, spr2, ) NUQ_CZ(, hpr2, )
     NUQ_SDCZ(, tpmv, ) NUQ_SDCZ(, tpsv, ) NUQ_SDCZ(, tbmv, ) NUQ_SDCZ(, tbsv, )
 };
