@@ -55,7 +55,7 @@ struct trsm_groups {
 
 template <class T>
 void solve(const trsm_groups<T>& batch) {
-  if (is_single_problem(batch)) return batch[0].solve(xtrsm, 0, {0, batch[0].right_sides()});
+  if (is_single_problem(batch)) return batch[0].solve(driver::trsm, 0, {0, batch[0].right_sides()});
   const int threads = most_threads();
   if (threads > 1 && batch.count > 1) {
     const numbering right_sides(batch, [](const trsm_group<T>& group) { return group.right_sides(); });

@@ -43,7 +43,11 @@ void run_triangular(const triangular_problem<T, operation>& p) {
     for (index_t j = 0; j < p.n; ++j) std::fill_n(p.b + j * p.ldb, p.m, T{});
     return;
   }
-  nuq_blas_get_kernel_api_version() == 2 ? run_on_engine(p) : p.run_kernel();
+  if (nuq_blas_get_kernel_api_version() == 2) return run_on_engine(p);
+  if constexpr (operation == op_trsm)
+    p.pass_to(driver::legacy_trsm);
+  else
+    p.pass_to(driver::legacy_trmm);
 }
 
 }  // namespace nuq
