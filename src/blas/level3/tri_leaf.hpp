@@ -6,8 +6,8 @@
 
 namespace nuq {
 
-// A whole problem in one region: every thread takes its own lines across the triangle, columns of B or with A on the right rows,
-// in whole granules of the kernel.
+// A whole problem in one region: every thread takes columns of its own, or with A on the right rows, in whole granules of the
+// kernel.
 template <class T, operation_code operation>
 void omp_driver_v2_leaf(const triangular_problem<T, operation>& p, const thread_info& ti) {
   run_engine_team(ti, [&](thread_info& mine, const subset_records&) {

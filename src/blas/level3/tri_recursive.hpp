@@ -6,8 +6,8 @@
 
 namespace nuq {
 
-// Whether the product of the halves, in which all threads share, is worth its calls: when the triangle is large and a thread's part
-// of B thin.
+// Whether the product of the halves, in which all threads share, is worth its calls: when the triangle is large and a thread's
+// part of B thin.
 template <class T, operation_code operation>
 bool is_worth_halving(const triangular_problem<T, operation>& p, thread_info ti) {
   if constexpr (operation == op_trsm) {

@@ -16,8 +16,8 @@ struct triangular_case {
   int alpha = 2;
 };
 
-// Y = alpha * op(A) * X, or alpha * X * op(A), known exactly: the product must make Y of X, and the solve X of Y. Whatever of A may
-// not be read is NaN.
+// Y = alpha * op(A) * X, or alpha * X * op(A), known exactly: the product must make Y of X, and the solve X of Y. Whatever of A
+// may not be read is NaN.
 template <class T>
 class triangular_pair {
  public:
