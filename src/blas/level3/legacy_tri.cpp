@@ -23,8 +23,7 @@ void share_lines(const Choice& plan_for, const Kernel& kernel, NUQ_ARGS_trmm(T, 
   if (*m < 1 || *n < 1) return;
   const bool left = same_letter(side, 'L');
   const legacy_tri_shape shape{left, left ? *m : *n, left ? *n : *m};
-  const legacy_tri_plan plan =
-      plan_for(shape, nuq_serv_cpu_detect(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
+  const legacy_tri_plan plan = plan_for(shape, nuq_serv_cpu_detect(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
   run_team(plan.threads, [&](int rank, int size) {
     const range part = lines_of_thread(plan, shape.lines, rank, size);
     if (part.length < 1) return;

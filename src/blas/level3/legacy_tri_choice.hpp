@@ -2,8 +2,8 @@
 
 #include "blas/scalar.hpp"
 
-// How triangular products and solves on the older kernels share B. Its columns, or with A on the right its rows, are problems of
-// their own: every thread gets all of A and some of these lines. The limits were measured for each type.
+// How triangular products and solves on the older kernels share B. Its columns, or with A on the right its rows, are problems
+// of their own: every thread gets all of A and some of these lines. The limits were measured for each type.
 namespace nuq {
 
 struct legacy_tri_shape {
@@ -15,7 +15,7 @@ struct legacy_tri_shape {
 struct legacy_tri_plan {
   int threads = 1;        // 1: one kernel call
   index_t granule = 1;    // a thread's lines come in multiples of it
-  bool balanced = false;  // nobody gets many more lines than the others; else the last thread takes what the division leaves over
+  bool balanced = false;  // lengths differ by a granule at most; otherwise the last thread takes the rest
   friend bool operator==(const legacy_tri_plan&, const legacy_tri_plan&) = default;
 };
 

@@ -52,15 +52,11 @@ void omp_driver_leaf(const symmetric_product<T, operation>& p, const thread_info
 // block is work for the threaded product, and only the blocks themselves are multiplied as symmetric ones.
 template <class T, operation_code operation>
 void omp_driver_iterative(symmetric_product<T, operation> p, const thread_info& ti) {
-  kernel_map map{};
-  buffer_info sizes;
-  engine_stubs<T>::map_thread(&ti, &map);
-  with_matrices(p, [&](const auto&, const auto& a, const auto& b, const auto&) {
-    engine_stubs<T>::initialize_buffers(&a, &b, &map, &sizes);
-  });
+  index_t step = 0;
+  with_matrices(p, [&](const auto&, const auto& a, const auto& b, const auto&) { step = preferred_depth<T>(a, b, ti); });
   const index_t order = p.order();
-  for (index_t start = 0; start < order; start += sizes.kb) {
-    const range block{start, std::min(sizes.kb, order - start)};
+  for (index_t start = 0; start < order; start += step) {
+    const range block{start, std::min(step, order - start)};
     p.add({0, start}, block, p.beta, driver::gemm);
     omp_driver_leaf(p.diagonal_block(block), ti, false);
     p.add({block.end(), order - block.end()}, block, p.beta, driver::gemm);

@@ -15,12 +15,8 @@ TYPED_TEST_SUITE(LegacyTriangular, all_types);
 TYPED_TEST(LegacyTriangular, AgreesWithOneKernelCall) {
   using T = TypeParam;
   const T two = 2, half = real_of<T>(0.5);
-  for (const legacy_tri_shape& s : {legacy_tri_shape{true, 16, 9},
-                                    {true, 100, 3},
-                                    {true, 70, 205},
-                                    {true, 520, 83},
-                                    {false, 70, 205},
-                                    {false, 90, 27}}) {
+  for (const legacy_tri_shape& s :
+       {legacy_tri_shape{true, 16, 9}, {true, 100, 3}, {true, 70, 205}, {true, 520, 83}, {false, 70, 205}, {false, 90, 27}}) {
     const char* const side = s.left ? "L" : "R";
     const matrix<T> a(s.order, s.order, 1), x(s.left ? s.order : s.lines, s.left ? s.lines : s.order, 2);
     const auto with = [&](const auto& routine, const T& alpha, matrix<T> b) {

@@ -26,6 +26,16 @@ void prepare_kernel(const gemm_params<T>& params, const blas_matrix& a, const bl
   engine_stubs<T>::initialize_kernel_info(&params, &a, &b, c, &ki->map, ki);
 }
 
+// How many rows of B, or columns of A, the kernels like to multiply at once.
+template <class T>
+index_t preferred_depth(const blas_matrix& a, const blas_matrix& b, const thread_info& ti) {
+  kernel_map map{};
+  buffer_info sizes;
+  engine_stubs<T>::map_thread(&ti, &map);
+  engine_stubs<T>::initialize_buffers(&a, &b, &map, &sizes);
+  return sizes.kb;
+}
+
 // Runs share(ti, subsets) on a team, with the thread's place in its copy of `ti`.
 template <class Share>
 void run_engine_team(const thread_info& ti, Share&& share) {

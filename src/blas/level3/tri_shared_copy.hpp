@@ -1,0 +1,131 @@
+#pragma once
+
+#include "blas/gemm/engine/copy_a.hpp"
+
+// A triangular product by threads that have a part of B each, columns or with A on the right rows. The triangle is packed block
+// by block, once for all of them.
+namespace nuq {
+namespace detail {
+
+// Blocks of one length, of which the last in the range may be short, from either end on.
+template <class Body>
+void for_each_block(range whole, index_t length, bool backward, const Body& body) {
+  const index_t count = (whole.length + length - 1) / length;
+  for (index_t i = 0; i < count; ++i) {
+    const index_t start = (backward ? count - 1 - i : i) * length;
+    body(range{whole.start + start, std::min(length, whole.length - start)});
+  }
+}
+
+// Lines are what meets an index of the triangle: rows of B, or with A on the right its columns.
+template <class T>
+class shared_triangle {
+ public:
+  shared_triangle(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const kernel_info<T>& ki)
+      : params_(params), a_(a), b_(b), ki_(ki), left_(params.side_code == 0) {
+    const bool lower = !(a.flags & flag_upper) == ((a.flags & flag_notrans) != 0);
+    later_lines_ = lower == left_;
+  }
+
+  void allocate(buffer_info* buffer, bool for_triangle) const {
+    const blas_matrix &first = left_ ? a_ : b_, &second = left_ ? b_ : a_;
+    engine_stubs<T>::initialize_buffers(&first, &second, &ki_.map, buffer);
+    buffer->kb = rounded_up_to(buffer->kb, left_ ? ki_.map.mr : ki_.map.nr);
+    buffer->kind = for_triangle == left_ ? buffer_panel_a : buffer_panel_b;
+    buffer->allocate(buffer);
+  }
+
+  // Panel after panel of B's lines is multiplied into all lines of the result that it reaches, which take the place of B's. The
+  // order keeps the old values of lines that are still to be multiplied: a panel comes after those that its lines reach, and
+  // its own lines are the last that it is multiplied into.
+  void multiply(const thread_subset& team, const buffer_info& triangle, const buffer_info& own) const {
+    const range all{0, a_.rows}, part{0, left_ ? b_.cols : b_.rows};
+    for_each_block(all, triangle.kb, later_lines_, [&](range panel) {
+      const range reached = later_lines_ ? range{panel.start, all.end() - panel.start} : range{0, panel.end()};
+      for_each_block(reached, left_ ? triangle.mb : triangle.nb, later_lines_, [&](range lines) {
+        team.meet();  // nobody reads the previous block any more
+        if (team.rank == 0) pack_triangle(lines, panel, triangle);
+        team.meet();
+        for_each_block(part, left_ ? own.nb : own.mb, false,
+                       [&](range some) { multiply_block(lines, panel, some, triangle, own); });
+      });
+    });
+  }
+
+ private:
+  blas_matrix block(const blas_matrix& x, range lines, range across) const {
+    return left_ ? block_of(x, lines.start, across.start, lines.length, across.length)
+                 : block_of(x, across.start, lines.start, across.length, lines.length);
+  }
+  // Packed blocks are as deep as the panel, whichever operand they come from.
+  blas_matrix packed_triangle(const buffer_info& buffer, index_t depth, range lines) const {
+    return block_of(left_ ? buffer.packed_a : buffer.packed_b, 0, lines.start, depth, lines.length);
+  }
+  blas_matrix packed_lines(const buffer_info& buffer, index_t depth, index_t count) const {
+    return block_of(left_ ? buffer.packed_b : buffer.packed_a, 0, 0, depth, count);
+  }
+
+  void pack_triangle(range lines, range panel, const buffer_info& triangle) const {
+    const index_t offset = lines.start - panel.start;
+    const blas_matrix from = block(a_, lines, panel), to = packed_triangle(triangle, panel.length, {0, lines.length});
+    (left_ ? ki_.pack_a : ki_.pack_b)(&from, &to, &one<T>, &offset, nullptr);
+    if (params_.diag_code == 0) ki_.unit_diagonal(&to, offset);
+  }
+
+  // What a panel contributes to some lines of the result, in a part of what the thread has of them.
+  void multiply_block(range lines, range panel, range some, const buffer_info& triangle, const buffer_info& own) const {
+    const blas_matrix from = block(b_, panel, some), factor = packed_lines(own, panel.length, some.length);
+    (left_ ? ki_.pack_b : ki_.pack_a)(&from, &factor, &one<T>, &zero_word, nullptr);
+    const auto run = [&](range part, const auto& kernel, auto... extra) {
+      if (part.length < 1) return;
+      const blas_matrix to = block(b_, part, some);
+      const blas_matrix packed = packed_triangle(triangle, panel.length, {part.start - lines.start, part.length});
+      kernel(&one<T>, left_ ? &packed : &factor, left_ ? &factor : &packed, &one<T>, &to, extra...);
+    };
+    const index_t edge = std::clamp(later_lines_ ? panel.end() : panel.start, lines.start, lines.end());
+    const range before{lines.start, edge - lines.start}, behind{edge, lines.end() - edge};
+    const range inside = later_lines_ ? before : behind, outside = later_lines_ ? behind : before;
+    run(inside, ki_.multiply_triangle, inside.start - panel.start);
+    run(outside, ki_.multiply, nullptr, nullptr);
+  }
+
+  const gemm_params<T>& params_;
+  const blas_matrix& a_;
+  const blas_matrix& b_;
+  const kernel_info<T>& ki_;
+  const bool left_;
+  bool later_lines_;  // a line of B reaches those behind it, not those before it
+};
+
+}  // namespace detail
+
+// Called by every thread of subset 0 with its part of B, which may be empty.
+template <class T>
+void omp_shared_copy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const thread_info& ti,
+                     const kernel_info<T>& ki) {
+  if (params->alpha != T{1}) ki.scale(&b, &params->alpha, offset_none);
+  if (params->alpha == T{}) return;
+  params->alpha = 1;
+
+  const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
+  const detail::shared_triangle<T> product(*params, a, b, ki);
+  buffer_info& triangle = *ti.subset0_buffers;
+  buffer_info own;
+  if (team.rank == 0) {
+    product.allocate(&triangle, true);
+    if (!triangle.base) report_failure(ti);
+  }
+  product.allocate(&own, false);
+  if (!own.base) report_failure(ti);
+  team.meet();  // now no thread can report a failure any more
+  if (any_failed(ti)) {
+    ki.whole(params, &a, &b, nullptr);
+  } else {
+    product.multiply(team, triangle, own);
+    team.meet();
+  }
+  own.release(&own);
+  if (team.rank == 0) triangle.release(&triangle);
+}
+
+}  // namespace nuq
