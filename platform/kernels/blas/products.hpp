@@ -70,8 +70,10 @@ struct product {
     triangle_at(part, row + half, column + half, rest);
   }
 
-  // What a block of C has in common with a triangle of the whole: the diagonal passes where column - row is the offset.
-  void part_of_triangle(triangle part, index_t rows, index_t columns, index_t offset) const {
+  // What a block of C has in common with a triangle of the whole: the diagonal passes where column - row is the offset. Calls
+  // finish_triangle(row, column, order) for the part whose diagonal is C's own.
+  template <class Finish>
+  void part_of_triangle(triangle part, index_t rows, index_t columns, index_t offset, const Finish& finish_triangle) const {
     const index_t row = std::clamp(-offset, index_t{0}, rows), column = std::clamp(offset, index_t{0}, columns);
     const index_t order = std::min(rows - row, columns - column);
     if (part == triangle::lower) {
@@ -81,7 +83,7 @@ struct product {
       rectangle(0, column, row, columns - column);
       rectangle(row, column + order, order, columns - column - order);
     }
-    triangle_at(part, row, column, order);
+    if (order > 0) finish_triangle(row, column, order);
   }
 
  private:

@@ -138,11 +138,35 @@ void whole(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix
   run(*params, *a, *b, c, nullptr);
 }
 
+// The triangle of an update with one factor, which the second operand gives unpacked. The library has a routine for it, a quarter
+// faster than products of which a triangle is wanted.
+template <class T>
+void rank_k_triangle(const gemm_params<T>& params, const factor<T>& b, index_t column, index_t order, index_t depth, T* c,
+                     index_t ldc) {
+  const char uplo = wanted_triangle(params) == triangle::lower ? 'L' : 'U';
+  const bool as_stored = b.trans != 'N';
+  const T* first = b.at_column(column);
+  if constexpr (is_complex<T>) {
+    const real_of<T> alpha = params.alpha.real(), beta = params.beta.real();
+    if (params.operation == op_herk)
+      return reference::herk(&uplo, as_stored ? "N" : "C", &order, &depth, &alpha, first, &b.ld, &beta, c, &ldc);
+  }
+  reference::syrk(&uplo, as_stored ? "N" : "T", &order, &depth, &params.alpha, first, &b.ld, &params.beta, c, &ldc);
+}
+
 template <class T>
 int rank_k(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c, index_t offset,
            const buffer_info* buffer, const kernel_info<T>*) {
   count_call(slot_rank_k);
-  product_of(*params, *a, *b, *c, buffer).part_of_triangle(wanted_triangle(*params), c->rows, c->cols, offset);
+  const product<T> p = product_of(*params, *a, *b, *c, buffer);
+  const triangle part = wanted_triangle(*params);
+  const bool one_factor = params->operation == op_syrk || params->operation == op_herk;
+  p.part_of_triangle(part, c->rows, c->cols, offset, [&](index_t row, index_t column, index_t order) {
+    if (one_factor)
+      rank_k_triangle(*params, p.b, column, order, p.depth, p.c + row + column * p.ldc, p.ldc);
+    else
+      p.triangle_at(part, row, column, order);
+  });
   return 0;
 }
 
