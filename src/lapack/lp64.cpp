@@ -23,6 +23,7 @@ void getrf_lp64(const narrow_t* m, const narrow_t* n, T* a, const narrow_t* lda,
     *info = out_of_memory;
     return;
   }
+  std::copy_n(ipiv, count, pivots.get());  // what a refused or stopped factorization leaves unset
   index_t wide_info;
   driver::getrf(&wide_m, &wide_n, a, &wide_lda, pivots.get(), &wide_info);
   std::copy_n(pivots.get(), count, ipiv);

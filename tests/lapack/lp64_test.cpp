@@ -72,7 +72,10 @@ TEST(Lp64, ErrorsComeBackInInfo) {
 
   nuq_lapack_lp64_dgetrf(&two, &negative, singular.data(), &two, ipiv, &info);
   EXPECT_EQ(info, -2);
-  EXPECT_EQ(reports.take(), "DGETRF 2;");
+  nuq_lapack_lp64_dgetrf(&two, &two, singular.data(), &one, ipiv, &info);
+  EXPECT_EQ(info, -4);
+  EXPECT_EQ(ipiv[0], -7);
+  EXPECT_EQ(reports.take(), "DGETRF 2;DGETRF 4;");
   {
     const with<std::int64_t> no_memory(controls().fail_allocation, 1);
     nuq_lapack_lp64_dgetrf(&two, &two, singular.data(), &two, ipiv, &info);
