@@ -47,8 +47,8 @@ void trmv_in_thread(const char* uplo, const char* trans, const char* diag, const
   const T* rectangle = rectangle_behind ? a + *block * step : a;
   reference::copy(block, rectangle_behind ? v : v + rest, &unit, x, incx);
   reference::trmv(uplo, trans, diag, block, triangle, lda, x, incx);
-  xgemv(trans, as_stored ? block : &rest, as_stored ? &rest : block, &one, rectangle, lda, rectangle_behind ? v + *block : v,
-        &unit, &one, x, incx);
+  reference::gemv(trans, as_stored ? block : &rest, as_stored ? &rest : block, &one, rectangle, lda,
+                  rectangle_behind ? v + *block : v, &unit, &one, x, incx);
 }
 
 // What the stored columns `first` to `last`, counted from 1, add to alpha * A * x.

@@ -85,9 +85,12 @@ struct lanes<std::complex<R>, width> {
   NUQ_INLINE_IN_CLONES friend lanes operator*(const lanes& a, const lanes& b) {
     return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
   }
+  // The divisor's square could leave the range of numbers: it is brought to about one first.
   NUQ_INLINE_IN_CLONES friend lanes operator/(const lanes& a, const lanes& b) {
-    const vector norm = b.re * b.re + b.im * b.im;
-    return {(a.re * b.re + a.im * b.im) / norm, (a.im * b.re - a.re * b.im) / norm};
+    const vector re_size = b.re < 0 ? -b.re : b.re, im_size = b.im < 0 ? -b.im : b.im;
+    const vector size = re_size < im_size ? im_size : re_size, re = b.re / size, im = b.im / size;
+    const vector norm = re * re + im * im;
+    return {(a.re * re + a.im * im) / norm / size, (a.im * re - a.re * im) / norm / size};
   }
   NUQ_INLINE_IN_CLONES void add_product(const lanes& a, const lanes& b) {
     re += a.re * b.re;
