@@ -6,7 +6,8 @@
 namespace nuq::bench {
 namespace {
 
-using reference_trmm = void(const char*, const char*, const char*, const char*, int*, int*, double*, double*, int*, double*, int*);
+using reference_trmm = void(const char*, const char*, const char*, const char*, int*, int*, double*, double*, int*, double*,
+                            int*);
 
 // With zeros beside a unit diagonal, B stays as it is, however often it is multiplied.
 template <class Ours>

@@ -4,6 +4,7 @@
 
 #include "blas/level3/legacy_tri.hpp"
 #include "blas/level3/tri_choice.hpp"
+#include "blas/level3/tri_iterative.hpp"
 #include "blas/level3/tri_recursive.hpp"
 
 // Triangular products and solves, from the caller's arguments to the road that suits them.
@@ -29,11 +30,14 @@ template <class T, operation_code operation>
 void run_on_engine(const triangular_problem<T, operation>& p) {
   const int cpu_class = nuq_serv_cpu_detect(), threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
   const triangular_plan plan = plan_triangular<T>(operation, cpu_class, threads, {p.left(), p.m, p.n});
-  if (plan.road == triangular_road::one_kernel) return p.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, plan.team, plan.team);
-  if (plan.road == triangular_road::leaf) return omp_driver_v2_leaf(p, ti);
-  omp_driver_recursive(p, ti);
+  switch (plan.road) {
+    case triangular_road::one_kernel: return p.run_kernel();
+    case triangular_road::leaf: return omp_driver_v2_leaf(p, ti);
+    case triangular_road::recursive: return omp_driver_recursive(p, ti);
+    case triangular_road::iterative: return omp_driver_iterative(p, ti);
+  }
 }
 
 template <class T, operation_code operation>

@@ -16,8 +16,8 @@ struct triangular_operands {
 };
 
 // B := alpha * op(A) * B, or the solution X of op(A) * X = alpha * B in place of B; with A on the right, B * op(A) and
-// X * op(A). The lines of B that meet an index of the triangular A are its rows, or with A on the right its columns. How a problem
-// falls into smaller ones:
+// X * op(A). The lines of B that meet an index of the triangular A are its rows, or with A on the right its columns. How a
+// problem falls into smaller ones:
 template <class T, operation_code operation>
 struct triangular_problem {
   static constexpr bool solves = operation == op_trsm;

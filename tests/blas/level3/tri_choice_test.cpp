@@ -37,10 +37,9 @@ TEST(TriangularChoice, Solves) {
                           {7, 'L', 32, 49, {recursive, 8}},
                           {6, 'R', 4096, 64, {iterative, 8}},
                           {5, 'R', 100, 10, alone}});
-  check<float>(op_trsm, {{7, 'L', 32, 48, alone},
-                         {7, 'L', 32, 49, {recursive, 8}},
-                         {5, 'R', 40, 15, alone},
-                         {5, 'R', 40, 16, {recursive, 8}}});
+  check<float>(
+      op_trsm,
+      {{7, 'L', 32, 48, alone}, {7, 'L', 32, 49, {recursive, 8}}, {5, 'R', 40, 15, alone}, {5, 'R', 40, 16, {recursive, 8}}});
   check<cfloat>(op_trsm, {{5, 'R', 100, 10, {recursive, 8}}});
   check<cdouble>(op_trsm, {{5, 'R', 8, 5000, alone}, {5, 'R', 9, 17, {recursive, 4}}, {5, 'R', 40, 7, alone}});
 }
@@ -54,10 +53,9 @@ TEST(TriangularChoice, Products) {
                           {6, 'L', 300, 300, {iterative, 8}},
                           {7, 'R', 300, 300, {leaf, 8}}});
   check<float>(op_trmm, {{5, 'L', 32, 100000, alone}, {5, 'R', 40, 11, alone}, {5, 'R', 49, 11, {recursive, 8}}});
-  check<cfloat>(op_trmm, {{5, 'R', 50, 50, {recursive, 8}},
-                          {5, 'R', 50, 51, alone},
-                          {7, 'R', 48, 32, alone},
-                          {7, 'R', 49, 32, {leaf, 8}}});
+  check<cfloat>(
+      op_trmm,
+      {{5, 'R', 50, 50, {recursive, 8}}, {5, 'R', 50, 51, alone}, {7, 'R', 48, 32, alone}, {7, 'R', 49, 32, {leaf, 8}}});
   check<cdouble>(op_trmm, {{5, 'R', 39, 20, alone},
                            {5, 'R', 40, 20, {recursive, 8}},
                            {5, 'R', 48, 20, alone},

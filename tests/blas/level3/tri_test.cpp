@@ -6,8 +6,6 @@
 namespace nuq::test {
 namespace {
 
-constexpr double few_roundings = 200;
-
 template <class T>
 class Triangular : public testing::Test {};
 TYPED_TEST_SUITE(Triangular, all_types);
@@ -23,15 +21,35 @@ TYPED_TEST(Triangular, ProductAndSolutionAreInverse) {
          }) {
       SCOPED_TRACE(s.name);
       const triangular_pair<TypeParam> p(s);
-      const auto check = [&] {
-        EXPECT_EQ(p.wrong_products(driver::trmm), 0);
-        EXPECT_LT(p.error_of_solution(driver::trsm), few_roundings);
-      };
+      const auto check = [&] { check_routines(p); };
       in_every_team(check);
       const with_kernel_interface older(1);
       in_every_team(check);
     }
   });
+}
+
+// A large product on the left, whose threads share the packed triangle, and a thin solve that is halved again and again.
+TYPED_TEST(Triangular, LargeOrders) {
+  const with_threads count(4);
+  check_routines(triangular_pair<TypeParam>({"", 'L', 'U', 'T', 'N', 2501, 257}));
+  check_routines(triangular_pair<TypeParam>({"", 'R', 'L', 'N', 'U', 60, 1601}));
+}
+
+TYPED_TEST(Triangular, ZeroAlphaReadsNothing) {
+  using T = TypeParam;
+  const index_t m = 40, n = 50, ldb = 43;
+  const T zero = -T{}, *const a = nullptr;
+  for (const int version : {1, 2}) {
+    const with_kernel_interface older(version);
+    std::vector<T> b(ldb * n, not_a_number<T>), expected = b;
+    for (index_t j = 0; j < n; ++j) std::fill_n(&expected[j * ldb], m, T{});
+    driver::trsm("R", "u", "n", "n", &m, &n, &zero, a, &n, b.data(), &ldb);
+    EXPECT_EQ(different_elements(b, expected), 0);
+    std::fill(b.begin(), b.end(), not_a_number<T>);
+    driver::trmm("l", "u", "n", "n", &m, &n, &zero, a, &m, b.data(), &ldb);
+    EXPECT_EQ(different_elements(b, expected), 0);
+  }
 }
 
 }  // namespace

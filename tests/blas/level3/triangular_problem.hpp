@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/drivers.hpp"
+#include "blas/level3/tri_problem.hpp"
 #include "blas/level3/triangle_problem.hpp"
 
 namespace nuq::test {
@@ -83,6 +84,31 @@ class triangular_pair {
   T alpha_;
   std::vector<T> a_, x_, y_;
 };
+
+inline constexpr double few_roundings = 200;
+
+template <class T>
+void check_routines(const triangular_pair<T>& p) {
+  EXPECT_EQ(p.wrong_products(driver::trmm), 0);
+  EXPECT_LT(p.error_of_solution(driver::trsm), few_roundings);
+}
+
+// A routine that leaves its work to driver(problem, threads).
+template <operation_code operation, class T, class Driver>
+auto routine_on(const Driver& driver) {
+  return [&driver](NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+    thread_info ti;
+    initialize_thread_info(&ti, 6, 3, 3);
+    driver(make_triangular_problem<operation, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb), ti);
+  };
+}
+
+template <class T, class Driver>
+void check_driver(const triangular_case& s, const Driver& driver) {
+  const triangular_pair<T> p(s);
+  EXPECT_EQ(p.wrong_products(routine_on<op_trmm, T>(driver)), 0);
+  EXPECT_LT(p.error_of_solution(routine_on<op_trsm, T>(driver)), few_roundings);
+}
 
 // Every combination of the option letters.
 template <class Check>
