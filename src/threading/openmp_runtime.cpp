@@ -1,6 +1,7 @@
 #include "threading/openmp_runtime.hpp"
 
 #include <dlfcn.h>
+#include <limits.h>
 #include <link.h>
 #include <omp.h>
 #include <time.h>
@@ -8,6 +9,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <string_view>
+
+#include "threading/service_locks.hpp"
 
 namespace nuq {
 
@@ -19,14 +23,14 @@ struct foreign_runtime {
 
 namespace {
 
-// The runtime of callers built with g++, if the process has it. The handle is kept: the functions stay where they are.
-const foreign_runtime* look_up() {
-  void* const library = dlopen("libgomp.so.1", RTLD_NOW | RTLD_NOLOAD);
+// The functions of another runtime that the process has loaded. The handle is kept: the functions stay where they are.
+const foreign_runtime* functions_of(const char* path) {
+  void* const library = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
   if (!library) return nullptr;
   const auto function = [library](const char* name) { return reinterpret_cast<int (*)()>(dlsym(library, name)); };
   static const foreign_runtime runtime{function("omp_in_parallel"), function("omp_get_max_threads"),
                                        function("omp_get_thread_num")};
-  return &runtime;
+  return runtime.in_parallel && runtime.max_threads && runtime.thread_number ? &runtime : nullptr;
 }
 
 std::int64_t clock_tick() {
@@ -35,19 +39,31 @@ std::int64_t clock_tick() {
   return now.tv_sec * 1'000'000'000LL + now.tv_nsec;
 }
 
-std::uint64_t libraries_loaded_so_far() {
-  std::uint64_t count = 0;
-  const auto read_count = [](dl_phdr_info* info, std::size_t, void* result) {
-    *static_cast<std::uint64_t*>(result) = info->dlpi_adds;
-    return 1;
-  };
-  dl_iterate_phdr(read_count, &count);
-  return count;
-}
+// A search for the runtime of callers built with g++. Packages that bring a copy of it add letters of their own to its name.
+struct library_search {
+  explicit library_search(std::uint64_t searched) : searched_before(searched) {
+    const lock_scope lock(service_locks.loader);
+    dl_iterate_phdr(look_at, this);
+  }
 
-// A plug-in may bring the runtime at any time, but looking for it costs 20 µs and a lock of the loader, and the thread-count
-// queries come here on every call. So the loader is asked once a clock tick (a few ms) whether anything was loaded, and only
-// then searched. Each answer is stored after the one it rests on: no thread trusts a search that hasn't ended.
+  static int look_at(dl_phdr_info* library, std::size_t, void* self) {
+    auto& search = *static_cast<library_search*>(self);
+    search.libraries = library->dlpi_adds;
+    if (search.libraries == search.searched_before) return 1;
+    const std::string_view path = library->dlpi_name;
+    if (!path.substr(path.rfind('/') + 1).starts_with("libgomp") || path.size() >= sizeof search.found) return 0;
+    path.copy(search.found, path.size());
+    return 1;
+  }
+
+  const std::uint64_t searched_before;
+  std::uint64_t libraries = 0;  // loaded so far
+  char found[PATH_MAX] = "";
+};
+
+// A plug-in may bring the runtime at any time, but looking for it takes a lock of the loader, and the thread-count queries
+// come here on every call. So the loader is asked once a clock tick (a few ms), and only searched when anything was loaded.
+// Each answer is stored after the one it rests on: no thread trusts a search that hasn't ended.
 const foreign_runtime* foreign() {
   static constinit std::atomic<const foreign_runtime*> known{nullptr};
   static constinit std::atomic<std::uint64_t> searched_libraries{0};
@@ -55,11 +71,9 @@ const foreign_runtime* foreign() {
   if (const foreign_runtime* runtime = known.load(std::memory_order_acquire)) return runtime;
   const std::int64_t tick = clock_tick();
   if (last_tick.load(std::memory_order_acquire) != tick) {
-    const std::uint64_t libraries = libraries_loaded_so_far();
-    if (searched_libraries.load(std::memory_order_acquire) != libraries) {
-      if (const foreign_runtime* runtime = look_up()) known.store(runtime, std::memory_order_release);
-      searched_libraries.store(libraries, std::memory_order_release);
-    }
+    const library_search search(searched_libraries.load(std::memory_order_acquire));
+    if (*search.found) known.store(functions_of(search.found), std::memory_order_release);
+    searched_libraries.store(search.libraries, std::memory_order_release);
     last_tick.store(tick, std::memory_order_release);
   }
   return known.load(std::memory_order_acquire);

@@ -25,13 +25,22 @@ void read_topology() {
   settings.hyper_threading = physical != logical;
 }
 
+void read_environment_and_topology() {
+  static constinit bool done = false;
+  const lock_scope lock(service_locks.env_read);
+  if (done) return;
+  nuq_read_threads_env();
+  read_topology();
+  done = true;
+}
+
+// The first question has started the OpenMP runtime, which prepares only those forks that begin from now on. The others go
+// first: a child that is forked while the first region starts would wait for threads that it doesn't have.
 void ensure_threads_env() {
   static constinit std::atomic<bool> done{false};
   if (done.load(std::memory_order_acquire)) return;
-  const lock_scope lock(service_locks.env_read);
-  if (done.load(std::memory_order_relaxed)) return;
-  nuq_read_threads_env();
-  read_topology();
+  read_environment_and_topology();
+  let_waiting_forks_pass();
   done.store(true, std::memory_order_release);
 }
 

@@ -1,49 +1,42 @@
 // A forked child keeps one thread of its parent and none of the others, whatever they were doing.
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <link.h>
 #include <nuq/blas.h>
 #include <nuq/service.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <thread>
 
-#include "platform/core/services.h"
 #include "support/new_process.hpp"
 #include "threading/team.hpp"
 
 namespace {
 
-std::atomic<bool> reading{false}, may_go_on{true};
+using visit_library = int (*)(dl_phdr_info*, std::size_t, void*);
+std::atomic<bool> next_is_slow{false}, in_loader{false};
+visit_library visit;
+
+int visit_slowly(dl_phdr_info* library, std::size_t size, void* data) {
+  in_loader = true;
+  usleep(20'000);
+  return visit(library, size, data);
+}
 
 }  // namespace
 
-// Found before the core layer's own. The first query calls it with the settings locked.
-extern "C" void nuq_serv_cpu_topology(int* packages, int* physical, int* logical) {
-  *packages = 1;
-  *physical = *logical = 4;
-  reading = true;
-  while (!may_go_on) std::this_thread::yield();
+// Found before the loader's own, whose lock it holds longer when a test wants it.
+extern "C" NUQ_VISIBLE int dl_iterate_phdr(visit_library caller, void* data) {
+  static const auto original = reinterpret_cast<int (*)(visit_library, void*)>(dlsym(RTLD_NEXT, "dl_iterate_phdr"));
+  if (!next_is_slow.exchange(false)) return original(caller, data);
+  visit = caller;
+  return original(visit_slowly, data);
 }
 
 namespace nuq {
 namespace {
-
-TEST(Fork, ChildReadsTheSettingsThatAnotherThreadHadLocked) {
-  const int answer = test::in_new_process([] {
-    may_go_on = false;
-    std::thread first([] { nuq_serv_get_dynamic(); });
-    while (!reading) std::this_thread::yield();
-    const int in_child = test::in_new_process([] {
-      may_go_on = true;
-      nuq_serv_set_num_threads(3);
-      return nuq_serv_get_max_threads();
-    });
-    may_go_on = true;
-    first.join();
-    return in_child;
-  });
-  EXPECT_EQ(answer, 3);
-}
 
 int products_of_a_team() {
   const std::int64_t one = 1;
@@ -63,6 +56,43 @@ TEST(Fork, ChildOfAThreadedParentHasTeamsOfItsOwn) {
     return test::in_new_process(products_of_a_team);
   });
   EXPECT_EQ(answer, 600);
+}
+
+// The first call reads the settings, starts the OpenMP runtime and loads the kernels.
+TEST(Fork, MayHappenAtAnyMomentOfAnotherThreadsFirstCall) {
+  for (int microseconds = 0; microseconds < 8000; microseconds += 400) {
+    SCOPED_TRACE(testing::Message() << microseconds << " µs after its start");
+    const int answer = test::in_new_process([=] {
+      std::thread first([] {
+        nuq_serv_get_max_threads();
+        products_of_a_team();
+      });
+      usleep(microseconds);
+      const int in_child = test::in_new_process(products_of_a_team);
+      first.join();
+      return in_child;
+    });
+    EXPECT_EQ(answer, 600);
+  }
+}
+
+// The thread-count queries ask the loader again and again whether another OpenMP runtime has come.
+TEST(Fork, ChildFindsTheLoaderFree) {
+  const int answer = test::in_new_process([] {
+    nuq_serv_set_num_threads(1);
+    nuq_serv_get_max_threads();
+    std::atomic<bool> stop{false};
+    next_is_slow = true;
+    std::thread other([&] {
+      while (!stop) nuq_serv_get_max_threads();
+    });
+    while (!in_loader) std::this_thread::yield();
+    const int in_child = test::in_new_process(nuq_serv_get_max_threads);
+    stop = true;
+    other.join();
+    return in_child;
+  });
+  EXPECT_EQ(answer, 1);
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
 // Finds kernels by the names that the dispatch stubs ask for: the stub's own name with a processor branch in it.
 
 #include <dlfcn.h>
+#include <pthread.h>
 
 #include <array>
+#include <atomic>
 #include <cstdio>
 #include <string>
 #include <string_view>
@@ -15,25 +17,40 @@ namespace {
 
 using find_fn = void* (*)(const char* stub);
 
-// The kernel library lies beside this one.
-find_fn open_kernel_library() {
-  Dl_info self;
-  std::string path = "libnuq_kernels.so";
-  if (dladdr(reinterpret_cast<void*>(&open_kernel_library), &self) && self.dli_fname) {
-    const std::string here = self.dli_fname;
-    const std::size_t slash = here.rfind('/');
-    if (slash != std::string::npos) path = here.substr(0, slash + 1) + path;
-  }
-  void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!library) {
-    std::fprintf(stderr, "NUQ ERROR: the kernel library can't be loaded: %s\n", dlerror());
-    return nullptr;
-  }
-  return reinterpret_cast<find_fn>(dlsym(library, "nuq_kernels_find"));
+// While a thread loads the library a fork waits: in the child the system's loader would stay locked for ever. Threads don't
+// wait for each other: one may come here from an initialiser, and until that has ended the loader makes the others wait.
+pthread_rwlock_t loading = PTHREAD_RWLOCK_INITIALIZER;
+
+__attribute__((constructor)) void prepare_for_forks() {
+  pthread_atfork([] { pthread_rwlock_wrlock(&loading); }, [] { pthread_rwlock_unlock(&loading); },
+                 [] { loading = PTHREAD_RWLOCK_INITIALIZER; });
 }
 
+// The kernel library lies beside this one.
+std::string kernel_library_path() {
+  const std::string name = "libnuq_kernels.so";
+  Dl_info self;
+  if (!dladdr(reinterpret_cast<void*>(&kernel_library_path), &self) || !self.dli_fname) return name;
+  const std::string_view here = self.dli_fname;
+  return std::string(here.substr(0, here.rfind('/') + 1)) + name;
+}
+
+find_fn open_kernel_library() {
+  pthread_rwlock_rdlock(&loading);
+  void* const library = dlopen(kernel_library_path().c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* const find = library ? dlsym(library, "nuq_kernels_find") : nullptr;
+  if (!find) std::fprintf(stderr, "NUQ ERROR: the kernel library can't be loaded: %s\n", dlerror());
+  pthread_rwlock_unlock(&loading);
+  return reinterpret_cast<find_fn>(find);
+}
+
+// Without its kernels every call would return at once, its results unchanged, as if it had succeeded: the process ends.
 find_fn kernel_library() {
-  static const find_fn find = open_kernel_library();
+  static constinit std::atomic<find_fn> known{nullptr};
+  if (const find_fn find = known.load(std::memory_order_acquire)) return find;
+  const find_fn find = open_kernel_library();
+  if (!find) nuq_serv_exit(2);
+  known.store(find, std::memory_order_release);
   return find;
 }
 
@@ -65,8 +82,7 @@ void nuq_serv_load_dll() { nuq::kernel_library(); }
 void* nuq_serv_load_fun(const char* name) {
   void* kernel = nullptr;
   if (nuq::answered_by_test(name, &kernel)) return kernel;
-  const nuq::find_fn find = nuq::kernel_library();
-  return find ? find(nuq::without_branch(name).c_str()) : nullptr;
+  return nuq::kernel_library()(nuq::without_branch(name).c_str());
 }
 
 // Functions of this layer that the threading layer exports again, under the same names: a search through the process would
