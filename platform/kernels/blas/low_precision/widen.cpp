@@ -23,11 +23,6 @@ T wide(S value) {
     const T added = static_cast<T>(offset);                                                                                \
     copy_converted(transposed, rows, columns, source, ld, target, target_ld, [=](S x) { return wide<T>(x) + added; });     \
   }
-NUQ_WIDEN(std::int8_t, float)
-NUQ_WIDEN(std::uint8_t, float)
-NUQ_WIDEN(std::uint16_t, float)
-NUQ_WIDEN(std::int16_t, double)
-NUQ_WIDEN(float, float)
-NUQ_WIDEN(double, double)
+NUQ_FOR_EACH_WIDENING(NUQ_WIDEN)
 
 }  // namespace nuq
