@@ -39,18 +39,18 @@ find_fn open_kernel_library() {
   pthread_rwlock_rdlock(&loading);
   void* const library = dlopen(kernel_library_path().c_str(), RTLD_NOW | RTLD_LOCAL);
   void* const find = library ? dlsym(library, "nuq_kernels_find") : nullptr;
-  if (!find) std::fprintf(stderr, "NUQ ERROR: the kernel library can't be loaded: %s\n", dlerror());
+  static constinit std::atomic<bool> reported{false};
+  if (!find && !reported.exchange(true)) std::fprintf(stderr, "NUQ ERROR: the kernels can't be loaded: %s\n", dlerror());
   pthread_rwlock_unlock(&loading);
   return reinterpret_cast<find_fn>(find);
 }
 
-// Without its kernels every call would return at once, its results unchanged, as if it had succeeded: the process ends.
+// Null without the library; then the next call tries again.
 find_fn kernel_library() {
   static constinit std::atomic<find_fn> known{nullptr};
   if (const find_fn find = known.load(std::memory_order_acquire)) return find;
   const find_fn find = open_kernel_library();
-  if (!find) nuq_serv_exit(2);
-  known.store(find, std::memory_order_release);
+  if (find) known.store(find, std::memory_order_release);
   return find;
 }
 
@@ -82,7 +82,8 @@ void nuq_serv_load_dll() { nuq::kernel_library(); }
 void* nuq_serv_load_fun(const char* name) {
   void* kernel = nullptr;
   if (nuq::answered_by_test(name, &kernel)) return kernel;
-  return nuq::kernel_library()(nuq::without_branch(name).c_str());
+  const nuq::find_fn find = nuq::kernel_library();
+  return find ? find(nuq::without_branch(name).c_str()) : nullptr;
 }
 
 // Functions of this layer that the threading layer exports again, under the same names: a search through the process would
