@@ -25,8 +25,12 @@ template <int columns, class T, class Lanes>
 NUQ_INLINE_IN_CLONES void substitute(const solves<T>& batch, const view<Lanes>& triangle, const view<Lanes>& b, index_t j) {
   const Lanes alpha = Lanes::all(batch.alpha);
   for (index_t i = 0; i < batch.order; ++i) {
+    if (batch.alpha.is_zero) {  // whatever the triangle holds
+      for (int c = 0; c < columns; ++c) b(i, j + c) = {};
+      continue;
+    }
     Lanes x[columns];
-    for (int c = 0; c < columns; ++c) x[c] = batch.alpha.is_zero ? Lanes{} : alpha * b(i, j + c);
+    for (int c = 0; c < columns; ++c) x[c] = alpha * b(i, j + c);
     for (index_t p = 0; p < i; ++p) {
       const Lanes factor = triangle(i, p).conjugated(batch.triangle.sign);
       for (int c = 0; c < columns; ++c) x[c].subtract_product(factor, b(p, j + c));

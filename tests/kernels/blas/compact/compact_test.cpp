@@ -148,21 +148,21 @@ TYPED_TEST(CompactLayout, TriangularSolves) {
   });
 }
 
-// Squares of such diagonal elements are infinite, or zero.
-TYPED_TEST(CompactLayout, SolvesWithVeryLargeAndSmallDiagonals) {
+// Squares of such diagonal elements are infinite, or zero. An alpha of zero makes every triangle do.
+TYPED_TEST(CompactLayout, SolvesWithExtremeDiagonals) {
   using T = TypeParam;
   const index_t one = 1;
   const real_of<T> large = std::ldexp(real_of<T>{1}, sizeof(real_of<T>) == 4 ? 90 : 800);
-  for (const real_of<T> size : {large, 1 / large}) {
+  for (const auto& [size, alpha] : {std::pair{large, T{3}}, {1 / large, T{3}}, {0, T{0}}}) {
     const T diagonal = test::make_value<T>(size, size);
     batch<T> a(by_columns, one, one, 1), b(by_columns, one, one, 2);
     for (auto& matrix : a.matrices) matrix.assign(matrix.size(), diagonal);
     for (auto& matrix : b.matrices) matrix.assign(matrix.size(), diagonal);
     a.pack(182);
     b.pack(182);
-    solve(by_columns, 141, 122, none, 131, one, one, T{3}, a.packed(), a.compact_ld, b.packed(), b.compact_ld, 182, count);
+    solve(by_columns, 141, 122, none, 131, one, one, alpha, a.packed(), a.compact_ld, b.packed(), b.compact_ld, 182, count);
     b.unpack(182);
-    for (index_t l = 0; l < count; ++l) EXPECT_EQ(b.at(l, 0, 0), T{3});
+    for (index_t l = 0; l < count; ++l) EXPECT_EQ(b.at(l, 0, 0), alpha);
   }
 }
 
