@@ -10,7 +10,9 @@
 #include <atomic>
 #include <cstdint>
 #include <string_view>
+#include <type_traits>
 
+#include "platform/core/processor_mask.hpp"
 #include "threading/service_locks.hpp"
 
 namespace nuq {
@@ -19,6 +21,8 @@ struct foreign_runtime {
   int (*in_parallel)();
   int (*max_threads)();
   int (*thread_number)();
+  omp_proc_bind_t (*proc_bind)();
+  openmp_places places;
 };
 
 namespace {
@@ -27,10 +31,18 @@ namespace {
 const foreign_runtime* functions_of(const char* path) {
   void* const library = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
   if (!library) return nullptr;
-  const auto function = [library](const char* name) { return reinterpret_cast<int (*)()>(dlsym(library, name)); };
-  static const foreign_runtime runtime{function("omp_in_parallel"), function("omp_get_max_threads"),
-                                       function("omp_get_thread_num")};
-  return runtime.in_parallel && runtime.max_threads && runtime.thread_number ? &runtime : nullptr;
+  foreign_runtime found;
+  const auto find = [library](auto& function, const char* name) {
+    function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name));
+    return function != nullptr;
+  };
+  const bool complete = find(found.in_parallel, "omp_in_parallel") && find(found.max_threads, "omp_get_max_threads") &&
+                        find(found.thread_number, "omp_get_thread_num") && find(found.proc_bind, "omp_get_proc_bind") &&
+                        find(found.places.count, "omp_get_num_places") && find(found.places.size, "omp_get_place_num_procs") &&
+                        find(found.places.processors, "omp_get_place_proc_ids");
+  if (!complete) return nullptr;
+  static const foreign_runtime runtime = found;
+  return &runtime;
 }
 
 std::int64_t clock_tick() {
@@ -80,6 +92,16 @@ const foreign_runtime* foreign() {
 }
 
 }  // namespace
+
+void start_openmp_runtime() {
+  const foreign_runtime* const caller = foreign();
+  const processor_mask before = processor_mask::of_this_thread();
+  processor_mask allowed = before;
+  if (caller && caller->proc_bind() != omp_proc_bind_false) caller->places.add_to(allowed);
+  if (allowed != before) allowed.bind_this_thread();
+  omp_get_num_places();
+  if (allowed != before) before.bind_this_thread();
+}
 
 openmp_runtimes::openmp_runtimes() : foreign_(foreign()) {}
 

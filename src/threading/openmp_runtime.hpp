@@ -18,4 +18,8 @@ class openmp_runtimes {
   const foreign_runtime* foreign_;
 };
 
+// Starts our runtime. Its threads may run wherever those of the caller's runtime may: where that one binds its threads, it has
+// bound the calling one to a single core, which ours would take for the whole machine.
+void start_openmp_runtime();
+
 }  // namespace nuq

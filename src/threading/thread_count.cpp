@@ -30,12 +30,13 @@ void read_environment_and_topology() {
   const lock_scope lock(service_locks.env_read);
   if (done) return;
   nuq_read_threads_env();
+  start_openmp_runtime();
   read_topology();
   done = true;
 }
 
-// The first question has started the OpenMP runtime, which prepares only those forks that begin from now on. The others go
-// first: a child that is forked while the first region starts would wait for threads that it doesn't have.
+// The OpenMP runtime prepares only those forks that begin after its start, which was here. The others go first: a child that
+// is forked while the first region starts would wait for threads that it doesn't have.
 void ensure_threads_env() {
   static constinit std::atomic<bool> done{false};
   if (done.load(std::memory_order_acquire)) return;

@@ -36,7 +36,11 @@ bool threaded_product_is_right() {
   return c == std::vector<double>(order * order, order);
 }
 
-int main() {
+int main(int arguments, char**) {
+  if (arguments > 1) {
+    std::printf("%d\n", nuq_serv_get_max_threads());
+    return 0;
+  }
   const int inside = threads_inside_a_region(nuq_serv_get_max_threads);
   const bool product = threaded_product_is_right();
   nuq_serv_set_dynamic(0);

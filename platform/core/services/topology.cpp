@@ -2,18 +2,16 @@
 // fast they are and what their caches hold.
 
 #include <omp.h>
-#include <sched.h>
 
 #include <algorithm>
 #include <array>
-#include <bitset>
 #include <cmath>
 #include <fstream>
 #include <limits>
 #include <set>
 #include <string>
-#include <vector>
 
+#include "platform/core/processor_mask.hpp"
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
 
@@ -57,21 +55,10 @@ double container_limit() {
   return least;
 }
 
-// Larger than any machine's mask, whose whole size the kernel wants to see covered.
-constexpr int most_processors = 1 << 14;
-using processor_mask = std::bitset<most_processors>;
-
-// A runtime that binds its threads to places has bound the calling one as well: that mask alone would show one core.
 processor_mask allowed_processors() {
-  static_assert(sizeof(processor_mask) == most_processors / 8);
-  processor_mask allowed;
-  sched_getaffinity(0, sizeof allowed, reinterpret_cast<cpu_set_t*>(&allowed));
-  if (omp_get_proc_bind() == omp_proc_bind_false) return allowed;
-  for (int place = 0; place < omp_get_num_places(); ++place) {
-    std::vector<int> processors(omp_get_place_num_procs(place));
-    omp_get_place_proc_ids(place, processors.data());
-    for (const int processor : processors) allowed.set(processor);
-  }
+  processor_mask allowed = processor_mask::of_this_thread();
+  constexpr openmp_places places{omp_get_num_places, omp_get_place_num_procs, omp_get_place_proc_ids};
+  if (omp_get_proc_bind() != omp_proc_bind_false) places.add_to(allowed);
   return allowed;
 }
 
