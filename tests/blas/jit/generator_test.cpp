@@ -55,8 +55,7 @@ class Generator : public ::testing::Test {
     }
   }
 };
-using element_types = ::testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(Generator, element_types);
+TYPED_TEST_SUITE(Generator, all_types);
 
 TYPED_TEST(Generator, MakesExactKernels) {
   for (const product& p : {

@@ -6,6 +6,7 @@
 
 #include "blas/kernels.hpp"
 #include "support/guarded.hpp"
+#include "support/numbers.hpp"
 
 namespace nuq {
 namespace {
@@ -35,8 +36,7 @@ class KernelBounds : public testing::Test {
     }
   }
 };
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(KernelBounds, element_types);
+TYPED_TEST_SUITE(KernelBounds, test::all_types);
 
 TYPED_TEST(KernelBounds, Vectors) {
   this->over_shapes([&](index_t n, index_t, index_t incx, index_t incy) {

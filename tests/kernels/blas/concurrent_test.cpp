@@ -13,8 +13,7 @@ namespace {
 
 template <class T>
 class ConcurrentKernels : public testing::Test {};
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(ConcurrentKernels, element_types);
+TYPED_TEST_SUITE(ConcurrentKernels, test::all_types);
 
 TYPED_TEST(ConcurrentKernels, AgreeWithOneThread) {
   using T = TypeParam;

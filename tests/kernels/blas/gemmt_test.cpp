@@ -8,8 +8,7 @@ namespace {
 
 template <class T>
 class GemmtKernel : public testing::Test {};
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(GemmtKernel, element_types);
+TYPED_TEST_SUITE(GemmtKernel, test::all_types);
 
 TYPED_TEST(GemmtKernel, WritesItsTriangleOnly) {
   using T = TypeParam;

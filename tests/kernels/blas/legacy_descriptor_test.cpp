@@ -33,8 +33,7 @@ class LegacyDescriptor : public testing::Test {
     descriptor_stubs<T>::fill(&desc);
   }
 };
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(LegacyDescriptor, element_types);
+TYPED_TEST_SUITE(LegacyDescriptor, test::all_types);
 
 template <class T>
 T element(const std::vector<T>& x, char trans, index_t i, index_t j) {

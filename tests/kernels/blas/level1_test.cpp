@@ -10,8 +10,7 @@ namespace {
 
 template <class T>
 class Level1Kernels : public testing::Test {};
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(Level1Kernels, element_types);
+TYPED_TEST_SUITE(Level1Kernels, test::all_types);
 
 TYPED_TEST(Level1Kernels, ExtremeMagnitudes) {
   const double nan = std::numeric_limits<double>::quiet_NaN(), inf = std::numeric_limits<double>::infinity();

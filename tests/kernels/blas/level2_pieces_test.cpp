@@ -25,8 +25,7 @@ class Level2Pieces : public testing::Test {
   const std::vector<T> a = test::whole_numbers<T>(ld * n, 1);
   std::vector<T> x = test::whole_numbers<T>(3 * n, 2), y = test::whole_numbers<T>(3 * n, 3);
 };
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(Level2Pieces, element_types);
+TYPED_TEST_SUITE(Level2Pieces, test::all_types);
 
 TYPED_TEST(Level2Pieces, TriangularProduct) {
   using T = TypeParam;

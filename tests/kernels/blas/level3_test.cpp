@@ -50,8 +50,7 @@ class Level3Kernels : public testing::Test {
       for (index_t i = 0; i < n; ++i) x[i + i * ld].imag(0);
   }
 };
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(Level3Kernels, element_types);
+TYPED_TEST_SUITE(Level3Kernels, test::all_types);
 
 constexpr index_t sizes[] = {1, 9, 33, 101};
 

@@ -14,8 +14,7 @@ constexpr detail::kernel_family<nuq_blas_xsgemm_internal_team, nuq_blas_xdgemm_i
 
 template <class T>
 class TeamGemm : public testing::Test {};
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(TeamGemm, element_types);
+TYPED_TEST_SUITE(TeamGemm, test::all_types);
 
 TYPED_TEST(TeamGemm, MembersFormOneProduct) {
   using T = TypeParam;

@@ -11,8 +11,7 @@ namespace {
 
 template <class T>
 class TrsmKernel : public testing::Test {};
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(TrsmKernel, element_types);
+TYPED_TEST_SUITE(TrsmKernel, test::all_types);
 
 // B is made of a known X, by plain loops. What the triangle leaves out is NaN.
 TYPED_TEST(TrsmKernel, FindsTheFactorOfAProduct) {

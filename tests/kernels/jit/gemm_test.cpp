@@ -34,8 +34,7 @@ index_t create(void** handle, product p, const product_data<T>& data) {
 
 template <class T>
 class GeneratedGemm : public ::testing::Test {};
-using element_types = ::testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(GeneratedGemm, element_types);
+TYPED_TEST_SUITE(GeneratedGemm, all_types);
 
 // Processors without a vector target have the ordinary product behind the handle, as have large ones.
 TYPED_TEST(GeneratedGemm, IsTheSameByHandleOnEveryProcessor) {

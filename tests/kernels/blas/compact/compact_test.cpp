@@ -65,8 +65,7 @@ struct batch {
 
 template <class T>
 class CompactLayout : public testing::Test {};
-using element_types = testing::Types<float, double, cfloat, cdouble>;
-TYPED_TEST_SUITE(CompactLayout, element_types);
+TYPED_TEST_SUITE(CompactLayout, test::all_types);
 
 template <class Body>
 void for_each_format(Body&& body) {
