@@ -6,6 +6,7 @@
 
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/products.hpp"
+#include "platform/kernels/blas/side_rows.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -25,44 +26,6 @@ struct small_solve {
   // Column by column, with inverted diagonal, as pairs of real numbers in the complex types.
   real_of<T> triangle[largest_base * largest_base * (is_complex<T> ? 2 : 1)];
 };
-
-// One element for each of the right-hand sides that are solved together.
-template <class R>
-struct sides {
-  static constexpr index_t count = 64 / sizeof(R);
-  typedef R vector __attribute__((vector_size(64)));
-};
-
-template <class T>
-struct row {
-  typename sides<T>::vector re;
-};
-template <class R>
-struct row<std::complex<R>> {
-  typename sides<R>::vector re, im;
-};
-
-template <class R>
-NUQ_INLINE_IN_CLONES void subtract(row<R>& x, const R* factor, const row<R>& y) {
-  x.re -= *factor * y.re;
-}
-template <class R>
-NUQ_INLINE_IN_CLONES void subtract(row<std::complex<R>>& x, const R* factor, const row<std::complex<R>>& y) {
-  x.re -= factor[0] * y.re;
-  x.re += factor[1] * y.im;
-  x.im -= factor[0] * y.im;
-  x.im -= factor[1] * y.re;
-}
-template <class R>
-NUQ_INLINE_IN_CLONES void multiply(row<R>& x, const R* factor) {
-  x.re *= *factor;
-}
-template <class R>
-NUQ_INLINE_IN_CLONES void multiply(row<std::complex<R>>& x, const R* factor) {
-  const auto re = x.re * factor[0] - x.im * factor[1];
-  x.im = x.re * factor[1] + x.im * factor[0];
-  x.re = re;
-}
 
 // Some rows stay in registers while everything above them is subtracted.
 template <int rows, class T>

@@ -1,0 +1,173 @@
+// Triangular products. With few columns of B, or few rows when A stands on the right, the BLAS underneath takes longer to copy
+// A into panels than to multiply: then A is read here as it is stored, once for all of B.
+
+#include "platform/kernels/blas/reference.hpp"
+#include "platform/kernels/blas/side_rows.hpp"
+#include "platform/kernels/registry.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq {
+namespace {
+
+// result -= M * x, where M is A or its transpose. x and the result hold B's rows in groups, each with as many of its columns as
+// a register takes.
+template <class T>
+struct narrow_product {
+  index_t order;
+  const T* a;
+  index_t lda;
+  bool lower;  // the stored triangle
+  bool unit;
+  bool transposed;
+  index_t groups;
+  const row<T>* x;
+  row<T>* result;
+};
+
+template <class T>
+NUQ_INLINE_IN_CLONES const real_of<T>* factor_at(const T* element) {
+  return reinterpret_cast<const real_of<T>*>(element);
+}
+
+// Some columns of A, all with the same rows.
+template <int columns, class T>
+NUQ_INLINE_IN_CLONES void multiply_columns(const narrow_product<T>& p, index_t column, index_t first, index_t end,
+                                           const row<T>* x, row<T>* result) {
+  const T* a = p.a + column * p.lda;
+  row<T> own[columns];
+  if (p.transposed) {
+    for (int c = 0; c < columns; ++c) own[c] = result[column + c];
+    for (index_t i = first; i < end; ++i) {
+      const row<T> from = x[i];
+      for (int c = 0; c < columns; ++c) subtract(own[c], factor_at(a + i + c * p.lda), from);
+    }
+    for (int c = 0; c < columns; ++c) result[column + c] = own[c];
+  } else {
+    for (int c = 0; c < columns; ++c) own[c] = x[column + c];
+    for (index_t i = first; i < end; ++i) {
+      row<T> sum = result[i];
+      for (int c = 0; c < columns; ++c) subtract(sum, factor_at(a + i + c * p.lda), own[c]);
+      result[i] = sum;
+    }
+  }
+}
+
+// The small triangle in which these columns meet the diagonal. Beside it anything may be stored.
+template <class T>
+NUQ_INLINE_IN_CLONES void multiply_diagonal(const narrow_product<T>& p, index_t first, index_t end, const row<T>* x,
+                                            row<T>* result) {
+  constexpr real_of<T> one[] = {1, 0};
+  for (index_t j = first; j < end; ++j)
+    for (index_t i = p.lower ? j : first; i < (p.lower ? end : j + 1); ++i) {
+      const auto* factor = i == j && p.unit ? one : factor_at(p.a + i + j * p.lda);
+      if (p.transposed)
+        subtract(result[j], factor, x[i]);
+      else
+        subtract(result[i], factor, x[j]);
+    }
+}
+
+template <int columns, class T>
+NUQ_INLINE_IN_CLONES index_t multiply_some(const narrow_product<T>& p, index_t column) {
+  for (; column + columns <= p.order; column += columns) {
+    const index_t end = column + columns;
+    for (index_t group = 0; group < p.groups; ++group) {
+      const row<T>* x = p.x + group * p.order;
+      row<T>* result = p.result + group * p.order;
+      multiply_diagonal(p, column, end, x, result);
+      multiply_columns<columns>(p, column, p.lower ? end : 0, p.lower ? p.order : column, x, result);
+    }
+  }
+  return column;
+}
+
+template <class T>
+NUQ_INLINE_IN_CLONES void multiply_all(const narrow_product<T>& p) {
+  constexpr int in_registers = is_complex<T> ? 4 : 8;
+  multiply_some<1>(p, multiply_some<in_registers>(p, 0));
+}
+
+#define K(name, T, family) \
+  NUQ_PROCESSOR_CLONES void multiply(const narrow_product<T>& p) { multiply_all(p); }
+NUQ_SDCZ(, , )
+#undef K
+
+// B with the steps between its rows, of which there are as many as A has, and between the few others.
+template <class T>
+struct narrow_matrix {
+  T* b;
+  index_t order;
+  index_t others;
+  index_t row_step;
+  index_t other_step;
+
+  static constexpr index_t width = sides<real_of<T>>::count;
+  index_t groups() const { return (others + width - 1) / width; }
+
+  // Calls visit(element, its real numbers in the rows).
+  template <class Visit>
+  void for_each(row<T>* rows, const Visit& visit) const {
+    for (index_t first = 0; first < others; first += width)
+      for (index_t i = 0; i < order; ++i, ++rows) {
+        const index_t end = std::min(first + width, others);
+        for (index_t j = first; j < end; ++j)
+          visit(b[i * row_step + j * other_step], reinterpret_cast<real_of<T>*>(rows) + j - first);
+      }
+  }
+};
+
+// Without memory for the rows nothing is done. A conjugated A multiplies the conjugate of B instead.
+template <class T>
+bool multiply_narrow(narrow_product<T> p, T alpha, bool conjugated, const narrow_matrix<T>& b) {
+  constexpr index_t width = narrow_matrix<T>::width;
+  const index_t rows = b.groups() * b.order;
+  const work_array<row<T>> work = make_work<row<T>>(2 * rows);
+  if (!work) return false;
+  std::fill_n(work.get(), 2 * rows, row<T>{});
+  b.for_each(work.get(), [=](const T& element, real_of<T>* numbers) {
+    // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
+    const T scaled = alpha == T{1} ? -element : -alpha * element;
+    numbers[0] = std::real(scaled);
+    if constexpr (is_complex<T>) numbers[width] = conjugated ? -scaled.imag() : scaled.imag();
+  });
+  p.x = work.get();
+  p.result = work.get() + rows;
+  p.groups = b.groups();
+  multiply(p);
+  b.for_each(p.result, [=](T& element, const real_of<T>* numbers) {
+    if constexpr (is_complex<T>)
+      element = T(numbers[0], conjugated ? -numbers[width] : numbers[width]);
+    else
+      element = numbers[0];
+  });
+  return true;
+}
+
+// Measured: with empty places in the registers the BLAS is as fast, sooner in the complex types.
+template <class T>
+bool is_narrow(index_t order, index_t others) {
+  constexpr index_t width = sides<real_of<T>>::count;
+  const index_t in_last_register = (others - 1) % width + 1;
+  return order >= 256 && others >= 1 && others <= 2 * width && in_last_register >= (is_complex<T> ? width : width / 2);
+}
+
+template <class T>
+void trmm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
+          const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
+  const bool left = same_letter(side, 'L'), as_stored = same_letter(transa, 'N');
+  const index_t order = left ? *m : *n, others = left ? *n : *m;
+  if (is_narrow<T>(order, others) && *alpha != T{}) {
+    const narrow_product<T> product{order, a,       *lda,   same_letter(uplo, 'L'), same_letter(diag, 'U'), left != as_stored,
+                                    0,     nullptr, nullptr};
+    const narrow_matrix<T> rows{b, order, others, left ? 1 : *ldb, left ? *ldb : 1};
+    if (multiply_narrow(product, *alpha, same_letter(transa, 'C'), rows)) return;
+  }
+  reference::trmm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+}
+
+#define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name##trmm, trmm<T>),
+const kernel_rows rows = {NUQ_SDCZ(, , )};
+#undef K
+
+}  // namespace
+}  // namespace nuq
