@@ -12,12 +12,11 @@ using reference_gemm = void(const char*, const char*, int*, int*, int*, T*, T*, 
 template <class T>
 void gemm(benchmark::State& state, const char* reference) {
   index_t m = state.range(0), n = state.range(1), k = state.range(2);
-  int threads = static_cast<int>(state.range(3)), m32 = static_cast<int>(m), n32 = static_cast<int>(n), k32 = static_cast<int>(k);
+  int threads = static_cast<int>(state.range(3)), m32 = static_cast<int>(m), n32 = static_cast<int>(n),
+      k32 = static_cast<int>(k);
   T one{1}, zero{0};
   std::vector<T> a(m * k, one), b(k * n, one), c(m * n);
-  const auto run = [&](const auto& gemm) {
-    gemm("N", "N", &m, &n, &k, &one, a.data(), &m, b.data(), &k, &zero, c.data(), &m);
-  };
+  const auto run = [&](const auto& gemm) { gemm("N", "N", &m, &n, &k, &one, a.data(), &m, b.data(), &k, &zero, c.data(), &m); };
   nuq_serv_domain_set_num_threads(threads, NUQ_DOMAIN_BLAS);
   compare(
       state, [&] { run(driver::gemm); }, [&] { run(xgemm); },

@@ -3,6 +3,7 @@
 #include "blas/kernels/stubs.hpp"
 #include "platform/core/services.h"
 #include "platform/kernels/blas/engine/panels.hpp"
+#include "platform/kernels/blas/strips/product.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -10,12 +11,18 @@ namespace {
 
 constexpr index_t page = 4096;
 constexpr index_t row_block = 192;
-// Narrow elements are widened in small blocks anyway, and the sums of these are stored once for each panel.
-template <class T>
-constexpr index_t depth_block = is_low_precision<T> ? 4096 : 256;
 template <class E>
 constexpr index_t column_block = 1536 / sizeof(E);
 constexpr int pack_for_later = 2;  // kernel_map::mode
+
+template <class T>
+index_t depth_block(const kernel_map& map) {
+  // Narrow elements are widened in small blocks anyway, and the sums of these are stored once for each panel.
+  if constexpr (is_low_precision<T>)
+    return 4096;
+  else
+    return map.panels == panels_in_strips ? strip_depth<T> : 256;
+}
 
 constexpr index_t rounded_up(index_t value, index_t unit) { return (value + unit - 1) / unit * unit; }
 
@@ -24,16 +31,19 @@ char* packed_address(index_t row, index_t column, const blas_matrix* packed) {
 }
 
 template <class T>
-blas_matrix packed_view(index_t columns, bool for_later) {
+blas_matrix packed_view(index_t depth, index_t columns, bool for_later) {
   blas_matrix view{};
-  view.rows = view.full_rows = depth_block<T>;
+  view.rows = view.full_rows = depth;
   view.cols = columns;
-  view.ld = for_later ? 0 : depth_block<T>;
+  view.ld = for_later ? 0 : depth;
   view.element_size = sizeof(panel_element<T>);
   view.flags = flag_notrans;
   view.address = packed_address;
   return view;
 }
+
+// The last strip of a panel is as wide as the others.
+constexpr index_t whole_strips(index_t columns) { return rounded_up(columns, 48); }
 
 // A slice is as large as the drivers reckon it: extra bytes in front of the panel, all rounded up to the alignment.
 index_t slices(const buffer_info& buffer, index_t columns, const blas_matrix& packed) {
@@ -50,8 +60,8 @@ void allocate(buffer_info* buffer) {
   blas_matrix &a = buffer->packed_a, &b = buffer->packed_b;
   index_t bytes = 0;  // a thread's private record: the kernels need no memory of their own
   switch (buffer->kind) {
-    case buffer_panel_a: bytes = buffer->kb * buffer->mb * a.element_size; break;
-    case buffer_panel_b: bytes = buffer->kb * buffer->nb * b.element_size; break;
+    case buffer_panel_a: bytes = buffer->kb * whole_strips(buffer->mb) * a.element_size; break;
+    case buffer_panel_b: bytes = buffer->kb * whole_strips(buffer->nb) * b.element_size; break;
     case buffer_slices_a: bytes = slices(*buffer, buffer->mb, a); break;
     case buffer_slices_b: bytes = slices(*buffer, buffer->nb, b); break;
     default: break;
@@ -80,9 +90,9 @@ void initialize_buffers(const blas_matrix* a, const blas_matrix* b, const kernel
   *buffer = {};
   buffer->mb = row_block;
   buffer->nb = column_block<panel_element<T>>;
-  buffer->kb = depth_block<T>;
-  buffer->packed_a = packed_view<T>(buffer->mb, for_later);
-  buffer->packed_b = packed_view<T>(buffer->nb, for_later);
+  buffer->kb = depth_block<T>(*map);
+  buffer->packed_a = packed_view<T>(buffer->kb, buffer->mb, for_later);
+  buffer->packed_b = packed_view<T>(buffer->kb, buffer->nb, for_later);
   if constexpr (is_low_precision<T>) {
     buffer->packed_a.offsets = a->offsets;
     buffer->packed_b.offsets = b->offsets;
@@ -98,8 +108,13 @@ void initialize_buffers(const blas_matrix* a, const blas_matrix* b, const kernel
 template <class T>
 void map_thread_to_kernel(const thread_info*, kernel_map* map) {
   map->mode = 0;
+  map->panels = panels_in_columns;
   map->mr = 64 / sizeof(panel_element<T>);
   map->nr = 4;
+  if constexpr (!is_low_precision<T>) {
+    map->mr = strip_rows<T>;
+    map->nr = strip_columns<T>;
+  }
   map->k_unroll = map->m_unroll = map->n_unroll = 1;
   map->m_block = map->mr;
 }

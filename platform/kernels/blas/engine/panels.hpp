@@ -4,9 +4,12 @@
 
 #include "blas/kernels/families.hpp"
 
-// Packed panels are plain column-major matrices: column j is row j of op(A), or column j of op(B), as deep as the panel. The
-// tile product is then one ordinary product of the two, as fast as on operands that no one packed.
+// Packed panels of a general product lie in strips, as the tiles of C need them. All others are plain column-major matrices:
+// column j is row j of op(A), or column j of op(B), as deep as the panel, and their products are ordinary ones. Either way a
+// panel's part from column j on starts j * ld elements behind its base, where j is a multiple of the kernel's granule.
 namespace nuq {
+
+enum panel_layout : index_t { panels_in_columns = 0, panels_in_strips = 1 };  // kernel_map::panels
 
 // Narrow elements stay as they are until they are multiplied. B's are as wide as A's.
 template <class T>

@@ -3,6 +3,7 @@
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/engine/call_counts.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"
+#include "platform/kernels/blas/strips/product.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -28,6 +29,35 @@ void pack_b(const blas_matrix* source, const blas_matrix* packed, const T* alpha
   count_call(slot_pack_b);
   const factor<T> b = factor_of<T>(*source);
   copy_matrix(b.trans, source->rows, source->cols, *alpha, b.base, b.ld, panel_at<T>(*packed), panel_ld(*packed));
+}
+
+template <class T>
+strips<T> strips_of(const blas_matrix& packed, index_t width) {
+  return {panel_at<T>(packed), width * panel_ld(packed), width};
+}
+
+template <class T>
+void pack_strips_of_a(const blas_matrix* source, const blas_matrix* packed, const T* alpha, const index_t*, const void*) {
+  count_call(slot_pack_a);
+  const strips<T> to = strips_of<T>(*packed, strip_rows<T>);
+  pack_strips(rows_of_a(factor_of<T>(*source), source->rows, source->cols), *alpha, strip_rows<T>, panel_at<T>(*packed),
+              to.distance);
+}
+
+template <class T>
+void pack_strips_of_b(const blas_matrix* source, const blas_matrix* packed, const T* alpha, const index_t*, const void*) {
+  count_call(slot_pack_b);
+  const strips<T> to = strips_of<T>(*packed, strip_columns<T>);
+  pack_strips(columns_of_b(factor_of<T>(*source), source->cols, source->rows), *alpha, strip_columns<T>, panel_at<T>(*packed),
+              to.distance);
+}
+
+template <class T>
+void multiply_in_strips(const T* one, const blas_matrix* a, const blas_matrix* b, const T* beta, const blas_matrix* c,
+                        const void*, const std::int32_t*) {
+  count_call(slot_multiply);
+  multiply_strips(strip_product<T>{c->rows, c->cols, a->rows, *one, strips_of<T>(*a, strip_rows<T>),
+                                   strips_of<T>(*b, strip_columns<T>), *beta, first_of<T>(*c), c->ld});
 }
 
 template <class T>
@@ -127,9 +157,12 @@ void run(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& 
 
 template <class T>
 void entry(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c,
-           const buffer_info* buffer, const kernel_info<T>*) {
+           const buffer_info* buffer, const kernel_info<T>* info) {
   count_call(slot_entry);
-  run(*params, *a, *b, c, buffer);
+  if (!buffer || info->map.panels != panels_in_strips) return run(*params, *a, *b, c, buffer);
+  const blas_matrix& packed = buffer->packed_a;
+  multiply_strips_of_a(c->rows, c->cols, packed.rows, T{1}, strips_of<T>(packed, strip_rows<T>), factor_of<T>(*b), params->beta,
+                       first_of<T>(*c), c->ld);
 }
 
 template <class T>
@@ -192,6 +225,11 @@ void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, 
   info->whole = whole<T>;
   info->rank_k = rank_k<T>;
   info->map = chosen;
+  if (params->operation != op_general || chosen.mode != 0 || !has_strips()) return;
+  info->map.panels = panels_in_strips;
+  info->pack_a = pack_strips_of_a<T>;
+  info->pack_b = pack_strips_of_b<T>;
+  info->multiply = multiply_in_strips<T>;
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name##_initialize_kernel_info, initialize_kernel_info<T>),

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "blas/kernels.hpp"
+#include "blas/split.hpp"
 #include "support/numbers.hpp"
 #include "support/switches.hpp"
 
@@ -78,43 +79,48 @@ TYPED_TEST_SUITE(EngineSlots, element_types);
 
 TYPED_TEST(EngineSlots, PackedPanelsMultiplyLikeTheirSources) {
   using T = TypeParam;
-  for (const char transa : {'N', 'T', 'C'})
-    for (const char transb : {'N', 'T', 'C'}) {
-      SCOPED_TRACE(transa + std::string(1, transb));
-      const index_t m = 21, n = 18, k = 13;
-      const operand<T> a(transa, m, k, 1), b(transb, k, n, 2);
-      operand<T> c('N', m, n, 3);
-      const auto everywhere = expected_c(this->alpha, a.view, b.view, this->beta, c, [](auto...) { return true; });
-      const auto params = make_gemm_params(&transa, &transb, this->alpha, this->beta, op_general);
-      const kernel_info<T> info = make_info(params, a.view, b.view, &c.view);
-      buffer_info panel_a = make_buffer(info, buffer_panel_a), panel_b = make_buffer(info, buffer_panel_b);
+  for (const int cpu_class : {4, 5, 7})
+    for (const char transa : {'N', 'T', 'C'})
+      for (const char transb : {'N', 'T', 'C'}) {
+        SCOPED_TRACE(transa + std::string(1, transb) + std::to_string(cpu_class));
+        const test::with_cpu_class cpu(cpu_class);
+        const index_t m = 61, n = 18, k = 13;
+        const operand<T> a(transa, m, k, 1), b(transb, k, n, 2);
+        operand<T> c('N', m, n, 3);
+        const auto everywhere = expected_c(this->alpha, a.view, b.view, this->beta, c, [](auto...) { return true; });
+        const auto params = make_gemm_params(&transa, &transb, this->alpha, this->beta, op_general);
+        const kernel_info<T> info = make_info(params, a.view, b.view, &c.view);
+        buffer_info panel_a = make_buffer(info, buffer_panel_a), panel_b = make_buffer(info, buffer_panel_b);
 
-      // Packed by two threads, each its share.
-      for (const index_t first : {0, 16}) {
-        const index_t rows = std::min<index_t>(16, m - first), columns = std::min<index_t>(16, n - first);
-        const blas_matrix source_a = block_of(a.view, first, 0, rows, k), packed_a = cut(panel_a.packed_a, k, first, rows);
-        const blas_matrix source_b = block_of(b.view, 0, first, k, columns),
-                          packed_b = cut(panel_b.packed_b, k, first, columns);
-        info.pack_a(&source_a, &packed_a, &params.alpha, &this->zero, nullptr);
-        info.pack_b(&source_b, &packed_b, &this->one, &this->zero, nullptr);
+        // Packed by two threads, each its share.
+        const index_t rows = info.map.mr, columns = info.map.nr;
+        for (const range part : {range{0, rows}, {rows, m - rows}}) {
+          const blas_matrix source = block_of(a.view, part.start, 0, part.length, k);
+          const blas_matrix packed = cut(panel_a.packed_a, k, part.start, part.length);
+          info.pack_a(&source, &packed, &params.alpha, &this->zero, nullptr);
+        }
+        for (const range part : {range{0, columns}, {columns, n - columns}}) {
+          const blas_matrix source = block_of(b.view, 0, part.start, k, part.length);
+          const blas_matrix packed = cut(panel_b.packed_b, k, part.start, part.length);
+          info.pack_b(&source, &packed, &this->one, &this->zero, nullptr);
+        }
+        const std::vector<T> before = c.values;
+        const blas_matrix whole_a = cut(panel_a.packed_a, k, 0, m);
+        info.multiply(&this->one, &whole_a, &panel_b.packed_b, &params.beta, &c.view, nullptr, nullptr);
+        EXPECT_EQ(c.values, everywhere);
+
+        c.values = before;
+        panel_a.packed_a = whole_a;
+        const blas_matrix part_of_a = block_of(a.view, 16, 0, m - 16, k);
+        info.entry(&params, &part_of_a, &b.view, &c.view, &panel_a, &info);
+        EXPECT_EQ(c.values, everywhere) << "entry with a packed A";
+
+        c.values = before;
+        info.whole(&params, &a.view, &b.view, &c.view);
+        EXPECT_EQ(c.values, everywhere) << "whole product";
+        panel_a.release(&panel_a);
+        panel_b.release(&panel_b);
       }
-      const std::vector<T> before = c.values;
-      const blas_matrix whole_a = cut(panel_a.packed_a, k, 0, m);
-      info.multiply(&this->one, &whole_a, &panel_b.packed_b, &params.beta, &c.view, nullptr, nullptr);
-      EXPECT_EQ(c.values, everywhere);
-
-      c.values = before;
-      panel_a.packed_a = whole_a;
-      const blas_matrix part_of_a = block_of(a.view, 16, 0, m - 16, k);
-      info.entry(&params, &part_of_a, &b.view, &c.view, &panel_a, &info);
-      EXPECT_EQ(c.values, everywhere) << "entry with a packed A";
-
-      c.values = before;
-      info.whole(&params, &a.view, &b.view, &c.view);
-      EXPECT_EQ(c.values, everywhere) << "whole product";
-      panel_a.release(&panel_a);
-      panel_b.release(&panel_b);
-    }
 }
 
 // Such a buffer is the caller's. Each block of the depth follows the one before it, as deep as it is and without gaps.
