@@ -68,6 +68,30 @@ void rank_k(benchmark::State& state, const char* reference) {
       });
 }
 
+// syr2k, and her2k for complex matrices: as much work as the plain product.
+template <class T>
+void rank_2k(benchmark::State& state, const char* reference) {
+  using R = real_of<T>;
+  operands<T> x(state, state.range(0));
+  R zero = 0;
+  compare_rates(
+      state, x, 1, reference,
+      [&] {
+        const auto run = [&](const auto& routine) {
+          routine("L", "N", &x.n, &x.k, &x.one, x.a.data(), &x.n, x.b.data(), &x.n, &zero, x.c.data(), &x.n);
+        };
+        if constexpr (is_complex<T>)
+          run(driver::her2k);
+        else
+          run(driver::syr2k);
+      },
+      [&](void (*routine)()) {
+        using update = void(const char*, const char*, int*, int*, T*, T*, int*, T*, int*, R*, T*, int*);
+        reinterpret_cast<update*>(routine)("L", "N", &x.n32, &x.k32, &x.one, x.a.data(), &x.n32, x.b.data(), &x.n32, &zero,
+                                           x.c.data(), &x.n32);
+      });
+}
+
 template <class T>
 void symm(benchmark::State& state, const char* reference) {
   operands<T> x(state, state.range(0));
@@ -87,6 +111,8 @@ void ssyrk(benchmark::State& state) { rank_k<float>(state, "ssyrk_"); }
 void dsyrk(benchmark::State& state) { rank_k<double>(state, "dsyrk_"); }
 void cherk(benchmark::State& state) { rank_k<cfloat>(state, "cherk_"); }
 void zherk(benchmark::State& state) { rank_k<cdouble>(state, "zherk_"); }
+void dsyr2k(benchmark::State& state) { rank_2k<double>(state, "dsyr2k_"); }
+void zher2k(benchmark::State& state) { rank_2k<cdouble>(state, "zher2k_"); }
 void dsymm(benchmark::State& state) { symm<double>(state, "dsymm_"); }
 void zsymm(benchmark::State& state) { symm<cdouble>(state, "zsymm_"); }
 
@@ -105,6 +131,8 @@ BENCHMARK(ssyrk)->Apply(updates);
 BENCHMARK(dsyrk)->Apply(updates);
 BENCHMARK(cherk)->Apply(updates);
 BENCHMARK(zherk)->Apply(updates);
+BENCHMARK(dsyr2k)->Apply(updates);
+BENCHMARK(zher2k)->Apply(updates);
 BENCHMARK(dsymm)->Apply(squares);
 BENCHMARK(zsymm)->Apply(squares);
 

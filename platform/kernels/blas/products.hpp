@@ -87,7 +87,7 @@ struct product {
   }
 
  private:
-  static constexpr index_t square = 32;
+  static constexpr index_t square = 16;
 
   T* at(index_t row, index_t column) const { return c + row + column * ldc; }
 

@@ -20,7 +20,7 @@ struct machine_state {
 };
 
 // Results that must be equal on every older processor may not depend on the number of threads either.
-constexpr bool keeps_one_thread(int reproducibility, int automatic_mode) {
+constexpr bool equal_on_older_processors(int reproducibility, int automatic_mode) {
   return (reproducibility >= 3 && reproducibility <= 7) || (reproducibility == 2 && automatic_mode >= 4 && automatic_mode <= 7);
 }
 
@@ -37,7 +37,7 @@ template <class T>
 constexpr index_t level2_threads(level2 routine, index_t n, const machine_state& machine) {
   const index_t threads = machine.threads;
   if (n < smallest_split<T>(routine) || !machine.known_maker || machine.cpu_class < 2 || threads <= 1 ||
-      keeps_one_thread(machine.reproducibility, machine.automatic_mode)) {
+      equal_on_older_processors(machine.reproducibility, machine.automatic_mode)) {
     return 1;
   }
   constexpr index_t columns_each = 32;

@@ -112,7 +112,7 @@ void update_small(const triangle_update<T, operation>& u) {
 
 template <class T, operation_code operation>
 void rank_k(const triangle_update<T, operation>& u) {
-  if (keeps_one_thread(nuq_serv_cbwr_get(1), nuq_serv_cbwr_get_auto_branch()) || nuq_serv_cpu_detect() < 2) {
+  if (equal_on_older_processors(nuq_serv_cbwr_get(1), nuq_serv_cbwr_get_auto_branch()) || nuq_serv_cpu_detect() < 2) {
     return update_reproducibly(u);
   }
   if (u.n == 4) return update_small(u);

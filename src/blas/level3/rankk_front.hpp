@@ -27,7 +27,8 @@ triangle_product<T> product_of(const triangle_update<T, operation>& u, const fac
   return product;
 }
 
-// A working thread's share of the one or two products. Both write the same triangle: the second waits for the first.
+// A working thread's share of the one or two products. Both write the same triangle, so the second waits for the first, unless
+// the thread's columns are its own.
 template <class T, operation_code operation>
 void add_products(const triangle_update<T, operation>& u, triangle_road road, const thread_info& ti, nuq_barrier* between) {
   const triangle_product<T> first = product_of(u, u.terms[0], u.beta);
@@ -35,7 +36,7 @@ void add_products(const triangle_update<T, operation>& u, triangle_road road, co
   prepare_kernel(first.params, first.a, first.b, &first.c, ti, &ki);
   run_on_road(road, first, ti, ki);
   if constexpr (triangle_update<T, operation>::products == 2) {
-    nuq_barrier_wait(between, ti.index, ti.team);
+    if (road != triangle_road::columns) nuq_barrier_wait(between, ti.index, ti.team);
     run_on_road(road, product_of(u, u.terms[1], T{1}), ti, ki);
   }
 }

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <functional>
 
 #include "blas/level3/rankk_front.hpp"
 #include "blas/level3/triangle_problem.hpp"
@@ -54,6 +55,7 @@ TYPED_TEST(TriangleUpdate, AgreesWithPlainProducts) {
            {"columns, lower", 'L', 'T', 301, 64},
            {"fewer columns than threads", 'L', 'N', 5, 1000},
            {"old values ignored", 'U', 'T', 300, 64, 2, 0},
+           {"old values kept", 'L', 'N', 300, 64, 2, 1},
            {"only scaled", 'L', 'N', 300, 64, 0, 3},
            {"no depth", 'U', 'N', 300, 0, 2, 3},
            {"long k", 'U', 'N', 150, 2400},
@@ -138,18 +140,32 @@ TYPED_TEST(TriangleUpdate, LargeOrdersShareACopyOfA) {
 TYPED_TEST(TriangleUpdate, OddLettersDontDependOnTheThreads) {
   using T = TypeParam;
   const index_t n = 200, k = 64;
-  const std::vector<T> a = whole_numbers<T>(n * k, 1);
+  const std::vector<T> a = whole_numbers<T>(n * n, 1);
   const T alpha = 1, beta = 0;
-  const auto result = [&](const char* uplo, const char* trans, int threads) {
-    const with_threads count(threads);
-    std::vector<T> c(n * n);
-    driver::syrk(uplo, trans, &n, &k, &alpha, a.data(), &k, &beta, c.data(), &n);
-    return c;
+  const real_of<T> real_alpha = 1, real_beta = 0;
+  using update = void(const char* uplo, const char* trans, T* c);
+  const auto syrk = [&](const char* uplo, const char* trans, T* c) {
+    driver::syrk(uplo, trans, &n, &k, &alpha, a.data(), &n, &beta, c, &n);
   };
-  const std::vector<T> wanted = result("L", "T", 1);
-  for (const char* trans : {"t", "c", "X"}) {
-    EXPECT_EQ(result("x", trans, 1), wanted) << trans;
-    EXPECT_EQ(result("x", trans, 3), wanted) << trans;
+  const auto herk = [&](const char* uplo, const char* trans, T* c) {
+    if constexpr (is_complex<T>) driver::herk(uplo, trans, &n, &k, &real_alpha, a.data(), &n, &real_beta, c, &n);
+  };
+  const auto gemmt = [&](const char* uplo, const char* trans, T* c) {
+    driver::gemmt(uplo, trans, trans, &n, &k, &alpha, a.data(), &n, a.data(), &n, &beta, c, &n);
+  };
+  struct row {
+    std::function<update> call;
+    const char* odd;
+    const char* meaning;
+  };
+  for (const row& r : {row{syrk, "t", "T"}, {syrk, "c", "T"}, {syrk, "X", "T"}, {herk, "T", "C"}, {gemmt, "X", "N"}}) {
+    const auto result = [&](const char* uplo, const char* trans, int threads) {
+      const with_threads count(threads);
+      std::vector<T> c(n * n);
+      r.call(uplo, trans, c.data());
+      return c;
+    };
+    for (int threads : {1, 3}) EXPECT_EQ(result("x", r.odd, threads), result("L", r.meaning, 1)) << r.odd << " for " << r.meaning;
   }
 }
 
