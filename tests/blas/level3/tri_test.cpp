@@ -23,6 +23,10 @@ TYPED_TEST(Triangular, ProductAndSolutionAreInverse) {
       const triangular_pair<TypeParam> p(s);
       const auto check = [&] { check_routines(p); };
       in_every_team(check);
+      {
+        const with strict(controls().cbwr_mode, 0x10000 | 1);
+        check();
+      }
       const with_kernel_interface older(1);
       in_every_team(check);
     }

@@ -121,7 +121,7 @@ void triangular_in_place(const gemm_params<T>& params, const blas_matrix& a, con
   const char trans = letter_of(a), diag = params.diag_code == 0 ? 'U' : 'N';
   const T* triangular = first_of<T>(a);
   if (params.operation == op_trmm)
-    reference::trmm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
+    xtrmm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
   else
     xtrsm(&side, &uplo, &trans, &diag, &b.rows, &b.cols, &params.alpha, triangular, &a.ld, first_of<T>(b), &b.ld);
 }
