@@ -108,7 +108,7 @@ openmp_runtimes::openmp_runtimes() : foreign_(foreign()) {}
 bool openmp_runtimes::in_parallel() const { return omp_in_parallel() || (foreign_ && foreign_->in_parallel()); }
 
 int openmp_runtimes::max_threads() const {
-  const int ours = omp_get_max_threads();
+  const int ours = std::max(1, omp_get_max_threads());  // anything when OMP_NUM_THREADS is no number
   return foreign_ ? std::min(ours, foreign_->max_threads()) : ours;
 }
 

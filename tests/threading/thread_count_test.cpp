@@ -15,7 +15,14 @@
 #include "support/new_process.hpp"
 #include "threading/local_threads.hpp"
 
-// Found before the core layer's own.
+namespace {
+
+int offered = 16;
+
+}  // namespace
+
+// Both are found before those of the libraries.
+extern "C" NUQ_VISIBLE int omp_get_max_threads() { return offered; }
 extern "C" void nuq_serv_cpu_topology(int* packages, int* physical, int* logical) {
   *packages = 2;
   *physical = 8;
@@ -41,7 +48,6 @@ void set_environment(const std::vector<std::string>& assignments) {
     const std::size_t equals = assignment.find('=');
     setenv(assignment.substr(0, equals).c_str(), assignment.substr(equals + 1).c_str(), 1);
   }
-  omp_set_num_threads(16);
 }
 
 struct environment_case {
@@ -94,6 +100,14 @@ TEST(ThreadCount, FollowsTheEnvironment) {
     });
     EXPECT_EQ(answers, c.expected);
   }
+}
+
+TEST(ThreadCount, IsOneWhenTheRuntimeOffersNone) {
+  const counts answers = test::in_new_process([] {
+    offered = -7;
+    return all_counts();
+  });
+  EXPECT_EQ(answers, same(1));
 }
 
 struct setter_case {
