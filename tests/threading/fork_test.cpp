@@ -13,28 +13,6 @@
 #include "support/new_process.hpp"
 #include "threading/team.hpp"
 
-namespace {
-
-using visit_library = int (*)(dl_phdr_info*, std::size_t, void*);
-std::atomic<bool> next_is_slow{false}, in_loader{false};
-visit_library visit;
-
-int visit_slowly(dl_phdr_info* library, std::size_t size, void* data) {
-  in_loader = true;
-  usleep(20'000);
-  return visit(library, size, data);
-}
-
-}  // namespace
-
-// Found before the loader's own, whose lock it holds longer when a test wants it.
-extern "C" NUQ_VISIBLE int dl_iterate_phdr(visit_library caller, void* data) {
-  static const auto original = reinterpret_cast<int (*)(visit_library, void*)>(dlsym(RTLD_NEXT, "dl_iterate_phdr"));
-  if (!next_is_slow.exchange(false)) return original(caller, data);
-  visit = caller;
-  return original(visit_slowly, data);
-}
-
 namespace nuq {
 namespace {
 
@@ -76,6 +54,35 @@ TEST(Fork, MayHappenAtAnyMomentOfAnotherThreadsFirstCall) {
   }
 }
 
+}  // namespace
+}  // namespace nuq
+
+#ifdef NUQ_LOADER_CAN_BE_REPLACED
+namespace {
+
+using visit_library = int (*)(dl_phdr_info*, std::size_t, void*);
+std::atomic<bool> next_is_slow{false}, in_loader{false};
+visit_library visit;
+
+int visit_slowly(dl_phdr_info* library, std::size_t size, void* data) {
+  in_loader = true;
+  usleep(20'000);
+  return visit(library, size, data);
+}
+
+}  // namespace
+
+// Found before the loader's own, whose lock it holds longer when a test wants it.
+extern "C" NUQ_VISIBLE int dl_iterate_phdr(visit_library caller, void* data) {
+  static const auto original = reinterpret_cast<int (*)(visit_library, void*)>(dlsym(RTLD_NEXT, "dl_iterate_phdr"));
+  if (!next_is_slow.exchange(false)) return original(caller, data);
+  visit = caller;
+  return original(visit_slowly, data);
+}
+
+namespace nuq {
+namespace {
+
 // The thread-count queries ask the loader again and again whether another OpenMP runtime has come.
 TEST(Fork, ChildFindsTheLoaderFree) {
   const int answer = test::in_new_process([] {
@@ -97,3 +104,4 @@ TEST(Fork, ChildFindsTheLoaderFree) {
 
 }  // namespace
 }  // namespace nuq
+#endif
