@@ -86,6 +86,7 @@ constexpr range whole_granules(index_t total, index_t parts, index_t part, index
 // its rows cuts out: the triangle's columns and, at its high side, columns of all rows. Inner cuts are rounded down to
 // whole granules.
 inline range equal_areas(index_t rows, index_t columns, index_t parts, index_t part, slope work, index_t granule = 1) {
+  if (rows < 1) return balanced(columns, parts, part);
   const index_t full = columns - rows;
   const index_t area = (full * rows + rows * (rows + 1) / 2) / parts;
   // Columns of 1, 2, 3, ... elements that hold so many together.

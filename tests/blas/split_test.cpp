@@ -93,7 +93,7 @@ TEST(Split, LeavesNoGapAndNoOverlap) {
                                                          {"pairs rising", paired<rising>},
                                                          {"pairs falling", paired<falling>}};
   for (const auto& [name, way] : ways) {
-    for (index_t total = 1; total < 1200; total += total < 80 ? 1 : 97) {
+    for (index_t total = 0; total < 1200; total += total < 80 ? 1 : 97) {
       for (index_t parts = 1; parts <= 17; ++parts) {
         index_t next = 0;
         for (index_t part = 0; part < parts; ++part) {

@@ -2,16 +2,11 @@
 
 #include <algorithm>
 
+#include "platform/kernels/blas/lanes.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 
 namespace nuq {
 namespace {
-
-constexpr index_t vector_bytes = 32;
-template <class T>
-struct lanes {
-  typedef T type __attribute__((vector_size(vector_bytes), aligned(sizeof(T))));
-};
 
 // Three columns of A with four of B: enough sums to hide the time that an addition takes, and few enough to stay in registers.
 // Missing columns are replaced by others, whose results aren't stored. Memory is the limit: while three columns of A are at
@@ -19,9 +14,9 @@ struct lanes {
 template <class T>
 NUQ_INLINE_IN_CLONES void multiply(const column_products<T>& p) {
   using vector = typename lanes<T>::type;
-  constexpr index_t width = vector_bytes / sizeof(T), at_a = 3, at_b = 4;
+  constexpr index_t width = lane_bytes / sizeof(T), at_a = 3, at_b = 4;
   const index_t whole = p.depth / width * width, passes = (p.columns_b + at_b - 1) / at_b;
-  const index_t fetch_step = at_a * vector_bytes / passes;
+  const index_t fetch_step = at_a * lane_bytes / passes;
   for (index_t i = 0; i < p.columns_a; i += at_a) {
     const T* a[at_a];
     for (index_t r = 0; r < at_a; ++r) a[r] = p.a + std::min(i + r, p.columns_a - 1) * p.lda;

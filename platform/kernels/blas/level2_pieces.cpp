@@ -4,6 +4,7 @@
 
 #include "blas/split.hpp"
 #include "platform/kernels/blas/reference.hpp"
+#include "platform/kernels/blas/symmetric_rectangle.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -55,23 +56,18 @@ void trmv_in_thread(const char* uplo, const char* trans, const char* diag, const
 template <class T>
 void symv_kernel(const char* uplo, const index_t* n, const index_t* first, const index_t* last, const T* alpha, const T* a,
                  const index_t* lda, const T* x, const index_t* overwrite, T* out, int) {
-  const T one = 1, beta = *overwrite ? 0 : 1;
+  const T beta = *overwrite ? 0 : 1;
   const bool upper = same_letter(uplo, 'U');
   const range columns{*first - 1, *last - *first + 1};
+  if (columns.length < 1) return;
   const range rows = upper ? range{0, columns.start} : range{columns.end(), *n - columns.end()};
   const T* stored = a + columns.start * *lda;
   reference::symv(uplo, &columns.length, alpha, stored + columns.start, lda, x + columns.start, &unit, &beta,
                   out + columns.start, &unit);
-  // Both products read the rectangle: a few columns at a time, so that the second finds them in the cache.
-  const index_t width =
-      std::max<index_t>(4, (index_t{1} << 18) / static_cast<index_t>(sizeof(T)) / std::max<index_t>(rows.length, 1));
-  for (index_t j = columns.start; j < columns.end(); j += width) {
-    const index_t count = std::min(width, columns.end() - j);
-    const T* beside = a + rows.start + j * *lda;
-    reference::gemv("N", &rows.length, &count, alpha, beside, lda, x + j, &unit, j == columns.start ? &beta : &one,
-                    out + rows.start, &unit);
-    reference::gemv("T", &rows.length, &count, alpha, beside, lda, x + rows.start, &unit, &one, out + j, &unit);
-  }
+  if (*overwrite) std::fill_n(out + rows.start, rows.length, T{});
+  if (*alpha == T{}) return;
+  add_both_products(symmetric_rectangle<T>{rows.length, columns.length, *alpha, stored + rows.start, *lda, x + rows.start,
+                                           x + columns.start, out + rows.start, out + columns.start});
 }
 
 // Consecutive columns of a symmetric update: a triangle on the diagonal, and `offset` rows above it or below.

@@ -1,8 +1,8 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
-#include "blas/level1/frame.hpp"
 #include "blas/level2/gemv_choice.hpp"
 #include "blas/level2/letters.hpp"
+#include "blas/level2/partial_sums.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -71,8 +71,6 @@ void split_result(index_t threads, const gemv_call<T>& call) {
   });
 }
 
-// The partial results are added up in a region of their own, when they are worth one. A barrier within the first region saved
-// a microsecond on idle cores and cost hundreds where another program held one of them.
 template <class T>
 void split_sums(index_t threads, const gemv_call<T>& call) {
   const index_t outer = call.outer();
@@ -85,14 +83,12 @@ void split_sums(index_t threads, const gemv_call<T>& call) {
     call.part_of_the_sums(split::balanced(call.inner(), size, rank), &partial[rank * outer]);
   });
   if (parts == 1) return;
-  run_team(level1_threads<T>(parts * outer, true), [&](int rank, int size) {
-    const range share = split::balanced(outer, size, rank);
-    T* sum = &partial[share.start];
-    for (int part = 1; part < parts; ++part) {
-      const T* addend = sum + part * outer;
-      for (index_t i = 0; i < share.length; ++i) sum[i] += addend[i];
+  add_partial_sums<T>(threads, parts, outer, [&](range share) {
+    for (index_t i = share.start; i < share.end(); ++i) {
+      T sum = partial[i];
+      for (int part = 1; part < parts; ++part) sum += partial[part * outer + i];
+      call.add_to_y(i, sum);
     }
-    for (index_t i = 0; i < share.length; ++i) call.add_to_y(share.start + i, sum[i]);
   });
 }
 

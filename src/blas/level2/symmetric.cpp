@@ -2,6 +2,7 @@
 #include "blas/kernels.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/level2/letters.hpp"
+#include "blas/level2/partial_sums.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -13,6 +14,12 @@ namespace {
 // Positions of the vector that columns of the stored triangle reach.
 range reached_by(range columns, index_t n, bool upper) {
   return upper ? range{0, columns.end()} : range{columns.start, n - columns.start};
+}
+
+// What two ranges have in common; empty when that is nothing.
+range common(range a, range b) {
+  const index_t start = std::max(a.start, b.start);
+  return {start, std::max<index_t>(std::min(a.end(), b.end()) - start, 0)};
 }
 
 // Cuts that suit the width of the kernel's vectors.
@@ -33,7 +40,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
   const index_t one = 1;
   // Narrower blocks could be empty after rounding, also the one that the others are added to.
   const index_t blocks = std::min(threads, *n / 32);
-  if (blocks <= 1) return xsymv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  if (blocks <= 1 || *incy == 0) return xsymv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   if (*beta != unit) xsymv(uplo, n, &zero, a, lda, x, incx, beta, y, incy);
   if (*alpha == zero) return;
 
@@ -60,13 +67,15 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
     xsymv_kernel(uplo, n, &first, &last, alpha, a, lda, factors, &overwrite, result);
   });
 
-  for (index_t block = 0; block < blocks; ++block) {
-    const range columns = columns_of(block);
-    if (block == full || columns.length == 0) continue;
-    const range reached = reached_by(columns, *n, upper);
-    xaxpy(&reached.length, &unit, &work[block * row + reached.start], &one, total + reached.start, &one);
-  }
-  if (total != y) xaxpy(n, &unit, total, &one, y, incy);
+  add_partial_sums<T>(blocks, blocks, *n, [&](range share) {
+    for (index_t block = 0; block < blocks; ++block) {
+      const range columns = columns_of(block);
+      if (block == full || columns.length == 0) continue;
+      const range both = common(reached_by(columns, *n, upper), share);
+      xaxpy(&both.length, &unit, &work[block * row + both.start], &one, total + both.start, &one);
+    }
+    if (total != y) xaxpy(&share.length, &unit, total + share.start, &one, part_of(y, *n, share, *incy), incy);
+  });
 }
 
 template <class T>

@@ -10,28 +10,32 @@
 namespace nuq {
 namespace {
 
-// Each thread writes its own part of x, so that all read a copy.
+// All threads read a copy of x, since each writes its own part. It does so once, from a result that it has formed elsewhere:
+// where two parts meet, threads that add to x again and again would take the cache line from each other each time.
 template <class T>
 void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a,
               const index_t* lda, T* x, const index_t* incx) {
   uplo = known_uplo(uplo), trans = known_trans(trans), diag = known_diag(diag);
   const auto whole = [&] { xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
-  const work_array<T> copy = threads > 1 ? make_work<T>(*n) : nullptr;
-  if (!copy) return whole();
-  const index_t one = 1;
-  xcopy(n, x, incx, copy.get(), &one);
+  constexpr index_t line = 64 / sizeof(T);
+  const index_t row = (*n + line - 1) / line * line, one = 1;
+  const work_array<T> work = threads > 1 ? make_work<T>(2 * row) : nullptr;
+  if (!work) return whole();
+  T *copy = work.get(), *result = copy + row;
+  xcopy(n, x, incx, copy, &one);
 
   const bool upper = same_letter(uplo, 'U'), transposed = !same_letter(trans, 'N');
   // A row of op(A) ends at the last column, so that the first rows are the long ones, or begins at the first.
   const bool ends_last = upper != transposed;
-  constexpr index_t line = 64 / sizeof(T);
   run_team(static_cast<int>(threads), [&](int rank, int size) {
     if (size == 1) return whole();
     const range rows = split::equal_areas(*n, *n, size, rank, ends_last ? slope::falling : slope::rising, line);
     const range columns = ends_last ? range{rows.start, *n - rows.start} : range{0, rows.end()};
-    const index_t row = transposed ? columns.start : rows.start, column = transposed ? rows.start : columns.start;
-    xtrmv_in_thread(uplo, trans, diag, &columns.length, a + row + column * *lda, lda, part_of(x, *n, rows, *incx), incx,
-                    &rows.length, &copy[columns.start]);
+    const index_t first_row = transposed ? columns.start : rows.start;
+    const index_t first_column = transposed ? rows.start : columns.start;
+    xtrmv_in_thread(uplo, trans, diag, &columns.length, a + first_row + first_column * *lda, lda, result + rows.start, &one,
+                    &rows.length, copy + columns.start);
+    xcopy(&rows.length, result + rows.start, &one, part_of(x, *n, rows, *incx), incx);
   });
 }
 

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "blas/scalar.hpp"
+
+namespace nuq {
+
+// A rectangle beside the diagonal of a symmetric matrix, which stands for its mirror image too: `rows` names the parts of the
+// vectors beside its rows, `columns` those below or above its columns.
+template <class T>
+struct symmetric_rectangle {
+  index_t rows, columns;
+  T alpha;
+  const T* a;
+  index_t lda;
+  const T *x_rows, *x_columns;
+  T *y_rows, *y_columns;
+};
+
+// y += alpha * A * x for both, in one pass over the rectangle.
+void add_both_products(const symmetric_rectangle<float>& rectangle);
+void add_both_products(const symmetric_rectangle<double>& rectangle);
+
+}  // namespace nuq
