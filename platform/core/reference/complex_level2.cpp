@@ -59,8 +59,9 @@ void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha,
           const index_t* incx, const T* beta, T* y, const index_t* incy) {
   const index_t unit = 1;
   const T one = 1;
-  const bool harmless = !same_letter(trans, 'N') || *m < 1 || *n < 1 || *alpha == T{};
-  if (harmless) return reference::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  const bool refused = *lda < *m || *incx == 0 || *incy == 0;
+  if (refused || !same_letter(trans, 'N') || *m < 1 || *n < 1 || *alpha == T{})
+    return reference::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
   const last_apart<const T> vector(*n, x, *incx);
   const index_t others = vector.others;
   if (others > 0) reference::gemv(trans, m, &others, alpha, a, lda, vector.first_others, incx, beta, y, incy);
@@ -75,8 +76,9 @@ template <class T>
 void trsv(const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a, const index_t* lda, T* x,
           const index_t* incx) {
   const index_t unit = 1;
-  const bool harmless = !same_letter(uplo, 'U') || !same_letter(trans, 'N') || *n < 1;
-  if (harmless) return reference::trsv(uplo, trans, diag, n, a, lda, x, incx);
+  const bool refused = *lda < *n || *incx == 0;
+  if (refused || !same_letter(uplo, 'U') || !same_letter(trans, 'N') || *n < 1)
+    return reference::trsv(uplo, trans, diag, n, a, lda, x, incx);
   const last_apart<T> vector(*n, x, *incx);
   const index_t others = vector.others;
   const T* column = a + others * *lda;
@@ -90,7 +92,8 @@ void trsv(const char* uplo, const char* trans, const char* diag, const index_t* 
 template <class T>
 void hemv(const char* uplo, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x, const index_t* incx,
           const T* beta, T* y, const index_t* incy) {
-  if (*n < 1 || *alpha == T{}) return reference::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  const bool refused = *lda < *n || *incx == 0 || *incy == 0;
+  if (refused || *n < 1 || *alpha == T{}) return reference::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   const last_apart<const T> factors(*n, x, *incx);
   const last_apart<T> results(*n, y, *incy);
   const index_t others = factors.others;

@@ -5,6 +5,7 @@
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
 #include "support/numbers.hpp"
+#include "support/reports.hpp"
 
 namespace nuq {
 namespace {
@@ -85,6 +86,24 @@ TYPED_TEST(ComplexLevel2, TriangularSolveUndoesTheProduct) {
           xtrsv(&uplo, &trans, &diag, &this->n, a.data(), &this->ld, x.data(), &incx);
           EXPECT_EQ(x, this->x);
         }
+}
+
+TYPED_TEST(ComplexLevel2, RefusedCallsChangeNothing) {
+  using T = TypeParam;
+  const test::with_reports reports;
+  const index_t n = this->n, short_ld = n - 1, unit = 1, none = 0;
+  auto y = this->y;
+  const auto call_all = [&](const index_t& ld, const index_t& incx) {
+    xgemv("N", &n, &n, &this->alpha, this->a.data(), &ld, this->x.data(), &incx, &this->beta, y.data(), &unit);
+    hermitian("U", &n, &this->alpha, this->a.data(), &ld, this->x.data(), &incx, &this->beta, y.data(), &unit);
+    xtrsv("U", "N", "N", &n, this->a.data(), &ld, y.data(), &incx);
+  };
+  call_all(short_ld, unit);
+  call_all(this->ld, none);
+  EXPECT_EQ(y, this->y);
+  const std::string letter(1, upper(type_letter<T>));
+  EXPECT_EQ(reports.take(), letter + "GEMV 6;" + letter + "HEMV 5;" + letter + "TRSV 6;" + letter + "GEMV 8;" + letter +
+                                "HEMV 7;" + letter + "TRSV 8;");
 }
 
 TYPED_TEST(ComplexLevel2, DotProducts) {
