@@ -32,6 +32,7 @@ const product_case cases[] = {
     {"halves are rounded away from zero", 'N', 'N', 60, 61, 33, 0.5, 1.5, -1, 4, 'R', 3},
     {"results outside of the range", 'N', 'N', 60, 61, 33, 1, 1, 0, 0, 'F', 32767},
     {"alpha 0", 'N', 'N', 60, 61, 33, 0, 2},
+    {"nothing but offsets to add", 'N', 'N', 60, 61, 33, 0, 1, 3, -2, 'C'},
     {"no depth", 'N', 'N', 60, 61, 0, 1, 3, 5, 5, 'C'},
     {"one column", 'T', 'N', 300, 1, 600, 1, 1},
     {"one column of B transposed", 'N', 'T', 300, 1, 600, 2},

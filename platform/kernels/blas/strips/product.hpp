@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
@@ -41,8 +42,7 @@ void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const st
     const index_t columns = std::min(at_once, n - j);
     for (index_t l = 0; l < depth; l += steps) {
       const index_t length = std::min(steps, depth - l);
-      const factor<T> from{b.at_column(j) + l * (b.trans == 'N' ? 1 : b.ld), b.ld, b.trans};
-      pack_strips(columns_of_b(from, columns, length), T{1}, wide, packed, wide * length);
+      pack_strips(columns_of_b(b.from(l, j), columns, length), T{1}, wide, packed, wide * length);
       multiply_strips(strip_product<T>{m,
                                        columns,
                                        length,
@@ -54,6 +54,50 @@ void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const st
                                        ldc});
     }
   }
+}
+
+// As equal as possible, and at most half as long again as `wanted`.
+constexpr index_t block_length(index_t total, index_t wanted, index_t granule) {
+  const index_t blocks = std::max<index_t>((total + wanted / 2) / wanted, 1);
+  return ((total + blocks - 1) / blocks + granule - 1) / granule * granule;
+}
+
+// The whole product. False, and nothing is done, when there is no memory for the blocks.
+template <class T>
+bool multiply_in_strips(index_t m, index_t n, const product<T>& p) {
+  constexpr index_t high = strip_rows<T>, wide = strip_columns<T>, bytes_per_lane = strip_depth<T> * sizeof(T);
+  const index_t depth = block_length(p.depth, strip_depth<T>, 8), columns = block_length(n, 2048 * 1024 / bytes_per_lane, wide);
+  // Few columns don't repay a copy of A, whose columns are as good as strips. Only what is less than a strip is copied.
+  const index_t direct = p.a.trans == 'N' && n <= 64 ? m / high * high : 0;
+  const index_t rows = direct > 0 ? high : block_length(m, 384 * 1024 / bytes_per_lane, high);
+
+  alignas(64) std::byte nearby[48 * 1024];  // threads that allocate at once wait for each other
+  const index_t needed = (rows + columns) * depth;
+  const work_array<T> memory = needed * sizeof(T) > sizeof nearby ? make_work<T>(needed, 4096) : nullptr;
+  if (needed * sizeof(T) > sizeof nearby && !memory) return false;
+  T *const packed_a = memory ? memory.get() : reinterpret_cast<T*>(nearby), *const packed_b = packed_a + rows * depth;
+
+  for (index_t j = 0; j < n; j += columns) {
+    for (index_t l = 0; l < p.depth; l += depth) {
+      const index_t steps = std::min(depth, p.depth - l), width = std::min(columns, n - j);
+      pack_strips(columns_of_b(p.b.from(l, j), width, steps), T{1}, wide, packed_b, wide * steps);
+      strip_product<T> block{0,       width, steps, p.alpha, {}, {packed_b, wide * steps, wide}, l == 0 ? p.beta : T{1},
+                             nullptr, p.ldc};
+      const auto multiply = [&](index_t i, index_t height, const strips<T>& from) {
+        block.rows = height;
+        block.a = from;
+        block.c = p.c + i + j * p.ldc;
+        multiply_strips(block);
+      };
+      if (direct > 0) multiply(0, direct, {p.a.at_column(l), high, p.a.ld});
+      for (index_t i = direct; i < m; i += rows) {
+        const index_t height = std::min(rows, m - i);
+        pack_strips(rows_of_a(p.a.from(i, l), height, steps), T{1}, high, packed_a, high * steps);
+        multiply(i, height, {packed_a, high * steps, high});
+      }
+    }
+  }
+  return true;
 }
 
 }  // namespace nuq
