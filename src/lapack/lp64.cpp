@@ -30,8 +30,8 @@ void getrf_lp64(const narrow_t* m, const narrow_t* n, T* a, const narrow_t* lda,
   *info = static_cast<narrow_t>(wide_info);
 }
 
-// The pivots are widened piece by piece on the stack: there is no info in which a caller could learn that memory was missing and
-// no row has moved.
+// The pivots are widened piece by piece on the stack: there is no info in which a caller could learn that memory was missing
+// and no row has moved.
 template <class T>
 void laswp_lp64(const narrow_t* n, T* a, const narrow_t* lda, const narrow_t* k1, const narrow_t* k2, const narrow_t* ipiv,
                 const narrow_t* incx) {
@@ -44,7 +44,9 @@ void laswp_lp64(const narrow_t* n, T* a, const narrow_t* lda, const narrow_t* k1
     const index_t count = std::min(longest_piece, rows - done);
     const index_t first = *k1 + (direction > 0 ? done : rows - done - count), last = first + count - 1;
     for (index_t i = 0; i < count; ++i) pivots[i] = ipiv[*k1 - 1 + (first + i - *k1) * stride];
-    driver::laswp(&wide_n, a, &wide_lda, &first, &last, pivots - (first - 1), &direction);
+    // The pivot of row 1, from which the routine counts, doesn't exist: its address is no place in our array.
+    const auto of_row_1 = reinterpret_cast<std::uintptr_t>(pivots) - (first - 1) * sizeof(index_t);
+    driver::laswp(&wide_n, a, &wide_lda, &first, &last, reinterpret_cast<const index_t*>(of_row_1), &direction);
     if (!are_rows(pivots, count, 1, wide_lda)) return;
   }
 }
