@@ -1,38 +1,105 @@
+// The work buffers of the archive's routines. The archive's own come from one pool behind a lock, where the threads of a team
+// queue up in every call; when memory is short it asks the system for ever, and with too many threads it ends the process. The
+// linker sends the routines here instead. A thread finds the buffer of its last call again, still in its cache, and one that
+// gets none waits for another's.
+
+#include <pthread.h>
+#include <sys/mman.h>
+
+#include <array>
 #include <atomic>
 #include <cstddef>
 
-// The archive's routines get their work buffers from one pool behind a lock, where the threads of a team would queue up in every
-// call. The linker sends them here instead: a thread leaves its buffer in a place that it hardly shares with others, and finds it
-// there the next time, still in its cache. Threads come and go; the places, and with them the kept buffers, stay as few.
-extern "C" {
-void* __real_blas_memory_alloc(int purpose);
-void __real_blas_memory_free(void* buffer);
-}
+#include "platform/core/services.h"
+#include "threading/barrier.hpp"
 
+namespace nuq {
 namespace {
 
-constexpr std::size_t places = 128;  // the pool has twice as many buffers
-struct alignas(64) {
-  std::atomic<void*> buffer;
-} kept[places];
+constexpr std::size_t buffer_bytes = std::size_t{128} << 20;  // what the archive was built for
 
-std::atomic<void*>& own_place() {
-  static std::atomic<std::size_t> threads;
-  thread_local const std::size_t place = threads.fetch_add(1, std::memory_order_relaxed) % places;
-  return kept[place].buffer;
+struct alignas(64) work_buffer {
+  std::atomic<bool> taken;
+  std::atomic<void*> start;  // null before its first use
+};
+constinit std::array<work_buffer, 1024> buffers{};
+thread_local std::size_t latest = 0;
+
+void* map_buffer() {
+  void* const start = mmap(nullptr, buffer_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  return start == MAP_FAILED ? nullptr : start;
+}
+
+struct search {
+  void* found = nullptr;
+  bool others_have_some = false;
+};
+
+search take_buffer() {
+  search result;
+  bool memory_left = true;
+  for (std::size_t i = 0; i < buffers.size(); ++i) {
+    const std::size_t index = (latest + i) % buffers.size();
+    work_buffer& buffer = buffers[index];
+    if (!buffer.start && !memory_left) continue;
+    if (buffer.taken.load(std::memory_order_relaxed) || buffer.taken.exchange(true, std::memory_order_acquire)) {
+      result.others_have_some = true;
+      continue;
+    }
+    if (!buffer.start) buffer.start = map_buffer();
+    if (buffer.start) {
+      latest = index;
+      result.found = buffer.start;
+      return result;
+    }
+    memory_left = false;
+    buffer.taken.store(false, std::memory_order_release);
+  }
+  return result;
+}
+
+void* wait_for_buffer() {
+  search latest_search;
+  spin_until([&] {
+    latest_search = take_buffer();
+    return latest_search.found || !latest_search.others_have_some;
+  });
+  if (latest_search.found) return latest_search.found;
+  nuq_serv_print(1, 1089, 1, "BLAS");
+  nuq_serv_exit(1);
+  return nullptr;
+}
+
+void unmap_buffers(void*) {
+  for (work_buffer& buffer : buffers) {
+    if (!buffer.taken.exchange(true) && buffer.start) munmap(buffer.start, buffer_bytes);
+  }
+}
+
+// The other threads, which had taken them, don't exist in a forked child.
+void free_buffers_in_child() {
+  for (work_buffer& buffer : buffers) buffer.taken = false;
+}
+
+__attribute__((constructor)) void prepare_for_fork_and_end() {
+  pthread_atfork(nullptr, nullptr, free_buffers_in_child);
+  nuq_serv_core_register_cleanup(unmap_buffers, nullptr);
 }
 
 }  // namespace
+}  // namespace nuq
 
 extern "C" {
-void* __wrap_blas_memory_alloc(int purpose) {
-  void* buffer = own_place().exchange(nullptr, std::memory_order_acquire);
-  return buffer ? buffer : __real_blas_memory_alloc(purpose);
+
+void* __wrap_blas_memory_alloc(int) {
+  void* const start = nuq::take_buffer().found;
+  return start ? start : nuq::wait_for_buffer();
 }
 
-void __wrap_blas_memory_free(void* buffer) {
-  void* empty = nullptr;
-  if (!own_place().compare_exchange_strong(empty, buffer, std::memory_order_release, std::memory_order_relaxed))
-    __real_blas_memory_free(buffer);
+void __wrap_blas_memory_free(void* start) {
+  std::size_t index = nuq::latest;
+  while (nuq::buffers[index].start != start) index = (index + 1) % nuq::buffers.size();
+  nuq::buffers[index].taken.store(false, std::memory_order_release);
 }
-}
+
+}  // extern "C"
