@@ -3,6 +3,7 @@
 
 #include "blas/packed/format.hpp"
 #include "platform/kernels/blas/copy.hpp"
+#include "platform/kernels/blas/strips/strips.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -22,14 +23,22 @@ void pack(const char* identifier, const char* trans, const index_t* m, const ind
     copy_matrix(upper(*trans), rows, columns, *alpha, from, *ld, to, *ldp);
 }
 
-// Of a plain matrix behind a boundary of huge pages; panels take less.
+// The lanes of op(X) in whole strips, where panels lie in these.
+template <class T>
+index_t lanes_in_panels(bool is_a, index_t lanes) {
+  if constexpr (is_low_precision<T>) return lanes;
+  else return packed::rounded_up(lanes, is_a ? strip_rows<T> : strip_columns<T>);
+}
+
+// Enough for a plain matrix, behind a boundary of huge pages, and for panels.
 template <class T>
 index_t pack_size(const char* identifier, const index_t* m, const index_t* n, const index_t* k, int) {
-  constexpr index_t header = 256, huge_page = 2 << 20, page = 4096;
-  const bool first = same_letter(identifier, 'A');
-  const index_t rows = first ? *m : *k, columns = first ? *k : *n;
   using S = typename elements<T>::a;
-  return header + huge_page + page + static_cast<index_t>(sizeof(S)) * packed::padded<S>(rows) * columns;
+  constexpr index_t header = 256, huge_page = 2 << 20, page = 4096;
+  const bool is_a = same_letter(identifier, 'A');
+  const index_t plain = is_a ? packed::padded<S>(*m) * *k : packed::padded<S>(*k) * *n;
+  const index_t panels = lanes_in_panels<T>(is_a, is_a ? *m : *n) * *k;
+  return header + std::max<index_t>(huge_page + page + plain * sizeof(S), panels * sizeof(S));
 }
 
 #define K(name, T, family) \

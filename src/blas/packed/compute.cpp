@@ -38,11 +38,11 @@ struct operands {
 
   panel_source<T> source_a() const {
     if (panels_a) return panel_source<T>(*panels_a);
-    return panel_source<T>(kernels, a, true, blocks.block.kb, blocks.block.mb);
+    return panel_source<T>(kernels, a, true, blocks.block.kb, blocks.block.mb, a.rows);
   }
   panel_source<T> source_b() const {
     if (panels_b) return panel_source<T>(*panels_b);
-    return panel_source<T>(kernels, b, false, blocks.block.kb, blocks.block.nb);
+    return panel_source<T>(kernels, b, false, blocks.block.kb, blocks.block.nb, b.cols);
   }
 
  private:
@@ -52,8 +52,8 @@ struct operands {
       panels->emplace(kernels, is_a, x.base, length, k);
       blocks = (*panels)->head->blocks;
       (*panels)->set_block(blocks.block.kb);
-    } else if ((!trans || same_letter(trans, 'N')) != is_a) {
-      // Panels are plain matrices, and this one lies in memory like them.
+    } else if (kernels.info.map.m_unroll == 1 && (!trans || same_letter(trans, 'N')) != is_a) {
+      // These kernels' panels are plain matrices, and this one lies in memory like them.
       panels->emplace(x, length, k);
     }
   }

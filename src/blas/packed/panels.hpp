@@ -33,7 +33,8 @@ struct packed_kernels {
 // panels.
 struct stored_panels {
   blas_matrix view;
-  index_t width;  // of all columns together
+  index_t together;  // columns whose elements lie side by side
+  index_t width;     // of all columns
   index_t k;
   index_t block;  // of k
   index_t k_unroll;
@@ -48,24 +49,26 @@ struct stored_panels {
     kernels.buffer.setup(const_cast<void*>(buffer), &kernels.buffer);
     head = reinterpret_cast<header*>(kernels.buffer.packed_header);
     view = is_a ? kernels.buffer.packed_a : kernels.buffer.packed_b;
-    width = rounded_up(length, is_a ? map.m_unroll : map.n_unroll);
+    together = is_a ? map.m_unroll : map.n_unroll;
+    width = rounded_up(length, together);
     k_unroll = map.k_unroll;
   }
   // An ordinary matrix that lies in memory like one panel.
   stored_panels(const blas_matrix& matrix, index_t length, index_t depth)
-      : view(matrix), width(length), k(depth), block(at_least_one(depth)), k_unroll(1), ld(matrix.ld) {}
+      : view(matrix), together(1), width(length), k(depth), block(at_least_one(depth)), k_unroll(1), ld(matrix.ld) {}
 
   void set_block(index_t length) { block = view.rows = length; }
   index_t end_of_block(index_t p) const { return std::min(p / block * block + block, k); }
 
-  // `rows` belong to one block of k.
+  // `rows` belong to one block of k. Columns are asked for in multiples of those that lie together.
   blas_matrix panel(range rows, range columns) const {
     const index_t start = rows.start / block * block;
     blas_matrix part = view;
     part.rows = rows.length;
     part.cols = columns.length;
     part.ld = ld ? ld : rounded_up(std::min(block, k - start), k_unroll);
-    part.base = view.at(0, start / block * width) + (columns.start * part.ld + rows.start - start) * view.element_size;
+    const index_t first = columns.start * part.ld + (rows.start - start) * together;
+    part.base = view.at(0, start / block * width) + first * view.element_size;
     return part;
   }
 };

@@ -6,25 +6,29 @@
 // The product of a tile of C, by one thread.
 namespace nuq::packed {
 
-// Where a thread gets the panels of an operand from: out of memory, or as copies made now, one at a time. Without memory for a
-// copy the panels are narrow, and the call slower.
+// Where a thread gets the panels of an operand from: out of memory, or as copies made now, one at a time. The copies of a few
+// columns stay on the stack, and so do all others when there is no memory: they are narrow then, and the call slower.
 template <class T>
 class panel_source {
  public:
   explicit panel_source(const stored_panels& stored) : stored_(&stored) {}
-  panel_source(const packed_kernels<T>& kernels, const blas_matrix& matrix, bool is_a, index_t depth, index_t width)
+  // `length` is that of the whole operand.
+  panel_source(const packed_kernels<T>& kernels, const blas_matrix& matrix, bool is_a, index_t depth, index_t width,
+               index_t length)
       : matrix_(matrix),
         copy_(is_a ? kernels.info.pack_a : kernels.info.pack_b),
         is_a_(is_a),
         depth_(depth),
-        width_(width),
-        view_(is_a ? kernels.buffer.packed_a : kernels.buffer.packed_b),
-        memory_(make_work<char>(depth * width * view_.element_size, 4096)) {
-    view_.base = memory_.get();
-    if (memory_) return;
-    view_.base = few_;
-    width_ = 4;
-    depth_ = std::min<index_t>(depth, sizeof few_ / (width_ * view_.element_size));
+        view_(is_a ? kernels.buffer.packed_a : kernels.buffer.packed_b) {
+    const index_t together = is_a ? kernels.info.map.m_unroll : kernels.info.map.n_unroll;
+    width_ = std::min(width, rounded_up(length, together));
+    const auto bytes = [&] { return depth_ * width_ * view_.element_size; };
+    if (bytes() > most_on_stack) memory_ = make_work<char>(bytes(), 4096);
+    if (bytes() > most_on_stack && !memory_) {
+      width_ = std::max<index_t>(together, 4);
+      depth_ = std::min(depth, most_on_stack / (width_ * view_.element_size));
+    }
+    view_.base = memory_ ? memory_.get() : few_;
   }
 
   // Where the panels that begin at p must end.
@@ -52,7 +56,8 @@ class panel_source {
   index_t width_{};
   blas_matrix view_{};
   work_array<char> memory_;
-  alignas(64) char few_[8192];
+  static constexpr index_t most_on_stack = 16384;
+  alignas(64) char few_[most_on_stack];
 };
 
 struct tile {

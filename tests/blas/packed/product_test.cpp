@@ -37,7 +37,6 @@ class packed_operand {
                  const index_t* ld)
       : buffer_(how == as_it_is ? 1 : functions<T>::size(&identifier, g.m, g.n, g.k, 1)) {
     if (how == as_it_is) return;
-    const with_cpu_class always_panels(4);
     const auto pack = how == panels ? functions<T>::pack : functions<T>::pack_plain;
     if constexpr (is_low_precision<T>)
       pack(&identifier, trans, g.m, g.n, g.k, x, ld, buffer_.data());
@@ -129,9 +128,20 @@ TYPED_TEST(PackedProduct, AgreesWithPlainLoops) {
                                                        {"plain A and B", plain, plain, 8, 8, 8},
                                                        {"A, and plain B", panels, plain, 8, 8, 8},
                                                        {"plain A, and B", plain, panels, 8, 8, 8}}) {
-                          EXPECT_EQ(problem.wrong_elements(packed_product<TypeParam>(c)), 0) << c.name;
+                          // The older processor's kernels get panels of every shape.
+                          for (int cpu_class : {4, 7}) {
+                            const with_cpu_class cpu(cpu_class);
+                            EXPECT_EQ(problem.wrong_elements(packed_product<TypeParam>(c)), 0) << c.name << ' ' << cpu_class;
+                          }
                         }
                       });
+}
+
+// Whole strips take more memory than a plain matrix of two columns.
+TYPED_TEST(PackedProduct, FindsRoomForTwoLongColumns) {
+  this->for_each_case({{"", 'N', 'N', 3, 2, 100'000, 1, 0, 0, 0, 'F', 7}}, rounded_once<TypeParam>, [](const auto& problem) {
+    EXPECT_EQ(problem.wrong_elements(packed_product<TypeParam>({"B", as_it_is, panels, 1, 8, 8})), 0);
+  });
 }
 
 template <class T>

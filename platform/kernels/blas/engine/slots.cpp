@@ -233,8 +233,10 @@ void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, 
   info->whole = whole<T>;
   info->rank_k = rank_k<T>;
   info->map = chosen;
-  if (params->operation != op_general || chosen.mode != 0 || !has_strips()) return;
+  if (params->operation != op_general || !has_strips()) return;
   info->map.panels = panels_in_strips;
+  info->map.m_unroll = strip_rows<T>;
+  info->map.n_unroll = strip_columns<T>;
   info->pack_a = pack_strips_of_a<T>;
   info->pack_b = pack_strips_of_b<T>;
   info->multiply = multiply_strips_of_both<T>;

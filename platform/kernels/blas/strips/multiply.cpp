@@ -82,14 +82,16 @@ struct tile {
       from_a += step_a;
       from_b += step_b;
     }
-    for (int j = 0; j < columns / parts; ++j) {
-      if (j >= used_columns) break;
+    // The sums stay in registers only while every index into them is a constant.
+    V results[columns / parts][vectors];
+    for (int j = 0; j < columns / parts; ++j)
       for (int v = 0; v < vectors; ++v) {
-        V sum = sums[v][parts * j];
-        if constexpr (is_complex<T>) sum += swapped(sums[v][2 * j + 1], each_lane()) * signs<V>(each_lane());
-        store(p, sum, reinterpret_cast<R*>(c + j * p.ldc) + v * width, rows * parts - v * width);
+        results[j][v] = sums[v][parts * j];
+        if constexpr (is_complex<T>) results[j][v] += swapped(sums[v][2 * j + 1], each_lane()) * signs<V>(each_lane());
       }
-    }
+    for (index_t j = 0; j < used_columns; ++j)
+      for (int v = 0; v < vectors; ++v)
+        store(p, results[j][v], reinterpret_cast<R*>(c + j * p.ldc) + v * width, rows * parts - v * width);
   }
 };
 
@@ -101,8 +103,10 @@ NUQ_INLINE_IN_CLONES void multiply_rows(const strip_product<T>& p, const T* a, c
   }
   if (rows > width)
     tile<T, bytes, 2, columns>::multiply(p, a, b, c, rows, used);
-  else if (rows > 0)
+  else if (rows > width / 2)
     tile<T, bytes, 1, columns>::multiply(p, a, b, c, rows, used);
+  else if (rows > 0)
+    tile<T, bytes / 2, 1, columns>::multiply(p, a, b, c, rows, used);
 }
 
 // One strip of B stays in the first cache while the strips of A pass, and these in the second while all of B does.

@@ -123,7 +123,7 @@ TYPED_TEST(EngineSlots, PackedPanelsMultiplyLikeTheirSources) {
       }
 }
 
-// Such a buffer is the caller's. Each block of the depth follows the one before it, as deep as it is and without gaps.
+// Such a buffer is the caller's. Each block of the depth follows the one before it, as deep as it is and whole strips wide.
 TYPED_TEST(EngineSlots, OperandPackedForLaterProducts) {
   using T = TypeParam;
   const index_t m = 7, n = 5, k = 9, depth = 6;
@@ -137,13 +137,14 @@ TYPED_TEST(EngineSlots, OperandPackedForLaterProducts) {
   buffer_info buffer, panel_b = make_buffer(info, buffer_panel_b);
   engine_stubs<T>::initialize_buffers(&a.view, &b.view, &info.map, &buffer);
   buffer.kind = buffer_panel_a;
-  std::vector<T> memory(m * k + 300);
+  const index_t width = (m + info.map.m_unroll - 1) / info.map.m_unroll * info.map.m_unroll;
+  std::vector<T> memory(width * k + 300);
   buffer.setup(memory.data() + 1, &buffer);
   EXPECT_EQ(reinterpret_cast<std::uintptr_t>(buffer.packed_header) % 128, 0U);
   buffer.packed_a.rows = depth;
   const auto block = [&](index_t start) {
     blas_matrix view = buffer.packed_a;
-    view.base = buffer.packed_a.at(0, start / depth * m);
+    view.base = buffer.packed_a.at(0, start / depth * width);
     view.rows = std::min(depth, k - start);
     view.cols = m;
     return view;
