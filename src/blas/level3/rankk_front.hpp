@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "blas/gemm/engine/region.hpp"
+#include "blas/gemm/thread_count.hpp"
 #include "blas/level3/legacy_rankk.hpp"
 #include "blas/level3/rankk_engine.hpp"
 
@@ -43,7 +44,8 @@ void add_products(const triangle_update<T, operation>& u, triangle_road road, co
 
 template <class T, operation_code operation>
 void update_on_engine(const triangle_update<T, operation>& u) {
-  const int cpu_class = nuq_serv_cpu_detect(), threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int cpu_class = nuq_serv_cpu_detect(), available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int threads = choose_team<T>(cpu_class, available, u.n, u.n, std::max<index_t>(u.k, 1)).team;
   if (threads <= 1 || update_fits_one_thread<T>(cpu_class, u.n, u.k)) return u.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, threads, threads);

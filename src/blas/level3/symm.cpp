@@ -1,4 +1,5 @@
 #include "blas/exports.hpp"
+#include "blas/gemm/thread_count.hpp"
 #include "blas/level3/legacy_symm.hpp"
 #include "blas/level3/symm_engine.hpp"
 
@@ -8,7 +9,8 @@ template <operation_code operation, class T>
 void multiply_on_engine(const symmetric_product<T, operation>& p) {
   // Asked once: threads that saw different answers would cut C differently.
   const bool strict = (nuq_serv_cbwr_get(-1) & 0x10000) != 0;
-  const int cpu_class = nuq_serv_cpu_detect(), threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int cpu_class = nuq_serv_cpu_detect(), available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int threads = choose_team<T>(cpu_class, available, p.m, p.n, p.order()).team;
   if (!strict && ((p.m <= 16 && p.n <= 16) || threads <= 1)) return p.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, threads, threads);

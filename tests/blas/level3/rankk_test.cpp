@@ -53,7 +53,7 @@ TYPED_TEST(TriangleUpdate, AgreesWithPlainProducts) {
            update_shape{"one kernel call", 'U', 'N', 9, 5},
            {"columns", 'U', 'N', 300, 64},
            {"columns, lower", 'L', 'T', 301, 64},
-           {"fewer columns than threads", 'L', 'N', 5, 1000},
+           {"fewer columns than threads", 'L', 'N', 7, 20000},
            {"old values ignored", 'U', 'T', 300, 64, 2, 0},
            {"old values kept", 'L', 'N', 300, 64, 2, 1},
            {"only scaled", 'L', 'N', 300, 64, 0, 3},
