@@ -7,7 +7,7 @@
 
 namespace nuq {
 
-// Products with A on the left, of which every thread packs the whole triangle by itself otherwise.
+// Products with A on the left, for which every thread otherwise packs the whole triangle by itself.
 template <class T, operation_code operation>
 bool is_worth_a_shared_triangle(const triangular_problem<T, operation>& p) {
   return operation == op_trmm && p.left() && p.m > 2500 && p.n > 256;
@@ -27,7 +27,8 @@ void omp_driver_v2_leaf(const triangular_problem<T, operation>& p, const thread_
     kernel_info<T> ki;
     prepare_kernel(params, a, b, nullptr, mine, &ki);
     partition_1d(&b, &mine, ki);
-    if (mine.copy == copy_shared_a) return omp_shared_copy(&params, a, b, mine, ki);
+    // A copy that the kernels pack once more costs more than it saves.
+    if (mine.copy == copy_shared_a && ki.map.panels != 0) return omp_shared_copy(&params, a, b, mine, ki);
     ki.entry(&params, &a, &b, nullptr, nullptr, &ki);
   });
 }

@@ -190,7 +190,7 @@ gemm_params<T> make_gemm_params(const char* transa, const char* transb, T alpha,
 struct kernel_map {
   index_t reserved_0;
   std::int32_t mode;  // 0 ordinary, 2 pack now and compute later
-  index_t panels;     // how the kernels lay out packed panels; theirs alone
+  index_t panels;     // how the kernels lay out packed panels; 0: as plain matrices, which they pack again to multiply
   index_t mr;
   index_t nr;
   index_t k_unroll;
