@@ -31,42 +31,37 @@ index_t column_granule() {
 }
 
 // Every stored element counts twice, in its row and in its column, so that threads with columns of their own still meet in
-// y. Each fills a vector of its own, and these are added up afterwards, in order.
+// y. Each fills a vector of its own, and these are added to y afterwards, in order.
 template <class T>
 void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
               const index_t* incx, const T* beta, T* y, const index_t* incy) {
   uplo = known_uplo(uplo);
-  const T zero = 0, unit = 1;
+  constexpr index_t line = 64 / sizeof(T), least_columns = 32;
+  const T zero = 0, unit = 1, factor = *alpha;
   const index_t one = 1;
-  // Narrower blocks could be empty after rounding, also the one that the others are added to.
-  const index_t blocks = std::min(threads, *n / 32);
+  const index_t blocks = std::min(threads, *n / least_columns);  // narrower ones could be empty after rounding
   if (blocks <= 1 || *incy == 0) return xsymv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   if (*beta != unit) xsymv(uplo, n, &zero, a, lda, x, incx, beta, y, incy);
-  if (*alpha == zero) return;
+  if (factor == zero) return;
 
-  constexpr index_t line = 64 / sizeof(T);
   const index_t row = (*n + line - 1) / line * line;
   const bool copies_x = *incx != 1;
   const work_array<T> work = make_work<T>((blocks + copies_x) * row);
-  if (!work) return xsymv(uplo, n, alpha, a, lda, x, incx, &unit, y, incy);
+  if (!work) return xsymv(uplo, n, &factor, a, lda, x, incx, &unit, y, incy);
   if (copies_x) xcopy(n, x, incx, &work[blocks * row], &one);
-  const T* factors = copies_x ? &work[blocks * row] : x;
+  const T* near_x = copies_x ? &work[blocks * row] : x;
 
-  const bool upper = same_letter(uplo, 'U');
   const index_t granule = column_granule<T>();
   const auto columns_of = [&](index_t block) { return split::equal_areas(*n, *n, blocks, block, column_slope(uplo), granule); };
-  // The block with the longest columns reaches every position. It adds to y itself where it can.
-  const index_t full = upper ? blocks - 1 : 0;
-  T* total = *incy == 1 ? y : &work[full * row];
   run_parts(static_cast<int>(blocks), blocks, [&](index_t block) {
     const range columns = columns_of(block);
-    if (columns.length == 0) return;
-    const index_t first = columns.start + 1, last = columns.end();
-    T* result = block == full ? total : &work[block * row];
-    const index_t overwrite = result != y;
-    xsymv_kernel(uplo, n, &first, &last, alpha, a, lda, factors, &overwrite, result);
+    const index_t first = columns.start + 1, last = columns.end(), overwrite = 1;
+    if (columns.length > 0) xsymv_kernel(uplo, n, &first, &last, &factor, a, lda, near_x, &overwrite, &work[block * row]);
   });
-
+  // The block with the longest columns reaches every position.
+  const bool upper = same_letter(uplo, 'U');
+  const index_t full = upper ? blocks - 1 : 0;
+  T* total = &work[full * row];
   add_partial_sums<T>(blocks, blocks, *n, [&](range share) {
     for (index_t block = 0; block < blocks; ++block) {
       const range columns = columns_of(block);
@@ -74,7 +69,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
       const range both = common(reached_by(columns, *n, upper), share);
       xaxpy(&both.length, &unit, &work[block * row + both.start], &one, total + both.start, &one);
     }
-    if (total != y) xaxpy(&share.length, &unit, total + share.start, &one, part_of(y, *n, share, *incy), incy);
+    xaxpy(&share.length, &unit, total + share.start, &one, part_of(y, *n, share, *incy), incy);
   });
 }
 
