@@ -80,15 +80,18 @@ blas_matrix tile_of(const blas_matrix& c, const tile& t) {
   return block_of(c, t.rows.start, t.columns.start, t.rows.length, t.columns.length);
 }
 
-// The tasks are those of the time when the operand was packed, so that results don't depend on today's threads; only a team
-// that would be left without work gets tasks of its own.
+// The tasks are those of the time when the operand was packed. If some of today's threads would be idle, they get tasks of
+// their own, cut between any two strips; but not at the price of sums that depend on the number of threads.
 template <class T>
 task_grid choose_tasks(const operands<T>& x, const product_size& size) {
-  const task_grid grid{size, x.blocks.task};
-  if (grid.tasks() >= x.threads) return grid;
-  return {size,
-          set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), x.threads, x.kernels.info.map, x.blocks.block)
-              .task};
+  const task_grid packed{size, x.blocks.task};
+  const index_t tasks = packed.tasks(), threads = x.threads;
+  if (10 * tasks >= 9 * threads * quotient_up(tasks, threads)) return packed;
+  const kernel_map& map = x.kernels.info.map;
+  const block_sizes strips{map.m_block, map.nr, x.blocks.block.kb};
+  const task_grid today{
+      size, set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, map, strips).task};
+  return tasks < threads || today.layers() == packed.layers() ? today : packed;
 }
 
 // Each layer but the first works in memory of its own, which all threads then add to C.
