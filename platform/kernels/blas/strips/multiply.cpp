@@ -73,10 +73,13 @@ struct tile {
     for (int j = 0; j < columns / parts; ++j)
       for (int v = 0; v < vectors; ++v)
         __builtin_prefetch(c + std::min<index_t>(j, used_columns - 1) * p.ldc + v * width / parts);
+    const index_t next_strip = p.a.distance * parts;
     V sums[vectors][columns] = {};
     for (index_t l = 0; l < p.depth; ++l) {
       V column[vectors];
       for (int v = 0; v < vectors; ++v) column[v] = reinterpret_cast<const stored*>(from_a)[v];
+      // Into the second cache: a strip that lies in a matrix is a few numbers from each of many pages.
+      for (int v = 0; v < vectors; ++v) __builtin_prefetch(from_a + next_strip + v * width, 0, 2);
       for (int j = 0; j < columns; ++j)
         for (int v = 0; v < vectors; ++v) sums[v][j] += column[v] * from_b[j];
       from_a += step_a;

@@ -75,6 +75,21 @@ NUQ_INLINE_IN_CLONES void pack_along(const T* source, index_t step, index_t dept
     for (int i = 0; i < square; ++i) target[l * width + i] = source[i * step + l];
 }
 
+// Lanes side by side: each step is copied for all whole strips together, in the order of memory.
+template <class T, int square>
+NUQ_INLINE_IN_CLONES void pack_across(const lanes<T>& from, index_t strips, index_t width, T* target, index_t distance) {
+  using V = typename words<float, square * sizeof(T) / sizeof(float)>::in_memory;
+  constexpr index_t steps_ahead = 8, line = 64 / sizeof(T);
+  for (index_t l = 0; l < from.depth; ++l) {
+    const T* source = from.first + l * from.depth_step;
+    const T* ahead = source + std::min(steps_ahead, from.depth - 1 - l) * from.depth_step;
+    for (index_t i = 0; i < strips * width; i += line) __builtin_prefetch(ahead + i);
+    for (index_t s = 0; s < strips; ++s)
+      for (index_t i = 0; i < width; i += square)
+        *reinterpret_cast<V*>(target + s * distance + l * width + i) = *reinterpret_cast<const V*>(source + s * width + i);
+  }
+}
+
 template <class T, int square>
 NUQ_INLINE_IN_CLONES void pack_strip(const lanes<T>& from, const T* source, index_t count, index_t width, T* target) {
   index_t lane = 0;
@@ -82,12 +97,6 @@ NUQ_INLINE_IN_CLONES void pack_strip(const lanes<T>& from, const T* source, inde
     for (; lane + square <= count; lane += square) {
       pack_along<T, square>(source + lane * from.step, from.step, from.depth, width, target + lane);
     }
-  } else if (count == width && from.step == 1) {
-    using V = typename words<float, square * sizeof(T) / sizeof(float)>::in_memory;
-    for (index_t l = 0; l < from.depth; ++l)
-      for (index_t i = 0; i < width; i += square)
-        *reinterpret_cast<V*>(target + l * width + i) = *reinterpret_cast<const V*>(source + l * from.depth_step + i);
-    return;
   }
   if (lane == width) return;
   for (index_t l = 0; l < from.depth; ++l) {
@@ -118,8 +127,12 @@ NUQ_INLINE_IN_CLONES void scale_strip(T* strip, index_t length, T alpha, bool co
 template <class T>
 NUQ_INLINE_IN_CLONES void pack_all(const lanes<T>& from, T alpha, index_t width, T* target, index_t distance) {
   constexpr int square = is_complex<T> ? 4 : 8;
+  const index_t together = from.step == 1 ? from.count / width : 0;
+  pack_across<T, square>(from, together, width, target, distance);
   for (index_t i = 0; i < from.count; i += width, target += distance) {
-    pack_strip<T, square>(from, from.first + i * from.step, std::min(width, from.count - i), width, target);
+    if (i >= together * width) {
+      pack_strip<T, square>(from, from.first + i * from.step, std::min(width, from.count - i), width, target);
+    }
     scale_strip(target, width * from.depth, alpha, from.conjugated);
   }
 }

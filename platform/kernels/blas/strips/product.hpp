@@ -67,8 +67,8 @@ template <class T>
 bool multiply_in_strips(index_t m, index_t n, const product<T>& p) {
   constexpr index_t high = strip_rows<T>, wide = strip_columns<T>, bytes_per_lane = strip_depth<T> * sizeof(T);
   const index_t depth = block_length(p.depth, strip_depth<T>, 8), columns = block_length(n, 2048 * 1024 / bytes_per_lane, wide);
-  // Few columns don't repay a copy of A, whose columns are as good as strips. Only what is less than a strip is copied.
-  const index_t direct = p.a.trans == 'N' && n <= 64 ? m / high * high : 0;
+  // Fewer columns don't repay a copy of A, which can be read as if it lay in strips. Only the rows below the last are copied.
+  const index_t direct = p.a.trans == 'N' && n <= 192 ? m / high * high : 0;
   const index_t rows = direct > 0 ? high : block_length(m, 384 * 1024 / bytes_per_lane, high);
 
   alignas(64) std::byte nearby[48 * 1024];  // threads that allocate at once wait for each other
