@@ -27,11 +27,20 @@ class shared_triangle {
     later_lines_ = lower == left_;
   }
 
-  void allocate(buffer_info* buffer, bool for_triangle) const {
-    const blas_matrix &first = left_ ? a_ : b_, &second = left_ ? b_ : a_;
-    engine_stubs<T>::initialize_buffers(&first, &second, &ki_.map, buffer);
-    buffer->kb = rounded_up_to(buffer->kb, left_ ? ki_.map.mr : ki_.map.nr);
-    buffer->kind = for_triangle == left_ ? buffer_panel_a : buffer_panel_b;
+  // Two blocks of the triangle: the threads pack the next one while others still multiply. Blocks are higher than the kernels
+  // need them, so that the threads seldom meet and seldom pack the same part of B again.
+  void allocate_triangle(const thread_subset& team, buffer_info* buffer) const {
+    initialize(buffer);
+    index_t& lines = left_ ? buffer->mb : buffer->nb;
+    const index_t all = rounded_up_to(a_.rows, left_ ? ki_.map.mr : ki_.map.nr);
+    lines = 2 * std::min(std::min(team.size, most_panels_shared) * lines, all);
+    buffer->kind = left_ ? buffer_panel_a : buffer_panel_b;
+    buffer->allocate(buffer);
+  }
+  void allocate_own(buffer_info* buffer) const {
+    initialize(buffer);
+    (left_ ? buffer->nb : buffer->mb) *= 4;  // the kernels read a block of the triangle anew for each part of B
+    buffer->kind = left_ ? buffer_panel_b : buffer_panel_a;
     buffer->allocate(buffer);
   }
 
@@ -40,19 +49,33 @@ class shared_triangle {
   // its own lines are the last that it is multiplied into.
   void multiply(const thread_subset& team, const buffer_info& triangle, const buffer_info& own) const {
     const range all{0, a_.rows}, part{0, left_ ? b_.cols : b_.rows};
+    const index_t height = (left_ ? triangle.mb : triangle.nb) / 2;
+    index_t place = 0;
     for_each_block(all, triangle.kb, later_lines_, [&](range panel) {
       const range reached = later_lines_ ? range{panel.start, all.end() - panel.start} : range{0, panel.end()};
-      for_each_block(reached, left_ ? triangle.mb : triangle.nb, later_lines_, [&](range lines) {
-        team.meet();  // nobody reads the previous block any more
-        if (team.rank == 0) pack_triangle(lines, panel, triangle);
-        team.meet();
-        for_each_block(part, left_ ? own.nb : own.mb, false,
-                       [&](range some) { multiply_block(lines, panel, some, triangle, own); });
+      for_each_block(reached, height, later_lines_, [&](range lines) {
+        const packed_block block{panel, lines, place};
+        pack_triangle(block, split::balanced(lines.length, team.size, team.rank), triangle);
+        team.meet();  // the block is complete, and nobody reads the one before it any more
+        for_each_block(part, left_ ? own.nb : own.mb, false, [&](range some) { multiply_block(block, some, triangle, own); });
+        place = height - place;
       });
     });
   }
 
  private:
+  struct packed_block {
+    range panel;
+    range lines;
+    index_t place;  // of its first line in the buffer
+  };
+
+  void initialize(buffer_info* buffer) const {
+    const blas_matrix &first = left_ ? a_ : b_, &second = left_ ? b_ : a_;
+    engine_stubs<T>::initialize_buffers(&first, &second, &ki_.map, buffer);
+    buffer->kb = rounded_up_to(buffer->kb, left_ ? ki_.map.mr : ki_.map.nr);
+  }
+
   blas_matrix block(const blas_matrix& x, range lines, range across) const {
     return left_ ? block_of(x, lines.start, across.start, lines.length, across.length)
                  : block_of(x, across.start, lines.start, across.length, lines.length);
@@ -65,21 +88,25 @@ class shared_triangle {
     return block_of(left_ ? buffer.packed_b : buffer.packed_a, 0, 0, depth, count);
   }
 
-  void pack_triangle(range lines, range panel, const buffer_info& triangle) const {
-    const index_t offset = lines.start - panel.start;
-    const blas_matrix from = block(a_, lines, panel), to = packed_triangle(triangle, panel.length, {0, lines.length});
-    (left_ ? ki_.pack_a : ki_.pack_b)(&from, &to, &one<T>, &offset, nullptr);
-    if (params_.diag_code == 0) ki_.unit_diagonal(&to, offset);
+  void pack_triangle(const packed_block& to, range some, const buffer_info& triangle) const {
+    if (some.length < 1) return;
+    const range lines{to.lines.start + some.start, some.length};
+    const index_t offset = lines.start - to.panel.start;
+    const blas_matrix source = block(a_, lines, to.panel);
+    const blas_matrix packed = packed_triangle(triangle, to.panel.length, {to.place + some.start, some.length});
+    (left_ ? ki_.pack_a : ki_.pack_b)(&source, &packed, &one<T>, &offset, nullptr);
+    if (params_.diag_code == 0) ki_.unit_diagonal(&packed, offset);
   }
 
   // What a panel contributes to some lines of the result, in a part of what the thread has of them.
-  void multiply_block(range lines, range panel, range some, const buffer_info& triangle, const buffer_info& own) const {
+  void multiply_block(const packed_block& by, range some, const buffer_info& triangle, const buffer_info& own) const {
+    const range panel = by.panel, lines = by.lines;
     const blas_matrix from = block(b_, panel, some), factor = packed_lines(own, panel.length, some.length);
     (left_ ? ki_.pack_b : ki_.pack_a)(&from, &factor, &one<T>, &zero_word, nullptr);
     const auto run = [&](range part, const auto& kernel, auto... extra) {
       if (part.length < 1) return;
       const blas_matrix to = block(b_, part, some);
-      const blas_matrix packed = packed_triangle(triangle, panel.length, {part.start - lines.start, part.length});
+      const blas_matrix packed = packed_triangle(triangle, panel.length, {by.place + part.start - lines.start, part.length});
       kernel(&one<T>, left_ ? &packed : &factor, left_ ? &factor : &packed, &one<T>, &to, extra...);
     };
     const index_t edge = std::clamp(later_lines_ ? panel.end() : panel.start, lines.start, lines.end());
@@ -112,10 +139,10 @@ void omp_shared_copy(gemm_params<T>* params, const blas_matrix& a, const blas_ma
   buffer_info& triangle = *ti.subset0_buffers;
   buffer_info own;
   if (team.rank == 0) {
-    product.allocate(&triangle, true);
+    product.allocate_triangle(team, &triangle);
     if (!triangle.base) report_failure(ti);
   }
-  product.allocate(&own, false);
+  product.allocate_own(&own);
   if (!own.base) report_failure(ti);
   team.meet();  // now no thread can report a failure any more
   if (any_failed(ti)) {

@@ -16,8 +16,7 @@ struct small_blocks {
 
   static void initialize(const blas_matrix* a, const blas_matrix* b, const kernel_map* map, buffer_info* buffer) {
     real(a, b, map, buffer);
-    buffer->mb = 24;
-    buffer->nb = 20;
+    buffer->mb = buffer->nb = 8;
     buffer->kb = 15;  // not yet a whole granule
   }
   static void install() {
