@@ -32,7 +32,7 @@ class shared_triangle {
   void allocate_triangle(const thread_subset& team, buffer_info* buffer) const {
     initialize(buffer);
     index_t& lines = left_ ? buffer->mb : buffer->nb;
-    const index_t all = rounded_up_to(a_.rows, left_ ? ki_.map.mr : ki_.map.nr);
+    const index_t all = rounded_up_to(a_.rows, granule());
     lines = 2 * std::min(std::min(team.size, most_panels_shared) * lines, all);
     buffer->kind = left_ ? buffer_panel_a : buffer_panel_b;
     buffer->allocate(buffer);
@@ -55,7 +55,7 @@ class shared_triangle {
       const range reached = later_lines_ ? range{panel.start, all.end() - panel.start} : range{0, panel.end()};
       for_each_block(reached, height, later_lines_, [&](range lines) {
         const packed_block block{panel, lines, place};
-        pack_triangle(block, split::balanced(lines.length, team.size, team.rank), triangle);
+        pack_triangle(block, split::rounded_up(lines.length, team.size, team.rank, granule()), triangle);
         team.meet();  // the block is complete, and nobody reads the one before it any more
         for_each_block(part, left_ ? own.nb : own.mb, false, [&](range some) { multiply_block(block, some, triangle, own); });
         place = height - place;
@@ -70,10 +70,13 @@ class shared_triangle {
     index_t place;  // of its first line in the buffer
   };
 
+  // Packed panels are cut at its multiples alone.
+  index_t granule() const { return left_ ? ki_.map.mr : ki_.map.nr; }
+
   void initialize(buffer_info* buffer) const {
     const blas_matrix &first = left_ ? a_ : b_, &second = left_ ? b_ : a_;
     engine_stubs<T>::initialize_buffers(&first, &second, &ki_.map, buffer);
-    buffer->kb = rounded_up_to(buffer->kb, left_ ? ki_.map.mr : ki_.map.nr);
+    buffer->kb = rounded_up_to(buffer->kb, granule());
   }
 
   blas_matrix block(const blas_matrix& x, range lines, range across) const {
