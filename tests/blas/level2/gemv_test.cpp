@@ -97,6 +97,23 @@ TYPED_TEST(Gemv, InfinityStaysInfinite) {
   }
 }
 
+// The last rows of a kernel call are added up in another order than those before, so the cuts between threads show.
+TYPED_TEST(Gemv, ReproducibleResultsDontDependOnWhereYStands) {
+  const index_t m = 20000, n = 30, one = 1;
+  const TypeParam alpha = 1, beta = 0;
+  const auto a = fractions<TypeParam>(m * n, 1), x = fractions<TypeParam>(n, 2);
+  const with mode(controls().cbwr_mode, 8);
+  const with_threads count(7);
+  const auto result = [&](index_t offset) {
+    std::vector<TypeParam> y(m + offset);
+    driver::gemv("N", &m, &n, &alpha, a.data(), &m, x.data(), &one, &beta, y.data() + offset, &one);
+    y.erase(y.begin(), y.begin() + offset);
+    return y;
+  };
+  const auto first = result(0);
+  for (index_t offset : {1, 2, 3, 5}) EXPECT_EQ(result(offset), first) << offset;
+}
+
 // All results in one place: threads would lose each other's.
 TYPED_TEST(Gemv, OneElementTakesAllResults) {
   const index_t m = 2000, n = 100, one = 1, still = 0;
