@@ -23,13 +23,6 @@ void pack(const char* identifier, const char* trans, const index_t* m, const ind
     copy_matrix(upper(*trans), rows, columns, *alpha, from, *ld, to, *ldp);
 }
 
-// The lanes of op(X) in whole strips, where panels lie in these.
-template <class T>
-index_t lanes_in_panels(bool is_a, index_t lanes) {
-  if constexpr (is_low_precision<T>) return lanes;
-  else return packed::rounded_up(lanes, is_a ? strip_rows<T> : strip_columns<T>);
-}
-
 // Enough for a plain matrix, behind a boundary of huge pages, and for panels.
 template <class T>
 index_t pack_size(const char* identifier, const index_t* m, const index_t* n, const index_t* k, int) {
@@ -37,7 +30,9 @@ index_t pack_size(const char* identifier, const index_t* m, const index_t* n, co
   constexpr index_t header = 256, huge_page = 2 << 20, page = 4096;
   const bool is_a = same_letter(identifier, 'A');
   const index_t plain = is_a ? packed::padded<S>(*m) * *k : packed::padded<S>(*k) * *n;
-  const index_t panels = lanes_in_panels<T>(is_a, is_a ? *m : *n) * *k;
+  // In whole strips of any type, and whole words of narrow numbers.
+  const index_t lanes = is_a ? packed::rounded_up(*m, strip_rows<float>) : packed::rounded_up(*n, strip_columns<float>);
+  const index_t panels = lanes * packed::rounded_up(*k, 4);
   return header + std::max<index_t>(huge_page + page + plain * sizeof(S), panels * sizeof(S));
 }
 

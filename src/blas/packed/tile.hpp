@@ -26,7 +26,7 @@ class panel_source {
     if (bytes() > most_on_stack) memory_ = make_work<char>(bytes(), 4096);
     if (bytes() > most_on_stack && !memory_) {
       width_ = std::max<index_t>(together, 4);
-      depth_ = std::min(depth, most_on_stack / (width_ * view_.element_size));
+      depth_ = most_on_stack / (width_ * view_.element_size) / kernels.info.map.k_unroll * kernels.info.map.k_unroll;
     }
     view_.base = memory_ ? memory_.get() : few_;
   }

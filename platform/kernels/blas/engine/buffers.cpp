@@ -13,7 +13,6 @@ constexpr index_t page = 4096;
 constexpr index_t row_block = 192;
 template <class E>
 constexpr index_t column_block = 1536 / sizeof(E);
-constexpr int pack_for_later = 2;  // kernel_map::mode
 
 template <class T>
 index_t depth_block(const kernel_map& map) {

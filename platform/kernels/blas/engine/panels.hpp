@@ -9,6 +9,8 @@
 // panel's part from column j on starts j * ld elements behind its base, where j is a multiple of the kernel's granule.
 namespace nuq {
 
+inline constexpr int pack_for_later = 2;  // kernel_map::mode
+
 enum panel_layout : index_t { panels_in_columns = 0, panels_in_strips = 1 };  // kernel_map::panels
 
 // Narrow elements stay as they are until they are multiplied. B's are as wide as A's.

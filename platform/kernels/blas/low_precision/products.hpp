@@ -4,11 +4,18 @@
 
 #include "blas/lowp/rounding.hpp"
 #include "platform/kernels/blas/low_precision/widen.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/square_blocks.hpp"
 
 // Products of narrow elements on the calling thread. Ordinary products of a wider type do the work.
 namespace nuq {
+
+// op(X) from that element on.
+template <class S>
+factor<S> part_from(const factor<S>& x, index_t row, index_t column) {
+  return {x.base + (upper(x.trans) == 'N' ? row + column * x.ld : column + row * x.ld), x.ld, x.trans};
+}
 
 // A factor as the caller stores it or as a packed panel, which is wide already. The offset belongs to every element.
 template <class S>
@@ -20,11 +27,11 @@ struct narrow_factor {
   template <class E>
   factor<E> block(index_t row, index_t column, index_t rows, index_t columns, E* room, index_t room_ld) const {
     const bool as_stored = upper(stored.trans) == 'N';
-    const S* first = stored.base + (as_stored ? row + column * stored.ld : column + row * stored.ld);
+    const factor<S> part = part_from(stored, row, column);
     if constexpr (std::is_same_v<S, E>) {
-      if (offset == 0) return {first, stored.ld, stored.trans};
+      if (offset == 0) return part;
     }
-    widen(false, as_stored ? rows : columns, as_stored ? columns : rows, first, stored.ld, offset, room, room_ld);
+    widen(false, as_stored ? rows : columns, as_stored ? columns : rows, part.base, stored.ld, offset, room, room_ld);
     return {room, room_ld, stored.trans};
   }
 };
@@ -42,6 +49,15 @@ struct narrow_result {
   const std::int32_t* co;
   std::int32_t co_kind;
   bool partial;  // more will be added: sums that leave the range wrap, and come back
+
+  narrow_result block(index_t row, index_t column, index_t block_rows, index_t block_columns) const {
+    narrow_result part = *this;
+    part.rows = block_rows;
+    part.columns = block_columns;
+    part.c += row + column * ldc;
+    if (co && co_kind != offset_fixed) part.co += co_kind == offset_by_row ? column : co_kind == offset_by_column ? row : 0;
+    return part;
+  }
 };
 
 // Adding the number moves the whole part of a double into the low bits of its representation.
@@ -49,25 +65,27 @@ inline std::uint32_t wrapped(double whole) {
   return static_cast<std::uint32_t>(std::bit_cast<std::uint64_t>(whole + 0x1.8p52));
 }
 
-inline void store_sums(const narrow_result<std::int32_t>& to, const double* sums, index_t ld, index_t row, index_t column,
-                       index_t rows, index_t columns) {
+// sum_of(i, j) is an exact whole number.
+template <class SumOf>
+NUQ_INLINE_IN_CLONES void store_sums(const narrow_result<std::int32_t>& to, index_t row, index_t column, index_t rows,
+                                     index_t columns, const SumOf& sum_of) {
   static constexpr std::int32_t none[square_blocks<double>::largest_edge] = {};
   const std::int32_t kind = to.co ? to.co_kind : offset_none;
   const std::int32_t* of_rows = kind == offset_by_column ? to.co + row : none;
   const bool wraps = to.partial && to.alpha == 1 && (to.beta == 0 || to.beta == 1);
   const double alpha = to.alpha, beta = to.beta;
-  for (index_t j = 0; j < columns; ++j, sums += ld) {
+  for (index_t j = 0; j < columns; ++j) {
     const std::int32_t of_column = kind == offset_fixed ? *to.co : kind == offset_by_row ? to.co[column + j] : 0;
     std::int32_t* c = to.c + row + (column + j) * to.ldc;
     if (wraps) {
       for (index_t i = 0; i < rows; ++i) {
         const std::uint32_t before = beta == 0 ? 0 : c[i];
-        c[i] = static_cast<std::int32_t>(before + wrapped(sums[i]) + of_column + of_rows[i]);
+        c[i] = static_cast<std::int32_t>(before + wrapped(sum_of(i, j)) + of_column + of_rows[i]);
       }
     } else {
       for (index_t i = 0; i < rows; ++i) {
         const double before = beta == 0 ? 0 : beta * c[i];
-        c[i] = rounded(alpha * sums[i] + before + of_column + of_rows[i]);
+        c[i] = rounded(alpha * sum_of(i, j) + before + of_column + of_rows[i]);
       }
     }
   }
@@ -107,7 +125,7 @@ void multiply_narrow(const narrow_factor<A>& a, const narrow_factor<B>& b, const
         }
         p += depth;
       } while (p < to.depth);
-      store_sums(to, sums, edge, i, j, rows, columns);
+      store_sums(to, i, j, rows, columns, [=](index_t row, index_t column) { return sums[row + column * edge]; });
     }
 }
 

@@ -3,7 +3,7 @@
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/engine/call_counts.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"
-#include "platform/kernels/blas/low_precision/products.hpp"
+#include "platform/kernels/blas/low_precision/word_products.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -44,6 +44,24 @@ narrow_result<c_element<T>> result_in(const blas_matrix& c, index_t depth, float
 }
 
 template <class T>
+narrow_result<c_element<T>> part_of_result(const blas_matrix& c, index_t depth, float alpha, float beta, const void* co,
+                                           std::int32_t offset_code) {
+  narrow_result<c_element<T>> result = result_in<T>(c, depth, alpha, beta, offset_code);
+  result.co = static_cast<const std::int32_t*>(co);
+  result.partial = true;
+  return result;
+}
+
+template <class T>
+void multiply_ordinary(const narrow_factor<a_element<T>>& a, const narrow_factor<b_element<T>>& b,
+                       const narrow_result<c_element<T>>& to) {
+  if constexpr (numbers_in_word<T> > 1) {
+    if (multiply_with_dots<T>(a, b, to)) return;
+  }
+  multiply_narrow<wide_element<T>>(a, b, to);
+}
+
+template <class T>
 void scale(const blas_matrix* view, const float* beta, std::int32_t offset_code) {
   count_call(slot_scale);
   const narrow_factor<wide_element<T>> nothing{{nullptr, std::max<index_t>(view->rows, 1), 'N'}, 0};
@@ -72,12 +90,36 @@ template <class T>
 void multiply(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta, const blas_matrix* c,
               const void* co, const std::int32_t* offset_code) {
   count_call(slot_multiply);
-  narrow_result<c_element<T>> result = result_in<T>(*c, a->rows, *alpha, *beta, *offset_code);
-  result.co = static_cast<const std::int32_t*>(co);
-  result.partial = true;
   multiply_narrow<wide_element<T>>(narrow_factor<a_element<T>>{packed_a_factor<a_element<T>>(*a), offset_at<T>(a->offsets)},
                                    narrow_factor<b_element<T>>{packed_b_factor<b_element<T>>(*b), offset_at<T>(b->offsets)},
-                                   result);
+                                   part_of_result<T>(*c, a->rows, *alpha, *beta, co, *offset_code));
+}
+
+// Operands packed for later lie in strips of words, where the processor has dot products for them.
+template <class T>
+void pack_words_of_a(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
+  count_call(slot_pack_a);
+  pack_words(lanes_of(factor_of<a_element<T>>(*source), lane_kind::row, source->rows, source->cols), word_strip_rows,
+             panel_at<word>(*packed));
+}
+template <class T>
+void pack_words_of_b(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
+  count_call(slot_pack_b);
+  pack_words(lanes_of(factor_of<b_element<T>>(*source), lane_kind::column, source->cols, source->rows), word_strip_columns,
+             panel_at<word>(*packed));
+}
+
+template <class T>
+word_factor words_in(const blas_matrix& packed, index_t width) {
+  return {{panel_at<word>(packed), words_of<T>(panel_ld(packed)) * width, width}, offset_at<T>(packed.offsets)};
+}
+
+template <class T>
+void multiply_packed_words(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta,
+                           const blas_matrix* c, const void* co, const std::int32_t* offset_code) {
+  count_call(slot_multiply);
+  multiply_words(words_in<T>(*a, word_strip_rows), words_in<T>(*b, word_strip_columns),
+                 part_of_result<T>(*c, a->rows, *alpha, *beta, co, *offset_code));
 }
 
 // With a buffer, op(A) is what lies packed there; the view beside it may cover only a part of it.
@@ -88,7 +130,7 @@ void run(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& 
   const int ao = offset_at<T>(params.ao);
   const narrow_factor<b_element<T>> from_b{factor_of<b_element<T>>(b), offset_at<T>(params.bo)};
   auto result = result_in<T>(c, a.cols, params.alpha, params.beta, params.offset_code);
-  if (!buffer) return multiply_narrow<wide>(narrow_factor<a_element<T>>{factor_of<a_element<T>>(a), ao}, from_b, result);
+  if (!buffer) return multiply_ordinary<T>({factor_of<a_element<T>>(a), ao}, from_b, result);
   result.depth = buffer->packed_a.rows;
   result.partial = true;
   multiply_narrow<wide>(narrow_factor<a_element<T>>{packed_a_factor<a_element<T>>(buffer->packed_a), ao}, from_b, result);
@@ -119,6 +161,15 @@ void initialize_kernel_info(const gemm_params<T>*, const blas_matrix*, const bla
   info->entry = entry<T>;
   info->whole = whole<T>;
   info->map = chosen;
+  if constexpr (numbers_in_word<T> > 1) {
+    if (chosen.mode != pack_for_later || !has_dots<T>()) return;
+    info->pack_a = pack_words_of_a<T>;
+    info->pack_b = pack_words_of_b<T>;
+    info->multiply = multiply_packed_words<T>;
+    info->map.mr = info->map.m_block = info->map.m_unroll = word_strip_rows;
+    info->map.nr = info->map.n_unroll = word_strip_columns;
+    info->map.k_unroll = numbers_in_word<T>;
+  }
 }
 
 template <class T>
@@ -127,11 +178,9 @@ void gemm_by_name(const char* transa, const char* transb, const char* offsetc, c
                   const b_element<T>* b, const index_t* ldb, const void* bo, const float* beta, c_element<T>* c,
                   const index_t* ldc, const c_element<T>* co, int, int, int) {
   if (*m < 1 || *n < 1) return;
-  multiply_narrow<wide_element<T>>(
-      narrow_factor<a_element<T>>{{a, *lda, *transa}, offset_at<T>(ao)},
-      narrow_factor<b_element<T>>{{b, *ldb, *transb}, offset_at<T>(bo)},
-      narrow_result<c_element<T>>{*m, *n, *k, *alpha, *beta, c, *ldc, reinterpret_cast<const std::int32_t*>(co),
-                                  offset_code(offsetc), false});
+  multiply_ordinary<T>({{a, *lda, *transa}, offset_at<T>(ao)}, {{b, *ldb, *transb}, offset_at<T>(bo)},
+                       {*m, *n, *k, *alpha, *beta, c, *ldc, reinterpret_cast<const std::int32_t*>(co), offset_code(offsetc),
+                        false});
 }
 
 #define K(name, T, family)                                                              \

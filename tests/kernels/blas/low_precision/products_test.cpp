@@ -141,6 +141,19 @@ TYPED_TEST(LowPrecision, WholeProducts) {
   }
 }
 
+TEST(LowPrecisionSums, AreExactBeyond32Bits) {
+  const index_t one = 1, k = 70'000;
+  const std::vector<std::int8_t> a(k, -128);
+  const std::vector<std::uint8_t> b(k, 255);
+  const std::int8_t no_offset = 0;
+  const std::int32_t co = 0;
+  const float alpha = 0.5F, beta = 0;
+  std::int32_t c = 0;
+  nuq_blas_xgemm_s8u8s32("N", "N", "F", &one, &one, &k, &alpha, a.data(), &one, &no_offset, b.data(), &k, &no_offset, &beta, &c,
+                         &one, &co, 1, 1, 1);
+  EXPECT_EQ(c, -128 * 255 * (k / 2));
+}
+
 // Depth is cut in two, as the engine does: C's offsets and the caller's beta enter once.
 TYPED_TEST(LowPrecision, PackedPanels) {
   using T = TypeParam;

@@ -1,0 +1,122 @@
+#include "platform/kernels/blas/low_precision/dots.hpp"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/core/services.h"
+#include "platform/kernels/blas/processor_clones.hpp"
+
+namespace nuq {
+namespace {
+
+// The compiler uses neither extension unless it is told to, so that one mark does for both kinds of products.
+#define NUQ_WITH_DOTS gnu::target("arch=x86-64-v4,avx512vnni,avx512bf16")
+
+template <class Sum>
+struct lane_sums;
+template <>
+struct lane_sums<std::int32_t> {
+  using vector = __m512i;
+  [[NUQ_WITH_DOTS, gnu::always_inline]] static void add(vector& sums, __m512i a, __m512i b) {
+    sums = _mm512_dpbusd_epi32(sums, b, a);  // B's numbers have no sign
+  }
+};
+template <>
+struct lane_sums<float> {
+  using vector = __m512;
+  [[NUQ_WITH_DOTS, gnu::always_inline]] static void add(vector& sums, __m512i a, __m512i b) {
+    sums = _mm512_dpbf16_ps(sums, reinterpret_cast<__m512bh>(a), reinterpret_cast<__m512bh>(b));
+  }
+};
+
+template <int vectors, class Sum>
+[[NUQ_WITH_DOTS]] void multiply_tile(const dot_product<Sum>& p, const word* a, const word* b, Sum* to) {
+  constexpr int columns = word_strip_columns;
+  using lanes = lane_sums<Sum>;
+  typename lanes::vector sums[vectors][columns] = {};
+  for (index_t l = 0; l < p.depth; ++l, a += p.a.depth_step, b += p.b.depth_step) {
+    __m512i column[vectors];
+    for (int v = 0; v < vectors; ++v) column[v] = _mm512_loadu_si512(a + 16 * v);
+    for (int j = 0; j < columns; ++j) {
+      const __m512i factor = _mm512_set1_epi32(static_cast<int>(b[j]));
+      for (int v = 0; v < vectors; ++v) lanes::add(sums[v][j], column[v], factor);
+    }
+  }
+  for (int j = 0; j < columns; ++j)
+    for (int v = 0; v < vectors; ++v) std::memcpy(to + j * p.ld + 16 * v, &sums[v][j], 64);
+}
+
+template <class Sum>
+void multiply_all(const dot_product<Sum>& p) {
+  for (index_t j = 0; j < p.columns; j += word_strip_columns)
+    for (index_t i = 0; i < p.rows; i += word_strip_rows) {
+      const word* a = p.a.first + i / word_strip_rows * p.a.distance;
+      const word* b = p.b.first + j / word_strip_columns * p.b.distance;
+      Sum* const to = p.sums + i + j * p.ld;
+      const index_t rows = p.rows - i;
+      if (rows > 32)
+        multiply_tile<3>(p, a, b, to);
+      else if (rows > 16)
+        multiply_tile<2>(p, a, b, to);
+      else
+        multiply_tile<1>(p, a, b, to);
+    }
+}
+
+// `count` numbers of one lane, of which the rest of the word has none.
+template <class S>
+NUQ_INLINE_IN_CLONES word word_of(const S* first, index_t step, index_t count) {
+  word result = 0;
+  for (index_t i = 0; i < count; ++i) result |= word{first[i * step]} << (8 * sizeof(S) * i);
+  return result;
+}
+
+template <class S>
+NUQ_INLINE_IN_CLONES void pack_all(const lanes<S>& from, index_t width, word* target) {
+  constexpr index_t together = sizeof(word) / sizeof(S);
+  const index_t whole = from.depth / together, rest = from.depth % together;
+  for (index_t first = 0; first < from.count; first += width) {
+    const index_t count = std::min(width, from.count - first);
+    const S* const source = from.first + first * from.step;
+    for (index_t l = 0; l < whole; ++l, target += width) {
+      const S* const step = source + l * together * from.depth_step;
+      if (from.step == 1)
+        for (index_t i = 0; i < count; ++i) target[i] = word_of(step + i, from.depth_step, together);
+      else if (from.depth_step == 1)
+        for (index_t i = 0; i < count; ++i) std::memcpy(target + i, step + i * from.step, sizeof(word));
+      else
+        for (index_t i = 0; i < count; ++i) target[i] = word_of(step + i * from.step, from.depth_step, together);
+      std::fill(target + count, target + width, 0);
+    }
+    if (rest == 0) continue;
+    const S* const step = source + whole * together * from.depth_step;
+    for (index_t i = 0; i < count; ++i) target[i] = word_of(step + i * from.step, from.depth_step, rest);
+    std::fill(target + count, target + width, 0);
+    target += width;
+  }
+}
+
+}  // namespace
+
+template <>
+bool has_dots<s8u8s32>() {
+  return nuq_serv_cpu_detect() >= 6 && __builtin_cpu_supports("avx512vnni");
+}
+template <>
+bool has_dots<bf16bf16f32>() {
+  return has_dots<s8u8s32>() && __builtin_cpu_supports("avx512bf16");
+}
+
+void multiply_dots(const dot_product<std::int32_t>& product) { multiply_all(product); }
+void multiply_dots(const dot_product<float>& product) { multiply_all(product); }
+
+NUQ_PROCESSOR_CLONES void pack_words(const lanes<std::uint8_t>& source, index_t width, word* target) {
+  pack_all(source, width, target);
+}
+NUQ_PROCESSOR_CLONES void pack_words(const lanes<std::uint16_t>& source, index_t width, word* target) {
+  pack_all(source, width, target);
+}
+
+}  // namespace nuq
