@@ -57,6 +57,7 @@ struct lookahead_info {
   std::int32_t pieces;  // of a panel
   std::int32_t pieces_issued;
   std::int32_t pieces_done;
+  std::uint64_t finished;  // tasks; a leader for whom there was nothing to do waits for another one
 
   int panel_buffer(index_t tile) const { return static_cast<int>(tile / panel_tiles % 2); }
 
@@ -170,18 +171,29 @@ struct lookahead_member {
     spin_until([&] { return mailbox->finished.load(std::memory_order_acquire) == step * (size - 1); });
   }
 
+  // Reports a task and takes another one.
+  lookahead_task next_task(lookahead_task task) const {
+    const std::atomic_ref finished(queue->finished);
+    for (;;) {
+      std::uint64_t before;
+      in_queue_section<T>([&] {
+        finish_task(task, queue);
+        mailbox->tile = no_more_work;
+        before = finished.load(std::memory_order_relaxed) + (task.code != nothing_now);
+        finished.store(before, std::memory_order_relaxed);
+        task = take_task(queue);
+        if (task.code >= 0) mailbox->tile = task.code;
+      });
+      if (task.code != nothing_now) return task;
+      // Asking again and again would keep those from the lock who have something to report.
+      spin_until([&] { return finished.load(std::memory_order_relaxed) != before; });
+    }
+  }
+
   void lead() const {
     lookahead_task task;
     for (;;) {
-      spin_until([&] {
-        in_queue_section<T>([&] {
-          finish_task(task, queue);
-          mailbox->tile = no_more_work;
-          task = take_task(queue);
-          if (task.code >= 0) mailbox->tile = task.code;
-        });
-        return task.code != nothing_now;
-      });
+      task = next_task(task);
       if (task.code >= 0) {
         lookahead_task first = task;
         first.code = pack_block_of_b;
