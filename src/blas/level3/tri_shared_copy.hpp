@@ -32,8 +32,7 @@ class shared_triangle {
   void allocate_triangle(const thread_subset& team, buffer_info* buffer) const {
     initialize(buffer);
     index_t& lines = left_ ? buffer->mb : buffer->nb;
-    const index_t all = rounded_up_to(a_.rows, granule());
-    lines = 2 * std::min(std::min(team.size, most_panels_shared) * lines, all);
+    lines = 2 * rounded_up_to(std::min(std::min(team.size, most_panels_shared) * lines, a_.rows), granule());
     buffer->kind = left_ ? buffer_panel_a : buffer_panel_b;
     buffer->allocate(buffer);
   }

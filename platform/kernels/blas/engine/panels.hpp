@@ -4,9 +4,10 @@
 
 #include "blas/kernels/families.hpp"
 
-// Packed panels of a general product lie in strips, as the tiles of C need them. All others are plain column-major matrices:
-// column j is row j of op(A), or column j of op(B), as deep as the panel, and their products are ordinary ones. Either way a
-// panel's part from column j on starts j * ld elements behind its base, where j is a multiple of the kernel's granule.
+// Packed panels lie in strips, as the tiles of C need them, in general products and in those with a triangle on the left. All
+// others are plain column-major matrices: column j is row j of op(A), or column j of op(B), as deep as the panel, and their
+// products are ordinary ones. Either way a panel's part from column j on starts j * ld elements behind its base, where j is a
+// multiple of the kernel's granule.
 namespace nuq {
 
 inline constexpr int pack_for_later = 2;  // kernel_map::mode

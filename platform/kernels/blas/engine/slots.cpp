@@ -4,6 +4,7 @@
 #include "platform/kernels/blas/engine/call_counts.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"
 #include "platform/kernels/blas/strips/product.hpp"
+#include "platform/kernels/blas/strips/triangle.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -96,6 +97,25 @@ void multiply_triangle(const T* one, const blas_matrix* a, const blas_matrix* b,
   if (rest_depth > 0)
     gemm('T', 'N', m, n, rest_depth, *one, panel_at<T>(*a, rest), panel_ld(*a), panel_at<T>(*b, rest), panel_ld(*b), T{1},
          target, c->ld);
+}
+
+template <class T>
+void unit_diagonal_in_strips(const blas_matrix* packed, index_t offset) {
+  count_call(slot_unit_diagonal);
+  const index_t start = std::max<index_t>(-offset, 0), end = std::min(packed->cols, packed->rows - offset);
+  for (index_t i = start; i < end; ++i) {
+    const index_t lane = i % strip_rows<T>;
+    panel_at<T>(*packed, lane + (i + offset) * strip_rows<T>, i - lane)[0] = 1;
+  }
+}
+
+template <class T, bool grows>
+void multiply_triangle_in_strips(const T* one, const blas_matrix* a, const blas_matrix* b, const T*, const blas_matrix* c,
+                                 index_t offset) {
+  count_call(slot_triangle);
+  const strip_product<T> p{c->rows, c->cols, a->rows, *one, strips_of<T>(*a, strip_rows<T>),
+                           strips_of<T>(*b, strip_columns<T>), T{}, first_of<T>(*c), c->ld};
+  multiply_triangle_of_strips(p, offset, grows);
 }
 
 constexpr bool is_hermitian(std::int32_t operation) {
@@ -211,9 +231,11 @@ int rank_k(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix
   return 0;
 }
 
+constexpr bool is_lower(const blas_matrix& a) { return !(a.flags & flag_upper) == ((a.flags & flag_notrans) != 0); }
+
 template <class T>
 auto triangle_multiplier(const gemm_params<T>& params, const blas_matrix& a) {
-  const bool lower = !(a.flags & flag_upper) == ((a.flags & flag_notrans) != 0);
+  const bool lower = is_lower(a);
   if (params.side_code == 0) return lower ? multiply_triangle<T, true, true> : multiply_triangle<T, true, false>;
   return lower ? multiply_triangle<T, false, false> : multiply_triangle<T, false, true>;
 }
@@ -233,13 +255,17 @@ void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, 
   info->whole = whole<T>;
   info->rank_k = rank_k<T>;
   info->map = chosen;
-  if (params->operation != op_general || !has_strips()) return;
+  const bool triangle_on_the_left = params->operation == op_trmm && params->side_code == 0;
+  if ((params->operation != op_general && !triangle_on_the_left) || !has_strips()) return;
   info->map.panels = panels_in_strips;
   info->map.m_unroll = strip_rows<T>;
   info->map.n_unroll = strip_columns<T>;
   info->pack_a = pack_strips_of_a<T>;
   info->pack_b = pack_strips_of_b<T>;
   info->multiply = multiply_strips_of_both<T>;
+  info->unit_diagonal = unit_diagonal_in_strips<T>;
+  if (triangle_on_the_left)
+    info->multiply_triangle = is_lower(*a) ? multiply_triangle_in_strips<T, true> : multiply_triangle_in_strips<T, false>;
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name##_initialize_kernel_info, initialize_kernel_info<T>),

@@ -225,51 +225,54 @@ TYPED_TEST(EngineSlots, HermitianUpdateKeepsTheDiagonalReal) {
 TYPED_TEST(EngineSlots, TriangleTileReadsItsTriangleOnly) {
   using T = TypeParam;
   const T nan = std::numeric_limits<real_of<T>>::quiet_NaN();
-  for (const int side : {0, 1})
-    for (const char trans : {'N', 'T', 'C'})
-      for (const bool stored_lower : {false, true})
-        for (const bool unit : {false, true}) {
-          SCOPED_TRACE((side ? "right " : "left ") + std::string(1, trans) + (stored_lower ? " lower" : " upper") +
-                       (unit ? " unit" : ""));
-          const index_t order = 20, start = 6, part = 9, others = 11;
-          operand<T> a(trans, order, order, 1);
-          a.view.flags |= stored_lower ? flag_lower : flag_upper;
-          for (index_t j = 0; j < order; ++j)
-            for (index_t i = 0; i < order; ++i)
-              if ((stored_lower ? i < j : i > j) || (unit && i == j)) a.values[i + j * ld] = nan;
-          const operand<T> b('N', side ? others : order, side ? order : others, 2);
-          const index_t m = side ? others : part, n = side ? part : others;
-          operand<T> c('N', m, n, 3);
+  for (const int cpu_class : {4, 7}) {
+    const test::with_cpu_class cpu(cpu_class);
+    for (const int side : {0, 1})
+      for (const char trans : {'N', 'T', 'C'})
+        for (const bool stored_lower : {false, true})
+          for (const bool unit : {false, true}) {
+            SCOPED_TRACE((side ? "right " : "left ") + std::string(1, trans) + (stored_lower ? " lower" : " upper") +
+                         (unit ? " unit" : ""));
+            const index_t order = 66, start = 6, part = 55, others = 11;
+            operand<T> a(trans, order, order, 1);
+            a.view.flags |= stored_lower ? flag_lower : flag_upper;
+            for (index_t j = 0; j < order; ++j)
+              for (index_t i = 0; i < order; ++i)
+                if ((stored_lower ? i < j : i > j) || (unit && i == j)) a.values[i + j * ld] = nan;
+            const operand<T> b('N', side ? others : order, side ? order : others, 2);
+            const index_t m = side ? others : part, n = side ? part : others;
+            operand<T> c('N', m, n, 3);
 
-          auto expected = c.values;
-          for (index_t j = 0; j < n; ++j)
-            for (index_t i = 0; i < m; ++i) {
-              T sum{};
-              for (index_t p = 0; p < order; ++p) {
-                const index_t row = side ? p : start + i, column = side ? start + j : p;
-                const bool diagonal = row == column, lower = stored_lower == (trans == 'N');
-                if (!diagonal && lower == (row < column)) continue;
-                const T factor = diagonal && unit ? T{1} : get<T>(a.view, row, column);
-                sum += factor * (side ? get<T>(b.view, i, p) : get<T>(b.view, p, j));
+            auto expected = c.values;
+            for (index_t j = 0; j < n; ++j)
+              for (index_t i = 0; i < m; ++i) {
+                T sum{};
+                for (index_t p = 0; p < order; ++p) {
+                  const index_t row = side ? p : start + i, column = side ? start + j : p;
+                  const bool diagonal = row == column, lower = stored_lower == (trans == 'N');
+                  if (!diagonal && lower == (row < column)) continue;
+                  const T factor = diagonal && unit ? T{1} : get<T>(a.view, row, column);
+                  sum += factor * (side ? get<T>(b.view, i, p) : get<T>(b.view, p, j));
+                }
+                expected[i + j * ld] = sum;
               }
-              expected[i + j * ld] = sum;
-            }
 
-          gemm_params<T> params = make_gemm_params(&trans, nullptr, this->one, this->one, op_trmm);
-          params.side_code = side;
-          params.diag_code = unit ? 0 : 1;
-          const kernel_info<T> info = make_info(params, a.view, b.view, nullptr);
-          buffer_info buffer_a = make_buffer(info, buffer_panel_a), buffer_b = make_buffer(info, buffer_panel_b);
-          const blas_matrix packed_a = cut(buffer_a.packed_a, order, 0, m), packed_b = cut(buffer_b.packed_b, order, 0, n);
-          const blas_matrix block = side ? block_of(a.view, 0, start, order, part) : block_of(a.view, start, 0, part, order);
-          info.pack_a(side ? &b.view : &block, &packed_a, &this->one, &start, nullptr);
-          info.pack_b(side ? &block : &b.view, &packed_b, &this->one, &start, nullptr);
-          if (unit) info.unit_diagonal(side ? &packed_b : &packed_a, start);
-          info.multiply_triangle(&this->one, &packed_a, &packed_b, &this->one, &c.view, start);
-          EXPECT_EQ(c.values, expected);
-          buffer_a.release(&buffer_a);
-          buffer_b.release(&buffer_b);
-        }
+            gemm_params<T> params = make_gemm_params(&trans, nullptr, this->one, this->one, op_trmm);
+            params.side_code = side;
+            params.diag_code = unit ? 0 : 1;
+            const kernel_info<T> info = make_info(params, a.view, b.view, nullptr);
+            buffer_info buffer_a = make_buffer(info, buffer_panel_a), buffer_b = make_buffer(info, buffer_panel_b);
+            const blas_matrix packed_a = cut(buffer_a.packed_a, order, 0, m), packed_b = cut(buffer_b.packed_b, order, 0, n);
+            const blas_matrix block = side ? block_of(a.view, 0, start, order, part) : block_of(a.view, start, 0, part, order);
+            info.pack_a(side ? &b.view : &block, &packed_a, &this->one, &start, nullptr);
+            info.pack_b(side ? &block : &b.view, &packed_b, &this->one, &start, nullptr);
+            if (unit) info.unit_diagonal(side ? &packed_b : &packed_a, start);
+            info.multiply_triangle(&this->one, &packed_a, &packed_b, &this->one, &c.view, start);
+            EXPECT_EQ(c.values, expected);
+            buffer_a.release(&buffer_a);
+            buffer_b.release(&buffer_b);
+          }
+  }
 }
 
 TYPED_TEST(EngineSlots, ScalingByZeroClearsNaN) {
