@@ -55,9 +55,7 @@ narrow_result<c_element<T>> part_of_result(const blas_matrix& c, index_t depth, 
 template <class T>
 void multiply_ordinary(const narrow_factor<a_element<T>>& a, const narrow_factor<b_element<T>>& b,
                        const narrow_result<c_element<T>>& to) {
-  if constexpr (numbers_in_word<T> > 1) {
-    if (multiply_with_dots<T>(a, b, to)) return;
-  }
+  if (multiply_with_dots<T>(a, b, to)) return;
   multiply_narrow<wide_element<T>>(a, b, to);
 }
 
@@ -99,27 +97,25 @@ void multiply(const float* alpha, const blas_matrix* a, const blas_matrix* b, co
 template <class T>
 void pack_words_of_a(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
   count_call(slot_pack_a);
-  pack_words(lanes_of(factor_of<a_element<T>>(*source), lane_kind::row, source->rows, source->cols), word_strip_rows,
-             panel_at<word>(*packed));
+  pack_lanes<T>(factor_of<a_element<T>>(*source), lane_kind::row, source->rows, source->cols, panel_at<word>(*packed));
 }
 template <class T>
 void pack_words_of_b(const blas_matrix* source, const blas_matrix* packed, const float*, const index_t*, const void*) {
   count_call(slot_pack_b);
-  pack_words(lanes_of(factor_of<b_element<T>>(*source), lane_kind::column, source->cols, source->rows), word_strip_columns,
-             panel_at<word>(*packed));
+  pack_lanes<T>(factor_of<b_element<T>>(*source), lane_kind::column, source->cols, source->rows, panel_at<word>(*packed));
 }
 
 template <class T>
-word_factor words_in(const blas_matrix& packed, index_t width) {
-  return {{panel_at<word>(packed), words_of<T>(panel_ld(packed)) * width, width}, offset_at<T>(packed.offsets)};
+word_factor packed_words(const blas_matrix& packed, lane_kind kind) {
+  return factor_in<T>(panel_at<word>(packed), kind, panel_ld(packed), offset_at<T>(packed.offsets));
 }
 
 template <class T>
 void multiply_packed_words(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta,
                            const blas_matrix* c, const void* co, const std::int32_t* offset_code) {
   count_call(slot_multiply);
-  multiply_words(words_in<T>(*a, word_strip_rows), words_in<T>(*b, word_strip_columns),
-                 part_of_result<T>(*c, a->rows, *alpha, *beta, co, *offset_code));
+  multiply_words<T>(packed_words<T>(*a, lane_kind::row), packed_words<T>(*b, lane_kind::column),
+                    part_of_result<T>(*c, a->rows, *alpha, *beta, co, *offset_code));
 }
 
 // With a buffer, op(A) is what lies packed there; the view beside it may cover only a part of it.
@@ -161,15 +157,13 @@ void initialize_kernel_info(const gemm_params<T>*, const blas_matrix*, const bla
   info->entry = entry<T>;
   info->whole = whole<T>;
   info->map = chosen;
-  if constexpr (numbers_in_word<T> > 1) {
-    if (chosen.mode != pack_for_later || !has_dots<T>()) return;
-    info->pack_a = pack_words_of_a<T>;
-    info->pack_b = pack_words_of_b<T>;
-    info->multiply = multiply_packed_words<T>;
-    info->map.mr = info->map.m_block = info->map.m_unroll = word_strip_rows;
-    info->map.nr = info->map.n_unroll = word_strip_columns;
-    info->map.k_unroll = numbers_in_word<T>;
-  }
+  if (chosen.mode != pack_for_later || !has_dots<T>()) return;
+  info->pack_a = pack_words_of_a<T>;
+  info->pack_b = pack_words_of_b<T>;
+  info->multiply = multiply_packed_words<T>;
+  info->map.mr = info->map.m_block = info->map.m_unroll = word_strip_rows;
+  info->map.nr = info->map.n_unroll = word_strip_columns;
+  info->map.k_unroll = numbers_in_word<T>;
 }
 
 template <class T>

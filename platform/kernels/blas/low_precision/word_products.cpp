@@ -18,19 +18,19 @@ struct sums {
 strips<word> from_strip(const strips<word>& x, index_t strip) {
   return {x.first + strip * x.distance, x.distance, x.depth_step};
 }
+// The low bytes lie behind the high ones.
+template <class T>
+strips<word> plane_of(const strips<word>& x, int plane) {
+  return {x.first + plane * x.depth_step / byte_planes<T>, x.distance, x.depth_step};
+}
 
-// Calls store(part of the result, strips of A, strips of B, sums) for every block.
-template <class T, class Sum, class Store>
-void for_each_block(const word_factor& a, const word_factor& b, const narrow_result<Sum>& to, const Store& store) {
-  sums<Sum> block;
+// Calls body(part of the result, strips of A, strips of B) for every block.
+template <class C, class Body>
+void for_each_block(const word_factor& a, const word_factor& b, const narrow_result<C>& to, const Body& body) {
   for (index_t i = 0; i < to.rows; i += row_block)
-    for (index_t j = 0; j < to.columns; j += column_block) {
-      const auto part = to.block(i, j, std::min(row_block, to.rows - i), std::min(column_block, to.columns - j));
-      const strips<word> from_a = from_strip(a.lanes, i / word_strip_rows);
-      const strips<word> from_b = from_strip(b.lanes, j / word_strip_columns);
-      multiply_dots(dot_product<Sum>{part.rows, part.columns, words_of<T>(to.depth), from_a, from_b, block.values, row_block});
-      store(part, from_a, from_b, block);
-    }
+    for (index_t j = 0; j < to.columns; j += column_block)
+      body(to.block(i, j, std::min(row_block, to.rows - i), std::min(column_block, to.columns - j)),
+           from_strip(a.lanes, i / word_strip_rows), from_strip(b.lanes, j / word_strip_columns));
 }
 
 constexpr auto ones = [] {
@@ -40,15 +40,29 @@ constexpr auto ones = [] {
 }();
 constexpr strips<word> lanes_of_ones{ones.data(), 0, 0};
 
-NUQ_PROCESSOR_CLONES void store(const narrow_result<std::int32_t>& to, const sums<std::int32_t>& block) {
-  store_sums(to, 0, 0, to.rows, to.columns, [&](index_t i, index_t j) { return static_cast<double>(block(i, j)); });
-}
+// The products of A's bytes with B's: each number has one or two. What the factors' offsets add to a sum depends on its row
+// and its column.
+template <int planes>
+struct byte_sums {
+  sums<std::int32_t> products[planes][planes];
+  double of_rows[row_block];
+  double of_columns[column_block];
 
-// What the factors' offsets add to a sum depends on its row and its column.
-NUQ_PROCESSOR_CLONES void store_with_offsets(const narrow_result<std::int32_t>& to, const sums<std::int32_t>& block,
-                                             const double* of_rows, const double* of_columns) {
-  store_sums(to, 0, 0, to.rows, to.columns,
-             [=, &block](index_t i, index_t j) { return block(i, j) + of_rows[i] + of_columns[j]; });
+  NUQ_INLINE_IN_CLONES double operator()(index_t i, index_t j) const {
+    double sum = products[0][0](i, j);
+    if constexpr (planes == 2) {
+      const double mixed = static_cast<double>(products[0][1](i, j)) + products[1][0](i, j);
+      sum = 65536 * sum + 256 * mixed + products[1][1](i, j);
+    }
+    return sum + of_rows[i] + of_columns[j];
+  }
+};
+
+NUQ_PROCESSOR_CLONES void store(const narrow_result<std::int32_t>& to, const byte_sums<1>& block) {
+  store_sums(to, 0, 0, to.rows, to.columns, block);
+}
+NUQ_PROCESSOR_CLONES void store(const narrow_result<std::int32_t>& to, const byte_sums<2>& block) {
+  store_sums(to, 0, 0, to.rows, to.columns, block);
 }
 
 NUQ_PROCESSOR_CLONES void store(const narrow_result<float>& to, const sums<float>& block) {
@@ -61,28 +75,56 @@ NUQ_PROCESSOR_CLONES void store(const narrow_result<float>& to, const sums<float
   }
 }
 
-}  // namespace
-
 // (a + ao) * (b + bo) is multiplied out: the sums of the lanes alone come from products with ones.
-void multiply_words(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
-  const index_t depth = words_of<s8u8s32>(to.depth);
-  for_each_block<s8u8s32>(a, b, to, [&](const narrow_result<std::int32_t>& part, const strips<word>& from_a,
-                                        const strips<word>& from_b, const sums<std::int32_t>& block) {
-    if (a.offset == 0 && b.offset == 0) return store(part, block);
-    sums<std::int32_t> lanes;
-    double of_rows[row_block], of_columns[column_block];
-    multiply_dots(dot_product<std::int32_t>{part.rows, 1, depth, from_a, lanes_of_ones, lanes.values, row_block});
-    for (index_t i = 0; i < part.rows; ++i) of_rows[i] = static_cast<double>(b.offset) * lanes(i, 0);
-    multiply_dots(dot_product<std::int32_t>{1, part.columns, depth, lanes_of_ones, from_b, lanes.values, row_block});
-    const double of_both = static_cast<double>(to.depth) * a.offset * b.offset;
-    for (index_t j = 0; j < part.columns; ++j) of_columns[j] = static_cast<double>(a.offset) * lanes(0, j) + of_both;
-    store_with_offsets(part, block, of_rows, of_columns);
+template <class T>
+void multiply_integers(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
+  constexpr int planes = byte_planes<T>;
+  const index_t depth = words_of<T>(to.depth);
+  byte_sums<planes> block;
+  sums<std::int32_t> lanes;
+  for_each_block(a, b, to, [&](const auto& part, const strips<word>& from_a, const strips<word>& from_b) {
+    const auto multiply = [&](index_t rows, index_t columns, const strips<word>& x, const strips<word>& y,
+                              sums<std::int32_t>& result) {
+      multiply_dots(dot_product<std::int32_t>{rows, columns, depth, x, y, result.values, row_block});
+    };
+    std::fill_n(block.of_rows, part.rows, 0);
+    std::fill_n(block.of_columns, part.columns, static_cast<double>(to.depth) * a.offset * b.offset);
+    for (int p = 0; p < planes; ++p) {
+      const double weight = p + 1 < planes ? 256 : 1;
+      const strips<word> bytes_a = plane_of<T>(from_a, p), bytes_b = plane_of<T>(from_b, p);
+      for (int q = 0; q < planes; ++q) multiply(part.rows, part.columns, bytes_a, plane_of<T>(from_b, q), block.products[p][q]);
+      if (b.offset != 0) {
+        multiply(part.rows, 1, bytes_a, lanes_of_ones, lanes);
+        for (index_t i = 0; i < part.rows; ++i) block.of_rows[i] += weight * b.offset * lanes(i, 0);
+      }
+      if (a.offset != 0) {
+        multiply(1, part.columns, lanes_of_ones, bytes_b, lanes);
+        for (index_t j = 0; j < part.columns; ++j) block.of_columns[j] += weight * a.offset * lanes(0, j);
+      }
+    }
+    store(part, block);
   });
 }
 
-void multiply_words(const word_factor& a, const word_factor& b, const narrow_result<float>& to) {
-  for_each_block<bf16bf16f32>(a, b, to, [](const narrow_result<float>& part, const strips<word>&, const strips<word>&,
-                                           const sums<float>& block) { store(part, block); });
+}  // namespace
+
+template <>
+void multiply_words<s8u8s32>(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
+  multiply_integers<s8u8s32>(a, b, to);
+}
+template <>
+void multiply_words<s16s16s32>(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
+  multiply_integers<s16s16s32>(a, b, to);
+}
+
+template <>
+void multiply_words<bf16bf16f32>(const word_factor& a, const word_factor& b, const narrow_result<float>& to) {
+  sums<float> block;
+  for_each_block(a, b, to, [&](const auto& part, const strips<word>& from_a, const strips<word>& from_b) {
+    multiply_dots(dot_product<float>{part.rows, part.columns, words_of<bf16bf16f32>(to.depth), from_a, from_b, block.values,
+                                     row_block});
+    store(part, block);
+  });
 }
 
 }  // namespace nuq
