@@ -15,6 +15,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   # Complex scalars travel by value through C functions, in the registers that C++ gives them too.
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-return-type-c-linkage>)
   add_link_options(-fuse-ld=lld)
+else()
+  # g++ 12 takes joined strings for copies that overlap.
+  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-attributes=clang::> $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
 endif()
 
 # Optimised, with assertions and line numbers, for the sanitizer presets.

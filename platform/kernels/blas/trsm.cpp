@@ -80,7 +80,7 @@ NUQ_INLINE_IN_CLONES void solve_all(const small_solve<T>& s) {
   for (; j + width <= s.columns; j += width) solve_some(s, x, j, width);
   if (j == s.columns) return;
   // No chance contents in the places that stay empty.
-  for (index_t i = 0; i < s.order; ++i) x[i] = {};
+  for (index_t i = 0; i < s.order; ++i) x[i] = row<T>{};
   solve_some(s, x, j, s.columns - j);
 }
 

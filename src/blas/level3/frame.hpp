@@ -20,10 +20,10 @@ constexpr std::int32_t option_code(const char* letter, char first, char second) 
 }
 
 constexpr std::uint32_t triangle_flag(const char* uplo) {
-  return same_letter(uplo, 'U') ? flag_upper : same_letter(uplo, 'L') ? flag_lower : 0;
+  return same_letter(uplo, 'U') ? flag_upper : same_letter(uplo, 'L') ? flag_lower : matrix_flag{};
 }
 constexpr std::uint32_t diagonal_flag(const char* diag) {
-  return same_letter(diag, 'U') ? flag_unit : same_letter(diag, 'N') ? flag_nonunit : 0;
+  return same_letter(diag, 'U') ? flag_unit : same_letter(diag, 'N') ? flag_nonunit : matrix_flag{};
 }
 
 template <class T>

@@ -136,7 +136,7 @@ void multiply_tasks(const operands<T>& x, const blas_matrix& c, const task_grid&
 template <class T>
 void multiply_and_round(const operands<T>& x, const blas_matrix& c, const product_size& size, double alpha, double beta,
                         std::int32_t offset_code) {
-  constexpr index_t rows = 240, columns = 64;  // whole strips
+  static constexpr index_t rows = 240, columns = 64;  // whole strips
   const task_grid grid{size, {rows, columns, at_least_one(size.k)}};
   run_team(static_cast<int>(std::min<index_t>(x.threads, grid.tiles())), [&](int rank, int team) {
     const panel_source<T> a = x.source_a(), b = x.source_b();

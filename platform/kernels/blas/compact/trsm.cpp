@@ -26,7 +26,7 @@ NUQ_INLINE_IN_CLONES void substitute(const solves<T>& batch, const view<Lanes>& 
   const Lanes alpha = Lanes::all(batch.alpha);
   for (index_t i = 0; i < batch.order; ++i) {
     if (batch.alpha.is_zero) {  // whatever the triangle holds
-      for (int c = 0; c < columns; ++c) b(i, j + c) = {};
+      for (int c = 0; c < columns; ++c) b(i, j + c) = Lanes{};
       continue;
     }
     Lanes x[columns];
