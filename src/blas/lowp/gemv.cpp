@@ -116,11 +116,12 @@ void gemv_bfloat16(const bfloat16_product& product) {
   const index_t length = as_stored ? *product.m : *product.n, terms = as_stored ? *product.n : *product.m;
   const index_t threads = std::min(worthwhile_threads(length, terms), (length + 31) / 32);
   if (threads <= 1 || *product.incy == 0) return product.whole();
-  // The columns of A are read as they lie in memory, whatever is cut.
-  if (as_stored)
+  // Parts of sums take memory as long as y for each thread: that doesn't pay for a tall A.
+  constexpr index_t line = 16;
+  if (as_stored && terms > length)
     multiply_on_grid(product, {length, 1, 1}, {terms, threads, 1});
   else
-    multiply_on_grid(product, {length, threads, 1}, {terms, 1, 1});
+    multiply_on_grid(product, {length, threads, line}, {terms, 1, 1});
 }
 
 // The elements that make up one sum lie in a column of the matrix.

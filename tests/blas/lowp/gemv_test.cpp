@@ -32,7 +32,7 @@ void expect_same(index_t length, const Driver& driver, const Kernel& kernel) {
 
 TEST(LowPrecisionGemv, Bfloat16) {
   for (const gemv_case& g : {gemv_case{"sums in parts", 'N', 330, 470, 2, 3, 2, 1},
-                             {"fewer columns than threads", 'N', 50000, 2, 1, 1, 1, 0},
+                             {"a tall matrix", 'N', 50000, 2, 1, 1, 1, 0},
                              {"elements in parts", 'T', 470, 330, 1, 2, 1, 3},
                              {"no columns", 'N', 100, 0, 1, 1, 1, 2},
                              {"every result at one place", 'T', 3, 130, 1, 0, 1, 0}}) {
