@@ -72,7 +72,9 @@ void* wait_for_buffer() {
 
 void unmap_buffers(void*) {
   for (work_buffer& buffer : buffers) {
-    if (!buffer.taken.exchange(true) && buffer.start) munmap(buffer.start, buffer_bytes);
+    if (buffer.taken.exchange(true)) continue;
+    if (void* const start = buffer.start.exchange(nullptr)) munmap(start, buffer_bytes);
+    buffer.taken = false;  // destructors that run later may still compute
   }
 }
 
