@@ -47,7 +47,8 @@ void dtrsm(benchmark::State& state, const char* side, const char* trans) {
 
 // Order of A, lines of B across it, threads.
 void shapes(benchmark::internal::Benchmark* benchmark) {
-  for (const std::vector<int64_t>& shape : {std::vector<int64_t>{4000, 4000}, {4000, 64}, {1000, 1000}, {200, 200}, {64, 4000}})
+  for (const std::vector<int64_t>& shape :
+       {std::vector<int64_t>{4000, 4000}, {4000, 300}, {4000, 64}, {1000, 1000}, {200, 200}, {64, 4000}})
     for (int64_t threads : {1, 8}) benchmark->Args({shape[0], shape[1], threads});
   in_turns(benchmark);
   benchmark->Iterations(5);  // the largest take seconds on one thread

@@ -255,6 +255,13 @@ void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, 
   info->whole = whole<T>;
   info->rank_k = rank_k<T>;
   info->map = chosen;
+  if (params->operation == op_trmm || params->operation == op_trsm) {
+    // Each thread's part of B is a problem of its own, which needs no whole strips: finer parts keep more threads busy.
+    if (params->side_code == 0)
+      info->map.nr = 4;
+    else
+      info->map.mr = 64 / sizeof(T);
+  }
   const bool triangle_on_the_left = params->operation == op_trmm && params->side_code == 0;
   if ((params->operation != op_general && !triangle_on_the_left) || !has_strips()) return;
   info->map.panels = panels_in_strips;
