@@ -15,12 +15,10 @@ template <class E>
 constexpr index_t column_block = 1536 / sizeof(E);
 
 template <class T>
-index_t depth_block(const kernel_map& map) {
+index_t depth_block(const blas_matrix* a, const kernel_map& map) {
   // Narrow elements are widened in small blocks anyway, and the sums of these are stored once for each panel.
-  if constexpr (is_low_precision<T>)
-    return 4096;
-  else
-    return map.panels == panels_in_strips ? strip_depth<T> : 256;
+  if constexpr (is_low_precision<T>) return 4096;
+  return map.panels == panels_in_strips ? depth_of_block(a->cols) : 256;
 }
 
 constexpr index_t rounded_up(index_t value, index_t unit) { return (value + unit - 1) / unit * unit; }
@@ -89,7 +87,7 @@ void initialize_buffers(const blas_matrix* a, const blas_matrix* b, const kernel
   *buffer = {};
   buffer->mb = row_block;
   buffer->nb = column_block<panel_element<T>>;
-  buffer->kb = depth_block<T>(*map);
+  buffer->kb = depth_block<T>(a, *map);
   buffer->packed_a = packed_view<T>(buffer->kb, buffer->mb, for_later);
   buffer->packed_b = packed_view<T>(buffer->kb, buffer->nb, for_later);
   if constexpr (is_low_precision<T>) {

@@ -10,9 +10,15 @@
 // Products in blocks that stay in the caches while they are needed.
 namespace nuq {
 
-// Half of the first cache holds a strip of B as deep as this.
-template <class T>
-inline constexpr index_t strip_depth = 16384 / (strip_columns<T> * sizeof(T));
+// Steps of the depth at a time: a strip of B stays in the first cache, and C is read and written less often than with fewer.
+inline constexpr index_t strip_depth = 384;
+
+// `total` in equal blocks, at most a quarter longer than `wanted`.
+constexpr index_t block_length(index_t total, index_t wanted, index_t granule) {
+  const index_t blocks = std::max<index_t>((4 * total + 3 * wanted) / (4 * wanted), 1);
+  return std::max<index_t>(((total + blocks - 1) / blocks + granule - 1) / granule * granule, granule);
+}
+constexpr index_t depth_of_block(index_t total) { return block_length(total, strip_depth, 8); }
 
 // The first `count` rows of op(A), or columns of op(B), and their first `depth` elements.
 template <class T>
@@ -31,13 +37,13 @@ lanes<T> columns_of_b(const factor<T>& b, index_t count, index_t depth) {
 template <class T>
 void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const strips<T>& a, const factor<T>& b, T beta, T* c,
                           index_t ldc) {
-  constexpr index_t wide = strip_columns<T>, most_at_once = 1024 * 1024 / (strip_depth<T> * sizeof(T));
+  constexpr index_t wide = strip_columns<T>, most_at_once = 1024 * 1024 / (strip_depth * sizeof(T)) / wide * wide;
   const index_t whole = std::min(most_at_once, (n + wide - 1) / wide * wide);
-  const work_array<T> memory = depth > strip_depth<T> || n > wide ? make_work<T>(whole * depth, 4096) : nullptr;
-  T one_strip[wide * strip_depth<T>];
+  const work_array<T> memory = depth > strip_depth || n > wide ? make_work<T>(whole * depth, 4096) : nullptr;
+  T one_strip[wide * strip_depth];
   T* const packed = memory ? memory.get() : one_strip;
   const index_t at_once = memory ? whole : wide;
-  const index_t steps = memory ? depth : strip_depth<T>;
+  const index_t steps = memory ? depth : strip_depth;
   for (index_t j = 0; j < n; j += at_once) {
     const index_t columns = std::min(at_once, n - j);
     for (index_t l = 0; l < depth; l += steps) {
@@ -56,17 +62,11 @@ void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const st
   }
 }
 
-// As equal as possible, and at most half as long again as `wanted`.
-constexpr index_t block_length(index_t total, index_t wanted, index_t granule) {
-  const index_t blocks = std::max<index_t>((total + wanted / 2) / wanted, 1);
-  return ((total + blocks - 1) / blocks + granule - 1) / granule * granule;
-}
-
 // The whole product. False, and nothing is done, when there is no memory for the blocks.
 template <class T>
 bool multiply_in_strips(index_t m, index_t n, const product<T>& p) {
-  constexpr index_t high = strip_rows<T>, wide = strip_columns<T>, bytes_per_lane = strip_depth<T> * sizeof(T);
-  const index_t depth = block_length(p.depth, strip_depth<T>, 8), columns = block_length(n, 2048 * 1024 / bytes_per_lane, wide);
+  constexpr index_t high = strip_rows<T>, wide = strip_columns<T>, bytes_per_lane = strip_depth * sizeof(T);
+  const index_t depth = depth_of_block(p.depth), columns = block_length(n, 2048 * 1024 / bytes_per_lane, wide);
   // Fewer columns don't repay a copy of A, which can be read as if it lay in strips. Only the rows below the last are copied.
   const index_t direct = p.a.trans == 'N' && n <= 192 ? m / high * high : 0;
   const index_t rows = direct > 0 ? high : block_length(m, 384 * 1024 / bytes_per_lane, high);

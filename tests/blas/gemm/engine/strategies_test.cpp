@@ -33,7 +33,7 @@ void choose_lookahead(thread_info* ti, int group, int layout) {
 }
 
 const strategy_case cases[] = {
-    {"shared A and B, grid rows with two steps and one", 6, 1153, 70, 300,
+    {"shared A and B, grid rows with two steps and one", 6, 1153, 70, 500,
      [](thread_info* ti) { choose_grid(ti, copy_shared_ab, partition_grid_3, 2, 3, 2); }},
     {"shared A and B, more threads than granules", 6, 9, 5, 40,
      [](thread_info* ti) { choose_grid(ti, copy_shared_ab, partition_grid, 3, 2, 2); }},

@@ -54,7 +54,9 @@ kernel_info<T> make_info(const gemm_params<T>& params, const blas_matrix& a, con
 template <class T>
 buffer_info make_buffer(const kernel_info<T>& info, buffer_kind kind) {
   buffer_info buffer;
-  engine_stubs<T>::initialize_buffers(nullptr, nullptr, &info.map, &buffer);
+  blas_matrix deep{};
+  deep.cols = deep.rows = ld;
+  engine_stubs<T>::initialize_buffers(&deep, &deep, &info.map, &buffer);
   buffer.kind = kind;
   buffer.allocate(&buffer);
   return buffer;
