@@ -1,5 +1,5 @@
-// Updates of a triangle and products with a symmetric matrix, against the reference and against the plain product of matrices of
-// the same shapes: `of_gemm` is the share of its rate.
+// Updates of a triangle and products with a symmetric matrix, against the reference and against the plain product of matrices
+// of the same shapes: `of_gemm` is the share of its rate.
 
 #include "blas/drivers.hpp"
 #include "support/turns.hpp"
@@ -32,9 +32,7 @@ void compare_rates(benchmark::State& state, operands<T>& x, double work, const c
                    const Call& call_reference) {
   compare(
       state, ours,
-      [&] {
-        driver::gemm("N", "N", &x.n, &x.n, &x.k, &x.one, x.a.data(), &x.n, x.b.data(), &x.k, &x.zero, x.c.data(), &x.n);
-      },
+      [&] { driver::gemm("N", "N", &x.n, &x.n, &x.k, &x.one, x.a.data(), &x.n, x.b.data(), &x.k, &x.zero, x.c.data(), &x.n); },
       [&](const reference_library& library) {
         library.get<void(int)>("openblas_set_num_threads")(x.threads);
         return [&, routine = library.get<void()>(reference)] { call_reference(routine); };
@@ -97,9 +95,7 @@ void symm(benchmark::State& state, const char* reference) {
   operands<T> x(state, state.range(0));
   compare_rates(
       state, x, 1, reference,
-      [&] {
-        driver::symm("L", "L", &x.n, &x.n, &x.one, x.a.data(), &x.n, x.b.data(), &x.n, &x.zero, x.c.data(), &x.n);
-      },
+      [&] { driver::symm("L", "L", &x.n, &x.n, &x.one, x.a.data(), &x.n, x.b.data(), &x.n, &x.zero, x.c.data(), &x.n); },
       [&](void (*routine)()) {
         using product = void(const char*, const char*, int*, int*, T*, T*, int*, T*, int*, T*, T*, int*);
         reinterpret_cast<product*>(routine)("L", "L", &x.n32, &x.n32, &x.one, x.a.data(), &x.n32, x.b.data(), &x.n32, &x.zero,

@@ -165,7 +165,9 @@ TYPED_TEST(TriangleUpdate, OddLettersDontDependOnTheThreads) {
       r.call(uplo, trans, c.data());
       return c;
     };
-    for (int threads : {1, 3}) EXPECT_EQ(result("x", r.odd, threads), result("L", r.meaning, 1)) << r.odd << " for " << r.meaning;
+    for (int threads : {1, 3}) {
+      EXPECT_EQ(result("x", r.odd, threads), result("L", r.meaning, 1)) << r.odd << " for " << r.meaning;
+    }
   }
 }
 

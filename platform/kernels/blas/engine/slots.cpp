@@ -5,6 +5,7 @@
 #include "platform/kernels/blas/engine/operands.hpp"
 #include "platform/kernels/blas/strips/product.hpp"
 #include "platform/kernels/blas/strips/triangle.hpp"
+#include "platform/kernels/blas/strips/triangle_of_c.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -55,7 +56,7 @@ void pack_strips_of_b(const blas_matrix* source, const blas_matrix* packed, cons
 
 template <class T>
 void multiply_strips_of_both(const T* one, const blas_matrix* a, const blas_matrix* b, const T* beta, const blas_matrix* c,
-                        const void*, const std::int32_t*) {
+                             const void*, const std::int32_t*) {
   count_call(slot_multiply);
   multiply_strips(strip_product<T>{c->rows, c->cols, a->rows, *one, strips_of<T>(*a, strip_rows<T>),
                                    strips_of<T>(*b, strip_columns<T>), *beta, first_of<T>(*c), c->ld});
@@ -199,8 +200,8 @@ void whole(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix
   run(*params, *a, *b, c, nullptr);
 }
 
-// The triangle of an update with one factor, which the second operand gives unpacked. The library has a routine for it, a quarter
-// faster than products of which a triangle is wanted.
+// The triangle of an update with one factor, which the second operand gives unpacked. The library has a routine for it, a
+// quarter faster than products of which a triangle is wanted.
 template <class T>
 void rank_k_triangle(const gemm_params<T>& params, const factor<T>& b, index_t column, index_t order, index_t depth, T* c,
                      index_t ldc) {
@@ -217,10 +218,15 @@ void rank_k_triangle(const gemm_params<T>& params, const factor<T>& b, index_t c
 
 template <class T>
 int rank_k(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b, const blas_matrix* c, index_t offset,
-           const buffer_info* buffer, const kernel_info<T>*) {
+           const buffer_info* buffer, const kernel_info<T>* info) {
   count_call(slot_rank_k);
   const product<T> p = product_of(*params, *a, *b, *c, buffer);
   const triangle part = wanted_triangle(*params);
+  if (buffer && info->map.panels == panels_in_strips) {
+    multiply_strips_of_a(c->rows, c->cols, p.depth, p.alpha, strips_of<T>(buffer->packed_a, strip_rows<T>), p.b, p.beta, p.c,
+                         p.ldc, triangle_in_strips{part, offset, p.real_diagonal});
+    return 0;
+  }
   const bool one_factor = params->operation == op_syrk || params->operation == op_herk;
   p.part_of_triangle(part, c->rows, c->cols, offset, [&](index_t row, index_t column, index_t order) {
     if (one_factor)
@@ -262,8 +268,8 @@ void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, 
     else
       info->map.mr = 64 / sizeof(T);
   }
-  const bool triangle_on_the_left = params->operation == op_trmm && params->side_code == 0;
-  if ((params->operation != op_general && !triangle_on_the_left) || !has_strips()) return;
+  const bool triangle_on_the_right = params->operation == op_trmm && params->side_code != 0;
+  if (triangle_on_the_right || params->operation == op_trsm || !has_strips()) return;
   info->map.panels = panels_in_strips;
   info->map.m_unroll = strip_rows<T>;
   info->map.n_unroll = strip_columns<T>;
@@ -271,7 +277,7 @@ void initialize_kernel_info(const gemm_params<T>* params, const blas_matrix* a, 
   info->pack_b = pack_strips_of_b<T>;
   info->multiply = multiply_strips_of_both<T>;
   info->unit_diagonal = unit_diagonal_in_strips<T>;
-  if (triangle_on_the_left)
+  if (params->operation == op_trmm)
     info->multiply_triangle = is_lower(*a) ? multiply_triangle_in_strips<T, true> : multiply_triangle_in_strips<T, false>;
 }
 

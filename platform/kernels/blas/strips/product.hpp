@@ -32,11 +32,18 @@ lanes<T> columns_of_b(const factor<T>& b, index_t count, index_t depth) {
   return {b.base, 1, b.ld, count, depth, b.trans == 'C'};
 }
 
+struct all_elements {
+  template <class T>
+  void operator()(const strip_product<T>& block, index_t) const {
+    multiply_strips(block);
+  }
+};
+
 // C := alpha * A * op(B) + beta * C for an A that lies in strips. B's columns are put into strips on the way: many at a time
-// or, without memory for them, one strip after the other.
-template <class T>
+// or, without memory for them, one strip after the other. `multiply` gets blocks of columns, with the number of the first.
+template <class T, class Multiply = all_elements>
 void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const strips<T>& a, const factor<T>& b, T beta, T* c,
-                          index_t ldc) {
+                          index_t ldc, const Multiply& multiply = {}) {
   constexpr index_t wide = strip_columns<T>, most_at_once = 1024 * 1024 / (strip_depth * sizeof(T)) / wide * wide;
   const index_t whole = std::min(most_at_once, (n + wide - 1) / wide * wide);
   const work_array<T> memory = depth > strip_depth || n > wide ? make_work<T>(whole * depth, 4096) : nullptr;
@@ -49,15 +56,9 @@ void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const st
     for (index_t l = 0; l < depth; l += steps) {
       const index_t length = std::min(steps, depth - l);
       pack_strips(columns_of_b(b.from(l, j), columns, length), T{1}, wide, packed, wide * length);
-      multiply_strips(strip_product<T>{m,
-                                       columns,
-                                       length,
-                                       alpha,
-                                       {a.first + l * a.depth_step, a.distance, a.depth_step},
-                                       {packed, wide * length, wide},
-                                       l == 0 ? beta : T{1},
-                                       c + j * ldc,
-                                       ldc});
+      const strips<T> steps_of_a{a.first + l * a.depth_step, a.distance, a.depth_step};
+      const strips<T> strips_of_b{packed, wide * length, wide};
+      multiply(strip_product<T>{m, columns, length, alpha, steps_of_a, strips_of_b, l == 0 ? beta : T{1}, c + j * ldc, ldc}, j);
     }
   }
 }
