@@ -40,7 +40,7 @@ const foreign_runtime* functions_of(const char* path) {
                         find(found.thread_number, "omp_get_thread_num") && find(found.proc_bind, "omp_get_proc_bind") &&
                         find(found.places.count, "omp_get_num_places") && find(found.places.size, "omp_get_place_num_procs") &&
                         find(found.places.processors, "omp_get_place_proc_ids");
-  if (!complete) return nullptr;
+  if (!complete || found.in_parallel == omp_in_parallel) return nullptr;  // ours, if that compiler built us too
   static const foreign_runtime runtime = found;
   return &runtime;
 }

@@ -23,7 +23,7 @@ std::vector<part> parts_of(std::int64_t total, std::int64_t count, Split split) 
     part p{0, -1};
     p.start = split(&i, &count, &total, &p.length);
     EXPECT_GE(p.length, 0);
-    if (p.length > 0) EXPECT_EQ(p.start, next);
+    EXPECT_TRUE(p.length == 0 || p.start == next);
     next += p.length;
     parts.push_back(p);
   }

@@ -80,7 +80,8 @@ TEST_F(Verbose, LineTellsTheThreadingState) {
 TEST_F(Verbose, GoesToAFileAndNeverGetsLost) {
   const std::string path = testing::TempDir() + "nuq_verbose_" + std::to_string(getpid());
   nuq_core_set_verbose_output_file(path.c_str());
-  EXPECT_EQ(printed(2.5) + printed(1.5), "");
+  EXPECT_EQ(printed(2.5), "");
+  EXPECT_EQ(printed(1.5), "");
   EXPECT_EQ(std::regex_replace(contents(path), std::regex(" CNR.*"), ""), "NUQ_VERBOSE CALL 2.50s\nNUQ_VERBOSE CALL 1.50s\n");
   std::remove(path.c_str());
 
