@@ -1,5 +1,7 @@
 #include "blas/jit/kernel_table.h"
 
+#include <pthread.h>
+
 #include <atomic>
 #include <utility>
 
@@ -28,7 +30,17 @@ void release(jit_hashtable_entry* entry) {
   }
 }
 
-[[maybe_unused]] const int registered = nuq_serv_core_register_cleanup([](void*) { nuq__blas_clean_jit_hashtable(); }, nullptr);
+// Whoever held them doesn't exist in a forked child. A chain is whole at any moment: a new entry is there with one store.
+void free_locks_in_forked_child() {
+  for (std::atomic<std::uint32_t>& lock : locks) {
+    if (lock != 0) lock = 0;
+  }
+  total_lock = 0;
+}
+
+[[maybe_unused]] const int registered =
+    nuq_serv_core_register_cleanup([](void*) { nuq__blas_clean_jit_hashtable(); }, nullptr) +
+    pthread_atfork(nullptr, nullptr, free_locks_in_forked_child);
 
 }  // namespace
 

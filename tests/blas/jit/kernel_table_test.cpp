@@ -8,6 +8,7 @@
 
 #include "blas/jit/generator.h"
 #include "platform/core/services.h"
+#include "support/new_process.hpp"
 #include "support/switches.hpp"
 #include "threading/team.hpp"
 
@@ -61,6 +62,21 @@ TEST(KernelTable, CleanUpReleasesEntriesAndKernelsOnce) {
   nuq__blas_clean_jit_hashtable();
   nuq__blas_clean_jit_hashtable();
   EXPECT_EQ(controls().allocations, allocations);
+}
+
+TEST(KernelTable, AForkedChildFindsItsLocksFree) {
+  nuq__blas_read_lock_jit_hashtable(0);
+  nuq__blas_write_lock_jit_hashtable(1);
+  nuq__blas_lock_total_jits();
+  const int added = in_new_process([] {
+    insert(make_entry(1, nullptr), 0);
+    insert(make_entry(1, nullptr), 1);
+    return length(0) + length(1);
+  });
+  EXPECT_EQ(added, 2);
+  nuq__blas_unlock_total_jits();
+  nuq__blas_write_unlock_jit_hashtable(1);
+  nuq__blas_read_unlock_jit_hashtable(0);
 }
 
 }  // namespace
