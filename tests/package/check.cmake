@@ -8,7 +8,7 @@ file(GLOB headers RELATIVE ${FOLDER}/installed/include ${FOLDER}/installed/inclu
 list(TRANSFORM headers REPLACE "(.+)" "#include <\\1>\n")
 file(WRITE ${FOLDER}/caller/all_headers.h ${headers})
 
-foreach(step "-S;${CMAKE_CURRENT_LIST_DIR};-B;${FOLDER}/caller;-DCMAKE_PREFIX_PATH=${FOLDER}/installed"
+foreach(step "-G;Ninja;-S;${CMAKE_CURRENT_LIST_DIR};-B;${FOLDER}/caller;-DCMAKE_PREFIX_PATH=${FOLDER}/installed"
              "--build;${FOLDER}/caller")
   execute_process(COMMAND ${CMAKE_COMMAND} ${step} OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
 endforeach()
