@@ -4,6 +4,7 @@
 
 #include "platform/kernels/blas/few_columns.hpp"
 #include "platform/kernels/blas/reference.hpp"
+#include "platform/kernels/blas/strips/product.hpp"
 
 // Matrix products on the calling thread, as the kernels use them.
 namespace nuq {
@@ -22,20 +23,14 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
       return multiply_columns({k, b, ldb, n, a, lda, m, alpha, beta, c, ldc, 1});
     }
   }
+  // Small products are left to the library, which doesn't copy their factors.
+  constexpr index_t small = is_complex<T> ? 100'000 : 1'000'000;
+  if (m * n * k > small && has_strips()) {
+    const factor<T> from_a{a, lda, upper(transa)}, from_b{b, ldb, upper(transb)};
+    if (multiply_in_strips(m, n, k, alpha, from_a, from_b, beta, c, ldc)) return;
+  }
   reference::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
-
-// A factor as it is stored, with the letter that makes op(X) of it.
-template <class T>
-struct factor {
-  const T* base;
-  index_t ld;
-  char trans;
-
-  const T* at_row(index_t row) const { return base + row * (upper(trans) == 'N' ? 1 : ld); }
-  const T* at_column(index_t column) const { return base + column * (upper(trans) == 'N' ? ld : 1); }
-  factor from(index_t row, index_t column) const { return {at_row(row) + (at_column(column) - base), ld, trans}; }
-};
 
 enum class triangle { lower, upper };
 

@@ -4,10 +4,10 @@
 
 #include <limits>
 
-#include "blas/kernels.hpp"
+#include "platform/kernels/blas/reference.hpp"
 #include "tests/support/numbers.hpp"
 
-// A product whose result is known exactly: whole numbers, computed once more by the kernel on one thread.
+// A product whose result is known exactly: whole numbers, computed once more by the unthreaded BLAS.
 namespace nuq::test {
 
 template <class T>
@@ -17,7 +17,7 @@ class gemm_problem {
       : transa_(transa), transb_(transb), m_(m), n_(n), k_(k), alpha_(alpha), beta_(beta), lda_((transa == 'N' ? m : k) + 3),
         ldb_((transb == 'N' ? k : n) + 1), ldc_(m + 5), a_(whole_numbers<T>(lda_ * (transa == 'N' ? k : m), 1)),
         b_(whole_numbers<T>(ldb_ * (transb == 'N' ? n : k), 2)), c_(whole_numbers<T>(ldc_ * n, 3)), expected_(c_) {
-    xgemm(&transa_, &transb_, &m_, &n_, &k_, &alpha_, a_.data(), &lda_, b_.data(), &ldb_, &beta_, expected_.data(), &ldc_);
+    reference::gemm(&transa_, &transb_, &m_, &n_, &k_, &alpha_, a_.data(), &lda_, b_.data(), &ldb_, &beta_, expected_.data(), &ldc_);
     if (alpha == T{}) std::fill(a_.begin(), a_.end(), T(std::numeric_limits<real_of<T>>::quiet_NaN()));  // not read
     if (beta == T{}) {
       // C is written, not read.

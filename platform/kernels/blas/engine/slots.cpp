@@ -163,19 +163,11 @@ triangle wanted_triangle(const gemm_params<T>& params) {
   return params.uplo_code == 1 ? triangle::lower : triangle::upper;
 }
 
-// Small products are the unthreaded BLAS's own: it doesn't copy their factors.
-template <class T>
-void general_product(const product<T>& p, index_t m, index_t n) {
-  constexpr index_t small = is_complex<T> ? 100'000 : 1'000'000;
-  const bool large = p.depth > 0 && p.alpha != T{} && m * n * p.depth > small;
-  if (!large || !has_strips() || !multiply_in_strips(m, n, p)) p.rectangle(0, 0, m, n);
-}
-
 template <class T>
 void run(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix* c,
          const buffer_info* buffer) {
   switch (params.operation) {
-    case op_general: return general_product(product_of(params, a, b, *c, buffer), c->rows, c->cols);
+    case op_general: return product_of(params, a, b, *c, buffer).rectangle(0, 0, c->rows, c->cols);
     case op_symm:
     case op_hemm: return symmetric_product(params, a, b, *c);
     case op_trmm:
