@@ -1,7 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <cstdint>
 #include <cstdio>
+#include <cstdlib>
+#include <thread>
+#include <vector>
 
+#include "platform/core/reference/blas.hpp"
 #include "platform/core/services.h"
 
 namespace {
@@ -33,6 +39,26 @@ void leave_from_every_thread() {
 TEST(Process, EndsOnceWhenManyThreadsEndIt) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   for (int i = 0; i < 10; ++i) EXPECT_EXIT(leave_from_every_thread(), testing::ExitedWithCode(2), "");
+}
+
+void leave_while_threads_calculate() {
+  for (int i = 0; i < 4; ++i) {
+    std::thread([] {
+      constexpr std::int64_t order = 100;
+      constexpr double one = 1;
+      const std::vector<double> a(order * order);
+      std::vector<double> c(order * order);
+      for (;;)
+        nuq_ref_dgemm("N", "N", &order, &order, &order, &one, a.data(), &order, a.data(), &order, &one, c.data(), &order, 1, 1);
+    }).detach();
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  std::exit(0);
+}
+
+TEST(Process, EndsWhileThreadsCalculate) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (int i = 0; i < 10; ++i) EXPECT_EXIT(leave_while_threads_calculate(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -10,4 +10,7 @@ int openblas_goto_num_threads_env() { return 1; }
 int openblas_omp_num_threads_env() { return 1; }
 int openblas_omp_adaptive_env() { return 0; }
 void openblas_read_env() {}
+
+// At the end of the process it would forget its kernels, under the hands of threads that still calculate.
+void __wrap_gotoblas_dynamic_quit() {}
 }
