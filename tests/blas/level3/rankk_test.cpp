@@ -128,12 +128,29 @@ TYPED_TEST(TriangleUpdate, SharedPanelsOfA) {
 
 TYPED_TEST(TriangleUpdate, LargeOrdersShareACopyOfA) {
   using T = TypeParam;
-  const triangle_problem<T, op_syrk> problem({"", 'U', 'N', 3 * 1536 / sizeof(T), 128});
-  std::int64_t calls[slot_count] = {};
-  const with counting(controls().kernel_calls, &calls[0]);
-  const with_threads count(3);
-  EXPECT_EQ(problem.wrong_elements(), 0);
-  EXPECT_GT(calls[slot_pack_a], 0);
+  for (char uplo : {'U', 'L'}) {
+    for_each_update<T>([&]<operation_code operation>() {
+      SCOPED_TRACE(testing::Message() << "operation " << operation << uplo);
+      const triangle_problem<T, operation> problem({"", uplo, 'N', 3 * 1536 / sizeof(T) + 1, 128});
+      std::int64_t calls[slot_count] = {};
+      const with counting(controls().kernel_calls, &calls[0]);
+      const with_threads count(3);
+      EXPECT_EQ(problem.wrong_elements(), 0);
+      EXPECT_GT(calls[slot_pack_a], 0);
+    });
+  }
+}
+
+TYPED_TEST(TriangleUpdate, DirectUpdateIsTheSameOnTheCallersThread) {
+  using T = TypeParam;
+  constexpr driver::family<nuq_blas_ssyrk_direct, nuq_blas_dsyrk_direct, nuq_blas_csyrk_direct, nuq_blas_zsyrk_direct> direct;
+  const index_t n = 200, k = 64;
+  const std::vector<T> a = whole_numbers<T>(n * k, 1);
+  std::vector<T> c = whole_numbers<T>(n * n, 2), wanted = c;
+  const T alpha = 2, beta = 3;
+  direct("U", "N", &n, &k, &alpha, a.data(), &n, &beta, c.data(), &n);
+  driver::syrk("U", "N", &n, &k, &alpha, a.data(), &n, &beta, wanted.data(), &n);
+  EXPECT_EQ(c, wanted);
 }
 
 // Letters that the routine doesn't have mean the same on one thread and on several.
