@@ -8,10 +8,11 @@
 namespace nuq {
 namespace {
 
-// Filled by the library's initialisers, read only afterwards.
+// Filled by the library's initialisers, read only afterwards. Never released: threads may look for kernels while the process
+// ends.
 std::unordered_map<std::string_view, void*>& table() {
-  static std::unordered_map<std::string_view, void*> rows;
-  return rows;
+  static auto* const rows = new std::unordered_map<std::string_view, void*>;
+  return *rows;
 }
 
 }  // namespace

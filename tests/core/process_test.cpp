@@ -41,24 +41,35 @@ TEST(Process, EndsOnceWhenManyThreadsEndIt) {
   for (int i = 0; i < 10; ++i) EXPECT_EXIT(leave_from_every_thread(), testing::ExitedWithCode(2), "");
 }
 
-void leave_while_threads_calculate() {
+void calculate() {
+  constexpr std::int64_t order = 100;
+  constexpr double one = 1;
+  const std::vector<double> a(order * order);
+  std::vector<double> c(order * order);
+  nuq_ref_dgemm("N", "N", &order, &order, &order, &one, a.data(), &order, a.data(), &order, &one, c.data(), &order, 1, 1);
+}
+
+void look_for_kernel() {
+  if (!nuq_serv_load_fun("nuq_blas_avx2_xdgemm")) std::_Exit(1);
+}
+
+void leave_while_threads(void (*work)()) {
+  work();
   for (int i = 0; i < 4; ++i) {
-    std::thread([] {
-      constexpr std::int64_t order = 100;
-      constexpr double one = 1;
-      const std::vector<double> a(order * order);
-      std::vector<double> c(order * order);
-      for (;;)
-        nuq_ref_dgemm("N", "N", &order, &order, &order, &one, a.data(), &order, a.data(), &order, &one, c.data(), &order, 1, 1);
+    std::thread([work] {
+      for (;;) work();
     }).detach();
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  std::this_thread::sleep_for(std::chrono::milliseconds(2));
   std::exit(0);
 }
 
-TEST(Process, EndsWhileThreadsCalculate) {
+TEST(Process, EndsWhileThreadsWork) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  for (int i = 0; i < 10; ++i) EXPECT_EXIT(leave_while_threads_calculate(), testing::ExitedWithCode(0), "");
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_EXIT(leave_while_threads(calculate), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(leave_while_threads(look_for_kernel), testing::ExitedWithCode(0), "");
+  }
 }
 
 }  // namespace
