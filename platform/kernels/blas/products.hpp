@@ -25,7 +25,7 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
   }
   // Small products are left to the library, which doesn't copy their factors.
   constexpr index_t small = is_complex<T> ? 100'000 : 1'000'000;
-  if (m * n * k > small && has_strips()) {
+  if (m * n * k > small && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
     const factor<T> from_a{a, lda, upper(transa)}, from_b{b, ldb, upper(transb)};
     if (multiply_in_strips(m, n, k, alpha, from_a, from_b, beta, c, ldc)) return;
   }

@@ -18,7 +18,7 @@ TYPED_TEST(GemmKernel, AgreesWithTheUnthreadedBlas) {
     const char* name;
     index_t m, n, k;
   } cases[] = {
-      {"A read in place, a few rows more than whole strips", 197, 67, 90},
+      {"A read in place, a few rows more than whole strips", 197, 47, 130},
       {"less than one strip of rows", 5, 403, 520},
       {"several blocks of everything", 301, 1409, 500},
       {"few columns and a long depth", 67, 3, 5501},

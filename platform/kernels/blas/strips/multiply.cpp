@@ -73,13 +73,15 @@ struct tile {
     for (int j = 0; j < columns / parts; ++j)
       for (int v = 0; v < vectors; ++v)
         __builtin_prefetch(c + std::min<index_t>(j, used_columns - 1) * p.ldc + v * width / parts);
+    const bool in_place = p.a.depth_step != strip_rows<T>;
     const index_t next_strip = p.a.distance * parts;
     V sums[vectors][columns] = {};
     for (index_t l = 0; l < p.depth; ++l) {
       V column[vectors];
       for (int v = 0; v < vectors; ++v) column[v] = reinterpret_cast<const stored*>(from_a)[v];
-      // Into the second cache: a strip that lies in a matrix is a few numbers from each of many pages.
-      for (int v = 0; v < vectors; ++v) __builtin_prefetch(from_a + next_strip + v * width, 0, 2);
+      // A strip that lies in a matrix is a few numbers from each of many pages, which no processor foresees.
+      for (int line = 0; in_place && line < vectors * bytes; line += 64)
+        __builtin_prefetch(from_a + next_strip + line / sizeof(R), 0, 2);
       for (int j = 0; j < columns; ++j)
         for (int v = 0; v < vectors; ++v) sums[v][j] += column[v] * from_b[j];
       from_a += step_a;
@@ -147,13 +149,13 @@ template <class T>
 
 template <class T>
 void multiply_here(const strip_product<T>& p) {
-  const bool wide = nuq_serv_cpu_detect() >= 6 && __builtin_cpu_supports("x86-64-v4");
-  (wide ? multiply_512<T> : multiply_256<T>)(p);
+  (has_wide_strips() ? multiply_512<T> : multiply_256<T>)(p);
 }
 
 }  // namespace
 
 bool has_strips() { return nuq_serv_cpu_detect() >= 5 && __builtin_cpu_supports("x86-64-v3"); }
+bool has_wide_strips() { return nuq_serv_cpu_detect() >= 6 && __builtin_cpu_supports("x86-64-v4"); }
 
 void multiply_strips(const strip_product<float>& product) { multiply_here(product); }
 void multiply_strips(const strip_product<double>& product) { multiply_here(product); }

@@ -64,9 +64,11 @@ NUQ_INLINE_IN_CLONES void pack_along(const T* source, index_t step, index_t dept
   if constexpr (sizeof(T) <= 8) {
     using block = words<typename word_of<sizeof(T)>::type, square>;
     using V = typename block::in_memory;
+    constexpr index_t ahead = 512 / sizeof(T);  // each lane is a stream of its own, too short to be foreseen
     for (; l + square <= depth; l += square) {
       typename block::type rows[square];
       for (int i = 0; i < square; ++i) rows[i] = *reinterpret_cast<const V*>(source + i * step + l);
+      for (int i = 0; i < square; ++i) __builtin_prefetch(source + i * step + l + ahead);
       transpose(rows);
       for (int i = 0; i < square; ++i) *reinterpret_cast<V*>(target + (l + i) * width) = rows[i];
     }

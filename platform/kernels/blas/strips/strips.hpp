@@ -14,6 +14,9 @@ inline constexpr index_t strip_columns = is_complex<T> ? 4 : 8;
 
 // Processors without fused multiply-add are left to the unthreaded BLAS.
 bool has_strips();
+// Registers of 512 bits: the tiles reach the processor's full speed. With shorter ones the unthreaded BLAS is a tenth faster,
+// unless copying the factors costs it more.
+bool has_wide_strips();
 
 // A part of a matrix to put into strips. A lane is a row of op(A), or a column of op(B).
 template <class T>
