@@ -20,6 +20,10 @@ void with_matrices(const symmetric_product<T, operation>& p, const Use& use) {
   use(params_of(p), a, make_matrix<T>(nullptr, p.m, p.n, p.b, p.ldb), make_matrix<T>(nullptr, p.m, p.n, p.c, p.ldc));
 }
 
+// Reproducible results come from parts that don't depend on the team: an element's last bits change with the shape of the block
+// that it is computed in.
+constexpr index_t parts_of_strict_product(index_t others) { return std::clamp<index_t>(others / 64, 1, 32); }
+
 // With all of A each, the threads need no product but the symmetric one. Where that gives them too little of B, they take lines
 // of C that meet a part of A's order each. Reproducible results need each element from one product over the whole order.
 template <class T, operation_code operation>
@@ -42,9 +46,12 @@ void omp_driver_leaf(const symmetric_product<T, operation>& p, const thread_info
         ki.entry(&params, &a, &b, &c, nullptr, &ki);
       });
     };
-    const range part = split::balanced(by_order ? p.order() : p.others(), mine.team, mine.index);
-    if (by_order) return p.finish_lines(part, multiply);
-    if (part.length > 0) multiply(p.across(part));
+    if (by_order) return p.finish_lines(split::balanced(p.order(), mine.team, mine.index), multiply);
+    const index_t parts = strict ? parts_of_strict_product(p.others()) : mine.team;
+    for (index_t part = mine.index; part < parts; part += mine.team) {
+      const range others = split::balanced(p.others(), parts, part);
+      if (others.length > 0) multiply(p.across(others));
+    }
   });
 }
 

@@ -111,6 +111,24 @@ TYPED_TEST(SymmetricProduct, AgreesWithPlainProducts) {
   if constexpr (is_complex<TypeParam>) agrees_with_plain_products<TypeParam, op_hemm>();
 }
 
+TYPED_TEST(SymmetricProduct, StrictResultsDontDependOnTheThreads) {
+  using T = TypeParam;
+  const with strict(controls().cbwr_mode, 0x10000 | 1);
+  const index_t m = 301, n = 200;
+  const std::vector<T> a = fractions<T>(m * m, 1), b = fractions<T>(m * n, 2);
+  const T alpha(0.7), beta(0.3);
+  for (const char* side : {"L", "R"}) {
+    const auto result = [&](int threads) {
+      const with_threads count(threads);
+      std::vector<T> c = b;
+      driver::symm(side, "U", &m, &n, &alpha, a.data(), &m, b.data(), &m, &beta, c.data(), &m);
+      return c;
+    };
+    const std::vector<T> wanted = result(1);
+    for (int threads : {2, 3, 5, 8}) EXPECT_EQ(different_elements(result(threads), wanted), 0) << side << threads;
+  }
+}
+
 // No processor that has kernels takes this way by itself.
 TYPED_TEST(SymmetricProduct, AlongTheDiagonal) {
   using T = TypeParam;
