@@ -27,12 +27,14 @@ class ManyCores : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     const with_cpu_class ordinary(7);
-    const with_threads four(4);
     for (const int interface : {1, 2}) {
       const with_kernel_interface version(interface);
       for (const index_t m : {1, 5, 300}) {
         const gemm_problem<T> problem('N', 'N', m, 200, 300, T{2}, T{0});
-        ASSERT_EQ(problem.wrong_elements(driver::gemm), 0);
+        for (const int count : {1, 4}) {
+          const with_threads threads(count);
+          ASSERT_EQ(problem.wrong_elements(driver::gemm), 0);
+        }
       }
     }
     const blas_matrix square = make_matrix<T>("N", 8, 8, nullptr, 8);
