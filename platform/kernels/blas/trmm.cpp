@@ -1,6 +1,7 @@
 // Triangular products. With few columns of B, or few rows when A stands on the right, the BLAS underneath takes longer to copy
 // A into panels than to multiply: then A is read here as it is stored, once for all of B.
 
+#include "blas/level3/tri_problem.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/side_rows.hpp"
 #include "platform/kernels/registry.hpp"
@@ -151,18 +152,26 @@ bool is_narrow(index_t order, index_t others) {
   return order >= 256 && others >= 1 && others <= 2 * width && in_last_register >= (is_complex<T> ? width : width / 2);
 }
 
+// Our own products and, for the triangles along the diagonal, the BLAS underneath. With A on the left it is as fast alone, once
+// B has more columns than repay the reading of A in place.
 template <class T>
-void trmm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
-          const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
-  const bool left = same_letter(side, 'L'), as_stored = same_letter(transa, 'N');
-  const index_t order = left ? *m : *n, others = left ? *n : *m;
-  if (is_narrow<T>(order, others) && *alpha != T{}) {
-    const narrow_product<T> product{order, a,       *lda,   same_letter(uplo, 'L'), same_letter(diag, 'U'), left != as_stored,
-                                    0,     nullptr, nullptr};
-    const narrow_matrix<T> rows{b, order, others, left ? 1 : *ldb, left ? *ldb : 1};
-    if (multiply_narrow(product, *alpha, same_letter(transa, 'C'), rows)) return;
+void multiply_in_halves(const triangular_problem<T, op_trmm>& p) {
+  constexpr index_t largest_base = 256;
+  if (p.order() <= largest_base || (p.left() && p.others() > 256)) return p.pass_to(reference::trmm);
+  p.run_in_halves(largest_base, xgemm, multiply_in_halves<T>);
+}
+
+template <class T>
+void trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t), int, int, int, int) {
+  const auto p = make_triangular_problem<op_trmm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+  if (p.alpha != T{} && is_narrow<T>(p.order(), p.others())) {
+    const bool left = p.left();
+    const narrow_product<T> product{p.order(), a,       p.lda,  p.uplo == 'L', p.diag == 'U', left != (p.transa == 'N'),
+                                    0,         nullptr, nullptr};
+    const narrow_matrix<T> rows{b, p.order(), p.others(), left ? 1 : p.ldb, left ? p.ldb : 1};
+    if (multiply_narrow(product, p.alpha, p.transa == 'C', rows)) return;
   }
-  reference::trmm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+  multiply_in_halves(p);
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name##trmm, trmm<T>),

@@ -2,10 +2,9 @@
 // underneath is slow, and what factorizations and sparse solvers need most: they are solved here, for as many right-hand
 // sides at once as a vector register holds.
 
-#include <algorithm>
-
+#include "blas/level3/tri_problem.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
-#include "platform/kernels/blas/products.hpp"
+#include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/side_rows.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -90,75 +89,41 @@ NUQ_SDCZ(, , )
 #undef K
 
 template <class T>
-struct triangular_system {
-  bool left;
-  char trans;
-  bool lower;  // op(A)
-  bool unit;
-  index_t lda;
-  index_t ldb;
-
-  const T* block(const T* a, index_t row, index_t column) const {
-    return trans == 'N' ? a + row + column * lda : a + column + row * lda;
-  }
-
-  void solve_small(index_t order, index_t others, T alpha, const T* a, T* b) const {
-    small_solve<T> s;
-    s.order = order;
-    s.columns = others;
-    s.row_step = left ? 1 : ldb;
-    s.column_step = left ? ldb : 1;
-    s.alpha[0] = std::real(alpha);
-    s.alpha[1] = std::imag(alpha);
-    const bool backwards = lower != left;
-    s.b = backwards ? b + (order - 1) * s.row_step : b;
-    if (backwards) s.row_step = -s.row_step;
-    T* to = reinterpret_cast<T*>(s.triangle);
-    for (index_t j = 0; j < order; ++j)
-      for (index_t i = j; i < order; ++i) {
-        const index_t row = backwards ? order - 1 - i : i, column = backwards ? order - 1 - j : j;
-        const T stored = left ? *block(a, row, column) : *block(a, column, row);
-        const T element = trans == 'C' ? conjugate(stored) : stored;
-        to[i + j * order] = i != j ? element : unit ? T{1} : T{1} / element;
-      }
-    solve(s);
-  }
-
-  void solve_recursively(index_t order, index_t others, T alpha, const T* a, T* b) const {
-    if (order <= largest_base) return solve_small(order, others, alpha, a, b);
-    const index_t half = (order / 2 + largest_base - 1) / largest_base * largest_base, rest = order - half;
-    const bool first_half_first = lower == left;
-    const T *a11 = a, *a22 = block(a, half, half);
-    const T* beside = lower ? block(a, half, 0) : block(a, 0, half);
-    T *b1 = b, *b2 = left ? b + half : b + half * ldb;
-    if (first_half_first)
-      solve_recursively(half, others, alpha, a11, b1);
-    else
-      solve_recursively(rest, others, alpha, a22, b2);
-    const index_t solved = first_half_first ? half : rest, next = order - solved;
-    T *known = first_half_first ? b1 : b2, *unknown = first_half_first ? b2 : b1;
-    if (left)
-      gemm(trans, 'N', next, others, solved, T{-1}, beside, lda, known, ldb, alpha, unknown, ldb);
-    else
-      gemm('N', trans, others, next, solved, T{-1}, known, ldb, beside, lda, alpha, unknown, ldb);
-    if (first_half_first)
-      solve_recursively(rest, others, T{1}, a22, b2);
-    else
-      solve_recursively(half, others, T{1}, a11, b1);
-  }
-};
+void solve_small(const triangular_problem<T, op_trsm>& p) {
+  const bool left = p.left(), backwards = !p.runs_forward(), unit = p.diag == 'U';
+  const index_t order = p.order(), row_step = left ? 1 : p.ldb;
+  small_solve<T> s;
+  s.order = order;
+  s.columns = p.others();
+  s.b = backwards ? p.b + (order - 1) * row_step : p.b;
+  s.row_step = backwards ? -row_step : row_step;
+  s.column_step = left ? p.ldb : 1;
+  s.alpha[0] = std::real(p.alpha);
+  s.alpha[1] = std::imag(p.alpha);
+  T* to = reinterpret_cast<T*>(s.triangle);
+  for (index_t j = 0; j < order; ++j)
+    for (index_t i = j; i < order; ++i) {
+      const index_t row = backwards ? order - 1 - i : i, column = backwards ? order - 1 - j : j;
+      const T stored = *element_of(&p.transa, p.a, p.lda, left ? row : column, left ? column : row);
+      const T element = p.transa == 'C' ? conjugate(stored) : stored;
+      to[i + j * order] = i != j ? element : unit ? T{1} : T{1} / element;
+    }
+  solve(s);
+}
 
 template <class T>
-void trsm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
-          const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
-  const bool left = same_letter(side, 'L');
-  const char trans = upper(*transa);
-  const index_t order = left ? *m : *n, others = left ? *n : *m;
+void solve_in_halves(const triangular_problem<T, op_trsm>& p) {
+  if (p.order() <= largest_base) return solve_small(p);
+  p.run_in_halves(largest_base, xgemm, solve_in_halves<T>);
+}
+
+template <class T>
+void trsm(NUQ_ARGS_trsm(T, real_of<T>, index_t), int, int, int, int) {
+  const auto p = make_triangular_problem<op_trsm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   // Too few to fill a register: the vector routines inside of the BLAS are faster.
   constexpr index_t few = is_complex<T> ? 8 : 4;
-  if (others < few || *alpha == T{}) return reference::trsm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
-  const triangular_system<T> system{left, trans, same_letter(uplo, 'L') == (trans == 'N'), same_letter(diag, 'U'), *lda, *ldb};
-  system.solve_recursively(order, others, *alpha, a, b);
+  if (p.others() < few || p.alpha == T{}) return p.pass_to(reference::trsm);
+  solve_in_halves(p);
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name##trsm, trsm<T>),

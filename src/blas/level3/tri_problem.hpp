@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "blas/drivers.hpp"
 #include "blas/gemm/operands.hpp"
 #include "blas/level3/frame.hpp"
@@ -67,6 +69,24 @@ struct triangular_problem {
       gemm("N", &letter, &m, &to.length, &from.length, &factor, b + from.start * ldb, &ldb, block, &lda, &scale,
            b + to.start * ldb, &ldb);
     }
+  }
+
+  // Halves of the triangle one after the other, cut at a multiple of `granule`, and between them what one half of B contributes
+  // to the other.
+  template <class Gemm, class RunHalf>
+  void run_in_halves(index_t granule, const Gemm& gemm, const RunHalf& run_half) const {
+    const index_t middle = (order() / 2 + granule - 1) / granule * granule;
+    range first{0, middle}, second{middle, order() - middle};
+    if (!runs_forward()) std::swap(first, second);
+    run_half(diagonal_block(first));
+    triangular_problem last = diagonal_block(second);
+    if constexpr (solves) {
+      update(second, first, gemm);
+      last.alpha = 1;
+    } else {
+      update(first, second, gemm);
+    }
+    run_half(last);
   }
 
   template <class Routine>

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "blas/level3/tri_leaf.hpp"
 
 namespace nuq {
@@ -21,22 +19,11 @@ bool is_worth_halving(const triangular_problem<T, operation>& p, thread_info ti)
   return p.order() > granule * ti.budget && 256 * p.others() < ti.budget * p.order();
 }
 
-// Halves of the triangle one after the other, and between them what one half of B contributes to the other.
 template <class T, operation_code operation>
-void omp_driver_recursive(triangular_problem<T, operation> p, const thread_info& ti) {
+void omp_driver_recursive(const triangular_problem<T, operation>& p, const thread_info& ti) {
   if (!is_worth_halving(p, ti)) return omp_driver_v2_leaf(p, ti);
-  constexpr index_t line = 64 / sizeof(T);
-  const index_t middle = (p.order() / 2 + line - 1) / line * line;
-  range first{0, middle}, second{middle, p.order() - middle};
-  if (!p.runs_forward()) std::swap(first, second);
-  omp_driver_recursive(p.diagonal_block(first), ti);
-  if constexpr (operation == op_trsm) {
-    p.update(second, first, driver::gemm);
-    p.alpha = 1;
-  } else {
-    p.update(first, second, driver::gemm);
-  }
-  omp_driver_recursive(p.diagonal_block(second), ti);
+  constexpr index_t cache_line = 64 / sizeof(T);
+  p.run_in_halves(cache_line, driver::gemm, [&](const auto& half) { omp_driver_recursive(half, ti); });
 }
 
 }  // namespace nuq
