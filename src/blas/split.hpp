@@ -33,6 +33,16 @@ constexpr range clipped(index_t start, index_t length, index_t total) {
   return {start, std::min(length, total - start)};
 }
 
+// Blocks of one length, of which the last in the range may be short, from either end on.
+template <class Body>
+void for_each_block(range whole, index_t length, bool backward, const Body& body) {
+  const index_t count = (whole.length + length - 1) / length;
+  for (index_t i = 0; i < count; ++i) {
+    const index_t start = (backward ? count - 1 - i : i) * length;
+    body(range{whole.start + start, std::min(length, whole.length - start)});
+  }
+}
+
 namespace split {
 
 // Chunks of one length, of which the last part takes whatever is left.

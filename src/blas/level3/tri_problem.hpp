@@ -47,10 +47,12 @@ struct triangular_problem {
   // finished, a product needs them as they were.
   bool runs_forward() const { return (is_lower() == left()) == solves; }
 
-  triangular_problem diagonal_block(range lines) const {
+  triangular_problem diagonal_block(range lines) const { return block_with(a + lines.start * (1 + lda), lines); }
+  // With the triangle taken from elsewhere, as from an unpacked panel.
+  triangular_problem block_with(const T* triangle, range lines) const {
     triangular_problem block = *this;
     (left() ? block.m : block.n) = lines.length;
-    block.a += lines.start * (1 + lda);
+    block.a = triangle;
     block.b += lines.start * (left() ? 1 : ldb);
     return block;
   }
@@ -59,10 +61,13 @@ struct triangular_problem {
   // that gets its factor alpha here: afterwards alpha is 1 for the lines `to`.
   template <class Gemm>
   void update(range to, range from, const Gemm& gemm) const {
+    update_with(element_of(&transa, a, lda, left() ? to.start : from.start, left() ? from.start : to.start), to, from, gemm);
+  }
+  template <class Gemm>
+  void update_with(const T* block, range to, range from, const Gemm& gemm) const {
     if (to.length < 1 || from.length < 1) return;
     const T factor = solves ? T{-1} : alpha, scale = solves ? alpha : T{1};
     const char letter = is_complex<T> || transa == 'N' ? transa : 'T';
-    const T* block = element_of(&transa, a, lda, left() ? to.start : from.start, left() ? from.start : to.start);
     if (left()) {
       gemm(&letter, "N", &to.length, &n, &from.length, &factor, block, &lda, b + from.start, &ldb, &scale, b + to.start, &ldb);
     } else {

@@ -7,16 +7,6 @@
 namespace nuq {
 namespace detail {
 
-// Blocks of one length, of which the last in the range may be short, from either end on.
-template <class Body>
-void for_each_block(range whole, index_t length, bool backward, const Body& body) {
-  const index_t count = (whole.length + length - 1) / length;
-  for (index_t i = 0; i < count; ++i) {
-    const index_t start = (backward ? count - 1 - i : i) * length;
-    body(range{whole.start + start, std::min(length, whole.length - start)});
-  }
-}
-
 // Lines are what meets an index of the triangle: rows of B, or with A on the right its columns.
 template <class T>
 class shared_triangle {
