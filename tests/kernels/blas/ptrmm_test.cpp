@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <string>
 
 #include "blas/kernels.hpp"
@@ -46,6 +47,15 @@ TYPED_TEST(PackedTrmm, MultipliesLikeTheUnpackedTriangle) {
             });
           }
     }
+}
+
+TYPED_TEST(PackedTrmm, ZeroAlphaReadsNothing) {
+  using T = TypeParam;
+  const index_t m = 3, n = 2;
+  const T alpha = 0, *const packed = nullptr;
+  std::vector<T> b(m * n, std::numeric_limits<T>::quiet_NaN());
+  xptrmm("L", "U", "N", "N", &m, &n, &alpha, packed, b.data(), &m);
+  EXPECT_EQ(b, std::vector<T>(m * n));
 }
 
 }  // namespace
