@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/pack.hpp"
+#include "blas/gemm/engine/shared_blocks.hpp"
 #include "blas/kernels.hpp"
 
 // The threads of a subset multiply the same rows of A by columns of B of their own. They pack each panel of A once, together,
@@ -20,8 +21,8 @@ void prepare_panel_a(const blas_matrix& a, const blas_matrix& b, const kernel_in
 }
 
 template <class T>
-void omp_parallel_acopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
-                        const kernel_info<T>& ki) {
+void omp_parallel_acopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                        thread_info* ti, const kernel_info<T>& ki, shared_block* blocks) {
   const thread_subset subset = blas_thread_get_thread_subset_data(*ti, 0);
   buffer_info& shared = *ti->subset0_buffers;
   if (subset.rank == 0) {
@@ -55,7 +56,7 @@ void omp_parallel_acopy(gemm_params<T>* params, const blas_matrix& a, const blas
         if (subset.rank < ti->a_sharers) pack_a_part(*params, ki, a_block, panel, ti->a_sharers, subset.rank);
         subset.meet();
         own.packed_a = panel;
-        ki.entry(params, &a_block, &b_block, &c_block, &own, &ki);
+        multiply_together(blocks, subset.rank, subset.size, *params, a_block, b_block, c_block, true, &own, ki);
       }
     }
     subset.meet();

@@ -15,23 +15,22 @@
 namespace nuq {
 
 template <class T>
-using copy_function = void(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                           thread_info* ti, const kernel_info<T>& ki);
-
-template <class T>
-void omp_no_parallel_copy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info*,
-                          const kernel_info<T>& ki) {
-  ki.entry(params, &a, &b, &c, nullptr, &ki);
+void omp_no_parallel_copy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                          thread_info* ti, const kernel_info<T>& ki, shared_block* blocks) {
+  if (ti->team == 1) return ki.entry(params, &a, &b, &c, nullptr, &ki);
+  multiply_together<T>(blocks, ti->index, ti->team, *params, a, b, c, true, nullptr, ki);
 }
 
+// A thread's block of C, or its part in the team's work on all of C.
 template <class T>
-copy_function<T>* select_copy_function(const thread_info& ti) {
-  if (ti.partition == partition_k) return gblock_by_k_omp<T>;
-  switch (ti.copy) {
-    case copy_shared_a: return omp_parallel_acopy<T>;
-    case copy_lookahead: return omp_parallel_acopy_lookahead<T>;
-    case copy_shared_ab: return omp_parallel_abcopy<T>;
-    default: return omp_no_parallel_copy<T>;
+void multiply_block(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
+                    const kernel_info<T>& ki, shared_block* blocks) {
+  if (ti->partition == partition_k) return gblock_by_k_omp<T>(params, a, b, c, ti, ki, blocks);
+  switch (ti->copy) {
+    case copy_shared_a: return omp_parallel_acopy<T>(params, a, b, c, ti, ki, blocks + ti->subset0_group * ti->team);
+    case copy_lookahead: return omp_parallel_acopy_lookahead<T>(params, a, b, c, ti, ki);
+    case copy_shared_ab: return omp_parallel_abcopy<T>(params, a, b, c, ti, ki);
+    default: return omp_no_parallel_copy<T>(params, a, b, c, ti, ki, blocks);
   }
 }
 
@@ -55,12 +54,8 @@ void choose_strategy(const gemm_params<T>& params, const blas_matrix& a, const b
 template <class T>
 void cut_operands(blas_matrix* a, blas_matrix* b, blas_matrix* c, thread_info* ti, const kernel_info<T>& ki) {
   switch (ti->partition) {
-    case partition_m:
-      partition_1d(a, ti, ki);
-      return partition_1d(c, ti, ki);
-    case partition_n:
-      partition_1d(b, ti, ki);
-      return partition_1d(c, ti, ki);
+    case partition_m: partition_1d(a, ti, ki); return partition_1d(c, ti, ki);
+    case partition_n: partition_1d(b, ti, ki); return partition_1d(c, ti, ki);
     case partition_grid:
     case partition_grid_3: return partition_2d(a, b, c, ti, ki);
     default: return;  // the strategy divides the work
@@ -87,7 +82,7 @@ void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matr
   };
   point_at(ti.subset0_group, &ti.subset0_buffers, &ti.subset0_barrier);
   point_at(ti.subset1_group, &ti.subset1_buffers, &ti.subset1_barrier);
-  select_copy_function<T>(ti)(&params, a, b, c, &ti, ki);
+  multiply_block(&params, a, b, c, &ti, ki, subsets.blocks);
 }
 
 template <class T>

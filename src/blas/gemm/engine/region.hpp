@@ -5,6 +5,7 @@
 #include <new>
 
 #include "blas/gemm/engine/records.hpp"
+#include "blas/gemm/engine/shared_blocks.hpp"
 #include "blas/kernels.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
@@ -12,10 +13,11 @@
 // A parallel region whose threads call the engine's kernels: what each of them needs, and what they may share.
 namespace nuq {
 
-// Packed panels and barriers for each subset of the team, and a last barrier for everybody.
+// Packed panels and barriers for each subset of the team, and a last barrier for everybody; a block for each thread.
 struct subset_records {
   buffer_info* buffers;
   nuq_barrier* barriers;
+  shared_block* blocks;
 };
 
 // Operations that work in place have no C: they pass null.
@@ -43,7 +45,10 @@ void run_engine_team(const thread_info& ti, Share&& share) {
   const int records = ti.team / 2 + 3;
   subset_records subsets;
   subsets.buffers = static_cast<buffer_info*>(alloca(records * sizeof(buffer_info)));
-  subsets.barriers = static_cast<nuq_barrier*>(__builtin_alloca_with_align(records * sizeof(nuq_barrier), 8 * alignof(nuq_barrier)));
+  subsets.barriers =
+      static_cast<nuq_barrier*>(__builtin_alloca_with_align(records * sizeof(nuq_barrier), 8 * alignof(nuq_barrier)));
+  subsets.blocks =
+      new (__builtin_alloca_with_align(ti.team * sizeof(shared_block), 8 * alignof(shared_block))) shared_block[ti.team];
   for (int i = 0; i < records; ++i) new (subsets.barriers + i) nuq_barrier;
   run_team(ti.team, [&](int rank, int size) {
     thread_info mine = ti;

@@ -3,6 +3,7 @@
 #include "blas/gemm/engine/options.hpp"
 #include "blas/gemm/engine/partition.hpp"
 #include "blas/gemm/engine/reduce.hpp"
+#include "blas/gemm/engine/shared_blocks.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -40,7 +41,7 @@ struct split_3d {
     return block_of(c, rows.start, columns.start, rows.length, columns.length);
   }
 
-  void multiply(index_t task, gemm_params<T> params, const kernel_info<T>& ki) const {
+  void multiply(index_t task, const gemm_params<T>& params, const kernel_info<T>& ki, shared_block* block) const {
     const index_t tile = grid.tile(task), slice = grid.slice(task);
     const range rows = rows_of_tile(tile), columns = columns_of_tile(tile);
     const range depth = clipped(slice * grid.blocks.kb, grid.blocks.kb, a.cols);
@@ -48,11 +49,8 @@ struct split_3d {
     const blas_matrix a_block = block_of(a, rows.start, depth.start, rows.length, depth.length);
     const blas_matrix b_block = block_of(b, depth.start, columns.start, depth.length, columns.length);
     blas_matrix result = c_tile(tile);
-    if (slice > 0) {
-      params.beta = 0;
-      result = work_view(c, reinterpret_cast<char*>(work_tile(tile, slice)), rows.length, columns.length, ld);
-    }
-    ki.entry(&params, &a_block, &b_block, &result, nullptr, &ki);
+    if (slice > 0) result = work_view(c, reinterpret_cast<char*>(work_tile(tile, slice)), rows.length, columns.length, ld);
+    block->multiply(params, a_block, b_block, result, slice == 0, nullptr, ki);
   }
 
   // One strip of a tile for each of its slices. The strip's own slice comes first, then the others in order.
@@ -87,8 +85,11 @@ void omp_simple_3d(const gemm_params<T>& params, const blas_matrix& a, const bla
     }
   }
   nuq_barrier all_multiplied;
+  shared_block* const blocks =
+      new (__builtin_alloca_with_align(ti.budget * sizeof(shared_block), 8 * alignof(shared_block))) shared_block[ti.budget];
   run_team(ti.budget, [&](int rank, int size) {
-    for (index_t task = rank; task < grid.tasks(); task += size) split.multiply(task, params, ki);
+    for (index_t task = rank; task < grid.tasks(); task += size) split.multiply(task, params, ki, blocks + rank);
+    help_others<T>(blocks, rank, size, params, nullptr, ki);
     if (grid.depth == 1) return;
     nuq_barrier_wait(&all_multiplied, rank, size);
     for (index_t task = rank; task < grid.tasks(); task += size) split.add_slices(task);

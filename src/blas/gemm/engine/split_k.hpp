@@ -2,6 +2,7 @@
 
 #include "blas/gemm/engine/partition.hpp"
 #include "blas/gemm/engine/reduce.hpp"
+#include "blas/gemm/engine/shared_blocks.hpp"
 #include "threading/work_array.hpp"
 
 // For a small C and a long k. The team forms layers, each of which covers all of C with one share of k. The first layer
@@ -24,7 +25,7 @@ inline layered_block block_in_layers(index_t m, index_t n, index_t k, const thre
 
 template <class T>
 void gblock_by_k_omp(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
-                     const kernel_info<T>& ki) {
+                     const kernel_info<T>& ki, shared_block* blocks) {
   using R = typename summand<T>::type;
   const index_t size = c.element_size, summands = size / sizeof(R);
   const index_t ld = padded_ld(c.rows, size), stride = ld * c.cols;
@@ -55,15 +56,12 @@ void gblock_by_k_omp(gemm_params<T>* params, const blas_matrix& a, const blas_ma
   const index_t in_work = block.rows.start + block.columns.start * ld;
   const scalar_of<T> beta = params->beta;
   blas_matrix result = c_block;
-  if (block.layer >= layers_in_c) {
-    params->beta = {};
+  const bool in_c = block.layer < layers_in_c;
+  if (!in_c) {
     const index_t part = block.layer - layers_in_c;
     result = work_view(c, work + (part * stride + in_work) * size, c_block.rows, c_block.cols, ld);
   }
-  if constexpr (is_low_precision<T>) {
-    if (!result.offsets) params->offset_code = offset_none;
-  }
-  ki.entry(params, &a_block, &b_block, &result, nullptr, &ki);
+  multiply_together<T>(blocks, team.rank, team.size, *params, a_block, b_block, result, in_c, nullptr, ki);
   if (parts == 0) return;
 
   team.meet();
