@@ -11,7 +11,7 @@ namespace nuq {
 
 enum class triangle_road {
   columns,   // each thread its own columns
-  shared_a,  // the same, from a copy of A that all threads pack together
+  shared_a,  // columns too, from a copy of A that all threads pack together
   split_k,   // each thread the whole triangle for its share of k
 };
 

@@ -3,6 +3,7 @@
 #include "blas/gemm/engine/copy_a.hpp"
 #include "blas/level3/partial_triangles.hpp"
 #include "blas/level3/rankk_choice.hpp"
+#include "threading/shared_pieces.hpp"
 #include "threading/work_array.hpp"
 
 // C := alpha * op(A) * op(B) + beta * C on one triangle of C, by a team whose every thread calls the same function. Blocks of C
@@ -97,10 +98,10 @@ void block_by_k_omp(const triangle_product<T>& p, const thread_info& ti, const k
   team.meet();  // the work matrices are no longer read
 }
 
-// The threads pack each block of A together and update columns of their own from the one copy. Without memory for it they go
-// without.
+// The threads pack each block of A together and update columns from the one copy: first each thread its own, about half of an
+// equal share, then whichever of the `loose` pieces are left, so that slow cores do less. Without memory for it they go without.
 template <class T, index_t most_rows = 160000 / sizeof(T)>
-void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
+void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki, shared_pieces* loose) {
   const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
   const index_t n = p.c.rows, k = p.a.cols;
   const auto prepare = [&](buffer_info* buffer, buffer_kind kind) {
@@ -126,17 +127,28 @@ void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const 
         const index_t rows = std::min(shared.mb, n - i0);
         // The triangle's part of these rows: the block on the diagonal and what lies beside it.
         const range part = p.is_lower() ? range{0, i0 + rows} : range{i0, n - i0};
-        const range share =
-            split::equal_areas(rows, part.length, team.size, team.rank, p.is_lower() ? slope::falling : slope::rising);
-        const index_t column = part.start + share.start;
+        // Of equal areas and about 64 columns: narrower ones would cost the kernels more than they save in waiting.
+        const int pieces_each = static_cast<int>(std::clamp<index_t>(part.length / team.size / 64, 1, 8));
+        const int own_pieces = (pieces_each + 1) / 2;
+        const auto piece = [&](int i) {
+          return split::equal_areas(rows, part.length, pieces_each * team.size, i, p.is_lower() ? slope::falling : slope::rising);
+        };
+        const auto update = [&](int first, int count) {
+          const index_t start = piece(first).start, columns = piece(first + count - 1).end() - start;
+          const index_t column = part.start + start;
+          if (columns < 1) return;
+          block.b = block_of(p.b, k0, column, depth, columns);
+          block.c = block_of(p.c, i0, column, rows, columns);
+          update_block(block, i0 - column, &own, ki);
+        };
         block.a = block_of(p.a, i0, k0, rows, depth);
-        block.b = block_of(p.b, k0, column, depth, share.length);
-        block.c = block_of(p.c, i0, column, rows, share.length);
         own.packed_a = block_of(shared.packed_a, 0, 0, depth, rows);
         team.meet();  // nobody reads the previous copy any more
+        if (team.rank == 0) loose->offer((pieces_each - own_pieces) * team.size);
         pack_a_part(block.params, ki, block.a, own.packed_a, team.size, team.rank);
         team.meet();
-        if (share.length > 0) update_block(block, i0 - column, &own, ki);
+        update(own_pieces * team.rank, own_pieces);
+        for (int i = loose->take(); i >= 0; i = loose->take()) update(own_pieces * team.size + i, 1);
       }
       block.params.beta = 1;
     }

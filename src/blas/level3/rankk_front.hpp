@@ -11,10 +11,11 @@
 namespace nuq {
 
 template <class T>
-void run_on_road(triangle_road road, const triangle_product<T>& product, const thread_info& ti, const kernel_info<T>& ki) {
+void run_on_road(triangle_road road, const triangle_product<T>& product, const thread_info& ti, const kernel_info<T>& ki,
+                 shared_pieces* loose) {
   switch (road) {
     case triangle_road::columns: return rankk_omp(product, ti, ki);
-    case triangle_road::shared_a: return rankk_copya_omp<T>(product, ti, ki);
+    case triangle_road::shared_a: return rankk_copya_omp<T>(product, ti, ki, loose);
     case triangle_road::split_k: return block_by_k_omp(product, ti, ki);
   }
 }
@@ -31,14 +32,15 @@ triangle_product<T> product_of(const triangle_update<T, operation>& u, const fac
 // A working thread's share of the one or two products. Both write the same triangle, so the second waits for the first, unless
 // the thread's columns are its own.
 template <class T, operation_code operation>
-void add_products(const triangle_update<T, operation>& u, triangle_road road, const thread_info& ti, nuq_barrier* between) {
+void add_products(const triangle_update<T, operation>& u, triangle_road road, const thread_info& ti, nuq_barrier* between,
+                  shared_pieces* loose) {
   const triangle_product<T> first = product_of(u, u.terms[0], u.beta);
   kernel_info<T> ki;
   prepare_kernel(first.params, first.a, first.b, &first.c, ti, &ki);
-  run_on_road(road, first, ti, ki);
+  run_on_road(road, first, ti, ki, loose);
   if constexpr (triangle_update<T, operation>::products == 2) {
     if (road != triangle_road::columns) nuq_barrier_wait(between, ti.index, ti.team);
-    run_on_road(road, product_of(u, u.terms[1], T{1}), ti, ki);
+    run_on_road(road, product_of(u, u.terms[1], T{1}), ti, ki, loose);
   }
 }
 
@@ -49,6 +51,7 @@ void update_on_engine(const triangle_update<T, operation>& u) {
   if (threads <= 1 || update_fits_one_thread<T>(cpu_class, u.n, u.k)) return u.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, threads, threads);
+  shared_pieces loose;
   run_engine_team(ti, [&](thread_info& mine, const subset_records& subsets) {
     if (mine.team == 1) return u.run_kernel();
     const triangle_plan plan = plan_update<T>(operation, cpu_class, mine.team, u.n, u.nothing_to_add() ? 0 : u.k);
@@ -58,7 +61,7 @@ void update_on_engine(const triangle_update<T, operation>& u) {
     mine.copy = plan.road == triangle_road::shared_a ? copy_shared_a : copy_none;
     mine.subset0_buffers = subsets.buffers;
     mine.subset0_barrier = subsets.barriers;
-    add_products(u, plan.road, mine, subsets.barriers + 1);
+    add_products(u, plan.road, mine, subsets.barriers + 1, &loose);
   });
 }
 

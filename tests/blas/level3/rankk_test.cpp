@@ -105,19 +105,22 @@ TYPED_TEST(TriangleUpdate, SharedPanelsOfA) {
     std::vector<T> wanted = before;
     update(&wanted).run_kernel();
     const auto check = [&] {
-      std::vector<T> c = before;
-      const auto u = update(&c);
-      const triangle_product<T> product = product_of(u, u.terms[0], beta);
-      thread_info ti;
-      initialize_thread_info(&ti, 5, 8, 8);
-      run_engine_team(ti, [&](thread_info& mine, const subset_records& subsets) {
-        mine.subset0_buffers = subsets.buffers;
-        mine.subset0_barrier = subsets.barriers;
-        kernel_info<T> ki;
-        prepare_kernel(product.params, product.a, product.b, &product.c, mine, &ki);
-        rankk_copya_omp<T, 64>(product, mine, ki);
-      });
-      EXPECT_EQ(different_elements(c, wanted), 0);
+      for (int threads : {8, 2}) {  // on two, some pieces are anybody's
+        std::vector<T> c = before;
+        const auto u = update(&c);
+        const triangle_product<T> product = product_of(u, u.terms[0], beta);
+        thread_info ti;
+        initialize_thread_info(&ti, 5, 8, threads);
+        shared_pieces loose;
+        run_engine_team(ti, [&](thread_info& mine, const subset_records& subsets) {
+          mine.subset0_buffers = subsets.buffers;
+          mine.subset0_barrier = subsets.barriers;
+          kernel_info<T> ki;
+          prepare_kernel(product.params, product.a, product.b, &product.c, mine, &ki);
+          rankk_copya_omp<T, 64>(product, mine, ki, &loose);
+        });
+        EXPECT_EQ(different_elements(c, wanted), 0);
+      }
     };
     check();
     with_each_allocation_failing(check);

@@ -40,6 +40,15 @@ TYPED_TEST(Triangular, LargeOrders) {
   check_routines(triangular_pair<TypeParam>({"", 'R', 'L', 'N', 'U', 60, 1601}));
 }
 
+// So many lines of B that the threads take them in pieces.
+TYPED_TEST(Triangular, ManyLines) {
+  for (const char side : {'L', 'R'}) {
+    SCOPED_TRACE(side);
+    const triangular_pair<TypeParam> p({"", side, 'U', 'N', 'N', side == 'L' ? 70 : 3111, side == 'L' ? 3111 : 70});
+    in_every_team([&] { check_routines(p); });
+  }
+}
+
 TYPED_TEST(Triangular, ZeroAlphaReadsNothing) {
   using T = TypeParam;
   const index_t m = 40, n = 50, ldb = 43;
