@@ -99,7 +99,8 @@ void block_by_k_omp(const triangle_product<T>& p, const thread_info& ti, const k
 }
 
 // The threads pack each block of A together and update columns from the one copy: first each thread its own, about half of an
-// equal share, then whichever of the `loose` pieces are left, so that slow cores do less. Without memory for it they go without.
+// equal share, then whichever of the `loose` pieces are left, so that slow cores do less. Without memory for it they go
+// without.
 template <class T, index_t most_rows = 160000 / sizeof(T)>
 void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki, shared_pieces* loose) {
   const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
@@ -130,9 +131,8 @@ void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const 
         // Of equal areas and about 64 columns: narrower ones would cost the kernels more than they save in waiting.
         const int pieces_each = static_cast<int>(std::clamp<index_t>(part.length / team.size / 64, 1, 8));
         const int own_pieces = (pieces_each + 1) / 2;
-        const auto piece = [&](int i) {
-          return split::equal_areas(rows, part.length, pieces_each * team.size, i, p.is_lower() ? slope::falling : slope::rising);
-        };
+        const slope work = p.is_lower() ? slope::falling : slope::rising;
+        const auto piece = [&](int i) { return split::equal_areas(rows, part.length, pieces_each * team.size, i, work); };
         const auto update = [&](int first, int count) {
           const index_t start = piece(first).start, columns = piece(first + count - 1).end() - start;
           const index_t column = part.start + start;
