@@ -1,7 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/pack.hpp"
-#include "blas/gemm/engine/shared_blocks.hpp"
+#include "blas/gemm/engine/region.hpp"
 #include "blas/kernels.hpp"
 
 // The threads of a subset multiply the same rows of A by columns of B of their own. They pack each panel of A once, together,
@@ -22,8 +22,11 @@ void prepare_panel_a(const blas_matrix& a, const blas_matrix& b, const kernel_in
 
 template <class T>
 void omp_parallel_acopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                        thread_info* ti, const kernel_info<T>& ki, shared_block* blocks) {
+                        thread_info* ti, const kernel_info<T>& ki, const subset_records& subsets) {
   const thread_subset subset = blas_thread_get_thread_subset_data(*ti, 0);
+  shared_block* const blocks = subsets.blocks + ti->subset0_group * ti->team;
+  shared_pieces& packing = subsets.packing[ti->subset0_group];
+  const int packing_pieces = 4 * ti->a_sharers;
   buffer_info& shared = *ti->subset0_buffers;
   if (subset.rank == 0) {
     prepare_panel_a(a, b, ki, subset.size, a.rows, &shared);
@@ -52,8 +55,9 @@ void omp_parallel_acopy(gemm_params<T>* params, const blas_matrix& a, const blas
         const index_t rows = std::min(shared.mb, m - i0);
         const blas_matrix a_block = block_of(a, i0, k0, rows, depth), c_block = block_of(c, i0, 0, rows, c.cols);
         const blas_matrix panel = block_of(shared.packed_a, 0, 0, depth, rows);
+        if (subset.rank == 0) packing.offer(packing_pieces);
         subset.meet();  // nobody reads the previous panel any more
-        if (subset.rank < ti->a_sharers) pack_a_part(*params, ki, a_block, panel, ti->a_sharers, subset.rank);
+        for (int piece; (piece = packing.take()) >= 0;) pack_a_part(*params, ki, a_block, panel, packing_pieces, piece);
         subset.meet();
         own.packed_a = panel;
         multiply_together(blocks, subset.rank, subset.size, *params, a_block, b_block, c_block, true, &own, ki);

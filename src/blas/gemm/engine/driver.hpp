@@ -24,13 +24,13 @@ void omp_no_parallel_copy(gemm_params<T>* params, const blas_matrix& a, const bl
 // A thread's block of C, or its part in the team's work on all of C.
 template <class T>
 void multiply_block(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
-                    const kernel_info<T>& ki, shared_block* blocks) {
-  if (ti->partition == partition_k) return gblock_by_k_omp<T>(params, a, b, c, ti, ki, blocks);
+                    const kernel_info<T>& ki, const subset_records& subsets) {
+  if (ti->partition == partition_k) return gblock_by_k_omp<T>(params, a, b, c, ti, ki, subsets.blocks);
   switch (ti->copy) {
-    case copy_shared_a: return omp_parallel_acopy<T>(params, a, b, c, ti, ki, blocks + ti->subset0_group * ti->team);
+    case copy_shared_a: return omp_parallel_acopy<T>(params, a, b, c, ti, ki, subsets);
     case copy_lookahead: return omp_parallel_acopy_lookahead<T>(params, a, b, c, ti, ki);
     case copy_shared_ab: return omp_parallel_abcopy<T>(params, a, b, c, ti, ki);
-    default: return omp_no_parallel_copy<T>(params, a, b, c, ti, ki, blocks);
+    default: return omp_no_parallel_copy<T>(params, a, b, c, ti, ki, subsets.blocks);
   }
 }
 
@@ -82,7 +82,7 @@ void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matr
   };
   point_at(ti.subset0_group, &ti.subset0_buffers, &ti.subset0_barrier);
   point_at(ti.subset1_group, &ti.subset1_buffers, &ti.subset1_barrier);
-  multiply_block(&params, a, b, c, &ti, ki, subsets.blocks);
+  multiply_block(&params, a, b, c, &ti, ki, subsets);
 }
 
 template <class T>

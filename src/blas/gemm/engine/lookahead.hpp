@@ -5,6 +5,7 @@
 #include "blas/gemm/engine/options.hpp"
 #include "blas/gemm/engine/pack.hpp"
 #include "blas/kernels.hpp"
+#include "threading/shared_pieces.hpp"
 #include "threading/work_array.hpp"
 
 // Multiplies C tile by tile while the next panel of A is already being packed, so that no step makes the whole team wait.
@@ -33,6 +34,7 @@ struct lookahead_task {
 struct alignas(64) lookahead_mailbox {
   std::atomic<std::uint64_t> posted{0};
   lookahead_task task;
+  shared_pieces pieces;  // of a tile
   alignas(64) std::atomic<std::uint64_t> finished{0};  // followers' shares of all steps
   alignas(64) std::int64_t tile = no_more_work;        // in work; belongs to the queue
 };
@@ -147,6 +149,17 @@ struct lookahead_member {
     pack_a_part(params, ki, source, panel_of(tile, at), parts, part);
   }
 
+  // The first pieces are one half of the tile, one for each member; the others let fast cores do more.
+  static constexpr int small_pieces = 6;
+  int pieces_of_tile() const { return size == 1 ? 1 : size * (1 + small_pieces); }
+  range rows_of_piece(index_t rows, int piece) const {
+    if (size == 1) return {0, rows};
+    const index_t half = split::rounded_up(rows, 2, 0, ki.map.mr).length;
+    if (piece < size) return split::rounded_up(half, size, piece, ki.map.mr);
+    const range part = split::rounded_up(rows - half, size * small_pieces, piece - size, ki.map.mr);
+    return {half + part.start, part.length};
+  }
+
   void do_work(const lookahead_task& task) const {
     if (task.code == pack_piece_of_a) return pack_a(task.tile, queue->pieces * size, task.piece * size + rank);
     const tile_place at = place_of(task.tile, *queue);
@@ -155,15 +168,18 @@ struct lookahead_member {
       const blas_matrix source = block_of(b, at.depth.start, at.columns.start, at.depth.length, at.columns.length);
       return pack_b_part(params, ki, source, block, size, rank);
     }
-    const range rows = split::rounded_up(at.rows.length, size, rank, ki.map.mr);
-    if (rows.length < 1) return;
-    const blas_matrix result = block_of(c, at.rows.start + rows.start, at.columns.start, rows.length, at.columns.length);
-    multiply_packed(params, ki, columns_of(panel_of(task.tile, at), rows), block, result, at.depth.start == 0);
+    for (int piece; (piece = mailbox->pieces.take()) >= 0;) {
+      const range rows = rows_of_piece(at.rows.length, piece);
+      if (rows.length < 1) continue;
+      const blas_matrix result = block_of(c, at.rows.start + rows.start, at.columns.start, rows.length, at.columns.length);
+      multiply_packed(params, ki, columns_of(panel_of(task.tile, at), rows), block, result, at.depth.start == 0);
+    }
   }
 
   // The leader's side of a step: returns when all members have finished.
   void run_step(const lookahead_task& task) const {
     mailbox->task = task;
+    mailbox->pieces.offer(pieces_of_tile());
     const std::uint64_t step = mailbox->posted.load(std::memory_order_relaxed) + 1;
     mailbox->posted.store(step, std::memory_order_release);
     if (task.code == no_more_work) return;

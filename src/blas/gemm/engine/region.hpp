@@ -10,12 +10,18 @@
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
 
+// Objects that end with the calling function. (Only a macro can make them there.)
+#define NUQ_ON_STACK(type, count) \
+  new (__builtin_alloca_with_align((count) * sizeof(type), 8 * alignof(type))) type[count]
+
 // A parallel region whose threads call the engine's kernels: what each of them needs, and what they may share.
 namespace nuq {
 
-// Packed panels and barriers for each subset of the team, and a last barrier for everybody; a block for each thread.
+// Packed panels, the work of packing them and barriers for each subset of the team, and a last barrier for everybody; a block
+// for each thread.
 struct subset_records {
   buffer_info* buffers;
+  shared_pieces* packing;
   nuq_barrier* barriers;
   shared_block* blocks;
 };
@@ -45,11 +51,9 @@ void run_engine_team(const thread_info& ti, Share&& share) {
   const int records = ti.team / 2 + 3;
   subset_records subsets;
   subsets.buffers = static_cast<buffer_info*>(alloca(records * sizeof(buffer_info)));
-  subsets.barriers =
-      static_cast<nuq_barrier*>(__builtin_alloca_with_align(records * sizeof(nuq_barrier), 8 * alignof(nuq_barrier)));
-  subsets.blocks =
-      new (__builtin_alloca_with_align(ti.team * sizeof(shared_block), 8 * alignof(shared_block))) shared_block[ti.team];
-  for (int i = 0; i < records; ++i) new (subsets.barriers + i) nuq_barrier;
+  subsets.packing = NUQ_ON_STACK(shared_pieces, records);
+  subsets.barriers = NUQ_ON_STACK(nuq_barrier, records);
+  subsets.blocks = NUQ_ON_STACK(shared_block, ti.team);
   run_team(ti.team, [&](int rank, int size) {
     thread_info mine = ti;
     mine.index = rank;

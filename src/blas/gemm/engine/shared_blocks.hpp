@@ -1,7 +1,6 @@
 #pragma once
 
-#include "blas/gemm/engine/records.hpp"
-#include "blas/split.hpp"
+#include "blas/gemm/engine/partition.hpp"
 #include "threading/shared_pieces.hpp"
 
 // Blocks of C that the threads of a team multiply on their own, each for itself. Those who are done help the others.
@@ -19,10 +18,11 @@ class shared_block {
     b_ = b;
     c_ = c;
     adds_ = adds;
-    const index_t row_pieces = packed ? 0 : c.rows / fewest_rows, column_pieces = c.cols / fewest_columns;
+    const index_t row_pieces = c.rows / fewest_rows, column_pieces = c.cols / fewest_columns;
     by_rows_ = row_pieces > column_pieces;
     parts_ = c.rows * c.cols * a.cols < worth_cutting ? 1 : parts_of(std::max(row_pieces, column_pieces));
-    pieces_.offer(parts_ / 2 + 1);
+    across_ = packed && parts_ > 1 && std::min(row_pieces, column_pieces) > 1 ? 2 : 1;
+    pieces_.offer(1 + parts_ / 2 * across_);
     help(params, packed, ki);
   }
 
@@ -47,24 +47,32 @@ class shared_block {
 
   static int parts_of(index_t most) { return most >= 8 ? 8 : most >= 4 ? 4 : 1; }
 
-  // The first piece is half of the block, the others one part each: few cuts where all cores are equally fast. The places
-  // depend on the block alone, so that the result is the same whoever takes a piece.
-  range part_of_side(index_t total, index_t granule, int piece) const {
+  // The first piece is half of the block: few cuts where all cores are equally fast. The others are one part of the longer
+  // side each, cut once more across. The places depend on the block alone, so that the result is the same whoever takes a piece.
+  range along(index_t total, index_t granule, int piece) const {
+    if (piece > 0) piece = 1 + (piece - 1) / across_;
     const auto border = [&](int part) { return std::min((total * part / parts_ + granule - 1) / granule * granule, total); };
     const int first_small = parts_ / 2;
     const index_t start = piece == 0 ? 0 : border(first_small + piece - 1);
     return {start, border(std::max(first_small + piece, 1)) - start};
   }
 
+  range across(index_t total, index_t granule, int piece) const {
+    return piece == 0 ? range{0, total} : split::rounded_up(total, across_, (piece - 1) % across_, granule);
+  }
+
   template <class T>
   void multiply_piece(const gemm_params<T>& params, int piece, const buffer_info* packed, const kernel_info<T>& ki) const {
-    const range rows = by_rows_ ? part_of_side(c_.rows, ki.map.mr, piece) : range{0, c_.rows};
-    const range columns = by_rows_ ? range{0, c_.cols} : part_of_side(c_.cols, ki.map.nr, piece);
+    const range rows = by_rows_ ? along(c_.rows, ki.map.mr, piece) : across(c_.rows, ki.map.mr, piece);
+    const range columns = by_rows_ ? across(c_.cols, ki.map.nr, piece) : along(c_.cols, ki.map.nr, piece);
     if (rows.length < 1 || columns.length < 1) return;
     const blas_matrix a = block_of(a_, rows.start, 0, rows.length, a_.cols);
     const blas_matrix b = block_of(b_, 0, columns.start, b_.rows, columns.length);
     const blas_matrix c = block_of(c_, rows.start, columns.start, rows.length, columns.length);
-    ki.entry(&params, &a, &b, &c, packed, &ki);
+    if (!packed) return ki.entry(&params, &a, &b, &c, nullptr, &ki);
+    buffer_info part = *packed;
+    part.packed_a = columns_of(packed->packed_a, rows);
+    ki.entry(&params, &a, &b, &c, &part, &ki);
   }
 
   shared_pieces pieces_;
@@ -74,6 +82,7 @@ class shared_block {
   bool adds_ = true;
   bool by_rows_ = false;
   int parts_ = 1;
+  int across_ = 1;
 };
 
 template <class T>

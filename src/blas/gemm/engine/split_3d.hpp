@@ -3,8 +3,7 @@
 #include "blas/gemm/engine/options.hpp"
 #include "blas/gemm/engine/partition.hpp"
 #include "blas/gemm/engine/reduce.hpp"
-#include "blas/gemm/engine/shared_blocks.hpp"
-#include "threading/team.hpp"
+#include "blas/gemm/engine/region.hpp"
 #include "threading/work_array.hpp"
 
 // Splits all three dimensions at once, for small or thin products that don't repay shared copies. The first depth slice of
@@ -85,8 +84,7 @@ void omp_simple_3d(const gemm_params<T>& params, const blas_matrix& a, const bla
     }
   }
   nuq_barrier all_multiplied;
-  shared_block* const blocks =
-      new (__builtin_alloca_with_align(ti.budget * sizeof(shared_block), 8 * alignof(shared_block))) shared_block[ti.budget];
+  shared_block* const blocks = NUQ_ON_STACK(shared_block, ti.budget);
   run_team(ti.budget, [&](int rank, int size) {
     for (index_t task = rank; task < grid.tasks(); task += size) split.multiply(task, params, ki, blocks + rank);
     help_others<T>(blocks, rank, size, params, nullptr, ki);
