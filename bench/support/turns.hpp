@@ -92,6 +92,13 @@ class reference_process {
   pid_t child_;
 };
 
+// After a fork, each page is copied when this process writes to it again.
+template <class Call>
+void regain_pages(const Call& call) {
+  using clock = std::chrono::steady_clock;
+  for (const auto start = clock::now(); clock::now() - start < std::chrono::milliseconds(200);) call();
+}
+
 inline double median(std::vector<double> values) {
   std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
   return values[values.size() / 2];
@@ -102,6 +109,8 @@ template <class Ours, class Kernel, class Prepare>
 void compare(benchmark::State& state, const Ours& ours, const Kernel& kernel, const Prepare& prepare) {
   spin_briefly();
   reference_process reference(prepare);
+  regain_pages(ours);
+  regain_pages(kernel);
   std::vector<double> taken[3];
   for (auto _ : state) {
     taken[0].push_back(burst(ours));
