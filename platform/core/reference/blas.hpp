@@ -1,5 +1,7 @@
 #pragma once
 
+#include <nuq/export.h>
+
 #include "blas/kernels/families.hpp"
 #include "threading/dispatch/precisions.h"
 
@@ -8,4 +10,7 @@ extern "C" {
 #define K(name, type, family_type) nuq::family::family_type<type> nuq_ref_##name;
 #include "platform/core/reference/blas.def"
 #undef K
+
+// Whether they use registers of 512 bits. There are processors that have these without OpenBLAS knowing it.
+NUQ_VISIBLE int nuq_ref_has_wide_kernels();
 }

@@ -9,6 +9,13 @@
 // Matrix products on the calling thread, as the kernels use them.
 namespace nuq {
 
+// Smaller products are left to the library. Its kernels for registers of 512 bits, where it has them, don't copy small factors.
+template <class T>
+index_t smallest_in_strips() {
+  if (has_wide_strips() && !nuq_ref_has_wide_kernels()) return 16 * 16 * 16;
+  return is_complex<T> ? 100'000 : 1'000'000;
+}
+
 template <class T>
 void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, const T* a, index_t lda, const T* b, index_t ldb,
           T beta, T* c, index_t ldc) {
@@ -23,9 +30,7 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
       return multiply_columns({k, b, ldb, n, a, lda, m, alpha, beta, c, ldc, 1});
     }
   }
-  // Small products are left to the library, which doesn't copy their factors.
-  constexpr index_t small = is_complex<T> ? 100'000 : 1'000'000;
-  if (m * n * k > small && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
+  if (m * n * k >= smallest_in_strips<T>() && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
     const factor<T> from_a{a, lda, upper(transa)}, from_b{b, ldb, upper(transb)};
     if (multiply_in_strips(m, n, k, alpha, from_a, from_b, beta, c, ldc)) return;
   }
