@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <cstdlib>
+#include <utility>
 
 #include "platform/core/services.h"
 
@@ -19,6 +20,41 @@ struct kept_block {
   void* start;
   std::size_t bytes;
 };
+
+// Blocks that a thread takes and releases several times in a short call: there is no time to wait for a lock, and they lie in
+// its core's caches. std::free would often give their pages back to the system each time.
+class own_blocks {
+ public:
+  void* take(std::size_t bytes) {
+    for (kept_block& block : blocks_)
+      if (block.start && block.bytes >= bytes && block.bytes / 2 <= bytes) return std::exchange(block.start, nullptr);
+    return nullptr;
+  }
+
+  void keep(kept_block block) {
+    thread_local const last_duty free_them_when_the_thread_ends{this};
+    if (ended_) return std::free(block.start);
+    for (kept_block& place : blocks_)
+      if (!place.start) return void(place = block);
+    std::free(std::exchange(blocks_[oldest_++ % most], block).start);
+  }
+
+ private:
+  // Other ends of the thread may still call: the blocks' own record outlives all of them.
+  struct last_duty {
+    own_blocks* blocks;
+    ~last_duty() {
+      blocks->ended_ = true;
+      for (kept_block& block : blocks->blocks_) std::free(std::exchange(block.start, nullptr));
+    }
+  };
+
+  static constexpr int most = 4;
+  kept_block blocks_[most]{};
+  unsigned oldest_ = 0;
+  bool ended_ = false;
+};
+thread_local constinit own_blocks own;
 
 // The oldest comes first. Set up by the loader, since other libraries allocate in their initialisers.
 constinit std::array<kept_block, most_blocks> blocks{};
@@ -56,6 +92,7 @@ void prepare_for_fork_and_end() {
 }  // namespace
 
 void* take_kept_block(std::size_t bytes) {
+  if (void* mine = own.take(bytes)) return mine;
   lock();
   int best = -1;
   for (int i = 0; i < count; ++i) {
@@ -69,9 +106,10 @@ void* take_kept_block(std::size_t bytes) {
 }
 
 void keep_block(void* block) {
-  prepare_for_fork_and_end();
   const std::size_t bytes = malloc_usable_size(block);
   if (bytes > most_kept_bytes) return std::free(block);
+  if (bytes < smallest_shared_block) return own.keep({block, bytes});
+  prepare_for_fork_and_end();
   // Unmapping takes long: those that make room are freed outside the lock.
   std::array<void*, most_blocks> removed;
   int leaving = 0;

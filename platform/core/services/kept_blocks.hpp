@@ -10,7 +10,8 @@
 // kept block 0.1 ms: more than many of the calls that need one.
 namespace nuq {
 
-inline constexpr std::size_t smallest_kept_block = std::size_t{1} << 20;
+inline constexpr std::size_t smallest_kept_block = std::size_t{128} << 10;
+inline constexpr std::size_t smallest_shared_block = std::size_t{1} << 20;  // smaller ones stay with their thread
 #if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
 inline constexpr std::size_t most_kept_bytes = 0;  // a kept block would hide its use after release
 #else

@@ -4,15 +4,18 @@
 
 #include "platform/kernels/blas/few_columns.hpp"
 #include "platform/kernels/blas/reference.hpp"
-#include "platform/kernels/blas/strips/product.hpp"
+#include "platform/kernels/blas/strips/triangle_of_c.hpp"
 
 // Matrix products on the calling thread, as the kernels use them.
 namespace nuq {
 
-// Smaller products are left to the library. Its kernels for registers of 512 bits, where it has them, don't copy small factors.
+// There are processors whose widest registers the library doesn't know.
+inline bool strips_beat_the_library() { return has_wide_strips() && !nuq_ref_has_wide_kernels(); }
+
+// Smaller products are left to the library. Its kernels for registers of 512 bits don't copy small factors.
 template <class T>
 index_t smallest_in_strips() {
-  if (has_wide_strips() && !nuq_ref_has_wide_kernels()) return 16 * 16 * 16;
+  if (strips_beat_the_library()) return 16 * 16 * 16;
   return is_complex<T> ? 100'000 : 1'000'000;
 }
 
@@ -37,8 +40,6 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
   reference::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
-enum class triangle { lower, upper };
-
 constexpr triangle triangle_of(const char* uplo) { return same_letter(uplo, 'L') ? triangle::lower : triangle::upper; }
 
 // C := alpha * op(A) * op(B) + beta * C, of which only a part of C is wanted.
@@ -62,6 +63,7 @@ struct product {
   // The triangle of `order` rows whose diagonal starts at (row, column).
   void triangle_at(triangle part, index_t row, index_t column, index_t order) const {
     if (order <= square) return small_triangle(part, row, column, order);
+    if (order <= most_in_strips && strips_beat_the_library() && triangle_in_strips_at(part, row, column, order)) return;
     const index_t half = (order / 2 + square - 1) / square * square, rest = order - half;
     triangle_at(part, row, column, half);
     if (part == triangle::lower)
@@ -89,8 +91,25 @@ struct product {
 
  private:
   static constexpr index_t square = 16;
+  static constexpr index_t most_in_strips = 512;
 
   T* at(index_t row, index_t column) const { return c + row + column * ldc; }
+
+  // Nothing is done without memory for the strips.
+  bool triangle_in_strips_at(triangle part, index_t row, index_t column, index_t order) const {
+    constexpr index_t high = strip_rows<T>;
+    const index_t steps = depth_of_block(depth), strips_of_a = (order + high - 1) / high;
+    const work_array<T> packed = make_work<T>(strips_of_a * high * steps, 4096);
+    if (!packed) return false;
+    const factor<T> rows{a.at_row(row), a.ld, upper(a.trans)}, columns{b.at_column(column), b.ld, upper(b.trans)};
+    for (index_t l = 0; l < depth; l += steps) {
+      const index_t length = std::min(steps, depth - l);
+      pack_strips(rows_of_a(rows.from(0, l), order, length), T{1}, high, packed.get(), high * length);
+      multiply_strips_of_a(order, order, length, alpha, strips<T>{packed.get(), high * length, high}, columns.from(l, 0),
+                           l == 0 ? beta : T{1}, at(row, column), ldc, triangle_in_strips{part, 0, real_diagonal});
+    }
+    return true;
+  }
 
   void small_triangle(triangle part, index_t row, index_t column, index_t order) const {
     if (order <= 0) return;

@@ -18,8 +18,7 @@ const kernel_rows behind_threaded_drivers = {
     NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, ) NUQ_SDCZ(, gemv, )
     NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
 
-    NUQ_CZ(, gemm3m, ) NUQ_SDCZ(, symm, ) NUQ_CZ(, hemm, )
-    NUQ_SDCZ(, syrk, ) NUQ_CZ(, herk, ) NUQ_SDCZ(, syr2k, ) NUQ_CZ(, her2k, )
+    NUQ_CZ(, gemm3m, )
 };
 #undef K
 

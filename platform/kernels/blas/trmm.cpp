@@ -2,7 +2,7 @@
 // A into panels than to multiply: then A is read here as it is stored, once for all of B.
 
 #include "blas/level3/tri_problem.hpp"
-#include "platform/kernels/blas/reference.hpp"
+#include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/side_rows.hpp"
 #include "platform/kernels/registry.hpp"
 #include "threading/work_array.hpp"
@@ -152,12 +152,13 @@ bool is_narrow(index_t order, index_t others) {
   return order >= 256 && others >= 1 && others <= 2 * width && in_last_register >= (is_complex<T> ? width : width / 2);
 }
 
-// Our own products and, for the triangles along the diagonal, the BLAS underneath. With A on the left it is as fast alone, once
-// B has more columns than repay the reading of A in place.
+// Our own products and, for the triangles along the diagonal, the BLAS underneath. With A on the left it may be as fast alone,
+// once B has more columns than repay the reading of A in place.
 template <class T>
 void multiply_in_halves(const triangular_problem<T, op_trmm>& p) {
-  constexpr index_t largest_base = 256;
-  if (p.order() <= largest_base || (p.left() && p.others() > 256)) return p.pass_to(reference::trmm);
+  const bool slow_library = strips_beat_the_library();
+  const index_t largest_base = slow_library ? 48 : 256;
+  if (p.order() <= largest_base || (p.left() && p.others() > 256 && !slow_library)) return p.pass_to(reference::trmm);
   p.run_in_halves(largest_base, xgemm, multiply_in_halves<T>);
 }
 

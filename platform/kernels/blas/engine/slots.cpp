@@ -114,8 +114,9 @@ template <class T, bool grows>
 void multiply_triangle_in_strips(const T* one, const blas_matrix* a, const blas_matrix* b, const T*, const blas_matrix* c,
                                  index_t offset) {
   count_call(slot_triangle);
-  const strip_product<T> p{c->rows, c->cols, a->rows, *one, strips_of<T>(*a, strip_rows<T>),
-                           strips_of<T>(*b, strip_columns<T>), T{}, first_of<T>(*c), c->ld};
+  const strip_product<T> p{
+      c->rows, c->cols,         a->rows, *one, strips_of<T>(*a, strip_rows<T>), strips_of<T>(*b, strip_columns<T>),
+      T{},     first_of<T>(*c), c->ld};
   multiply_triangle_of_strips(p, offset, grows);
 }
 
@@ -130,10 +131,9 @@ void symmetric_product(const gemm_params<T>& params, const blas_matrix& a, const
   T* target = first_of<T>(c);
   if constexpr (is_complex<T>) {
     if (params.operation == op_hemm)
-      return reference::hemm(&side, &uplo, &c.rows, &c.cols, &params.alpha, from_a, &a.ld, from_b, &b.ld, &params.beta, target,
-                             &c.ld);
+      return xhemm(&side, &uplo, &c.rows, &c.cols, &params.alpha, from_a, &a.ld, from_b, &b.ld, &params.beta, target, &c.ld);
   }
-  reference::symm(&side, &uplo, &c.rows, &c.cols, &params.alpha, from_a, &a.ld, from_b, &b.ld, &params.beta, target, &c.ld);
+  xsymm(&side, &uplo, &c.rows, &c.cols, &params.alpha, from_a, &a.ld, from_b, &b.ld, &params.beta, target, &c.ld);
 }
 
 template <class T>
@@ -203,9 +203,9 @@ void rank_k_triangle(const gemm_params<T>& params, const factor<T>& b, index_t c
   if constexpr (is_complex<T>) {
     const real_of<T> alpha = params.alpha.real(), beta = params.beta.real();
     if (params.operation == op_herk)
-      return reference::herk(&uplo, as_stored ? "N" : "C", &order, &depth, &alpha, first, &b.ld, &beta, c, &ldc);
+      return xherk(&uplo, as_stored ? "N" : "C", &order, &depth, &alpha, first, &b.ld, &beta, c, &ldc);
   }
-  reference::syrk(&uplo, as_stored ? "N" : "T", &order, &depth, &params.alpha, first, &b.ld, &params.beta, c, &ldc);
+  xsyrk(&uplo, as_stored ? "N" : "T", &order, &depth, &params.alpha, first, &b.ld, &params.beta, c, &ldc);
 }
 
 template <class T>

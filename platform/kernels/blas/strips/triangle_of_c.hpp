@@ -6,6 +6,8 @@
 
 namespace nuq {
 
+enum class triangle { lower, upper };
+
 // What a product in strips does with a block of C of which only the elements in a triangle of the whole are wanted. The
 // diagonal passes where column - row is the offset.
 struct triangle_in_strips {
