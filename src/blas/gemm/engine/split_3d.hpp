@@ -33,7 +33,20 @@ struct split_3d {
   T* work_tile(index_t tile, index_t slice) const {
     return work.get() + ((grid.depth - 1) * tile + slice - 1) * ld * grid.blocks.nb;
   }
-  range rows_of_tile(index_t tile) const { return clipped(tile % grid.rows * grid.blocks.mb, grid.blocks.mb, c.rows); }
+  // Two threads that write to one cache line take it from each other each time, so that the cuts lie between lines if possible.
+  // Work tiles have no room for a longer last tile.
+  index_t rows_before_first_line() const {
+    constexpr index_t line = 64;
+    const index_t behind = reinterpret_cast<std::uintptr_t>(c.base) % line;
+    return grid.depth > 1 || c.ld * sizeof(T) % line != 0 || behind % sizeof(T) != 0 ? 0 : behind / sizeof(T);
+  }
+  range rows_of_tile(index_t tile) const {
+    const index_t i = tile % grid.rows, skew = rows_before_first_line();
+    const auto cut = [&](index_t next) {
+      return next == 0 ? 0 : next == grid.rows ? c.rows : std::min(next * grid.blocks.mb - skew, c.rows);
+    };
+    return {cut(i), cut(i + 1) - cut(i)};
+  }
   range columns_of_tile(index_t tile) const { return clipped(tile / grid.rows * grid.blocks.nb, grid.blocks.nb, c.cols); }
   blas_matrix c_tile(index_t tile) const {
     const range rows = rows_of_tile(tile), columns = columns_of_tile(tile);
