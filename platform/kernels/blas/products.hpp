@@ -95,8 +95,9 @@ struct product {
 
   T* at(index_t row, index_t column) const { return c + row + column * ldc; }
 
-  // Nothing is done without memory for the strips.
+  // Nothing is done without memory for the strips, or where C is only scaled: A and B aren't read then.
   bool triangle_in_strips_at(triangle part, index_t row, index_t column, index_t order) const {
+    if (alpha == T{} || depth < 1) return false;
     constexpr index_t high = strip_rows<T>;
     const index_t steps = depth_of_block(depth), strips_of_a = (order + high - 1) / high;
     const work_array<T> packed = make_work<T>(strips_of_a * high * steps, 4096);
@@ -115,16 +116,10 @@ struct product {
     if (order <= 0) return;
     T result[square * square];
     gemm(a.trans, b.trans, order, order, depth, alpha, a.at_row(row), a.ld, b.at_column(column), b.ld, T{}, result, square);
-    T* target = at(row, column);
     for (index_t j = 0; j < order; ++j) {
       const index_t first = part == triangle::lower ? j : 0, end = part == triangle::lower ? order : j + 1;
-      for (index_t i = first; i < end; ++i) {
-        T& element = target[i + j * ldc];
-        element = beta == T{} ? result[i + j * square] : result[i + j * square] + beta * element;
-      }
-      if constexpr (is_complex<T>) {
-        if (real_diagonal) target[j + j * ldc].imag(0);
-      }
+      T* const target = at(row, column + j);
+      add_to_column(result + j * square, first, end, beta, target, real_diagonal ? target + j : nullptr);
     }
   }
 };

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "blas/kernels.hpp"
 #include "support/numbers.hpp"
 
@@ -36,6 +38,32 @@ TYPED_TEST(GemmtKernel, WritesItsTriangleOnly) {
           }
         EXPECT_EQ(c, expected);
       }
+}
+
+TYPED_TEST(GemmtKernel, ReadsNothingThatDoesntCount) {
+  using T = TypeParam;
+  constexpr real_of<T> nan = std::numeric_limits<real_of<T>>::quiet_NaN(),
+                       infinite = std::numeric_limits<real_of<T>>::infinity();
+  const index_t n = 100;
+  struct scaling {
+    const char* name;
+    T alpha, beta, element, factor;
+    index_t k;
+  };
+  for (const scaling& s : {scaling{"alpha = 0", 0, 3, 5, nan, n},
+                           {"no depth", 2, 3, 5, nan, 0},
+                           {"beta = 0", 0, 0, nan, nan, n},
+                           {"one isn't multiplied by", 2, 1, infinite, 0, n}}) {
+    SCOPED_TRACE(s.name);
+    const std::vector<T> factor(n * n, s.factor);
+    std::vector<T> c(n * n, s.element);
+    xgemmt("L", "N", "N", &n, &s.k, &s.alpha, factor.data(), &n, factor.data(), &n, &s.beta, c.data(), &n);
+    const T expected = s.beta == T{} ? T{} : s.beta == T{1} ? s.element : s.beta * s.element;
+    index_t wrong = 0;
+    for (index_t j = 0; j < n; ++j)
+      for (index_t i = j; i < n; ++i) wrong += c[i + j * n] != expected;
+    EXPECT_EQ(wrong, 0);
+  }
 }
 
 }  // namespace

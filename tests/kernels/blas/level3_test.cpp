@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 #include <string>
 
@@ -52,7 +53,7 @@ class Level3Kernels : public testing::Test {
 };
 TYPED_TEST_SUITE(Level3Kernels, test::all_types);
 
-constexpr index_t sizes[] = {1, 9, 33, 101};
+constexpr index_t sizes[] = {1, 9, 33, 105};  // the last is large enough for kernels of our own
 
 TYPED_TEST(Level3Kernels, GeneralProducts) {
   for (const index_t n : sizes)
@@ -140,12 +141,14 @@ TYPED_TEST(Level3Kernels, HermitianRankUpdates) {
         for (const char trans : {'N', 'C'}) {
           SCOPED_TRACE(uplo + std::string(1, trans) + std::to_string(n));
           const index_t k = n / 2;
+          auto before = this->c;
+          for (index_t i = 0; i < n; ++i) before[i + i * this->ld].imag(NAN);  // nobody may read these
           const char other = trans == 'N' ? 'C' : 'N';
           const auto wanted = this->triangle(uplo);
           auto expected = this->expected(n, n, k, this->op(this->a, trans), this->op(this->a, other), this->real_alpha,
                                          this->beta, this->c, wanted);
           this->make_diagonal_real(expected, n);
-          auto c = this->c;
+          auto c = before;
           xherk(&uplo, &trans, &n, &k, &this->real_alpha, this->a.data(), &this->ld, &this->real_beta, c.data(), &this->ld);
           EXPECT_EQ(c, expected);
 
@@ -154,7 +157,7 @@ TYPED_TEST(Level3Kernels, HermitianRankUpdates) {
           expected = this->expected(n, n, k, this->op(this->b, trans), this->op(this->a, other), conjugate(this->alpha), T{1},
                                     expected, wanted);
           this->make_diagonal_real(expected, n);
-          c = this->c;
+          c = before;
           xher2k(&uplo, &trans, &n, &k, &this->alpha, this->a.data(), &this->ld, this->b.data(), &this->ld, &this->real_beta,
                  c.data(), &this->ld);
           EXPECT_EQ(c, expected);

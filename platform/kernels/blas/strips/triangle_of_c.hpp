@@ -8,6 +8,22 @@ namespace nuq {
 
 enum class triangle { lower, upper };
 
+// C := sums + beta * C in some rows of a column. Of the element that a Hermitian matrix has on its diagonal, only the real part
+// is read; the other becomes zero.
+template <class T>
+void add_to_column(const T* sums, index_t first, index_t end, T beta, T* column, T* real_element) {
+  const auto make_real = [=] {
+    if constexpr (is_complex<T>) {
+      if (real_element) real_element->imag(0);
+    }
+  };
+  make_real();
+  // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
+  for (index_t i = first; i < end; ++i)
+    column[i] = beta == T{} ? sums[i] : sums[i] + (beta == T{1} ? column[i] : beta * column[i]);
+  make_real();
+}
+
 // What a product in strips does with a block of C of which only the elements in a triangle of the whole are wanted. The
 // diagonal passes where column - row is the offset.
 struct triangle_in_strips {
@@ -57,13 +73,8 @@ struct triangle_in_strips {
     for (index_t j = 0; j < tile.columns; ++j, ++diagonal, column += ldc) {
       const index_t first = part == triangle::lower ? std::max<index_t>(diagonal, 0) : 0;
       const index_t end = part == triangle::lower ? tile.rows : std::min(diagonal + 1, tile.rows);
-      for (index_t i = first; i < end; ++i) {
-        const T sum = sums[i + j * tile.ldc];
-        column[i] = beta == T{} ? sum : sum + beta * column[i];
-      }
-      if constexpr (is_complex<T>) {
-        if (real_diagonal && diagonal >= 0 && diagonal < tile.rows) column[diagonal].imag(0);
-      }
+      const bool has_real_element = real_diagonal && diagonal >= 0 && diagonal < tile.rows;
+      add_to_column(sums + j * tile.ldc, first, end, beta, column, has_real_element ? column + diagonal : nullptr);
     }
   }
 };
