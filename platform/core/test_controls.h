@@ -43,6 +43,10 @@ NUQ_VISIBLE nuq_test_controls* nuq_core_test_controls(void);
 /* The most threads that a parallel region is granted; INT_MAX as a rule. */
 extern NUQ_VISIBLE int nuq_core_region_cap;
 
+/* Nanoseconds of work that each thread of a team must get, or it isn't woken. Test programs start with 0, so that small
+ * problems reach the threaded paths. */
+extern NUQ_VISIBLE int nuq_core_least_share;
+
 NUQ_EXTERN_C_END
 
 #endif
