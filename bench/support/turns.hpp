@@ -12,12 +12,14 @@
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
+#include <type_traits>
 #include <vector>
 
 extern "C" void kmp_set_blocktime(int milliseconds) __attribute__((weak));
 
-// Compares our call with Debian's threaded OpenBLAS and with one call of our kernel. The reference brings an OpenMP runtime
-// of its own, so it lives in a process of its own, and everybody measures in turns: the machine's changes of mood hit all.
+// Compares our call with Debian's threaded OpenBLAS, or another open library, and with one call of our kernel. The reference
+// brings an OpenMP runtime of its own, so it lives in a process of its own, and everybody measures in turns: the machine's
+// changes of mood hit all. It is loaded when the benchmark runs: nobody needs it to build.
 namespace nuq::bench {
 
 using seconds = std::chrono::duration<double>;
@@ -42,11 +44,13 @@ inline void spin_briefly() {
 // The next in turn starts when they sleep.
 inline void settle() { std::this_thread::sleep_for(std::chrono::milliseconds(12)); }
 
-// The reference's functions, with 32-bit integers: library.get<void(...)>("daxpy_").
+// The reference's functions, OpenBLAS with 32-bit integers as a rule: library.get<void(...)>("daxpy_").
 class reference_library {
  public:
-  reference_library() : handle_(dlopen("/usr/lib/x86_64-linux-gnu/openblas-openmp/libopenblas.so.0", RTLD_NOW | RTLD_LOCAL)) {
-    if (!handle_) std::fprintf(stderr, "install libopenblas0-openmp: %s\n", dlerror()), std::_Exit(1);
+  explicit reference_library(const char* file = "/usr/lib/x86_64-linux-gnu/openblas-openmp/libopenblas.so.0",
+                             const char* package = "libopenblas0-openmp")
+      : handle_(dlopen(file, RTLD_NOW | RTLD_LOCAL)) {
+    if (!handle_) std::fprintf(stderr, "install %s: %s\n", package, dlerror()), std::_Exit(1);
   }
   template <class Function>
   Function* get(const char* name) const {
@@ -57,7 +61,8 @@ class reference_library {
   void* handle_;
 };
 
-// prepare(library) returns the call to measure. The child has copies of all data that stand when it is made.
+// prepare(openblas), or prepare() which loads another library, returns the call to measure. The child has copies of all data
+// that stand when it is made.
 class reference_process {
  public:
   template <class Prepare>
@@ -66,7 +71,10 @@ class reference_process {
     if (child_ > 0) return;
     close(to_child_[1]);  // so that the parent's end ends the child
     spin_briefly();       // a forked runtime starts from its defaults again
-    const auto call = prepare(reference_library());
+    const auto call = [&] {
+      if constexpr (std::is_invocable_v<Prepare, reference_library>) return prepare(reference_library());
+      else return prepare();
+    }();
     for (char turn; read(to_child_[0], &turn, 1) == 1;) {
       const double taken = burst(call);
       settle();
