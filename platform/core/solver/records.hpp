@@ -1,0 +1,280 @@
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+#include "blas/scalar.hpp"
+#include "platform/core/solver/array.hpp"
+
+// What the phases of the direct solver hand to each other. Conventions that hold for all of them:
+//
+// - Stored numbers (columns, rows, supernodes, positions) count from 1; only the starts of update lists count from 0.
+//   Positions in values and row lists have 64 bits in every build.
+// - A panel holds the columns of one supernode: dense, column-major, its row count the leading dimension, its own columns
+//   first, then the rows below them in increasing order. Positive definite factors have L with its diagonal; LU has unit L
+//   and U in the same diagonal block. U to the right of that block lies transposed in the U values: one run for each column
+//   of the panel, as long as there are rows below.
+// - Pivoting never leaves a panel's diagonal block, and pivot entries are local: 1 to the panel's width.
+//   Bunch-Kaufman: block, D and entries as LAPACK's sytrf and hetrf leave them for "L".
+//   Diagonal pivoting: rows and columns are exchanged as laswp does, entries 1 to width - 1; D stands on the diagonal, D times
+//   the transposed L above it.
+//   LU: the rows' exchanges in the first array, the columns' in the second, each the identity where nobody exchanges.
+// - Rows and columns of a matrix in blocks count blocks everywhere; pivots, right-hand sides and scale factors count scalars.
+// - A scaled matrix has row r times s(n + r) and column j times s(j); a symmetric one uses s(1) to s(n) for both.
+//   `second_permutation` names the row that stands at each place before `permutation` is applied.
+namespace nuq::solver {
+
+using position = std::int64_t;
+
+enum class matrix_kind : int {
+  real_positive = 2,
+  real_indefinite = -2,
+  hermitian_positive = 4,
+  hermitian_indefinite = -4,
+  complex_symmetric = 6,
+  real_unsymmetric = 11,
+  complex_unsymmetric = 13,
+};
+constexpr bool is_unsymmetric(matrix_kind kind) { return static_cast<int>(kind) > 10; }
+constexpr bool is_positive(matrix_kind kind) {
+  return kind == matrix_kind::real_positive || kind == matrix_kind::hermitian_positive;
+}
+constexpr bool is_complex_kind(matrix_kind kind) {
+  const int code = static_cast<int>(kind);
+  return code == 4 || code == -4 || code == 6 || code == 13;
+}
+constexpr bool is_known(matrix_kind kind) {
+  return is_complex_kind(kind) || is_positive(kind) || kind == matrix_kind::real_indefinite ||
+         kind == matrix_kind::real_unsymmetric;
+}
+// How the kernels tell the factors apart: this number, whether U is stored, and the sign of mirrored imaginary parts.
+inline constexpr int cholesky_factor = 0, other_factor = 2;
+constexpr int factor_kind(matrix_kind kind) { return is_positive(kind) ? cholesky_factor : other_factor; }
+constexpr int conj_sign(matrix_kind kind) {
+  return kind == matrix_kind::hermitian_positive || kind == matrix_kind::hermitian_indefinite ? -1 : 1;
+}
+
+// Pivoting of indefinite factors, as the kernels and solves take it: any number but 0 is diagonal pivoting. Of an unsymmetric
+// matrix, diagonal pivoting exchanges the rows of a block, and the other one its columns too.
+namespace pivoting {
+enum : int { bunch_kaufman = 0, complete = 0, diagonal = 1 };
+// From the caller's parameter, which counts the other way round.
+constexpr int from_parameter(std::int64_t value) { return value == 1 || value == 3 ? bunch_kaufman : diagonal; }
+}  // namespace pivoting
+
+namespace phase {
+enum : int {
+  analyse = 11,
+  analyse_and_factor = 12,
+  all = 13,
+  factor = 22,
+  factor_and_solve = 23,
+  solve = 33,
+  forward = 331,
+  diagonal = 332,
+  backward = 333,
+  release = -1,
+};
+}
+
+// Steps of one solve.
+namespace step {
+enum : int { all = 0, forward = 1, diagonal = 2, backward = 3 };
+}
+
+// Positive: the column at which a positive definite factorisation failed.
+namespace status {
+enum : int { done = 0, invalid = -1, out_of_memory = -2, not_positive = -4, stopped = -13 };
+}
+
+// The caller's parameters, counted from 0. Those without a name here are accepted with every value.
+namespace parameter {
+enum : int {
+  are_set = 0,  // 0: the caller wants the defaults
+  solution_replaces_rhs = 5,
+  refinement_done = 6,
+  refinement_allowed = 7,
+  transposed = 11,  // 1 conjugate-transposed, 2 transposed
+  scaling = 12,
+  replaced_pivots = 13,
+  pivoting_kind = 20,  // 0, 2 diagonal, 1, 3 Bunch-Kaufman
+  positive_eigenvalues = 21,
+  negative_eigenvalues = 22,
+  check_values = 26,
+  single_precision = 27,
+  partial_solve = 30,
+  zero_based = 34,
+  schur_complement = 35,
+  changed_rows = 38,
+  inverted_blocks = 42,
+  out_of_core = 59,
+  count = 64,
+};
+}
+
+// How many scalars stand behind a row or column of the matrix.
+struct blocks {
+  std::int64_t size = 1;
+  const position* start = nullptr;  // where blocks differ in size: the first scalar of each, and one past the last
+
+  bool scalar() const { return size == 1 && start == nullptr; }
+  std::int64_t before(std::int64_t block) const { return start != nullptr ? start[block - 1] - 1 : (block - 1) * size; }
+  std::int64_t in(std::int64_t block) const { return start != nullptr ? start[block] - start[block - 1] : size; }
+};
+
+// The structure of a factor, seen through the arrays that make it up.
+template <class I>
+struct supernodes {
+  I count = 0;
+  const I* first_column = nullptr;           // count + 1
+  const position* row_start = nullptr;       // count + 1: where the supernode's row list starts
+  const I* rows = nullptr;                   // its own columns, then the rows below
+  const position* column_start = nullptr;    // order + 1, in blocks: where a column's values start
+  const position* u_column_start = nullptr;  // order + 1, the same in the U values
+};
+
+// Values of blocks that differ in size lie elsewhere than `column_start` says.
+struct block_places {
+  const position* value_start = nullptr;   // order + 1: where a block column's values start
+  const position* row_offset = nullptr;    // for each entry of the row lists: scalar rows above it in the panel
+  const position* entry_offset = nullptr;  // for each block of the matrix: where its values start, counted from 0
+};
+
+template <class T, class I>
+struct factor : supernodes<I> {
+  T* values = nullptr;
+  T* u_values = nullptr;
+  I* pivots = nullptr;         // one for each scalar column
+  I* column_pivots = nullptr;  // the same; only LU has them
+  blocks shape;
+  block_places places;
+};
+
+// Which supernodes update each one. Sources increase; each comes with the number of its last rows, from the first that is a
+// column of the target on.
+template <class I>
+struct update_lists {
+  const position* start = nullptr;  // count + 1, counted from 0
+  const I* source = nullptr;
+  const I* rows = nullptr;
+};
+
+// Where each entry of the matrix goes, by column of the factor: first all entries of L, then those of U, which stand by row.
+// A negative target is a mirrored entry of a symmetric matrix: its value stands in the row of the column's own node.
+template <class I>
+struct value_map {
+  const I* column_start = nullptr;  // order + 1
+  const position* target = nullptr;
+  const I* source = nullptr;       // L and U
+  const I* scale_index = nullptr;  // L and U: the matrix row whose scale factor counts
+  const I* u_column_start = nullptr;
+  const position* u_target = nullptr;
+  const I* entry_column = nullptr;  // for each entry of the matrix its column, whose scale factor counts too
+};
+
+// The dissection: (first, last) pairs of supernodes, for N leaf domains, a power of two. Pairs 0 to N - 1 are the leaves from
+// left to right, pair N all separators, N + 1 to 2N - 1 each of them in pre-order. An empty range has its last below its first.
+// Behind them, at `by_thread`, stand the pairs of each thread's way from leaf to root. Threads count their leaves from the
+// right.
+template <class I>
+struct tree_table {
+  static constexpr int by_thread = 16383;
+  static constexpr int most_leaves = 2048;
+
+  const I* pairs = nullptr;
+  I leaves = 1;
+
+  I first(std::int64_t pair) const { return pairs[2 * pair]; }
+  I last(std::int64_t pair) const { return pairs[2 * pair + 1]; }
+};
+
+// What a factorisation leaves: the values, and what it counted.
+template <class I>
+struct factor_set {
+  value_array values, u_values;
+  array<I> pivots, column_pivots;
+  bool complete = false;
+  std::int64_t replaced_pivots = 0, negative = 0, positive = 0;
+};
+
+// Everything that the solver knows of one matrix. The analysis fills it, all factorisations and solves read it. What only one
+// of them needs stands in a struct of its own.
+template <class I>
+struct solver_record {
+  solver_record() = default;
+  solver_record(const solver_record&) = delete;  // arrays know where their memory is counted
+  solver_record& operator=(const solver_record&) = delete;
+
+  memory_use memory;  // first: the arrays below count in it until they are gone
+
+  matrix_kind kind = matrix_kind::real_positive;
+  I order = 0;                    // in blocks
+  std::int64_t scalar_order = 0;  // in scalars
+  std::int64_t entries = 0;       // of the matrix, in blocks
+  I parameters[parameter::count] = {};
+
+  array<I> permutation;  // the matrix row at each place of the factor, and the reverse
+  array<I> inverse_permutation;
+  array<I> second_permutation;  // both or neither: the identity and ones where only one of them is needed
+  value_array scaling;          // real, one for each scalar; two for unsymmetric matrices
+
+  I supernode_count = 0;
+  array<I> first_column;
+  array<position> row_start;
+  array<I> rows;
+  array<position> column_start;
+  array<position> u_column_start;
+  array<I> column_supernode;
+  array<I> parent;              // of each supernode; 0 for a root
+  array<I> order_of_work;       // supernodes with children before parents
+  std::int64_t total_work = 0;  // rows times columns of all panels
+  std::int64_t value_count = 0, u_value_count = 0;
+  std::int64_t work_length = 0;  // blocks of buffer that a thread's updates need
+
+  array<position> update_start;
+  array<I> update_source;
+  array<I> update_rows;
+  array<I> has_updates;
+
+  array<I> map_column_start;
+  array<position> map_target;
+  array<I> map_source;
+  array<I> map_scale_index;
+  array<I> u_map_column_start;
+  array<position> u_map_target;
+  array<I> entry_column;
+
+  array<I> tree;  // see tree_table
+  I part_count = 1;
+
+  std::int64_t block_size = 1;
+  array<position> block_start;  // all four: only where blocks differ in size
+  array<position> block_value_start;
+  array<position> block_row_offset;
+  array<position> block_entry_offset;
+
+  factor_set<I> factored;
+
+  blocks shape() const { return {block_size, block_start.data()}; }
+  supernodes<I> structure() const {
+    return {supernode_count, first_column.data(), row_start.data(), rows.data(), column_start.data(), u_column_start.data()};
+  }
+  update_lists<I> updates() const { return {update_start.data(), update_source.data(), update_rows.data()}; }
+  value_map<I> map() const {
+    return {map_column_start.data(),   map_target.data(),   map_source.data(),  map_scale_index.data(),
+            u_map_column_start.data(), u_map_target.data(), entry_column.data()};
+  }
+  tree_table<I> dissection() const { return {tree.data(), part_count}; }
+  template <class T>
+  solver::factor<T, I> factor(const factor_set<I>& set) const {
+    return {structure(),
+            set.values.template values<T>(),
+            set.u_values.template values<T>(),
+            set.pivots.data(),
+            set.column_pivots.data(),
+            shape(),
+            {block_value_start.data(), block_row_offset.data(), block_entry_offset.data()}};
+  }
+};
+
+}  // namespace nuq::solver
