@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "threading/dispatch/addresses.hpp"
+#include "graph/types.hpp"
 
 // One function type for each family of graph kernels, over the types of pointers, indices and values. Everything goes by value;
 // rows, columns and counts are 64-bit. A part reaches from `first` up to `last`, `last` excluded, and an array named with it
@@ -29,8 +29,9 @@ template <class P, class I, class V> using merge = count(count first, count last
 template <class P, class I, class V> using balance = int(count items, int parts, const P* work_before, count* borders,
                                                          count* idle);
 template <class P, class I, class V> using sort1 = int(count length, I* keys);
-template <class P, class I, class V> using sort2 = int(count length, I* keys, void* values);
-template <class P, class I, class V> using binary_search = count(I, I, void*, void*);
+template <class P, class I, class V> using sort2 = int(count length, I* keys, V* values);
+// 1 when the ascending keys have `key`; `place` is the first position whose key isn't below it.
+template <class P, class I, class V> using binary_search = count(I key, I length, const I* keys, count* place);
 
 // Blocks of rows with similar patterns.
 template <class P, class I, class V> using vbsr_rows = count(count rows, const P* starts, const I* columns, P* borders,

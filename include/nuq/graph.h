@@ -1,0 +1,146 @@
+/* Graph algorithms in the language of linear algebra: sparse matrices and vectors multiplied over semirings.
+ *
+ * Arrays that a caller installs stay the caller's and must live as long as the record uses them. No record may take part in two
+ * calls at once. */
+#ifndef NUQ_GRAPH_H
+#define NUQ_GRAPH_H
+
+#include <nuq/export.h>
+
+#include <stdint.h>
+
+NUQ_EXTERN_C_BEGIN
+
+typedef struct nuq_graph_matrix* nuq_graph_matrix_t;
+typedef struct nuq_graph_vector* nuq_graph_vector_t;
+typedef struct nuq_graph_descriptor* nuq_graph_descriptor_t;
+
+typedef enum nuq_graph_status {
+  NUQ_GRAPH_SUCCESS = 0,
+  NUQ_GRAPH_NULL = 1, /* a handle is missing */
+  NUQ_GRAPH_NO_MEMORY = 2,
+  NUQ_GRAPH_INVALID = 3,
+  NUQ_GRAPH_FAILED = 4,
+  NUQ_GRAPH_UNSUPPORTED = 5
+} nuq_graph_status;
+
+/* Entries of pointer and index arrays. */
+typedef enum nuq_graph_index_type { NUQ_GRAPH_INDEX_INT32 = 1, NUQ_GRAPH_INDEX_INT64 = 2 } nuq_graph_index_type;
+
+/* Entries of values arrays; a bool is one byte, set when it isn't 0. */
+typedef enum nuq_graph_value_type {
+  NUQ_GRAPH_BOOL = 0,
+  NUQ_GRAPH_INT32 = 1,
+  NUQ_GRAPH_INT64 = 2,
+  NUQ_GRAPH_FP32 = 3,
+  NUQ_GRAPH_FP64 = 4
+} nuq_graph_value_type;
+
+/* What a product computes with. Any: one of the products, whichever comes first. First, second: a product is that input's
+ * value, and the other input's values aren't read. Pair: a product is 1, and no values are read. The codes left out aren't in
+ * use. */
+typedef enum nuq_graph_semiring {
+  NUQ_GRAPH_PLUS_TIMES_FP32 = 0,
+  NUQ_GRAPH_PLUS_TIMES_INT32 = 2,
+  NUQ_GRAPH_PLUS_TIMES_INT64 = 3,
+  NUQ_GRAPH_PLUS_FIRST_FP32 = 4,
+  NUQ_GRAPH_PLUS_SECOND_FP32 = 5,
+  NUQ_GRAPH_MIN_PLUS_INT32 = 7,
+  NUQ_GRAPH_ANY_FIRST_FP32 = 15,
+  NUQ_GRAPH_ANY_FIRST_INT32 = 16,
+  NUQ_GRAPH_ANY_SECOND_FP32 = 17,
+  NUQ_GRAPH_ANY_SECOND_INT32 = 19,
+  NUQ_GRAPH_ANY_PAIR_BOOL = 21,
+  NUQ_GRAPH_PLUS_PAIR_INT32 = 22,
+  NUQ_GRAPH_PLUS_PAIR_INT64 = 23,
+  NUQ_GRAPH_MIN_SECOND_INT32 = 24,
+  NUQ_GRAPH_MIN_FIRST_INT32 = 26
+} nuq_graph_semiring;
+
+/* How a product meets what the output held before. */
+typedef enum nuq_graph_accumulator { NUQ_GRAPH_REPLACE = 0, NUQ_GRAPH_ADD = 1, NUQ_GRAPH_KEEP_LESS = 3 } nuq_graph_accumulator;
+
+typedef enum nuq_graph_property {
+  NUQ_GRAPH_ROWS = 0,    /* int64_t; the length of a vector */
+  NUQ_GRAPH_COLUMNS = 1, /* int64_t */
+  NUQ_GRAPH_ENTRIES = 2, /* int64_t */
+  NUQ_GRAPH_HAS_CSR = 3, /* one byte, 0 or 1, as the following ones */
+  NUQ_GRAPH_HAS_CSC = 4,
+  NUQ_GRAPH_HAS_DENSE = 5,
+  NUQ_GRAPH_HAS_SPARSE = 6
+} nuq_graph_property;
+
+/* Fields and values for nuq_graph_descriptor_set_field_internal. */
+typedef enum nuq_graph_field {
+  NUQ_GRAPH_OUTPUT = 0,
+  NUQ_GRAPH_INPUT0 = 1,
+  NUQ_GRAPH_INPUT1 = 2,
+  NUQ_GRAPH_MASK = 3
+} nuq_graph_field;
+typedef enum nuq_graph_field_value {
+  NUQ_GRAPH_COMPLEMENT = 1,    /* of a mask */
+  NUQ_GRAPH_TRANSPOSE = 2,     /* of an input */
+  NUQ_GRAPH_STRUCTURE = 4,     /* of a mask or the first input: its values aren't read */
+  NUQ_GRAPH_KEEP_STRUCTURE = 5 /* of an output: it has an entry wherever the mask has one */
+} nuq_graph_field_value;
+
+/* Matrices. A null array leaves the one that the matrix holds. Pointer arrays may start at any number; only differences count.
+ * The getters build the half that is missing; each answer may be null, and without `values` no values are made. */
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix);
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix);
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_set_csr_internal(nuq_graph_matrix_t matrix, int64_t nrows, int64_t ncols,
+                                                               void* row_ptr, uint32_t row_ptr_type, void* col_idx,
+                                                               uint32_t col_idx_type, void* values, uint32_t value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_set_csc_internal(nuq_graph_matrix_t matrix, int64_t nrows, int64_t ncols,
+                                                               void* col_ptr, uint32_t col_ptr_type, void* row_idx,
+                                                               uint32_t row_idx_type, void* values, uint32_t value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_get_csr_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols,
+                                                               void** row_ptr, uint32_t* row_ptr_type, void** col_idx,
+                                                               uint32_t* col_idx_type, void** values, uint32_t* value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols,
+                                                               void** col_ptr, uint32_t* col_ptr_type, void** row_idx,
+                                                               uint32_t* row_idx_type, void** values, uint32_t* value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, uint32_t property, void* answer);
+
+/* Vectors: dense, or sparse with ascending indices. */
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_create_internal(nuq_graph_vector_t* vector);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_destroy_internal(nuq_graph_vector_t* vector);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_set_dense_internal(nuq_graph_vector_t vector, int64_t length, void* values,
+                                                                 uint32_t value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_get_dense_internal(nuq_graph_vector_t vector, int64_t* length, void** values,
+                                                                 uint32_t* value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_set_sparse_internal(nuq_graph_vector_t vector, int64_t length, int64_t nnz,
+                                                                  void* indices, uint32_t index_type, void* values,
+                                                                  uint32_t value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_get_sparse_internal(nuq_graph_vector_t vector, int64_t* length, int64_t* nnz,
+                                                                  void** indices, uint32_t* index_type, void** values,
+                                                                  uint32_t* value_type);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vector_get_property_internal(nuq_graph_vector_t vector, uint32_t property, void* answer);
+
+/* Descriptors say how an operation reads its inputs and its mask. Fields are only ever added. */
+NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_create_internal(nuq_graph_descriptor_t* descriptor);
+NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_destroy_internal(nuq_graph_descriptor_t* descriptor);
+NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_set_field_internal(nuq_graph_descriptor_t descriptor, int32_t field,
+                                                                     int32_t value);
+
+/* Operations. Mask and descriptor may be null; the two last arguments of the products are 0.
+ * mxm: C = A B.  mxv: y = A x.  vxm: y = x A, which takes a matrix given by rows as the columns of its transpose. */
+NUQ_VISIBLE nuq_graph_status nuq_graph_mxm_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
+                                                    uint32_t semiring, nuq_graph_matrix_t a, nuq_graph_matrix_t b,
+                                                    nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);
+NUQ_VISIBLE nuq_graph_status nuq_graph_mxv_internal(nuq_graph_vector_t y, nuq_graph_vector_t mask, uint32_t accumulator,
+                                                    uint32_t semiring, nuq_graph_matrix_t a, nuq_graph_vector_t x,
+                                                    nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);
+NUQ_VISIBLE nuq_graph_status nuq_graph_vxm_internal(nuq_graph_vector_t y, nuq_graph_vector_t mask, uint32_t accumulator,
+                                                    uint32_t semiring, nuq_graph_vector_t x, nuq_graph_matrix_t a,
+                                                    nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);
+/* In place: `c` is `a`. */
+NUQ_VISIBLE nuq_graph_status nuq_graph_transpose_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
+                                                          nuq_graph_matrix_t a, nuq_graph_descriptor_t descriptor);
+/* Work done once that later products of this matrix then find done. */
+NUQ_VISIBLE nuq_graph_status nuq_graph_optimize_mxm_internal(nuq_graph_matrix_t a);
+NUQ_VISIBLE nuq_graph_status nuq_graph_optimize_mxv_internal(nuq_graph_matrix_t a);
+
+NUQ_EXTERN_C_END
+
+#endif

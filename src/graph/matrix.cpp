@@ -1,0 +1,202 @@
+// The matrix record: who owns which array, and what a new array makes out of date.
+
+#include <utility>
+
+#include "graph/record.hpp"
+#include "graph/types.hpp"
+
+namespace nuq::graph {
+
+half_fields half(nuq_graph_matrix& m, side s) {
+  if (s == csr)
+    return {m.nrows,
+            m.ncols,
+            {m.csr_ptr, m.csr_ptr_owned, m.csr_ptr_type},
+            {m.csr_idx, m.csr_idx_owned, m.csr_idx_type},
+            {m.csr_val, m.csr_val_owned, m.csr_val_type},
+            m.csr_idx32,
+            m.csr_idx32_owned,
+            m.nempty_rows,
+            m.csr_balancing,
+            m.csr_nparts,
+            m.csr_vbsr,
+            m.csr_derived};
+  return {m.ncols,
+          m.nrows,
+          {m.csc_ptr, m.csc_ptr_owned, m.csc_ptr_type},
+          {m.csc_idx, m.csc_idx_owned, m.csc_idx_type},
+          {m.csc_val, m.csc_val_owned, m.csc_val_type},
+          m.csc_idx32,
+          m.csc_idx32_owned,
+          m.nempty_cols,
+          m.csc_balancing,
+          m.csc_nparts,
+          m.csc_vbsr,
+          m.csc_derived};
+}
+
+namespace {
+
+// The index array and its 32-bit view may be one block.
+void release_indices(half_fields& h) {
+  if (h.idx32 == h.idx.data) h.idx32_owned = 0;
+  release(h.idx32, h.idx32_owned);
+  release(h.idx.data, h.idx.owned);
+}
+
+void drop_preparations(half_fields& h) {
+  h.nempty = -1;
+  nuq_serv_free(h.balancing);
+  h.balancing = nullptr;
+  h.nparts = 0;
+  nuq_graph_internal_vbsr_destroy_internal(&h.vbsr);
+}
+
+std::int64_t entries(const half_fields& h) {
+  if (h.ptr.type == type_code<std::int64_t>) {
+    const auto* ptr = static_cast<const std::int64_t*>(h.ptr.data);
+    return ptr[h.lines] - ptr[0];
+  }
+  const auto* ptr = static_cast<const std::uint32_t*>(h.ptr.data);
+  return static_cast<std::int32_t>(ptr[h.lines] - ptr[0]);
+}
+
+bool is_index_type(std::uint32_t type) { return type == type_code<std::int32_t> || type == type_code<std::int64_t>; }
+
+struct given_array {
+  void* data;
+  std::uint32_t type;
+};
+
+bool replaces(given_array given, const array_fields& held) { return given.data && given.data != held.data; }
+
+void install(given_array given, array_fields& field) {
+  release(field.data, field.owned);
+  field.data = given.data;
+  field.type = given.type;
+}
+
+nuq_graph_status install_arrays(nuq_graph_matrix& m, half_fields& h, given_array ptr, given_array idx, given_array val) {
+  if (replaces(ptr, h.ptr)) {
+    install(ptr, h.ptr);
+    if (!is_index_type(ptr.type)) return NUQ_GRAPH_INVALID;
+    m.nnz = entries(h);
+  }
+  if (replaces(idx, h.idx)) {
+    release_indices(h);
+    install(idx, h.idx);
+    if (!is_index_type(idx.type)) return NUQ_GRAPH_INVALID;
+    if (idx.type == type_code<std::int32_t>) h.idx32 = idx.data;
+  }
+  if (replaces(val, h.val)) install(val, h.val);
+  return NUQ_GRAPH_SUCCESS;
+}
+
+nuq_graph_status set_half(nuq_graph_matrix* m, side s, std::int64_t nrows, std::int64_t ncols, given_array ptr, given_array idx,
+                          given_array val) {
+  if (!m) return NUQ_GRAPH_NULL;
+  if (nrows < 1 || ncols < 1) return NUQ_GRAPH_INVALID;
+  const bool resized = nrows != m->nrows || ncols != m->ncols;
+  m->nrows = nrows;
+  m->ncols = ncols;
+
+  half_fields h = half(*m, s);
+  if (resized || replaces(ptr, h.ptr) || replaces(idx, h.idx) || replaces(val, h.val)) {
+    drop_preparations(h);
+    half_fields opposite = half(*m, other(s));
+    if (opposite.derived) drop_half(opposite);
+  }
+  const nuq_graph_status status = install_arrays(*m, h, ptr, idx, val);
+  if (!h.ptr.owned && !h.idx.owned && !h.val.owned) h.derived = 0;
+  return status;
+}
+
+}  // namespace
+
+void drop_half(half_fields h) {
+  release(h.ptr.data, h.ptr.owned);
+  release_indices(h);
+  release(h.val.data, h.val.owned);
+  h.ptr.type = h.idx.type = h.val.type = 0;
+  drop_preparations(h);
+  h.derived = 0;
+}
+
+}  // namespace nuq::graph
+
+using namespace nuq::graph;
+
+nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix) { return create(matrix); }
+
+nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix) {
+  return destroy(matrix, [](nuq_graph_matrix_t m) { nuq_graph_matrix_set_to_default_thr(m, 0); });
+}
+
+nuq_graph_status nuq_graph_matrix_set_to_default_thr(nuq_graph_matrix_t matrix, std::uint32_t keep) {
+  if (!matrix) return NUQ_GRAPH_INVALID;
+  if (!keep)
+    for (side s : {csr, csc}) drop_half(half(*matrix, s));
+  *matrix = nuq_graph_matrix{};
+  return NUQ_GRAPH_SUCCESS;
+}
+
+nuq_graph_status nuq_graph_matrix_set_csr_internal(nuq_graph_matrix_t matrix, std::int64_t nrows, std::int64_t ncols,
+                                                   void* row_ptr, std::uint32_t row_ptr_type, void* col_idx,
+                                                   std::uint32_t col_idx_type, void* values, std::uint32_t value_type) {
+  return set_half(matrix, csr, nrows, ncols, {row_ptr, row_ptr_type}, {col_idx, col_idx_type}, {values, value_type});
+}
+
+nuq_graph_status nuq_graph_matrix_set_csc_internal(nuq_graph_matrix_t matrix, std::int64_t nrows, std::int64_t ncols,
+                                                   void* col_ptr, std::uint32_t col_ptr_type, void* row_idx,
+                                                   std::uint32_t row_idx_type, void* values, std::uint32_t value_type) {
+  return set_half(matrix, csc, nrows, ncols, {col_ptr, col_ptr_type}, {row_idx, row_idx_type}, {values, value_type});
+}
+
+nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, std::uint32_t property, void* answer) {
+  if (!matrix) return NUQ_GRAPH_NULL;
+  if (!answer) return NUQ_GRAPH_INVALID;
+  switch (property) {
+    case NUQ_GRAPH_ROWS: *static_cast<std::int64_t*>(answer) = matrix->nrows; break;
+    case NUQ_GRAPH_COLUMNS: *static_cast<std::int64_t*>(answer) = matrix->ncols; break;
+    case NUQ_GRAPH_ENTRIES: *static_cast<std::int64_t*>(answer) = matrix->nnz; break;
+    case NUQ_GRAPH_HAS_CSR: *static_cast<std::uint8_t*>(answer) = usable(half(*matrix, csr), matrix->nnz); break;
+    case NUQ_GRAPH_HAS_CSC: *static_cast<std::uint8_t*>(answer) = usable(half(*matrix, csc), matrix->nnz); break;
+    default: return NUQ_GRAPH_UNSUPPORTED;
+  }
+  return NUQ_GRAPH_SUCCESS;
+}
+
+nuq_graph_status nuq_graph_matrix_shallow_copy_internals_thr(nuq_graph_matrix_t destination, nuq_graph_matrix_t source) {
+  if (!destination || !source) return NUQ_GRAPH_NULL;
+  *destination = *source;
+  return NUQ_GRAPH_SUCCESS;
+}
+
+nuq_graph_status nuq_graph_swap_with_transpose_thr(nuq_graph_matrix_t matrix) {
+  half_fields rows = half(*matrix, csr), columns = half(*matrix, csc);
+  const auto exchange = [](array_fields a, array_fields b) {
+    std::swap(a.data, b.data);
+    std::swap(a.owned, b.owned);
+    std::swap(a.type, b.type);
+  };
+  std::swap(matrix->nrows, matrix->ncols);
+  exchange(rows.ptr, columns.ptr);
+  exchange(rows.idx, columns.idx);
+  exchange(rows.val, columns.val);
+  std::swap(rows.idx32, columns.idx32);
+  std::swap(rows.idx32_owned, columns.idx32_owned);
+  std::swap(rows.nempty, columns.nempty);
+  std::swap(rows.balancing, columns.balancing);
+  std::swap(rows.nparts, columns.nparts);
+  std::swap(rows.vbsr, columns.vbsr);
+  std::swap(rows.derived, columns.derived);
+  return NUQ_GRAPH_SUCCESS;
+}
+
+nuq_graph_status nuq_graph_internal_vbsr_create_internal(nuq_graph_vbsr_t* record) { return create(record); }
+
+nuq_graph_status nuq_graph_internal_vbsr_destroy_internal(nuq_graph_vbsr_t* record) {
+  return destroy(record, [](nuq_graph_vbsr_t v) {
+    for (void* array : {v->row_blocks, v->block_ia, v->block_ia_aux, v->spare_array_1, v->spare_array_2}) nuq_serv_free(array);
+  });
+}
