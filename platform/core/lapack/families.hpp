@@ -49,6 +49,9 @@ template <class T> using unm2r_f = void(letter side, letter trans, ints m, ints 
 
 // Reflectors and rotations.
 template <class T> using larfg_f = void(ints n, T* alpha, T* x, ints incx, T* tau);
+// From the squared norm of x, in whose place it leaves the factor by which the caller scales x. A flag above 0 says that the
+// norm can't be used, now or on return: x is finished then, and the factor 1.
+template <class T> using larfgn_f = void(ints n, T* alpha, T* x, ints incx, T* norm2, T* tau, index_t* flag);
 template <class T> using larft_f = void(letter direct, letter storev, ints n, ints k, const T* v, ints ldv, const T* tau, T* t,
                                         ints ldt, int, int);
 template <class T> using larfb_f = void(letter side, letter trans, letter direct, letter storev, ints m, ints n, ints k, const T* v,

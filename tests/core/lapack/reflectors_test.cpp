@@ -122,5 +122,25 @@ TYPED_TEST(Reflectors, AreGeneratedAppliedAndJoined) {
   EXPECT_LT(error(identity<T>(n) - vectors * upper_part(t) * adjoint(vectors), r.q), sound);
 }
 
+// The norm that the caller hands in is no use where its square leaves the type's range.
+TYPED_TEST(Reflectors, MadeFromAGivenNormEqualThoseMadeFromTheVector) {
+  using T = TypeParam;
+  const index_t one = 1;
+  for (const real_of<T> size : {1.0F, 1e-25F, 1e25F, 0.0F}) {
+    SCOPED_TRACE(size);
+    matrix<T> expected(n, 1, fractions<T>(n, 5)), v = expected;
+    for (index_t i = 0; i < n; ++i) v(i, 0) = expected(i, 0) *= i == 0 ? std::max(size, real_of<T>(1e-25F)) : size;
+    T norm2{}, tau, expected_tau;
+    for (index_t i = 1; i < n; ++i) norm2 += conjugate(v(i, 0)) * v(i, 0);
+    index_t flag = 0;
+    core::larfgn(&n, &v(0, 0), &v(1, 0), &one, &norm2, &tau, &flag);
+    for (index_t i = 1; i < n; ++i) v(i, 0) *= norm2;
+    core::larfg(&n, &expected(0, 0), &expected(1, 0), &one, &expected_tau);
+    EXPECT_LT(std::abs(tau - expected_tau), 1e-6);
+    EXPECT_LT(std::abs(v(0, 0) - expected(0, 0)), 1e-6 * std::abs(expected(0, 0)));
+    for (index_t i = 1; i < n; ++i) EXPECT_LT(std::abs(v(i, 0) - expected(i, 0)), 1e-5);
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test
