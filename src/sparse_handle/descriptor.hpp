@@ -1,12 +1,9 @@
 #pragma once
 
+#include <nuq/sparse.h>
+
 namespace nuq {
 
-// What a stored matrix stands for; callers pass it by value.
-struct sparse_matrix_descriptor {
-  int type;
-  int fill;
-  int diagonal;
-};
+using sparse_matrix_descriptor = ::nuq_sparse_descriptor;
 
 }  // namespace nuq

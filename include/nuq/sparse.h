@@ -1,0 +1,104 @@
+/* Sparse matrices behind handles: made once over the caller's arrays, prepared for the calls to come, used many times.
+ *
+ *   nuq_sparse_matrix_i4* a;
+ *   nuq_sparse_d_create_csr_i4(&a, 0, rows, columns, starts, starts + 1, indices, values);
+ *   nuq_sparse_set_mv_hint_i4(a, NUQ_SPARSE_AS_IS, general, 1000);   (this line and the next may be left out)
+ *   nuq_sparse_optimize_i4(a);
+ *   nuq_sparse_d_mv_i4(NUQ_SPARSE_AS_IS, 1.0, a, general, x, 0.0, y);
+ *   nuq_sparse_destroy_i4(a);
+ *
+ * The letter tells the element type (s, d, c, z), the ending the width of all sizes and indices (_i4, _i8). Every function
+ * answers with a status. One handle may be read by several threads; whoever changes it must be alone with it. */
+#ifndef NUQ_SPARSE_H
+#define NUQ_SPARSE_H
+
+#include <nuq/export.h>
+#include <nuq/types.h>
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+namespace nuq {
+template <class I>
+struct sparse_matrix_handle;
+}
+typedef nuq::sparse_matrix_handle<int32_t> nuq_sparse_matrix_i4;
+typedef nuq::sparse_matrix_handle<int64_t> nuq_sparse_matrix_i8;
+#else
+typedef struct nuq_sparse_matrix_i4 nuq_sparse_matrix_i4;
+typedef struct nuq_sparse_matrix_i8 nuq_sparse_matrix_i8;
+#endif
+
+NUQ_EXTERN_C_BEGIN
+
+/* Statuses. */
+enum {
+  NUQ_SPARSE_SUCCESS = 0,
+  NUQ_SPARSE_MISSING = 1, /* a pointer that the call needs is null */
+  NUQ_SPARSE_NO_MEMORY = 2,
+  NUQ_SPARSE_INVALID = 3,      /* a size, an index or a code */
+  NUQ_SPARSE_INTERNAL = 5,     /* the handle lacks data that it should have, or a number doesn't fit the index width */
+  NUQ_SPARSE_NOT_SUPPORTED = 6 /* not for this storage format, or not in this combination */
+};
+
+/* Operations: A, its transpose, its conjugate transpose. */
+enum { NUQ_SPARSE_AS_IS = 10, NUQ_SPARSE_TRANSPOSED = 11, NUQ_SPARSE_CONJUGATED = 12 };
+
+/* How the stored entries are read. All types but the general one use only one triangle or the diagonal. */
+enum {
+  NUQ_SPARSE_GENERAL = 20,
+  NUQ_SPARSE_SYMMETRIC = 21,
+  NUQ_SPARSE_HERMITIAN = 22,
+  NUQ_SPARSE_TRIANGULAR = 23,
+  NUQ_SPARSE_DIAGONAL = 24,
+  NUQ_SPARSE_BLOCK_TRIANGULAR = 25,
+  NUQ_SPARSE_BLOCK_DIAGONAL = 26
+};
+enum { NUQ_SPARSE_LOWER = 40, NUQ_SPARSE_UPPER = 41, NUQ_SPARSE_FULL = 42 };
+enum { NUQ_SPARSE_NON_UNIT = 50, NUQ_SPARSE_UNIT = 51 }; /* unit: ones stand on the diagonal, whatever is stored there */
+typedef struct nuq_sparse_descriptor {
+  int type, fill, diagonal; /* a general matrix has no use for the last two */
+} nuq_sparse_descriptor;
+
+/* Layouts of dense matrices, and of the elements inside a block. */
+enum { NUQ_SPARSE_ROW_MAJOR = 101, NUQ_SPARSE_COLUMN_MAJOR = 102 };
+
+/* May `optimize` keep further copies of the matrix? */
+enum { NUQ_SPARSE_MEMORY_NONE = 80, NUQ_SPARSE_MEMORY_AGGRESSIVE = 81 };
+
+/* DECLARE(p, T, w, I) for each element type, of letter p, and each ending w with its integer type; DECLARE(w, I) for the
+ * functions that take every element type. */
+#define NUQ_SPARSE_EACH_WIDTH(DECLARE) DECLARE(i4, int32_t) DECLARE(i8, int64_t)
+#define NUQ_SPARSE_BOTH_WIDTHS(DECLARE, p, T) DECLARE(p, T, i4, int32_t) DECLARE(p, T, i8, int64_t)
+#define NUQ_SPARSE_EACH_TYPE(DECLARE)            \
+  NUQ_SPARSE_BOTH_WIDTHS(DECLARE, s, float)      \
+  NUQ_SPARSE_BOTH_WIDTHS(DECLARE, d, double)     \
+  NUQ_SPARSE_BOTH_WIDTHS(DECLARE, c, nuq_cfloat) \
+  NUQ_SPARSE_BOTH_WIDTHS(DECLARE, z, nuq_cdouble)
+
+/* Life. The handle refers to the arrays, which must outlive it and are never released or reordered, except by `order`.
+ * Whoever writes into them himself calls `update_values` with a count of 0 afterwards.
+ *   base: 0 or 1, for starts, ends and indices alike
+ *   starts, ends: line i holds the entries from starts[i] up to ends[i]; `starts + 1` serves for lines without gaps
+ *   values: null for a matrix that has only a pattern
+ * Lines are rows (csr), columns (csc) or rows of square blocks (bsr, whose sizes count blocks). */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                       \
+  NUQ_VISIBLE int nuq_sparse_##p##_create_coo_##w(nuq_sparse_matrix_##w** created, int base, I rows, I columns, I nonzeros,  \
+                                                  I* row_indices, I* column_indices, T* values);                             \
+  NUQ_VISIBLE int nuq_sparse_##p##_create_csr_##w(nuq_sparse_matrix_##w** created, int base, I rows, I columns, I* starts,   \
+                                                  I* ends, I* indices, T* values);                                           \
+  NUQ_VISIBLE int nuq_sparse_##p##_create_csc_##w(nuq_sparse_matrix_##w** created, int base, I rows, I columns, I* starts,   \
+                                                  I* ends, I* indices, T* values);                                           \
+  NUQ_VISIBLE int nuq_sparse_##p##_create_bsr_##w(nuq_sparse_matrix_##w** created, int base, int block_layout, I block_rows, \
+                                                  I block_columns, I block_size, I* starts, I* ends, I* columns, T* values);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
+/* `destroy` takes null too. */
+#define NUQ_SPARSE_DECLARE(w, I) NUQ_VISIBLE int nuq_sparse_destroy_##w(nuq_sparse_matrix_##w* matrix);
+NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
+NUQ_EXTERN_C_END
+
+#endif

@@ -1,0 +1,196 @@
+#pragma once
+
+#include <nuq/sparse.h>
+
+#include <cstdint>
+#include <type_traits>
+
+#include "blas/scalar.hpp"
+#include "sparse_handle/held.hpp"
+
+// What a sparse matrix handle keeps. The head is the same for every element type; `typed` and `with_type` lead to the rest.
+namespace nuq {
+
+enum class storage_format { coo, csr, csc, bsr };
+enum class value_type { real_double, real_single, complex_double, complex_single };
+template <class T>
+inline constexpr value_type value_type_of = static_cast<value_type>((is_complex<T> ? 2 : 0) +
+                                                                    (sizeof(real_of<T>) == 4 ? 1 : 0));
+
+// What the analyses of a record make and keep on it. Each kind of record is defined beside the analysis that fills it.
+template <class I>
+struct triangular_structure;
+template <class T, class I>
+struct symgs_optimal_data;
+template <class T, class I>
+struct lu_smoother_optimal_data;
+template <class T, class I>
+struct loc_diag_data;
+template <class T, class I>
+struct esb_data;
+template <class T, class I>
+struct sparse_qr_record;
+
+template <class T, class I>
+struct optimized_data {
+  record_ptr<triangular_structure<I>> lower_levels, upper_levels;
+  record_ptr<symgs_optimal_data<T, I>> symgs;
+  record_ptr<lu_smoother_optimal_data<T, I>> lu_smoother;
+  held_array<I> partition, lower_blocks, upper_blocks;  // how lines are shared out: all, or those of one triangle of blocks
+  record_ptr<loc_diag_data<T, I>> dia;
+  record_ptr<esb_data<T, I>> esb;
+};
+
+// Where each line's diagonal entry stands, and what solves need of its value. A record made from another one may borrow the
+// value arrays of that.
+template <class T, class I>
+struct diagonal_data {
+  bool prepared = false;
+  I missing_diagonals = 0, zero_diagonals = 0, singular_blocks = 0;
+  held_array<I> diagonal_position, lower_end, upper_start;
+  held_array<T> diagonal_values, inverse_diagonal, factored_blocks;
+  held_array<std::int64_t> block_pivots;
+  held_array<T> second_diagonal_values, second_inverse_diagonal, second_factored_blocks;
+  held_array<std::int64_t> second_block_pivots;
+};
+
+template <class I>
+struct storage_shape {
+  storage_format format = storage_format::csr;
+  I rows = 0, columns = 0;  // of blocks, in BSR
+  I base = 0;               // in all index arrays
+  I block_size = 1;
+  I block_layout = 0;  // 1: each block column by column
+
+  // A line is what starts and ends belong to: a column in CSC, otherwise a row. Indices stay below `width`.
+  I lines() const { return format == storage_format::csc ? columns : rows; }
+  I width() const { return format == storage_format::csc ? rows : columns; }
+  std::int64_t block_elements() const { return static_cast<std::int64_t>(block_size) * block_size; }
+};
+
+template <class T, class I>
+struct storage_arrays {
+  held_array<I> starts;
+  held_array<I> separate_ends;  // null for lines that follow each other: then starts has one element more
+  held_array<I> indices;
+  held_array<T> values;  // null if the matrix is only a pattern
+
+  I* ends() const { return separate_ends ? separate_ends.get() : starts.get() + 1; }
+  bool is_packed() const { return !separate_ends; }
+};
+
+// CSR, CSC or BSR. Line i has the entries from starts[i] - base up to ends()[i] - base.
+template <class T, class I>
+struct storage_record : storage_shape<I>, storage_arrays<T, I> {
+  held_array<T> conjugated_values = {};  // of a transposed record, which may have these, plain values or both
+  bool sorted = false;                   // known to be: indices never fall within a line
+  record_ptr<diagonal_data<T, I>> diagonal = {};
+  record_ptr<optimized_data<T, I>> optimized = {};
+
+  std::int64_t entries() const {
+    const std::int64_t lines = this->lines();
+    if (this->is_packed()) return lines ? static_cast<std::int64_t>(this->starts[lines]) - this->starts[0] : 0;
+    std::int64_t sum = 0;
+    for (std::int64_t i = 0; i < lines; ++i) sum += this->separate_ends[i] - this->starts[i];
+    return sum;
+  }
+  // Callers have no values array for a matrix without entries either.
+  bool lacks_values() const { return !this->values && entries() > 0; }
+};
+
+template <class T, class I>
+struct coo_record {
+  I rows, columns, nonzeros, base;
+  held_array<I> row_indices, column_indices;
+  held_array<T> values;
+};
+
+// Kinds of operations for which callers announce calls. Each has a list of hints on the handle.
+enum hint_kind { mv_hint, dotmv_hint, mm_hint, sv_hint, sm_hint, symgs_hint, lu_smoother_hint, hint_kinds };
+
+// One announced kind of call. `optimize` leaves the way there that serves it; without one the call takes its usual way.
+template <class I>
+struct hint_node {
+  using any_function = void (*)();  // the operation's own type, restored by its entry
+
+  int operation;
+  nuq_sparse_descriptor descriptor;
+  I expected_calls;
+  int dense_layout = 0;  // of products and solves with several vectors
+  I dense_columns = 0;
+  any_function procedure = nullptr;
+  any_function second_procedure = nullptr;  // Gauss-Seidel steps: with a product
+  any_function row_major_kernel = nullptr, column_major_kernel = nullptr;
+  record_ptr<hint_node> next = {};
+};
+
+template <class I>
+struct sparse_matrix_handle {
+  nuq::value_type value_type;
+  storage_format format;
+  bool one_based;
+  int memory_hint = NUQ_SPARSE_MEMORY_AGGRESSIVE;
+  int cpu_branch;   // 1 avx, 2 avx2, 3 and 4 with wider registers, 0 any other
+  I rows, columns;  // of blocks, in BSR
+  I symgs_setting = 8;
+  I layout_base_xor = 0;  // BSR: 1 for blocks by columns counted from 0, or blocks by rows counted from 1
+  record_ptr<hint_node<I>> hints[hint_kinds] = {};
+};
+
+enum { symmetric_copy, hermitian_copy };
+enum { lower_triangle, upper_triangle };
+
+template <class T, class I>
+struct typed_handle : sparse_matrix_handle<I> {
+  record_ptr<coo_record<T, I>> coo = {};          // in coordinate format, otherwise `storage`
+  record_ptr<storage_record<T, I>> storage = {};  // the matrix as the caller gave it
+
+  // Made from `storage` when first needed. Both triangles of a matrix of which one is stored: for products, and with what the
+  // solves add for these alone.
+  record_ptr<storage_record<T, I>> transposed = {};
+  record_ptr<storage_record<T, I>> general[2][2] = {};  // [symmetric_copy or hermitian_copy][triangle that is stored]
+  record_ptr<storage_record<T, I>> triangle[2] = {};
+
+  record_ptr<sparse_qr_record<T, I>> qr = {};
+
+  // After any change of the values or of their order: old copies would give old results.
+  void drop_derived() {
+    transposed.reset();
+    for (auto& copies : general)
+      for (auto& copy : copies) copy.reset();
+    for (auto& copy : triangle) copy.reset();
+    if (storage) {
+      storage->diagonal.reset();
+      storage->optimized.reset();
+    }
+    for (auto& list : this->hints)
+      for (hint_node<I>* node = list.get(); node; node = node->next.get()) node->procedure = node->second_procedure = nullptr;
+  }
+};
+
+// Null when the handle's values are of another type.
+template <class T, class I>
+typed_handle<T, I>* typed(sparse_matrix_handle<I>* handle) {
+  return handle && handle->value_type == value_type_of<T> ? static_cast<typed_handle<T, I>*>(handle) : nullptr;
+}
+template <class T, class I>
+const typed_handle<T, I>* typed(const sparse_matrix_handle<I>* handle) {
+  return typed<T>(const_cast<sparse_matrix_handle<I>*>(handle));
+}
+
+// f(typed handle), for functions that take every element type.
+template <class I, class F>
+auto with_type(sparse_matrix_handle<I>& handle, F&& f) {
+  switch (handle.value_type) {
+    case value_type::real_double: return f(static_cast<typed_handle<double, I>&>(handle));
+    case value_type::real_single: return f(static_cast<typed_handle<float, I>&>(handle));
+    case value_type::complex_double: return f(static_cast<typed_handle<cdouble, I>&>(handle));
+    default: return f(static_cast<typed_handle<cfloat, I>&>(handle));
+  }
+}
+template <class I, class F>
+auto with_type(const sparse_matrix_handle<I>& handle, F&& f) {
+  return with_type(const_cast<sparse_matrix_handle<I>&>(handle), [&](auto& typed) { return f(std::as_const(typed)); });
+}
+
+}  // namespace nuq
