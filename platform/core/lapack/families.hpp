@@ -14,6 +14,10 @@ template <class T> using getrf_f = void(NUQ_ARGS_getrf(T, real_of<T>, index_t));
 template <class T> using gbtrf_f = void(ints m, ints n, ints kl, ints ku, T* ab, ints ldab, index_t* ipiv, index_t* info);
 template <class T> using geqrf_f = void(NUQ_ARGS_geqrf(T, real_of<T>, index_t));
 template <class T> using geqr2_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, index_t* info);
+// A panel with the triangular factor of its reflectors. What lies outside T's triangle is scratch.
+template <class T> using geqrf_pf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt);
+// The same for QR with a work array of n x n.
+template <class T> using laqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, T* work);
 template <class T> using potrf_f = void(NUQ_ARGS_potrf(T, real_of<T>, index_t), int);
 template <class T> using pptrf_f = void(letter uplo, ints n, T* ap, index_t* info, int);
 template <class T> using trtri_f = void(letter uplo, letter diag, ints n, T* a, ints lda, index_t* info, int, int);

@@ -9,17 +9,17 @@
 namespace nuq {
 namespace {
 
-// The sum of squares lost digits or overflowed where it isn't between these: its root has to be found again, with scaling.
+// Outside these bounds the root has to be found again, with scaling.
 template <class R>
-constexpr R smallest_square = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
-template <class R>
-constexpr R largest_square = std::numeric_limits<R>::max();
+bool is_sound(R square) {
+  return square >= core::smallest_square<R> && square <= std::numeric_limits<R>::max();
+}
 
 template <class T>
 void larfgn(const index_t* n, T* alpha, T* x, const index_t* incx, T* norm2, T* tau, index_t* flag) {
   using R = real_of<T>;
   const R square = std::real(*norm2);
-  if (*flag > 0 || !(square >= smallest_square<R> && square <= largest_square<R>)) {
+  if (*flag > 0 || !is_sound(square)) {
     core::larfg(n, alpha, x, incx, tau);
     *norm2 = T{1};
     *flag = 1;

@@ -2,6 +2,8 @@
 
 #include <nuq/export.h>
 
+#include <limits>
+
 #include "blas/kernels.hpp"
 #include "platform/core/lapack/families.hpp"
 #include "platform/core/lapack/rows.h"
@@ -39,5 +41,9 @@ namespace nuq::core {
 #undef REAL_TYPES
 #undef COMPLEX_TYPES
 #undef ALL_TYPES
+
+// A sum of squares below this has lost digits.
+template <class R>
+inline constexpr R smallest_square = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
 
 }  // namespace nuq::core

@@ -1,0 +1,113 @@
+// Panels of QR, QL and LQ factorizations together with the triangular factor T of their reflectors.
+//
+// A QR panel is halved until few columns are left: most of the work is then in products of matrices.
+
+#include "blas/drivers.hpp"
+#include "lapack/qr/panel.hpp"
+#include "platform/core/lapack/routines.hpp"
+#include "platform/core/reference/blas.hpp"
+#include "threading/local_threads.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq {
+namespace {
+
+using driver::gemm;
+constexpr detail::kernel_family<nuq_ref_strmm, nuq_ref_dtrmm, nuq_ref_ctrmm, nuq_ref_ztrmm> trmm;
+
+constexpr index_t narrow = 8;  // columns that are reduced one by one
+
+template <class T>
+struct qr_panel {
+  index_t lda, ldt;
+  T* work;
+
+  void reduce(index_t m, index_t n, T* a, T* tau, T* t) const {
+    if (n <= narrow) return reduce_narrow(m, n, a, tau, t);
+    const index_t left = (n / 2 + narrow - 1) / narrow * narrow, right = n - left, first = std::min(m, left);
+    T* const beside = a + left * lda;
+    reduce(m, left, a, tau, t);
+    core::larfb("L", "C", "F", "C", &m, &right, &first, a, &lda, t, &ldt, beside, &lda, work, &right);
+    if (m <= left) return;
+    reduce(m - left, right, beside + left, tau + left, t + left + left * ldt);
+    join(m - left, left, std::min(m - left, right), a + left, beside + left, t);
+  }
+
+ private:
+  void reduce_narrow(index_t m, index_t n, T* a, T* tau, T* t) const {
+    using panel = reflector_panel<T, column_lines<T>>;
+    panel({a, lda}, {m, n}, tau, {t, ldt}, {t, ldt}, nullptr, core::smallest_square<real_of<T>>).reduce(0, 1, {0, m});
+  }
+
+  // The part of T that belongs to two groups of reflectors, - T1 V1^H V2 T2. Both groups are given from the first row on in
+  // which the second one has elements.
+  void join(index_t rows, index_t first, index_t second, const T* v1, const T* v2, T* t1) const {
+    const T one = 1, minus_one = -1;
+    T *const t12 = t1 + first * ldt, *const t2 = t12 + first;
+    for (index_t j = 0; j < second; ++j) {
+      for (index_t i = 0; i < first; ++i) t12[i + j * ldt] = conjugate(v1[j + i * lda]);
+    }
+    trmm("R", "L", "N", "U", &first, &second, &one, v2, &lda, t12, &ldt);
+    const index_t below = rows - second;
+    if (below > 0) gemm("C", "N", &first, &second, &below, &one, v1 + second, &lda, v2 + second, &lda, &one, t12, &ldt);
+    trmm("L", "U", "N", "N", &first, &second, &minus_one, t1, &ldt, t12, &ldt);
+    trmm("R", "U", "N", "N", &first, &second, &one, t2, &ldt, t12, &ldt);
+  }
+};
+
+template <class T>
+void laqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work) {
+  qr_panel<T>{*lda, *ldt, work}.reduce(*m, *n, a, tau, t);
+}
+
+// Without memory the reflectors are made one after the other, and T from them. T has room for the work of that.
+template <class T>
+void xgeqrf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt) {
+  const local_threads alone(1);
+  if (const work_array<T> work = make_work<T>(*n * *n)) return laqrf(m, n, a, lda, tau, t, ldt, work.get());
+  const index_t reflectors = std::min(*m, *n);
+  index_t info;
+  core::geqr2(m, n, a, lda, tau, t, &info);
+  core::larft("F", "C", m, &reflectors, a, lda, tau, t, ldt);
+}
+
+template <class T>
+void xgelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt) {
+  const index_t reflectors = std::min(*m, *n);
+  index_t info;
+  core::gelq2(m, n, a, lda, tau, t, &info);
+  core::larft("F", "R", n, &reflectors, a, lda, tau, t, ldt);
+}
+
+template <class T>
+void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt) {
+  const index_t reflectors = std::min(*m, *n);
+  index_t info;
+  core::geql2(m, n, a, lda, tau, t, &info);
+  core::larft("B", "C", m, &reflectors, a + (*n - reflectors) * *lda, lda, tau, t, ldt);
+}
+
+}  // namespace
+}  // namespace nuq
+
+#define NUQ_PANELS(letter, T)                                                                                               \
+  extern "C" void nuq_lapack_##letter##laqrf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda, T* tau, \
+                                             T* t, nuq::family::ints ldt, T* work) {                                        \
+    nuq::laqrf(m, n, a, lda, tau, t, ldt, work);                                                                            \
+  }                                                                                                                         \
+  extern "C" void nuq_lapack_x##letter##geqrf_pf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda,     \
+                                                 T* tau, T* t, nuq::family::ints ldt) {                                     \
+    nuq::xgeqrf_pf(m, n, a, lda, tau, t, ldt);                                                                              \
+  }                                                                                                                         \
+  extern "C" void nuq_lapack_x##letter##gelqf_pf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda,     \
+                                                 T* tau, T* t, nuq::family::ints ldt) {                                     \
+    nuq::xgelqf_pf(m, n, a, lda, tau, t, ldt);                                                                              \
+  }                                                                                                                         \
+  extern "C" void nuq_lapack_x##letter##geqlf_pf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda,     \
+                                                 T* tau, T* t, nuq::family::ints ldt) {                                     \
+    nuq::xgeqlf_pf(m, n, a, lda, tau, t, ldt);                                                                              \
+  }
+NUQ_PANELS(s, float)
+NUQ_PANELS(d, double)
+NUQ_PANELS(c, nuq::cfloat)
+NUQ_PANELS(z, nuq::cdouble)

@@ -1,0 +1,129 @@
+#include "lapack/check.hpp"
+#include "lapack/drivers.hpp"
+#include "platform/core/lapack/routines.hpp"
+#include "support/teams.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+struct Panels : testing::Test {};
+TYPED_TEST_SUITE(Panels, all_types);
+
+enum kind { qr, ql, lq };
+
+// What a panel's lines, its columns or the rows of a wide one, are multiplied with.
+struct line_case {
+  const char* name;
+  int zero_line = -1, doubled_line = -1;  // the latter equals its neighbour
+  int exponent = 0;                       // the lines' sizes alternate between 10^exponent and 10^-exponent
+};
+
+template <class T>
+const std::vector<line_case>& line_cases() {
+  constexpr int far = sizeof(real_of<T>) == sizeof(float) ? 20 : 150;  // where squares leave the type's range
+  static const std::vector<line_case> cases = {
+      {"usual"}, {"a zero line", 3}, {"two equal lines", -1, 4}, {"lines of very different sizes", -1, -1, far}};
+  return cases;
+}
+
+template <class T>
+real_of<T> size_of_line(const line_case& c, index_t line) {
+  return std::pow(real_of<T>(10), line % 2 ? -c.exponent : c.exponent);
+}
+
+// The panel with lines of ordinary size.
+template <class T>
+matrix<T> panel_without_sizes(const line_case& c, kind form, index_t length, index_t lines) {
+  matrix<T> a(length, lines, fractions<T>(length * lines, 1));
+  for (index_t i = 0; i < length; ++i) {
+    if (c.zero_line >= 0) a(i, c.zero_line) = 0;
+    if (c.doubled_line >= 0) a(i, c.doubled_line + 1) = a(i, c.doubled_line);
+  }
+  return form == lq ? adjoint(a) : a;
+}
+
+template <class T>
+matrix<T> with_sizes(const line_case& c, kind form, const matrix<T>& a, bool inverse = false) {
+  return filled<T>(*a.rows(), *a.columns(), [&](index_t i, index_t j) {
+    const real_of<T> size = size_of_line<T>(c, form == lq ? i : j);
+    return inverse ? a(i, j) / size : a(i, j) * size;
+  });
+}
+
+// A again, from its triangle and its reflectors.
+template <class T>
+matrix<T> product_of_factors(kind form, const matrix<T>& a, const std::vector<T>& tau) {
+  const index_t m = *a.rows(), n = *a.columns(), k = std::min(m, n);
+  matrix<T> product = form == qr ? upper_part(a) : lower_part(a, form == ql ? m - n : 0);
+  std::vector<T> work(std::max(m, n));
+  index_t info;
+  if (form == qr) core::unm2r("L", "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
+  if (form == ql) core::unm2l("L", "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
+  if (form == lq) core::unml2("R", "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
+  return product;
+}
+
+// factorize(m, n, a, lda, tau, t, ldt) is tried with all lines. Without `joined` it makes no triangular factor.
+template <class T>
+void check(kind form, index_t length, index_t lines, bool joined, const auto& factorize) {
+  for (const line_case& c : line_cases<T>()) {
+    SCOPED_TRACE(c.name);
+    const matrix<T> a = panel_without_sizes<T>(c, form, length, lines);
+    matrix<T> factors = with_sizes(c, form, a), t(lines, lines), expected_t = t;
+    std::vector<T> tau(lines);
+    factorize(a.rows(), a.columns(), factors.data(), factors.ld(), tau.data(), t.data(), t.ld());
+    EXPECT_LT(error(with_sizes(c, form, product_of_factors(form, factors, tau), true), a), sound);
+    if (!joined) continue;
+    core::larft(form == ql ? "B" : "F", form == lq ? "R" : "C", &length, &lines, factors.data(), factors.ld(), tau.data(),
+                expected_t.data(), expected_t.ld());
+    const auto triangle = [&](const matrix<T>& whole) { return form == ql ? lower_part(whole) : upper_part(whole); };
+    EXPECT_LT(error(triangle(t), triangle(expected_t)), sound);
+  }
+}
+
+TYPED_TEST(Panels, OfTallMatricesInQrForm) {
+  using T = TypeParam;
+  const real_of<T> threshold = core::smallest_square<real_of<T>>;
+  in_every_team([&] {
+    std::vector<T> work(8 * 20);
+    const index_t lwork = 8 * 20;
+    check<T>(qr, 5001, 20, true, [&](auto m, auto n, T* a, auto lda, T* tau, T* t, auto ldt) {
+      index_t info = -1;
+      driver::geqrf_pf(m, n, a, lda, tau, t, ldt, work.data(), &threshold, &info);
+      EXPECT_EQ(info, 0);
+    });
+    for (const index_t length : {600, 20, 12}) {
+      SCOPED_TRACE(length);
+      check<T>(qr, length, 20, false, [&](auto m, auto n, T* a, auto lda, T* tau, T*, auto) {
+        driver::geqrf_pfnr(m, n, a, lda, tau, work.data(), &lwork);
+      });
+    }
+  });
+}
+
+// A question for the length of the work array, then a call with exactly that and one with next to nothing.
+template <class T>
+void check_with_question(kind form, index_t length, index_t lines, const auto& factorize) {
+  in_every_team([&] {
+    const index_t question = -1, m = form == lq ? lines : length, n = form == lq ? length : lines;
+    T answer;
+    index_t info = -1;
+    factorize(&m, &n, static_cast<T*>(nullptr), &m, static_cast<T*>(nullptr), static_cast<T*>(nullptr), &m, &answer, &question,
+              &info);
+    const index_t enough = static_cast<index_t>(std::real(answer)), short_by = 1;
+    for (const index_t lwork : {enough, short_by}) {
+      check<T>(form, length, lines, true, [&](auto m, auto n, T* a, auto lda, T* tau, T* t, auto ldt) {
+        std::vector<T> work(lwork);
+        factorize(m, n, a, lda, tau, t, ldt, work.data(), &lwork, &info);
+        EXPECT_EQ(info, 0);
+      });
+    }
+  });
+}
+
+TYPED_TEST(Panels, OfTallMatricesInQlForm) { check_with_question<TypeParam>(ql, 600, 20, driver::geqlf_pf); }
+TYPED_TEST(Panels, OfWideMatricesInLqForm) { check_with_question<TypeParam>(lq, 600, 20, driver::gelqf_pf); }
+
+}  // namespace
+}  // namespace nuq::test
