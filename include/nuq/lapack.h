@@ -16,12 +16,27 @@
   X(geqlf_pf, geqlf_pf)        \
   X(laswp, laswp)              \
   X(lacpy, lacpy)              \
-  X(laset, laset)
+  X(laset, laset)              \
+  X(gttrs, gttrs)              \
+  X(gbtrs, gbtrs)              \
+  X(pbtrs, pbtrs)              \
+  X(sptrs, sptrs)              \
+  X(sytrs, sytrs)              \
+  X(tbtrs, tbtrs)              \
+  X(tptrs, tptrs)              \
+  X(dttrsb, dttrsb)
+/* X(routine): for complex elements alone. */
+#define NUQ_LAPACK_COMPLEX_ROUTINES(X) \
+  X(hptrs)                             \
+  X(hetrs)                             \
+  X(latrsm_uxny)
 
 #define NUQ_LAPACK_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));
 #define NUQ_LAPACK_DECLARE_ALL(real, complex)                 \
   NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , real, complex) \
   NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , complex, complex)
+
+#define NUQ_LAPACK_DECLARE_COMPLEX(routine) NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , routine, routine)
 
 /* Twins for 32-bit integers, nuq_lapack_lp64_... Those with an x, and the last four, run on the calling thread. */
 #define NUQ_LAPACK_LP64(X)                   \
@@ -41,6 +56,22 @@
 NUQ_EXTERN_C_BEGIN
 
 NUQ_LAPACK_ROUTINES(NUQ_LAPACK_DECLARE_ALL)
+NUQ_LAPACK_COMPLEX_ROUTINES(NUQ_LAPACK_DECLARE_COMPLEX)
+NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , pttrs, pttrs)
+NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , pttrs, complex_pttrs)
+
+/* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
+NUQ_LAPACK_DECLARE(float, slange, float, float, lange)
+NUQ_LAPACK_DECLARE(double, dlange, double, double, lange)
+NUQ_LAPACK_DECLARE(float, clange, nuq_cfloat, float, lange)
+NUQ_LAPACK_DECLARE(double, zlange, nuq_cdouble, double, lange)
+NUQ_LAPACK_DECLARE(float, slansy, float, float, lansy)
+NUQ_LAPACK_DECLARE(double, dlansy, double, double, lansy)
+NUQ_LAPACK_DECLARE(float, clansy, nuq_cfloat, float, lansy)
+NUQ_LAPACK_DECLARE(double, zlansy, nuq_cdouble, double, lansy)
+NUQ_LAPACK_DECLARE(float, clanhe, nuq_cfloat, float, lanhe)
+NUQ_LAPACK_DECLARE(double, zlanhe, nuq_cdouble, double, lanhe)
+
 NUQ_LAPACK_LP64(NUQ_LAPACK_DECLARE_LP64)
 NUQ_LAPACK_LP64_PIVOTS(NUQ_LAPACK_DECLARE_LP64)
 

@@ -15,13 +15,45 @@
 #define NUQ_ARGS_geqlf_pf(T, R, I) NUQ_ARGS_gelqf_pf(T, R, I)
 #define NUQ_ARGS_potrf(T, R, I) const char *uplo, const I *n, T *a, const I *lda, I *info
 
-#define NUQ_ARGS_laswp(T, R, I) \
-  const I *n, T *a, const I *lda, const I *k1, const I *k2, const I *ipiv, const I *incx
-#define NUQ_ARGS_lacpy(T, R, I) \
-  const char *uplo, const I *m, const I *n, const T *a, const I *lda, T *b, const I *ldb
-#define NUQ_ARGS_laset(T, R, I) \
-  const char *uplo, const I *m, const I *n, const T *alpha, const T *beta, T *a, const I *lda
+#define NUQ_ARGS_laswp(T, R, I) const I *n, T *a, const I *lda, const I *k1, const I *k2, const I *ipiv, const I *incx
+#define NUQ_ARGS_lacpy(T, R, I) const char *uplo, const I *m, const I *n, const T *a, const I *lda, T *b, const I *ldb
+#define NUQ_ARGS_laset(T, R, I) const char *uplo, const I *m, const I *n, const T *alpha, const T *beta, T *a, const I *lda
 #define NUQ_ARGS_lacgv(T, R, I) const I *n, T *x, const I *incx
 #define NUQ_ARGS_laev2(T, R, I) const T *a, const T *b, const T *c, R *rt1, R *rt2, R *cs1, T *sn1
+
+/* Solutions from a factorization. */
+#define NUQ_ARGS_gttrs(T, R, I)                                                                                          \
+  const char *trans, const I *n, const I *nrhs, const T *dl, const T *d, const T *du, const T *du2, const I *ipiv, T *b, \
+      const I *ldb, I *info
+#define NUQ_ARGS_gbtrs(T, R, I)                                                                                            \
+  const char *trans, const I *n, const I *kl, const I *ku, const I *nrhs, const T *ab, const I *ldab, const I *ipiv, T *b, \
+      const I *ldb, I *info
+#define NUQ_ARGS_pbtrs(T, R, I) \
+  const char *uplo, const I *n, const I *kd, const I *nrhs, const T *ab, const I *ldab, T *b, const I *ldb, I *info
+#define NUQ_ARGS_pttrs(T, R, I) const I *n, const I *nrhs, const T *d, const T *e, T *b, const I *ldb, I *info
+#define NUQ_ARGS_complex_pttrs(T, R, I) \
+  const char *uplo, const I *n, const I *nrhs, const R *d, const T *e, T *b, const I *ldb, I *info
+#define NUQ_ARGS_sptrs(T, R, I) \
+  const char *uplo, const I *n, const I *nrhs, const T *ap, const I *ipiv, T *b, const I *ldb, I *info
+#define NUQ_ARGS_hptrs(T, R, I) NUQ_ARGS_sptrs(T, R, I)
+#define NUQ_ARGS_sytrs(T, R, I) \
+  const char *uplo, const I *n, const I *nrhs, const T *a, const I *lda, const I *ipiv, T *b, const I *ldb, I *info
+#define NUQ_ARGS_hetrs(T, R, I) NUQ_ARGS_sytrs(T, R, I)
+#define NUQ_ARGS_tbtrs(T, R, I)                                                                                              \
+  const char *uplo, const char *trans, const char *diag, const I *n, const I *kd, const I *nrhs, const T *ab, const I *ldab, \
+      T *b, const I *ldb, I *info
+#define NUQ_ARGS_tptrs(T, R, I) \
+  const char *uplo, const char *trans, const char *diag, const I *n, const I *nrhs, const T *ap, T *b, const I *ldb, I *info
+#define NUQ_ARGS_dttrsb(T, R, I) \
+  const char *trans, const I *n, const I *nrhs, const T *dl, const T *d, const T *du, T *b, const I *ldb, I *info
+/* Upper triangular systems, one for each column of x: (A - w(r) I) x(r) = scale(r) b(r). */
+#define NUQ_ARGS_latrsm_uxny(T, R, I)                                                                                \
+  const char *trans, const I *n, const I *k, const T *a, const I *lda, T *x, const I *ldx, R *scale, const R *cnorm, \
+      const T *w, const R *smin, const R *tscal
+
+/* Norms. */
+#define NUQ_ARGS_lange(T, R, I) const char *norm, const I *m, const I *n, const T *a, const I *lda, R *work
+#define NUQ_ARGS_lansy(T, R, I) const char *norm, const char *uplo, const I *n, const T *a, const I *lda, R *work
+#define NUQ_ARGS_lanhe(T, R, I) NUQ_ARGS_lansy(T, R, I)
 
 #endif

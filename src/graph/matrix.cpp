@@ -63,20 +63,20 @@ std::int64_t entries(const half_fields& h) {
 
 bool is_index_type(std::uint32_t type) { return type == type_code<std::int32_t> || type == type_code<std::int64_t>; }
 
-struct given_array {
-  void* data;
-  std::uint32_t type;
-};
+bool replaces(new_array given, const array_fields& held) { return given.data && given.data != held.data; }
 
-bool replaces(given_array given, const array_fields& held) { return given.data && given.data != held.data; }
-
-void install(given_array given, array_fields& field) {
+void install(new_array given, array_fields& field) {
   release(field.data, field.owned);
   field.data = given.data;
   field.type = given.type;
 }
 
-nuq_graph_status install_arrays(nuq_graph_matrix& m, half_fields& h, given_array ptr, given_array idx, given_array val) {
+void drop_half(half_fields h) {
+  drop_arrays(h);
+  drop_preparations(h);
+}
+
+nuq_graph_status install_arrays(nuq_graph_matrix& m, half_fields& h, new_array ptr, new_array idx, new_array val) {
   if (replaces(ptr, h.ptr)) {
     install(ptr, h.ptr);
     if (!is_index_type(ptr.type)) return NUQ_GRAPH_INVALID;
@@ -92,8 +92,8 @@ nuq_graph_status install_arrays(nuq_graph_matrix& m, half_fields& h, given_array
   return NUQ_GRAPH_SUCCESS;
 }
 
-nuq_graph_status set_half(nuq_graph_matrix* m, side s, std::int64_t nrows, std::int64_t ncols, given_array ptr, given_array idx,
-                          given_array val) {
+nuq_graph_status set_half(nuq_graph_matrix* m, side s, std::int64_t nrows, std::int64_t ncols, new_array ptr, new_array idx,
+                          new_array val) {
   if (!m) return NUQ_GRAPH_NULL;
   if (nrows < 1 || ncols < 1) return NUQ_GRAPH_INVALID;
   const bool resized = nrows != m->nrows || ncols != m->ncols;
@@ -113,13 +113,27 @@ nuq_graph_status set_half(nuq_graph_matrix* m, side s, std::int64_t nrows, std::
 
 }  // namespace
 
-void drop_half(half_fields h) {
+void drop_arrays(half_fields h) {
   release(h.ptr.data, h.ptr.owned);
   release_indices(h);
   release(h.val.data, h.val.owned);
   h.ptr.type = h.idx.type = h.val.type = 0;
-  drop_preparations(h);
   h.derived = 0;
+}
+
+void adopt(half_fields h, new_array ptr, new_array idx, new_array val) {
+  drop_arrays(h);
+  const auto own = [](array_fields field, new_array array) {
+    field.data = array.data;
+    field.owned = 1;
+    field.type = array.type;
+  };
+  own(h.ptr, ptr);
+  own(h.idx, idx);
+  own(h.val, val);
+  if (idx.type != type_code<std::int32_t>) return;
+  h.idx32 = idx.data;
+  h.idx32_owned = 1;
 }
 
 }  // namespace nuq::graph

@@ -134,8 +134,14 @@ half_fields half(nuq_graph_matrix& matrix, side s);
 // What operations ask first: a matrix without entries needs no arrays.
 inline bool usable(const half_fields& half, std::int64_t nnz) { return half.complete() || (half.absent() && nnz == 0); }
 
-// Releases what the record owns in this half; the half is absent then.
-void drop_half(half_fields half);
+// Releases the arrays that the record owns in this half; the half is absent then.
+void drop_arrays(half_fields half);
+// Puts new arrays, which the record owns from now on, in the place of the half's old ones.
+struct new_array {
+  void* data;
+  std::uint32_t type;
+};
+void adopt(half_fields half, new_array ptr, new_array idx, new_array val);
 
 inline void release(void*& data, std::uint32_t& owned) {
   if (owned) nuq_serv_free(data);

@@ -11,5 +11,12 @@ namespace nuq::driver {
 #define NUQ_LAPACK_DRIVERS(real, complex) \
   inline constexpr family<nuq_lapack_s##real, nuq_lapack_d##real, nuq_lapack_c##complex, nuq_lapack_z##complex> complex;
 NUQ_LAPACK_ROUTINES(NUQ_LAPACK_DRIVERS)
+#define NUQ_LAPACK_COMPLEX_DRIVERS(routine) inline constexpr family<nuq_lapack_c##routine, nuq_lapack_z##routine> routine;
+NUQ_LAPACK_COMPLEX_ROUTINES(NUQ_LAPACK_COMPLEX_DRIVERS)
+#define NUQ_LAPACK_SAME_DRIVERS(name) NUQ_LAPACK_DRIVERS(name, name)
+NUQ_LAPACK_SAME_DRIVERS(pttrs)
+NUQ_LAPACK_SAME_DRIVERS(lange)
+NUQ_LAPACK_SAME_DRIVERS(lansy)
+NUQ_LAPACK_COMPLEX_DRIVERS(lanhe)
 
 }  // namespace nuq::driver

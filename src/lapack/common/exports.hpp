@@ -21,11 +21,28 @@
 #define NUQ_PASS_laset uplo, m, n, alpha, beta, a, lda
 #define NUQ_PASS_lacgv n, x, incx
 #define NUQ_PASS_laev2 a, b, c, rt1, rt2, cs1, sn1
+#define NUQ_PASS_gttrs trans, n, nrhs, dl, d, du, du2, ipiv, b, ldb, info
+#define NUQ_PASS_gbtrs trans, n, kl, ku, nrhs, ab, ldab, ipiv, b, ldb, info
+#define NUQ_PASS_pbtrs uplo, n, kd, nrhs, ab, ldab, b, ldb, info
+#define NUQ_PASS_pttrs n, nrhs, d, e, b, ldb, info
+#define NUQ_PASS_complex_pttrs uplo, n, nrhs, d, e, b, ldb, info
+#define NUQ_PASS_sptrs uplo, n, nrhs, ap, ipiv, b, ldb, info
+#define NUQ_PASS_hptrs NUQ_PASS_sptrs
+#define NUQ_PASS_sytrs uplo, n, nrhs, a, lda, ipiv, b, ldb, info
+#define NUQ_PASS_hetrs NUQ_PASS_sytrs
+#define NUQ_PASS_tbtrs uplo, trans, diag, n, kd, nrhs, ab, ldab, b, ldb, info
+#define NUQ_PASS_tptrs uplo, trans, diag, n, nrhs, ap, b, ldb, info
+#define NUQ_PASS_dttrsb trans, n, nrhs, dl, d, du, b, ldb, info
+#define NUQ_PASS_latrsm_uxny trans, n, k, a, lda, x, ldx, scale, cnorm, w, smin, tscal
+#define NUQ_PASS_lange norm, m, n, a, lda, work
+#define NUQ_PASS_lansy norm, uplo, n, a, lda, work
+#define NUQ_PASS_lanhe NUQ_PASS_lansy
 
 #define NUQ_LAPACK_DEFINE(result, name, T, R, routine)                                        \
   extern "C" NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, ::nuq::index_t)) { \
     return ::nuq::routine<T>(NUQ_PASS_##routine);                                             \
   }
+#define NUQ_LAPACK_EXPORT_COMPLEX(routine) NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DEFINE, void, , routine, routine)
 #define NUQ_LAPACK_EXPORT(real, complex)                     \
   NUQ_BLAS_EACH_SD(NUQ_LAPACK_DEFINE, void, , real, complex) \
   NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DEFINE, void, , complex, complex)

@@ -1,0 +1,211 @@
+// The missing half of a matrix: its entries sorted by the other index.
+//
+// Each part of the entries counts how many it has of every new line. From all counts follow the places where a part puts its
+// entries, so that parts write side by side, and entries of a line keep their order whatever the number of threads.
+
+#include <nuq/service.h>
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <type_traits>
+#include <utility>
+
+#include "blas/split.hpp"
+#include "graph/convert.hpp"
+#include "graph/names.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::graph {
+namespace {
+
+using std::int64_t;
+using std::uint32_t;
+
+constexpr std::size_t alignment = 4096;
+
+struct no_values {};
+
+// Values are moved, never looked at: one type for each size.
+template <class T>
+using word = std::conditional_t<sizeof(T) == 1, bl, std::conditional_t<sizeof(T) == 4, uint32_t, std::uint64_t>>;
+
+// A part has a counter for each line, and these must not cost more than its entries do: with many lines, fewer parts.
+int parts_for(int64_t entries, int64_t lines) {
+  constexpr double counters_per_entry = 4, bytes_per_entry = 64;  // entries are scattered
+  const double affordable = counters_per_entry * static_cast<double>(entries) / static_cast<double>(lines + 1);
+  const double parts = std::clamp<double>(affordable, 1, nuq_serv_get_max_threads());
+  return paying_threads(static_cast<int>(parts), 0, bytes_per_entry * static_cast<double>(entries));
+}
+
+// Turns the parts' counts into the places where each part's entries of a line begin. `starts` has parts + 1 elements.
+template <class P>
+void place_lines(P* counts, int parts, int64_t lines, P* starts, P* pointer) {
+  const auto share = [&](int64_t rank) { return split::balanced(lines, parts, rank); };
+  run_parts(parts, parts, [&](long rank) {
+    P sum = 0;
+    for (int part = 0; part < parts; ++part)
+      for (int64_t line = share(rank).start; line < share(rank).end(); ++line) sum += counts[part * lines + line];
+    starts[rank + 1] = sum;
+  });
+  starts[0] = 0;
+  for (int rank = 0; rank < parts; ++rank) starts[rank + 1] += starts[rank];
+  run_parts(parts, parts, [&](long rank) {
+    P place = starts[rank];
+    for (int64_t line = share(rank).start; line < share(rank).end(); ++line) {
+      pointer[line] = place;
+      for (int part = 0; part < parts; ++part) place += std::exchange(counts[part * lines + line], place);
+    }
+  });
+  pointer[lines] = starts[parts];
+}
+
+template <class P, class I, class V>
+nuq_graph_status transpose(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, void** new_pointer,
+                           void** new_index, void** new_values) {
+  constexpr bool with_values = !std::is_same_v<V, no_values>;
+  if (n > std::numeric_limits<I>::max()) return NUQ_GRAPH_UNSUPPORTED;
+  const int64_t base = pointer[0], entries = pointer[n] - base;
+  const int parts = parts_for(entries, m);
+  work_array<P> line_starts = make_work<P>(m + 1, alignment), places = make_work<P>(parts * m),
+                starts = make_work<P>(parts + 1);
+  work_array<I> lines = make_work<I>(entries, alignment);
+  work_array<V> moved = make_work<V>(with_values ? entries : 0, alignment);
+  if (!line_starts || !places || !starts || !lines || !moved) return NUQ_GRAPH_NO_MEMORY;
+
+  const auto share = [&](int64_t part) { return split::balanced(entries, parts, part); };
+  run_parts(parts, parts, [&](long part) {
+    P* const count = places.get() + part * m;
+    std::fill_n(count, m, P{0});
+    const I* const mine = index + base + share(part).start;
+    for (int64_t j = 0; j < share(part).length; ++j) ++count[mine[j]];
+  });
+  place_lines(places.get(), parts, m, starts.get(), line_starts.get());
+  run_parts(parts, parts, [&](long part) {
+    P* const place = places.get() + part * m;
+    const int64_t end = base + share(part).end();
+    int64_t j = base + share(part).start;
+    // The first line may have entries in the part before.
+    for (int64_t line = std::upper_bound(pointer, pointer + n, j) - pointer - 1; j < end; ++line)
+      for (const int64_t line_end = std::min<int64_t>(pointer[line + 1], end); j < line_end; ++j) {
+        const P to = place[index[j]]++;
+        lines[to] = static_cast<I>(line);
+        if constexpr (with_values) moved[to] = values[j];
+      }
+  });
+
+  *new_pointer = line_starts.release();
+  *new_index = lines.release();
+  if constexpr (with_values) *new_values = moved.release();
+  return NUQ_GRAPH_SUCCESS;
+}
+
+#define NUQ_DEFINE(name, p, i, element)                                                                               \
+  NUQ_VISIBLE nuq_graph_status name(int64_t n, int64_t m, const void* pointer, const void* index, const void* values, \
+                                    void** new_pointer, void** new_index, void** new_values) {                        \
+    return transpose(n, m, static_cast<const token::p*>(pointer), static_cast<const token::i*>(index),                \
+                     static_cast<const element*>(values), new_pointer, new_index, new_values);                        \
+  }
+#define NUQ_CONVERSIONS(p, i, v)                                                           \
+  NUQ_DEFINE(nuq_graph_create_transposed_format_thr_##p##_##i##_##v, p, i, word<token::v>) \
+  NUQ_DEFINE(nuq_graph_create_transposed_format_thr_nomatval_##p##_##i##_##v, p, i, no_values)
+
+constexpr int slot(uint32_t pointer_type, uint32_t index_type, uint32_t value_type, bool structure_only) {
+  return structure_only + 2 * sub_code(value_type) + 10 * wide_index(index_type) + 20 * narrow_pointer(pointer_type);
+}
+
+// Fills the half `target` from the other one. An array of the record's own in its place goes; a caller's stays the caller's.
+nuq_graph_status build(nuq_graph_matrix& m, side target, uint32_t index_type, void* index, bool structure_only) {
+  half_fields from = half(m, other(target)), to = half(m, target);
+  if (to.complete() || (structure_only && to.ptr.data && to.idx.data)) return NUQ_GRAPH_SUCCESS;
+  if (to.absent() && m.nnz == 0) return NUQ_GRAPH_SUCCESS;
+  if (!from.ptr.data || !index || (!structure_only && !from.val.data)) return NUQ_GRAPH_INVALID;
+
+  conversion* const convert =
+      nuq_graph_create_transposed_format_thr_funcptr_table[slot(from.ptr.type, index_type, from.val.type, structure_only)];
+  void *pointer = nullptr, *lines = nullptr, *values = nullptr;
+  const nuq_graph_status status =
+      convert(from.lines, from.positions, from.ptr.data, index, from.val.data, &pointer, &lines, &values);
+  if (status != NUQ_GRAPH_SUCCESS) return status;
+
+  adopt(to, {pointer, from.ptr.type}, {lines, index_type}, {values, from.val.type});
+  to.derived = 1;
+  return NUQ_GRAPH_SUCCESS;
+}
+
+struct half_answers {
+  int64_t *nrows, *ncols;
+  void** ptr;
+  uint32_t* ptr_type;
+  void** idx;
+  uint32_t* idx_type;
+  void** val;
+  uint32_t* val_type;
+};
+
+nuq_graph_status get_half(nuq_graph_matrix* m, side s, const half_answers& out) {
+  if (!m) return NUQ_GRAPH_NULL;
+  half_fields h = half(*m, s);
+  const bool ready = out.val ? usable(h, m->nnz) : h.ptr.data && h.idx.data;
+  if (!ready) {
+    const nuq_graph_status status = nuq_graph_create_transposed_format_thr(m, s == csr, 0, !out.val);
+    if (status != NUQ_GRAPH_SUCCESS) return status;
+  }
+  const auto answer = [](auto* place, auto value) {
+    if (place) *place = value;
+  };
+  answer(out.nrows, m->nrows);
+  answer(out.ncols, m->ncols);
+  answer(out.ptr, h.ptr.data);
+  answer(out.ptr_type, h.ptr.type);
+  answer(out.idx, h.idx.data);
+  answer(out.idx_type, h.idx.type);
+  answer(out.val, h.val.data);
+  answer(out.val_type, h.val.type);
+  return NUQ_GRAPH_SUCCESS;
+}
+
+}  // namespace
+
+extern "C" {
+NUQ_GRAPH_TUPLES(NUQ_CONVERSIONS)
+}
+
+}  // namespace nuq::graph
+
+using namespace nuq::graph;
+
+constexpr std::array<conversion*, 40> nuq_graph_create_transposed_format_thr_funcptr_table = [] {
+  std::array<conversion*, 40> table{};
+#define NUQ_ENTER(p, i, v)                                                            \
+  table[slot(type_code<token::p>, type_code<token::i>, type_code<token::v>, false)] = \
+      nuq_graph_create_transposed_format_thr_##p##_##i##_##v;                         \
+  table[slot(type_code<token::p>, type_code<token::i>, type_code<token::v>, true)] =  \
+      nuq_graph_create_transposed_format_thr_nomatval_##p##_##i##_##v;
+  NUQ_GRAPH_TUPLES(NUQ_ENTER)
+  return table;
+}();
+
+nuq_graph_status nuq_graph_create_transposed_format_thr(nuq_graph_matrix_t matrix, uint32_t direction, uint32_t wide_indices,
+                                                        uint32_t structure_only) {
+  nuq_graph_matrix& m = *matrix;
+  if (direction == 1) return build(m, csr, m.csc_idx_type, m.csc_idx, structure_only == 1);
+  if (direction != 0) return NUQ_GRAPH_INVALID;
+  if (wide_indices == 1 && m.csr_idx_type == type_code<std::int32_t>) return NUQ_GRAPH_INVALID;
+  if (wide_indices != 1 && m.csr_idx32) return build(m, csc, type_code<std::int32_t>, m.csr_idx32, structure_only == 1);
+  return build(m, csc, type_code<int64_t>, m.csr_idx, structure_only == 1);
+}
+
+nuq_graph_status nuq_graph_matrix_get_csr_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols, void** row_ptr,
+                                                   uint32_t* row_ptr_type, void** col_idx, uint32_t* col_idx_type,
+                                                   void** values, uint32_t* value_type) {
+  return get_half(matrix, csr, {nrows, ncols, row_ptr, row_ptr_type, col_idx, col_idx_type, values, value_type});
+}
+
+nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols, void** col_ptr,
+                                                   uint32_t* col_ptr_type, void** row_idx, uint32_t* row_idx_type,
+                                                   void** values, uint32_t* value_type) {
+  return get_half(matrix, csc, {nrows, ncols, col_ptr, col_ptr_type, row_idx, row_idx_type, values, value_type});
+}

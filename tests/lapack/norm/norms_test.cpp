@@ -1,0 +1,120 @@
+#include "lapack/check.hpp"
+#include "lapack/drivers.hpp"
+#include "support/teams.hpp"
+
+namespace nuq::test {
+namespace {
+
+long double larger(long double a, long double b) { return std::isnan(a) || a > b ? a : b; }
+
+// element(i, j) of the whole matrix, in long double.
+template <class Element>
+long double plain_norm(char letter, index_t m, index_t n, const Element& element) {
+  std::vector<long double> rows(m), columns(n);
+  long double largest = 0, squares = 0;
+  for (index_t j = 0; j < n; ++j) {
+    for (index_t i = 0; i < m; ++i) {
+      const long double size = element(i, j);
+      largest = larger(largest, size);
+      rows[i] += size, columns[j] += size, squares += size * size;
+    }
+  }
+  const auto last = [](const std::vector<long double>& sums) {
+    long double result = 0;
+    for (const long double sum : sums) result = larger(result, sum);
+    return result;
+  };
+  switch (letter) {
+    case 'm': return largest;
+    case 'I': return last(rows);
+    case 'F':
+    case 'e': return std::sqrt(squares);
+    default: return last(columns);
+  }
+}
+
+template <class T>
+void expect_norm(real_of<T> norm, long double expected, index_t size) {
+  if (std::isnan(expected)) {
+    EXPECT_TRUE(std::isnan(norm));
+  } else if (std::isinf(expected)) {
+    EXPECT_EQ(norm, expected);
+  } else {
+    EXPECT_NEAR(static_cast<double>(norm / expected), 1, 2.0 * size * std::numeric_limits<real_of<T>>::epsilon());
+  }
+}
+
+template <class T>
+long double size_of(T value) {
+  return std::hypot(static_cast<long double>(std::real(value)), static_cast<long double>(std::imag(value)));
+}
+
+constexpr double infinity = std::numeric_limits<double>::infinity(), nan = std::numeric_limits<double>::quiet_NaN();
+
+struct special_case {
+  const char* name;
+  std::vector<std::pair<std::pair<index_t, index_t>, double>> elements;
+  bool scaled = false;  // some columns near the ends of the type's range
+};
+const special_case cases[] = {
+    {"usual", {}},
+    {"large and small columns", {}, true},
+    {"NaN in the first row", {{{0, 120}, nan}}},
+    {"NaN on the diagonal", {{{77, 77}, nan}}},
+    {"one infinite element", {{{5, 100}, infinity}}},
+    {"two infinite columns", {{{5, 100}, infinity}, {{9, 30}, -infinity}}},
+    {"infinite and NaN", {{{5, 100}, infinity}, {{9, 30}, nan}}},
+};
+
+template <class T>
+struct Norms : testing::Test {};
+TYPED_TEST_SUITE(Norms, all_types);
+
+TYPED_TEST(Norms, AgreeWithPlainLoops) {
+  using T = TypeParam;
+  using real = real_of<T>;
+  const real far = sizeof(real) == 4 ? real(1e25) : real(1e200);
+  for (const special_case& c : cases) {
+    for (const index_t n : {127, 161}) {
+      const index_t m = n + 20;
+      matrix<T> a(m, n, fractions<T>(m * n, 11));
+      for (index_t j = 0; c.scaled && j < n; j += 10) {
+        for (index_t i = 0; i < m; ++i) a(i, j) *= j % 20 ? far : 1 / far;
+      }
+      for (const auto& [place, value] : c.elements) a(place.first, place.second) = T(real(value));
+      std::vector<long double> sizes;
+      for (index_t j = 0; j < n; ++j) {
+        for (index_t i = 0; i < m; ++i) sizes.push_back(size_of(a(i, j)));
+      }
+      const auto at = [&](index_t i, index_t j) { return sizes[i + j * m]; };
+      const auto mirrored = [&](char uplo, bool hermitian) {
+        return [&, uplo, hermitian](index_t i, index_t j) {
+          if (i == j && hermitian) return std::abs(static_cast<long double>(std::real(a(i, i))));
+          return (uplo == 'u') == (i < j) ? at(i, j) : at(j, i);
+        };
+      };
+      for (const char letter : {'m', 'O', '1', 'I', 'F', 'e'}) {
+        SCOPED_TRACE(testing::Message() << c.name << ", order " << n << ", " << letter);
+        const long double general = plain_norm(letter, m, n, at);
+        in_every_team([&] {
+          std::vector<real> work(m);
+          expect_norm<T>(driver::lange(&letter, &m, &n, a.data(), a.ld(), work.data()), general, m);
+        });
+        for (const char uplo : {'u', 'L'}) {
+          const long double symmetric = plain_norm(letter, n, n, mirrored(uplo, false));
+          const long double hermitian = plain_norm(letter, n, n, mirrored(uplo, true));
+          in_every_team([&] {
+            std::vector<real> sums(n);
+            expect_norm<T>(driver::lansy(&letter, &uplo, &n, a.data(), a.ld(), sums.data()), symmetric, n);
+            if constexpr (is_complex<T>) {
+              expect_norm<T>(driver::lanhe(&letter, &uplo, &n, a.data(), a.ld(), sums.data()), hermitian, n);
+            }
+          });
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test
