@@ -77,11 +77,11 @@ enum { NUQ_SPARSE_MEMORY_NONE = 80, NUQ_SPARSE_MEMORY_AGGRESSIVE = 81 };
   NUQ_SPARSE_BOTH_WIDTHS(DECLARE, z, nuq_cdouble)
 
 /* Life. The handle refers to the arrays, which must outlive it and are never released or reordered, except by `order`.
- * Whoever writes into them himself calls `update_values` with a count of 0 afterwards.
  *   base: 0 or 1, for starts, ends and indices alike
  *   starts, ends: line i holds the entries from starts[i] up to ends[i]; `starts + 1` serves for lines without gaps
  *   values: null for a matrix that has only a pattern
- * Lines are rows (csr), columns (csc) or rows of square blocks (bsr, whose sizes count blocks). */
+ * Lines are rows (csr), columns (csc) or rows of square blocks (bsr, whose sizes count blocks). `export` hands out the arrays
+ * as they lie, from a handle of the same format. */
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                       \
   NUQ_VISIBLE int nuq_sparse_##p##_create_coo_##w(nuq_sparse_matrix_##w** created, int base, I rows, I columns, I nonzeros,  \
                                                   I* row_indices, I* column_indices, T* values);                             \
@@ -90,12 +90,55 @@ enum { NUQ_SPARSE_MEMORY_NONE = 80, NUQ_SPARSE_MEMORY_AGGRESSIVE = 81 };
   NUQ_VISIBLE int nuq_sparse_##p##_create_csc_##w(nuq_sparse_matrix_##w** created, int base, I rows, I columns, I* starts,   \
                                                   I* ends, I* indices, T* values);                                           \
   NUQ_VISIBLE int nuq_sparse_##p##_create_bsr_##w(nuq_sparse_matrix_##w** created, int base, int block_layout, I block_rows, \
-                                                  I block_columns, I block_size, I* starts, I* ends, I* columns, T* values);
+                                                  I block_columns, I block_size, I* starts, I* ends, I* columns, T* values); \
+  NUQ_VISIBLE int nuq_sparse_##p##_export_csr_##w(const nuq_sparse_matrix_##w* matrix, int* base, I* rows, I* columns,       \
+                                                  I** starts, I** ends, I** indices, T** values);                            \
+  NUQ_VISIBLE int nuq_sparse_##p##_export_csc_##w(const nuq_sparse_matrix_##w* matrix, int* base, I* rows, I* columns,       \
+                                                  I** starts, I** ends, I** indices, T** values);                            \
+  NUQ_VISIBLE int nuq_sparse_##p##_export_bsr_##w(const nuq_sparse_matrix_##w* matrix, int* base, int* block_layout,         \
+                                                  I* block_rows, I* block_columns, I* block_size, I** starts, I** ends,      \
+                                                  I** columns, T** values);
 NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
-/* `destroy` takes null too. */
-#define NUQ_SPARSE_DECLARE(w, I) NUQ_VISIBLE int nuq_sparse_destroy_##w(nuq_sparse_matrix_##w* matrix);
+/* `copy` makes a handle with arrays of its own. `destroy` takes null too. `order` sorts each line by index, in the caller's
+ * arrays if the handle stands on them. */
+#define NUQ_SPARSE_DECLARE(w, I)                                                                             \
+  NUQ_VISIBLE int nuq_sparse_copy_##w(const nuq_sparse_matrix_##w* source, nuq_sparse_descriptor descriptor, \
+                                      nuq_sparse_matrix_##w** created);                                      \
+  NUQ_VISIBLE int nuq_sparse_destroy_##w(nuq_sparse_matrix_##w* matrix);                                     \
+  NUQ_VISIBLE int nuq_sparse_order_##w(nuq_sparse_matrix_##w* matrix);
+NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
+/* New values for entries that are stored already, counted in the handle's base; if one isn't there, nothing changes. What
+ * `optimize` has prepared is dropped, and calls take their usual way until it is called again. Whoever writes into his arrays
+ * himself must call `update_values` with a count of 0 afterwards: products would go on with old numbers otherwise. */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
+  NUQ_VISIBLE int nuq_sparse_##p##_set_value_##w(nuq_sparse_matrix_##w* matrix, I row, I column, T value);                    \
+  NUQ_VISIBLE int nuq_sparse_##p##_update_values_##w(nuq_sparse_matrix_##w* matrix, I count, const I* rows, const I* columns, \
+                                                     const T* values);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
+/* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them. */
+#define NUQ_SPARSE_DECLARE_VECTOR_HINT(name, w, I)                                               \
+  NUQ_VISIBLE int nuq_sparse_set_##name##_hint_##w(nuq_sparse_matrix_##w* matrix, int operation, \
+                                                   nuq_sparse_descriptor descriptor, I calls);
+#define NUQ_SPARSE_DECLARE_MATRIX_HINT(name, w, I)                                                                      \
+  NUQ_VISIBLE int nuq_sparse_set_##name##_hint_##w(nuq_sparse_matrix_##w* matrix, int operation,                        \
+                                                   nuq_sparse_descriptor descriptor, int dense_layout, I dense_columns, \
+                                                   I calls);
+#define NUQ_SPARSE_DECLARE(w, I)                                                           \
+  NUQ_SPARSE_DECLARE_VECTOR_HINT(mv, w, I)                                                 \
+  NUQ_SPARSE_DECLARE_VECTOR_HINT(dotmv, w, I)                                              \
+  NUQ_SPARSE_DECLARE_VECTOR_HINT(sv, w, I)                                                 \
+  NUQ_SPARSE_DECLARE_VECTOR_HINT(symgs, w, I)                                              \
+  NUQ_SPARSE_DECLARE_VECTOR_HINT(lu_smoother, w, I)                                        \
+  NUQ_SPARSE_DECLARE_MATRIX_HINT(mm, w, I)                                                 \
+  NUQ_SPARSE_DECLARE_MATRIX_HINT(sm, w, I)                                                 \
+  NUQ_VISIBLE int nuq_sparse_set_memory_hint_##w(nuq_sparse_matrix_##w* matrix, int hint); \
+  NUQ_VISIBLE int nuq_sparse_optimize_##w(nuq_sparse_matrix_##w* matrix);
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 

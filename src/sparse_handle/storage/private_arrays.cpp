@@ -1,0 +1,66 @@
+// Arrays of its own for a handle that stands on the caller's: packed, or ready to be sorted.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/storage/packed_copy.hpp"
+#include "sparse_handle/storage/services.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+int renew_arrays(storage_record<T, I>& record) {
+  storage_arrays<T, I> copy = packed_copy(record);
+  if (!copy.starts) return NUQ_SPARSE_NO_MEMORY;
+  static_cast<storage_arrays<T, I>&>(record) = std::move(copy);
+  record.diagonal.reset();  // it names places in the arrays
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int pack_lines(typed_handle<T, I>& handle) {
+  if (!handle.storage) return NUQ_SPARSE_INTERNAL;
+  return handle.storage->is_packed() ? NUQ_SPARSE_SUCCESS : renew_arrays(*handle.storage);
+}
+
+template <class T, class I>
+int own_arrays(typed_handle<T, I>& handle) {
+  if (!handle.storage) return NUQ_SPARSE_INTERNAL;
+  const bool has_own = handle.storage->is_packed() && handle.storage->indices.is_owned();
+  return has_own ? NUQ_SPARSE_SUCCESS : renew_arrays(*handle.storage);
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I)             \
+  template int pack_lines(typed_handle<T, I>&); \
+  template int own_arrays(typed_handle<T, I>&);
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
+
+namespace {
+
+template <class T, class I>
+int pack_handle(sparse_matrix_handle<I>* handle) {
+  if (!handle) return NUQ_SPARSE_INTERNAL;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  return matrix ? pack_lines(*matrix) : NUQ_SPARSE_INVALID;
+}
+
+template <class T, class I>
+int own_handle(sparse_matrix_handle<I>* handle) {
+  if (!handle) return NUQ_SPARSE_INTERNAL;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  return matrix ? own_arrays(*matrix) : NUQ_SPARSE_INVALID;
+}
+
+template <class I>
+int own_any_handle(sparse_matrix_handle<I>* handle) {
+  if (!handle) return NUQ_SPARSE_INTERNAL;
+  return with_type(*handle, [](auto& matrix) { return own_arrays(matrix); });
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(convert_4arrays_format, handle, pack_handle)
+NUQ_SPARSE_EXPORT(copy_sparse_matrix, handle, own_handle)
+NUQ_SPARSE_EXPORT_UNTYPED(copy_sparse_matrix, handle, own_any_handle)

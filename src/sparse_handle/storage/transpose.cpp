@@ -1,0 +1,109 @@
+// The transposed storage of a handle, and transposition of arrays.
+
+#include "sparse_handle/storage/transpose.hpp"
+
+#include <nuq/service.h>
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/make_handle.hpp"
+#include "sparse_handle/storage/services.hpp"
+
+namespace nuq {
+
+// `counters` has room for `columns` elements for each thread that a call may use. How many entries there are, the lines tell.
+template <class T, class I>
+int transpose_matrix(I columns, I rows, I, int operation, I base, I block_size, const I* starts, const I* ends,
+                     const I* indices, const T* values, I* new_starts, I* new_indices, T* new_values, I* counters) {
+  const line_view<T, I> source{rows, columns, base, std::max<I>(block_size, 1), starts, ends, indices, values};
+  const index_t entries = source.entries();
+  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), entries, source.block_elements());
+  const index_t segments = line_counters<I>::segments(threads, columns, entries);
+  transpose_lines(source, operation == NUQ_SPARSE_CONJUGATED, threads, segments, counters, new_starts, new_indices, new_values);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+namespace {
+
+template <class T, class I>
+record_ptr<storage_record<T, I>> transposed_copy(const storage_record<T, I>& source, bool conjugated) {
+  const line_view<T, I> lines = view_of(source);
+  const index_t entries = lines.entries();
+  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), entries, lines.block_elements());
+  const index_t segments = line_counters<I>::segments(threads, lines.width, entries);
+
+  auto counters = make_work<I>(segments * lines.width);
+  auto starts = make_work<I>(lines.width + 1);
+  auto indices = make_work<I>(entries);
+  work_array<T> values;
+  if (source.values) values = make_work<T>(entries * lines.block_elements());
+  if (!counters || !starts || !indices || (source.values && !values)) return {};
+  transpose_lines(lines, conjugated, threads, segments, counters.get(), starts.get(), indices.get(), values.get());
+
+  storage_shape<I> shape = source;
+  std::swap(shape.rows, shape.columns);
+  auto result = make_storage<T, I>(shape, {std::move(starts), {}, std::move(indices), {}});
+  if (!result) return {};
+  (conjugated ? result->conjugated_values : result->values) = std::move(values);
+  result->sorted = true;
+  return result;
+}
+
+// The values that a transposed record of a complex matrix lacks are the conjugates of those that it has.
+template <class T, class I>
+int add_conjugates(storage_record<T, I>& record, held_array<T>& wanted, const held_array<T>& present) {
+  const index_t count = record.entries() * record.block_elements();
+  auto values = make_work<T>(count);
+  if (!values) return NUQ_SPARSE_NO_MEMORY;
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
+  run_team(threads, [&](int rank, int size) {
+    const range part = split::proportional(count, size, rank);
+    for (index_t i = part.start; i < part.end(); ++i) values[i] = conjugate(present[i]);
+  });
+  wanted = std::move(values);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int provide_transposed(typed_handle<T, I>& handle, int operation) {
+  if (handle.format == storage_format::coo) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!handle.storage) return NUQ_SPARSE_INTERNAL;
+  const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
+  if (!handle.transposed) {
+    handle.transposed = transposed_copy(*handle.storage, conjugated);
+    return handle.transposed ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+  }
+  storage_record<T, I>& record = *handle.transposed;
+  held_array<T>& wanted = conjugated ? record.conjugated_values : record.values;
+  const held_array<T>& present = conjugated ? record.values : record.conjugated_values;
+  return wanted || !present ? NUQ_SPARSE_SUCCESS : add_conjugates(record, wanted, present);
+}
+
+template <class T, class I>
+int transpose_handle(sparse_matrix_handle<I>* handle, int operation) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  return matrix ? provide_transposed(*matrix, operation) : NUQ_SPARSE_INVALID;
+}
+
+template <class I>
+int transpose_any_handle(sparse_matrix_handle<I>* handle, int operation) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  return with_type(*handle, [&](auto& matrix) { return provide_transposed(matrix, operation); });
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I) template int provide_transposed(typed_handle<T, I>&, int);
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
+
+}  // namespace nuq
+
+#define NUQ_SPARSE_ARGS_transpose(T, I)                                                                                \
+  I columns, I rows, I entries, int operation, I base, I block_size, const I *starts, const I *ends, const I *indices, \
+      const T *values, I *new_starts, I *new_indices, T *new_values, I *counters
+#define NUQ_SPARSE_PASS_transpose                                                                                          \
+  columns, rows, entries, operation, base, block_size, starts, ends, indices, values, new_starts, new_indices, new_values, \
+      counters
+NUQ_SPARSE_EXPORT(transpose_matrix, transpose, transpose_matrix)
+NUQ_SPARSE_EXPORT(transposeMatrix, handle_operation, transpose_handle)
+NUQ_SPARSE_EXPORT_UNTYPED(transposeMatrix, handle_operation, transpose_any_handle)
