@@ -3,11 +3,7 @@
 #include "platform/kernels/registry.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/optimize/inspectors.hpp"
-
-extern "C" {
-int nuq_sparse_transposeMatrix_i4(nuq::sparse_matrix_handle<std::int32_t>* handle, int operation);
-int nuq_sparse_transposeMatrix_i8(nuq::sparse_matrix_handle<std::int64_t>* handle, int operation);
-}
+#include "sparse_handle/storage/services.hpp"
 
 namespace nuq {
 namespace {

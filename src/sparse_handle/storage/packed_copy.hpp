@@ -36,4 +36,14 @@ storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
   return {std::move(starts), {}, std::move(indices), std::move(values)};
 }
 
+// Gives the record such arrays, which it owns, in place of those that it has. False when memory is short.
+template <class T, class I>
+bool renew_arrays(storage_record<T, I>& record) {
+  storage_arrays<T, I> copy = packed_copy(record);
+  if (!copy.starts) return false;
+  static_cast<storage_arrays<T, I>&>(record) = std::move(copy);
+  record.diagonal.reset();  // it names places in the arrays
+  return true;
+}
+
 }  // namespace nuq

@@ -5,30 +5,17 @@
 #include "sparse_handle/storage/services.hpp"
 
 namespace nuq {
-namespace {
-
-template <class T, class I>
-int renew_arrays(storage_record<T, I>& record) {
-  storage_arrays<T, I> copy = packed_copy(record);
-  if (!copy.starts) return NUQ_SPARSE_NO_MEMORY;
-  static_cast<storage_arrays<T, I>&>(record) = std::move(copy);
-  record.diagonal.reset();  // it names places in the arrays
-  return NUQ_SPARSE_SUCCESS;
-}
-
-}  // namespace
-
 template <class T, class I>
 int pack_lines(typed_handle<T, I>& handle) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  return handle.storage->is_packed() ? NUQ_SPARSE_SUCCESS : renew_arrays(*handle.storage);
+  return handle.storage->is_packed() || renew_arrays(*handle.storage) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
 template <class T, class I>
 int own_arrays(typed_handle<T, I>& handle) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
   const bool has_own = handle.storage->is_packed() && handle.storage->indices.is_owned();
-  return has_own ? NUQ_SPARSE_SUCCESS : renew_arrays(*handle.storage);
+  return has_own || renew_arrays(*handle.storage) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
 #define NUQ_INSTANTIATE(p, T, w, I)             \

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include <atomic>
+
+#include "sparse_handle/storage/packed_copy.hpp"
+#include "sparse_handle/storage/sort_line.hpp"
+
+// Entries sorted by index within their lines.
+namespace nuq {
+
+template <class T, class I>
+int threads_for(const line_view<T, I>& lines, index_t bytes_an_entry) {
+  return paying_threads(nuq_serv_get_max_threads(), 0, static_cast<double>(lines.entries() * bytes_an_entry));
+}
+
+template <class T, class I>
+bool is_sorted(const line_view<T, I>& lines) {
+  std::atomic<bool> sorted = true;
+  run_team(threads_for(lines, sizeof(I)), [&](int rank, int size) {
+    const range part = lines.part(size, rank);
+    for (index_t line = part.start; line < part.end() && sorted.load(std::memory_order_relaxed); ++line)
+      if (!std::is_sorted(lines.indices + lines.first(line), lines.indices + lines.last(line))) sorted = false;
+  });
+  return sorted;
+}
+
+template <class T, class I>
+void sort_lines(storage_record<T, I>& record) {
+  const line_view<T, I> lines = view_of(record);
+  const index_t elements = lines.block_elements();
+  T* const carried[] = {record.values.get(), record.conjugated_values.get()};
+  // Sorting reads an entry several times.
+  run_team(threads_for(lines, 8 * (sizeof(I) + sizeof(T) * elements)), [&](int rank, int size) {
+    const range part = lines.part(size, rank);
+    line_sorter<I> sorter;
+    for (index_t line = part.start; line < part.end(); ++line) {
+      const index_t first = lines.first(line), length = lines.last(line) - first;
+      I* const indices = record.indices.get() + first;
+      const auto exchange = [&](index_t i, index_t j) {
+        for (T* const values : carried)
+          if (values)
+            std::swap_ranges(values + (first + i) * elements, values + (first + i + 1) * elements,
+                             values + (first + j) * elements);
+      };
+      if (!sorter.sort(indices, length, exchange)) sorter.sort_in_place(indices, length, exchange);
+    }
+  });
+}
+
+// Sorts the lines of a record by index unless they are sorted, as every analysis of triangles needs them. Entries never move in
+// the caller's arrays: without memory for a copy of those the record stays as it is, and the answer is false.
+template <class T, class I>
+bool sort_if_required(storage_record<T, I>& record) {
+  if (record.sorted) return true;
+  if (!is_sorted(view_of(record))) {
+    if (!record.indices.is_owned() && !renew_arrays(record)) return false;
+    sort_lines(record);
+  }
+  return record.sorted = true;
+}
+
+}  // namespace nuq

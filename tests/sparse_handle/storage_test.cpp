@@ -1,0 +1,172 @@
+#include "sparse_handle/storage/order.hpp"
+#include "sparse_handle/support/matrix_under_test.hpp"
+#include "support/teams.hpp"
+
+// What operations ask of a handle's storage: its transpose, packed lines, arrays of its own, sorted lines.
+
+namespace nuq::test {
+namespace {
+
+template <class Pair>
+class HandleStorage : public testing::Test {
+ public:
+  using T = typename Pair::T;
+  using I = typename Pair::I;
+  using call = api<T, I>;
+
+  // body(matrix under test, the dense matrix that its entries make) for each kind of storage.
+  template <class Body>
+  void for_each_storage(const Body& body) {
+    for (const storage_case& c : compressed_cases()) {
+      SCOPED_TRACE(c);
+      matrix_under_test<T, I> a(some_entries<T>(12, 18, 3), c);
+      body(a, dense_of(*a.records().storage));
+    }
+  }
+};
+TYPED_TEST_SUITE(HandleStorage, handle_types);
+
+template <class T, class I>
+bool is_sorted(const storage_record<T, I>& record) {
+  for (index_t i = 0; i < record.lines(); ++i)
+    if (!std::is_sorted(&record.indices[record.starts[i] - record.base], &record.indices[record.ends()[i] - record.base]))
+      return false;
+  return true;
+}
+
+TYPED_TEST(HandleStorage, TransposedRecordHasWhatTheOperationNeeds) {
+  using T = typename TestFixture::T;
+  using call = typename TestFixture::call;
+  in_every_team([&] {
+    this->for_each_storage([](auto& a, const matrix<T>& dense) {
+      auto& transposed_record = a.records().transposed;
+      for (const bool conjugated_first : {false, true}) {
+        transposed_record.reset();
+        const int first = conjugated_first ? NUQ_SPARSE_CONJUGATED : NUQ_SPARSE_TRANSPOSED;
+        ASSERT_EQ(call::transposed(a.handle(), first), 0);
+        ASSERT_EQ(call::transposed(a.handle(), 23 - first), 0);
+        EXPECT_TRUE(is_sorted(*transposed_record) && transposed_record->sorted);
+        EXPECT_EQ(dense_of(*transposed_record), transposed(dense));
+        if (!is_complex<T>) continue;
+        std::swap(transposed_record->values, transposed_record->conjugated_values);
+        EXPECT_EQ(dense_of(*transposed_record), transposed(dense, true));
+      }
+    });
+  });
+}
+
+TYPED_TEST(HandleStorage, ArraysOfItsOwnHoldTheSameMatrix) {
+  using T = typename TestFixture::T;
+  using call = typename TestFixture::call;
+  in_every_team([&] {
+    this->for_each_storage([](auto& a, const matrix<T>& dense) {
+      const auto& record = *a.records().storage;
+      const bool had_gaps = !record.is_packed();
+      ASSERT_EQ(call::pack(a.handle()), 0);
+      EXPECT_TRUE(record.is_packed());
+      EXPECT_EQ(record.indices.is_owned(), had_gaps);
+      ASSERT_EQ(call::own(a.handle()), 0);
+      EXPECT_TRUE(record.indices.is_owned());
+      EXPECT_EQ(record.starts[0], record.base);
+      EXPECT_EQ(dense_of(record), dense);
+    });
+  });
+}
+
+// Entries of one place keep their order: a plain stable sort says where each value goes.
+TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
+  using T = typename TestFixture::T;
+  using call = typename TestFixture::call;
+  in_every_team([&] {
+    this->for_each_storage([](auto& a, const matrix<T>& dense) {
+      const auto& record = *a.records().storage;
+      ASSERT_EQ(call::transposed(a.handle(), NUQ_SPARSE_TRANSPOSED), 0);
+      ASSERT_EQ(call::order(a.handle()), 0);
+      EXPECT_EQ(a.records().transposed == nullptr, !a.keeps_arrays());  // it had the old order
+      EXPECT_FALSE(record.indices.is_owned());
+      EXPECT_TRUE(is_sorted(record));
+      EXPECT_EQ(dense_of(record), dense);
+      a.accept_changes();
+    });
+  });
+}
+
+TYPED_TEST(HandleStorage, SortingOnDemandSparesTheCallersArrays) {
+  using T = typename TestFixture::T;
+  in_every_team([&] {
+    this->for_each_storage([](auto& a, const matrix<T>& dense) {
+      auto& record = *a.records().storage;
+      const bool was_sorted = is_sorted(record);
+      EXPECT_TRUE(sort_if_required(record));
+      EXPECT_TRUE(record.sorted && is_sorted(record));
+      EXPECT_EQ(record.indices.is_owned(), !was_sorted);
+      EXPECT_EQ(dense_of(record), dense);
+    });
+  });
+}
+
+// A long line, of few different indices, with each way to sort it.
+TYPED_TEST(HandleStorage, LinesOfAnyLengthAreSortedStably) {
+  using I = typename TestFixture::I;
+  for (const index_t length : {0, 1, 2, 100, 5000}) {
+    SCOPED_TRACE(length);
+    std::mt19937 engine(1);
+    std::vector<std::pair<I, int>> expected;
+    std::vector<I> indices;
+    std::vector<int> places;
+    for (int i = 0; i < length; ++i) {
+      indices.push_back(static_cast<I>(engine() % 50));
+      places.push_back(i);
+      expected.emplace_back(indices.back(), i);
+    }
+    std::sort(expected.begin(), expected.end());
+    const auto found = [&](bool in_place) {
+      std::vector<I> line = indices;
+      std::vector<int> carried = places;
+      const auto exchange = [&](index_t i, index_t j) { std::swap(carried[i], carried[j]); };
+      line_sorter<I> sorter;
+      if (in_place)
+        sorter.sort_in_place(line.data(), length, exchange);
+      else
+        EXPECT_TRUE(sorter.sort(line.data(), length, exchange));
+      std::vector<std::pair<I, int>> pairs;
+      for (int i = 0; i < length; ++i) pairs.emplace_back(line[i], carried[i]);
+      EXPECT_TRUE(std::is_sorted(line.begin(), line.end()));
+      return pairs;
+    };
+    EXPECT_EQ(found(false), expected);
+    auto in_place = found(true);
+    std::sort(in_place.begin(), in_place.end());
+    EXPECT_EQ(in_place, expected);
+  }
+}
+
+// Whatever allocation fails, the matrix stays what it was, and the next call succeeds.
+TYPED_TEST(HandleStorage, MissingMemoryLeavesTheMatrixAsItWas) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  using call = typename TestFixture::call;
+  const auto stored = some_entries<T>(12, 18, 3);
+  const storage_case with_gaps{.base = 1, .gaps = true};
+  const auto calls = {+[](sparse_matrix_handle<I>* a) { return call::transposed(a, NUQ_SPARSE_TRANSPOSED); },
+                      +[](sparse_matrix_handle<I>* a) { return call::transposed(a, NUQ_SPARSE_CONJUGATED); },
+                      +[](sparse_matrix_handle<I>* a) { return call::pack(a); },
+                      +[](sparse_matrix_handle<I>* a) { return call::own(a); },
+                      +[](sparse_matrix_handle<I>* a) { return sort_if_required(*typed<T>(a)->storage) ? 0 : 2; }};
+  for (const auto each : calls) {
+    matrix_under_test<T, I> a(stored, with_gaps);
+    const std::int64_t before = controls().allocations;
+    with_each_allocation_failing([&] {
+      const int status = each(a.handle());
+      if (status == 0) return;  // the last round: none failed
+      EXPECT_EQ(status, NUQ_SPARSE_NO_MEMORY);
+      EXPECT_EQ(controls().allocations, before);
+      EXPECT_FALSE(a.records().storage->sorted);
+    });
+    EXPECT_EQ(dense_of<T>(a.handle()), stored);
+    EXPECT_EQ(each(a.handle()), 0);
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test

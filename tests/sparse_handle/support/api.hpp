@@ -1,0 +1,48 @@
+#pragma once
+
+#include <nuq/sparse.h>
+
+#include "sparse_handle/storage/services.hpp"
+#include "support/numbers.hpp"
+
+// The handle functions by element type and index width: api<double, std::int32_t>::set_value is nuq_sparse_d_set_value_i4.
+namespace nuq::test {
+
+template <class T, class I>
+struct api;
+
+#define NUQ_TEST_API(p, T, w, I)                                                    \
+  template <>                                                                       \
+  struct api<T, I> {                                                                \
+    static constexpr auto create_coo = nuq_sparse_##p##_create_coo_##w;             \
+    static constexpr auto create_csr = nuq_sparse_##p##_create_csr_##w;             \
+    static constexpr auto create_csc = nuq_sparse_##p##_create_csc_##w;             \
+    static constexpr auto create_bsr = nuq_sparse_##p##_create_bsr_##w;             \
+    static constexpr auto export_csr = nuq_sparse_##p##_export_csr_##w;             \
+    static constexpr auto export_csc = nuq_sparse_##p##_export_csc_##w;             \
+    static constexpr auto export_bsr = nuq_sparse_##p##_export_bsr_##w;             \
+    static constexpr auto set_value = nuq_sparse_##p##_set_value_##w;               \
+    static constexpr auto update_values = nuq_sparse_##p##_update_values_##w;       \
+    static constexpr auto copy = nuq_sparse_copy_##w;                               \
+    static constexpr auto order = nuq_sparse_order_##w;                             \
+    static constexpr auto optimize = nuq_sparse_optimize_##w;                       \
+    static constexpr auto set_mv_hint = nuq_sparse_set_mv_hint_##w;                 \
+    static constexpr auto transposed = nuq_sparse_##p##_transposeMatrix_##w;        \
+    static constexpr auto pack = nuq_sparse_##p##_convert_4arrays_format_##w;       \
+    static constexpr auto own = nuq_sparse_##p##_copy_sparse_matrix_##w;            \
+    static constexpr auto transpose_arrays = nuq_sparse_##p##_transpose_matrix_##w; \
+    static constexpr auto destroy = nuq_sparse_destroy_##w;                         \
+  };
+NUQ_SPARSE_EACH_TYPE(NUQ_TEST_API)
+#undef NUQ_TEST_API
+
+// Each type and each width, without all their pairs: one template makes them all.
+template <class Value, class Index>
+struct type_pair {
+  using T = Value;
+  using I = Index;
+};
+using handle_types = testing::Types<type_pair<float, std::int64_t>, type_pair<double, std::int32_t>,
+                                    type_pair<cfloat, std::int32_t>, type_pair<cdouble, std::int64_t>>;
+
+}  // namespace nuq::test
