@@ -19,6 +19,9 @@
 
 // X(..., pointer, index, value) for the 20 combinations that every kernel family has.
 #define NUQ_GRAPH_TUPLES(X, ...) NUQ_WIDTHS1(NUQ_WIDTHS2, NUQ_VALUES1, X __VA_OPT__(, ) __VA_ARGS__)
+// The same for families with int32 values only.
+#define NUQ_GRAPH_WIDTHS(X, ...) NUQ_WIDTHS1(NUQ_WIDTHS2, NUQ_VALUE_I32, X __VA_OPT__(, ) __VA_ARGS__)
+#define NUQ_VALUE_I32(next, ...) next(__VA_ARGS__, i32)
 
 // The tables are read by type codes. Each one's slot is a sum over its types, in which index arrays count when they have 64
 // bits, pointer arrays when they have 32, and values by their `sub_code`.

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "arrays.hpp"
+#include "graph/arrays.hpp"
 #include "support/teams.hpp"
 
 namespace nuq::test {

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <limits>
 
-#include "arrays.hpp"
+#include "graph/arrays.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {

@@ -1,0 +1,74 @@
+#include "graph/dense/output.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "graph/types.hpp"
+
+namespace nuq::graph {
+namespace {
+
+using std::int32_t;
+using std::int64_t;
+
+// The elements of rows with entries, and the numbers of these rows. `to` may be `from`.
+template <class P, class I>
+void pack(int64_t nrows, const P* pointer, const int32_t* from, int32_t* to, I* indices) {
+  int64_t next = 0;
+  for (int64_t row = 0; row < nrows; ++row) {
+    if (pointer[row] == pointer[row + 1]) continue;
+    indices[next] = static_cast<I>(row);
+    to[next++] = from[row];
+  }
+}
+
+}  // namespace
+
+dense_output::dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, int64_t nempty)
+    : y_(y),
+      a_(a),
+      nnz_(a.nrows - nempty),
+      fresh_(y.length == 0),
+      sparse_(nempty > 0),
+      narrow_(a.csr_ptr_type == type_code<int32_t> || a.nrows < std::numeric_limits<int32_t>::max()) {
+  const bool apart = fresh_ || y.values == x.values;
+  if (apart) buffer_ = make_work<int32_t>(a.nrows, 4096);
+  if (fresh_ && sparse_) packed_ = make_work<int32_t>(nnz_, 4096);
+  if (sparse_) indices_ = make_work<std::byte>(nnz_ * (narrow_ ? 4 : 8), 4096);
+  ready_ = (!apart || buffer_) && (!sparse_ || (indices_ && (!fresh_ || packed_)));
+}
+
+void dense_output::store(std::uint32_t value_type) {
+  const int32_t* const from = values();
+  if (fresh_) {
+    release(y_.values, y_.values_owned);
+    y_.values = (sparse_ ? packed_ : buffer_).release();
+    y_.values_owned = 1;
+    y_.value_type = value_type;
+  }
+  int32_t* const to = static_cast<int32_t*>(y_.values);
+  if (sparse_) {
+    const auto pack_all = [&](const auto* pointer) {
+      if (narrow_)
+        pack(a_.nrows, pointer, from, to, reinterpret_cast<int32_t*>(indices_.get()));
+      else
+        pack(a_.nrows, pointer, from, to, reinterpret_cast<int64_t*>(indices_.get()));
+    };
+    if (a_.csr_ptr_type == type_code<int32_t>)
+      pack_all(static_cast<const int32_t*>(a_.csr_ptr));
+    else
+      pack_all(static_cast<const int64_t*>(a_.csr_ptr));
+    release(y_.indices, y_.indices_owned);
+    y_.indices = indices_.release();
+    y_.indices_owned = 1;
+    y_.index_type = narrow_ ? type_code<int32_t> : type_code<int64_t>;
+  } else if (from != to) {
+    std::copy_n(from, a_.nrows, to);
+  }
+  y_.length = a_.nrows;
+  y_.nnz = nnz_;
+  y_.kind = y_.format = sparse_;
+}
+
+}  // namespace nuq::graph

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+
+#include "graph/record.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::graph {
+
+// Where a product leaves its elements of 4 bytes, and how they come into y afterwards. Rows without entries have no result:
+// with one of them y becomes sparse. All memory is there before the product, so that y keeps its values if some is missing.
+class dense_output {
+ public:
+  // x may share y's array, which the product then mustn't write.
+  dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, std::int64_t nempty);
+
+  bool ready() const { return ready_; }
+  std::int32_t* values() const { return buffer_ ? buffer_.get() : static_cast<std::int32_t*>(y_.values); }
+  void store(std::uint32_t value_type);
+
+ private:
+  nuq_graph_vector& y_;
+  const nuq_graph_matrix& a_;
+  const std::int64_t nnz_;
+  const bool fresh_, sparse_, narrow_;
+  work_array<std::int32_t> buffer_, packed_;
+  work_array<std::byte> indices_;
+  bool ready_;
+};
+
+}  // namespace nuq::graph

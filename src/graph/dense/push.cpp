@@ -1,0 +1,101 @@
+// Products by columns. A column reaches any row, so that each thread adds up an output of its own, the last one in y itself;
+// then each joins the outputs for its share of the rows. Which columns go into which output doesn't depend on the threads
+// granted: a sum is the same from run to run.
+
+#include <algorithm>
+#include <limits>
+
+#include "blas/split.hpp"
+#include "graph/dense/instances.hpp"
+#include "graph/dense/slices.hpp"
+#include "threading/barrier.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::graph {
+namespace {
+
+using std::int32_t;
+using std::int64_t;
+
+using any_merge = int64_t(int64_t first, int64_t last, int64_t rows, int buffers, const void* buffer, void* y);
+
+struct joining {
+  any_merge* kernel;
+  int32_t nothing;  // the bits of an element to which nothing has been added
+};
+
+nuq_graph_status push(const product_types& types, joining join, void* y, int64_t nrows, const void* col_ptr,
+                      const void* row_idx, const void* values, const void* x, int64_t nparts, int32_t threads,
+                      const int64_t* borders) {
+  const int outputs = threads;
+  const work_array<int32_t> buffers = make_work<int32_t>((outputs - 1) * nrows, 4096);
+  if (!buffers) return NUQ_GRAPH_NO_MEMORY;
+  nuq_barrier pushed;
+  run_team(threads, [&](int rank, int size) {
+    for (int output = rank; output < outputs; output += size) {
+      const bool last = output == outputs - 1;
+      int32_t* const sums = last ? static_cast<int32_t*>(y) : buffers.get() + output * nrows;
+      if (!last) std::fill_n(sums, nrows, join.nothing);
+      for (int64_t part = output; part < nparts; part += outputs) {
+        const int64_t first = borders[part], entry = pointer_at(col_ptr, first, types.pointer);
+        types.kernel(first, borders[part + 1], sums, advanced(x, first, types.value), advanced(values, entry, types.value),
+                     advanced(col_ptr, first, types.pointer), advanced(row_idx, entry, types.index));
+      }
+    }
+    if (outputs == 1) return;
+    nuq_barrier_wait(&pushed, rank, size);
+    const range mine = split::balanced(nrows, size, rank);
+    join.kernel(mine.start, mine.end(), nrows, outputs - 1, buffers.get(), y);
+  });
+  return NUQ_GRAPH_SUCCESS;
+}
+
+// X(semiring, variant, reads the matrix's values, first slot, merge, its result type, pointer, index, value)
+#define NUQ_PLUS_TIMES(X)                                               \
+  NUQ_GRAPH_TUPLES(X, plus_times_fp32, , true, 0, plus, fp32)           \
+  NUQ_GRAPH_TUPLES(X, plus_times_fp32, _nomatval, false, 0, plus, fp32) \
+  NUQ_GRAPH_TUPLES(X, plus_times_i32, , true, 200, plus, i32)           \
+  NUQ_GRAPH_TUPLES(X, plus_times_i32, _nomatval, false, 200, plus, i32)
+#define NUQ_ANY_TIMES(X)                                              \
+  NUQ_GRAPH_TUPLES(X, any_times_fp32, , true, 0, any, fp32)           \
+  NUQ_GRAPH_TUPLES(X, any_times_fp32, _nomatval, false, 0, any, fp32) \
+  NUQ_GRAPH_TUPLES(X, any_times_i32, , true, 200, any, i32)           \
+  NUQ_GRAPH_TUPLES(X, any_times_i32, _nomatval, false, 200, any, i32)
+#define NUQ_MIN_PLUS(X)                                  \
+  NUQ_GRAPH_WIDTHS(X, min_plus_i32, , true, 0, min, i32) \
+  NUQ_GRAPH_WIDTHS(X, min_plus_i32, _nomatval, false, 0, min, i32)
+
+constexpr int32_t nothing_plus = 0, nothing_any = 0, nothing_min = std::numeric_limits<int32_t>::max();
+
+}  // namespace
+
+extern "C" {
+#define NUQ_DEFINE(semiring, variant, reads, block, merge, result, p, i, v)                                                    \
+  NUQ_VISIBLE nuq_graph_status nuq_graph_mxv_csc_##semiring##_thr##variant##_##p##_##i##_##v##_##v(                            \
+      void* y, int64_t nrows, const void* col_ptr, const void* row_idx, const void* values, const void* x, int64_t nparts,     \
+      int32_t threads, const int64_t* borders) {                                                                               \
+    return push(types_of<token::p, token::i, token::v>(nuq_graph_mxv_csc_##semiring##variant##_def_##p##_##i##_##v),           \
+                {reinterpret_cast<any_merge*>(nuq_graph_merge_##merge##_def_##p##_##i##_##result), nothing_##merge}, y, nrows, \
+                col_ptr, row_idx, values, x, nparts, threads, borders);                                                        \
+  }
+NUQ_PLUS_TIMES(NUQ_DEFINE)
+NUQ_ANY_TIMES(NUQ_DEFINE)
+NUQ_MIN_PLUS(NUQ_DEFINE)
+}
+
+}  // namespace nuq::graph
+
+using namespace nuq::graph;
+
+#define NUQ_ENTER(semiring, variant, reads, block, merge, result, p, i, v)                            \
+  table[block + product_slot(reads, type_code<token::p>, type_code<token::i>, type_code<token::v>)] = \
+      nuq_graph_mxv_csc_##semiring##_thr##variant##_##p##_##i##_##v##_##v;
+#define NUQ_TABLE(name, slots, entries)                                                            \
+  constexpr std::array<column_product*, slots> nuq_graph_mxv_csc_thr_##name##_funcptr_table = [] { \
+    std::array<column_product*, slots> table{};                                                    \
+    entries(NUQ_ENTER) return table;                                                               \
+  }();
+NUQ_TABLE(plus_times, 400, NUQ_PLUS_TIMES)
+NUQ_TABLE(any_times, 400, NUQ_ANY_TIMES)
+NUQ_TABLE(min_plus, 200, NUQ_MIN_PLUS)
