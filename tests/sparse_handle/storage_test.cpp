@@ -1,4 +1,4 @@
-#include "sparse_handle/storage/order.hpp"
+#include "sparse_handle/storage/general_copy.hpp"
 #include "sparse_handle/support/matrix_under_test.hpp"
 #include "support/teams.hpp"
 
@@ -102,6 +102,30 @@ TYPED_TEST(HandleStorage, SortingOnDemandSparesTheCallersArrays) {
       EXPECT_EQ(record.indices.is_owned(), !was_sorted);
       EXPECT_EQ(dense_of(record), dense);
     });
+  });
+}
+
+TYPED_TEST(HandleStorage, GeneralCopyMirrorsTheTriangleThatCounts) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const auto stored = some_entries<T>(12, 12, 3);
+  in_every_team([&] {
+    for (const storage_case& c : compressed_cases())
+      for (const int choice : {0, 1, 2, 3, 4, 5, 6, 7}) {
+        const triangle_meaning meaning{(choice & 1) != 0, (choice & 2) != 0, (choice & 4) != 0};
+        SCOPED_TRACE(testing::Message() << c << ", choice " << choice);
+        const matrix_under_test<T, I> a(stored, c);
+        record_ptr<storage_record<T, I>> copy;
+        const int status = make_general_copy(*a.records().storage, meaning, copy);
+        EXPECT_EQ(status, c.pattern ? NUQ_SPARSE_NOT_SUPPORTED : 0);
+        if (c.pattern) continue;
+        EXPECT_TRUE(is_sorted(*copy) && copy->sorted);
+        EXPECT_EQ(dense_of(*copy), meant(NUQ_SPARSE_AS_IS,
+                                         {meaning.hermitian ? NUQ_SPARSE_HERMITIAN : NUQ_SPARSE_SYMMETRIC,
+                                          meaning.upper ? NUQ_SPARSE_UPPER : NUQ_SPARSE_LOWER,
+                                          meaning.unit ? NUQ_SPARSE_UNIT : NUQ_SPARSE_NON_UNIT},
+                                         stored));
+      }
   });
 }
 

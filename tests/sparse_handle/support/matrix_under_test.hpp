@@ -85,11 +85,10 @@ matrix<T> meant(int operation, const nuq_sparse_descriptor& of, const matrix<T>&
       const index_t size = of.type >= NUQ_SPARSE_BLOCK_TRIANGULAR ? block_size : 1;
       const bool on_diagonal = i / size == j / size, in_triangle = upper ? j > i : j < i;
       const T identity = i == j ? T{1} : T{};
-      const T real_diagonal = make_value<T>(std::real(stored(i, j)), 0);
       if (of.type == NUQ_SPARSE_GENERAL)
         a(i, j) = stored(i, j);
       else if (on_diagonal)
-        a(i, j) = unit ? identity : of.type == NUQ_SPARSE_HERMITIAN ? real_diagonal : stored(i, j);
+        a(i, j) = unit ? identity : stored(i, j);
       else if (of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL)
         continue;
       else if (in_triangle)
