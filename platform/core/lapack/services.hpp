@@ -15,7 +15,15 @@ enum : int {
   leaf = 9,         // order of the problems at the bottom of a recursion
   head_start = 12,  // 32nds of its share that the thread with the next panel gives away
   scheme = 19,      // which of several algorithms, 0 for the first
+  packing = 20,     // rows from which panels are packed for the products of several teams
   by_number = 100,  // queries of the forms that name their routine by number count from here
+  // Factorizations by column panels ask these by number. Team sizes: those that factor a panel, and those that apply it.
+  smallest_factoring_team = 0,
+  largest_factoring_team = 1,
+  panel_width = 4,
+  smallest_panel_width = 5,
+  smallest_updating_team = 11,
+  largest_updating_team = 12,
 };
 }  // namespace nuq::query
 

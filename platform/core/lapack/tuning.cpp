@@ -27,6 +27,7 @@ struct row {
 constexpr row table[] = {
     {"?GETRF", block, 128},
     {"?GETRF", head_start, 0},
+    {"?GETRF", packing, 2750},
     {"?GETRF", crossover, 600},  // asked as a question: 1 below it
     {"?GEQRF", crossover, 600},
     {"?POTRF", crossover, 600},
@@ -51,10 +52,10 @@ constexpr row table[] = {
     {"?DTTRSB", crossover, 4},
     {"?GBBRDM", smallest_block, 8},  // sweeps whose reflectors are applied together
 
-    {"?GETRF", by_number + 4, 128},  // panel width
-    {"?GEQRF", by_number + 4, 128},
-    {"?GETRF", by_number + 5, 32},  // smallest panel width
-    {"?GEQRF", by_number + 5, 32},
+    {"?GETRF", by_number + panel_width, 96},  // panel width
+    {"?GEQRF", by_number + panel_width, 128},
+    {"?GETRF", by_number + smallest_panel_width, 32},  // smallest panel width
+    {"?GEQRF", by_number + smallest_panel_width, 32},
     {"?GE?RF", by_number + 7, 100},   // width of the last panels, in percent of the first
     {"?GE?RF", by_number + 10, 100},  // likewise of the panels that are taken together
     {"?GETSQR", by_number + 2, 8},    // height of a block of rows, in widths of the matrix
@@ -69,10 +70,10 @@ constexpr row table[] = {
     {"*", thread_cap, no_limit},
     {"*", leaf, 25},
     {"*", scheme, 0},
-    {"*", by_number + 0, 1},  // team sizes
-    {"*", by_number + 1, 1},
-    {"*", by_number + 11, 1},
-    {"*", by_number + 12, 1},
+    {"*", by_number + smallest_factoring_team, 1},
+    {"*", by_number + largest_factoring_team, 1},
+    {"*", by_number + smallest_updating_team, 1},
+    {"*", by_number + largest_updating_team, 1},
 };
 
 bool fits(const char* pattern, const char* name) {
