@@ -1,0 +1,94 @@
+#include "platform/core/solver/analysis/analyse.hpp"
+
+#include "platform/core/solver/analysis/dissection.hpp"
+#include "platform/core/solver/analysis/factor_structure.hpp"
+#include "platform/core/solver/analysis/separator_tree.hpp"
+#include "platform/core/solver/analysis/update_schedule.hpp"
+#include "platform/core/solver/analysis/value_places.hpp"
+
+namespace nuq::solver {
+namespace {
+
+template <class I>
+class analysis {
+ public:
+  analysis(solver_record<I>& record, const matrix_pattern<I>& a, const analysis_settings& settings)
+      : record_(record), a_(a), settings_(settings) {}
+
+  int run() {
+    record_.kind = a_.kind;
+    if (!groups_.read(a_, record_.memory)) return status::out_of_memory;
+    if (const int error = order(); error != status::done) return error;
+    if (!partition_.build(order_, record_.memory)) return status::out_of_memory;
+    if (const int error = below_.build(graph_, order_, partition_, record_.memory); error != status::done) return error;
+    graph_ = {};
+
+    factor_structure<I> structure(a_, groups_, order_, partition_, below_, record_);
+    const bool written = structure.write(settings_.panel_width) && write_tree(structure) &&
+                         update_schedule<I>(record_).write() && value_places<I>(a_, record_).write();
+    return written ? status::done : status::out_of_memory;
+  }
+
+ private:
+  int order() {
+    memory_use& memory = record_.memory;
+    array<I> exchanged;
+    if (a_.row_at != nullptr) {
+      if (!exchanged.allocate(a_.order, memory)) return status::out_of_memory;
+      for (I place = 1; place <= a_.order; ++place) exchanged[a_.row_at[place - 1] - 1] = place;
+    }
+    if (const int error = graph_.build(a_, groups_, exchanged.data(), memory); error != status::done) return error;
+    if (!order_.allocate(graph_.count, memory)) return status::out_of_memory;
+    if (const int error = dissection<I>(graph_, a_.last, order_, memory).run(settings_.leaf_domains); error != status::done) {
+      return error;
+    }
+    return order_.analyse(graph_, memory);
+  }
+
+  // The dissection's ranges of places become ranges of supernodes.
+  bool write_tree(const factor_structure<I>& structure) {
+    using table = tree_table<I>;
+    const I leaves = record_.part_count = order_.leaves, count = record_.supernode_count;
+    const std::int64_t ways = 2 * std::int64_t{leaves} * tree_levels(leaves);
+    if (!record_.tree.allocate(table::by_thread + ways, record_.memory, 0)) return false;
+    const auto write = [&](I pair, I first, I last) {
+      record_.tree[2 * pair] = first;
+      record_.tree[2 * pair + 1] = last;
+    };
+    if (leaves == 1) {
+      write(0, 1, count - 1);
+      write(1, count, count);
+    } else {
+      for (I pair = 0; pair < 2 * leaves; ++pair) {
+        const I first = order_.tree[2 * pair], last = order_.tree[2 * pair + 1];
+        if (first <= last) {
+          write(pair, structure.supernode_at(first), structure.supernode_at(last));
+        } else {
+          write(pair, 2, 1);
+        }
+      }
+    }
+    write_ways(record_.dissection(), record_.tree.data() + table::by_thread);
+    return true;
+  }
+
+  solver_record<I>& record_;
+  const matrix_pattern<I>& a_;
+  const analysis_settings& settings_;
+  row_groups<I> groups_;
+  symmetric_graph<I> graph_;
+  elimination<I> order_;
+  supernode_partition<I> partition_;
+  rows_below<I> below_;
+};
+
+}  // namespace
+}  // namespace nuq::solver
+
+#define NUQ_ANALYSE(name, I)                                                                               \
+  extern "C" int name(nuq::solver::solver_record<I>* record, const nuq::solver::matrix_pattern<I>* matrix, \
+                      const nuq::solver::analysis_settings* settings) {                                    \
+    return nuq::solver::analysis<I>(*record, *matrix, *settings).run();                                    \
+  }
+NUQ_ANALYSE(nuq_core_analyse, std::int64_t)
+NUQ_ANALYSE(nuq_core_analyse_lp64, std::int32_t)

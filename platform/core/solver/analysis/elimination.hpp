@@ -1,0 +1,99 @@
+#pragma once
+
+#include "direct_solver/analysis/routines.hpp"
+#include "platform/core/solver/analysis/graph.hpp"
+
+namespace nuq::solver {
+
+// The order in which nodes are eliminated, and what depends on it alone. Places are where a node stands in that order. Domains
+// are runs of places: first all leaves of the dissection, then its separators, then rows that come last. A later phase takes
+// all separators as one range.
+template <class I>
+struct elimination {
+  I count = 0;
+  array<I> node_at, place_of;  // from 1
+  array<I> domain;             // of each place, rising
+  array<I> parent;             // in the elimination tree, 0 for a root
+  array<I> nonzeros;           // of each column of the factor, its diagonal included
+  array<I> tree;               // as tree_table, but ranges of places
+  I leaves = 1;
+
+  [[nodiscard]] bool allocate(I nodes, memory_use& memory) {
+    count = nodes;
+    return node_at.allocate(nodes, memory) && place_of.allocate(nodes, memory) && domain.allocate(nodes, memory) &&
+           parent.allocate(nodes, memory, 0) && nonzeros.allocate(nodes, memory, 0);
+  }
+
+  int analyse(const symmetric_graph<I>& graph, memory_use& memory) {
+    array<I> work;
+    if (!work.allocate(2 * std::int64_t{count}, memory)) return status::out_of_memory;
+    find_parents(graph, work.data());
+    order_children_first(work.data(), work.data() + count);
+    return count_nonzeros(graph, work.data()) ? status::done : status::out_of_memory;
+  }
+
+ private:
+  // Each root of the forest so far that column j meets becomes its child. `ancestor` shortens the ways up.
+  void find_parents(const symmetric_graph<I>& graph, I* ancestor) {
+    for (I j = 1; j <= count; ++j) {
+      ancestor[j - 1] = 0;
+      const I node = node_at[j - 1];
+      for (I e = graph.start[node - 1]; e < graph.start[node]; ++e) {
+        for (I i = place_of[graph.neighbours[e - 1] - 1], next; i != 0 && i < j; i = next) {
+          next = ancestor[i - 1];
+          ancestor[i - 1] = j;
+          if (next == 0) parent[i - 1] = j;
+        }
+      }
+    }
+  }
+
+  // Inside each domain a subtree becomes one run of places. That changes no nonzero, and brings together columns that are
+  // alike.
+  void order_children_first(I* first_child, I* sibling) {
+    std::fill_n(first_child, count, I{0});
+    const auto is_inner = [&](I j) { return parent[j - 1] != 0 && domain[parent[j - 1] - 1] == domain[j - 1]; };
+    for (I j = count; j > 0; --j) {
+      if (!is_inner(j)) continue;
+      sibling[j - 1] = first_child[parent[j - 1] - 1];
+      first_child[parent[j - 1] - 1] = j;
+    }
+    I* new_place = nonzeros.data();  // not needed yet
+    I next = 0;
+    for (I root = 1; root <= count; ++root) {
+      if (is_inner(root)) continue;
+      for (I j = root;;) {
+        while (first_child[j - 1] != 0) {
+          const I child = first_child[j - 1];
+          first_child[j - 1] = 0;
+          j = child;
+        }
+        new_place[j - 1] = ++next;
+        if (j == root) break;
+        j = sibling[j - 1] != 0 ? sibling[j - 1] : parent[j - 1];
+      }
+    }
+    for (I node = 0; node < count; ++node) place_of[node] = new_place[place_of[node] - 1];
+    for (I node = 0; node < count; ++node) node_at[place_of[node] - 1] = node + 1;
+    std::copy_n(parent.data(), count, first_child);
+    for (I j = 0; j < count; ++j) parent[new_place[j] - 1] = first_child[j] != 0 ? new_place[first_child[j] - 1] : 0;
+    std::fill_n(nonzeros.data(), count, I{0});
+  }
+
+  bool count_nonzeros(const symmetric_graph<I>& graph, I* rows) {
+    std::int64_t all;
+    I failed = 0;
+    const auto count_with = [&](auto* routine) {
+      routine(&count, graph.start.data(), graph.neighbours.data(), node_at.data(), place_of.data(), parent.data(), &all, rows,
+              nonzeros.data(), nullptr, &failed);
+    };
+    if constexpr (sizeof(I) == 8) {
+      count_with(nuq_pds_lnnt_zarelo);
+    } else {
+      count_with(nuq_pds_lp64_lnnt_zarelo);
+    }
+    return failed == 0;
+  }
+};
+
+}  // namespace nuq::solver

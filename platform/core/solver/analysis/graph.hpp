@@ -1,0 +1,77 @@
+#pragma once
+
+#include "platform/core/solver/analysis/matrix_pattern.hpp"
+
+namespace nuq::solver {
+
+// Which groups of rows meet in the matrix or its transpose. Numbers count from 1, no node is its own neighbour.
+template <class I>
+struct symmetric_graph {
+  I count = 0;
+  array<I> start, neighbours;
+
+  // A status: rows out of order or columns out of range are found here, before anything relies on them.
+  int build(const matrix_pattern<I>& a, const row_groups<I>& groups, const I* place_of_row, memory_use& memory) {
+    count = groups.count;
+    if (!is_valid(a)) return status::invalid;
+    if (!start.allocate(count + std::int64_t{2}, memory, 0)) return status::out_of_memory;
+    std::int64_t entries = 0;
+    each_pair(a, groups, place_of_row, [&](I i, I j) {
+      ++start[i + 1];
+      ++start[j + 1];
+      entries += 2;
+    });
+    if (entries >= std::numeric_limits<I>::max()) return status::out_of_memory;  // of this integer width
+    if (!neighbours.allocate(entries, memory)) return status::out_of_memory;
+    for (I i = 0; i <= count; ++i) start[i + 1] += start[i];  // start[i] + 1 is where the list of node i begins
+    each_pair(a, groups, place_of_row, [&](I i, I j) {
+      neighbours[start[i]++] = j;
+      neighbours[start[j]++] = i;
+    });
+    return drop_repeated(memory) ? status::done : status::out_of_memory;
+  }
+
+ private:
+  static bool is_valid(const matrix_pattern<I>& a) {
+    if (a.order < 0 || a.start[0] != 1) return false;
+    for (I row = 0; row < a.order; ++row) {
+      if (a.start[row + 1] < a.start[row]) return false;
+    }
+    return std::all_of(a.columns, a.columns + (a.start[a.order] - 1),
+                       [&](I column) { return column >= 1 && column <= a.order; });
+  }
+
+  template <class Visit>
+  static void each_pair(const matrix_pattern<I>& a, const row_groups<I>& groups, const I* place_of_row, Visit&& visit) {
+    for (I row = 1; row <= a.order; ++row) {
+      const I i = groups.of(place_of_row != nullptr ? place_of_row[row - 1] : row);
+      for (I e = a.start[row - 1]; e < a.start[row]; ++e) {
+        const I j = groups.of(a.columns[e - 1]);
+        if (i != j) visit(i, j);
+      }
+    }
+  }
+
+  // Each list ends where the next began: start[i] has moved there.
+  bool drop_repeated(memory_use& memory) {
+    array<I> seen_by;
+    if (!seen_by.allocate(count + std::int64_t{1}, memory, 0)) return false;
+    I kept = 0, begin = 0;
+    for (I i = 1; i <= count; ++i) {
+      const I end = start[i];
+      start[i] = kept + 1;
+      for (I k = begin; k < end; ++k) {
+        const I j = neighbours[k];
+        if (seen_by[j] == i) continue;
+        seen_by[j] = i;
+        neighbours[kept++] = j;
+      }
+      begin = end;
+    }
+    std::copy(start.data() + 1, start.data() + count + 1, start.data());
+    start[count] = kept + 1;
+    return true;
+  }
+};
+
+}  // namespace nuq::solver

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "platform/core/solver/records.hpp"
+
+namespace nuq::solver {
+
+// The matrix as its owner has it: row starts and columns from 1, for symmetric kinds one triangle. Missing diagonal entries
+// count as zeros.
+template <class I>
+struct matrix_pattern {
+  matrix_kind kind = matrix_kind::real_positive;
+  I order = 0;
+  const I* start = nullptr;
+  const I* columns = nullptr;
+  std::int64_t block_size = 1;  // each entry is a square block of this size
+
+  // Rows that stay together through the whole analysis: each row's group, from 1, rising by at most 1. Null: every row is by
+  // itself. With `stores_blocks` the factor's structure counts groups, else they only share their supernode.
+  const I* group = nullptr;
+  bool stores_blocks = false;
+
+  const I* row_at = nullptr;  // unsymmetric: the row that is exchanged to each place, so that the diagonal is large
+  const I* last = nullptr;    // 1 marks rows that come last, for a Schur complement
+};
+
+struct analysis_settings {
+  int leaf_domains = 8;   // a power of two
+  int panel_width = 128;  // wider supernodes are cut, so that threads can share them
+};
+
+// Rows in groups, or each by itself.
+template <class I>
+struct row_groups {
+  I count = 0;
+  array<I> of_row;  // empty: the row's own number
+  array<I> start;   // the first row of each group
+
+  [[nodiscard]] bool read(const matrix_pattern<I>& a, memory_use& memory) {
+    count = a.order;
+    if (a.group == nullptr) return true;
+    count = a.order > 0 ? a.group[a.order - 1] : 0;
+    if (!of_row.allocate(a.order, memory) || !start.allocate(count + std::int64_t{1}, memory)) return false;
+    std::copy_n(a.group, a.order, of_row.data());
+    start[0] = 1;
+    for (I row = 0; row < a.order; ++row) start[a.group[row]] = row + 2;
+    return true;
+  }
+  I of(I row) const { return of_row ? of_row[row - 1] : row; }
+  I first(I group) const { return start ? start[group - 1] : group; }
+  I size(I group) const { return start ? start[group] - start[group - 1] : 1; }
+};
+
+}  // namespace nuq::solver

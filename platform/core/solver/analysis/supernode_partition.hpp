@@ -1,0 +1,70 @@
+#pragma once
+
+#include "platform/core/solver/analysis/elimination.hpp"
+
+namespace nuq::solver {
+
+// Joins columns into supernodes: those that have the same rows below, and a child with its parent where that stores few zeros.
+// No supernode crosses the border of a domain.
+template <class I>
+class supernode_partition {
+ public:
+  I count = 0;
+  array<I> first;  // place of each supernode's first column; count + 1
+
+  [[nodiscard]] bool build(const elimination<I>& order, memory_use& memory) {
+    if (!first.allocate(order.count + std::int64_t{1}, memory) || !rows_.allocate(order.count, memory) ||
+        !zeros_.allocate(order.count, memory, 0)) {
+      return false;
+    }
+    find_alike(order);
+    merge(order);
+    return true;
+  }
+
+ private:
+  void find_alike(const elimination<I>& order) {
+    for (I j = 0; j < order.count; ++j) {
+      const bool joins = j > 0 && order.domain[j] == order.domain[j - 1] && order.parent[j - 1] == j + 1 &&
+                         order.nonzeros[j - 1] == order.nonzeros[j] + 1;
+      if (joins) continue;
+      rows_[count] = order.nonzeros[j];
+      first[count++] = j + 1;
+    }
+    first[count] = order.count + 1;
+  }
+
+  // A wide supernode's products run faster for each number, a narrow one's columns cost more than its zeros.
+  static bool pays(double columns, double rows, double zeros) {
+    const double all = columns * rows - columns * (columns - 1) / 2;
+    return zeros < all * (columns <= 16 ? 0.8 : columns <= 48 ? 0.1 : 0.05);
+  }
+
+  // From the last to the first, so that a parent is complete when its children come. Only the child right before it can join.
+  void merge(const elimination<I>& order) {
+    I top = count - 1;  // the merged supernode that stands right behind; they gather at the end of the arrays
+    for (I s = count - 2; s >= 0; --s) {
+      const I begin = first[s], end = first[top];
+      const I columns = end - begin, below = rows_[top];
+      const double zeros =
+          static_cast<double>(zeros_[s] + zeros_[top]) + static_cast<double>(columns) * (columns + below - rows_[s]);
+      const bool is_child = order.parent[end - 2] == end && order.domain[end - 2] == order.domain[end - 1];
+      if (is_child && pays(first[top + 1] - begin, columns + below, zeros)) {
+        rows_[top] = columns + below;
+        zeros_[top] = static_cast<std::int64_t>(zeros);
+      } else {
+        --top;
+        rows_[top] = rows_[s];
+        zeros_[top] = zeros_[s];
+      }
+      first[top] = begin;
+    }
+    if (top > 0) std::copy(first.begin() + top, first.begin() + count + 1, first.begin());
+    count -= std::max<I>(top, 0);
+  }
+
+  array<I> rows_;
+  array<std::int64_t> zeros_;
+};
+
+}  // namespace nuq::solver

@@ -1,0 +1,120 @@
+#pragma once
+
+#include "platform/core/solver/analysis/matrix_pattern.hpp"
+
+namespace nuq::solver {
+
+// Finds the place of each matrix entry in the factor's values. Entries are grouped by the column of the factor to which they
+// go, and those of U by row, as U is stored. The diagonal entry is the first of its column.
+template <class I>
+class value_places {
+ public:
+  value_places(const matrix_pattern<I>& a, solver_record<I>& record)
+      : a_(a), record_(record), has_u_(is_unsymmetric(a.kind)), in_blocks_(a.stores_blocks) {}
+
+  [[nodiscard]] bool write() {
+    const std::int64_t entries = a_.start[a_.order] - 1;
+    record_.entries = entries;
+    if (!record_.map_column_start.allocate(record_.order + std::int64_t{2}, memory(), 0) ||
+        !record_.u_map_column_start.allocate(record_.order + std::int64_t{2}, memory(), 0) ||
+        !record_.map_source.allocate(entries, memory()) || !record_.map_scale_index.allocate(entries, memory()) ||
+        !record_.entry_column.allocate(entries, memory()) || !places_.allocate(entries, memory()) ||
+        !offset_.allocate(record_.order, memory()) || !find_exchanged_rows()) {
+      return false;
+    }
+    std::copy_n(a_.columns, entries, record_.entry_column.data());
+    group_entries();
+    const std::int64_t in_l = record_.map_column_start[record_.order] - 1;
+    if (!record_.map_target.allocate(in_l, memory()) || !record_.u_map_target.allocate(entries - in_l, memory())) return false;
+    for (I panel = 1; panel <= record_.supernode_count; ++panel) place_entries(panel);
+    return true;
+  }
+
+ private:
+  // Where an entry stands in the permuted matrix, in its own rows and columns, from 1.
+  struct place {
+    I row, column;
+    bool is_mirrored;
+  };
+
+  memory_use& memory() { return record_.memory; }
+
+  bool find_exchanged_rows() {
+    if (a_.row_at == nullptr) return true;
+    if (!place_of_row_.allocate(a_.order, memory())) return false;
+    for (I q = 1; q <= a_.order; ++q) place_of_row_[a_.row_at[q - 1] - 1] = q;
+    return true;
+  }
+
+  // The column of the factor's structure behind a row or column of the matrix.
+  I unit(I place) const {
+    if (!in_blocks_) return place;
+    return static_cast<I>(std::upper_bound(record_.block_start.begin(), record_.block_start.end(), place) -
+                          record_.block_start.begin());
+  }
+  position first_of(I unit) const { return in_blocks_ ? record_.block_start[unit - 1] : unit; }
+  bool is_in_u(const place& p) const {
+    return has_u_ && unit(p.row) < record_.first_column[record_.column_supernode[unit(p.column) - 1] - 1];
+  }
+
+  template <class Visit>
+  void each_entry(Visit&& visit) const {
+    for (I row = 1; row <= a_.order; ++row) {
+      const I i = record_.inverse_permutation[(place_of_row_ ? place_of_row_[row - 1] : row) - 1];
+      for (I e = a_.start[row - 1]; e < a_.start[row]; ++e) {
+        const I j = record_.inverse_permutation[a_.columns[e - 1] - 1];
+        has_u_ || i >= j ? visit(e, row, place{i, j, false}) : visit(e, row, place{j, i, true});
+      }
+    }
+  }
+
+  void group_entries() {
+    I *l = record_.map_column_start.data(), *u = record_.u_map_column_start.data();
+    each_entry([&](I, I, const place& p) { ++(is_in_u(p) ? u[unit(p.row) + 1] : l[unit(p.column) + 1]); });
+    l[0] = l[1] = u[0] = u[1] = 1;
+    for (I c = 1; c <= record_.order; ++c) l[c + 1] += l[c], u[c + 1] += u[c];
+    const I in_l = l[record_.order + 1] - 1;
+    for (const bool diagonal : {true, false}) {
+      each_entry([&](I entry, I row, const place& p) {
+        if ((p.row == p.column) != diagonal) return;
+        const I slot = is_in_u(p) ? in_l + u[unit(p.row)]++ : l[unit(p.column)]++;  // starts move to where the next ones begin
+        record_.map_source[slot - 1] = entry;
+        record_.map_scale_index[slot - 1] = p.is_mirrored ? a_.columns[entry - 1] : row;
+        places_[slot - 1] = p;
+      });
+    }
+  }
+
+  void place_entries(I panel) {
+    const position rows = record_.row_start[panel - 1] - 1, end = record_.row_start[panel] - 1;
+    const I first = record_.first_column[panel - 1], last = record_.first_column[panel] - 1;
+    for (position i = rows; i < end; ++i) {
+      offset_[record_.rows[i] - 1] = in_blocks_ ? record_.block_row_offset[i] : i - rows;
+    }
+    const position origin = first_of(first), width = first_of(last + 1) - origin;
+    const position height =
+        in_blocks_ ? (record_.block_value_start[last] - record_.block_value_start[first - 1]) / width : end - rows;
+    const position start = in_blocks_ ? record_.block_value_start[first - 1] : record_.column_start[first - 1];
+    const auto down = [&](I place) { return offset_[unit(place) - 1] + place - first_of(unit(place)); };
+
+    for (I k = record_.map_column_start[first - 1]; k < record_.map_column_start[last]; ++k) {
+      const place& p = places_[k - 1];
+      const position target = start + (p.column - origin) * height + down(p.row);
+      record_.map_target[k - 1] = p.is_mirrored ? -target : target;
+    }
+    for (I k = record_.u_map_column_start[first - 1]; k < record_.u_map_column_start[last]; ++k) {
+      const place& p = places_[record_.map_column_start[record_.order] - 2 + k];
+      record_.u_map_target[k - 1] =
+          record_.u_column_start[first - 1] + (p.row - origin) * (height - width) + down(p.column) - width;
+    }
+  }
+
+  const matrix_pattern<I>& a_;
+  solver_record<I>& record_;
+  bool has_u_, in_blocks_;
+  array<I> place_of_row_;
+  array<place> places_;
+  array<position> offset_;
+};
+
+}  // namespace nuq::solver

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "platform/core/solver/records.hpp"
+
+namespace nuq::solver {
+
+// One supernode's part of a factor, wherever it stands: in the factor itself, in a window read from disk, in a message. Rows
+// and columns of the structure are blocks, those of the values scalars.
+template <class T, class I>
+struct panel {
+  T* values = nullptr;
+  T* u_values = nullptr;  // null but for LU
+  position height = 0;    // scalar rows, which is also the leading dimension
+  position width = 0;     // scalar columns
+  const I* rows = nullptr;
+  I row_count = 0;
+  I column_count = 0;
+  I first_column = 0;
+  const position* row_offset = nullptr;  // where blocks differ in size: scalar rows above each row of the list
+  I* pivots = nullptr;                   // the panel's own entries
+  I* column_pivots = nullptr;
+
+  position below() const { return height - width; }
+  I last_column() const { return first_column + column_count - 1; }
+  // Scalar rows above place i of the row list, counted from 0.
+  position offset(position i, const blocks& shape) const { return row_offset != nullptr ? row_offset[i] : i * shape.size; }
+};
+
+template <class T, class I>
+panel<T, I> panel_of(const factor<T, I>& all, I supernode) {
+  const I first = all.first_column[supernode - 1], end = all.first_column[supernode];
+  const position rows = all.row_start[supernode - 1] - 1, scalar = all.shape.before(first);
+  const position area = all.shape.size * all.shape.size;
+  panel<T, I> result;
+  result.rows = all.rows + rows;
+  result.row_count = static_cast<I>(all.row_start[supernode] - all.row_start[supernode - 1]);
+  result.first_column = first;
+  result.column_count = end - first;
+  result.width = all.shape.before(end) - scalar;
+  if (all.places.value_start != nullptr) {
+    const position* start = all.places.value_start + first - 1;
+    result.values = all.values + start[0] - 1;
+    result.height = (start[1] - start[0]) / all.shape.in(first);
+    result.row_offset = all.places.row_offset + rows;
+  } else {
+    result.values = all.values + (all.column_start[first - 1] - 1) * area;
+    result.height = result.row_count * all.shape.size;
+  }
+  if (all.u_column_start != nullptr) result.u_values = all.u_values + (all.u_column_start[first - 1] - 1) * area;
+  result.pivots = all.pivots + scalar;
+  if (all.column_pivots != nullptr) result.column_pivots = all.column_pivots + scalar;
+  return result;
+}
+
+}  // namespace nuq::solver

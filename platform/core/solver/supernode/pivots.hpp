@@ -1,0 +1,91 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include <cmath>
+
+#include "platform/core/solver/records.hpp"
+
+// Pivots of one diagonal block: their replacement when they are too small, and the exchanges that they stand for. Entries are
+// local, from 1.
+namespace nuq::solver {
+
+// What a factorisation counts. Unsymmetric and complex symmetric matrices have no signs to count.
+struct pivot_counts {
+  std::int64_t replaced = 0;
+  std::int64_t negative = 0;
+  std::int64_t positive = 0;
+
+  void add_sign(double pivot) { ++(pivot < 0 ? negative : positive); }
+};
+
+// Pivots up to this size are replaced: the square root of the rounding error, times the matrix's largest value. Refinement
+// mends what that changes.
+template <class R>
+R smallest_pivot(R largest_value) {
+  return std::sqrt(std::numeric_limits<R>::epsilon()) * largest_value;
+}
+
+// Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction.
+template <class T>
+bool replace_small_pivot(T& pivot, double smallest) {
+  const double before = is_complex<T> && std::imag(pivot) != 0 ? std::abs(pivot) : std::real(pivot);
+  if (std::abs(before) > smallest) return false;
+  double after = before;
+  if (nuq_serv_zarelo_pivot(&before, &after, &smallest) == 0) return false;
+  if (is_complex<T> && before > 0) {
+    pivot *= static_cast<real_of<T>>(after / before);
+  } else {
+    pivot = T(static_cast<real_of<T>>(after));
+  }
+  return true;
+}
+
+// Exchanges of one kind for a block of `width` rows: calls exchange(i, j), from 0, in the order of elimination or backwards.
+template <class I, class Exchange>
+void each_exchange(bool bunch_kaufman, bool backwards, std::int64_t width, const I* entries, Exchange&& exchange) {
+  const auto call = [&](std::int64_t i, std::int64_t other) {
+    if (other != i) exchange(i, other);
+  };
+  if (!bunch_kaufman) {
+    for (std::int64_t k = 0; k + 1 < width; ++k) {
+      const std::int64_t i = backwards ? width - 2 - k : k;
+      call(i, entries[i] - 1);
+    }
+  } else if (backwards) {
+    for (std::int64_t i = width - 1; i >= 0; i -= entries[i] > 0 ? 1 : 2) call(i, std::abs(entries[i]) - 1);
+  } else {
+    for (std::int64_t i = 0; i < width; i += entries[i] > 0 ? 1 : 2) {
+      call(entries[i] > 0 ? i : i + 1, std::abs(entries[i]) - 1);
+    }
+  }
+}
+
+template <class T, class I>
+void exchange_rows(bool bunch_kaufman, bool backwards, std::int64_t width, const I* entries, std::int64_t columns, T* x,
+                   std::int64_t ldx) {
+  each_exchange(bunch_kaufman, backwards, width, entries, [&](std::int64_t i, std::int64_t other) {
+    for (std::int64_t j = 0; j < columns; ++j) std::swap(x[j * ldx + i], x[j * ldx + other]);
+  });
+}
+
+// The columns of the rows below a block follow the block's.
+template <class T, class I>
+void exchange_columns(bool bunch_kaufman, std::int64_t rows, std::int64_t width, T* a, std::int64_t lda, const I* entries) {
+  each_exchange(bunch_kaufman, false, width, entries, [&](std::int64_t i, std::int64_t other) {
+    std::swap_ranges(a + i * lda, a + i * lda + rows, a + other * lda);
+  });
+}
+
+// All panels of a factor, for the vectors between two steps of a solve, which stand in natural order.
+template <class T, class I>
+void exchange_all(bool bunch_kaufman, bool backwards, I count, const I* first_column, const blocks& shape, const I* pivots,
+                  std::int64_t columns, T* x, std::int64_t ldx) {
+  for (I k = 0; k < count; ++k) {
+    const I s = backwards ? count - 1 - k : k;
+    const std::int64_t first = shape.before(first_column[s]);
+    exchange_rows(bunch_kaufman, backwards, shape.before(first_column[s + 1]) - first, pivots + first, columns, x + first, ldx);
+  }
+}
+
+}  // namespace nuq::solver

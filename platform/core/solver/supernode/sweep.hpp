@@ -1,0 +1,162 @@
+#pragma once
+
+#include "platform/core/solver/supernode/bunch_kaufman.hpp"
+#include "platform/core/solver/supernode/factor.hpp"
+
+// A solve with one panel of a factor, for several columns at once. Forward: the panel's own rows are solved, and what they
+// change in the rows below is left in a buffer, to be taken from one vector or another. Backward: the same the other way round.
+// Nothing writes to the factor, so any number of solves can share it.
+namespace nuq::solver {
+
+struct solve_rules : factor_rules {
+  using factor_rules::factor_rules;
+  explicit solve_rules(const factor_rules& rules) : factor_rules(rules) {}
+
+  // A symmetric factor is its own transpose; that of a Hermitian matrix is its conjugate.
+  void solve_with(bool transpose, bool conjugate) {
+    transposed = unsymmetric && transpose;
+    conjugated = hermitian ? transpose != conjugate : conjugate;
+  }
+
+  bool transposed = false;
+  bool conjugated = false;  // with the conjugate of the factor: the vectors are conjugated instead, before and after
+};
+
+// Vectors in the factor's order, one column behind the other.
+template <class T>
+struct columns_view {
+  T* values = nullptr;
+  index_t ld = 0;
+  index_t count = 1;
+};
+
+template <class T, class I>
+class panel_solve {
+ public:
+  panel_solve(const panel<T, I>& p, const solve_rules& rules, const blocks& shape)
+      : p_(p), rules_(rules), shape_(shape), own_(shape.before(p.first_column)), n_(p.width) {}
+
+  // `changes`: p.below() numbers a column.
+  void forward(const columns_view<T>& x, T* changes) const {
+    T* own = x.values + own_;
+    conjugate_if_asked(own, n_, x.ld, x.count);
+    if (rules_.bunch_kaufman()) {
+      block().forward(x.count, own, x.ld);
+    } else {
+      if (!rules_.positive && n_ > 1) exchange_rows(false, false, n_, first_exchanges(), x.count, own, x.ld);
+      rules_.transposed ? solve_block("U", "T", "N", own, x) : solve_block("L", "N", rules_.positive ? "N" : "U", own, x);
+    }
+    if (p_.below() > 0) {
+      product("N", p_.below(), n_, T(1), rules_.transposed ? p_.u_values : p_.values + n_, lower_ld(), own, x.ld, T(0), changes,
+              p_.below(), x.count);
+      conjugate_if_asked(changes, p_.below(), p_.below(), x.count);
+    }
+    conjugate_if_asked(own, n_, x.ld, x.count);
+  }
+
+  // Takes the changes from the rows at places `begin` to `end` of the panel's list, counted from 0, own rows included.
+  void spread(const T* changes, I begin, I end, const columns_view<T>& x) const {
+    each_row(begin, end, [&](position from, position to) {
+      for (index_t j = 0; j < x.count; ++j) x.values[j * x.ld + to] -= changes[j * p_.below() + from];
+    });
+  }
+
+  void diagonal(const columns_view<T>& x) const {
+    if (rules_.unsymmetric || rules_.positive) return;
+    T* own = x.values + own_;
+    conjugate_if_asked(own, n_, x.ld, x.count);
+    if (rules_.bunch_kaufman()) {
+      block().divide(x.count, own, x.ld);
+    } else {
+      for (index_t j = 0; j < x.count; ++j) {
+        for (index_t i = 0; i < n_; ++i) own[j * x.ld + i] /= p_.values[i * p_.height + i];
+      }
+    }
+    conjugate_if_asked(own, n_, x.ld, x.count);
+  }
+
+  // `gathered`: p.below() numbers a column.
+  void backward(const columns_view<T>& x, T* gathered) const {
+    T* own = x.values + own_;
+    conjugate_if_asked(own, n_, x.ld, x.count);
+    if (p_.below() > 0) {
+      each_row(p_.column_count, p_.row_count, [&](position to, position from) {
+        for (index_t j = 0; j < x.count; ++j) gathered[j * p_.below() + to] = x.values[j * x.ld + from];
+      });
+      conjugate_if_asked(gathered, p_.below(), p_.below(), x.count);
+      const bool from_u = rules_.unsymmetric && !rules_.transposed;
+      product(mirror(), n_, p_.below(), T(-1), from_u ? p_.u_values : p_.values + n_, from_u ? p_.below() : p_.height, gathered,
+              p_.below(), T(1), own, x.ld, x.count);
+    }
+    if (rules_.bunch_kaufman()) {
+      block().backward(x.count, own, x.ld);
+    } else {
+      if (rules_.unsymmetric && !rules_.transposed) {
+        solve_block("U", "N", "N", own, x);
+      } else {
+        solve_block("L", mirror(), rules_.positive ? "N" : "U", own, x);
+      }
+      if (!rules_.positive && n_ > 1) exchange_rows(false, true, n_, last_exchanges(), x.count, own, x.ld);
+    }
+    conjugate_if_asked(own, n_, x.ld, x.count);
+  }
+
+ private:
+  bunch_kaufman_solve<T, I> block() const { return {n_, p_.values, p_.height, p_.pivots, rules_.hermitian}; }
+  const I* first_exchanges() const { return rules_.transposed ? p_.column_pivots : p_.pivots; }
+  const I* last_exchanges() const { return rules_.unsymmetric && !rules_.transposed ? p_.column_pivots : p_.pivots; }
+  const char* mirror() const { return rules_.hermitian ? "C" : "T"; }
+  index_t lower_ld() const { return rules_.transposed ? p_.below() : p_.height; }
+
+  void solve_block(const char* uplo, const char* op, const char* diagonal, T* own, const columns_view<T>& x) const {
+    const index_t ld = p_.height, step = 1;
+    if (n_ == 1) {
+      if (*diagonal == 'U') return;
+      const T pivot = rules_.hermitian && *op == 'C' ? conjugate(p_.values[0]) : p_.values[0];
+      for (index_t j = 0; j < x.count; ++j) own[j * x.ld] /= pivot;
+    } else if (x.count == 1) {
+      xtrsv(uplo, op, diagonal, &n_, p_.values, &ld, own, &step);
+    } else {
+      dense::solve("L", uplo, op, diagonal, n_, x.count, p_.values, ld, own, x.ld);
+    }
+  }
+
+  static void product(const char* op, index_t m, index_t n, T alpha, const T* a, index_t lda, const T* x, index_t ldx, T beta,
+                      T* y, index_t ldy, index_t count) {
+    const index_t step = 1;
+    if (count > 1) return dense::multiply(op, "N", m, count, n, alpha, a, lda, x, ldx, beta, y, ldy);
+    const bool plain = *op == 'N';
+    xgemv(op, plain ? &m : &n, plain ? &n : &m, &alpha, a, &lda, x, &step, &beta, y, &step);
+  }
+
+  void conjugate_if_asked(T* values, index_t rows, index_t ld, index_t count) const {
+    if constexpr (is_complex<T>) {
+      if (!rules_.conjugated) return;
+      for (index_t j = 0; j < count; ++j) {
+        for (index_t i = 0; i < rows; ++i) values[j * ld + i] = std::conj(values[j * ld + i]);
+      }
+    }
+  }
+
+  // visit(place among the rows below, place in a vector), both from 0, for each scalar row.
+  template <class Visit>
+  void each_row(I begin, I end, Visit&& visit) const {
+    if (shape_.scalar()) {
+      for (I i = begin; i < end; ++i) visit(i - p_.column_count, p_.rows[i] - 1);
+      return;
+    }
+    position place = begin < p_.row_count ? p_.offset(begin, shape_) - n_ : 0;
+    for (I i = begin; i < end; ++i) {
+      const position first = shape_.before(p_.rows[i]);
+      for (position r = 0; r < shape_.in(p_.rows[i]); ++r) visit(place++, first + r);
+    }
+  }
+
+  const panel<T, I>& p_;
+  const solve_rules& rules_;
+  const blocks& shape_;
+  position own_;
+  index_t n_;
+};
+
+}  // namespace nuq::solver

@@ -1,0 +1,150 @@
+#pragma once
+
+#include "platform/core/solver/supernode/dense.hpp"
+#include "platform/core/solver/supernode/factor.hpp"
+
+// Takes from one panel what an earlier one, already factored, has in its columns. Where the source's rows stand together in the
+// target too, the product goes straight there; else it is made in a buffer and spread by the row lists.
+namespace nuq::solver {
+
+// map(row) = -1 - place, for each row of a panel's list; places count from 0.
+template <class I>
+void map_rows(std::int64_t count, const I* rows, position* map) {
+  for (std::int64_t i = 0; i < count; ++i) map[rows[i] - 1] = -1 - i;
+}
+
+// Numbers of buffer for an update from `width` columns by `rows` rows, of which `inside` are columns of the target.
+constexpr position update_length(position rows, position inside, position width) { return inside * (rows + width); }
+
+template <class T, class I>
+class panel_update {
+ public:
+  // The source's last `count` rows take part. `map` is the target's, `places` has room for `count` numbers.
+  panel_update(const panel<T, I>& target, const panel<T, I>& source, I count, const factor_rules& rules, const blocks& shape,
+               const position* map, position* places, T* buffer)
+      : target_(target),
+        source_(source),
+        rules_(rules),
+        shape_(shape),
+        rows_(source.rows + (source.row_count - count)),
+        count_(count),
+        places_(places),
+        skipped_(source.offset(source.row_count - count, shape)),
+        buffer_(buffer) {
+    for (I i = 0; i < count; ++i) {
+      places[i] = target.offset(-1 - map[rows_[i] - 1], shape);
+      if (rows_[i] <= target.last_column()) ++columns_;
+    }
+    together_ = map[rows_[0] - 1] - map[rows_[count - 1] - 1] < count;
+    height_ = source.height - skipped_;
+    inside_ = columns_ == count ? height_ : source.offset(source.row_count - count + columns_, shape) - skipped_;
+  }
+
+  void run() {
+    const T* own = source_.values + skipped_;
+    if (!rules_.unsymmetric) {
+      const char* op = rules_.hermitian || !is_complex<T> ? "C" : "T";
+      if (rules_.positive) return subtract_l(own, source_.height, op);
+      T* scaled = buffer_;
+      buffer_ += inside_ * source_.width;
+      times_diagonal(own, scaled);
+      return subtract_l(scaled, inside_, op);
+    }
+    const position u_height = source_.below();
+    const T* u = source_.u_values + (skipped_ - source_.width);
+    subtract_l(u, u_height, "T");
+    if (height_ > inside_) subtract_u(u + inside_, u_height, own);
+  }
+
+ private:
+  // Into the lower part, and for LU the whole diagonal block.
+  void subtract_l(const T* right, position ldr, const char* op) {
+    if (together_) {
+      T* to = target_.values + places_[0] * target_.height + places_[0];
+      return product(source_.values + skipped_, right, ldr, op, T(-1), T(1), to, target_.height);
+    }
+    product(source_.values + skipped_, right, ldr, op, T(1), T(0), buffer_, height_);
+    spread(buffer_, height_, 0, target_.values, target_.height, 0);
+  }
+
+  void subtract_u(const T* u, position ldu, const T* l) {
+    const position rows = height_ - inside_, ld = target_.below();
+    if (together_) {
+      T* to = target_.u_values + places_[0] * ld + (places_[columns_] - target_.width);
+      return dense::multiply("N", "T", rows, inside_, source_.width, T(-1), u, ldu, l, source_.height, T(1), to, ld);
+    }
+    dense::multiply("N", "T", rows, inside_, source_.width, T(1), u, ldu, l, source_.height, T(0), buffer_, rows);
+    spread(buffer_, rows, columns_, target_.u_values, ld, target_.width);
+  }
+
+  // Of a symmetric product only the lower part is wanted: it is made in strips.
+  void product(const T* left, const T* right, position ldr, const char* op, T alpha, T beta, T* to, position ldt) {
+    const position strip = rules_.unsymmetric ? inside_ : 48;
+    for (position j = 0; j < inside_; j += strip) {
+      dense::multiply("N", op, height_ - j, std::min(strip, inside_ - j), source_.width, alpha, left + j, source_.height,
+                      right + j, ldr, beta, to + j * ldt + j, ldt);
+    }
+  }
+
+  // from: `ld` scalar rows, those of the update's blocks from `first` on. Places in the target lose `shift`.
+  void spread(const T* from, position ld, I first, T* to, position ldt, position shift) const {
+    if (shape_.scalar()) {
+      for (I j = 0; j < columns_; ++j, from += ld) {
+        T* column = to + places_[j] * ldt - shift;
+        for (I i = rules_.unsymmetric ? first : j; i < count_; ++i) column[places_[i]] -= from[i - first];
+      }
+      return;
+    }
+    for (I j = 0; j < columns_; ++j) {
+      for (position c = 0; c < shape_.in(rows_[j]); ++c, from += ld) {
+        T* column = to + (places_[j] + c) * ldt - shift;
+        const T* value = from;
+        for (I i = first; i < count_; ++i) {
+          const position rows = shape_.in(rows_[i]);
+          for (position r = 0; r < rows; ++r) column[places_[i] + r] -= value[r];
+          value += rows;
+        }
+      }
+    }
+  }
+
+  // The source's rows inside the target's columns, times its D.
+  void times_diagonal(const T* rows, T* scaled) const {
+    const position ld = source_.height;
+    for (position k = 0; k < source_.width; ++k) {
+      const T* x = rows + k * ld;
+      const T* d = source_.values + k * ld + k;
+      T* to = scaled + k * inside_;
+      if (!rules_.bunch_kaufman() || source_.pivots[k] > 0) {
+        for (position i = 0; i < inside_; ++i) to[i] = x[i] * d[0];
+        continue;
+      }
+      const T d21 = d[1], d12 = rules_.hermitian ? conjugate(d21) : d21, d22 = d[ld + 1];
+      for (position i = 0; i < inside_; ++i) {
+        to[i] = x[i] * d[0] + x[i + ld] * d21;
+        to[i + inside_] = x[i] * d12 + x[i + ld] * d22;
+      }
+      ++k;
+    }
+  }
+
+  const panel<T, I>& target_;
+  const panel<T, I>& source_;
+  const factor_rules& rules_;
+  const blocks& shape_;
+  const I* rows_;
+  I count_, columns_ = 0;  // blocks: all, and those inside the target's columns
+  position* places_;       // scalar places in the target
+  position skipped_;       // scalar rows of the source above the update's
+  T* buffer_;
+  bool together_;
+  position height_, inside_;  // as `count_` and `columns_`, in scalars
+};
+
+template <class T, class I>
+void update_panel(const panel<T, I>& target, const panel<T, I>& source, I count, const factor_rules& rules, const blocks& shape,
+                  const position* map, position* places, T* buffer) {
+  panel_update<T, I>(target, source, count, rules, shape, map, places, buffer).run();
+}
+
+}  // namespace nuq::solver

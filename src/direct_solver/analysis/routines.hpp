@@ -1,0 +1,39 @@
+#pragma once
+
+#include <nuq/export.h>
+
+#include <cstdint>
+
+// What the core layer calls while it analyses a matrix or factors it: counts and maps of the factor's structure, thread counts,
+// and the panel that a thread works on next. Everything goes by address, numbers in arrays count from 1.
+#define NUQ_FOR_EACH_SOLVER_WIDTH(X) X(nuq_pds_, std::int64_t) X(nuq_pds_lp64_, std::int32_t)
+
+extern "C" {
+#define NUQ_SOLVER_ANALYSIS(prefix, I)                                                                                         \
+  NUQ_VISIBLE void prefix##pds_get_num_threads(I* count);                                                                      \
+  NUQ_VISIBLE void prefix##pds_get_omp_num_threads(I* count);                                                                  \
+  NUQ_VISIBLE I prefix##get_dynamic_zarelo(void);                                                                              \
+  NUQ_VISIBLE std::int32_t prefix##zarelo_max_threads(void);                                                                   \
+  NUQ_VISIBLE void prefix##get_jpanel(I group, std::int64_t* panel, std::int64_t* counters);                                   \
+  /* Nonzeros of L by row, without the diagonal, and by column, with it, where they are added. `start` and `columns` hold both \
+     triangles in the old numbering. status 1: no memory. */                                                                   \
+  NUQ_VISIBLE void prefix##lnnt_zarelo(const I* n, const I* start, const I* columns, const I* permutation, const I* inverse,   \
+                                       const I* parent, std::int64_t* factor_nonzeros, I* row_counts, I* column_counts,        \
+                                       const void*, I* status);                                                                \
+  /* Where each entry of a symmetric matrix goes in the factor's values. Every row has its diagonal first, every pair stands   \
+     in one of its two rows. */                                                                                                       \
+  NUQ_VISIBLE void prefix##invs_perm_mod_zarelo(                                                                               \
+      const I* n, const I* start, const I* columns, const I* permutation, const I* inverse, const I* count,                    \
+      const I* first_column, const void*, const std::int64_t* row_start, const I* rows, const std::int64_t* column_start,      \
+      I* map_source, I* adjacency_start, I* adjacency, I* adjacency_entry, I* work_a, I* work_b, I* work_c, I* map_start,      \
+      std::int64_t* map_target, I* map_row, const I* wants_rows);                                                              \
+  /* The neighbours of every node, without itself. kind 1: the pattern has the upper triangle, diagonal first; else both. */   \
+  NUQ_VISIBLE void prefix##ladj_mod_zarelo(const I* n, const void*, const void*, const I* threads, const I* on_one_thread,     \
+                                           const I* start, const I* columns, const void*, I* adjacency_start, I* adjacency,    \
+                                           I* work, const I* kind);
+NUQ_FOR_EACH_SOLVER_WIDTH(NUQ_SOLVER_ANALYSIS)
+#undef NUQ_SOLVER_ANALYSIS
+
+NUQ_VISIBLE void nuq_pds_sp_get_jpanel(std::int64_t group, std::int64_t* panel, std::int64_t* counters);
+NUQ_VISIBLE void nuq_pds_lp64_sp_get_jpanel(std::int32_t group, std::int64_t* panel, std::int64_t* counters);
+}
