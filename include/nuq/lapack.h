@@ -8,6 +8,7 @@
 /* X(real, complex): the routine's name behind the type's letter, for real and for complex elements. */
 #define NUQ_LAPACK_ROUTINES(X) \
   X(getrf, getrf)              \
+  X(getrfnpi, getrfnpi)        \
   X(potrf, potrf)              \
   X(gelqf, gelqf)              \
   X(geqrf_pf, geqrf_pf)        \

@@ -5,6 +5,7 @@
 #define NUQ_LAPACK_ARGUMENTS_H
 
 #define NUQ_ARGS_getrf(T, R, I) const I *m, const I *n, T *a, const I *lda, I *ipiv, I *info
+#define NUQ_ARGS_getrfnpi(T, R, I) const I *m, const I *n, const I *nelim, T *a, const I *lda, I *info
 #define NUQ_ARGS_geqrf(T, R, I) const I *m, const I *n, T *a, const I *lda, T *tau, T *work, const I *lwork, I *info
 #define NUQ_ARGS_gelqf(T, R, I) NUQ_ARGS_geqrf(T, R, I)
 #define NUQ_ARGS_geqrf_pf(T, R, I)                                                                               \

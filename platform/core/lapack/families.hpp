@@ -13,6 +13,7 @@ namespace nuq::family {
 template <class T> using getrf_f = void(NUQ_ARGS_getrf(T, real_of<T>, index_t));
 // Reports how far it is: `offset` columns lie left of the matrix in the caller's. Nonzero when the user wants to stop.
 template <class T> using getrf_local_f = int(NUQ_ARGS_getrf(T, real_of<T>, index_t), const int* thread, ints offset);
+template <class T> using getrfnpi_f = void(NUQ_ARGS_getrfnpi(T, real_of<T>, index_t));
 template <class T> using gbtrf_f = void(ints m, ints n, ints kl, ints ku, T* ab, ints ldab, index_t* ipiv, index_t* info);
 template <class T> using geqrf_f = void(NUQ_ARGS_geqrf(T, real_of<T>, index_t));
 template <class T> using geqr2_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, index_t* info);

@@ -16,6 +16,7 @@ enum : int {
   head_start = 12,  // 32nds of its share that the thread with the next panel gives away
   scheme = 19,      // which of several algorithms, 0 for the first
   packing = 20,     // rows from which panels are packed for the products of several teams
+  team = 21,        // threads that share a task, 0 to let the routine decide
   by_number = 100,  // queries of the forms that name their routine by number count from here
   // Factorizations by column panels ask these by number. Team sizes: those that factor a panel, and those that apply it.
   smallest_factoring_team = 0,

@@ -28,6 +28,7 @@ constexpr row table[] = {
     {"?GETRF", block, 128},
     {"?GETRF", head_start, 0},
     {"?GETRF", packing, 2750},
+    {"?GETRFNPI", crossover, 1000},  // columns to eliminate
     {"?GETRF", crossover, 600},  // asked as a question: 1 below it
     {"?GEQRF", crossover, 600},
     {"?POTRF", crossover, 600},

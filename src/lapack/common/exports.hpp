@@ -9,6 +9,7 @@
 // Routines for real or for complex elements alone take NUQ_BLAS_EACH_SD or NUQ_BLAS_EACH_CZ with NUQ_LAPACK_DEFINE.
 // The argument lists stand in nuq/lapack_arguments.h; here is how each is passed on.
 #define NUQ_PASS_getrf m, n, a, lda, ipiv, info
+#define NUQ_PASS_getrfnpi m, n, nelim, a, lda, info
 #define NUQ_PASS_geqrf m, n, a, lda, tau, work, lwork, info
 #define NUQ_PASS_gelqf NUQ_PASS_geqrf
 #define NUQ_PASS_geqrf_pf m, n, a, lda, tau, t, ldt, work, threshold, info
