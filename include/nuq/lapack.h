@@ -11,8 +11,17 @@
   X(getrfnpi, getrfnpi)        \
   X(potrf, potrf)              \
   X(gelqf, gelqf)              \
+  X(geqrf, geqrf)              \
   X(geqrf_pf, geqrf_pf)        \
   X(geqrf_pfnr, geqrf_pfnr)    \
+  X(orgqr, ungqr)              \
+  X(orgql, ungql)              \
+  X(orgrq, ungrq)              \
+  X(orglq, unglq)              \
+  X(ormqr, unmqr)              \
+  X(ormql, unmql)              \
+  X(ormrq, unmrq)              \
+  X(ormlq, unmlq)              \
   X(gelqf_pf, gelqf_pf)        \
   X(geqlf_pf, geqlf_pf)        \
   X(laswp, laswp)              \

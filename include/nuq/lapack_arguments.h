@@ -14,6 +14,18 @@
 #define NUQ_ARGS_gelqf_pf(T, R, I)                                                                               \
   const I *m, const I *n, T *a, const I *lda, T *tau, T *t, const I *ldt, T *work, const I *lwork, I *info
 #define NUQ_ARGS_geqlf_pf(T, R, I) NUQ_ARGS_gelqf_pf(T, R, I)
+/* Q of a factorization, generated and applied. */
+#define NUQ_ARGS_ungqr(T, R, I) \
+  const I *m, const I *n, const I *k, T *a, const I *lda, const T *tau, T *work, const I *lwork, I *info
+#define NUQ_ARGS_ungql(T, R, I) NUQ_ARGS_ungqr(T, R, I)
+#define NUQ_ARGS_ungrq(T, R, I) NUQ_ARGS_ungqr(T, R, I)
+#define NUQ_ARGS_unglq(T, R, I) NUQ_ARGS_ungqr(T, R, I)
+#define NUQ_ARGS_unmqr(T, R, I)                                                                                           \
+  const char *side, const char *trans, const I *m, const I *n, const I *k, const T *a, const I *lda, const T *tau, T *c, \
+      const I *ldc, T *work, const I *lwork, I *info
+#define NUQ_ARGS_unmql(T, R, I) NUQ_ARGS_unmqr(T, R, I)
+#define NUQ_ARGS_unmrq(T, R, I) NUQ_ARGS_unmqr(T, R, I)
+#define NUQ_ARGS_unmlq(T, R, I) NUQ_ARGS_unmqr(T, R, I)
 #define NUQ_ARGS_potrf(T, R, I) const char *uplo, const I *n, T *a, const I *lda, I *info
 
 #define NUQ_ARGS_laswp(T, R, I) const I *n, T *a, const I *lda, const I *k1, const I *k2, const I *ipiv, const I *incx

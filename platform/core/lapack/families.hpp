@@ -47,10 +47,9 @@ template <class T> using tptrs_f = void(letter uplo, letter trans, letter diag, 
                                         index_t* info, int, int, int);
 
 // Orthogonal factors: generated, applied.
-template <class T> using ungqr_f = void(ints m, ints n, ints k, T* a, ints lda, const T* tau, T* work, ints lwork, index_t* info);
+template <class T> using ungqr_f = void(NUQ_ARGS_ungqr(T, real_of<T>, index_t));
 template <class T> using ung2r_f = void(ints m, ints n, ints k, T* a, ints lda, const T* tau, T* work, index_t* info);
-template <class T> using unmqr_f = void(letter side, letter trans, ints m, ints n, ints k, const T* a, ints lda, const T* tau, T* c,
-                                        ints ldc, T* work, ints lwork, index_t* info, int, int);
+template <class T> using unmqr_f = void(NUQ_ARGS_unmqr(T, real_of<T>, index_t), int, int);
 template <class T> using unm2r_f = void(letter side, letter trans, ints m, ints n, ints k, const T* a, ints lda, const T* tau, T* c,
                                         ints ldc, T* work, index_t* info, int, int);
 

@@ -40,6 +40,8 @@ constexpr row table[] = {
     {"?HETRD", block, 32},
     {"?SPTRD", block, 32},
     {"?HPTRD", block, 32},
+    {"?ORG??", crossover, 0},
+    {"?UNG??", crossover, 0},
     {"?SYTD2", crossover, 200},
     {"?HETD2", crossover, 200},
     {"?LATRD", crossover, no_limit},  // the largest order for threads

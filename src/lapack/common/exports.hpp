@@ -16,6 +16,14 @@
 #define NUQ_PASS_geqrf_pfnr m, n, a, lda, tau, work, lwork
 #define NUQ_PASS_gelqf_pf m, n, a, lda, tau, t, ldt, work, lwork, info
 #define NUQ_PASS_geqlf_pf NUQ_PASS_gelqf_pf
+#define NUQ_PASS_ungqr m, n, k, a, lda, tau, work, lwork, info
+#define NUQ_PASS_ungql NUQ_PASS_ungqr
+#define NUQ_PASS_ungrq NUQ_PASS_ungqr
+#define NUQ_PASS_unglq NUQ_PASS_ungqr
+#define NUQ_PASS_unmqr side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info
+#define NUQ_PASS_unmql NUQ_PASS_unmqr
+#define NUQ_PASS_unmrq NUQ_PASS_unmqr
+#define NUQ_PASS_unmlq NUQ_PASS_unmqr
 #define NUQ_PASS_potrf uplo, n, a, lda, info
 #define NUQ_PASS_laswp n, a, lda, k1, k2, ipiv, incx
 #define NUQ_PASS_lacpy uplo, m, n, a, lda, b, ldb

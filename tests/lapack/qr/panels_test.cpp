@@ -1,6 +1,5 @@
-#include "lapack/check.hpp"
 #include "lapack/drivers.hpp"
-#include "platform/core/lapack/routines.hpp"
+#include "lapack/qr/factors.hpp"
 #include "support/teams.hpp"
 
 namespace nuq::test {
@@ -10,7 +9,7 @@ template <class T>
 struct Panels : testing::Test {};
 TYPED_TEST_SUITE(Panels, all_types);
 
-enum kind { qr, ql, lq };
+using enum factored_as;
 
 // What a panel's lines, its columns or the rows of a wide one, are multiplied with.
 struct line_case {
@@ -34,7 +33,7 @@ real_of<T> size_of_line(const line_case& c, index_t line) {
 
 // The panel with lines of ordinary size.
 template <class T>
-matrix<T> panel_without_sizes(const line_case& c, kind form, index_t length, index_t lines) {
+matrix<T> panel_without_sizes(const line_case& c, factored_as form, index_t length, index_t lines) {
   matrix<T> a(length, lines, fractions<T>(length * lines, 1));
   for (index_t i = 0; i < length; ++i) {
     if (c.zero_line >= 0) a(i, c.zero_line) = 0;
@@ -44,29 +43,16 @@ matrix<T> panel_without_sizes(const line_case& c, kind form, index_t length, ind
 }
 
 template <class T>
-matrix<T> with_sizes(const line_case& c, kind form, const matrix<T>& a, bool inverse = false) {
+matrix<T> with_sizes(const line_case& c, factored_as form, const matrix<T>& a, bool inverse = false) {
   return filled<T>(*a.rows(), *a.columns(), [&](index_t i, index_t j) {
     const real_of<T> size = size_of_line<T>(c, form == lq ? i : j);
     return inverse ? a(i, j) / size : a(i, j) * size;
   });
 }
 
-// A again, from its triangle and its reflectors.
-template <class T>
-matrix<T> product_of_factors(kind form, const matrix<T>& a, const std::vector<T>& tau) {
-  const index_t m = *a.rows(), n = *a.columns(), k = std::min(m, n);
-  matrix<T> product = form == qr ? upper_part(a) : lower_part(a, form == ql ? m - n : 0);
-  std::vector<T> work(std::max(m, n));
-  index_t info;
-  if (form == qr) core::unm2r("L", "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
-  if (form == ql) core::unm2l("L", "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
-  if (form == lq) core::unml2("R", "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
-  return product;
-}
-
 // factorize(m, n, a, lda, tau, t, ldt) is tried with all lines. Without `joined` it makes no triangular factor.
 template <class T>
-void check(kind form, index_t length, index_t lines, bool joined, const auto& factorize) {
+void check(factored_as form, index_t length, index_t lines, bool joined, const auto& factorize) {
   for (const line_case& c : line_cases<T>()) {
     SCOPED_TRACE(c.name);
     const matrix<T> a = panel_without_sizes<T>(c, form, length, lines);
@@ -104,7 +90,7 @@ TYPED_TEST(Panels, OfTallMatricesInQrForm) {
 
 // A question for the length of the work array, then a call with exactly that and one with next to nothing.
 template <class T>
-void check_with_question(kind form, index_t length, index_t lines, const auto& factorize) {
+void check_with_question(factored_as form, index_t length, index_t lines, const auto& factorize) {
   in_every_team([&] {
     const index_t question = -1, m = form == lq ? lines : length, n = form == lq ? length : lines;
     T answer;

@@ -1,0 +1,117 @@
+#include <atomic>
+
+#include "lapack/common/exports.hpp"
+#include "lapack/common/region.hpp"
+#include "lapack/common/workspace.hpp"
+#include "lapack/orth/forms.hpp"
+#include "threading/paying_threads.hpp"
+
+// Products with the Q that a factorization left as reflectors: Q C, C Q and the same with its adjoint. These change every
+// column of C by itself, or every row, so each thread takes a piece of C through all blocks of reflectors.
+namespace nuq {
+namespace {
+
+constexpr index_t widest_piece = 256;
+
+template <class T, class Form>
+class application {
+ public:
+  static index_t work_length(index_t threads, index_t k, index_t nb) { return (widest_piece * threads + k) * nb; }
+
+  application(bool from_left, bool is_adjoint, index_t m, index_t n, index_t k, const T* a, index_t lda, const T* tau, T* c,
+              index_t ldc, index_t nb, T* work)
+      : from_left_(from_left),
+        is_adjoint_(is_adjoint),
+        blocks_{a, lda, tau, from_left ? m : n, k, nb, work},
+        c_(c),
+        ldc_(ldc),
+        total_(from_left ? n : m),
+        piece_work_(work + k * nb) {}
+
+  void work(int rank, int size) {
+    const index_t count = blocks_.count();
+    // In the order of their use.
+    const bool last_first = (from_left_ != is_adjoint_) == (Form::is_forward == Form::by_columns);
+    const auto block_at = [&](index_t step) { return blocks_[last_first ? count - 1 - step : step]; };
+    for (index_t step; (step = joined_.fetch_add(1, std::memory_order_relaxed)) < count;) {
+      const auto block = block_at(step);
+      blocks_.join(block, block.first);
+    }
+    nuq_barrier_wait(&all_joined_, rank, size);
+
+    const index_t width = std::min(widest_piece, (total_ + size - 1) / size);
+    T* const own_work = piece_work_ + rank * widest_piece * blocks_.nb;
+    for (index_t piece; (piece = taken_.fetch_add(1, std::memory_order_relaxed)) * width < total_;) {
+      for (index_t step = 0; step < count; ++step) apply(block_at(step), clipped(piece * width, width, total_), own_work);
+    }
+  }
+
+ private:
+  void apply(const typename reflector_blocks<T, Form>::block& block, range piece, T* work) const {
+    const range rows = from_left_ ? block.places : piece, columns = from_left_ ? piece : block.places;
+    // Rows hold the adjoint of what the factorization applied.
+    const char* const trans = is_adjoint_ == Form::by_columns ? "C" : "N";
+    core::larfb(from_left_ ? "L" : "R", trans, blocks_.direct, blocks_.storev, &rows.length, &columns.length, &block.count,
+                blocks_.vectors(block, block.first), &blocks_.lda, block.t, &blocks_.nb, c_ + rows.start + columns.start * ldc_,
+                &ldc_, work, &widest_piece);
+  }
+
+  const bool from_left_, is_adjoint_;
+  const reflector_blocks<T, Form> blocks_;
+  T* const c_;
+  const index_t ldc_, total_;  // columns of C from the left, rows from the right
+  T* const piece_work_;
+  std::atomic<index_t> joined_{0}, taken_{0};
+  nuq_barrier all_joined_;
+};
+
+template <class T, class Form>
+void apply(const char* side, const char* trans, const index_t* m, const index_t* n, const index_t* k, const T* a,
+           const index_t* lda, const T* tau, T* c, const index_t* ldc, T* work, const index_t* lwork, index_t* info) {
+  constexpr routine<T> self = Form::template applying<T>;
+  const int threads = nuq_serv_get_max_threads();
+  if (threads <= 1) return Form::xapply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+  *info = 0;
+  const bool from_left = same_letter(side, 'L'), is_adjoint = !same_letter(trans, 'N'), is_question = *lwork == -1;
+  const index_t others = from_left ? *n : *m;
+  if (*m == 0 || *n == 0 || *k == 0) return answer_length(work, 1);
+
+  const auto one_by_one = [&](index_t length) {
+    if (!is_question) Form::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info);
+    answer_length(work, length);
+  };
+  if (std::max({*m, *n, *k}) < smallest_blocked_order<T>) return one_by_one(others);
+  const char options[] = {*side, *trans, 0};
+  const index_t nb = self.tuning(query::block, options, *m, *n, *k);
+  const index_t smallest = std::max<index_t>(2, self.tuning(query::smallest_block, options, *m, *n, *k));
+  // Only the routines for QR look at the smallest block before they answer.
+  constexpr bool is_qr = Form::is_forward && Form::by_columns;
+  const bool asks_for_blocks = nb < *k && (nb >= smallest || !is_qr);
+  const index_t length = asks_for_blocks ? std::max(others, application<T, Form>::work_length(threads, *k, nb)) : others;
+  if (is_question) return answer_length(work, length);
+  if (nb < smallest || nb >= *k) return one_by_one(length);
+
+  const workspace<T> space(work, *lwork, length);
+  if (!space) return one_by_one(length);
+  application<T, Form> whole(from_left, is_adjoint, *m, *n, *k, a, *lda, tau, c, *ldc, nb, space.get());
+  const double operations = 4.0 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*k);
+  run_region(paying_threads(threads, operations, 0), [&](int rank, int size) { whole.work(rank, size); });
+  answer_length(work, length);
+}
+
+template <class T>
+constexpr auto* unmqr = apply<T, qr_form>;
+template <class T>
+constexpr auto* unmql = apply<T, ql_form>;
+template <class T>
+constexpr auto* unmrq = apply<T, rq_form>;
+template <class T>
+constexpr auto* unmlq = apply<T, lq_form>;
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_LAPACK_EXPORT(ormqr, unmqr)
+NUQ_LAPACK_EXPORT(ormql, unmql)
+NUQ_LAPACK_EXPORT(ormrq, unmrq)
+NUQ_LAPACK_EXPORT(ormlq, unmlq)
