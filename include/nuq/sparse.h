@@ -111,6 +111,16 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
+/* New handles with arrays of their own that hold the matrix, or its transpose, in another format. Repeated entries of a place
+ * are added up in blocks; sizes are rounded up to whole blocks. */
+#define NUQ_SPARSE_DECLARE(w, I)                                                                                  \
+  NUQ_VISIBLE int nuq_sparse_convert_csr_##w(const nuq_sparse_matrix_##w* source, int operation,                  \
+                                             nuq_sparse_matrix_##w** created);                                    \
+  NUQ_VISIBLE int nuq_sparse_convert_bsr_##w(const nuq_sparse_matrix_##w* source, I block_size, int block_layout, \
+                                             int operation, nuq_sparse_matrix_##w** created);
+NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
 /* New values for entries that are stored already, counted in the handle's base; if one isn't there, nothing changes. What
  * `optimize` has prepared is dropped, and calls take their usual way until it is called again. Whoever writes into his arrays
  * himself must call `update_values` with a count of 0 afterwards: products would go on with old numbers otherwise. */

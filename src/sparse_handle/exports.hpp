@@ -12,9 +12,10 @@
 #define NUQ_SPARSE_ARGS_handle_operation(T, I) ::nuq::sparse_matrix_handle<I>*handle, int operation
 #define NUQ_SPARSE_PASS_handle_operation handle, operation
 
-#define NUQ_SPARSE_EXPORT_ONE(p, T, w, I, name, arguments, routine)                             \
-  extern "C" NUQ_VISIBLE int nuq_sparse_##p##_##name##_##w(NUQ_SPARSE_ARGS_##arguments(T, I)) { \
-    return ::nuq::routine<T, I>(NUQ_SPARSE_PASS_##arguments);                                   \
+#define NUQ_SPARSE_EXPORT_ONE(p, T, w, I, name, arguments, routine)                            \
+  extern "C" NUQ_VISIBLE auto nuq_sparse_##p##_##name##_##w(NUQ_SPARSE_ARGS_##arguments(T, I)) \
+      ->decltype(::nuq::routine<T, I>(NUQ_SPARSE_PASS_##arguments)) {                          \
+    return ::nuq::routine<T, I>(NUQ_SPARSE_PASS_##arguments);                                  \
   }
 #define NUQ_SPARSE_EXPORT_WIDTHS(p, T, name, arguments, routine)          \
   NUQ_SPARSE_EXPORT_ONE(p, T, i4, std::int32_t, name, arguments, routine) \
@@ -33,3 +34,18 @@
 #define NUQ_SPARSE_EXPORT_UNTYPED(name, arguments, routine)                 \
   NUQ_SPARSE_EXPORT_UNTYPED_ONE(i4, std::int32_t, name, arguments, routine) \
   NUQ_SPARSE_EXPORT_UNTYPED_ONE(i8, std::int64_t, name, arguments, routine)
+
+// New packed arrays for the caller, which he releases; null ones after a failure.
+#define NUQ_SPARSE_ARGS_new_arrays(T, I) const ::nuq::sparse_matrix_handle<I>*handle, I **starts, I **columns, T **values
+#define NUQ_SPARSE_PASS_new_arrays handle, starts, columns, values
+
+namespace nuq {
+
+template <class T, class I>
+void hand_over(storage_arrays<T, I> arrays, I** starts, I** columns, T** values) {
+  *starts = arrays.starts.release();
+  *columns = arrays.indices.release();
+  *values = arrays.values.release();
+}
+
+}  // namespace nuq

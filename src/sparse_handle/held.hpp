@@ -59,6 +59,11 @@ class held_array {
   explicit operator bool() const { return data_ != nullptr; }
   bool is_owned() const { return owned_ != nullptr; }
   void reset() { *this = held_array(); }
+  // To whom the answer belongs from now on, if it belonged to the record.
+  T* release() {
+    static_cast<void>(owned_.release());
+    return std::exchange(data_, nullptr);
+  }
 
  private:
   T* data_ = nullptr;

@@ -37,11 +37,16 @@ record_ptr<typed_handle<T, I>> make_head(const storage_shape<I>& shape) {
 }
 
 template <class T, class I>
-record_ptr<typed_handle<T, I>> make_handle(const storage_shape<I>& shape, storage_arrays<T, I> arrays) {
-  auto handle = make_head<T>(shape);
-  if (handle) handle->storage = make_storage(shape, std::move(arrays));
-  if (!handle || !handle->storage) return {};
+record_ptr<typed_handle<T, I>> make_handle(record_ptr<storage_record<T, I>> matrix) {
+  if (!matrix) return {};
+  auto handle = make_head<T, I>(*matrix);
+  if (handle) handle->storage = std::move(matrix);
   return handle;
+}
+
+template <class T, class I>
+record_ptr<typed_handle<T, I>> make_handle(const storage_shape<I>& shape, storage_arrays<T, I> arrays) {
+  return make_handle(make_storage(shape, std::move(arrays)));
 }
 
 template <class T, class I>

@@ -82,7 +82,7 @@ struct storage_arrays {
 // CSR, CSC or BSR. Line i has the entries from starts[i] - base up to ends()[i] - base.
 template <class T, class I>
 struct storage_record : storage_shape<I>, storage_arrays<T, I> {
-  held_array<T> conjugated_values = {};  // of a transposed record, which may have these, plain values or both
+  held_array<T> conjugated_values = {};  // made when needed; a transposed record may have these alone
   bool sorted = false;                   // known to be: indices never fall within a line
   record_ptr<diagonal_data<T, I>> diagonal = {};
   record_ptr<optimized_data<T, I>> optimized = {};
@@ -160,6 +160,7 @@ struct typed_handle : sparse_matrix_handle<I> {
       for (auto& copy : copies) copy.reset();
     for (auto& copy : triangle) copy.reset();
     if (storage) {
+      storage->conjugated_values.reset();
       storage->diagonal.reset();
       storage->optimized.reset();
     }

@@ -144,7 +144,7 @@ TYPED_TEST(HandleStorage, LinesOfAnyLengthAreSortedStably) {
       expected.emplace_back(indices.back(), i);
     }
     std::sort(expected.begin(), expected.end());
-    const auto found = [&](bool in_place) {
+    for (const bool in_place : {false, true}) {
       std::vector<I> line = indices;
       std::vector<int> carried = places;
       const auto exchange = [&](index_t i, index_t j) { std::swap(carried[i], carried[j]); };
@@ -152,16 +152,11 @@ TYPED_TEST(HandleStorage, LinesOfAnyLengthAreSortedStably) {
       if (in_place)
         sorter.sort_in_place(line.data(), length, exchange);
       else
-        EXPECT_TRUE(sorter.sort(line.data(), length, exchange));
-      std::vector<std::pair<I, int>> pairs;
-      for (int i = 0; i < length; ++i) pairs.emplace_back(line[i], carried[i]);
-      EXPECT_TRUE(std::is_sorted(line.begin(), line.end()));
-      return pairs;
-    };
-    EXPECT_EQ(found(false), expected);
-    auto in_place = found(true);
-    std::sort(in_place.begin(), in_place.end());
-    EXPECT_EQ(in_place, expected);
+        sorter.sort(line.data(), length, exchange);
+      std::vector<std::pair<I, int>> found;
+      for (int i = 0; i < length; ++i) found.emplace_back(line[i], carried[i]);
+      EXPECT_EQ(found, expected);
+    }
   }
 }
 

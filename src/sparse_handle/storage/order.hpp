@@ -44,7 +44,7 @@ void sort_lines(storage_record<T, I>& record) {
             std::swap_ranges(values + (first + i) * elements, values + (first + i + 1) * elements,
                              values + (first + j) * elements);
       };
-      if (!sorter.sort(indices, length, exchange)) sorter.sort_in_place(indices, length, exchange);
+      sorter.sort(indices, length, exchange);
     }
   });
 }

@@ -22,49 +22,6 @@ int transpose_matrix(I columns, I rows, I, int operation, I base, I block_size, 
   return NUQ_SPARSE_SUCCESS;
 }
 
-namespace {
-
-template <class T, class I>
-record_ptr<storage_record<T, I>> transposed_copy(const storage_record<T, I>& source, bool conjugated) {
-  const line_view<T, I> lines = view_of(source);
-  const index_t entries = lines.entries();
-  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), entries, lines.block_elements());
-  const index_t segments = line_counters<I>::segments(threads, lines.width, entries);
-
-  auto counters = make_work<I>(segments * lines.width);
-  auto starts = make_work<I>(lines.width + 1);
-  auto indices = make_work<I>(entries);
-  work_array<T> values;
-  if (source.values) values = make_work<T>(entries * lines.block_elements());
-  if (!counters || !starts || !indices || (source.values && !values)) return {};
-  transpose_lines(lines, conjugated, threads, segments, counters.get(), starts.get(), indices.get(), values.get());
-
-  storage_shape<I> shape = source;
-  std::swap(shape.rows, shape.columns);
-  auto result = make_storage<T, I>(shape, {std::move(starts), {}, std::move(indices), {}});
-  if (!result) return {};
-  (conjugated ? result->conjugated_values : result->values) = std::move(values);
-  result->sorted = true;
-  return result;
-}
-
-// The values that a transposed record of a complex matrix lacks are the conjugates of those that it has.
-template <class T, class I>
-int add_conjugates(storage_record<T, I>& record, held_array<T>& wanted, const held_array<T>& present) {
-  const index_t count = record.entries() * record.block_elements();
-  auto values = make_work<T>(count);
-  if (!values) return NUQ_SPARSE_NO_MEMORY;
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
-  run_team(threads, [&](int rank, int size) {
-    const range part = split::proportional(count, size, rank);
-    for (index_t i = part.start; i < part.end(); ++i) values[i] = conjugate(present[i]);
-  });
-  wanted = std::move(values);
-  return NUQ_SPARSE_SUCCESS;
-}
-
-}  // namespace
-
 template <class T, class I>
 int provide_transposed(typed_handle<T, I>& handle, int operation) {
   if (handle.format == storage_format::coo) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -72,12 +29,14 @@ int provide_transposed(typed_handle<T, I>& handle, int operation) {
   const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
   if (!handle.transposed) {
     handle.transposed = transposed_copy(*handle.storage, conjugated);
-    return handle.transposed ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+    if (!handle.transposed) return NUQ_SPARSE_NO_MEMORY;
+    if (conjugated) handle.transposed->conjugated_values = std::move(handle.transposed->values);
+    return NUQ_SPARSE_SUCCESS;
   }
   storage_record<T, I>& record = *handle.transposed;
   held_array<T>& wanted = conjugated ? record.conjugated_values : record.values;
   const held_array<T>& present = conjugated ? record.values : record.conjugated_values;
-  return wanted || !present ? NUQ_SPARSE_SUCCESS : add_conjugates(record, wanted, present);
+  return wanted || !present ? NUQ_SPARSE_SUCCESS : provide_conjugates(record, wanted, present);
 }
 
 template <class T, class I>

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <nuq/service.h>
+
+#include "sparse_handle/make_handle.hpp"
 #include "sparse_handle/storage/count_and_fill.hpp"
 #include "sparse_handle/storage/lines.hpp"
 #include "threading/paying_threads.hpp"
@@ -50,6 +53,44 @@ void transpose_lines(const line_view<T, I>& source, bool conjugated, int threads
   if (is_complex<T> && conjugated)
     return fill(lines, [&](index_t place, index_t position) { values[place] = conjugate(from[position]); });
   fill(lines, [&](index_t place, index_t position) { values[place] = from[position]; });
+}
+
+// A record of the transpose in the same format, with sorted lines. Null when memory is short.
+template <class T, class I>
+record_ptr<storage_record<T, I>> transposed_copy(const storage_record<T, I>& source, bool conjugated) {
+  const line_view<T, I> lines = view_of(source);
+  const index_t entries = lines.entries();
+  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), entries, lines.block_elements());
+  const index_t segments = line_counters<I>::segments(threads, lines.width, entries);
+
+  auto counters = make_work<I>(segments * lines.width);
+  auto starts = make_work<I>(lines.width + 1);
+  auto indices = make_work<I>(entries);
+  work_array<T> values;
+  if (source.values) values = make_work<T>(entries * lines.block_elements());
+  if (!counters || !starts || !indices || (source.values && !values)) return {};
+  transpose_lines(lines, conjugated, threads, segments, counters.get(), starts.get(), indices.get(), values.get());
+
+  storage_shape<I> shape = source;
+  std::swap(shape.rows, shape.columns);
+  auto result = make_storage<T, I>(shape, {std::move(starts), {}, std::move(indices), std::move(values)});
+  if (result) result->sorted = true;
+  return result;
+}
+
+// The values that a packed record lacks are the conjugates of those that it has.
+template <class T, class I>
+int provide_conjugates(storage_record<T, I>& record, held_array<T>& wanted, const held_array<T>& present) {
+  const index_t count = (record.starts[record.lines()] - record.base) * record.block_elements();
+  auto values = make_work<T>(count);
+  if (!values) return NUQ_SPARSE_NO_MEMORY;
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
+  run_team(threads, [&](int rank, int size) {
+    const range part = split::proportional(count, size, rank);
+    for (index_t i = part.start; i < part.end(); ++i) values[i] = conjugate(present[i]);
+  });
+  wanted = std::move(values);
+  return NUQ_SPARSE_SUCCESS;
 }
 
 }  // namespace nuq

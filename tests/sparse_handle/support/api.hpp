@@ -11,27 +11,39 @@ namespace nuq::test {
 template <class T, class I>
 struct api;
 
-#define NUQ_TEST_API(p, T, w, I)                                                    \
-  template <>                                                                       \
-  struct api<T, I> {                                                                \
-    static constexpr auto create_coo = nuq_sparse_##p##_create_coo_##w;             \
-    static constexpr auto create_csr = nuq_sparse_##p##_create_csr_##w;             \
-    static constexpr auto create_csc = nuq_sparse_##p##_create_csc_##w;             \
-    static constexpr auto create_bsr = nuq_sparse_##p##_create_bsr_##w;             \
-    static constexpr auto export_csr = nuq_sparse_##p##_export_csr_##w;             \
-    static constexpr auto export_csc = nuq_sparse_##p##_export_csc_##w;             \
-    static constexpr auto export_bsr = nuq_sparse_##p##_export_bsr_##w;             \
-    static constexpr auto set_value = nuq_sparse_##p##_set_value_##w;               \
-    static constexpr auto update_values = nuq_sparse_##p##_update_values_##w;       \
-    static constexpr auto copy = nuq_sparse_copy_##w;                               \
-    static constexpr auto order = nuq_sparse_order_##w;                             \
-    static constexpr auto optimize = nuq_sparse_optimize_##w;                       \
-    static constexpr auto set_mv_hint = nuq_sparse_set_mv_hint_##w;                 \
-    static constexpr auto transposed = nuq_sparse_##p##_transposeMatrix_##w;        \
-    static constexpr auto pack = nuq_sparse_##p##_convert_4arrays_format_##w;       \
-    static constexpr auto own = nuq_sparse_##p##_copy_sparse_matrix_##w;            \
-    static constexpr auto transpose_arrays = nuq_sparse_##p##_transpose_matrix_##w; \
-    static constexpr auto destroy = nuq_sparse_destroy_##w;                         \
+#define NUQ_TEST_API(p, T, w, I)                                                          \
+  template <>                                                                             \
+  struct api<T, I> {                                                                      \
+    static constexpr auto create_coo = nuq_sparse_##p##_create_coo_##w;                   \
+    static constexpr auto create_csr = nuq_sparse_##p##_create_csr_##w;                   \
+    static constexpr auto create_csc = nuq_sparse_##p##_create_csc_##w;                   \
+    static constexpr auto create_bsr = nuq_sparse_##p##_create_bsr_##w;                   \
+    static constexpr auto export_csr = nuq_sparse_##p##_export_csr_##w;                   \
+    static constexpr auto export_csc = nuq_sparse_##p##_export_csc_##w;                   \
+    static constexpr auto export_bsr = nuq_sparse_##p##_export_bsr_##w;                   \
+    static constexpr auto set_value = nuq_sparse_##p##_set_value_##w;                     \
+    static constexpr auto update_values = nuq_sparse_##p##_update_values_##w;             \
+    static constexpr auto copy = nuq_sparse_copy_##w;                                     \
+    static constexpr auto order = nuq_sparse_order_##w;                                   \
+    static constexpr auto optimize = nuq_sparse_optimize_##w;                             \
+    static constexpr auto set_mv_hint = nuq_sparse_set_mv_hint_##w;                       \
+    static constexpr auto transposed = nuq_sparse_##p##_transposeMatrix_##w;              \
+    static constexpr auto pack = nuq_sparse_##p##_convert_4arrays_format_##w;             \
+    static constexpr auto own = nuq_sparse_##p##_copy_sparse_matrix_##w;                  \
+    static constexpr auto transpose_arrays = nuq_sparse_##p##_transpose_matrix_##w;       \
+    static constexpr auto export_rows = nuq_sparse_##p##_export_csr_data_##w;             \
+    static constexpr auto rows_of_coo = nuq_sparse_##p##_convert_coo_to_csr_##w;          \
+    static constexpr auto entries_of_blocks = nuq_sparse_##p##_convert_bsr_to_csr_##w;    \
+    static constexpr auto transposed_blocks = nuq_sparse_##p##_convert_bsr_transpose_##w; \
+    static constexpr auto change_blocks = nuq_sparse_##p##_bsrbsr_##w;                    \
+    static constexpr auto rows_of_arrays = nuq_sparse_##p##_coo_csr_new_omp_##w;          \
+    static constexpr auto convert_coo_arrays = nuq_sparse_##p##_csrcoo_##w;               \
+    static constexpr auto convert_block_arrays = nuq_sparse_##p##_csrbsr_##w;             \
+    static constexpr auto put_block = nuq_sparse_##p##_put_block_in_bsr_lower2huge_##w;   \
+    static constexpr auto take_block = nuq_sparse_##p##_put_block_in_bsr_huge2lower_##w;  \
+    static constexpr auto convert_csr = nuq_sparse_convert_csr_##w;                       \
+    static constexpr auto convert_bsr = nuq_sparse_convert_bsr_##w;                       \
+    static constexpr auto destroy = nuq_sparse_destroy_##w;                               \
   };
 NUQ_SPARSE_EACH_TYPE(NUQ_TEST_API)
 #undef NUQ_TEST_API

@@ -1,0 +1,68 @@
+// A new handle with the same matrix in larger or smaller blocks.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/storage/blocks.hpp"
+#include "sparse_handle/storage/order.hpp"
+#include "sparse_handle/storage/services.hpp"
+
+namespace nuq {
+namespace {
+
+enum status {
+  done = 0,
+  no_matrix = NUQ_SPARSE_INTERNAL,
+  no_work_memory = -2,
+  sizes_dont_divide = -9,
+  rows_dont_divide = -10,
+  failed = -20
+};
+
+// Merged blocks would have to add up what stands twice in a place.
+template <class T, class I>
+int find_repeated(const storage_record<T, I>& source) {
+  const block_merger<T, I> distinct(view_of(source), block_values_of(source), 1);
+  const auto markers = distinct.make_markers(), counts = make_work<I>(source.rows);
+  if (!markers || !counts) return no_work_memory;
+  if (distinct.count(markers.get(), counts.get()) != NUQ_SPARSE_SUCCESS) return failed;
+  for (index_t row = 0; row < source.rows; ++row)
+    if (counts[row] != source.ends()[row] - source.starts[row]) return failed;
+  return done;
+}
+
+template <class T, class I>
+int change(const storage_record<T, I>& source, index_t order, bool by_columns, record_ptr<storage_record<T, I>>& result) {
+  const index_t old_order = source.block_size;
+  if (order < 1 || (order % old_order != 0 && old_order % order != 0)) return sizes_dont_divide;
+  if (order < old_order) {
+    if (split_blocks(source, old_order / order, by_columns, result) != NUQ_SPARSE_SUCCESS) return failed;
+    result->format = storage_format::bsr;
+    result->block_layout = by_columns;
+    sort_lines(*result);
+    return done;
+  }
+  const index_t factor = order / old_order;
+  if (source.rows % factor != 0 || source.columns % factor != 0) return rows_dont_divide;
+  const int status = find_repeated(source);
+  if (status != done) return status;
+  return merge_blocks(source, factor, by_columns, repeated::added, result) == NUQ_SPARSE_SUCCESS ? done : failed;
+}
+
+template <class T, class I>
+I change_block_size(const sparse_matrix_handle<I>* handle, I order, int layout, int, sparse_matrix_handle<I>** created) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix || !matrix->storage) return no_matrix;
+  record_ptr<storage_record<T, I>> result;
+  const int status = change(*matrix->storage, order, layout == NUQ_SPARSE_COLUMN_MAJOR, result);
+  if (status != done) return status;
+  *created = make_handle(std::move(result)).release();
+  return *created ? done : failed;
+}
+
+}  // namespace
+}  // namespace nuq
+
+#define NUQ_SPARSE_ARGS_new_blocks(T, I)                                                      \
+  const ::nuq::sparse_matrix_handle<I>*handle, I block_size, int block_layout, int operation, \
+      ::nuq::sparse_matrix_handle<I>**created
+#define NUQ_SPARSE_PASS_new_blocks handle, block_size, block_layout, operation, created
+NUQ_SPARSE_EXPORT(bsrbsr, new_blocks, change_block_size)

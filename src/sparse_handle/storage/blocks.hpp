@@ -1,0 +1,254 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include <atomic>
+
+#include "sparse_handle/make_handle.hpp"
+#include "sparse_handle/storage/transpose.hpp"
+
+// Storage in blocks of another size. Single entries are blocks of order 1: rows of entries become rows of blocks by merging,
+// and rows of entries again by splitting.
+namespace nuq {
+
+// The values of a row of blocks, one slot of `stride` elements each.
+template <class T>
+struct block_values {
+  index_t order, stride;
+  bool by_columns;  // the layout of the elements in a block
+  T* values;        // null for a pattern
+
+  T& at(index_t block, index_t row, index_t column) const {
+    return values[block * stride + (by_columns ? column * order + row : row * order + column)];
+  }
+};
+template <class T, class I>
+block_values<const T> block_values_of(const storage_record<T, I>& record) {
+  return {record.block_size, record.block_elements(), record.block_layout != 0, record.values.get()};
+}
+
+// What becomes of a place that has several entries.
+enum class repeated { last_counts, added };
+
+// Squares of factor * factor blocks become one block each; where such a square has no block, there are zeros. Both steps need a
+// marker for each thread and new column, and answer NUQ_SPARSE_INVALID for an index outside the matrix.
+template <class T, class I>
+class block_merger {
+ public:
+  // `lines` tells where the blocks stand, `from` has their values. Sizes are rounded up to whole new blocks.
+  block_merger(const line_view<T, I>& lines, const block_values<const T>& from, index_t factor)
+      : lines_(lines),
+        from_(from),
+        factor_(factor),
+        rows_((lines.lines + factor - 1) / factor),
+        columns_((lines.width + factor - 1) / factor),
+        threads_(threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * lines.entries(), from.stride)) {}
+
+  index_t rows() const { return rows_; }
+  index_t columns() const { return columns_; }
+  work_array<I> make_markers() const { return make_work<I>(std::max(threads_, 1) * columns_); }
+
+  // Each new row's number of blocks, at counts[row].
+  int count(I* markers, I* counts) const {
+    return for_each_row(markers, [&](index_t row, I* seen) {
+      I count = 0;
+      const bool valid = for_each_block(row, [&](index_t, index_t column, index_t) {
+        I& mark = seen[column / factor_];
+        count += mark != row + 1;
+        mark = static_cast<I>(row + 1);
+      });
+      counts[row] = count;
+      return valid;
+    });
+  }
+
+  // New rows with sorted columns, from starts that the counts have made.
+  int fill(I* markers, const I* starts, I* columns, const block_values<T>& to, repeated rule) const {
+    return for_each_row(markers, [&](index_t row, I* place_behind) {
+      // Places grow from row to row: what a marker tells of an earlier row isn't behind this row's first place.
+      const index_t first = starts[row] - lines_.base;
+      index_t last = first;
+      const bool valid = for_each_block(row, [&](index_t, index_t column, index_t) {
+        I& mark = place_behind[column / factor_];
+        if (mark > first) return;
+        columns[last] = static_cast<I>(column / factor_);
+        mark = static_cast<I>(++last);
+      });
+      std::sort(columns + first, columns + last);
+      if (to.values) {
+        for (index_t p = first; p < last; ++p) place_behind[columns[p]] = static_cast<I>(p + 1);
+        for (index_t p = first; p < last; ++p) std::fill_n(&to.at(p, 0, 0), to.order * to.order, T{});
+        for_each_block(row, [&](index_t line, index_t column, index_t block) {
+          put(block, to, place_behind[column / factor_] - 1, (line - row * factor_) * from_.order,
+              column % factor_ * from_.order, rule);
+        });
+      }
+      for (index_t p = first; p < last; ++p) columns[p] += lines_.base;
+      return valid;
+    });
+  }
+
+ private:
+  // f(row, the thread's markers) for all new rows, in rising order for each thread.
+  template <class F>
+  int for_each_row(I* markers, const F& f) const {
+    std::atomic<bool> valid = true;
+    run_team(threads_, [&](int rank, int size) {
+      I* const own = markers + rank * columns_;
+      std::fill_n(own, columns_, I{});
+      const range part = lines_.part(size, rank);
+      const auto row_from = [&](index_t line) { return (line + factor_ - 1) / factor_; };
+      for (index_t row = row_from(part.start); row < row_from(part.end()); ++row)
+        if (!f(row, own)) valid = false;
+    });
+    return valid ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INVALID;
+  }
+
+  // f(line, column, block) for the blocks that a new row takes in. False if one of them lies outside the matrix.
+  template <class F>
+  bool for_each_block(index_t row, const F& f) const {
+    bool valid = true;
+    const range some = clipped(row * factor_, factor_, lines_.lines);
+    lines_.for_each_entry(some, [&](index_t line, index_t column, index_t block) {
+      if (column >= 0 && column < lines_.width)
+        f(line, column, block);
+      else
+        valid = false;
+    });
+    return valid;
+  }
+
+  void put(index_t block, const block_values<T>& to, index_t target, index_t row, index_t column, repeated rule) const {
+    for (index_t i = 0; i < from_.order; ++i)
+      for (index_t j = 0; j < from_.order; ++j) {
+        T& element = to.at(target, row + i, column + j);
+        const T value = from_.at(block, i, j);
+        element = rule == repeated::added ? element + value : value;
+      }
+  }
+
+  line_view<T, I> lines_;
+  block_values<const T> from_;
+  index_t factor_, rows_, columns_;
+  int threads_;
+};
+
+// Each block becomes factor * factor blocks, in the order of the old ones.
+template <class T, class I>
+class block_splitter {
+ public:
+  // `drop_zeros`: for single entries only, those that are zero are left out.
+  block_splitter(const line_view<T, I>& lines, const block_values<const T>& from, index_t factor, bool drop_zeros = false)
+      : lines_(lines),
+        from_(from),
+        factor_(factor),
+        drop_zeros_(drop_zeros),
+        threads_(threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * lines.entries(), from.stride)) {}
+
+  index_t rows() const { return lines_.lines * factor_; }
+
+  // New rows' starts, of which there is one more than rows. The answer is the number of new blocks.
+  index_t arrange(I* starts) const {
+    for_each_row([&](index_t row, index_t line, index_t line_in_block) {
+      index_t count = (lines_.last(line) - lines_.first(line)) * factor_;
+      if (drop_zeros_) {
+        count = 0;
+        for_each_part(line, line_in_block, [&](index_t, index_t, index_t) { ++count; });
+      }
+      starts[row + 1] = static_cast<I>(count);
+    });
+    starts[0] = lines_.base;
+    for (index_t row = 0; row < rows(); ++row) starts[row + 1] += starts[row];
+    return starts[rows()] - lines_.base;
+  }
+
+  void fill(const I* starts, I* columns, const block_values<T>& to) const {
+    for_each_row([&](index_t row, index_t line, index_t line_in_block) {
+      index_t place = starts[row] - lines_.base;
+      for_each_part(line, line_in_block, [&](index_t block, index_t column, index_t column_in_block) {
+        columns[place] = static_cast<I>(column * factor_ + column_in_block) + lines_.base;
+        if (to.values)
+          for (index_t i = 0; i < to.order; ++i)
+            for (index_t j = 0; j < to.order; ++j)
+              to.at(place, i, j) = from_.at(block, line_in_block * to.order + i, column_in_block * to.order + j);
+        ++place;
+      });
+    });
+  }
+
+ private:
+  template <class F>
+  void for_each_row(const F& f) const {
+    run_team(threads_, [&](int rank, int size) {
+      const range part = lines_.part(size, rank);
+      for (index_t line = part.start; line < part.end(); ++line)
+        for (index_t i = 0; i < factor_; ++i) f(line * factor_ + i, line, i);
+    });
+  }
+
+  // f(old block, its column, new column in it) for the new blocks of a row.
+  template <class F>
+  void for_each_part(index_t line, index_t line_in_block, const F& f) const {
+    lines_.for_each_entry({line, 1}, [&](index_t, index_t column, index_t block) {
+      for (index_t j = 0; j < factor_; ++j)
+        if (!drop_zeros_ || from_.at(block, line_in_block, j) != T{}) f(block, column, j);
+    });
+  }
+
+  line_view<T, I> lines_;
+  block_values<const T> from_;
+  index_t factor_;
+  bool drop_zeros_;
+  int threads_;
+};
+
+// Both as records of their own: in CSR when the blocks are single entries. Without success there is none.
+template <class T, class I>
+int merge_blocks(const storage_record<T, I>& source, index_t factor, bool by_columns, repeated rule,
+                 record_ptr<storage_record<T, I>>& result) {
+  const block_merger<T, I> merger(view_of(source), block_values_of(source), factor);
+  const auto markers = merger.make_markers();
+  auto starts = make_work<I>(merger.rows() + 1);
+  if (!markers || !starts) return NUQ_SPARSE_NO_MEMORY;
+  const int status = merger.count(markers.get(), starts.get() + 1);
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  starts[0] = source.base;
+  for (index_t row = 0; row < merger.rows(); ++row) starts[row + 1] += starts[row];
+
+  const index_t blocks = starts[merger.rows()] - source.base, order = source.block_size * factor;
+  auto columns = make_work<I>(blocks);
+  work_array<T> values;
+  if (source.values) values = make_work<T>(blocks * order * order);
+  if (!columns || (source.values && !values)) return NUQ_SPARSE_NO_MEMORY;
+  merger.fill(markers.get(), starts.get(), columns.get(), {order, order * order, by_columns, values.get()}, rule);
+  const storage_shape<I> shape{storage_format::bsr, static_cast<I>(merger.rows()), static_cast<I>(merger.columns()),
+                               source.base,         static_cast<I>(order),         by_columns};
+  result = make_storage<T, I>(shape, {std::move(starts), {}, std::move(columns), std::move(values)});
+  return result ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+}
+
+template <class T, class I>
+int split_blocks(const storage_record<T, I>& source, index_t factor, bool by_columns,
+                 record_ptr<storage_record<T, I>>& result) {
+  const index_t order = source.block_size / factor, blocks = source.entries() * factor * factor;
+  const index_t rows = source.rows * factor, columns_wide = source.columns * factor;
+  if (std::max({blocks, rows, columns_wide}) > std::numeric_limits<I>::max() - source.base) return NUQ_SPARSE_INTERNAL;
+  const block_splitter<T, I> splitter(view_of(source), block_values_of(source), factor);
+  auto starts = make_work<I>(rows + 1);
+  auto columns = make_work<I>(blocks);
+  work_array<T> values;
+  if (source.values) values = make_work<T>(blocks * order * order);
+  if (!starts || !columns || (source.values && !values)) return NUQ_SPARSE_NO_MEMORY;
+  splitter.arrange(starts.get());
+  splitter.fill(starts.get(), columns.get(), {order, order * order, by_columns, values.get()});
+  const storage_shape<I> shape{order == 1 ? storage_format::csr : storage_format::bsr,
+                               static_cast<I>(rows),
+                               static_cast<I>(columns_wide),
+                               source.base,
+                               static_cast<I>(order),
+                               by_columns && order > 1};
+  result = make_storage<T, I>(shape, {std::move(starts), {}, std::move(columns), std::move(values)});
+  return result ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+}
+
+}  // namespace nuq

@@ -1,0 +1,82 @@
+// A handle's matrix, or its transpose, as packed CSR arrays. Where the handle has or keeps such arrays, they stay its own.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/storage/csr_record.hpp"
+#include "sparse_handle/storage/services.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+struct csr_outputs {
+  I *rows, *columns;
+  I **starts, **indices;
+  T** values;
+  I* handle_owns_arrays;
+};
+
+// Lines of the record are rows of the answer, whatever they are in the handle.
+template <class T, class I>
+int lend(const storage_record<T, I>& record, const held_array<T>& values, const csr_outputs<T, I>& out) {
+  *out.rows = record.lines();
+  *out.columns = record.width();
+  *out.starts = record.starts.get();
+  *out.indices = record.indices.get();
+  *out.values = values.get();
+  *out.handle_owns_arrays = 1;
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int lend_lines(typed_handle<T, I>& handle, int operation, const csr_outputs<T, I>& out) {
+  const int packed = pack_lines(handle);
+  if (packed != NUQ_SPARSE_SUCCESS) return packed;
+  const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
+  const bool by_columns = handle.format == storage_format::csc;
+  if ((operation == NUQ_SPARSE_AS_IS) != by_columns) {  // the lines as they are
+    storage_record<T, I>& record = *handle.storage;
+    if (!conjugated || !record.values) return lend(record, record.values, out);
+    if (!record.conjugated_values) {
+      const int status = provide_conjugates(record, record.conjugated_values, record.values);
+      if (status != NUQ_SPARSE_SUCCESS) return status;
+    }
+    return lend(record, record.conjugated_values, out);
+  }
+  const int status = provide_transposed(handle, conjugated ? NUQ_SPARSE_CONJUGATED : NUQ_SPARSE_TRANSPOSED);
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  return lend(*handle.transposed, conjugated ? handle.transposed->conjugated_values : handle.transposed->values, out);
+}
+
+// When only the transposition fails, the caller gets the arrays that there are.
+template <class T, class I>
+int give(const typed_handle<T, I>& handle, int operation, const csr_outputs<T, I>& out) {
+  record_ptr<storage_record<T, I>> record;
+  int status = make_csr_record(handle, record);
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  if (operation != NUQ_SPARSE_AS_IS) status = transpose_record(operation == NUQ_SPARSE_CONJUGATED, record);
+  *out.rows = record->rows;
+  *out.columns = record->columns;
+  hand_over<T, I>(std::move(*record), out.starts, out.indices, out.values);
+  return status;
+}
+
+template <class T, class I>
+int export_rows(sparse_matrix_handle<I>* handle, int operation, I* rows, I* columns, I** starts, I** indices, T** values,
+                I* handle_owns_arrays) {
+  *handle_owns_arrays = 0;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix || !(matrix->coo || matrix->storage)) return NUQ_SPARSE_INTERNAL;
+  const csr_outputs<T, I> out{rows, columns, starts, indices, values, handle_owns_arrays};
+  *starts = *indices = nullptr;
+  *values = nullptr;
+  const bool has_lines = matrix->format == storage_format::csr || matrix->format == storage_format::csc;
+  return has_lines ? lend_lines(*matrix, operation, out) : give(*matrix, operation, out);
+}
+
+}  // namespace
+}  // namespace nuq
+
+#define NUQ_SPARSE_ARGS_csr_data(T, I) \
+  ::nuq::sparse_matrix_handle<I>*handle, int operation, I *rows, I *columns, I **starts, I **indices, T **values, I *is_lent
+#define NUQ_SPARSE_PASS_csr_data handle, operation, rows, columns, starts, indices, values, is_lent
+NUQ_SPARSE_EXPORT(export_csr_data, csr_data, export_rows)
