@@ -70,6 +70,16 @@ NUQ_LAPACK_COMPLEX_ROUTINES(NUQ_LAPACK_DECLARE_COMPLEX)
 NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , pttrs, pttrs)
 NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , pttrs, complex_pttrs)
 
+/* LU factorizations that the user may stop: 1 when that happened. `thread` and `offset`, the number of columns on the left of the
+ * matrix, only serve the progress report. Those with _omp check no arguments. */
+#define NUQ_LAPACK_GETRF_IB(X)                                  \
+  X(int, sgetrf_ib, float, float, getrf_ib)                     \
+  X(int64_t, dgetrf_ib, double, double, getrf_ib)               \
+  NUQ_BLAS_EACH_CZ(X, int, , getrf_ib, getrf_ib)                \
+  X(int, sgetrf_ib_omp, float, float, getrf_ib_omp)             \
+  NUQ_BLAS_EACH_CZ(X, int, , getrf_ib_omp, getrf_ib_omp)
+NUQ_LAPACK_GETRF_IB(NUQ_LAPACK_DECLARE)
+
 /* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
 NUQ_LAPACK_DECLARE(float, slange, float, float, lange)
 NUQ_LAPACK_DECLARE(double, dlange, double, double, lange)

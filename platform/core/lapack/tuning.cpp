@@ -116,12 +116,16 @@ std::string name_of(index_t precision, index_t routine) {
 
 extern "C" {
 
-nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char*, nuq::family::ints n1,
+nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char* options, nuq::family::ints n1,
                                nuq::family::ints n2, nuq::family::ints, nuq::family::ints) {
   if (nuq::fits("CPU", name)) return nuq_serv_cpu_detect();
-  const bool asks_for_local_kernel = *query == nuq::query::crossover && nuq::fits("?GETRF", name);
-  return nuq::answer(name, static_cast<int>(*query),
-                     [=](nuq::index_t listed) { return asks_for_local_kernel ? std::max(*n1, *n2) < listed : listed; });
+  const bool is_lu = nuq::fits("?GETRF", name);
+  return nuq::answer(name, static_cast<int>(*query), [=](nuq::index_t listed) -> nuq::index_t {
+    if (is_lu && *query == nuq::query::crossover) return std::max(*n1, *n2) < listed;
+    // With the option P for blocks within blocks.
+    if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
+    return listed;
+  });
 }
 
 nuq::index_t nuq_lapack_ilaenv_dttrsb(nuq::family::ints query, const char* name, const char*, nuq::family::ints,
