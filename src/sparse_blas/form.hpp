@@ -7,12 +7,12 @@ namespace nuq {
 // What a classic sparse routine does, as the letters in its name say it (kernels/grammar.h). As a template argument it lets
 // one template stand for every name that a row of the table makes.
 struct form {
-  int base;        // of the stored indices
-  char operation;  // n: A, t: transposed, c: transposed and conjugated, s: conjugated
-  char kind;       // g: general, s: symmetric, h: Hermitian, a: antisymmetric, t: triangular, d: diagonal
-  bool upper;      // which triangle counts
-  bool unit;       // the diagonal is taken as ones
-  char layout;     // of dense matrices, c: by rows, f: by columns
+  int base = 0;          // of the stored indices
+  char operation = 'n';  // n: A, t: transposed, c: transposed and conjugated, s: conjugated
+  char kind = 'g';       // g: general, s: symmetric, h: Hermitian, a: antisymmetric, t: triangular, d: diagonal
+  bool upper = false;    // which triangle counts
+  bool unit = false;     // the diagonal is taken as ones
+  char layout = 'f';     // of dense matrices, c: by rows, f: by columns
   friend constexpr bool operator==(const form&, const form&) = default;
 };
 

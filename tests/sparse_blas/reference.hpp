@@ -19,8 +19,10 @@ matrix<T> some_entries(index_t rows, index_t columns, unsigned seed) {
   matrix<T> stored(rows, columns, whole_numbers<T>(rows * columns, seed));
   for (index_t j = 0; j < columns; ++j)
     for (index_t i = 0; i < rows; ++i)
-      if (i == j) stored(i, j) = powers[engine() % 3];
-      else if (engine() % 2) stored(i, j) = T{};
+      if (i == j)
+        stored(i, j) = powers[engine() % 3];
+      else if (engine() % 2)
+        stored(i, j) = T{};
   return stored;
 }
 
@@ -32,8 +34,10 @@ matrix<T> meant(const form& f, matrix<T> stored) {
     for (index_t c = 0; c < k; ++c) {
       const T value = stored(r, c);
       const bool in_triangle = f.upper ? c >= r : c <= r;
-      if (f.kind == 'g') a(r, c) = value;
-      else if (r == c) a(r, c) = f.kind == 'a' ? T{} : f.unit ? T{1} : value;
+      if (f.kind == 'g')
+        a(r, c) = value;
+      else if (r == c)
+        a(r, c) = f.kind == 'a' ? T{} : f.unit ? T{1} : value;
       else if (f.kind != 'd' && in_triangle) {
         a(r, c) = value;
         if (f.kind == 's') a(c, r) = value;
@@ -54,12 +58,15 @@ matrix<T> meant(const form& f, matrix<T> stored) {
 }
 
 // A dense operand by rows (c) or by columns (f), with guards between its rows or columns and around it. Two are equal when the
-// guards are too.
+// guards are too; what isn't a number equals itself.
 template <class T>
 class operand {
  public:
   operand(index_t rows, index_t columns, char layout, const std::vector<T>& values)
-      : rows_(rows), columns_(columns), by_rows_(layout == 'c'), ld_((by_rows_ ? columns : rows) + 2),
+      : rows_(rows),
+        columns_(columns),
+        by_rows_(layout == 'c'),
+        ld_((by_rows_ ? columns : rows) + 2),
         storage_(2 * margin + ld_ * (by_rows_ ? rows : columns), T(77)) {
     for (index_t j = 0; j < columns; ++j)
       for (index_t i = 0; i < rows; ++i) (*this)(i, j) = values[i + j * rows];
@@ -75,7 +82,10 @@ class operand {
   T& operator()(index_t i, index_t j) { return data()[by_rows_ ? i * ld_ + j : i + j * ld_]; }
   const T& operator()(index_t i, index_t j) const { return data()[by_rows_ ? i * ld_ + j : i + j * ld_]; }
 
-  friend bool operator==(const operand&, const operand&) = default;
+  friend bool operator==(const operand& a, const operand& b) {
+    return std::equal(a.storage_.begin(), a.storage_.end(), b.storage_.begin(), b.storage_.end(),
+                      [](const T& u, const T& v) { return u == v || (u != u && v != v); });
+  }
   friend std::ostream& operator<<(std::ostream& out, const operand& a) {
     for (index_t i = 0; i < a.rows_ && i < 8; ++i, out << '\n')
       for (index_t j = 0; j < a.columns_ && j < 8; ++j) out << a(i, j) << ' ';
@@ -212,8 +222,7 @@ struct dia {
     count = static_cast<I>(distances.size());
     for (const index_t d : distances)
       for (index_t i = 0; i < ld; ++i)
-        values.push_back(i < m && i + d >= 0 && i + d < k ? stored(i, i + d)
-                                                          : T(std::numeric_limits<real_of<T>>::quiet_NaN()));
+        values.push_back(i < m && i + d >= 0 && i + d < k ? stored(i, i + d) : T(std::numeric_limits<real_of<T>>::quiet_NaN()));
   }
 };
 

@@ -28,9 +28,10 @@ template <class T, class I> using csr_sm_range = void(const I* first, const I* l
 template <class T, class I> using csr_sv = void(const I* m, const T* alpha, const T* values, const I* columns, const I* starts,
                                                 const I* ends, T* y);
 
-// COO: a range of entries for vectors, of columns for matrices. The solve of one vector has the form of the product.
+// COO: a range of entries for vectors, of columns for matrices.
 template <class T, class I> using coo_mv = void(const I* m, const I* k, const T* alpha, const T* values, const I* rows,
                                                 const I* columns, const I* nonzeros, const T* x, T* y);
+template <class T, class I> using coo_sv = coo_mv<T, I>;  // y holds alpha * x on entry
 template <class T, class I> using coo_mv_range = void(const I* first, const I* last, const I* m, const I* k, const T* alpha,
                                                       const T* values, const I* rows, const I* columns, const I* nonzeros,
                                                       const T* x, T* y);
@@ -77,6 +78,7 @@ template <class T, class I> using bsr_triangle_mm = void(const I* kind, const I*
                                                          const I* n, const I* lb, const T* alpha, const T* values,
                                                          const I* columns, const I* starts, const I* ends, const T* b,
                                                          const I* ldb, T* c, const I* ldc, const I* zero);
+// The solves step through c by its leading dimension, also when n is 1: for one vector by rows that must be 1.
 template <class T, class I> using bsr_sm = void(const I* lower, const I* non_unit, const I* m, const I* n, const I* lb,
                                                 const T* values, const I* columns, const I* starts, const I* ends, T* c,
                                                 const I* ldc, const I* zero);

@@ -23,7 +23,7 @@ struct named {
 };
 constexpr named drivers[] = {
 #define K(name, type, family)
-#define K_RANGE(stem, type, family)                                                    \
+#define K_RANGE(stem, type, family)                                                  \
   {"nuq_spblas_" #stem "_omp", driver<parse(#stem), nuq_spblas_##stem##_par>::code}, \
       {"nuq_spblas_lp64_" #stem "_omp", driver<parse(#stem), nuq_spblas_lp64_##stem##_par>::code},
 #define K_DRIVER(stem, type, family) \
@@ -38,7 +38,7 @@ template <form letters, class Result, class... Arguments>
 struct kernel<letters, Result(Arguments...)> {
   static Result run(Arguments...);
 };
-#define K(name, type, family_type)                                                                                     \
+#define K(name, type, family_type)                                                                                   \
   static_assert(std::is_same_v<decltype(kernel<parse(#name), family::spblas::family_type<type, std::int64_t>>::run), \
                                decltype(nuq_spblas_##name)>);
 #include "sparse_blas/kernels/kernels.def"

@@ -1,0 +1,113 @@
+#pragma once
+
+#include "platform/kernels/sparse/products.hpp"
+#include "platform/kernels/sparse/solves.hpp"
+
+// The kernels of CSR matrices: one function for each family of names, with the family's arguments behind the form that the name
+// says (names/one_type.hpp). So all names of a family share one function and its loops.
+namespace nuq::sparse {
+
+template <class T, class I>
+csr_rows<T, I> csr_matrix(index_t m, const T* values, const I* columns, const I* starts, const I* ends, index_t base) {
+  return {values, columns, starts, ends, base, m > 0 ? index_t{starts[0]} : 0};
+}
+
+// A range of the caller's counts from 1 and includes its last index.
+template <class I>
+range range_from(const I* first, const I* last) {
+  return {*first - 1, std::max<index_t>(index_t{*last} - *first + 1, 0)};
+}
+
+// Products that only add to rows of the range write nothing else, because other threads write the other rows of y. All others
+// write all k elements, also for an empty range: the caller has given them an output of their own.
+template <class T, class I>
+void multiply_vector(const usage& how, csr_rows<T, I> a, range rows, bool shared_output, index_t m, index_t k, T alpha,
+                     const T* x, T* y, T beta) {
+  if (!shared_output) dense<T, false>{y, k}.scale(beta, k, 0, 1), beta = T{1};
+  product<csr_rows<T, I>, false>(a, how, std::min(m, k), alpha, x, 0, beta, y, 0).run(rows, {0, 1});
+}
+
+template <class T, class I>
+[[gnu::noinline]] void csr_mv_range(const form& f, const I* first, const I* last, const I* m, const I* k, const T* alpha,
+                                    const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y,
+                                    const T* beta) {
+  const usage how = usage_of(f);
+  auto a = csr_matrix(*m, values, columns, starts, ends, f.base);
+  range rows = range_from(first, last);
+  // Threads that share an upper triangle pass x and y from their first row on.
+  if (f.operation == 'n' && f.kind == 's' && f.upper && !f.unit) {
+    a.starts += rows.start, a.ends += rows.start, a.base += rows.start;
+    rows.start = 0;
+  }
+  multiply_vector(how, a, rows, !how.mirrored, *m, *k, *alpha, x, y, *beta);
+}
+
+template <class T, class I>
+[[gnu::noinline]] void csr_mv(const form& f, const I* m, const I* k, const T* alpha, const T* values, const I* columns,
+                              const I* starts, const I* ends, const T* x, T* y, const T* beta) {
+  multiply_vector(usage_of(f), csr_matrix(*m, values, columns, starts, ends, f.base), {0, *m}, false, *m, *k, *alpha, x, y,
+                  *beta);
+}
+
+// Calls body(std::true_type) for dense matrices by rows, with std::false_type for those by columns.
+template <class Body>
+void by_layout(const form& f, const Body& body) {
+  if (f.layout == 'c')
+    body(std::true_type{});
+  else
+    body(std::false_type{});
+}
+
+template <bool by_rows, class T, class I>
+void multiply_matrix(const usage& how, csr_rows<T, I> a, range rows, range columns, index_t m, index_t k, T alpha, const T* b,
+                     index_t ldb, T* c, index_t ldc, T beta) {
+  if (how.mirrored) {
+    dense<T, by_rows>{c, ldc}.scale(beta, how.direct ? m : k, columns.start, columns.length);
+    beta = T{1};
+  }
+  product<csr_rows<T, I>, by_rows>(a, how, std::min(m, k), alpha, b, ldb, beta, c, ldc).run(rows, columns);
+}
+
+// The range counts columns, but rows for a general matrix with operands by rows.
+template <class T, class I>
+[[gnu::noinline]] void csr_mm_range(const form& f, const I* first, const I* last, const I* m, const I* n, const I* k,
+                                    const T* alpha, const T* values, const I* columns, const I* starts, const I* ends,
+                                    const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
+  const usage how = usage_of(f);
+  const bool of_rows = f.kind == 'g' && f.layout == 'c' && !how.mirrored;
+  const range part = range_from(first, last), all_rows{0, *m}, all_columns{0, *n};
+  by_layout(f, [&](auto by_rows) {
+    multiply_matrix<by_rows>(how, csr_matrix(*m, values, columns, starts, ends, f.base), of_rows ? part : all_rows,
+                             of_rows ? all_columns : part, *m, *k, *alpha, b, *ldb, c, *ldc, *beta);
+  });
+}
+
+template <class T, class I>
+[[gnu::noinline]] void csr_mm(const form& f, const I* m, const I* n, const I* k, const T* alpha, const T* values,
+                              const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc,
+                              const T* beta) {
+  by_layout(f, [&](auto by_rows) {
+    multiply_matrix<by_rows>(usage_of(f), csr_matrix(*m, values, columns, starts, ends, f.base), {0, *m}, {0, *n}, *m, *k,
+                             *alpha, b, *ldb, c, *ldc, *beta);
+  });
+}
+
+// Callers multiply by alpha before a triangular solve, but leave that to the solve with a diagonal.
+template <class T, class I>
+[[gnu::noinline]] void csr_sm_range(const form& f, const I* first, const I* last, const I* m, const I*, const T* alpha,
+                                    const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc,
+                                    const I* other_base) {
+  const auto a = csr_matrix(*m, values, columns, starts, ends, *other_base ? 1 - f.base : f.base);
+  by_layout(f, [&](auto by_rows) {
+    solve<csr_rows<T, I>, by_rows>(a, f, f.kind == 'd' ? *alpha : T{1}, c, *ldc).run(*m, range_from(first, last));
+  });
+}
+
+template <class T, class I>
+[[gnu::noinline]] void csr_sv(const form& f, const I* m, const T* alpha, const T* values, const I* columns, const I* starts,
+                              const I* ends, T* y) {
+  solve<csr_rows<T, I>, false>(csr_matrix(*m, values, columns, starts, ends, f.base), f, f.kind == 'd' ? *alpha : T{1}, y, 0)
+      .run(*m, {0, 1});
+}
+
+}  // namespace nuq::sparse

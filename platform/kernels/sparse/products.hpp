@@ -1,0 +1,113 @@
+#pragma once
+
+#include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/rows.hpp"
+
+// c := alpha * A * b + beta * c for rows of any storage. The sums of a few columns stay in registers over a row. Where b and c
+// stand by rows, A is passed once for all columns, where they stand by columns, once for every four.
+namespace nuq::sparse {
+
+// How many columns share a pass over a row. CSR has all widths, the other storages fewer: each costs code and time to build.
+template <class Rows>
+inline constexpr bool all_widths = false;
+template <class T, class I>
+inline constexpr bool all_widths<csr_rows<T, I>> = true;
+
+template <class Rows, bool by_rows>
+class product {
+  using T = typename Rows::value;
+  using R = real_of<T>;
+
+ public:
+  // `ones`: how many rows have one on a unit diagonal.
+  product(const Rows& a, const usage& how, index_t ones, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc)
+      : a_(a),
+        counted_(how.counted),
+        ones_(how.ones ? ones : 0),
+        direct_(how.negate_direct ? -alpha : alpha),
+        mirrored_(how.negate_mirrored ? -alpha : alpha),
+        beta_(beta),
+        direct_sign_(how.conjugate_direct ? R{-1} : R{1}),
+        mirrored_sign_(how.conjugate_mirrored ? R{-1} : R{1}),
+        diagonal_sign_(how.conjugate_diagonal ? R{-1} : R{1}),
+        b_{b, ldb},
+        c_{c, ldc},
+        how_(how) {}
+
+  // Mirrored entries add to rows anywhere: there beta must be 1, and the caller has scaled c before.
+  void run(range rows, range columns) const {
+    const bool all = how_.counted.width == everything.width;
+    if (how_.both())
+      passes<true, true, false>(rows, columns);
+    else if (how_.direct)
+      all ? passes<true, false, true>(rows, columns) : passes<true, false, false>(rows, columns);
+    else if constexpr (Rows::can_transpose)
+      all ? passes<false, true, true>(rows, columns) : passes<false, true, false>(rows, columns);
+  }
+
+ private:
+  template <bool direct, bool mirrored, bool all>
+  void passes(range rows, range columns) const {
+    index_t j = columns.start;
+    if constexpr (by_rows) {
+      for (index_t i = rows.start; i < rows.end(); ++i) {
+        for (j = columns.start; j + 8 <= columns.end(); j += 8) row<direct, mirrored, all, 8>(i, j);
+        if constexpr (all_widths<Rows>) {
+          if (j + 4 <= columns.end()) row<direct, mirrored, all, 4>(i, j), j += 4;
+          if (j + 2 <= columns.end()) row<direct, mirrored, all, 2>(i, j), j += 2;
+        }
+        for (; j < columns.end(); ++j) row<direct, mirrored, all, 1>(i, j);
+      }
+    } else {
+      for (; j + 4 <= columns.end(); j += 4) pass<direct, mirrored, all, 4>(rows, j);
+      if constexpr (all_widths<Rows>)
+        if (j + 2 <= columns.end()) pass<direct, mirrored, all, 2>(rows, j), j += 2;
+      for (; j < columns.end(); ++j) pass<direct, mirrored, all, 1>(rows, j);
+    }
+  }
+  template <bool direct, bool mirrored, bool all, int width>
+  void pass(range rows, index_t j) const {
+    for (index_t i = rows.start; i < rows.end(); ++i) row<direct, mirrored, all, width>(i, j);
+  }
+
+  template <bool direct, bool mirrored, bool all, int width>
+  [[gnu::always_inline]] void row(index_t i, index_t j) const {
+    const index_t r = a_.row(i);
+    T sums[width] = {}, factors[width];
+    if constexpr (mirrored)
+      for (int w = 0; w < width; ++w) factors[w] = times(mirrored_, b_(r, j + w));
+    a_.for_each(i, [&](index_t column, T value) {
+      if (!all && !counted_.holds(r, column)) return;
+      const bool once = direct && mirrored && column == r;
+      if constexpr (direct) {
+        const T own = with_imaginary_sign(value, once ? diagonal_sign_ : direct_sign_);
+        for (int w = 0; w < width; ++w) sums[w] += times(own, b_(column, j + w));
+      }
+      if (mirrored && !once) {
+        const T own = with_imaginary_sign(value, mirrored_sign_);
+        for (int w = 0; w < width; ++w) c_(column, j + w) += times(own, factors[w]);
+      }
+    });
+    if (!all && r < ones_) {
+      for (int w = 0; w < width; ++w) {
+        if constexpr (direct)
+          sums[w] += b_(r, j + w);
+        else
+          c_(r, j + w) += factors[w];
+      }
+    }
+    if constexpr (direct)
+      for (int w = 0; w < width; ++w) update(c_(r, j + w), beta_, times(direct_, sums[w]));
+  }
+
+  Rows a_;
+  band counted_;
+  index_t ones_;
+  T direct_, mirrored_, beta_;
+  R direct_sign_, mirrored_sign_, diagonal_sign_;
+  dense<const T, by_rows> b_;
+  dense<T, by_rows> c_;
+  usage how_;
+};
+
+}  // namespace nuq::sparse

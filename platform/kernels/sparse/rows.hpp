@@ -1,0 +1,100 @@
+#pragma once
+
+#include "blas/split.hpp"
+
+// The sparse storages as rows of entries. `row(i)` is the row of the matrix that the i-th of them adds to, for_each(i, f) calls
+// f(column, value) for its entries. All counts are from 0.
+namespace nuq::sparse {
+
+// Positions count from the first row's start, whatever base the pointers have.
+template <class T, class I>
+struct csr_rows {
+  using value = T;
+  static constexpr bool can_transpose = true;
+  const T* values;
+  const I *columns, *starts, *ends;
+  index_t base;    // of the column indices
+  index_t origin;  // the first row's start
+
+  index_t row(index_t i) const { return i; }
+  template <class Body>
+  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+    const index_t end = ends[i] - origin;
+    for (index_t p = starts[i] - origin; p < end; ++p) body(columns[p] - base, values[p]);
+  }
+};
+
+// Each entry is a row of its own.
+template <class T, class I>
+struct coo_entries {
+  using value = T;
+  static constexpr bool can_transpose = false;  // callers exchange the indices
+  const T* values;
+  const I *rows, *columns;
+  index_t base;
+
+  index_t row(index_t i) const { return rows[i] - base; }
+  template <class Body>
+  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+    body(columns[i] - base, values[i]);
+  }
+};
+
+// Rows of a matrix of square blocks, which hold their elements by rows at base 0 and by columns at base 1.
+template <class T, class I>
+struct bsr_rows {
+  using value = T;
+  static constexpr bool can_transpose = true;
+  const T* values;
+  const I *columns, *starts, *ends;
+  index_t lb;
+  bool by_rows;
+  index_t base, origin;
+
+  index_t row(index_t i) const { return i; }
+  template <class Body>
+  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+    const index_t block_row = i / lb, inner = i % lb, end = ends[block_row] - origin;
+    const index_t start = inner * (by_rows ? lb : 1), step = by_rows ? 1 : lb;
+    for (index_t p = starts[block_row] - origin; p < end; ++p) {
+      const T* line = values + p * lb * lb + start;
+      const index_t column = (columns[p] - base) * lb;
+      for (index_t c = 0; c < lb; ++c) body(column + c, line[c * step]);
+    }
+  }
+};
+
+// Diagonals keep the value of row i in their place i.
+template <class T, class I>
+struct dia_rows {
+  using value = T;
+  const T* values;
+  index_t ld;
+  const I* distances;
+  index_t count, order;
+
+  index_t row(index_t i) const { return i; }
+  template <class Body>
+  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+    for (index_t d = 0; d < count; ++d)
+      if (const index_t column = i + distances[d]; column >= 0 && column < order) body(column, values[d * ld + i]);
+  }
+};
+
+// A triangle by rows, each from its first entry to the diagonal; an upper triangle by columns looks the same.
+template <class T, class I>
+struct sky_rows {
+  using value = T;
+  static constexpr bool can_transpose = true;
+  const T* values;
+  const I* pointers;
+
+  index_t row(index_t i) const { return i; }
+  template <class Body>
+  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+    const index_t end = index_t{pointers[i + 1]} - pointers[0];
+    for (index_t p = index_t{pointers[i]} - pointers[0]; p < end; ++p) body(i + 1 - (end - p), values[p]);
+  }
+};
+
+}  // namespace nuq::sparse

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/rows.hpp"
+
+// Solves T * x = alpha * c in place, for the rows of any storage in any order of their entries.
+namespace nuq::sparse {
+
+// Real numbers are divided by the diagonal; for complex ones that would take longer than all the rest.
+template <class T>
+class divisor {
+ public:
+  explicit divisor(T value) : value_(is_complex<T> ? T{1} / value : value) {}
+  T operator()(T dividend) const {
+    if constexpr (is_complex<T>)
+      return times(dividend, value_);
+    else
+      return dividend / value_;
+  }
+
+ private:
+  T value_;
+};
+
+template <class Rows, bool by_rows>
+class solve {
+  using T = typename Rows::value;
+  using R = real_of<T>;
+
+ public:
+  // A diagonal matrix is a triangle of which only the diagonal counts.
+  solve(const Rows& a, const form& f, T alpha, T* c, index_t ldc)
+      : a_(a),
+        counted_(usage_of(f).counted),
+        unit_(f.unit),
+        transposed_(usage_of(f).mirrored),
+        rising_(f.upper == transposed_),
+        sign_(usage_of(f).conjugate_direct ? R{-1} : R{1}),
+        alpha_(alpha),
+        c_{c, ldc} {}
+
+  void run(index_t order, range columns) const { transposed_ ? passes<true>(order, columns) : passes<false>(order, columns); }
+
+ private:
+  template <bool transposed>
+  void passes(index_t order, range columns) const {
+    constexpr int most = by_rows ? 8 : 4;
+    if constexpr (by_rows) {
+      for (index_t i = 0; i < order; ++i) {
+        const index_t r = rising_ ? i : order - 1 - i;
+        index_t j = columns.start;
+        for (; j + most <= columns.end(); j += most) row<transposed, most>(r, j);
+        for (; j < columns.end(); ++j) row<transposed, 1>(r, j);
+      }
+    } else {
+      index_t j = columns.start;
+      for (; j + most <= columns.end(); j += most) pass<transposed, most>(order, j);
+      for (; j < columns.end(); ++j) pass<transposed, 1>(order, j);
+    }
+  }
+  template <bool transposed, int width>
+  void pass(index_t order, index_t j) const {
+    for (index_t i = 0; i < order; ++i) row<transposed, width>(rising_ ? i : order - 1 - i, j);
+  }
+
+  // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.
+  template <bool transposed, int width>
+  [[gnu::always_inline]] void row(index_t r, index_t j) const {
+    T rest[width], diagonal{};
+    for (int w = 0; w < width; ++w) rest[w] = c_(r, j + w);
+    a_.for_each(r, [&](index_t column, T value) {
+      if (!counted_.holds(r, column)) return;
+      const T own = with_imaginary_sign(value, sign_);
+      if (column == r)
+        diagonal += own;
+      else if constexpr (!transposed)
+        for (int w = 0; w < width; ++w) rest[w] -= times(own, c_(column, j + w));
+    });
+    if (!unit_) {
+      const divisor<T> by(diagonal);
+      for (int w = 0; w < width; ++w) rest[w] = by(rest[w]);
+    }
+    for (int w = 0; w < width; ++w) c_(r, j + w) = alpha_ == T{1} ? rest[w] : times(alpha_, rest[w]);
+    if constexpr (transposed)
+      a_.for_each(r, [&](index_t column, T value) {
+        if (column == r || !counted_.holds(r, column)) return;
+        const T own = with_imaginary_sign(value, sign_);
+        for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
+      });
+  }
+
+  Rows a_;
+  band counted_;
+  bool unit_, transposed_, rising_;
+  R sign_;
+  T alpha_;
+  dense<T, by_rows> c_;
+};
+
+}  // namespace nuq::sparse
