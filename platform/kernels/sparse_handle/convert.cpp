@@ -8,13 +8,6 @@
 namespace nuq {
 namespace {
 
-template <class T, class I>
-int csr_record_of(const typed_handle<T, I>& source, int operation, record_ptr<storage_record<T, I>>& record) {
-  const int status = make_csr_record(source, record);
-  if (status != NUQ_SPARSE_SUCCESS || operation == NUQ_SPARSE_AS_IS) return status;
-  return transpose_record(operation == NUQ_SPARSE_CONJUGATED, record);
-}
-
 // change(CSR record) may put another one in its place.
 template <class I, class Change>
 int convert(const sparse_matrix_handle<I>* source, int operation, sparse_matrix_handle<I>** created, const Change& change) {
@@ -23,7 +16,7 @@ int convert(const sparse_matrix_handle<I>* source, int operation, sparse_matrix_
   if (!is_operation(operation)) return NUQ_SPARSE_INVALID;
   return with_type(*source, [&]<class T>(const typed_handle<T, I>& matrix) -> int {
     record_ptr<storage_record<T, I>> record;
-    int status = csr_record_of(matrix, operation, record);
+    int status = make_csr_record(matrix, operation, record);
     if (status == NUQ_SPARSE_SUCCESS) status = change(record);
     if (status != NUQ_SPARSE_SUCCESS) return status;
     *created = make_handle(std::move(record)).release();

@@ -51,9 +51,8 @@ int lend_lines(typed_handle<T, I>& handle, int operation, const csr_outputs<T, I
 template <class T, class I>
 int give(const typed_handle<T, I>& handle, int operation, const csr_outputs<T, I>& out) {
   record_ptr<storage_record<T, I>> record;
-  int status = make_csr_record(handle, record);
-  if (status != NUQ_SPARSE_SUCCESS) return status;
-  if (operation != NUQ_SPARSE_AS_IS) status = transpose_record(operation == NUQ_SPARSE_CONJUGATED, record);
+  const int status = make_csr_record(handle, operation, record);
+  if (!record) return status;
   *out.rows = record->rows;
   *out.columns = record->columns;
   hand_over<T, I>(std::move(*record), out.starts, out.indices, out.values);

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "support/turns.hpp"
+
+// What the benchmarks use of Debian's GraphBLAS, loaded at run time: call it in the reference process alone.
+namespace nuq::bench {
+
+class graphblas {
+ public:
+  using matrix = void*;
+  using index = std::uint64_t;
+
+  graphblas() : library_("/usr/lib/x86_64-linux-gnu/libgraphblas.so.7", "libgraphblas7") {
+    call<int(int)>("GrB_init", 1);  // blocking: every call does its work at once
+  }
+
+  matrix make_empty(index rows, index columns) {
+    matrix a = nullptr;
+    call<int(matrix*, void*, index, index)>("GrB_Matrix_new", &a, global("GrB_FP64"), rows, columns);
+    return a;
+  }
+  matrix build(index rows, index columns, const std::vector<index>& i, const std::vector<index>& j,
+               const std::vector<double>& x) {
+    const matrix a = make_empty(rows, columns);
+    call<int(matrix, const index*, const index*, const double*, index, void*)>("GrB_Matrix_build_FP64", a, i.data(), j.data(),
+                                                                               x.data(), i.size(), global("GrB_PLUS_FP64"));
+    return a;
+  }
+  void transpose(matrix c, matrix a) {
+    call<int(matrix, void*, void*, matrix, void*)>("GrB_transpose", c, nullptr, nullptr, a, nullptr);
+  }
+  void free(matrix a) { call<int(matrix*)>("GrB_Matrix_free", &a); }
+
+ private:
+  void* global(const char* name) { return *library_.get<void*>(name); }
+  template <class Function, class... Arguments>
+  void call(const char* name, Arguments... arguments) {
+    const int status = library_.get<Function>(name)(arguments...);
+    if (status != 0) std::fprintf(stderr, "%s answers %d\n", name, status), std::_Exit(1);
+  }
+
+  reference_library library_;
+};
+
+}  // namespace nuq::bench
