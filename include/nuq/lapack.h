@@ -22,6 +22,8 @@
   X(ormql, unmql)              \
   X(ormrq, unmrq)              \
   X(ormlq, unmlq)              \
+  X(getsqr, getsqr)            \
+  X(gemtsqr, gemtsqr)          \
   X(gelqf_pf, gelqf_pf)        \
   X(geqlf_pf, geqlf_pf)        \
   X(laswp, laswp)              \

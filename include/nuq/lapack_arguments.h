@@ -28,6 +28,12 @@
 #define NUQ_ARGS_unmql(T, R, I) NUQ_ARGS_unmqr(T, R, I)
 #define NUQ_ARGS_unmrq(T, R, I) NUQ_ARGS_unmqr(T, R, I)
 #define NUQ_ARGS_unmlq(T, R, I) NUQ_ARGS_unmqr(T, R, I)
+/* Tall and narrow matrices. */
+#define NUQ_ARGS_getsqr(T, R, I) \
+  const I *m, const I *n, T *a, const I *lda, T *t, const I *tsize, T *work, const I *lwork, I *info
+#define NUQ_ARGS_gemtsqr(T, R, I)                                                                                        \
+  const char *side, const char *trans, const I *m, const I *n, const I *k, const T *a, const I *lda, const T *t,        \
+      const I *tsize, T *c, const I *ldc, T *work, const I *lwork, I *info
 #define NUQ_ARGS_potrf(T, R, I) const char *uplo, const I *n, T *a, const I *lda, I *info
 
 #define NUQ_ARGS_laswp(T, R, I) const I *n, T *a, const I *lda, const I *k1, const I *k2, const I *ipiv, const I *incx

@@ -26,6 +26,8 @@
 #define NUQ_PASS_unmql NUQ_PASS_unmqr
 #define NUQ_PASS_unmrq NUQ_PASS_unmqr
 #define NUQ_PASS_unmlq NUQ_PASS_unmqr
+#define NUQ_PASS_getsqr m, n, a, lda, t, tsize, work, lwork, info
+#define NUQ_PASS_gemtsqr side, trans, m, n, k, a, lda, t, tsize, c, ldc, work, lwork, info
 #define NUQ_PASS_potrf uplo, n, a, lda, info
 #define NUQ_PASS_laswp n, a, lda, k1, k2, ipiv, incx
 #define NUQ_PASS_lacpy uplo, m, n, a, lda, b, ldb
