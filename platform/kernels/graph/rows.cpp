@@ -13,6 +13,25 @@ using family::graph::count;
 enum matrix_values { unread, read };
 enum old_values { replaced, kept };
 
+// The products [begin, end) of a row, at least one. Several sums side by side: each addition would wait for the one before.
+template <class Ring, class Product>
+typename Ring::result row_sum(count begin, count end, const Product& product) {
+  using R = typename Ring::result;
+  if constexpr (Ring::first_is_enough) return product(begin);
+  constexpr int lanes = 8;
+  count j = begin + 1;
+  R sum = product(begin);
+  if (end - begin > 2 * lanes) {
+    R sums[lanes];
+    for (int lane = 0; lane < lanes; ++lane) sums[lane] = product(j + lane);
+    for (j += lanes; j + lanes <= end; j += lanes)
+      for (int lane = 0; lane < lanes; ++lane) sums[lane] = Ring::add(sums[lane], product(j + lane));
+    for (int lane = 0; lane < lanes; ++lane) sum = Ring::add(sum, sums[lane]);
+  }
+  for (; j < end; ++j) sum = Ring::add(sum, product(j));
+  return sum;
+}
+
 template <class Ring, matrix_values values_are, old_values old_values_are, class P, class I, class V>
 count rows_times_vector(count first, count last, typename Ring::result* y, const V* x, const V* values, const P* starts,
                         const I* columns) {
@@ -28,9 +47,7 @@ count rows_times_vector(count first, count last, typename Ring::result* y, const
   for (count row = 0; row < last - first; ++row) {
     const count begin = starts[row] - base, end = starts[row + 1] - base;
     if (begin >= end) continue;
-    R sum = product(begin);
-    if constexpr (!Ring::first_is_enough)
-      for (count j = begin + 1; j < end; ++j) sum = Ring::add(sum, product(j));
+    const R sum = row_sum<Ring>(begin, end, product);
     y[row] = old_values_are == kept ? Ring::add(y[row], sum) : sum;
   }
   return 0;

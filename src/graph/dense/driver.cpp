@@ -126,7 +126,7 @@ nuq_graph_status multiply(const semiring& s, nuq_graph_vector& y, uint32_t accum
   } else if (!joins) {
     nempty = parts.nempty;
   }
-  dense_output output(y, x, a, nempty);
+  dense_output output(y, x, a, nempty, threads);
   if (!output.ready()) return NUQ_GRAPH_NO_MEMORY;
   const nuq_graph_status status = run(s, a, used, joins, reads, parts, threads, x, output.values());
   if (status == NUQ_GRAPH_SUCCESS) output.store(s.result_type);

@@ -12,7 +12,7 @@ namespace nuq::graph {
 class dense_output {
  public:
   // x may share y's array, which the product then mustn't write.
-  dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, std::int64_t nempty);
+  dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, std::int64_t nempty, int threads);
 
   bool ready() const { return ready_; }
   std::int32_t* values() const { return buffer_ ? buffer_.get() : static_cast<std::int32_t*>(y_.values); }
@@ -22,9 +22,11 @@ class dense_output {
   nuq_graph_vector& y_;
   const nuq_graph_matrix& a_;
   const std::int64_t nnz_;
+  const int threads_;
   const bool fresh_, sparse_, narrow_;
   work_array<std::int32_t> buffer_, packed_;
   work_array<std::byte> indices_;
+  work_array<std::int64_t> counts_;
   bool ready_;
 };
 

@@ -1,5 +1,8 @@
 // Products by rows. Each part of the rows is one call of a kernel, which writes the part's elements of y: no thread meets
-// another.
+// another, and whoever is free takes the next part.
+
+#include <algorithm>
+#include <atomic>
 
 #include "graph/dense/instances.hpp"
 #include "graph/dense/slices.hpp"
