@@ -71,10 +71,10 @@ constexpr shape shapes[] = {
 
 TYPED_TEST(Tsqr, MakesAnOrthogonalQ) {
   using T = TypeParam;
-  in_every_team([] {
-    for (const shape& s : shapes) {
-      SCOPED_TRACE(s.name);
-      const with_tuning tuning({{"GETSQR", query::by_number + 2, s.height}, {"GETSQR", query::by_number + 6, 100}});
+  for (const shape& s : shapes) {
+    SCOPED_TRACE(s.name);
+    const with_tuning tuning({{"GETSQR", query::by_number + 2, s.height}, {"GETSQR", query::by_number + 6, 100}});
+    in_every_team([&] {
       const matrix<T> a(s.m, s.n, fractions<T>(s.m * s.n, 1));
       const tall_factors<T> factors(a);
       // How many threads may work now need not be how many made the factors.
@@ -85,8 +85,8 @@ TYPED_TEST(Tsqr, MakesAnOrthogonalQ) {
         EXPECT_LT(orthogonality_error(factors.times('L', 'N', unit)), sound);
         EXPECT_LT(error(factors.times('L', 'N', r), a), sound);
       }
-    }
-  });
+    });
+  }
 }
 
 TYPED_TEST(Tsqr, AppliesQFromBothSides) {
