@@ -13,7 +13,8 @@
 // Sparse systems for the direct solver: a pattern says where the entries are, a matrix kind what they are like.
 //
 //   for (const pattern_case& c : patterns())
-//     if (c.suits(4)) { const auto a = make_matrix<cdouble, std::int64_t>(c.make(), 4); … EXPECT_LT(backward_error(a, x, b), 10); }
+//     if (c.suits(4)) { const auto a = make_matrix<cdouble, std::int64_t>(c.make(), 4); … EXPECT_LT(backward_error(a, x, b),
+//     10); }
 //
 // Benchmarks may include this file: it doesn't need the test library.
 namespace nuq::test {

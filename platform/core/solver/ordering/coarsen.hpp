@@ -1,0 +1,73 @@
+#pragma once
+
+#include "platform/core/solver/ordering/graph.hpp"
+
+namespace nuq::solver::ordering {
+
+// Pairs vertices along heavy edges, so that a cut through the smaller graph crosses light ones. mate[v] is v's partner, or -1.
+template <class I>
+void match(const graph<I>& g, I heaviest, random_numbers& random, I* mate, I* scratch) {
+  const auto pair = [&](I v, I u) { mate[v] = u, mate[u] = v; };
+  std::iota(scratch, scratch + g.count, I{0});
+  random.shuffle(scratch, g.count);
+  std::fill_n(mate, g.count, I{-1});
+  for (I i = 0; i < g.count; ++i) {
+    const I v = scratch[i];
+    if (mate[v] >= 0) continue;
+    I partner = v, best = 0;
+    for (I p = g.start[v]; p < g.start[v + 1]; ++p) {
+      const I u = g.neighbour[p], edge = g.edge_weight ? g.edge_weight[p] : 1;
+      if (mate[u] < 0 && edge > best && g.weight[v] + g.weight[u] <= heaviest) partner = u, best = edge;
+    }
+    if (partner != v) pair(v, partner);
+  }
+  // Around a hub most vertices find no free neighbour, and some have none at all. They are paired with each other, or the
+  // graph would stay large.
+  I without_edges = -1;
+  std::fill_n(scratch, g.count, I{-1});
+  for (I v = 0; v < g.count; ++v) {
+    if (mate[v] >= 0) continue;
+    I& waiting = g.start[v] < g.start[v + 1] ? scratch[g.neighbour[g.start[v]]] : without_edges;
+    if (waiting >= 0 && g.weight[v] + g.weight[waiting] <= heaviest)
+      pair(v, waiting), waiting = -1;
+    else
+      waiting = v;
+  }
+}
+
+// Numbers the pairs: coarse_of[v] is where v went. The answer is their number.
+template <class I>
+I number_pairs(const graph<I>& g, const I* mate, I* coarse_of) {
+  I count = 0;
+  for (I v = 0; v < g.count; ++v) coarse_of[v] = mate[v] >= 0 && mate[v] < v ? coarse_of[mate[v]] : count++;
+  return count;
+}
+
+// The graph of the pairs. False: no memory.
+template <class I>
+[[nodiscard]] bool contract(const graph<I>& g, I count, const I* mate, const I* coarse_of, I* place, graph<I>& coarse) {
+  if (!coarse.allocate(count, g.entries(), true)) return false;
+  std::fill_n(place, count, I{-1});  // of each neighbour in the current row
+  I end = 0, c = 0;
+  for (I v = 0; v < g.count; ++v) {
+    if (mate[v] >= 0 && mate[v] < v) continue;
+    const I begin = end;
+    const auto add = [&](I member) {
+      for (I p = g.start[member]; p < g.start[member + 1]; ++p) {
+        const I u = coarse_of[g.neighbour[p]], edge = g.edge_weight ? g.edge_weight[p] : 1;
+        if (u == c) continue;
+        if (place[u] < begin)
+          place[u] = end, coarse.neighbour[end] = u, coarse.edge_weight[end++] = edge;
+        else
+          coarse.edge_weight[place[u]] += edge;
+      }
+      return g.weight[member];
+    };
+    coarse.weight[c] = add(v);
+    if (mate[v] >= 0) coarse.weight[c] += add(mate[v]);
+    coarse.start[++c] = end;
+  }
+  return true;
+}
+
+}  // namespace nuq::solver::ordering

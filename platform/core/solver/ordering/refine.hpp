@@ -1,0 +1,202 @@
+#pragma once
+
+#include <cstdlib>
+
+#include "platform/core/solver/ordering/gain_queue.hpp"
+
+namespace nuq::solver::ordering {
+
+enum side : signed char { left = 0, right = 1, separator = 2 };
+
+// Better is less, the first difference decides.
+template <class I>
+struct cut_quality {
+  I excess;      // weight of the heavier side beyond the limit
+  I cost;        // of the cut: its edges, or its vertices
+  I difference;  // between the sides
+  friend auto operator<=>(const cut_quality&, const cut_quality&) = default;
+};
+
+// Improves a cut by moving one vertex after another to the side where it gains most, also where that costs something at first;
+// the best state is kept. What a move is, and what it gains, is up to Cut: see the two below.
+template <class I, class Cut>
+class refinement {
+ public:
+  // For graphs of up to `count` vertices. False: no memory.
+  [[nodiscard]] bool allocate(std::int64_t count) {
+    count_ = count;
+    numbers_ = make_work<I>(9 * count);
+    earlier_side_ = make_work<side>(2 * count);
+    return numbers_ && earlier_side_;
+  }
+
+  cut_quality<I> improve(const graph<I>& g, side* where, I limit) {
+    graph_ = &g, where_ = where, limit_ = limit;
+    std::fill_n(weight_, 3, I{0});
+    for (I v = 0; v < g.count; ++v) weight_[where[v]] += g.weight[v];
+    cost_ = cut().cost();
+    cut_quality<I> best = quality();
+    for (int pass = 0; pass < 10; ++pass) {
+      const cut_quality<I> better = improve_once(best);
+      if (!(better < best)) break;
+      best = better;
+    }
+    return best;
+  }
+
+ protected:
+  enum state : signed char { idle, queued, moved };
+
+  I edge_weight(I p) const { return graph_->edge_weight ? graph_->edge_weight[p] : 1; }
+  void put(I v, int new_side) {
+    changed_[changes_] = v;
+    earlier_side_[changes_++] = where_[v];
+    weight_[where_[v]] -= graph_->weight[v];
+    weight_[new_side] += graph_->weight[v];
+    where_[v] = static_cast<side>(new_side);
+  }
+
+  const graph<I>* graph_;
+  side* where_;
+  I weight_[3], cost_;
+  gain_queue<I> to_[2];  // for each side the vertices that may move there
+  I* state_;
+
+ private:
+  // Longer walks through worse states find little more.
+  static constexpr int patience = 50;
+
+  Cut& cut() { return static_cast<Cut&>(*this); }
+  cut_quality<I> quality() const {
+    return {std::max<I>(0, std::max(weight_[0], weight_[1]) - limit_), cost_, std::abs(weight_[0] - weight_[1])};
+  }
+
+  cut_quality<I> improve_once(cut_quality<I> best) {
+    I* next = numbers_.get();
+    for (gain_queue<I>& queue : to_) queue.use(next, next + count_, next + 2 * count_), next += 3 * count_;
+    state_ = next;
+    changed_ = state_ + count_;
+    changes_ = 0;
+    std::fill_n(state_, graph_->count, I{idle});
+    cut().fill_queues();
+
+    std::int64_t kept = 0;
+    I kept_weight[3] = {weight_[0], weight_[1], weight_[2]}, kept_cost = cost_;
+    for (int since = 0; since < patience; ++since) {
+      const int to = choose();
+      if (to < 0) break;
+      const I v = to_[to].best();
+      if (changes_ + 1 + graph_->start[v + 1] - graph_->start[v] > 2 * count_) break;
+      cut().move(v, to);
+      if (const cut_quality<I> now = quality(); now < best) {
+        best = now, kept = changes_, kept_cost = cost_, since = -1;
+        std::copy_n(weight_, 3, kept_weight);
+      }
+    }
+    while (changes_ > kept) --changes_, where_[changed_[changes_]] = earlier_side_[changes_];
+    std::copy_n(kept_weight, 3, weight_);
+    cost_ = kept_cost;
+    return best;
+  }
+
+  // The side to which the next vertex goes, -1 when none may move. The lighter side may always grow.
+  int choose() const {
+    const int lighter = weight_[0] <= weight_[1] ? 0 : 1, heavier = 1 - lighter;
+    const bool may_grow = !to_[heavier].empty() && weight_[heavier] + graph_->weight[to_[heavier].best()] <= limit_;
+    if (to_[lighter].empty()) return may_grow ? heavier : -1;
+    return may_grow && to_[heavier].gain(to_[heavier].best()) > to_[lighter].gain(to_[lighter].best()) ? heavier : lighter;
+  }
+
+  I limit_;
+  std::int64_t count_ = 0, changes_ = 0;
+  I* changed_;  // in this order; a vertex may change twice
+  work_array<I> numbers_;
+  work_array<side> earlier_side_;
+};
+
+// Two halves with few edges between them.
+template <class I>
+class edge_cut : public refinement<I, edge_cut<I>> {
+  friend refinement<I, edge_cut>;
+
+  I cost() const {
+    I cut = 0;
+    for (I v = 0; v < this->graph_->count; ++v)
+      if (this->where_[v] == left) cut += across(v).first;
+    return cut;
+  }
+  // The weight of v's edges to the other side, and of those to its own.
+  std::pair<I, I> across(I v) const {
+    I weight[2] = {0, 0};
+    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p)
+      weight[this->where_[this->graph_->neighbour[p]] == this->where_[v]] += this->edge_weight(p);
+    return {weight[0], weight[1]};
+  }
+  void fill_queues() {
+    for (I v = 0; v < this->graph_->count; ++v)
+      if (const auto [other, own] = across(v); other > 0) enter(v, other - own);
+  }
+  void enter(I v, I gain) {
+    this->to_[1 - this->where_[v]].add(v, gain);
+    this->state_[v] = this->queued;
+  }
+  void move(I v, int to) {
+    this->to_[to].remove(v);
+    this->state_[v] = this->moved;
+    this->cost_ -= this->to_[to].gain(v);
+    this->put(v, to);
+    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p) {
+      const I u = this->graph_->neighbour[p], edge = this->edge_weight(p);
+      if (this->state_[u] == this->queued) {
+        const int away = 1 - this->where_[u];
+        this->to_[away].change(u, away == to ? 2 * edge : -2 * edge);
+      } else if (this->state_[u] == this->idle) {
+        const auto [other, own] = across(u);
+        enter(u, other - own);
+      }
+    }
+  }
+};
+
+// Two halves without edges between them, and a light separator. One of its vertices moves to a side and pulls its neighbours on
+// the other side in.
+template <class I>
+class vertex_cut : public refinement<I, vertex_cut<I>> {
+  friend refinement<I, vertex_cut>;
+
+  I cost() const { return this->weight_[separator]; }
+  void fill_queues() {
+    for (I v = 0; v < this->graph_->count; ++v)
+      if (this->where_[v] == separator) enter(v);
+  }
+  void enter(I v) {
+    I beside[3] = {0, 0, 0};
+    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p) {
+      const I u = this->graph_->neighbour[p];
+      beside[this->where_[u]] += this->graph_->weight[u];
+    }
+    for (int to : {left, right}) this->to_[to].add(v, this->graph_->weight[v] - beside[1 - to]);
+    this->state_[v] = this->queued;
+  }
+  void change_neighbours(I v, int to, I by) {
+    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p)
+      if (const I u = this->graph_->neighbour[p]; this->state_[u] == this->queued) this->to_[to].change(u, by);
+  }
+  void move(I v, int to) {
+    const int from = 1 - to;
+    for (gain_queue<I>& queue : this->to_) queue.remove(v);
+    this->state_[v] = this->moved;
+    this->put(v, to);
+    change_neighbours(v, from, -this->graph_->weight[v]);
+    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p) {
+      const I u = this->graph_->neighbour[p];
+      if (this->where_[u] != from) continue;
+      this->put(u, separator);
+      change_neighbours(u, to, this->graph_->weight[u]);
+      if (this->state_[u] != this->moved) enter(u);
+    }
+    this->cost_ = this->weight_[separator];
+  }
+};
+
+}  // namespace nuq::solver::ordering

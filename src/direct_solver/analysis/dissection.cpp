@@ -1,0 +1,129 @@
+#include "direct_solver/analysis/dissection.hpp"
+
+#include <new>
+#include <utility>
+
+#include "platform/core/solver/ordering/minimum_degree.hpp"
+#include "platform/core/solver/ordering/separate.hpp"
+#include "platform/core/solver/ordering/split.hpp"
+#include "threading/barrier.hpp"
+
+namespace nuq::solver {
+namespace {
+
+constexpr int smallest_cut = 200;  // vertices: smaller halves are ordered by minimum degree
+constexpr int out_of_memory = -1;
+
+}  // namespace
+
+template <class I>
+dissection<I>::~dissection() {
+  while (subgraph<I>* part = take()) release(part);  // left after a failure
+}
+
+template <class I>
+void dissection<I>::release(subgraph<I>* part) {
+  if (part == &top_) return;
+  part->~subgraph();
+  nuq_serv_deallocate(part);
+}
+
+template <class I>
+void dissection<I>::begin(ordering::graph<I>&& vertices, I end, const tree_place<I>& place) {
+  top_ = {std::move(vertices), end, place};
+  std::fill_n(position_, top_.vertices.count, I{-1});
+  unfinished_ = 1;
+  waiting_ = &top_;
+}
+
+template <class I>
+void dissection<I>::work(int team) {
+  const auto is_over = [&] { return unfinished_.load(std::memory_order_acquire) == 0 || error() != 0; };
+  while (!is_over()) {
+    subgraph<I>* part = take();
+    if (part == nullptr) {
+      spin_until([&] { return waiting_.load(std::memory_order_relaxed) != nullptr || is_over(); });
+      continue;
+    }
+    order(*part, part == &top_, team);
+    release(part);
+    unfinished_.fetch_sub(1, std::memory_order_release);
+  }
+}
+
+template <class I>
+void dissection<I>::order(subgraph<I>& part, bool is_top, int team) {
+  if (error() != 0) return;
+  const I n = part.vertices.count;
+  const auto [leaf, leaves, separator] = part.place;
+  if (leaves == 1 && n > 0) record(leaf, part.end - n, part.end - 1);
+  if (n <= smallest_cut && !is_top) {
+    if (!ordering::order_by_minimum_degree(top_.vertices, part.vertices, part.end, position_)) return fail(out_of_memory);
+    if (leaves > 1 && n > 0) record(separator + 1, part.end - n, part.end - 1);
+    return;
+  }
+  subgraph<I> left, right;
+  if (!cut(part, left, right)) return fail(out_of_memory);
+  if (team == 1 || right.vertices.count < smallest_share)
+    order(right, false, team);
+  else if (!hand_over(right))
+    return fail(out_of_memory);
+  order(left, false, team);
+}
+
+template <class I>
+bool dissection<I>::cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right) {
+  ordering::graph<I>& g = part.vertices;
+  const auto where = make_work<ordering::side>(g.count);
+  const auto number = make_work<I>(g.count);
+  const std::uint64_t seed = static_cast<std::uint64_t>(part.end) << 32 ^ g.count;
+  ordering::separator_search<I> search(heavier_share_, cuts_, seed);
+  if (!where || !number || !search.run(g, where.get())) return false;
+
+  I end = part.end;
+  for (I v = 0; v < g.count; ++v)
+    if (where[v] == ordering::separator) position_[g.label[v]] = --end;
+  if (!ordering::split(g, where.get(), number.get(), left.vertices, right.vertices)) return false;
+  if (&part != &top_) g = {};
+
+  const auto [leaf, leaves, separator] = part.place;
+  const I half = leaves / 2;
+  if (separator > 0 && half > 0) record(separator + 1, end, part.end - 1);
+  right.end = end;
+  right.place = {leaf + half, half, half > 1 ? separator + half : -1};
+  left.end = end - right.vertices.count;
+  left.place = {leaf, half, half > 1 ? separator + 1 : -1};
+  return true;
+}
+
+template <class I>
+bool dissection<I>::hand_over(subgraph<I>& part) {
+  void* block = nuq_serv_allocate(sizeof(subgraph<I>), alignof(subgraph<I>));
+  if (block == nullptr) return false;
+  auto* waiting = new (block) subgraph<I>(std::move(part));
+  unfinished_.fetch_add(1, std::memory_order_relaxed);
+  nuq_serv_lock(&lock_);
+  subgraph<I>*before = nullptr, *after = waiting_;
+  while (after != nullptr && after->vertices.count > waiting->vertices.count) before = after, after = after->next;
+  waiting->next = after;
+  if (before != nullptr)
+    before->next = waiting;
+  else
+    waiting_ = waiting;
+  nuq_serv_unlock(&lock_);
+  return true;
+}
+
+template <class I>
+subgraph<I>* dissection<I>::take() {
+  nuq_serv_lock(&lock_);
+  subgraph<I>* part = waiting_;
+  if (part != nullptr) waiting_ = part->next;
+  nuq_serv_unlock(&lock_);
+  return part;
+}
+
+template class dissection<std::int32_t>;
+template class dissection<std::int64_t>;
+
+}  // namespace nuq::solver

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <atomic>
+
+#include "platform/core/solver/ordering/graph.hpp"
+
+// Nested dissection: a separator takes the last positions of a graph, and each of the two halves is ordered the same way.
+namespace nuq::solver {
+
+inline constexpr int smallest_share = 2000;  // vertices that are worth handing to another thread
+
+// Positions in the new order, both ends included. Never filled: -1 in both. An empty range ends below its start.
+template <class I>
+struct pds_separator_tree {
+  I first, last;
+};
+
+// Where a subgraph's ranges are recorded, among 2N of them for N leaf domains: the leaves first, from low positions to high;
+// from N + 1 on the separators, each before those of its left half, and these before those of its right half. A subgraph that
+// isn't cut down to its leaves has its whole range where its separator's would be.
+template <class I>
+struct tree_place {
+  I leaf;       // its first leaf
+  I leaves;     // 0: it lies below the leaves, and records nothing
+  I separator;  // one before its separator's place; 0 or less for none
+};
+
+template <class I>
+struct subgraph {
+  ordering::graph<I> vertices;
+  I end;  // one past its last position
+  tree_place<I> place;
+  subgraph* next = nullptr;  // among those that wait for a thread
+};
+
+// One graph's dissection, on which any number of threads work together. What they find doesn't depend on their number: each
+// subgraph has random numbers of its own, and writes to places of its own.
+template <class I>
+class dissection {
+ public:
+  // position[v] gets the place of vertex v. The heavier side of a cut has up to imbalance / 2 of the weight.
+  dissection(I* position, pds_separator_tree<I>* tree, float imbalance, int cuts = 1)
+      : position_(position), tree_(tree), heavier_share_(imbalance / 2), cuts_(cuts) {}
+  ~dissection();
+  dissection(const dissection&) = delete;
+  dissection& operator=(const dissection&) = delete;
+
+  // Before the threads start. The vertices' labels are their own numbers.
+  void begin(ordering::graph<I>&& vertices, I end, const tree_place<I>& place);
+  // Called by each thread of a team, whose size is `team`; comes back when the whole graph is ordered, or after a failure.
+  void work(int team);
+  // 0, or the first failure. The positions and the tree are of no use then.
+  int error() const { return error_.load(std::memory_order_relaxed); }
+
+ private:
+  void order(subgraph<I>& part, bool is_top, int team);
+  bool cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right);  // false: no memory
+  bool hand_over(subgraph<I>& part);                                   // the same
+  subgraph<I>* take();                                                 // null when none waits
+  void release(subgraph<I>* part);
+  void record(I place, I first, I last) { tree_[place] = {first, last}; }
+  void fail(int code) {
+    int none = 0;
+    error_.compare_exchange_strong(none, code, std::memory_order_relaxed);
+  }
+
+  I* position_;
+  pds_separator_tree<I>* tree_;
+  double heavier_share_;
+  int cuts_;
+  subgraph<I> top_;
+  std::int32_t lock_ = 0;
+  std::atomic<subgraph<I>*> waiting_{nullptr};  // largest first
+  std::atomic<std::int64_t> unfinished_{0};     // subgraphs that wait or are being ordered
+  std::atomic<int> error_{0};
+};
+
+extern template class dissection<std::int32_t>;
+extern template class dissection<std::int64_t>;
+
+}  // namespace nuq::solver
