@@ -1,0 +1,85 @@
+#include <nuq/fft.h>
+
+#include <complex>
+
+#include "support/turns.hpp"
+#include "threading/local_threads.hpp"
+
+// Against FFTW with measured plans, on as many threads. "kernel" is our transform on one thread.
+namespace nuq::bench {
+namespace {
+
+using index_t = std::int64_t;
+
+struct shape {
+  std::vector<index_t> lengths;  // the first one contiguous
+  index_t transforms;
+};
+
+auto fftw(const shape& s, int threads) {
+  const reference_library fftw("libfftw3_threads.so.3", "libfftw3-double3");
+  auto* const init = fftw.get<int()>("fftw_init_threads");
+  auto* const with_threads = fftw.get<void(int)>("fftw_plan_with_nthreads");
+  using plan_many = void*(int, const int*, int, void*, const int*, int, int, void*, const int*, int, int, int, unsigned);
+  auto* const plan = fftw.get<plan_many>("fftw_plan_many_dft");
+  auto* const execute = fftw.get<void(void*)>("fftw_execute");
+  init();
+  with_threads(threads);
+  std::vector<int> lengths(s.lengths.rbegin(), s.lengths.rend());
+  index_t points = 1;
+  for (const int n : lengths) points *= n;
+  auto* const x = static_cast<std::complex<double>*>(std::aligned_alloc(64, points * s.transforms * 16));
+  void* const made = plan(static_cast<int>(lengths.size()), lengths.data(), static_cast<int>(s.transforms), x, nullptr, 1,
+                          static_cast<int>(points), x, nullptr, 1, static_cast<int>(points), -1, 0);
+  std::fill_n(x, points * s.transforms, 0);
+  return [=] { execute(made); };
+}
+
+void transform(benchmark::State& state, const shape& s, int threads) {
+  const local_threads limit(threads);
+  nuq_dft_handle handle;
+  DftCreateDescriptor_d_md(&handle, NUQ_DFT_COMPLEX, static_cast<index_t>(s.lengths.size()), s.lengths.data());
+  DftSetValue(handle, NUQ_DFT_TRANSFORMS, s.transforms);
+  DftCommitDescriptor(handle);
+  index_t points = s.transforms;
+  for (const index_t n : s.lengths) points *= n;
+  auto* const x = static_cast<std::complex<double>*>(std::aligned_alloc(64, points * 16));
+  std::fill_n(x, points, 0);
+  compare(
+      state, [&] { DftComputeForward(handle, x); },
+      [&] {
+        const local_threads alone(1);
+        DftComputeForward(handle, x);
+      },
+      [&] { return fftw(s, threads); });
+  std::free(x);
+  DftFreeDescriptor(&handle);
+}
+
+const std::pair<const char*, shape> shapes[] = {
+    {"1000 lines of 1024", {{1024}, 1000}},
+    {"one line of 2^20", {{1 << 20}, 1}},
+    {"2048 x 2048", {{2048, 2048}, 1}},
+    {"256 x 256 x 256", {{256, 256, 256}, 1}},
+    {"16", {{16}, 1}},
+    {"1024", {{1024}, 1}},
+    {"64 x 64", {{64, 64}, 1}},
+    {"64 x 64 x 64", {{64, 64, 64}, 1}},
+};
+
+[[maybe_unused]] const bool registered = [] {
+  for (const int threads : {1, 8}) {
+    for (const auto& [name, s] : shapes) {
+      benchmark::RegisterBenchmark((std::string(name) + "/" + std::to_string(threads)).c_str(), transform, s, threads)
+          ->UseManualTime()
+          ->Iterations(5)
+          ->Unit(benchmark::kMicrosecond);
+    }
+  }
+  return true;
+}();
+
+}  // namespace
+}  // namespace nuq::bench
+
+BENCHMARK_MAIN();

@@ -1,0 +1,77 @@
+/* Fast Fourier transforms of complex and of real data, in one to eight dimensions:
+ *
+ *   nuq_dft_handle transform;
+ *   DftCreateDescriptor_d_1d(&transform, NUQ_DFT_COMPLEX, 1024);
+ *   DftSetValue(transform, NUQ_DFT_TRANSFORMS, (int64_t)100);     // whatever differs from the defaults
+ *   DftCommitDescriptor(transform);
+ *   DftComputeForward(transform, data);                          // any number of times, from any number of threads
+ *   DftFreeDescriptor(&transform);
+ *
+ * Every function returns a status, 0 for success. Forward: y(j) = sum of x(k) exp(-2 pi i j k / n); backward with the other sign.
+ * Neither divides by n: that is what the scales are for. */
+#ifndef NUQ_FFT_H
+#define NUQ_FFT_H
+
+#include <nuq/export.h>
+
+#include <stdint.h>
+
+NUQ_EXTERN_C_BEGIN
+
+typedef struct nuq_dft_transform* nuq_dft_handle;
+
+/* Domains. The frequencies of reals are complex numbers, of which the first length / 2 + 1 along the first dimension are stored,
+ * unless NUQ_DFT_STORAGE says that they are packed into reals. */
+enum { NUQ_DFT_COMPLEX = 32, NUQ_DFT_REAL = 33 };
+
+/* Settings, with the type of their value. Strides and distances count elements: complex or real ones, as the array has them. They
+ * describe the array with the data (input of the forward transform) and the array with the frequencies (its output); backward
+ * transforms go from the latter to the former. */
+enum {
+  NUQ_DFT_FORWARD_SCALE = 1,  /* double, 1 */
+  NUQ_DFT_BACKWARD_SCALE = 2, /* double, 1 */
+  NUQ_DFT_TRANSFORMS = 3,     /* int64_t, 1: how many transforms one call makes */
+  NUQ_DFT_PLACEMENT = 4,      /* int, NUQ_DFT_IN_PLACE */
+  NUQ_DFT_STORAGE = 5,        /* int, NUQ_DFT_COMPLEX_STORAGE: how the frequencies of reals are stored */
+  NUQ_DFT_PACKED_FORMAT = 6,  /* int, NUQ_DFT_PACKED_WITH_ZEROS */
+  NUQ_DFT_INPUT_STRIDES = 7,  /* const int64_t*, one for each dimension; without gaps */
+  NUQ_DFT_OUTPUT_STRIDES = 8, /* likewise; in place that of complex data follows the input's */
+  NUQ_DFT_INPUT_DISTANCE = 9, /* int64_t: from one transform to the next; without gaps */
+  NUQ_DFT_OUTPUT_DISTANCE = 10,
+  NUQ_DFT_USER_THREADS = 11,  /* int, 1: above 1, several threads of the caller compute at once, and each call stays on its thread */
+  NUQ_DFT_THREAD_LIMIT = 26   /* int: the most threads that a call uses */
+};
+
+enum { NUQ_DFT_IN_PLACE = 43, NUQ_DFT_NOT_IN_PLACE = 44 };
+enum { NUQ_DFT_COMPLEX_STORAGE = 39, NUQ_DFT_REAL_STORAGE = 40 };
+/* Frequencies r(k) + i·s(k) of n reals as reals, in one or two dimensions; for odd n without the highest one:
+ *   with zeros  r0 0 r1 s1 r2 s2 ... r(n/2) 0    n + 2 elements
+ *   dense       r0 r1 s1 r2 s2 ... r(n/2)        n elements
+ *   permuted    r0 r(n/2) r1 s1 r2 s2 ...        n elements */
+enum { NUQ_DFT_PACKED_WITH_ZEROS = 54, NUQ_DFT_PACKED_DENSE = 55, NUQ_DFT_PACKED_PERMUTED = 56 };
+
+/* The first dimension is the one whose elements follow each other. */
+NUQ_VISIBLE int64_t DftCreateDescriptor_s_1d(nuq_dft_handle* handle, int domain, int64_t length);
+NUQ_VISIBLE int64_t DftCreateDescriptor_d_1d(nuq_dft_handle* handle, int domain, int64_t length);
+NUQ_VISIBLE int64_t DftCreateDescriptor_s_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
+NUQ_VISIBLE int64_t DftCreateDescriptor_d_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
+NUQ_VISIBLE int64_t DftSetValue(nuq_dft_handle handle, int setting, ...);
+NUQ_VISIBLE int64_t DftCommitDescriptor(nuq_dft_handle handle);
+/* The second array follows unless the transform works in place. Without that an input is never written to. */
+NUQ_VISIBLE int64_t DftComputeForward(nuq_dft_handle handle, void* input, ...);
+NUQ_VISIBLE int64_t DftComputeBackward(nuq_dft_handle handle, void* input, ...);
+NUQ_VISIBLE int64_t DftFreeDescriptor(nuq_dft_handle* handle);
+
+enum {
+  NUQ_DFT_NO_ERROR = 0,
+  NUQ_DFT_NO_MEMORY = 1,
+  NUQ_DFT_WRONG_SETTING = 2,
+  NUQ_DFT_NO_ARRAY = 3,
+  NUQ_DFT_NOT_COMMITTED = 4
+};
+NUQ_VISIBLE int64_t DftErrorClass(int64_t status, int64_t error_class); /* whether the status belongs to the class, one of these */
+NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
+
+NUQ_EXTERN_C_END
+
+#endif

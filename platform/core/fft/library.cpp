@@ -1,0 +1,338 @@
+// The FFT library that users call. It keeps the settings; the threading layer commits them and makes the transforms.
+
+#include <nuq/fft.h>
+#include <nuq/service.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdarg>
+#include <new>
+
+#include "fft/exports.hpp"
+#include "fft/kernels/stubs.hpp"
+#include "platform/core/services.h"
+#include "threading/local_threads.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/work_array.hpp"
+
+using nuq::dfti_descriptor;
+using nuq::index_t;
+namespace dft = nuq::dft;
+
+struct nuq_dft_transform {
+  static constexpr int most_dimensions = 8;
+  using lengths = std::array<index_t, most_dimensions>;
+
+  // As the user set them; 0 strides and distances mean no gaps.
+  int precision, domain, rank;
+  lengths length{}, input_strides{}, output_strides{};
+  index_t transforms = 1, input_distance = 0, output_distance = 0;
+  double forward_scale = 1, backward_scale = 1;
+  int placement = NUQ_DFT_IN_PLACE, storage = NUQ_DFT_COMPLEX_STORAGE, packed_format = NUQ_DFT_PACKED_WITH_ZEROS;
+  int user_threads = 1, thread_limit = 0;
+
+  bool is_committed = false;
+  nuq::dft_thr_table threads{};
+  std::array<nuq::dfti_dimension, most_dimensions> dimensions{};
+  nuq::dfti_batch batch{};
+  dfti_descriptor descriptor{};
+  // Nodes with input and output exchanged, for backward transforms. They share the plans.
+  std::array<dfti_descriptor, most_dimensions> back{};
+
+  ~nuq_dft_transform() { release_nodes(); }
+
+  void release_nodes() {
+    if (descriptor.four_step) descriptor.release_four_step(&descriptor);
+    for (dfti_descriptor* node = descriptor.child; node;) {
+      dfti_descriptor* const next = node->child;
+      if (node->release) node->release(node);
+      nuq_serv_free(node);
+      node = next;
+    }
+    if (descriptor.release) descriptor.release(&descriptor);
+    descriptor = {};
+    is_committed = false;
+  }
+
+  bool is_in_place() const { return placement == NUQ_DFT_IN_PLACE; }
+  bool has_complex_frequencies() const { return domain == NUQ_DFT_REAL && storage == NUQ_DFT_COMPLEX_STORAGE; }
+
+  void describe() {
+    const bool halved = has_complex_frequencies();
+    const index_t half = length[0] / 2 + 1;
+    // Packed frequencies may take two more reals than the data, along each dimension; in place the data leave room for them.
+    const bool longer = domain == NUQ_DFT_REAL && !halved && packed_format == NUQ_DFT_PACKED_WITH_ZEROS;
+    const auto room = [&](int i, bool output) {
+      if (halved && i == 0) return output ? half : is_in_place() ? 2 * half : length[0];
+      return longer && (output || is_in_place()) ? length[i] / 2 * 2 + 2 : length[i];
+    };
+    index_t input = 1, output = 1;
+    for (int i = 0; i < rank; ++i) {
+      nuq::dfti_dimension& d = dimensions[i];
+      d.length = length[i];
+      d.input_stride = input_strides[i] != 0 ? input_strides[i] : input;
+      d.output_stride = is_in_place() && !halved ? d.input_stride : output_strides[i] != 0 ? output_strides[i] : output;
+      input *= room(i, false);
+      output *= room(i, true);
+    }
+    batch.transforms = transforms;
+    batch.input_distance = input_distance != 0 ? input_distance : input;
+    batch.output_distance = is_in_place() && !halved ? batch.input_distance : output_distance != 0 ? output_distance : output;
+  }
+
+  void exchange_sides() {
+    dfti_descriptor* node = &descriptor;
+    for (int i = 0; node; node = node->child, ++i) {
+      back[i] = *node;
+      std::swap(back[i].input_stride, back[i].output_stride);
+      std::swap(back[i].input_distance, back[i].output_distance);
+      if (i == 0) continue;
+      back[i].parent = &back[i - 1];
+      back[i - 1].child = &back[i];
+    }
+  }
+
+  int commit() {
+    release_nodes();
+    describe();
+    descriptor.configured_rank = rank;
+    descriptor.dimensions = dimensions.data();
+    descriptor.batch = &batch;
+    descriptor.threads = &threads;
+    descriptor.domain = domain;
+    descriptor.precision = precision;
+    descriptor.storage = storage;
+    descriptor.placement = placement;
+    descriptor.packed_format = packed_format;
+    descriptor.total_forward_scale = forward_scale;
+    descriptor.total_backward_scale = backward_scale;
+    descriptor.concurrency = user_threads;
+    descriptor.thread_limit = thread_limit > 0
+                                  ? thread_limit
+                                  : std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_FFT), nuq_serv_get_nlogicalcores());
+    threads.get_cache_size = [](index_t level) { return nuq_serv_get_cache_size(static_cast<int>(level)); };
+    nuq_dft_bless_node_thr(&descriptor);
+    const bool is_single = precision == dft::single_precision, is_complex = domain == NUQ_DFT_COMPLEX, is_line = rank == 1;
+    const auto one_of = [&](auto line_r, auto many_r, auto line_c, auto many_c) {
+      return is_complex ? (is_line ? line_c : many_c) : is_line ? line_r : many_r;
+    };
+    const auto node = is_single ? one_of(nuq_dft_commit_node_s_r2c_1d_omp, nuq_dft_commit_node_s_r2c_md_omp,
+                                         nuq_dft_commit_node_s_c2c_1d_omp, nuq_dft_commit_node_s_c2c_md_omp)
+                                : one_of(nuq_dft_commit_node_d_r2c_1d_omp, nuq_dft_commit_node_d_r2c_md_omp,
+                                         nuq_dft_commit_node_d_c2c_1d_omp, nuq_dft_commit_node_d_c2c_md_omp);
+    const int status = node(&descriptor);
+    if (status != 0) return release_nodes(), status;
+    exchange_sides();
+    is_committed = true;
+    return 0;
+  }
+
+  // How many threads the work of one call pays for.
+  int paying_threads() const {
+    const double elements = static_cast<double>(descriptor.elements) * static_cast<double>(transforms);
+    const double operations = 2.5 * elements * std::log2(std::max(2.0, static_cast<double>(descriptor.elements)));
+    const double bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank;
+    const bool is_complex = domain == NUQ_DFT_COMPLEX;
+    const int available = std::min(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_FFT), descriptor.thread_limit);
+    return nuq::paying_threads(available, operations * (is_complex ? 2 : 1), bytes / (is_complex ? 1 : 2));
+  }
+
+  int compute(bool backward, void* input, void* output) {
+    dfti_descriptor* const sides = backward ? back.data() : &descriptor;
+    const int threads = paying_threads();
+    const auto whole =
+        precision == dft::single_precision ? sides->compute.of<float>(backward) : sides->compute.of<double>(backward);
+    const nuq::local_threads limit(threads > 1 ? threads : 1);
+    if (whole && threads > 1) return whole(input, output, sides);
+    const auto work = nuq::make_work<char>(sides->work_size, 64);
+    if (!work && sides->work_size > 0) return NUQ_DFT_NO_MEMORY;
+    return threads > 1 ? with_threads(backward, sides, input, output, work.get())
+                       : alone(backward, sides, input, output, work.get());
+  }
+
+  int with_threads(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const;
+  int alone(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const;
+};
+
+// One row for each pair of types: X(one array, two arrays) for forward and backward transforms.
+#define NUQ_CHOOSE(single_forward, single_backward, double_forward, double_backward)  \
+  (precision == dft::single_precision ? (backward ? single_backward : single_forward) \
+   : backward                         ? double_backward                               \
+                                      : double_forward)
+
+int nuq_dft_transform::with_threads(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const {
+  if (has_complex_frequencies()) {
+    const auto in_place = NUQ_CHOOSE(nuq_dft_compute_forward_sc_par, nuq_dft_compute_backward_cs_par,
+                                     nuq_dft_compute_forward_dz_par, nuq_dft_compute_backward_zd_par);
+    const auto out_of_place = NUQ_CHOOSE(nuq_dft_compute_forward_sc_out_par, nuq_dft_compute_backward_cs_out_par,
+                                         nuq_dft_compute_forward_dz_out_par, nuq_dft_compute_backward_zd_out_par);
+    return (is_in_place() ? in_place : out_of_place)(&d, input, output, work);
+  }
+  const bool is_complex = domain == NUQ_DFT_COMPLEX;
+  if (is_in_place()) {
+    const auto complex = NUQ_CHOOSE(nuq_dft_compute_forward_c_par, nuq_dft_compute_backward_c_par,
+                                    nuq_dft_compute_forward_z_par, nuq_dft_compute_backward_z_par);
+    const auto packed = NUQ_CHOOSE(nuq_dft_compute_forward_s_par, nuq_dft_compute_backward_s_par, nuq_dft_compute_forward_d_par,
+                                   nuq_dft_compute_backward_d_par);
+    return (is_complex ? complex : packed)(&d, input, work);
+  }
+  const auto complex = NUQ_CHOOSE(nuq_dft_compute_forward_c_out_par, nuq_dft_compute_backward_c_out_par,
+                                  nuq_dft_compute_forward_z_out_par, nuq_dft_compute_backward_z_out_par);
+  const auto packed = NUQ_CHOOSE(nuq_dft_compute_forward_s_out_par, nuq_dft_compute_backward_s_out_par,
+                                 nuq_dft_compute_forward_d_out_par, nuq_dft_compute_backward_d_out_par);
+  return (is_complex ? complex : packed)(&d, input, output, work);
+}
+
+int nuq_dft_transform::alone(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const {
+  if (has_complex_frequencies()) {
+    const auto in_place = NUQ_CHOOSE(nuq_dft_xscforward, nuq_dft_xcsbackward, nuq_dft_xdzforward, nuq_dft_xzdbackward);
+    const auto out_of_place =
+        NUQ_CHOOSE(nuq_dft_xscforward_out, nuq_dft_xcsbackward_out, nuq_dft_xdzforward_out, nuq_dft_xzdbackward_out);
+    return (is_in_place() ? in_place : out_of_place)(d, input, output, transforms, work);
+  }
+  const bool is_complex = domain == NUQ_DFT_COMPLEX;
+  if (is_in_place()) {
+    const auto complex = NUQ_CHOOSE(nuq_dft_xcforward, nuq_dft_xcbackward, nuq_dft_xzforward, nuq_dft_xzbackward);
+    const auto packed = NUQ_CHOOSE(nuq_dft_xsforward, nuq_dft_xsbackward, nuq_dft_xdforward, nuq_dft_xdbackward);
+    return (is_complex ? complex : packed)(d, input, transforms, work);
+  }
+  const auto complex = NUQ_CHOOSE(nuq_dft_xcforward_out, nuq_dft_xcbackward_out, nuq_dft_xzforward_out, nuq_dft_xzbackward_out);
+  const auto packed = NUQ_CHOOSE(nuq_dft_xsforward_out, nuq_dft_xsbackward_out, nuq_dft_xdforward_out, nuq_dft_xdbackward_out);
+  return (is_complex ? complex : packed)(d, input, output, transforms, work);
+}
+
+namespace {
+
+int64_t create(nuq_dft_handle* handle, int precision, int domain, int64_t rank, const int64_t* lengths) {
+  if (!handle) return NUQ_DFT_WRONG_SETTING;
+  *handle = nullptr;
+  const bool is_known = domain == NUQ_DFT_COMPLEX || domain == NUQ_DFT_REAL;
+  if (!is_known || rank < 1 || rank > nuq_dft_transform::most_dimensions || !lengths) return NUQ_DFT_WRONG_SETTING;
+  if (std::any_of(lengths, lengths + rank, [](int64_t length) { return length < 1; })) return NUQ_DFT_WRONG_SETTING;
+  auto* const made = new (std::nothrow) nuq_dft_transform{precision, domain, static_cast<int>(rank)};
+  if (!made) return NUQ_DFT_NO_MEMORY;
+  std::copy_n(lengths, rank, made->length.begin());
+  *handle = made;
+  return 0;
+}
+
+int64_t compute(nuq_dft_handle handle, bool backward, void* input, va_list rest) {
+  if (!handle || !handle->is_committed) return NUQ_DFT_NOT_COMMITTED;
+  void* const output = handle->is_in_place() ? input : va_arg(rest, void*);
+  return input && output ? handle->compute(backward, input, output) : NUQ_DFT_NO_ARRAY;
+}
+
+bool is_one_of(int value, std::initializer_list<int> allowed) {
+  return std::find(allowed.begin(), allowed.end(), value) != allowed.end();
+}
+
+// Takes the value that follows, if it is allowed.
+template <class T, class Test>
+bool take(T& place, T value, const Test& test) {
+  if (!test(value)) return false;
+  place = value;
+  return true;
+}
+
+bool set(nuq_dft_transform& t, int setting, va_list value) {
+  const auto any = [](auto) { return true; };
+  const auto positive = [](auto x) { return x > 0; };
+  const auto strides = [&](auto& place) {
+    const auto* const values = va_arg(value, const int64_t*);
+    return values && std::copy_n(values, t.rank, place.begin()) != place.begin();
+  };
+  switch (setting) {
+    case NUQ_DFT_FORWARD_SCALE: return take(t.forward_scale, va_arg(value, double), any);
+    case NUQ_DFT_BACKWARD_SCALE: return take(t.backward_scale, va_arg(value, double), any);
+    case NUQ_DFT_TRANSFORMS: return take(t.transforms, va_arg(value, int64_t), [](auto x) { return x >= 0; });
+    case NUQ_DFT_PLACEMENT:
+      return take(t.placement, va_arg(value, int),
+                  [](int x) { return is_one_of(x, {NUQ_DFT_IN_PLACE, NUQ_DFT_NOT_IN_PLACE}); });
+    case NUQ_DFT_STORAGE:
+      return take(t.storage, va_arg(value, int),
+                  [](int x) { return is_one_of(x, {NUQ_DFT_COMPLEX_STORAGE, NUQ_DFT_REAL_STORAGE}); });
+    case NUQ_DFT_PACKED_FORMAT:
+      return take(t.packed_format, va_arg(value, int), [](int x) {
+        return is_one_of(x, {NUQ_DFT_PACKED_WITH_ZEROS, NUQ_DFT_PACKED_DENSE, NUQ_DFT_PACKED_PERMUTED});
+      });
+    case NUQ_DFT_INPUT_STRIDES: return strides(t.input_strides);
+    case NUQ_DFT_OUTPUT_STRIDES: return strides(t.output_strides);
+    case NUQ_DFT_INPUT_DISTANCE: return take(t.input_distance, va_arg(value, int64_t), any);
+    case NUQ_DFT_OUTPUT_DISTANCE: return take(t.output_distance, va_arg(value, int64_t), any);
+    case NUQ_DFT_USER_THREADS: return take(t.user_threads, va_arg(value, int), positive);
+    case NUQ_DFT_THREAD_LIMIT: return take(t.thread_limit, va_arg(value, int), positive);
+    default: return false;
+  }
+}
+
+}  // namespace
+
+extern "C" {
+
+int64_t DftCreateDescriptor_s_1d(nuq_dft_handle* handle, int domain, int64_t length) {
+  return create(handle, dft::single_precision, domain, 1, &length);
+}
+int64_t DftCreateDescriptor_d_1d(nuq_dft_handle* handle, int domain, int64_t length) {
+  return create(handle, dft::double_precision, domain, 1, &length);
+}
+int64_t DftCreateDescriptor_s_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths) {
+  return create(handle, dft::single_precision, domain, rank, lengths);
+}
+int64_t DftCreateDescriptor_d_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths) {
+  return create(handle, dft::double_precision, domain, rank, lengths);
+}
+
+int64_t DftSetValue(nuq_dft_handle handle, int setting, ...) {
+  if (!handle) return NUQ_DFT_WRONG_SETTING;
+  va_list value;
+  va_start(value, setting);
+  const bool is_taken = set(*handle, setting, value);
+  va_end(value);
+  if (is_taken) handle->is_committed = false;
+  return is_taken ? 0 : NUQ_DFT_WRONG_SETTING;
+}
+
+int64_t DftCommitDescriptor(nuq_dft_handle handle) {
+  if (!handle) return NUQ_DFT_WRONG_SETTING;
+  const bool is_packed = handle->domain == NUQ_DFT_REAL && handle->storage == NUQ_DFT_REAL_STORAGE;
+  if (is_packed && handle->rank > 2) return NUQ_DFT_WRONG_SETTING;
+  return handle->commit();
+}
+
+int64_t DftComputeForward(nuq_dft_handle handle, void* input, ...) {
+  va_list rest;
+  va_start(rest, input);
+  const int64_t status = compute(handle, false, input, rest);
+  va_end(rest);
+  return status;
+}
+int64_t DftComputeBackward(nuq_dft_handle handle, void* input, ...) {
+  va_list rest;
+  va_start(rest, input);
+  const int64_t status = compute(handle, true, input, rest);
+  va_end(rest);
+  return status;
+}
+
+int64_t DftFreeDescriptor(nuq_dft_handle* handle) {
+  if (!handle) return NUQ_DFT_WRONG_SETTING;
+  delete *handle;
+  *handle = nullptr;
+  return 0;
+}
+
+int64_t DftErrorClass(int64_t status, int64_t error_class) { return status == error_class; }
+
+const char* DftErrorMessage(int64_t status) {
+  switch (status) {
+    case NUQ_DFT_NO_ERROR: return "No error";
+    case NUQ_DFT_NO_MEMORY: return "Not enough memory for the transform";
+    case NUQ_DFT_WRONG_SETTING: return "A setting or its value is not allowed";
+    case NUQ_DFT_NO_ARRAY: return "An array is missing";
+    case NUQ_DFT_NOT_COMMITTED: return "The transform must be committed first";
+    default: return "The transform failed";
+  }
+}
+
+}  // extern "C"

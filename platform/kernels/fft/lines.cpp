@@ -1,0 +1,135 @@
+#include "platform/kernels/fft/lines.hpp"
+
+#include <algorithm>
+
+#include "platform/kernels/fft/steps.hpp"
+
+namespace nuq::fft {
+namespace {
+
+// Most lines begin and end with radix 8 or 4, whose passes take columns by themselves.
+template <class R>
+bool takes_columns(const line_plan<R>& plan, bool last) {
+  if (plan.passes.size() < 2) return false;
+  const int radix = last ? plan.passes.back().radix : plan.passes.front().radix;
+  return radix == 8 || radix == 4;
+}
+
+// The rest of the transform of what stands in x, after `done` passes; y is the other buffer.
+template <class R>
+void end_lines(const line_plan<R>& plan, int done, cvec<R>* x, cvec<R>* y, const place<R>& to, int lines, R scale) {
+  const int count = static_cast<int>(plan.passes.size());
+  if (are_columns(to, lines) && takes_columns(plan, true)) {
+    return last_pass(plan.passes.back(), run_passes(plan.passes.data(), count, done, count - 1, x, y), to, scale);
+  }
+  store_lines(run_passes(plan.passes.data(), count, done, count, x, y), to, plan.length, lines, scale);
+}
+
+// Loads lines; returns how many passes are done.
+template <class R>
+int begin_lines(const line_plan<R>& plan, const place<R>& from, int lines, cvec<R>* x) {
+  if (are_columns(from, lines) && takes_columns(plan, false)) {
+    first_pass(plan.passes.front(), from, x);
+    return 1;
+  }
+  load_lines(from, plan.length, lines, x);
+  return 0;
+}
+
+template <class R>
+void transform_group(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale, cvec<R>* x) {
+  cvec<R>* const y = x + plan.length;
+  end_lines(plan, begin_lines(plan, from, lines, x), x, y, to, lines, scale);
+}
+
+// A long line as a matrix of m rows and k columns: element j1 + k·j2 stands in column j1, frequency k2 + m·k1 in row k2.
+template <class R>
+void transform_matrix(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* matrix) {
+  constexpr index_t w = width<R>;
+  const line_plan<R>&columns = *plan.columns, &rows = *plan.rows;
+  const index_t m = columns.length, k = rows.length, groups = (m + w - 1) / w;
+  cvec<R>*const x = matrix + groups * k, *const y = x + std::max(m, k);
+  const int passes = static_cast<int>(columns.passes.size());
+
+  for (index_t j = 0; j < k; j += w) {
+    const int lines = static_cast<int>(std::min(w, k - j));
+    const place<R> column{from.at + j * from.step, from.step * k, from.im, from.step};
+    const int done = begin_lines(columns, column, lines, x);
+    const cvec<R>* const z = run_passes(columns.passes.data(), passes, done, passes, x, y);
+    turn_columns(z, plan.between.get() + j / w * m, m, lines, matrix + j, k);
+  }
+  for (index_t group = 0; group < groups; ++group) {
+    const int lines = static_cast<int>(std::min(w, m - group * w));
+    const place<R> row{to.at + group * w * to.step, to.step * m, to.im, to.step};
+    end_lines(rows, 0, matrix + group * k, x, row, lines, scale);
+  }
+}
+
+// A length with a large prime factor: a convolution with the chirp.
+template <class R>
+void transform_chirps(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale, cvec<R>* x) {
+  const line_plan<R>& convolution = *plan.convolution;
+  const index_t padded = convolution.length;
+  const int passes = static_cast<int>(convolution.passes.size());
+  cvec<R>* const y = x + padded;
+  load_lines(from, plan.length, lines, x);
+  multiply(x, plan.chirp.data(), plan.length, false, false);
+  std::fill(x + plan.length, x + padded, cvec<R>{});
+  cvec<R>* const spectrum = run_passes(convolution.passes.data(), passes, 0, passes, x, y);
+  multiply(spectrum, plan.spectrum.data(), padded, false, true);
+  cvec<R>* const result = run_passes(convolution.passes.data(), passes, 0, passes, spectrum, spectrum == y ? x : y);
+  multiply(result, plan.chirp.data(), plan.length, true, false);
+  store_lines(result, to, plan.length, lines, scale);
+}
+
+// The same for one line, which stands in a complex array meanwhile.
+template <class R>
+void transform_chirp(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
+  const line_plan<R>& convolution = *plan.convolution;
+  const index_t padded = convolution.length;
+  auto* const x = reinterpret_cast<std::complex<R>*>(work);
+  cvec<R>* const rest = work + (padded + width<R> - 1) / width<R>;
+  for (index_t i = 0; i < plan.length; ++i) {
+    const R* const element = from.at + i * from.step;
+    x[i] = std::complex<R>(element[0], element[from.im]) * plan.chirp[i];
+  }
+  std::fill(x + plan.length, x + padded, std::complex<R>{});
+  const place<R> all = complex_place<R>(x, 1, 0);
+  transform_matrix(convolution, all, all, R(1), rest);
+  for (index_t i = 0; i < padded; ++i) x[i] *= plan.spectrum[i];
+  transform_matrix(convolution, exchanged(all), exchanged(all), R(1), rest);
+  for (index_t i = 0; i < plan.length; ++i) {
+    const std::complex<R> value = x[i] * plan.chirp[i] * scale;
+    R* const element = to.at + i * to.step;
+    element[0] = value.real();
+    element[to.im] = value.imag();
+  }
+}
+
+template <class R>
+place<R> line_at(place<R> p, index_t line) {
+  p.at += line * p.line;
+  return p;
+}
+
+}  // namespace
+
+template <class R>
+void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work) {
+  constexpr int w = width<R>;
+  if (backward) from = exchanged(from), to = exchanged(to);
+  auto* const vectors = static_cast<cvec<R>*>(work);
+  index_t line = 0;
+  while (line < lines && !go_alone(plan, from, lines - line)) {
+    const int together = static_cast<int>(std::min<index_t>(w, lines - line));
+    const auto transform = plan.convolution ? transform_chirps<R> : transform_group<R>;
+    transform(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
+    line += together;
+  }
+  const auto transform = plan.convolution ? transform_chirp<R> : transform_matrix<R>;
+  for (; line < lines; ++line) transform(plan, line_at(from, line), line_at(to, line), scale, vectors);
+}
+template void transform_lines(const line_plan<float>&, place<float>, place<float>, index_t, bool, float, void*);
+template void transform_lines(const line_plan<double>&, place<double>, place<double>, index_t, bool, double, void*);
+
+}  // namespace nuq::fft

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "platform/kernels/fft/plans.hpp"
+
+// Transforms of any number of lines, wherever their elements stand.
+namespace nuq::fft {
+
+// Element i of line l has its real part at at[i * step + l * line] and its imaginary part `im` further. So one form serves
+// complex arrays (im = 1) and real ones whose elements go in pairs. What is read isn't written.
+template <class R>
+struct place {
+  R* at;
+  index_t step, im, line;
+};
+template <class R>
+place<R> complex_place(void* data, index_t step, index_t line) {
+  return {static_cast<R*>(data), 2 * step, 1, 2 * line};
+}
+// With the parts exchanged on the way in and out, a forward transform is a backward one.
+template <class R>
+place<R> exchanged(place<R> p) {
+  return {p.at + p.im, p.step, -p.im, p.line};
+}
+
+// Whether each line goes by itself: long ones, and those whose elements follow each other.
+template <class R>
+bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
+  constexpr index_t shortest_in_sequence = 256;
+  if (!plan.is_matrix() && !(plan.convolution && plan.convolution->is_matrix())) return false;
+  const bool in_sequence = from.step == 2 && plan.is_matrix();
+  return plan.length > longest_in_group<R> || (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
+}
+
+// `work` has plan.work_bytes() from a multiple of 64 on. Both places may be the same.
+template <class R>
+void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work);
+
+// The frequencies 0 to length/2 of real lines. Those between the ends stand at `at` like complex elements, frequency 1 first;
+// the ends are real, and where `end_im` isn't 0 a zero follows them at that distance, as their imaginary part.
+template <class R>
+struct half_spectrum {
+  R* zero;
+  R* last;  // only for even lengths
+  index_t end_im;
+  place<R> at;
+};
+
+// Real element i of line l stands at at[i * step + l * line]. The plan is that of half the length if this is even.
+template <class R>
+struct real_place {
+  R* at;
+  index_t step, line;
+};
+template <class R>
+void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, const half_spectrum<R>& to, index_t lines,
+                  R scale, void* work);
+template <class R>
+void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
+                   R scale, void* work);
+
+}  // namespace nuq::fft

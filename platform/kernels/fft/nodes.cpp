@@ -1,0 +1,125 @@
+// Commit: nodes and their plans, and the plan of a long line in four steps.
+
+#include <new>
+
+#include "fft/kernels/stubs.hpp"
+#include "platform/core/services.h"
+#include "platform/core/test_controls.h"
+#include "platform/kernels/fft/transforms.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq::fft {
+namespace {
+
+template <class R>
+void release_plans(dfti_descriptor* node) {
+  delete static_cast<line_plan<R>*>(node->complex_plan);
+  delete static_cast<line_plan<R>*>(node->real_plan);
+  node->complex_plan = node->real_plan = nullptr;
+}
+
+int create_node(dfti_descriptor** child, int, int, int, const index_t*, index_t) {
+  void* const node = nuq_serv_calloc(1, sizeof(dfti_descriptor), 64);
+  *child = static_cast<dfti_descriptor*>(node);
+  return node ? 0 : 1;
+}
+
+template <class R>
+bool plan_node(dfti_descriptor* node, bool has_reals) {
+  release_plans<R>(node);
+  node->release = release_plans<R>;
+  const auto plan = [&](index_t length, void*& place) {
+    auto made = make_plan<R>(length);
+    if (!made) return false;
+    node->work_size = std::max(node->work_size, made->work_bytes());
+    place = made.release();
+    return true;
+  };
+  node->work_size = 0;
+  node->complex_functions.of<R>(false) = complex_line<R, false>;
+  node->complex_functions.of<R>(true) = complex_line<R, true>;
+  node->real_functions.of<R>(false) = real_line<R, false>;
+  node->real_functions.of<R>(true) = real_line<R, true>;
+  // The first dimension of real data has no complex lines, the others of packed data have both.
+  const bool first_of_reals = has_reals && node->dimension == 0;
+  if (!first_of_reals && !plan(node->length, node->complex_plan)) return false;
+  return !has_reals || plan(node->length % 2 == 0 ? node->length / 2 : node->length, node->real_plan);
+}
+
+template <class R, bool has_reals>
+int commit(dfti_descriptor* descriptor) {
+  index_t most = 0;
+  for (dfti_descriptor* node = descriptor; node; node = node->child) {
+    if (!plan_node<R>(node, has_reals)) return 1;
+    most = std::max(most, node->work_size);
+  }
+  descriptor->work_size = most;
+  return 0;
+}
+
+template <class R>
+void release_four_step(dfti_descriptor* descriptor) {
+  dft_1d_via_2d_data* const plan = descriptor->four_step;
+  descriptor->four_step = nullptr;
+  for (dfti_descriptor* side : {plan->column, plan->row}) {
+    if (side) release_plans<R>(side);
+    nuq_serv_free(side);
+  }
+  delete static_cast<line_plan<R>*>(plan->factors);
+  nuq_serv_free(plan->matrix);
+  nuq_serv_free(plan);
+}
+
+template <class R>
+dfti_descriptor* make_side(index_t length) {
+  dfti_descriptor* node = nullptr;
+  if (create_node(&node, 0, 0, 1, nullptr, 0) != 0) return nullptr;
+  node->length = length;
+  node->forward_scale = node->backward_scale = node->forward_scale_32 = node->backward_scale_32 = 1;
+  if (plan_node<R>(node, false)) return node;
+  release_plans<R>(node);
+  nuq_serv_free(node);
+  return nullptr;
+}
+
+// Declines shorter lines, for which a team takes longer than the transform, and those with large prime factors.
+constexpr index_t shortest_for_teams = 1 << 15;
+
+template <class R>
+int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
+  const bool is_test = nuq_core_least_share <= 0;
+  if (descriptor->length < shortest_for_teams && !is_test) return 1;
+  auto line = make_plan<R>(descriptor->length);
+  if (!line || !line->is_matrix()) return 1;
+  auto* const plan = static_cast<dft_1d_via_2d_data*>(nuq_serv_calloc(1, sizeof(dft_1d_via_2d_data), 64));
+  if (!plan) return 1;
+  descriptor->four_step = plan;
+  descriptor->release_four_step = release_four_step<R>;
+  plan->m = line->columns->length;
+  plan->k = line->rows->length;
+  constexpr index_t cache_line = 64 / (2 * sizeof(R));
+  plan->pitch = (plan->k + cache_line - 1) / cache_line * cache_line + cache_line;  // rows begin in different sets of the cache
+  plan->factors = line.release();
+  plan->column = make_side<R>(plan->m);
+  plan->row = make_side<R>(plan->k);
+  plan->matrix = nuq_serv_malloc(plan->m * plan->pitch * 2 * sizeof(R), 64);
+  if (plan->column && plan->row && plan->matrix) return 0;
+  release_four_step<R>(descriptor);
+  return 1;
+}
+
+#define NUQ_COMMIT(r, c, R)                                                      \
+  NUQ_KERNEL(nuq_dft_commit_descriptor_core_##r##_c2c_1d, commit<R, false>),     \
+      NUQ_KERNEL(nuq_dft_commit_descriptor_core_##r##_c2c_md, commit<R, false>), \
+      NUQ_KERNEL(nuq_dft_commit_descriptor_core_##r##_r2c_1d, commit<R, true>),  \
+      NUQ_KERNEL(nuq_dft_commit_descriptor_core_##r##_r2c_md, commit<R, true>),  \
+      NUQ_KERNEL(nuq_dft_x##c##_init_data_1d_via_2d, plan_four_step<R>)
+
+const kernel_rows rows = {
+    NUQ_KERNEL(nuq_dft_dfti_create_node, create_node),
+    NUQ_COMMIT(s, c, float),
+    NUQ_COMMIT(d, z, double),
+};
+
+}  // namespace
+}  // namespace nuq::fft

@@ -1,0 +1,221 @@
+#include "platform/kernels/fft/plans.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+namespace nuq::fft {
+namespace {
+
+// exp(-2 pi i position / length), exact to the last digit wherever the position lies.
+template <class R>
+std::complex<R> root_of_unity(unsigned __int128 position, index_t length) {
+  const auto place = static_cast<index_t>(position % static_cast<unsigned __int128>(length));
+  // Eighths of a turn: the functions then see small angles only.
+  const index_t eighth = 8 * static_cast<__int128>(place) / length;
+  const long double turn = 2 * 3.14159265358979323846264338327950288L;
+  const auto angle = [&](__int128 numerator) {  // numerator / (8 length) of a turn
+    return turn * static_cast<long double>(numerator) / (8 * static_cast<long double>(length));
+  };
+  const __int128 in_eighths = static_cast<__int128>(8) * place;
+  const bool is_near_next = eighth % 2 == 1;
+  const long double rest = is_near_next ? angle((eighth + 1) * static_cast<__int128>(length) - in_eighths)
+                                        : angle(in_eighths - eighth * static_cast<__int128>(length));
+  long double c = std::cos(rest), s = std::sin(rest);
+  if (is_near_next) s = -s;
+  switch ((eighth + 1) / 2 % 4) {  // quarter turns
+    case 1: std::swap(c, s), c = -c; break;
+    case 2: c = -c, s = -s; break;
+    case 3: std::swap(c, s), s = -s; break;
+    default: break;
+  }
+  return {static_cast<R>(c), static_cast<R>(-s)};
+}
+
+constexpr int radices[] = {8, 4, 2, 3, 5, 7, 11, 13};
+
+// The length as a product of radices; empty when a larger prime factor is left.
+std::vector<int> factors_of(index_t length) {
+  std::vector<int> factors;
+  for (const int radix : radices) {
+    while (length % radix == 0) {
+      // A factor 2 left over from the eights goes together with one of them: 4·4 takes less than 8·2.
+      if (radix == 2 && !factors.empty() && factors.back() == 8) {
+        factors.back() = 4;
+        factors.push_back(4);
+      } else {
+        factors.push_back(radix);
+      }
+      length /= radix;
+    }
+  }
+  if (length > 1) factors.clear();
+  return factors;
+}
+
+template <class R>
+void plan_passes(line_plan<R>& plan, const std::vector<int>& factors) {
+  index_t left = plan.length, s = 1, count = 0;
+  for (const int radix : factors) {
+    left /= radix;
+    if (left > 1) count += left * (radix - 1);
+  }
+  plan.factors.reserve(count);
+  left = plan.length;
+  for (const int radix : factors) {
+    const index_t m = left / radix;
+    const std::complex<R>* const first = plan.factors.data() + plan.factors.size();
+    for (index_t p = 0; m > 1 && p < m; ++p) {
+      for (int k = 1; k < radix; ++k) plan.factors.push_back(root_of_unity<R>(p * k, left));
+    }
+    plan.passes.push_back({radix, m, s, first});
+    left = m;
+    s *= radix;
+  }
+}
+
+// Rows and columns of the matrix that holds one line: both should fill whole groups, and neither may be long.
+template <class R>
+index_t best_columns(index_t length) {
+  constexpr int w = width<R>;
+  index_t best = 0;
+  double least = 1e300;
+  for (index_t m = 2; m * m <= length * w && m <= length / 2; ++m) {
+    if (length % m != 0) continue;
+    const index_t k = length / m;
+    const auto filled = [=](index_t n) { return static_cast<double>((n + w - 1) / w * w) / n; };
+    const double longest = static_cast<double>(std::max(m, k));
+    const double cost = filled(k) * std::log2(2.0 * m) + filled(m) * std::log2(2.0 * k) +
+                        (longest > longest_in_group<R> ? std::log2(longest / longest_in_group<R>) * 4 : 0) +
+                        0.01 * longest / std::min(m, k);
+    if (cost < least) least = cost, best = m;
+  }
+  return best;
+}
+
+// The columns meet the factors in groups of as many neighbours as a vector holds.
+template <class R>
+void plan_matrix(line_plan<R>& plan) {
+  constexpr int w = width<R>;
+  constexpr index_t shortest = 64;
+  if (plan.length < shortest) return;
+  const index_t m = best_columns<R>(plan.length);
+  if (m == 0) return;
+  const index_t k = plan.length / m, groups = (k + w - 1) / w;
+  plan.between.reset(new (std::align_val_t{64}) cvec<R>[groups * m]);
+  for (index_t group = 0; group < groups; ++group) {
+    for (index_t row = 0; row < m; ++row) {
+      cvec<R>& factors = plan.between[group * m + row];
+      for (int lane = 0; lane < w; ++lane) {
+        const auto factor = root_of_unity<R>(static_cast<unsigned __int128>(group * w + lane) * row, plan.length);
+        factors.re[lane] = factor.real();
+        factors.im[lane] = factor.imag();
+      }
+    }
+  }
+  const auto part = [](index_t length) {
+    auto side = std::make_unique<line_plan<R>>();
+    side->length = length;
+    plan_passes(*side, factors_of(length));
+    return side;
+  };
+  plan.columns = part(m);
+  plan.rows = part(k);
+}
+
+// x(j) c(j) convolved with 1/c, times c(k): j k = (j² + k² - (k - j)²) / 2.
+template <class R>
+void plan_convolution(line_plan<R>& plan);
+
+template <class R>
+std::unique_ptr<line_plan<R>> plan_of(index_t length) {
+  auto plan = std::make_unique<line_plan<R>>();
+  plan->length = length;
+  const std::vector<int> factors = factors_of(length);
+  if (length > 1 && factors.empty()) {
+    plan_convolution(*plan);
+  } else {
+    plan_passes(*plan, factors);
+    plan_matrix(*plan);
+  }
+  for (index_t k = 0; k <= length / 2; ++k) plan->combining.push_back(root_of_unity<R>(k, 2 * length));
+  return plan;
+}
+
+// A plain transform of a table, in double precision or better.
+template <class R>
+void transform_table(std::vector<std::complex<long double>>& x) {
+  const index_t n = static_cast<index_t>(x.size());
+  for (index_t i = 1, j = 0; i < n; ++i) {
+    index_t bit = n >> 1;
+    for (; j & bit; bit >>= 1) j ^= bit;
+    j ^= bit;
+    if (i < j) std::swap(x[i], x[j]);
+  }
+  for (index_t length = 2; length <= n; length *= 2) {
+    for (index_t k = 0; k < length / 2; ++k) {
+      const std::complex<long double> w = root_of_unity<long double>(k, length);
+      for (index_t start = 0; start < n; start += length) {
+        const auto a = x[start + k], b = x[start + k + length / 2] * w;
+        x[start + k] = a + b;
+        x[start + k + length / 2] = a - b;
+      }
+    }
+  }
+}
+
+template <class R>
+void plan_convolution(line_plan<R>& plan) {
+  const index_t n = plan.length;
+  index_t padded = 1;
+  while (padded < 2 * n - 1) padded *= 2;
+  plan.convolution = plan_of<R>(padded);
+  std::vector<std::complex<long double>> spectrum(padded);
+  for (index_t j = 0; j < n; ++j) {
+    const auto square = static_cast<unsigned __int128>(j) * static_cast<unsigned __int128>(j);
+    plan.chirp.push_back(root_of_unity<R>(square, 2 * n));
+    const auto inverse = std::conj(root_of_unity<long double>(square, 2 * n)) / static_cast<long double>(padded);
+    spectrum[j] = inverse;
+    if (j > 0) spectrum[padded - j] = inverse;
+  }
+  transform_table<R>(spectrum);
+  for (const auto& value : spectrum) plan.spectrum.emplace_back(static_cast<R>(value.real()), static_cast<R>(value.imag()));
+}
+
+}  // namespace
+
+template <class R>
+index_t line_plan<R>::group_work() const {
+  return 2 * (convolution ? convolution->length : length);
+}
+
+template <class R>
+index_t line_plan<R>::line_work() const {
+  constexpr index_t w = width<R>;
+  if (convolution) return convolution->line_work() + (convolution->length + w - 1) / w;
+  if (!is_matrix()) return group_work();
+  return (columns->length + w - 1) / w * rows->length + 2 * std::max(columns->length, rows->length);
+}
+
+template <class R>
+index_t line_plan<R>::work_bytes() const {
+  constexpr index_t w = width<R>;
+  // Beside them stand a real line's elements or frequencies, and room to begin at a whole vector.
+  const index_t one_line = line_work() + (length + 1 + w - 1) / w + 1;
+  const index_t group = length <= longest_in_group<R> || !is_matrix() ? group_work() + length + 1 : 0;
+  return (std::max(one_line, group) + 1) * static_cast<index_t>(sizeof(cvec<R>));
+}
+
+template <class R>
+std::unique_ptr<line_plan<R>> make_plan(index_t length) try {
+  return plan_of<R>(length);
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
+template struct line_plan<float>;
+template struct line_plan<double>;
+template std::unique_ptr<line_plan<float>> make_plan(index_t);
+template std::unique_ptr<line_plan<double>> make_plan(index_t);
+
+}  // namespace nuq::fft

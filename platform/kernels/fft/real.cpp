@@ -1,0 +1,191 @@
+#include <algorithm>
+
+#include "platform/kernels/fft/steps.hpp"
+
+// Real lines. Of an even length: neighbouring reals are the parts of half as many complex elements, and one more pass takes
+// their frequencies apart. Of an odd one: the reals are both parts of complex elements, x (1 + i).
+namespace nuq::fft {
+namespace {
+
+template <class R>
+place<R> moved(place<R> p, index_t line) {
+  p.at += line * p.line;
+  return p;
+}
+template <class R>
+half_spectrum<R> moved(half_spectrum<R> p, index_t line) {
+  const index_t distance = line * p.at.line;
+  return {p.zero + distance, p.last + distance, p.end_im, moved(p.at, line)};
+}
+
+template <class R>
+place<R> parts_of(const real_place<R>& p, bool even) {
+  return even ? place<R>{p.at, 2 * p.step, p.step, p.line} : place<R>{p.at, p.step, 0, p.line};
+}
+
+template <class R>
+void store_end(R* at, index_t end_im, R value) {
+  at[0] = value;
+  if (end_im != 0) at[end_im] = 0;
+}
+
+// One line, or several in vectors: `lane` tells the lines of the latter apart.
+template <class R>
+R real_at(const cvec<R>& v, int lane) {
+  return v.re[lane];
+}
+template <class R>
+R imag_at(const cvec<R>& v, int lane) {
+  return v.im[lane];
+}
+template <class R>
+R real_at(const std::complex<R>& v, int) {
+  return v.real();
+}
+template <class R>
+R imag_at(const std::complex<R>& v, int) {
+  return v.imag();
+}
+
+template <class R>
+void store(const cvec<R>* x, const place<R>& to, index_t length, int lines, R scale) {
+  store_lines(x, to, length, lines, scale);
+}
+template <class R>
+void store(const std::complex<R>* x, const place<R>& to, index_t length, int, R scale) {
+  for (index_t i = 0; i < length; ++i) {
+    R* const element = to.at + i * to.step;
+    element[0] = x[i].real() * scale;
+    element[to.im] = x[i].imag() * scale;
+  }
+}
+template <class R>
+void load(const place<R>& from, index_t length, int lines, cvec<R>* x) {
+  load_lines(from, length, lines, x);
+}
+template <class R>
+void load(const place<R>& from, index_t length, int, std::complex<R>* x) {
+  for (index_t i = 0; i < length; ++i) {
+    const R* const element = from.at + i * from.step;
+    x[i] = {element[0], element[from.im]};
+  }
+}
+
+// x: the transform of the complex elements.
+template <class R, class V>
+void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spectrum<R>& to, int lines, R scale) {
+  const index_t inner = (length - 1) / 2;
+  const bool even = length % 2 == 0;
+  for (int l = 0; l < lines; ++l) {
+    const R re = real_at(x[0], l), im = imag_at(x[0], l);
+    store_end(to.zero + l * to.at.line, to.end_im, (even ? re + im : re) * scale);
+    if (even) store_end(to.last + l * to.at.line, to.end_im, (re - im) * scale);
+  }
+  if (even) {
+    split_frequencies(x, plan.combining.data(), plan.length);
+  } else {
+    const std::complex<R> undo(1, -1);  // (1 + i) (1 - i) = 2
+    for (index_t k = 1; k <= inner; ++k) x[k] = x[k] * undo;
+  }
+  store(x + 1, to.at, inner, lines, scale / 2);
+}
+
+// Leaves elements whose backward transform is the reals, with exchanged parts.
+template <class R, class V>
+void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, int lines, V* x) {
+  const index_t inner = (length - 1) / 2;
+  load(from.at, inner, lines, x + 1);
+  const auto set_first = [&](int l, R re, R im) {
+    if constexpr (std::is_same_v<V, cvec<R>>)
+      x[0].re[l] = re, x[0].im[l] = im;
+    else
+      x[0] = {re, im};
+  };
+  x[0] = V{};
+  for (int l = 0; l < lines; ++l) {
+    const R zero = from.zero[l * from.at.line];
+    if (length % 2 != 0)
+      set_first(l, zero, 0);
+    else
+      set_first(l, zero + from.last[l * from.at.line], zero - from.last[l * from.at.line]);
+  }
+  if (length % 2 == 0) return join_frequencies(x, plan.combining.data(), plan.length);
+  using std::conj;
+  for (index_t k = 1; k <= inner; ++k) x[length - k] = conj(x[k]);
+}
+
+template <class R>
+cvec<R>* all_passes(const line_plan<R>& plan, cvec<R>* x) {
+  const int count = static_cast<int>(plan.passes.size());
+  return run_passes(plan.passes.data(), count, 0, count, x, x + plan.length);
+}
+
+// A line by itself, or a group whose length has a large prime factor, stands in a complex array between its two steps.
+template <class R>
+bool needs_array(const line_plan<R>& plan, const place<R>& from, index_t lines) {
+  return plan.convolution || go_alone(plan, from, lines);
+}
+
+template <class R>
+cvec<R>* behind(std::complex<R>* array, index_t length) {
+  return reinterpret_cast<cvec<R>*>(array) + (length + 1 + width<R> - 1) / width<R>;
+}
+
+}  // namespace
+
+template <class R>
+void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, const half_spectrum<R>& to, index_t lines,
+                  R scale, void* work) {
+  const place<R> parts = parts_of(from, length % 2 == 0);
+  for (index_t line = 0; line < lines;) {
+    const half_spectrum<R> target = moved(to, line);
+    if (needs_array(plan, parts, lines - line)) {
+      auto* const array = static_cast<std::complex<R>*>(work);
+      transform_lines(plan, moved(parts, line), complex_place<R>(array, 1, 0), 1, false, R(1), behind(array, plan.length));
+      store_half(plan, length, array, target, 1, scale);
+      ++line;
+      continue;
+    }
+    const int together = static_cast<int>(std::min<index_t>(width<R>, lines - line));
+    auto* const x = static_cast<cvec<R>*>(work);
+    load_lines(moved(parts, line), plan.length, together, x);
+    store_half(plan, length, all_passes(plan, x), target, together, scale);
+    line += together;
+  }
+}
+
+template <class R>
+void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
+                   R scale, void* work) {
+  const place<R> parts = parts_of(to, length % 2 == 0);
+  for (index_t line = 0; line < lines;) {
+    const half_spectrum<R> source = moved(from, line);
+    if (needs_array(plan, parts, lines - line)) {
+      auto* const array = static_cast<std::complex<R>*>(work);
+      load_half(plan, length, source, 1, array);
+      const place<R> all = complex_place<R>(array, 1, 0);
+      if (length % 2 == 0) {
+        transform_lines(plan, all, moved(parts, line), 1, true, scale, behind(array, plan.length));
+      } else {
+        transform_lines(plan, all, all, 1, true, scale, behind(array, plan.length));
+        for (index_t i = 0; i < length; ++i) to.at[line * to.line + i * to.step] = array[i].real();
+      }
+      ++line;
+      continue;
+    }
+    const int together = static_cast<int>(std::min<index_t>(width<R>, lines - line));
+    auto* const x = static_cast<cvec<R>*>(work);
+    load_half(plan, length, source, together, x);
+    exchange_parts(x, plan.length);
+    // Of an odd line's elements the parts are stored in the same place, the real one last.
+    store_lines(all_passes(plan, x), exchanged(moved(parts, line)), plan.length, together, scale);
+    line += together;
+  }
+}
+
+#define NUQ_REAL_LINES(R)                                                                                              \
+  template void real_forward(const line_plan<R>&, index_t, real_place<R>, const half_spectrum<R>&, index_t, R, void*); \
+  template void real_backward(const line_plan<R>&, index_t, const half_spectrum<R>&, real_place<R>, index_t, R, void*);
+NUQ_FOR_EACH_REAL(NUQ_REAL_LINES)
+
+}  // namespace nuq::fft

@@ -1,0 +1,197 @@
+// The kernels that make whole transforms on the calling thread, any number of them.
+
+#include "fft/kernels/stubs.hpp"
+#include "fft/spectrum_copy.hpp"
+#include "platform/core/services.h"
+#include "platform/kernels/fft/transforms.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq::fft {
+namespace {
+
+template <class R>
+void* moved(void* data, index_t elements, index_t reals_each) {
+  return static_cast<R*>(data) + elements * reals_each;
+}
+
+template <class R>
+void all_dimensions(dfti_descriptor* descriptor, void* input, side in, void* output, side out, bool backward, void* work) {
+  transform_dimension<R>(descriptor, descriptor, {}, input, in, output, out, backward, work);
+  for (const dfti_descriptor* node = descriptor->child; node; node = node->child) {
+    transform_dimension<R>(descriptor, node, {}, output, out, output, out, backward, work);
+  }
+}
+
+template <class R, bool backward>
+int in_place(dfti_descriptor* d, void* data, index_t transforms, void* work) {
+  if (d->rank == 1) {
+    const place<R> at = complex_place<R>(data, d->input_stride, d->input_distance);
+    transform_lines(complex_plan<R>(d), at, at, transforms, backward, d->scale<R>(backward), work);
+    return 0;
+  }
+  for (index_t i = 0; i < transforms; ++i) {
+    void* const one = moved<R>(data, i * d->input_distance, 2);
+    all_dimensions<R>(d, one, side::input, one, side::input, backward, work);
+  }
+  return 0;
+}
+
+template <class R, bool backward>
+int out_of_place(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
+  if (d->rank == 1) {
+    transform_lines(complex_plan<R>(d), complex_place<R>(input, d->input_stride, d->input_distance),
+                    complex_place<R>(output, d->output_stride, d->output_distance), transforms, backward, d->scale<R>(backward),
+                    work);
+    return 0;
+  }
+  for (index_t i = 0; i < transforms; ++i) {
+    all_dimensions<R>(d, moved<R>(input, i * d->input_distance, 2), side::input, moved<R>(output, i * d->output_distance, 2),
+                      side::output, backward, work);
+  }
+  return 0;
+}
+
+template <class R>
+int to_frequencies(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
+  if (d->rank == 1) {
+    real_forward(real_plan<R>(d), d->length, {static_cast<R*>(input), d->input_stride, d->input_distance},
+                 frequencies<R>(dft::complex_storage, output, d->length, d->output_stride, d->output_distance), transforms,
+                 d->scale<R>(false), work);
+    return 0;
+  }
+  for (index_t i = 0; i < transforms; ++i) {
+    void* const to = moved<R>(output, i * d->output_distance, 2);
+    reals_to_frequencies<R>(d, {}, moved<R>(input, i * d->input_distance, 1), to, work);
+    for (const dfti_descriptor* node = d->child; node; node = node->child) {
+      transform_dimension<R>(d, node, {}, to, side::output, to, side::output, false, work);
+    }
+  }
+  return 0;
+}
+
+// Out of place the input stays as it is: the other dimensions are transformed in a copy without gaps.
+template <class R>
+int frequencies_to_new_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
+  spectrum_copy copy(d);
+  void* const spectrum = nuq_serv_allocate(copy.elements() * 2 * sizeof(R), 64);
+  if (!spectrum) return 1;
+  dfti_descriptor *const into = copy.into(), *const out_of = copy.out_of();
+  for (index_t i = 0; i < transforms; ++i) {
+    transform_dimension<R>(into, last_dimension(into), {}, moved<R>(input, i * d->input_distance, 2), side::input, spectrum,
+                           side::output, true, work);
+    for (const dfti_descriptor* node = out_of->child; node->child; node = node->child) {
+      transform_dimension<R>(out_of, node, {}, spectrum, side::input, spectrum, side::input, true, work);
+    }
+    frequencies_to_reals<R>(out_of, {}, spectrum, moved<R>(output, i * d->output_distance, 1), work);
+  }
+  nuq_serv_deallocate(spectrum);
+  return 0;
+}
+
+template <class R>
+int to_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
+  if (d->rank == 1) {
+    real_backward(real_plan<R>(d), d->length,
+                  frequencies<R>(dft::complex_storage, input, d->length, d->input_stride, d->input_distance),
+                  {static_cast<R*>(output), d->output_stride, d->output_distance}, transforms, d->scale<R>(true), work);
+    return 0;
+  }
+  if (input != output) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
+  for (index_t i = 0; i < transforms; ++i) {
+    void* const from = moved<R>(input, i * d->input_distance, 2);
+    for (const dfti_descriptor* node = d->child; node; node = node->child) {
+      transform_dimension<R>(d, node, {}, from, side::input, from, side::input, true, work);
+    }
+    frequencies_to_reals<R>(d, {}, from, moved<R>(output, i * d->output_distance, 1), work);
+  }
+  return 0;
+}
+
+// Frequencies as reals, in one or two dimensions. In the second one only the first and the highest frequency of the first
+// dimension are real lines; the others are pairs, hence complex.
+template <class R>
+struct packed_lines {
+  R* at;
+  index_t step, line;  // along the first and along the second dimension
+  int format;
+
+  half_spectrum<R> rows(index_t length) const { return frequencies<R>(format, at, length, step, line); }
+  R* edge(index_t length, bool highest) const { return highest ? rows(length).last : at; }
+};
+
+template <class R>
+void forward_second(dfti_descriptor* d, const packed_lines<R>& out, void* work) {
+  const dfti_descriptor* const node = d->child;
+  const index_t n = d->length, m = node->length;
+  const R scale = node->scale<R>(false);
+  for (int highest = 0; highest <= (n % 2 == 0); ++highest) {
+    R* const edge = out.edge(n, highest);
+    real_forward(real_plan<R>(node), m, {edge, out.line, 0}, frequencies<R>(out.format, edge, m, out.line, 0), 1, scale, work);
+  }
+  const place<R> pairs{out.rows(n).at.at, out.line, out.step, 2 * out.step};
+  transform_lines(complex_plan<R>(node), pairs, pairs, (n - 1) / 2, false, scale, work);
+}
+
+template <class R>
+void backward_second(dfti_descriptor* d, const packed_lines<R>& in, const packed_lines<R>& out, void* work) {
+  const dfti_descriptor* const node = d->child;
+  const index_t n = d->length, m = node->length;
+  const R scale = node->scale<R>(true);
+  for (int highest = 0; highest <= (n % 2 == 0); ++highest) {
+    real_backward(real_plan<R>(node), m, frequencies<R>(in.format, in.edge(n, highest), m, in.line, 0),
+                  {out.edge(n, highest), out.line, 0}, 1, scale, work);
+  }
+  transform_lines(complex_plan<R>(node), place<R>{in.rows(n).at.at, in.line, in.step, 2 * in.step},
+                  place<R>{out.rows(n).at.at, out.line, out.step, 2 * out.step}, (n - 1) / 2, true, scale, work);
+}
+
+template <class R, bool backward>
+int packed_out(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
+  if (d->rank > 2) return 1;
+  const bool same = input == output;
+  const index_t out_stride = same ? d->input_stride : d->output_stride;
+  const index_t out_distance = same ? d->input_distance : d->output_distance;
+  const real_place<R> from{static_cast<R*>(input), d->input_stride, d->input_distance};
+  const real_place<R> to{static_cast<R*>(output), out_stride, out_distance};
+  const R scale = d->scale<R>(backward);
+  if (d->rank == 1) {
+    const auto half = [&](const real_place<R>& p) { return frequencies<R>(d->packed_format, p.at, d->length, p.step, p.line); };
+    backward ? real_backward(real_plan<R>(d), d->length, half(from), to, transforms, scale, work)
+             : real_forward(real_plan<R>(d), d->length, from, half(to), transforms, scale, work);
+    return 0;
+  }
+  const index_t in_line = d->child->input_stride, out_line = same ? in_line : d->child->output_stride;
+  for (index_t i = 0; i < transforms; ++i) {
+    const packed_lines<R> in{from.at + i * from.line, from.step, in_line, d->packed_format};
+    packed_lines<R> out{to.at + i * to.line, to.step, out_line, d->packed_format};
+    if (backward) {
+      // Between the dimensions the output has no room for more than the reals.
+      if (!same) out.format = dft::packed_permuted;
+      backward_second(d, in, out, work);
+      real_backward(real_plan<R>(d), d->length, out.rows(d->length), {out.at, out.step, out.line}, d->child->length, scale,
+                    work);
+    } else {
+      real_forward(real_plan<R>(d), d->length, {in.at, in.step, in.line}, out.rows(d->length), d->child->length, scale, work);
+      forward_second(d, out, work);
+    }
+  }
+  return 0;
+}
+template <class R, bool backward>
+int packed(dfti_descriptor* d, void* data, index_t transforms, void* work) {
+  return packed_out<R, backward>(d, data, data, transforms, work);
+}
+
+#define NUQ_WHOLE(r, c, R)                                                                                                    \
+  NUQ_KERNEL(nuq_dft_x##c##forward, in_place<R, false>), NUQ_KERNEL(nuq_dft_x##c##backward, in_place<R, true>),               \
+      NUQ_KERNEL(nuq_dft_x##c##forward_out, out_of_place<R, false>),                                                          \
+      NUQ_KERNEL(nuq_dft_x##c##backward_out, out_of_place<R, true>), NUQ_KERNEL(nuq_dft_x##r##c##forward, to_frequencies<R>), \
+      NUQ_KERNEL(nuq_dft_x##r##c##forward_out, to_frequencies<R>), NUQ_KERNEL(nuq_dft_x##c##r##backward, to_reals<R>),        \
+      NUQ_KERNEL(nuq_dft_x##c##r##backward_out, to_reals<R>), NUQ_KERNEL(nuq_dft_x##r##forward, packed<R, false>),            \
+      NUQ_KERNEL(nuq_dft_x##r##backward, packed<R, true>), NUQ_KERNEL(nuq_dft_x##r##forward_out, packed_out<R, false>),       \
+      NUQ_KERNEL(nuq_dft_x##r##backward_out, packed_out<R, true>)
+
+const kernel_rows rows = {NUQ_WHOLE(s, c, float), NUQ_WHOLE(d, z, double)};
+
+}  // namespace
+}  // namespace nuq::fft

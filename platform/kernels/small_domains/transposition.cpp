@@ -1,0 +1,126 @@
+// Scaled copies, transpositions and sums of matrices.
+
+#include "small_domains/kernels/transposition.hpp"
+
+#include <algorithm>
+
+#include "platform/core/services.h"
+#include "platform/kernels/blas/copy.hpp"
+#include "platform/kernels/registry.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq {
+namespace {
+
+// `rows` and `columns` are the source's. The letters: N, T, C (transposed and conjugated), R (conjugated).
+struct shape {
+  char trans;
+  index_t rows, columns;  // of the source, column by column
+
+  shape(int order, int trans, index_t rows, index_t columns)
+      : trans(upper(static_cast<char>(trans))), rows(rows), columns(columns) {
+    if (upper(static_cast<char>(order)) == 'R') std::swap(this->rows, this->columns);
+  }
+  bool is_transposed() const { return trans == 'T' || trans == 'C'; }
+  bool is_conjugated() const { return trans == 'C' || trans == 'R'; }
+  index_t target_rows() const { return is_transposed() ? columns : rows; }
+  index_t target_columns() const { return is_transposed() ? rows : columns; }
+};
+
+template <class T>
+void omatcopy(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda, T* b, index_t ldb, int,
+              int) {
+  const shape s(order, trans, rows, columns);
+  if (rows <= 0 || columns <= 0) return;
+  copy_matrix(s.trans, s.target_rows(), s.target_columns(), alpha, a, lda, b, ldb);
+}
+
+// Element i of a dense source of `rows` by `columns` goes to the place of its mirror image: in cycles, without memory.
+template <class T>
+void transpose_in_cycles(index_t rows, index_t columns, T* a) {
+  const index_t last = rows * columns - 1;
+  const auto target = [=](index_t i) {
+    return i == last ? last : static_cast<index_t>(static_cast<__int128>(i) * columns % last);
+  };
+  for (index_t start = 1; start < last; ++start) {
+    index_t i = target(start);
+    while (i > start) i = target(i);
+    if (i < start) continue;  // its cycle had a smaller start
+    T moving = a[start];
+    i = start;
+    do {
+      i = target(i);
+      std::swap(moving, a[i]);
+    } while (i != start);
+  }
+}
+
+template <class T>
+void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* ab, index_t lda, index_t ldb, int, int) {
+  const shape s(order, trans, rows, columns);
+  if (rows <= 0 || columns <= 0) return;
+  const index_t m = s.rows, n = s.columns, count = m * n;
+  const work_array<T> copy = make_work<T>(count);
+  T* const dense = copy ? copy.get() : ab;
+  for (index_t j = 0; j < n; ++j) std::copy_n(ab + j * lda, m, dense + j * m);  // towards the front, if anywhere
+  if (copy) return copy_matrix(s.trans, s.target_rows(), s.target_columns(), alpha, dense, m, ab, ldb);
+
+  if (s.is_transposed()) transpose_in_cycles(m, n, ab);
+  const index_t height = s.target_rows();
+  for (index_t j = s.target_columns() - 1; j >= 0; --j) {
+    for (index_t i = height - 1; i >= 0; --i) {
+      const T value = ab[i + j * height];
+      ab[i + j * ldb] = alpha * (s.is_conjugated() ? conjugate(value) : value);
+    }
+  }
+}
+
+// Elements within a line have strides too.
+template <class T>
+void omatcopy2_seq(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda, index_t inca, T* b,
+                   index_t ldb, index_t incb) {
+  const shape s(order, trans, rows, columns);
+  for (index_t j = 0; j < s.columns; ++j) {
+    for (index_t i = 0; i < s.rows; ++i) {
+      const T value = a[i * inca + j * lda];
+      b[s.is_transposed() ? j * incb + i * ldb : i * incb + j * ldb] = alpha * (s.is_conjugated() ? conjugate(value) : value);
+    }
+  }
+}
+template <class T>
+void omatcopy2(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda, index_t inca, T* b,
+               index_t ldb, index_t incb, int, int) {
+  omatcopy2_seq(order, trans, rows, columns, alpha, a, lda, inca, b, ldb, incb);
+}
+
+// c := alpha op(a) + beta op(b); rows and columns are those of c, which may be a or b where these aren't transposed.
+template <class T>
+void omatadd(int order, int transa, int transb, index_t rows, index_t columns, T alpha, const T* a, index_t lda, T beta,
+             const T* b, index_t ldb, T* c, index_t ldc, int, int, int) {
+  const shape target(order, 'N', rows, columns), first(order, transa, rows, columns), second(order, transb, rows, columns);
+  const auto element = [](const shape& s, const T* x, index_t ld, index_t i, index_t j) {
+    const T value = s.is_transposed() ? x[j + i * ld] : x[i + j * ld];
+    return s.is_conjugated() ? conjugate(value) : value;
+  };
+  for (index_t j = 0; j < target.columns; ++j) {
+    for (index_t i = 0; i < target.rows; ++i) {
+      c[i + j * ldc] = alpha * element(first, a, lda, i, j) + beta * element(second, b, ldb, i, j);
+    }
+  }
+}
+
+#define NUQ_TRANSPOSITION(letter, T)                                                                                    \
+  NUQ_KERNEL(nuq_trans_nuq_##letter##imatcopy, imatcopy<T>), NUQ_KERNEL(nuq_trans_nuq_##letter##omatcopy, omatcopy<T>), \
+      NUQ_KERNEL(nuq_trans_nuq_##letter##omatcopy2, omatcopy2<T>),                                                      \
+      NUQ_KERNEL(nuq_trans_nuq_##letter##omatcopy2_seq, omatcopy2_seq<T>),                                              \
+      NUQ_KERNEL(nuq_trans_nuq_##letter##omatadd, omatadd<T>)
+
+const kernel_rows kernels = {
+    NUQ_TRANSPOSITION(s, float),
+    NUQ_TRANSPOSITION(d, double),
+    NUQ_TRANSPOSITION(c, cfloat),
+    NUQ_TRANSPOSITION(z, cdouble),
+};
+
+}  // namespace
+}  // namespace nuq

@@ -1,0 +1,219 @@
+// Transforms between reals and complex frequencies on several threads.
+
+#include "fft/exports.hpp"
+#include "fft/kernels/stubs.hpp"
+#include "fft/pass.hpp"
+#include "fft/spectrum_copy.hpp"
+
+namespace nuq {
+namespace {
+
+template <class R>
+struct stubs {
+  static constexpr auto* rows = nuq_dft_ddz2_c_out_dft;
+  static constexpr auto* columns = nuq_dft_z2_r_dft;
+  static constexpr auto* columns_to_pairs = nuq_dft_zzd2_r_out_dft;
+  static constexpr auto* pairs_to_rows = nuq_dft_zzd2_c_dft;
+  static constexpr auto* plane = nuq_dft_ddz2_nd_out_par;
+  static constexpr auto* dimension = nuq_dft_ddz1_nd_out_par;
+  static constexpr auto* plane_back = nuq_dft_zzd2_nd_out_par;
+  static constexpr auto* dimension_back = nuq_dft_zzd1_nd_out_par;
+  static constexpr auto* copy_complex = nuq_dft_dft_zcopy;
+  static constexpr auto* copy_real = nuq_dft_dft_dcopy;
+};
+template <>
+struct stubs<float> {
+  static constexpr auto* rows = nuq_dft_ssc2_c_out_dft;
+  static constexpr auto* columns = nuq_dft_c2_r_dft;
+  static constexpr auto* columns_to_pairs = nuq_dft_ccs2_r_out_dft;
+  static constexpr auto* pairs_to_rows = nuq_dft_ccs2_c_dft;
+  static constexpr auto* plane = nuq_dft_ssc2_nd_out_par;
+  static constexpr auto* dimension = nuq_dft_ssc1_nd_out_par;
+  static constexpr auto* plane_back = nuq_dft_ccs2_nd_out_par;
+  static constexpr auto* dimension_back = nuq_dft_ccs1_nd_out_par;
+  static constexpr auto* copy_complex = nuq_dft_dft_ccopy;
+  static constexpr auto* copy_real = nuq_dft_dft_scopy;
+};
+
+// `whole` makes some transforms on the calling thread: whole(descriptor, input, output, count, work).
+template <class R, bool backward, class Whole>
+class real_driver {
+  using T = std::complex<R>;
+  using input_type = std::conditional_t<backward, T, R>;
+  using output_type = std::conditional_t<backward, R, T>;
+
+ public:
+  real_driver(dfti_descriptor* descriptor, bool in_place, void* work, const Whole& whole)
+      : d_(descriptor), in_place_(in_place), work_(work), threads_(fft_threads(descriptor)), whole_(whole) {}
+
+  int run(void* input, void* output) const {
+    if (!input || !output) return 3;
+    // Only arrays whose real and complex elements lie on each other bear threads in place.
+    if (in_place_ && (input != output || !are_rows_on_each_other())) return whole_(d_, input, output, d_->transforms, work_);
+    if (d_->transforms == 1) return one(input, output);
+
+    const int team = static_cast<int>(std::clamp<index_t>(d_->transforms, 1, threads_));
+    const index_t rest = d_->transforms % team;
+    // A few that are left over go one by one, with threads inside each.
+    const bool defers = d_->rank != 1 && d_->is_worth_threads && rest > 0 && rest <= team / 2;
+    const index_t together = d_->transforms - (defers ? rest : 0);
+    int status = share_pass(d_, together, 1, threads_, work_, [&](range own, void* area) {
+      return whole_(d_, input_at(input, own.start), output_at(output, own.start), own.length, area);
+    });
+    for (index_t i = together; i < d_->transforms && status == 0; ++i) status = one(input_at(input, i), output_at(output, i));
+    return status;
+  }
+
+ private:
+  void* input_at(void* input, index_t transform) const { return moved<input_type>(input, transform * d_->input_distance); }
+  void* output_at(void* output, index_t transform) const { return moved<output_type>(output, transform * d_->output_distance); }
+
+  bool are_rows_on_each_other() const {
+    const auto real = [](const dfti_descriptor* node) { return backward ? node->output_stride : node->input_stride; };
+    const auto complex = [](const dfti_descriptor* node) { return backward ? node->input_stride : node->output_stride; };
+    if (d_->input_stride != 1 || d_->output_stride != 1) return false;
+    for (const dfti_descriptor* node = d_->child; node; node = node->child) {
+      if (real(node) != 2 * complex(node)) return false;
+    }
+    const index_t reals = backward ? d_->output_distance : d_->input_distance;
+    return d_->transforms == 1 || reals == 2 * (backward ? d_->input_distance : d_->output_distance);
+  }
+
+  int one(void* input, void* output) const {
+    if (d_->rank == 1) return whole_(d_, input, output, 1, work_);
+    if constexpr (backward)
+      return d_->rank == 2 ? two_dimensions_back(input, output) : more_dimensions_back(input, output);
+    else
+      return d_->rank == 2 ? two_dimensions(input, output) : more_dimensions(input, output);
+  }
+
+  dft_compute_fn* complex_of(dfti_descriptor* node) const { return node->complex_functions.template of<R>(backward); }
+
+  int two_dimensions(void* input, void* output) const {
+    dfti_descriptor* const second = d_->child;
+    const index_t is1 = d_->input_stride, is2 = second->input_stride, os1 = d_->output_stride, os2 = second->output_stride;
+    const int status = share_pass(d_, second->length, 1, threads_, work_, [&](range own, void* area) {
+      int failure = 0;
+      stubs<R>::rows(moved<R>(input, own.start * is2), moved<T>(output, own.start * os2), &is1, &is2, &os1, &os2, &own.length,
+                     d_->real_functions.template of<R>(false), d_, &failure, area, 0);
+      return failure;
+    });
+    if (status != 0 || second->length == 1) return status;
+    return share_pass(d_, d_->complex_length, grain_of<T>(os1), threads_, work_, [&](range own, void* area) {
+      int failure = 0;
+      stubs<R>::columns(moved<T>(output, own.start * os1), &os1, &os2, &own.length, complex_of(second), d_, &failure, area, 0);
+      return failure;
+    });
+  }
+
+  // The output has room for reals only. Its columns hold pairs of them meanwhile, the parts of one frequency of the first
+  // dimension; the first and the highest frequency are real lines.
+  int two_dimensions_back(void* input, void* output) const {
+    dfti_descriptor* const second = d_->child;
+    const index_t n = d_->length, m = second->length, inner = (n - 1) / 2;
+    const index_t is1 = d_->input_stride, os1 = d_->output_stride, os2 = second->output_stride;
+    const int arrangement = in_place_ ? dft::packed_with_zeros : dft::packed_permuted;
+    const index_t first_pair = in_place_ || n % 2 == 0 ? 2 : 1;
+    int status = inner == 0 ? 0 : share_pass(d_, inner, grain_of<T>(is1), threads_, work_, [&](range own, void* area) {
+      int failure = 0;
+      stubs<R>::columns_to_pairs(moved<T>(input, (own.start + 1) * is1), moved<R>(output, (first_pair + 2 * own.start) * os1),
+                                 &own.length, complex_of(second), d_, &failure, area, 0);
+      return failure;
+    });
+    if (status == 0) status = real_column(input, output);
+    if (status == 0 && n % 2 == 0)
+      status = real_column(moved<T>(input, n / 2 * is1), moved<R>(output, (in_place_ ? n : 1) * os1));
+    if (status != 0 || n == 1) return status;
+    return share_pass(d_, m, 1, threads_, work_, [&](range own, void* area) {
+      int failure = 0;
+      stubs<R>::pairs_to_rows(moved<R>(output, own.start * os2), &os1, &os2, &own.length,
+                              d_->real_functions.template of<R>(true), d_, &failure, area, arrangement);
+      return failure;
+    });
+  }
+
+  int real_column(void* from, void* to) const {
+    dfti_descriptor* const second = d_->child;
+    const index_t half = second->length / 2 + 1, one = 1;
+    const work_array<T> column = make_work<T>(half);
+    if (!column) return no_memory;
+    stubs<R>::copy_complex(&half, from, &second->input_stride, column.get(), &one);
+    const int status = second->real_functions.template of<R>(true)(column.get(), column.get(), second, work_);
+    if (status == 0) stubs<R>::copy_real(&second->length, column.get(), &one, to, &second->output_stride);
+    return status;
+  }
+
+  int more_dimensions(void* input, void* output) const {
+    dfti_descriptor *const last = last_dimension(d_), *const before = last->parent;
+    int status = share_pass(d_, last->length, 1, threads_, work_, [&](range own, void* area) {
+      return stubs<R>::plane(moved<R>(input, own.start * last->input_stride), moved<T>(output, own.start * last->output_stride),
+                             &own.length, d_->real_functions.template of<R>(false), complex_of(d_->child), d_, area, 0);
+    });
+    for (dfti_descriptor* node = d_->child->child; node && status == 0; node = node->child) {
+      const dfti_descriptor* const shared = node == last ? before : last;
+      status = share_pass(d_, shared->length, 1, threads_, work_, [&](range own, void* area) {
+        return stubs<R>::dimension(moved<T>(output, own.start * shared->output_stride), &own.length, &node->dimension, d_,
+                                   complex_of(node), node, area, 0);
+      });
+    }
+    return status;
+  }
+
+  int more_dimensions_back(void* input, void* output) const {
+    if (in_place_) return more_dimensions_back(input, input, output, d_, d_);
+    spectrum_copy copy(d_);
+    const work_array<T> spectrum = make_work<T>(copy.elements());
+    if (!spectrum) return no_memory;
+    return more_dimensions_back(input, spectrum.get(), output, copy.into(), copy.out_of());
+  }
+
+  // From the last dimension to the third one by one, then the first two at once. `into` describes the way from the input to the
+  // spectrum, `out_of` that from there to the output; in place they are the same.
+  int more_dimensions_back(void* input, void* spectrum, void* output, dfti_descriptor* into, dfti_descriptor* out_of) const {
+    dfti_descriptor *const into_last = last_dimension(into), *const last = last_dimension(out_of);
+    const dfti_descriptor *const from = into_last->parent, *const to = last->parent;
+    int status = share_pass(d_, from->length, 1, threads_, work_, [&](range own, void* area) {
+      return stubs<R>::dimension_back(moved<T>(input, own.start * from->input_stride),
+                                      moved<T>(spectrum, own.start * to->input_stride), &own.length, &into_last->dimension,
+                                      complex_of(into_last), into, into_last, area, 0);
+    });
+    for (dfti_descriptor* node = out_of->child->child; node != last && status == 0; node = node->child) {
+      status = share_pass(d_, last->length, 1, threads_, work_, [&](range own, void* area) {
+        T* const share = moved<T>(spectrum, own.start * last->input_stride);
+        return stubs<R>::dimension_back(share, share, &own.length, &node->dimension, complex_of(node), out_of, node, area, 0);
+      });
+    }
+    if (status != 0) return status;
+    return share_pass(d_, last->length, 1, threads_, work_, [&](range own, void* area) {
+      return stubs<R>::plane_back(moved<T>(spectrum, own.start * last->input_stride),
+                                  moved<R>(output, own.start * last->output_stride), &own.length, out_of, last, area, 0);
+    });
+  }
+
+  dfti_descriptor* const d_;
+  const bool in_place_;
+  void* const work_;
+  const int threads_;
+  const Whole& whole_;
+};
+
+template <class R, bool backward, class Whole>
+int compute(dfti_descriptor* descriptor, bool in_place, void* input, void* output, void* work, const Whole& whole) {
+  return real_driver<R, backward, Whole>(descriptor, in_place, work, whole).run(input, output);
+}
+
+}  // namespace
+}  // namespace nuq
+
+#define NUQ_REAL_DRIVERS(types, R, direction, backward)                                                                        \
+  extern "C" int nuq_dft_compute_##direction##_##types##_par(nuq::dfti_descriptor** handle, void* in, void* out, void* work) { \
+    return nuq::compute<R, backward>(*handle, true, in, out, work, nuq_dft_x##types##direction);                               \
+  }                                                                                                                            \
+  extern "C" int nuq_dft_compute_##direction##_##types##_out_par(nuq::dfti_descriptor** handle, void* in, void* out,           \
+                                                                 void* work) {                                                 \
+    return nuq::compute<R, backward>(*handle, false, in, out, work, nuq_dft_x##types##direction##_out);                        \
+  }
+NUQ_REAL_DRIVERS(sc, float, forward, false)
+NUQ_REAL_DRIVERS(dz, double, forward, false)
+NUQ_REAL_DRIVERS(cs, float, backward, true)
+NUQ_REAL_DRIVERS(zd, double, backward, true)

@@ -1,0 +1,376 @@
+#include <nuq/fft.h>
+
+#include <array>
+#include <mutex>
+#include <thread>
+
+#include "support/numbers.hpp"
+#include "support/teams.hpp"
+
+// Every kind of transform against the sum that defines it, and back to the data.
+namespace nuq::test {
+namespace {
+
+using sizes = std::vector<index_t>;
+
+struct transform_case {
+  const char* name;
+  int domain;  // 0 complex, 39 reals with complex frequencies, or a packed format
+  sizes lengths;
+  index_t transforms = 1;
+  index_t gap = 0;  // elements between those of the first dimension, and between transforms
+};
+
+const transform_case cases[] = {
+    {"nothing to do", 0, {1}, 3},
+    {"small radices", 0, {2 * 3 * 4 * 5 * 7}},
+    {"larger ones", 0, {11 * 13}, 5},
+    {"a prime", 0, {101}, 3},
+    {"lines side by side", 0, {16}, 20},
+    {"lines with gaps", 0, {48}, 11, 2},
+    {"more threads than half the lines", 0, {300}, 3},
+    {"one line in four steps", 0, {2240}},
+    {"one of a large prime", 0, {1031}},
+    {"two dimensions", 0, {12, 35}},
+    {"two dimensions, one of them short", 0, {64, 1}, 2},
+    {"several of two dimensions", 0, {9, 16}, 3, 1},
+    {"three dimensions", 0, {8, 5, 6}},
+    {"several of three dimensions", 0, {4, 3, 10}, 7},
+    {"five dimensions", 0, {3, 4, 2, 5, 3}},
+    {"eight dimensions", 0, {2, 3, 1, 2, 3, 2, 1, 2}, 2},
+
+    {"reals", 39, {64}, 9},
+    {"reals of odd length", 39, {15}, 3},
+    {"one real", 39, {1}, 2},
+    {"a long line of reals", 39, {1200}},
+    {"twice a prime", 39, {2 * 37}, 9},
+    {"reals in two dimensions", 39, {18, 10}},
+    {"reals in odd dimensions", 39, {7, 9}, 4},
+    {"columns of reals", 39, {1, 12}},
+    {"reals in three dimensions", 39, {6, 5, 8}, 3},
+    {"reals in four dimensions", 39, {5, 3, 4, 6}},
+
+    {"packed with zeros", 54, {10}, 3},
+    {"packed with zeros, odd", 54, {9}, 9},
+    {"packed dense", 55, {12}, 3},
+    {"packed permuted", 56, {16}, 9},
+    {"packed permuted, odd", 56, {5}},
+    {"packed with zeros in two dimensions", 54, {8, 6}},
+    {"packed with zeros in odd dimensions", 54, {7, 5}, 2},
+    {"packed dense in two dimensions", 55, {9, 8}},
+    {"packed permuted in two dimensions", 56, {6, 7}, 3},
+    {"packed permuted columns", 56, {2, 6}},
+};
+
+template <class R>
+class transform_problem {
+  using T = std::complex<R>;
+  using wide = std::complex<double>;
+
+ public:
+  transform_problem(const transform_case& c, bool in_place) : c_(c), in_place_(in_place), lengths_(c.lengths) {
+    const bool reals = c.domain != 0;
+    for (const index_t n : lengths_) points_ *= n;
+    const auto values = fractions<cdouble>(points_ * c.transforms, 5);
+    for (const cdouble& value : values) data_.push_back(reals ? wide(value.real()) : value);
+    transform_directly();
+    make();
+  }
+  ~transform_problem() { DftFreeDescriptor(&handle_); }
+
+  int64_t forward() {
+    const int64_t status =
+        in_place_ ? DftComputeForward(handle_, first_.data()) : DftComputeForward(handle_, first_.data(), second_.data());
+    return status;
+  }
+  int64_t backward() {
+    return in_place_ ? DftComputeBackward(handle_, first_.data()) : DftComputeBackward(handle_, second_.data(), first_.data());
+  }
+
+  void put_data() {
+    std::fill(first_.begin(), first_.end(), R(99));
+    for_each(lengths_, [&](index_t t, const sizes& at, index_t number) {
+      R* const element = first_.data() + offset(at, t, true);
+      element[0] = static_cast<R>(data_[number].real());
+      if (c_.domain == 0) element[1] = static_cast<R>(data_[number].imag());
+    });
+  }
+
+  // In units of rounding errors.
+  double data_error() const {
+    return error([&](const auto& compare) {
+      for_each(lengths_, [&](index_t t, const sizes& at, index_t number) {
+        const R* const element = first_.data() + offset(at, t, true);
+        compare(wide(element[0], c_.domain == 0 ? element[1] : 0), data_[number]);
+      });
+    });
+  }
+  double frequency_error() const {
+    return error([&](const auto& compare) {
+      for_each(lengths_, [&](index_t t, const sizes& at, index_t number) {
+        wide found;
+        if (read_frequency(at, t, found)) compare(found, frequencies_[number]);
+      });
+    });
+  }
+
+ private:
+  template <class Body>
+  void for_each(const sizes& lengths, const Body& body) const {
+    sizes at(lengths.size());
+    for (index_t t = 0, number = 0; t < c_.transforms; ++t) {
+      for (index_t i = 0; i < points_; ++i, ++number) {
+        index_t rest = i;
+        for (std::size_t d = 0; d < lengths.size(); ++d) at[d] = rest % lengths[d], rest /= lengths[d];
+        body(t, at, number);
+      }
+    }
+  }
+
+  void transform_directly() {
+    frequencies_ = data_;
+    index_t step = 1;
+    for (const index_t n : lengths_) {
+      std::vector<wide> line(n), roots(n);
+      for (index_t i = 0; i < n; ++i) roots[i] = std::polar(1.0, -2 * M_PI * static_cast<double>(i) / static_cast<double>(n));
+      for (index_t start = 0; start < static_cast<index_t>(frequencies_.size()); ++start) {
+        if (start / step % n != 0) continue;
+        for (index_t k = 0; k < n; ++k) {
+          line[k] = 0;
+          for (index_t j = 0; j < n; ++j) line[k] += frequencies_[start + j * step] * roots[j * k % n];
+        }
+        for (index_t k = 0; k < n; ++k) frequencies_[start + k * step] = line[k];
+      }
+      step *= n;
+    }
+  }
+
+  // Strides of the data and of the frequencies, in elements as the array has them.
+  void make() {
+    const int rank = static_cast<int>(lengths_.size());
+    const bool halved = c_.domain == 39, packed = c_.domain >= 54;
+    index_t data = 1 + c_.gap, frequency = 1 + c_.gap;
+    for (int d = 0; d < rank; ++d) {
+      const index_t n = lengths_[d], with_zeros = n / 2 * 2 + 2;
+      data_strides_.push_back(data);
+      frequency_strides_.push_back(frequency);
+      data *= in_place_ && ((halved && d == 0) || c_.domain == 54) ? with_zeros : n;
+      frequency *= halved && d == 0 ? n / 2 + 1 : c_.domain == 54 ? with_zeros : n;
+    }
+    data_distance_ = data + c_.gap;
+    frequency_distance_ = frequency + (halved && in_place_ ? 0 : c_.gap);
+    const index_t room = std::max(data_distance_, 2 * frequency_distance_) * c_.transforms * 2;
+    first_.resize(room);
+    second_.assign(room, R(77));
+
+    const auto create = sizeof(R) == sizeof(float) ? DftCreateDescriptor_s_md : DftCreateDescriptor_d_md;
+    ASSERT_EQ(create(&handle_, c_.domain == 0 ? NUQ_DFT_COMPLEX : NUQ_DFT_REAL, rank, lengths_.data()), 0);
+    DftSetValue(handle_, NUQ_DFT_TRANSFORMS, c_.transforms);
+    DftSetValue(handle_, NUQ_DFT_BACKWARD_SCALE, 1.0 / static_cast<double>(points_));
+    if (!in_place_) DftSetValue(handle_, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE);
+    if (packed) {
+      DftSetValue(handle_, NUQ_DFT_STORAGE, NUQ_DFT_REAL_STORAGE);
+      DftSetValue(handle_, NUQ_DFT_PACKED_FORMAT, c_.domain);
+    }
+    if (c_.gap != 0) {  // otherwise the library finds the same by itself
+      DftSetValue(handle_, NUQ_DFT_INPUT_STRIDES, data_strides_.data());
+      DftSetValue(handle_, NUQ_DFT_OUTPUT_STRIDES, frequency_strides_.data());
+      DftSetValue(handle_, NUQ_DFT_INPUT_DISTANCE, data_distance_);
+      DftSetValue(handle_, NUQ_DFT_OUTPUT_DISTANCE, frequency_distance_);
+    }
+    ASSERT_EQ(DftCommitDescriptor(handle_), 0);
+  }
+
+  index_t offset(const sizes& at, index_t transform, bool is_data) const {
+    index_t sum = transform * (is_data ? data_distance_ : frequency_distance_);
+    for (std::size_t d = 0; d < at.size(); ++d) sum += at[d] * (is_data ? data_strides_ : frequency_strides_)[d];
+    return (is_data ? c_.domain == 0 : c_.domain < 54) ? 2 * sum : sum;
+  }
+
+  // Where a packed line of n reals has frequency k, which may be without an imaginary part.
+  std::array<index_t, 2> packed_places(index_t n, index_t k) const {
+    const index_t highest = c_.domain == 54 ? n : c_.domain == 55 ? n - 1 : 1;
+    const index_t first = c_.domain == 54 ? 2 : c_.domain == 55 || n % 2 != 0 ? 1 : 2;
+    if (k == 0) return {0, -1};
+    if (2 * k == n) return {highest, -1};
+    return {first + 2 * (k - 1), first + 2 * k - 1};
+  }
+
+  // False for frequencies that aren't stored.
+  bool read_frequency(const sizes& at, index_t transform, wide& found) const {
+    const R* const from = in_place_ ? first_.data() : second_.data();
+    if (c_.domain < 54) {
+      if (c_.domain == 39 && at[0] > lengths_[0] / 2) return false;
+      const R* const element = from + offset(at, transform, false);
+      found = {element[0], element[1]};
+      return true;
+    }
+    const index_t n = lengths_[0];
+    if (at[0] > n / 2) return false;
+    auto [re, im] = packed_places(n, at[0]);
+    index_t line = 0, line_im = 0;
+    if (lengths_.size() == 2 && im >= 0) {
+      line = line_im = at[1];
+    } else if (lengths_.size() == 2) {
+      const index_t m = lengths_[1];
+      if (at[1] > m / 2) return false;
+      const auto places = packed_places(m, at[1]);
+      line = places[0];
+      im = places[1] >= 0 ? re : -1;
+      line_im = places[1];
+    }
+    const auto value = [&](index_t first, index_t second) {
+      sizes place{first};
+      if (lengths_.size() == 2) place.push_back(second);
+      return from[offset(place, transform, false)];
+    };
+    found = {value(re, line), im >= 0 ? value(im, line_im) : R(0)};
+    return true;
+  }
+
+  template <class Visit>
+  static double error(const Visit& visit) {
+    double difference = 0, size = 0;
+    visit([&](wide found, wide expected) {
+      difference += std::norm(found - expected);
+      size += std::norm(expected);
+    });
+    return std::sqrt(difference / size) / std::numeric_limits<R>::epsilon();
+  }
+
+  const transform_case& c_;
+  const bool in_place_;
+  const sizes lengths_;
+  index_t points_ = 1;
+  std::vector<wide> data_, frequencies_;
+  sizes data_strides_, frequency_strides_;
+  index_t data_distance_ = 0, frequency_distance_ = 0;
+  std::vector<R> first_, second_;
+  nuq_dft_handle handle_ = nullptr;
+};
+
+template <class R>
+struct Transform : testing::Test {};
+TYPED_TEST_SUITE(Transform, real_types);
+
+TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
+  for (const transform_case& c : cases) {
+    for (const bool in_place : {true, false}) {
+      if (in_place && c.gap != 0 && c.domain != 0) continue;
+      SCOPED_TRACE(testing::Message() << c.name << (in_place ? ", in place" : ""));
+      transform_problem<TypeParam> p(c, in_place);
+      in_every_team([&] {
+        static std::mutex one_at_a_time;  // members of a caller's region share the arrays
+        const std::lock_guard guard(one_at_a_time);
+        p.put_data();
+        EXPECT_EQ(p.forward(), 0);
+        EXPECT_LT(p.frequency_error(), 8);
+        EXPECT_EQ(p.backward(), 0);
+        EXPECT_LT(p.data_error(), 8);
+      });
+    }
+  }
+}
+
+// Too long for a direct sum: a few waves, of which each is one frequency.
+TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
+  using T = std::complex<TypeParam>;
+  const with_threads threads(8);
+  for (const index_t n : {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{100003}}) {
+    SCOPED_TRACE(n);
+    std::vector<T> x(n);
+    const index_t waves[] = {0, 1, n / 3, n - 1};
+    for (index_t j = 0; j < n; ++j) {
+      std::complex<double> sum = 0;
+      for (const index_t k : waves) sum += std::polar(1.0, 2 * M_PI * static_cast<double>(j * k % n) / static_cast<double>(n));
+      x[j] = T(sum);
+    }
+    nuq_dft_handle handle;
+    (sizeof(TypeParam) == 4 ? DftCreateDescriptor_s_1d : DftCreateDescriptor_d_1d)(&handle, NUQ_DFT_COMPLEX, n);
+    DftSetValue(handle, NUQ_DFT_FORWARD_SCALE, 1.0 / static_cast<double>(n));
+    ASSERT_EQ(DftCommitDescriptor(handle), 0);
+    EXPECT_EQ(DftComputeForward(handle, x.data()), 0);
+    for (const index_t k : waves) x[k] -= 1;
+    double worst = 0;
+    for (const T& value : x) worst = std::max<double>(worst, std::abs(value));
+    EXPECT_LT(worst, 4 * std::numeric_limits<TypeParam>::epsilon());
+    DftFreeDescriptor(&handle);
+  }
+}
+
+TEST(TransformLibrary, ServesSeveralThreadsOfTheCallerAtOnce) {
+  const index_t n = 4096;
+  nuq_dft_handle handle;
+  DftCreateDescriptor_d_1d(&handle, NUQ_DFT_COMPLEX, n);
+  ASSERT_EQ(DftCommitDescriptor(handle), 0);
+  const auto x = fractions<cdouble>(n, 3);
+  auto expected = x;
+  DftComputeForward(handle, expected.data());
+  std::vector<std::thread> callers;
+  std::atomic<int> wrong{0};
+  for (int i = 0; i < 4; ++i) {
+    callers.emplace_back([&] {
+      const with_threads threads(3);
+      for (int turn = 0; turn < 20; ++turn) {
+        auto own = x;
+        double difference = DftComputeForward(handle, own.data()) != 0;
+        for (index_t k = 0; k < n; ++k) difference = std::max(difference, std::abs(own[k] - expected[k]));
+        if (difference > 1e-12) ++wrong;
+      }
+    });
+  }
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(wrong, 0);
+  DftFreeDescriptor(&handle);
+}
+
+TEST(TransformLibrary, SaysWhenMemoryIsMissing) {
+  const int64_t blocks = controls().allocations;
+  const with_threads threads(3);
+  const transform_case some[] = {
+      {"line", 0, {2240}}, {"planes", 39, {6, 5, 8}}, {"packed", 54, {8, 6}}, {"batch", 0, {300, 7}, 5}};
+  for (const transform_case& c : some) {
+    SCOPED_TRACE(c.name);
+    transform_problem<double> p(c, false);
+    int failed = 0;
+    with_each_allocation_failing([&] {
+      p.put_data();
+      const int64_t forward = p.forward();
+      if (forward != 0) ++failed;
+      EXPECT_TRUE(forward == NUQ_DFT_NO_MEMORY || p.frequency_error() < 8);
+    });
+    EXPECT_GT(failed, 0);
+    EXPECT_EQ(p.backward(), 0);
+  }
+  nuq_dft_handle handle;
+  const index_t lengths[] = {64, 33, 5};
+  DftCreateDescriptor_d_md(&handle, NUQ_DFT_REAL, 3, lengths);
+  with_each_allocation_failing([&] { DftCommitDescriptor(handle); });
+  EXPECT_EQ(DftCommitDescriptor(handle), 0);
+  DftFreeDescriptor(&handle);
+  EXPECT_EQ(controls().allocations, blocks);
+}
+
+TEST(TransformLibrary, RefusesWhatMakesNoSense) {
+  nuq_dft_handle handle;
+  double x[8] = {};
+  const index_t lengths[] = {4, 4, 4};
+  EXPECT_EQ(DftCreateDescriptor_d_1d(&handle, NUQ_DFT_COMPLEX, 0), NUQ_DFT_WRONG_SETTING);
+  EXPECT_EQ(DftCreateDescriptor_d_1d(&handle, 31, 4), NUQ_DFT_WRONG_SETTING);
+  EXPECT_EQ(DftCreateDescriptor_d_md(&handle, NUQ_DFT_REAL, 3, lengths), 0);
+  EXPECT_EQ(DftComputeForward(handle, x), NUQ_DFT_NOT_COMMITTED);
+  EXPECT_EQ(DftSetValue(handle, NUQ_DFT_PLACEMENT, 45), NUQ_DFT_WRONG_SETTING);
+  EXPECT_EQ(DftSetValue(handle, NUQ_DFT_STORAGE, NUQ_DFT_REAL_STORAGE), 0);
+  EXPECT_EQ(DftCommitDescriptor(handle), NUQ_DFT_WRONG_SETTING);  // packed formats have two dimensions at most
+  DftFreeDescriptor(&handle);
+  EXPECT_EQ(handle, nullptr);
+  DftCreateDescriptor_d_1d(&handle, NUQ_DFT_COMPLEX, 4);
+  EXPECT_EQ(DftSetValue(handle, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE), 0);
+  EXPECT_EQ(DftCommitDescriptor(handle), 0);
+  EXPECT_EQ(DftComputeForward(handle, x, nullptr), NUQ_DFT_NO_ARRAY);
+  EXPECT_TRUE(DftErrorClass(NUQ_DFT_NO_ARRAY, NUQ_DFT_NO_ARRAY));
+  DftFreeDescriptor(&handle);
+}
+
+}  // namespace
+}  // namespace nuq::test
