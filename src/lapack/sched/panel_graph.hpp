@@ -33,6 +33,18 @@ struct panel_task {
   index_t source = 0, target = 0;
 };
 
+// For a few instructions at a time: tasks of 5 us take half as long as with a mutex, for which threads sleep.
+class spinning_lock {
+ public:
+  void lock() {
+    spin_until([&] { return !is_taken_.load(std::memory_order_relaxed) && !is_taken_.exchange(true, std::memory_order_acquire); });
+  }
+  void unlock() { is_taken_.store(false, std::memory_order_release); }
+
+ private:
+  std::atomic<bool> is_taken_{false};
+};
+
 class panel_graph {
  public:
   static constexpr index_t all_copies = std::numeric_limits<index_t>::max();
@@ -131,7 +143,7 @@ class panel_graph {
   }
 
   const index_t columns_, factored_, copies_;
-  std::mutex lock_;
+  spinning_lock lock_;
   index_t untaken_;
   index_t ready_ = 1;  // panels that are factored
   index_t oldest_needed_ = 0;
