@@ -37,6 +37,29 @@ double burst(const Call& call) {
   }
 }
 
+// A call that overwrites its operands. Their restoration isn't measured.
+template <class Restore, class Call>
+struct in_place {
+  Restore restore;
+  Call call;
+  void operator()() const { restore(), call(); }
+};
+
+template <class Restore, class Call>
+double burst(const in_place<Restore, Call>& step) {
+  using clock = std::chrono::steady_clock;
+  step();
+  long calls = 0;
+  for (double taken = 0;;) {
+    step.restore();
+    const auto start = clock::now();
+    step.call();
+    taken += seconds(clock::now() - start).count();
+    ++calls;
+    if (taken > 0.01) return taken / calls;
+  }
+}
+
 // Threads that have just worked spin for a while: not for long, or they disturb the next in turn.
 inline void spin_briefly() {
   if (kmp_set_blocktime) kmp_set_blocktime(5);

@@ -29,7 +29,7 @@ constexpr row table[] = {
     {"?GETRF", head_start, 0},
     {"?GETRF", packing, 2750},
     {"?GETRFNPI", crossover, 1000},  // columns to eliminate
-    {"?GETRF", crossover, 600},  // asked as a question: 1 below it
+    {"?GETRF", crossover, 400},      // asked as a question: 1 below it
     {"?GEQRF", crossover, 600},
     {"?POTRF", crossover, 600},
     {"?PPTRF", crossover, 300},
@@ -55,9 +55,9 @@ constexpr row table[] = {
     {"?DTTRSB", crossover, 4},
     {"?GBBRDM", smallest_block, 8},  // sweeps whose reflectors are applied together
 
-    {"?GETRF", by_number + panel_width, 96},  // panel width
+    {"?GETRF", by_number + panel_width, 128},
     {"?GEQRF", by_number + panel_width, 128},
-    {"?GETRF", by_number + smallest_panel_width, 32},  // smallest panel width
+    {"?GETRF", by_number + smallest_panel_width, 32},
     {"?GEQRF", by_number + smallest_panel_width, 32},
     {"?GE?RF", by_number + 7, 100},   // width of the last panels, in percent of the first
     {"?GE?RF", by_number + 10, 100},  // likewise of the panels that are taken together
@@ -138,9 +138,16 @@ nuq::index_t nuq_lapack_ilaenv_gbbrdm(nuq::family::ints query, const char* name,
   return nuq::answer(name, *query);
 }
 
-nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, nuq::index_t query, nuq::index_t,
-                                  nuq::index_t) {
-  return nuq::answer(nuq::name_of(precision, routine).c_str(), nuq::query::by_number + query);
+nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, nuq::index_t query, nuq::index_t m,
+                                  nuq::index_t n) {
+  const std::string name = nuq::name_of(precision, routine);
+  const int number = nuq::query::by_number + static_cast<int>(query);
+  return nuq::answer(name.c_str(), number, [&](nuq::index_t listed) {
+    // Smaller matrices have enough panels for all threads only when these are narrow.
+    constexpr nuq::index_t large = 3000;
+    const bool narrows = number == nuq::query::by_number + nuq::query::panel_width && nuq::fits("?GETRF", name.c_str());
+    return narrows && std::min(m, n) < large ? listed / 2 : listed;
+  });
 }
 
 nuq::index_t nuq_lapack_ilaenv_dt_f(nuq::family::ints precision, nuq::family::ints routine, nuq::family::ints query,
