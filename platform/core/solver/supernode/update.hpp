@@ -57,15 +57,30 @@ class panel_update {
   }
 
  private:
-  // Into the lower part, and for LU the whole diagonal block.
+  // Into the lower part, and for LU the whole diagonal block. Strip by strip: of a symmetric product only the lower part is
+  // wanted, and what is spread is still near the processor.
   void subtract_l(const T* right, position ldr, const char* op) {
-    if (together_) {
-      T* to = target_.values + places_[0] * target_.height + places_[0];
-      return product(source_.values + skipped_, right, ldr, op, T(-1), T(1), to, target_.height);
+    const T* left = source_.values + skipped_;
+    const position ld = source_.height, width = source_.width;
+    if (together_ || !shape_.scalar()) {
+      T* to = together_ ? target_.values + places_[0] * target_.height + places_[0] : buffer_;
+      const position ldt = together_ ? target_.height : height_;
+      for (position j = 0; j < inside_; j += strip) {
+        dense::multiply("N", op, height_ - lower(j), std::min(strip, inside_ - j), width, together_ ? T(-1) : T(1), left + lower(j),
+                        ld, right + j, ldr, together_ ? T(1) : T(0), to + j * ldt + lower(j), ldt);
+      }
+      if (!together_) spread(buffer_, height_, 0, columns_, 0, target_.values, target_.height, 0);
+      return;
     }
-    product(source_.values + skipped_, right, ldr, op, T(1), T(0), buffer_, height_);
-    spread(buffer_, height_, 0, target_.values, target_.height, 0);
+    for (position j = 0; j < inside_; j += strip) {
+      const position columns = std::min(strip, inside_ - j), rows = height_ - lower(j);
+      dense::multiply("N", op, rows, columns, width, T(1), left + lower(j), ld, right + j, ldr, T(0), buffer_, rows);
+      spread(buffer_, rows, static_cast<I>(j), static_cast<I>(j + columns), static_cast<I>(lower(j)), target_.values,
+             target_.height, 0);
+    }
   }
+  static constexpr position strip = 32;
+  position lower(position column) const { return rules_.unsymmetric ? 0 : column; }
 
   void subtract_u(const T* u, position ldu, const T* l) {
     const position rows = height_ - inside_, ld = target_.below();
@@ -74,28 +89,20 @@ class panel_update {
       return dense::multiply("N", "T", rows, inside_, source_.width, T(-1), u, ldu, l, source_.height, T(1), to, ld);
     }
     dense::multiply("N", "T", rows, inside_, source_.width, T(1), u, ldu, l, source_.height, T(0), buffer_, rows);
-    spread(buffer_, rows, columns_, target_.u_values, ld, target_.width);
+    spread(buffer_, rows, 0, columns_, columns_, target_.u_values, ld, target_.width);
   }
 
-  // Of a symmetric product only the lower part is wanted: it is made in strips.
-  void product(const T* left, const T* right, position ldr, const char* op, T alpha, T beta, T* to, position ldt) {
-    const position strip = rules_.unsymmetric ? inside_ : 48;
-    for (position j = 0; j < inside_; j += strip) {
-      dense::multiply("N", op, height_ - j, std::min(strip, inside_ - j), source_.width, alpha, left + j, source_.height,
-                      right + j, ldr, beta, to + j * ldt + j, ldt);
-    }
-  }
-
-  // from: `ld` scalar rows, those of the update's blocks from `first` on. Places in the target lose `shift`.
-  void spread(const T* from, position ld, I first, T* to, position ldt, position shift) const {
+  // from: `ld` scalar rows, those of the update's blocks from `first` on, of columns `begin` to `end`. Places in the target lose
+  // `shift`.
+  void spread(const T* from, position ld, I begin, I end, I first, T* to, position ldt, position shift) const {
     if (shape_.scalar()) {
-      for (I j = 0; j < columns_; ++j, from += ld) {
+      for (I j = begin; j < end; ++j, from += ld) {
         T* column = to + places_[j] * ldt - shift;
         for (I i = rules_.unsymmetric ? first : j; i < count_; ++i) column[places_[i]] -= from[i - first];
       }
       return;
     }
-    for (I j = 0; j < columns_; ++j) {
+    for (I j = begin; j < end; ++j) {
       for (position c = 0; c < shape_.in(rows_[j]); ++c, from += ld) {
         T* column = to + (places_[j] + c) * ldt - shift;
         const T* value = from;
