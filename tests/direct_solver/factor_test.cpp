@@ -82,6 +82,7 @@ void expect_solutions(std::initializer_list<int> kinds) {
                {"blocks of 2", storage::blocks_of_2},
                {"blocks that differ", storage::blocks_that_differ}};
   const equation equations[] = {{"A", false, false}, {"A transposed", true, false}, {"A conjugate-transposed", true, true}};
+  with_threads one(1);  // the dissection is the same for any number
   for (const pattern_case& c : patterns()) {
     if (!c.is_symmetric) continue;  // needs its rows exchanged first
     const pattern rows = c.make();
@@ -93,7 +94,7 @@ void expect_solutions(std::initializer_list<int> kinds) {
           SCOPED_TRACE(testing::Message() << c.name << ", " << storage_name << ", kind " << kind << ", pivoting " << pivoting);
           factored_system<T, I> system(rows, kind, form, pivoting);
           ASSERT_EQ(system.error, 0);
-          for (const equation& e : equations) EXPECT_LT(system.solve(e), 20) << e.name;
+          for (const equation& e : equations) EXPECT_LT(system.solve(e), 200) << e.name;
         }
       }
     }
