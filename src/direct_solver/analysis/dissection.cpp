@@ -8,7 +8,7 @@
 #include "platform/core/solver/ordering/split.hpp"
 #include "threading/barrier.hpp"
 
-namespace nuq::solver {
+namespace nuq::solver::ordering {
 namespace {
 
 constexpr int smallest_cut = 200;  // vertices: smaller halves are ordered by minimum degree
@@ -29,7 +29,7 @@ void dissection<I>::release(subgraph<I>* part) {
 }
 
 template <class I>
-void dissection<I>::begin(ordering::graph<I>&& vertices, I end, const tree_place<I>& place) {
+void dissection<I>::begin(graph<I>&& vertices, I end, const tree_place<I>& place) {
   top_ = {std::move(vertices), end, place};
   std::fill_n(position_, top_.vertices.count, I{-1});
   unfinished_ = 1;
@@ -58,7 +58,7 @@ void dissection<I>::order(subgraph<I>& part, bool is_top, int team) {
   const auto [leaf, leaves, separator] = part.place;
   if (leaves == 1 && n > 0) record(leaf, part.end - n, part.end - 1);
   if (n <= smallest_cut && !is_top) {
-    if (!ordering::order_by_minimum_degree(top_.vertices, part.vertices, part.end, position_)) return fail(out_of_memory);
+    if (!order_by_minimum_degree(top_.vertices, part.vertices, part.end, position_)) return fail(out_of_memory);
     if (leaves > 1 && n > 0) record(separator + 1, part.end - n, part.end - 1);
     return;
   }
@@ -73,17 +73,17 @@ void dissection<I>::order(subgraph<I>& part, bool is_top, int team) {
 
 template <class I>
 bool dissection<I>::cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right) {
-  ordering::graph<I>& g = part.vertices;
-  const auto where = make_work<ordering::side>(g.count);
+  graph<I>& g = part.vertices;
+  const auto where = make_work<side>(g.count);
   const auto number = make_work<I>(g.count);
   const std::uint64_t seed = static_cast<std::uint64_t>(part.end) << 32 ^ g.count;
-  ordering::separator_search<I> search(heavier_share_, cuts_, seed);
+  separator_search<I> search(heavier_share_, cuts_, seed);
   if (!where || !number || !search.run(g, where.get())) return false;
 
   I end = part.end;
   for (I v = 0; v < g.count; ++v)
-    if (where[v] == ordering::separator) position_[g.label[v]] = --end;
-  if (!ordering::split(g, where.get(), number.get(), left.vertices, right.vertices)) return false;
+    if (where[v] == side::separator) position_[g.label[v]] = --end;
+  if (!split(g, where.get(), number.get(), left.vertices, right.vertices)) return false;
   if (&part != &top_) g = {};
 
   const auto [leaf, leaves, separator] = part.place;
@@ -126,4 +126,4 @@ subgraph<I>* dissection<I>::take() {
 template class dissection<std::int32_t>;
 template class dissection<std::int64_t>;
 
-}  // namespace nuq::solver
+}  // namespace nuq::solver::ordering

@@ -5,7 +5,7 @@
 #include "platform/core/solver/ordering/graph.hpp"
 
 // Nested dissection: a separator takes the last positions of a graph, and each of the two halves is ordered the same way.
-namespace nuq::solver {
+namespace nuq::solver::ordering {
 
 inline constexpr int smallest_share = 2000;  // vertices that are worth handing to another thread
 
@@ -27,7 +27,7 @@ struct tree_place {
 
 template <class I>
 struct subgraph {
-  ordering::graph<I> vertices;
+  graph<I> vertices;
   I end;  // one past its last position
   tree_place<I> place;
   subgraph* next = nullptr;  // among those that wait for a thread
@@ -46,7 +46,7 @@ class dissection {
   dissection& operator=(const dissection&) = delete;
 
   // Before the threads start. The vertices' labels are their own numbers.
-  void begin(ordering::graph<I>&& vertices, I end, const tree_place<I>& place);
+  void begin(graph<I>&& vertices, I end, const tree_place<I>& place);
   // Called by each thread of a team, whose size is `team`; comes back when the whole graph is ordered, or after a failure.
   void work(int team);
   // 0, or the first failure. The positions and the tree are of no use then.
@@ -78,4 +78,4 @@ class dissection {
 extern template class dissection<std::int32_t>;
 extern template class dissection<std::int64_t>;
 
-}  // namespace nuq::solver
+}  // namespace nuq::solver::ordering

@@ -2,7 +2,7 @@
 
 #include "platform/core/solver/ordering/graph.hpp"
 
-namespace nuq::solver {
+namespace nuq::solver::ordering {
 
 // The caller's graph, which is only read. Everything counts from `base`.
 template <class I>
@@ -75,7 +75,7 @@ I count_leaders(const adjacency<I>& g, const I* leader) {
 // The graph of the leaders, each with the weight of those it stands for. number[v] is the leader v's number there.
 // False: no memory.
 template <class I, class J>
-[[nodiscard]] bool merge(const adjacency<I>& g, const I* leader, J count, J* number, ordering::graph<J>& merged) {
+[[nodiscard]] bool merge(const adjacency<I>& g, const I* leader, J count, J* number, graph<J>& merged) {
   std::int64_t entries = 0;
   J next = 0;
   for (I v = 0; v < g.count; ++v)
@@ -95,4 +95,4 @@ template <class I, class J>
   return true;
 }
 
-}  // namespace nuq::solver
+}  // namespace nuq::solver::ordering

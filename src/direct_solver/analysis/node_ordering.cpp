@@ -8,7 +8,7 @@
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
-namespace nuq::solver {
+namespace nuq::solver::ordering {
 namespace {
 
 constexpr int out_of_memory = -1;
@@ -78,7 +78,7 @@ int order(const adjacency<I>& g, const ordering_options<I>& options, I threads, 
   const J count = static_cast<J>(count_leaders(g, leader));
   const auto number = make_work<J>(n), place = make_work<J>(count), start = make_work<J>(count + std::int64_t{1});
   const auto ranges = make_work<pds_separator_tree<J>>(2 * static_cast<std::int64_t>(leaves));
-  ordering::graph<J> merged;
+  graph<J> merged;
   if (!number || !place || !start || !ranges || !merge(g, leader, count, number.get(), merged)) return out_of_memory;
   std::fill_n(ranges.get(), 2 * leaves, pds_separator_tree<J>{-1, -1});
 
@@ -136,12 +136,13 @@ void order_nodes(const I* count, const I* row_start, const I* neighbours, const 
 }
 
 }  // namespace
-}  // namespace nuq::solver
+}  // namespace nuq::solver::ordering
 
 #define NUQ_NODE_ORDERING(name, I)                                                                                             \
   extern "C" void name(const I* count, const I* row_start, const I* neighbours, const I* numbering, const I* options, I* perm, \
                        I* iperm, const I* threads, I* tree, I* parts, I* error) {                                              \
-    nuq::solver::order_nodes(count, row_start, neighbours, numbering, options, perm, iperm, threads, tree, parts, error);      \
+    nuq::solver::ordering::order_nodes(count, row_start, neighbours, numbering, options, perm, iperm, threads, tree, parts,    \
+                                       error);                                                                                 \
   }
 NUQ_NODE_ORDERING(nuq_pds_metis_nodend_zarelo_hcx, std::int64_t)
 NUQ_NODE_ORDERING(nuq_pds_lp64_metis_nodend_zarelo_hcx, std::int32_t)

@@ -21,7 +21,7 @@ extern "C" {
                                        const I* parent, std::int64_t* factor_nonzeros, I* row_counts, I* column_counts,        \
                                        const void*, I* status);                                                                \
   /* Where each entry of a symmetric matrix goes in the factor's values. Every row has its diagonal first, every pair stands   \
-     in one of its two rows. */                                                                                                       \
+     in one of its two rows. */                                                                                                \
   NUQ_VISIBLE void prefix##invs_perm_mod_zarelo(                                                                               \
       const I* n, const I* start, const I* columns, const I* permutation, const I* inverse, const I* count,                    \
       const I* first_column, const void*, const std::int64_t* row_start, const I* rows, const std::int64_t* column_start,      \

@@ -5,19 +5,19 @@
 namespace nuq::solver::ordering {
 
 // Vertices by what moving them gains; the best stands first. The three arrays have a place for each vertex of the graph.
-template <class I>
+template <class I, class Gain = I>
 class gain_queue {
  public:
-  void use(I* heap, I* place, I* gain) { heap_ = heap, place_ = place, gain_ = gain, size_ = 0; }
+  void use(I* heap, I* place, Gain* gain) { heap_ = heap, place_ = place, gain_ = gain, size_ = 0; }
   bool empty() const { return size_ == 0; }
   I best() const { return heap_[0]; }
-  I gain(I v) const { return gain_[v]; }
+  Gain gain(I v) const { return gain_[v]; }
 
-  void add(I v, I gain) {
+  void add(I v, Gain gain) {
     gain_[v] = gain;
     rise(v, size_++);
   }
-  void change(I v, I by) {
+  void change(I v, Gain by) {
     gain_[v] += by;
     if (by > 0)
       rise(v, place_[v]);
@@ -48,7 +48,8 @@ class gain_queue {
     put(v, at);
   }
 
-  I *heap_, *place_, *gain_;
+  I *heap_, *place_;
+  Gain* gain_;
   I size_ = 0;
 };
 

@@ -1,0 +1,188 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "platform/core/solver/ordering/gain_queue.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::solver {
+// The logarithm makes the largest product the cheapest sum: an entry costs what it is smaller than the largest one of its
+// column. All numbers count from 0 here.
+template <class I>
+struct cost_matrix {
+  I count;
+  work_array<I> start, column;
+  work_array<double> cost;
+  work_array<double> largest;  // of each column, as a logarithm; 0 for an empty one
+
+  template <class T>
+  bool read(I n, const I* row_start, const I* columns, const T* values, bool one_triangle) {
+    count = n;
+    start = make_work<I>(n + std::int64_t{2});
+    largest = make_work<double>(n);
+    if (!start || !largest) return false;
+    const auto for_each_entry = [&](const auto& visit) {
+      for (I i = 0; i < n; ++i)
+        for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {
+          const double size = std::log2(static_cast<double>(std::abs(values[p])));
+          if (!std::isfinite(size)) continue;
+          const I j = columns[p] - 1;
+          visit(i, j, size);
+          if (one_triangle && i != j) visit(j, i, size);
+        }
+    };
+    std::fill_n(start.get(), n + 2, I{0});
+    std::fill_n(largest.get(), n, -std::numeric_limits<double>::infinity());
+    for_each_entry([&](I i, I j, double size) {
+      ++start[i + 2];
+      largest[j] = std::max(largest[j], size);
+    });
+    std::partial_sum(start.get(), start.get() + n + 2, start.get());
+    column = make_work<I>(start[n + 1]);
+    cost = make_work<double>(start[n + 1]);
+    if (!column || !cost) return false;
+    for_each_entry([&](I i, I j, double size) {
+      column[start[i + 1]] = j;
+      cost[start[i + 1]++] = largest[j] - size;
+    });
+    std::replace(largest.get(), largest.get() + n, -std::numeric_limits<double>::infinity(), 0.0);
+    return true;
+  }
+};
+
+// Pairs rows and columns at the least cost. Prices on both sides prove it: no entry costs less than its row's and its column's
+// price together, and those of the pairs cost just that. Each row finds its column along the cheapest way through the pairs
+// that stand already.
+template <class I>
+class assignment {
+ public:
+  explicit assignment(const cost_matrix<I>& costs) : a_(costs) {}
+
+  bool allocate() {
+    const std::int64_t n = a_.count;
+    prices_ = make_work<double>(4 * n);
+    numbers_ = make_work<I>(6 * n);
+    if (!prices_ || !numbers_) return false;
+    row_price_ = prices_.get(), column_price_ = row_price_ + n, distance_ = column_price_ + n, gain_ = distance_ + n;
+    row_of_ = numbers_.get(), column_of_ = row_of_ + n, reached_from_ = column_of_ + n, heap_ = reached_from_ + n;
+    place_ = heap_ + n, reached_ = place_ + n;
+    return true;
+  }
+
+  I run() {
+    const I n = a_.count;
+    std::fill_n(row_of_, n, none);
+    std::fill_n(column_of_, n, none);
+    std::fill_n(column_price_, n, 0.0);
+    std::fill_n(distance_, n, infinite);
+    std::fill_n(row_price_, n, 0.0);
+    for (I i = 0; i < n; ++i)
+      for (I next = i, steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
+    I paired = 0;
+    for (I i = 0; i < n; ++i) paired += column_of_[i] != none || find_column(i);
+    return paired;
+  }
+
+  I row_of(I j) const { return row_of_[j]; }
+  I column_of(I i) const { return column_of_[i]; }
+  double row_price(I i) const { return row_price_[i]; }
+  double column_price(I j) const { return column_price_[j]; }
+
+  // Rows and columns for which nothing was found.
+  void pair_the_rest() {
+    for (I i = 0, j = 0; i < a_.count; ++i) {
+      if (column_of_[i] != none) continue;
+      while (row_of_[j] != none) ++j;
+      pair(i, j);
+    }
+  }
+
+ private:
+  static constexpr I none = -1;
+  static constexpr double infinite = std::numeric_limits<double>::infinity();
+
+  void pair(I i, I j) { row_of_[j] = i, column_of_[i] = j; }
+  double above_prices(I i, I p) const { return a_.cost[p] - row_price_[i] - column_price_[a_.column[p]]; }
+
+  // Takes the cheapest column, and raises its price until the second cheapest would do as well. The answer is the row that had
+  // it before. Quick, but rows that want the same columns outbid each other for long: most are settled so, not all.
+  I take_cheapest_column(I i) {
+    I cheapest = none;
+    double least = infinite, second = infinite;
+    for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
+      const double cost = a_.cost[p] - column_price_[a_.column[p]];
+      if (cost < least)
+        second = least, least = cost, cheapest = a_.column[p];
+      else
+        second = std::min(second, cost);
+    }
+    if (cheapest == none) return none;
+    row_price_[i] = least;
+    const I before = row_of_[cheapest];
+    if (second == infinite || second == least) {
+      if (before == none) pair(i, cheapest);
+      return none;
+    }
+    row_price_[i] = second;
+    column_price_[cheapest] -= second - least;
+    if (before != none) column_of_[before] = none;
+    pair(i, cheapest);
+    return before;
+  }
+
+  bool find_column(I first) {
+    ordering::gain_queue<I, double> near;  // columns whose rows could look for another one; the nearest gains most
+    near.use(heap_, place_, gain_);
+    I reached = 0, end = none;
+    double to_end = infinite, so_far = 0;
+    for (I i = first;;) {
+      for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
+        const I j = a_.column[p];
+        const double distance = so_far + std::max(above_prices(i, p), 0.0);
+        if (distance >= distance_[j] || distance >= to_end) continue;
+        const bool is_new = distance_[j] == infinite;
+        if (is_new) reached_[reached++] = j;
+        reached_from_[j] = i;
+        if (row_of_[j] == none)
+          to_end = distance, end = j;
+        else if (is_new)
+          near.add(j, -distance);
+        else
+          near.change(j, distance_[j] - distance);
+        distance_[j] = distance;
+      }
+      if (near.empty() || -near.gain(near.best()) >= to_end) break;
+      const I nearest = near.best();
+      near.remove(nearest);
+      so_far = distance_[nearest];
+      i = row_of_[nearest];
+    }
+    if (end != none) {
+      row_price_[first] += to_end;
+      for (I k = 0; k < reached; ++k) {
+        const I j = reached_[k];
+        if (row_of_[j] == none || distance_[j] >= to_end) continue;
+        column_price_[j] += distance_[j] - to_end;
+        row_price_[row_of_[j]] += to_end - distance_[j];
+      }
+      for (I j = end, next; j != none; j = next) {
+        const I i = reached_from_[j];
+        next = column_of_[i];
+        pair(i, j);
+      }
+    }
+    for (I k = 0; k < reached; ++k) distance_[reached_[k]] = infinite;
+    return end != none;
+  }
+
+  const cost_matrix<I>& a_;
+  work_array<double> prices_;
+  work_array<I> numbers_;
+  double *row_price_, *column_price_, *distance_, *gain_;
+  I *row_of_, *column_of_, *reached_from_, *heap_, *place_, *reached_;
+};
+
+}  // namespace nuq::solver

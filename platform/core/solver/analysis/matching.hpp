@@ -1,0 +1,73 @@
+#pragma once
+
+#include "blas/scalar.hpp"
+#include "platform/core/solver/analysis/assignment.hpp"
+
+// Makes the diagonal of a matrix large before anything else happens: of all ways to pair rows with columns the one with the
+// largest product of entries, and scale factors after which those entries have size 1 and no other is larger. The factors are
+// powers of two: scaling rounds nothing, and "size 1" means 1/2 to 2.
+//
+// Rows and columns count from 1. Entries that are zero or not finite count as missing.
+namespace nuq::solver {
+
+// Two factors of this size still have a product.
+template <class R>
+R power_of_two(double exponent) {
+  constexpr double most = std::numeric_limits<R>::max_exponent / 2 - 1;
+  return static_cast<R>(std::exp2(std::round(std::clamp(exponent, -most, most))));
+}
+
+// For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
+// j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
+// below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
+template <class T, class I>
+I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
+  cost_matrix<I> costs;
+  assignment<I> pairs(costs);
+  if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
+  const I paired = pairs.run();
+  pairs.pair_the_rest();
+  for (I k = 0; k < n; ++k) {
+    row_at[k] = pairs.row_of(k) + 1;
+    scaling[k] = power_of_two<real_of<T>>(pairs.column_price(k) - costs.largest[k]);
+    scaling[n + k] = power_of_two<real_of<T>>(pairs.row_price(k));
+  }
+  return paired;
+}
+
+// For symmetric and Hermitian matrices, of which one triangle is given. No row moves, but row v wants to be eliminated together
+// with row partner[v - 1], which is v itself for many; scaling has n factors for both sides. The answer is as above.
+template <class T, class I>
+I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner, real_of<T>* scaling) {
+  cost_matrix<I> costs;
+  assignment<I> pairs(costs);
+  const auto ring = make_work<I>(n);
+  if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
+  const I paired = pairs.run();
+  const auto exponent = [&](I v) {  // what row and column want, on average
+    return (pairs.row_price(v) + pairs.column_price(v) - costs.largest[v]) / 2;
+  };
+  const auto diagonal = [&](I v) {  // the scaled entry's logarithm
+    for (I p = costs.start[v]; p < costs.start[v + 1]; ++p)
+      if (costs.column[p] == v) return costs.largest[v] - costs.cost[p] + 2 * exponent(v);
+    return -std::numeric_limits<double>::infinity();
+  };
+  for (I v = 0; v < n; ++v) {
+    scaling[v] = power_of_two<real_of<T>>(exponent(v));
+    partner[v] = 0;
+  }
+  // Row, its column, that column's row, and so on: neighbours in such a ring have a large entry in common. A ring of odd length
+  // leaves out the row with the largest diagonal entry. Without a whole matching some rings are open.
+  for (I first = 0; first < n; ++first) {
+    I length = 0, v = first;
+    for (; v >= 0 && partner[v] == 0; v = pairs.column_of(v)) partner[v] = v + 1, ring[length++] = v;
+    if (length % 2 != 0 && v == first) {
+      const auto alone = std::max_element(ring.get(), ring.get() + length, [&](I a, I b) { return diagonal(a) < diagonal(b); });
+      std::rotate(ring.get(), alone + 1, ring.get() + length);
+    }
+    for (I k = 0; k + 1 < length; k += 2) partner[ring[k]] = ring[k + 1] + 1, partner[ring[k + 1]] = ring[k] + 1;
+  }
+  return paired;
+}
+
+}  // namespace nuq::solver

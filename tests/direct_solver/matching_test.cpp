@@ -1,0 +1,135 @@
+#include "platform/core/solver/analysis/matching.hpp"
+
+#include <gtest/gtest.h>
+
+#include "direct_solver/matrices.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+using matrix = sparse_matrix<T, std::int64_t>;
+
+// Rows and columns on very different scales, which the factors must undo.
+template <class T>
+matrix<T> badly_scaled(const pattern& rows, int kind) {
+  matrix<T> a = make_matrix<T, std::int64_t>(rows, kind).one_based();
+  const auto scale = [](std::int64_t i) { return static_cast<real_of<T>>(std::exp2(i * 7 % 31 - 15)); };
+  for (std::int64_t i = 0; i < a.n; ++i)
+    for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p)
+      a.values[p] *= scale(i) * scale(a.columns[p] - 1);
+  return a;
+}
+
+// The largest sum of logarithms over all ways to pair rows and columns, by trying them all.
+double best_product(const matrix<double>& a) {
+  std::vector<double> full(a.n * a.n);
+  for (std::int64_t i = 0; i < a.n; ++i)
+    for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) full[i * a.n + a.columns[p] - 1] = a.values[p];
+  std::vector<std::int64_t> order(a.n);
+  std::iota(order.begin(), order.end(), 0);
+  double best = -1e300;
+  do {
+    double sum = 0;
+    for (std::int64_t i = 0; i < a.n; ++i) sum += std::log2(std::abs(full[i * a.n + order[i]]));
+    best = std::max(best, sum);
+  } while (std::next_permutation(order.begin(), order.end()));
+  return best;
+}
+
+TEST(Matching, FindsTheLargestProduct) {
+  for (unsigned seed = 0; seed < 60; ++seed) {
+    std::mt19937 engine(seed);
+    pattern rows = diagonal_pattern(6);
+    for (int k = 0; k < 12; ++k) rows[engine() % 6].push_back(engine() % 6);
+    std::rotate(rows.begin(), rows.begin() + seed % 6, rows.end());
+    auto a = make_matrix<double, std::int64_t>(sorted(rows), 11, seed).one_based();
+    for (double& value : a.values) value *= std::exp2(engine() % 20);
+    std::vector<std::int64_t> row_at(a.n);
+    std::vector<double> scaling(2 * a.n);
+    ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
+              a.n);
+    double sum = 0;
+    for (std::int64_t q = 0; q < a.n; ++q)
+      for (std::int64_t p = a.row_start[row_at[q] - 1] - 1; p < a.row_start[row_at[q]] - 1; ++p)
+        if (a.columns[p] == q + 1) sum += std::log2(std::abs(a.values[p]));
+    EXPECT_NEAR(sum, best_product(a), 1e-9) << "seed " << seed;
+  }
+}
+
+template <class T>
+class MatchingTypes : public testing::Test {};
+using types = testing::Types<float, cdouble>;
+TYPED_TEST_SUITE(MatchingTypes, types);
+
+TYPED_TEST(MatchingTypes, MakesTheDiagonalOneAndNothingLarger) {
+  using T = TypeParam;
+  for (const pattern_case& c : patterns()) {
+    SCOPED_TRACE(c.name);
+    const matrix<T> a = badly_scaled<T>(c.make(), 11);
+    std::vector<std::int64_t> row_at(a.n);
+    std::vector<real_of<T>> scaling(2 * a.n);
+    ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
+              a.n);
+    std::vector<std::int64_t> place_of(a.n, -1);
+    for (std::int64_t q = 0; q < a.n; ++q) place_of.at(row_at[q] - 1) = q;
+    std::int64_t large = 0;
+    for (std::int64_t i = 0; i < a.n; ++i)
+      for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
+        const std::int64_t j = a.columns[p] - 1;
+        const double size = std::abs(a.values[p]) * scaling[a.n + i] * scaling[j];
+        ASSERT_LE(size, 2.001);
+        large += place_of[i] == j && size > 0.499;
+      }
+    EXPECT_EQ(large, a.n);
+  }
+}
+
+TYPED_TEST(MatchingTypes, PairsRowsWhoseCommonEntryIsLarge) {
+  using T = TypeParam;
+  for (const pattern_case& c : patterns()) {
+    if (!c.is_symmetric) continue;
+    SCOPED_TRACE(c.name);
+    const matrix<T> a = badly_scaled<T>(c.make(), 6);
+    std::vector<std::int64_t> partner(a.n);
+    std::vector<real_of<T>> scaling(a.n);
+    ASSERT_EQ(solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), partner.data(), scaling.data()),
+              a.n);
+    std::vector<double> common(a.n);
+    for (std::int64_t i = 0; i < a.n; ++i)
+      for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
+        const std::int64_t j = a.columns[p] - 1;
+        const double size = std::abs(a.values[p]) * scaling[i] * scaling[j];
+        ASSERT_LE(size, 2.9);
+        if (partner[i] == j + 1) common[i] = common[j] = size;
+      }
+    for (std::int64_t i = 0; i < a.n; ++i) {
+      ASSERT_EQ(partner[partner[i] - 1], i + 1);
+      if (partner[i] != i + 1 || !c.has_diagonal) EXPECT_GT(common[i], 0.3) << "row " << i;
+    }
+  }
+}
+
+TEST(Matching, TellsSingularMatricesAndMissingMemory) {
+  // Rows 1 and 3 have entries in column 2 only; row 2's is not a number.
+  const std::int64_t start[] = {1, 2, 4, 5}, columns[] = {2, 1, 3, 2};
+  const double values[] = {1, NAN, 5, 2};
+  std::int64_t row_at[3];
+  double scaling[6];
+  EXPECT_EQ(solver::match_rows<double>(std::int64_t{3}, start, columns, values, row_at, scaling), 2);
+  std::sort(row_at, row_at + 3);
+  EXPECT_EQ(std::vector(row_at, row_at + 3), (std::vector<std::int64_t>{1, 2, 3}));
+  EXPECT_TRUE(std::all_of(scaling, scaling + 6, [](double s) { return s > 0 && s < 1e300; }));
+
+  int failures = 0;
+  with_each_allocation_failing([&] {
+    const auto found = solver::match_rows<double>(std::int64_t{3}, start, columns, values, row_at, scaling);
+    EXPECT_TRUE(found == -1 || found == 2);
+    failures += found == -1;
+  });
+  EXPECT_GE(failures, 4);
+}
+
+}  // namespace
+}  // namespace nuq::test
