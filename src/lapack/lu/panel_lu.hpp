@@ -25,8 +25,9 @@ class panel_lu {
         width_(plan.width),
         columns_((a.n - 1) / width_ + 1),
         factored_((eliminated - 1) / width_ + 1),
-        is_packing_(places > 0),
-        graph_(columns_, factored_, places > 0 ? places : panel_graph::all_copies),
+        may_pack_(places > 0),
+        is_packing_(may_pack_),
+        graph_(columns_, factored_, may_pack_ ? places : panel_graph::all_copies),
         teams_(plan.threads, plan.team_size),
         readers_(make_work<index_t>(factored_)),
         packed_(a.m, width_, a.a, a.lda, std::min(places, factored_), teams_.count(plan.threads)) {
@@ -49,15 +50,17 @@ class panel_lu {
       factor({rank, first_team, &first_}, rank, 0, kind);
     } else {
       const team_member member{rank - first_team, size - first_team, &others_};
-      if (member.from_leader(is_packing_.load()) && !packed_.set_up(member)) is_packing_ = false;
+      if (is_packing(member) && !packed_.set_up(member)) is_packing_ = false;
     }
     const team_member everybody{rank, size, &everybody_};
     everybody.meet();
     if (graph_.is_stopped()) return;
-    // Nobody was left to set the packed panels up when the first team is the whole region.
-    if (size == first_team && rank == 0) is_packing_ = false;
-    pack(everybody, 0, 0);
-    everybody.meet();
+    if (may_pack_) {
+      // Nobody was left to set the packed panels up when the first team is the whole region.
+      if (size == first_team && rank == 0) is_packing_ = false;
+      pack(everybody, 0, 0);
+      everybody.meet();
+    }
     teams_.work(graph_, rank, size, [&](const team_member& team, const panel_task& task) {
       const int number = teams_.team_of(rank, size);
       apply(team, number, task, kind);
@@ -73,9 +76,7 @@ class panel_lu {
 
   template <class Kind>
   void factor(const team_member& team, int number, index_t panel, Kind& kind) {
-    team.meet();
     if (kind.factor(team, number, columns_of(panel)) && team.leads()) graph_.stop();
-    team.meet();
   }
 
   template <class Kind>
@@ -88,11 +89,10 @@ class panel_lu {
           a_.at(pivots.start, own.start), &a_.lda);
     const index_t first = pivots.end(), rows = a_.m - first;
     if (rows == 0) return;
-    const bool is_packed = team.from_leader(is_packing_.load());
     T* const below = a_.at(first, pivots.start);
     T* const b = a_.at(pivots.start, target.start);
     T* const c = a_.at(first, target.start);
-    if (!is_packed) {
+    if (!is_packing(team)) {
       return team_gemm(team, product_split::columns, rows, target.length, pivots.length, T{-1}, below, a_.lda, b, a_.lda, T{1},
                        c, a_.lda);
     }
@@ -105,16 +105,19 @@ class panel_lu {
   }
 
   // Other teams may find meanwhile that panels can't be packed: the leader's reading counts for all members.
+  bool is_packing(const team_member& team) const { return may_pack_ && team.from_leader(is_packing_.load()); }
+
   void pack(const team_member& team, int number, index_t panel) {
     const range columns = columns_of(panel);
     const index_t rows = a_.m - columns.end();
-    if (rows <= 0 || !team.from_leader(is_packing_.load())) return;
+    if (rows <= 0 || !is_packing(team)) return;
     T* const below = a_.at(columns.end(), columns.start);
     if (!packed_.pack(team, number, panel, rows, columns.length, below) && team.leads()) is_packing_ = false;
   }
 
   const lu_matrix<T> a_;
   const index_t eliminated_, width_, columns_, factored_;
+  const bool may_pack_;
   std::atomic<bool> is_packing_;
   panel_graph graph_;
   panel_teams teams_;
