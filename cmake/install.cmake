@@ -2,7 +2,7 @@
 include(CMakePackageConfigHelpers)
 
 install(TARGETS nuq_thread nuq_core EXPORT nuq_targets LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
-install(TARGETS nuq_kernels LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(TARGETS nuq_kernels nuq_vector_math LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 install(DIRECTORY include/nuq DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 set_target_properties(nuq_thread PROPERTIES EXPORT_NAME thread)
 set_target_properties(nuq_thread nuq_core nuq_kernels PROPERTIES INSTALL_RPATH "$ORIGIN")

@@ -1,0 +1,209 @@
+// Functions of vectors on several threads. The vector-math layer hands over a kernel that works on consecutive elements; each
+// thread calls it once on a run of them, in the state of the thread that called.
+
+#include <dlfcn.h>
+#include <nuq/service.h>
+#include <omp.h>
+
+#include <atomic>
+#include <mutex>
+#include <tuple>
+
+#include "blas/split.hpp"
+#include "platform/core/services.h"
+#include "threading/team.hpp"
+
+extern "C" {
+// Lowers the count to what n elements of that cost are worth, and returns it.
+NUQ_VISIBLE int nuq_vml_serv_GetMinN(int* threads, int n, float cost);
+// Finds the functions by which the kernel library tells and takes a thread's state, or ends the process.
+NUQ_VISIBLE void nuq_vml_serv_LoadFunctions(void* library, void** get_error_callback, void** set_error_callback,
+                                            void** get_mode, void** set_mode, void** set_input_pointer, void** get_error_status,
+                                            void** set_error_status);
+NUQ_VISIBLE int nuq_vml_serv_openmp_get_num_procs();
+}
+
+namespace nuq {
+namespace {
+
+// What the kernel library keeps for each thread.
+struct kernel_state {
+  using callback = void*;
+  callback (*get_error_callback)();
+  void* (*set_error_callback)(callback);
+  std::uint32_t (*get_mode)();
+  std::uint32_t (*set_mode)(std::uint32_t);
+  void* (*set_input_pointer)(const void*);
+  int (*get_error_status)();
+  int (*set_error_status)(int);
+};
+
+// The further apart two processors stand, the less work a thread needs to be worth its start.
+float work_per_thread() {
+  const int packages = nuq_serv_get_ncpus(), cores = packages * nuq_serv_get_ncorespercpu(),
+            logical = nuq_serv_get_nlogicalcores();
+  if (logical == 1) return 0;
+  const int on_core = logical / cores, in_package = logical / packages, cores_in_package = cores / packages;
+  const double others = logical - 1;
+  const auto elsewhere = static_cast<float>(in_package * (packages - 1) / others);
+  const auto near = static_cast<float>((cores_in_package - 1) * on_core / others);
+  const auto same = static_cast<float>((on_core - 1) / others);
+  return 2 / (elsewhere * 9000 + near * 60000 + same * 500000);
+}
+
+const kernel_state& state_of(void* library) {
+  static kernel_state state;
+  static std::once_flag loaded;
+  std::call_once(loaded, [=] {
+    const auto place = [](auto& function) { return reinterpret_cast<void**>(&function); };
+    nuq_vml_serv_LoadFunctions(library, place(state.get_error_callback), place(state.set_error_callback), place(state.get_mode),
+                               place(state.set_mode), place(state.set_input_pointer), place(state.get_error_status),
+                               place(state.set_error_status));
+  });
+  return state;
+}
+
+constexpr int smallest_for_threads = 100;  // elements
+
+int threads_for(int n, float cost) {
+  if (n < smallest_for_threads) return 1;
+  int threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_VML);
+  if (threads > 1 && nuq_serv_get_dynamic() != 0) nuq_vml_serv_GetMinN(&threads, n, cost);
+  return threads;
+}
+
+// Argument i for a run that begins at element `first`: pointers move, by the increment that follows them if there is one;
+// increments and scalars stay.
+template <std::size_t i, class Arguments>
+auto argument_at(const Arguments& arguments, index_t first) {
+  const auto argument = std::get<i>(arguments);
+  if constexpr (!std::is_pointer_v<decltype(argument)>) {
+    return argument;
+  } else if constexpr (i + 1 < std::tuple_size_v<Arguments>) {
+    if constexpr (std::is_same_v<std::tuple_element_t<i + 1, Arguments>, int>)
+      return argument + first * std::get<i + 1>(arguments);
+    else
+      return argument + first;
+  } else {
+    return argument + first;
+  }
+}
+
+template <class... Arguments>
+void run_kernel(void (*kernel)(int, Arguments...), int n, float cost, void* library, Arguments... list) {
+  const int threads = threads_for(n, cost);
+  if (threads <= 1) return kernel(n, list...);
+
+  const kernel_state& state = state_of(library);
+  const auto callback = state.get_error_callback();
+  const std::uint32_t mode = state.get_mode();
+  std::atomic<int> status{0};
+  const std::tuple<Arguments...> arguments(list...);
+  const void* const input = std::get<0>(arguments);
+  run_team(threads, [&](int rank, int size) {
+    state.set_error_callback(callback);
+    state.set_mode(mode);
+    state.set_input_pointer(input);
+    state.set_error_status(0);
+    const range own = split::balanced(n, size, rank);
+    if (own.length > 0) {
+      [&]<std::size_t... i>(std::index_sequence<i...>) {
+        kernel(static_cast<int>(own.length), argument_at<i>(arguments, own.start)...);
+      }(std::index_sequence_for<Arguments...>());
+    }
+    if (const int failure = state.get_error_status(); failure != 0) status.store(failure, std::memory_order_relaxed);
+  });
+  state.set_input_pointer(nullptr);
+  state.set_error_status(status.load(std::memory_order_relaxed));
+}
+
+}  // namespace
+}  // namespace nuq
+
+extern "C" {
+
+int nuq_vml_serv_openmp_get_num_procs() { return omp_get_num_procs(); }
+
+int nuq_vml_serv_GetMinN(int* threads, int n, float cost) {
+  static const float factor = nuq::work_per_thread();
+  const float worth = cost * static_cast<float>(n) * factor;
+  // What no integer holds lowers nothing.
+  if (worth < 2147483648.0f) *threads = std::min(*threads, std::max(static_cast<int>(worth), 1));
+  return *threads;
+}
+
+void nuq_vml_serv_LoadFunctions(void* library, void** get_error_callback, void** set_error_callback, void** get_mode,
+                                void** set_mode, void** set_input_pointer, void** get_error_status, void** set_error_status) {
+  if (!library) {
+    nuq_serv_print(1, 758, 0);
+    nuq_serv_exit(2);
+  }
+  struct {
+    const char *symbol, *name;
+    void** function;
+  } const functions[] = {
+      {"nuq_vml_kernel_GetErrorCallBack", "_vmlGetErrorCallBack", get_error_callback},
+      {"nuq_vml_kernel_SetErrorCallBack", "_vmlSetErrorCallBack", set_error_callback},
+      {"nuq_vml_kernel_GetMode", "_vmlGetMode", get_mode},
+      {"nuq_vml_kernel_SetMode", "_vmlSetMode", set_mode},
+      {"nuq_vml_kernel_SetInterfInputVectorPointer", "_vmlSetInterfInputVectorPointer", set_input_pointer},
+      {"nuq_vml_kernel_GetErrStatus", "_vmlGetErrStatus", get_error_status},
+      {"nuq_vml_kernel_SetErrStatus", "_vmlSetErrStatus", set_error_status},
+  };
+  for (const auto& each : functions) {
+    *each.function = dlsym(library, each.symbol);
+    if (!dlerror()) continue;
+    nuq_serv_print(1, 759, 1, each.name);
+    nuq_serv_exit(2);
+  }
+}
+
+}  // extern "C"
+
+// The forms: inputs, outputs, and whether each vector has an increment. A is the type of the inputs, R that of the outputs.
+#define NUQ_ARGS_1i_1o(A, R) const A *a, R *r
+#define NUQ_ARGS_1iI_1oI(A, R) const A *a, int inca, R *r, int incr
+#define NUQ_ARGS_1i_2o(A, R) const A *a, R *r1, R *r2
+#define NUQ_ARGS_1iI_2oI(A, R) const A *a, int inca, R *r1, int incr1, R *r2, int incr2
+#define NUQ_ARGS_2i_1o(A, R) const A *a, const A *b, R *r
+#define NUQ_ARGS_2iI_1oI(A, R) const A *a, int inca, const A *b, int incb, R *r, int incr
+#define NUQ_ARGS_scalar(A, R) const A *a, A b, R *r
+#define NUQ_ARGS_scalarI(A, R) const A *a, int inca, A b, R *r, int incr
+#define NUQ_ARGS_6i_1o(A, R) const A *a, const A *b, A s1, A s2, A s3, A s4, R *r
+#define NUQ_ARGS_6iI_1oI(A, R) const A *a, int inca, const A *b, int incb, A s1, A s2, A s3, A s4, R *r, int incr
+#define NUQ_PASS_1i_1o a, r
+#define NUQ_PASS_1iI_1oI a, inca, r, incr
+#define NUQ_PASS_1i_2o a, r1, r2
+#define NUQ_PASS_1iI_2oI a, inca, r1, incr1, r2, incr2
+#define NUQ_PASS_2i_1o a, b, r
+#define NUQ_PASS_2iI_1oI a, inca, b, incb, r, incr
+#define NUQ_PASS_scalar a, b, r
+#define NUQ_PASS_scalarI a, inca, b, r, incr
+#define NUQ_PASS_6i_1o a, b, s1, s2, s3, s4, r
+#define NUQ_PASS_6iI_1oI a, inca, b, incb, s1, s2, s3, s4, r, incr
+
+#define NUQ_THREADER(name, form, A, R)                                                                         \
+  extern "C" NUQ_VISIBLE void nuq_vml_serv_threader_##name(void (*kernel)(int, NUQ_ARGS_##form(A, R)), int n,  \
+                                                           NUQ_ARGS_##form(A, R), float cost, void* library) { \
+    nuq::run_kernel(kernel, n, cost, library, NUQ_PASS_##form);                                                \
+  }
+#define NUQ_THREADERS(t, T)                                                                                              \
+  NUQ_THREADER(t##_1i_1o, 1i_1o, T, T)                                                                                   \
+  NUQ_THREADER(t##_1iI_1oI, 1iI_1oI, T, T) NUQ_THREADER(t##_1i_2o, 1i_2o, T, T) NUQ_THREADER(t##_1iI_2oI, 1iI_2oI, T, T) \
+      NUQ_THREADER(t##_2i_1o, 2i_1o, T, T) NUQ_THREADER(t##_2iI_1oI, 2iI_1oI, T, T)                                      \
+          NUQ_THREADER(t##_c##t##_2i_##t##_1o, scalar, T, T) NUQ_THREADER(t##_c##t##_2iI_##t##_1oI, scalarI, T, T)
+#define NUQ_MIXED_THREADERS(t, T, u, U) \
+  NUQ_THREADER(t##_1i_##u##_1o, 1i_1o, T, U) NUQ_THREADER(t##_1iI_##u##_1oI, 1iI_1oI, T, U)
+
+NUQ_THREADERS(s, float)
+NUQ_THREADERS(d, double)
+NUQ_THREADERS(c, nuq::cfloat)
+NUQ_THREADERS(z, nuq::cdouble)
+NUQ_MIXED_THREADERS(c, nuq::cfloat, s, float)
+NUQ_MIXED_THREADERS(z, nuq::cdouble, d, double)
+NUQ_MIXED_THREADERS(s, float, c, nuq::cfloat)
+NUQ_MIXED_THREADERS(d, double, z, nuq::cdouble)
+NUQ_THREADER(s_6i_1o, 6i_1o, float, float)
+NUQ_THREADER(s_6iI_1oI, 6iI_1oI, float, float)
+NUQ_THREADER(d_6i_1o, 6i_1o, double, double)
+NUQ_THREADER(d_6iI_1oI, 6iI_1oI, double, double)

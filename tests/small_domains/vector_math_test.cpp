@@ -1,0 +1,157 @@
+#include <dlfcn.h>
+
+#include <functional>
+#include <memory>
+#include <tuple>
+
+#include "support/numbers.hpp"
+#include "support/teams.hpp"
+
+extern "C" int nuq_vml_serv_GetMinN(int* threads, int n, float cost);
+
+namespace nuq::test {
+namespace {
+
+void* library() {
+  static void* const handle = dlopen("libnuq_vector_math.so", RTLD_NOW);
+  return handle;
+}
+
+// Arguments of a kernel, made up from their types: inputs and outputs with gaps, increments of 2, scalars.
+class made_arguments {
+ public:
+  explicit made_arguments(int n) : n_(n) {}
+
+  template <class T>
+  T make() {
+    if constexpr (std::is_same_v<T, int>) {
+      return 2;
+    } else if constexpr (!std::is_pointer_v<T>) {
+      return T(1.5);
+    } else {
+      using element = std::remove_const_t<std::remove_pointer_t<T>>;
+      auto& array = *std::static_pointer_cast<std::vector<element>>(arrays_.emplace_back(
+          std::make_shared<std::vector<element>>(fractions<element>(2 * n_, 5 + static_cast<unsigned>(arrays_.size())))));
+      values_.push_back([&array] {
+        std::vector<cdouble> wide(array.begin(), array.end());
+        return wide;
+      });
+      return array.data();
+    }
+  }
+  // Whole vectors of the processor and single elements round differently.
+  void expect_like(const made_arguments& other) const {
+    for (std::size_t k = 0; k < values_.size(); ++k) {
+      const auto own = values_[k](), expected = other.values_[k]();
+      double worst = 0;
+      for (std::size_t i = 0; i < own.size(); ++i) worst = std::max(worst, std::abs(own[i] - expected[i]) / (1 + std::abs(expected[i])));
+      EXPECT_LT(worst, 1e-6);
+    }
+  }
+
+ private:
+  int n_;
+  std::vector<std::shared_ptr<void>> arrays_;
+  std::vector<std::function<std::vector<cdouble>()>> values_;
+};
+
+template <class... Arguments>
+struct form {
+  using kernel = void (*)(int, Arguments...);
+  using threader = void (*)(kernel, int, Arguments..., float, void*);
+};
+
+template <class... Arguments>
+void check(const char* name, typename form<Arguments...>::threader threader) {
+  SCOPED_TRACE(name);
+  const auto kernel =
+      reinterpret_cast<typename form<Arguments...>::kernel>(dlsym(library(), (std::string("nuq_vml_kernel_") + name).c_str()));
+  ASSERT_NE(kernel, nullptr);
+  for (const int n : {99, 100, 1003}) {
+    made_arguments expected(n);
+    std::apply([&](auto... each) { kernel(n, each...); }, std::tuple<Arguments...>{expected.make<Arguments>()...});
+    in_every_team([&] {
+      made_arguments found(n);
+      std::apply([&](auto... each) { threader(kernel, n, each..., 1e9f, library()); },
+                 std::tuple<Arguments...>{found.make<Arguments>()...});
+      found.expect_like(expected);
+    });
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test
+
+// The threaders' names with a function of each form: types of inputs and outputs as the name says.
+using nuq::cdouble;
+using nuq::cfloat;
+#define VECTORS(A, R) const A*, R*
+#define STRIDED(A, R) const A*, int, R*, int
+#define TWO_RESULTS(A, R) const A*, R*, R*
+#define TWO_STRIDED(A, R) const A*, int, R*, int, R*, int
+#define TWO_INPUTS(A, R) const A*, const A*, R*
+#define TWO_STRIDED_INPUTS(A, R) const A*, int, const A*, int, R*, int
+#define WITH_SCALAR(A, R) const A*, A, R*
+#define WITH_SCALAR_STRIDED(A, R) const A*, int, A, R*, int
+#define SIX(A, R) const A*, const A*, A, A, A, A, R*
+#define SIX_STRIDED(A, R) const A*, int, const A*, int, A, A, A, A, R*, int
+#define ALL_TYPES(X, t, T)                                                                                         \
+  X(t##_1i_1o, t##exp, VECTORS(T, T))                                                                              \
+  X(t##_1iI_1oI, t##expI, STRIDED(T, T)) X(t##_1i_2o, t##sincos, TWO_RESULTS(T, T))                                \
+      X(t##_1iI_2oI, t##sincosI, TWO_STRIDED(T, T)) X(t##_2i_1o, t##mul, TWO_INPUTS(T, T))                         \
+          X(t##_2iI_1oI, t##mulI, TWO_STRIDED_INPUTS(T, T)) X(t##_c##t##_2i_##t##_1o, t##shift, WITH_SCALAR(T, T)) \
+              X(t##_c##t##_2iI_##t##_1oI, t##shiftI, WITH_SCALAR_STRIDED(T, T))
+#define REAL_TYPES(X, t, T, c, C)                                                        \
+  X(c##_1i_##t##_1o, c##abs, VECTORS(C, T))                                              \
+  X(c##_1iI_##t##_1oI, c##absI, STRIDED(C, T)) X(t##_1i_##c##_1o, t##cis, VECTORS(T, C)) \
+      X(t##_1iI_##c##_1oI, t##cisI, STRIDED(T, C)) X(t##_6i_1o, t##fraction, SIX(T, T))  \
+          X(t##_6iI_1oI, t##fractionI, SIX_STRIDED(T, T))
+#define THREADERS(X)                                                                                          \
+  ALL_TYPES(X, s, float)                                                                                      \
+  ALL_TYPES(X, d, double) ALL_TYPES(X, c, cfloat) ALL_TYPES(X, z, cdouble) REAL_TYPES(X, s, float, c, cfloat) \
+      REAL_TYPES(X, d, double, z, cdouble)
+
+extern "C" {
+#define DECLARE(threader, function, ...) \
+  void nuq_vml_serv_threader_##threader(void (*)(int, __VA_ARGS__), int, __VA_ARGS__, float, void*);
+THREADERS(DECLARE)
+}
+
+namespace nuq::test {
+namespace {
+
+TEST(VectorMath, EveryFormOnThreadsEqualsOneCall){
+#define CHECK_ROW(threader, function, ...) check<__VA_ARGS__>(#function, nuq_vml_serv_threader_##threader);
+    THREADERS(CHECK_ROW)}
+
+TEST(VectorMath, StateGoesToTheThreadsAndErrorsComeBack) {
+  const auto function = [](const char* name) { return dlsym(library(), name); };
+  const auto set_mode = reinterpret_cast<std::uint32_t (*)(std::uint32_t)>(function("nuq_vml_kernel_SetMode"));
+  static const auto get_mode = reinterpret_cast<std::uint32_t (*)()>(function("nuq_vml_kernel_GetMode"));
+  static const auto set_status = reinterpret_cast<int (*)(int)>(function("nuq_vml_kernel_SetErrStatus"));
+  const auto get_status = reinterpret_cast<int (*)()>(function("nuq_vml_kernel_GetErrStatus"));
+  const with_threads threads(4);
+  set_mode(11);
+  std::vector<double> a(400), r(400);
+  const auto kernel = [](int n, const double* a, double* r) {
+    for (int i = 0; i < n; ++i) r[i] = get_mode();
+    if (a[0] != 0) set_status(7);
+  };
+  nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library());
+  EXPECT_EQ(r, std::vector<double>(400, 11));
+  EXPECT_EQ(get_status(), 0);
+  a[300] = 1;
+  nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library());
+  EXPECT_EQ(get_status(), 7);
+}
+
+TEST(VectorMath, CheapVectorsGetFewThreads) {
+  int threads = 8;
+  EXPECT_EQ(nuq_vml_serv_GetMinN(&threads, 1000, 1), 1);
+  threads = 8;
+  EXPECT_EQ(nuq_vml_serv_GetMinN(&threads, 1000000, 1e30f), 8);
+  EXPECT_EQ(nuq_vml_serv_GetMinN(&threads, 1000000, std::nanf("")), 8);
+}
+
+}  // namespace
+}  // namespace nuq::test
