@@ -1,0 +1,112 @@
+// The entries of the operations: what they refuse, and what they leave as it was.
+
+#include <gtest/gtest.h>
+
+#include "graph/arrays.hpp"
+#include "graph/record.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+using std::int32_t;
+using std::int64_t;
+using std::uint32_t;
+using numbers = std::vector<int64_t>;
+
+constexpr uint32_t i32 = 1, fp32 = 3;
+
+// A 4 x 3 matrix of int32 values with entries in every row, dense vectors of both lengths, and y with and without contents.
+struct operations : testing::Test {
+  operations() {
+    nuq_graph_matrix_create_internal(&a);
+    nuq_graph_matrix_set_csr_internal(a, 4, 3, ptr.data(), i32, idx.data(), i32, val.data(), i32);
+    for (auto* v : {&x3, &x4, &y, &real, &sparse}) nuq_graph_vector_create_internal(v);
+    nuq_graph_vector_set_dense_internal(x3, 3, three.data(), i32);
+    nuq_graph_vector_set_dense_internal(x4, 4, four.data(), i32);
+    nuq_graph_vector_set_dense_internal(real, 4, reals.data(), fp32);
+    nuq_graph_vector_set_sparse_internal(sparse, 4, 1, one.data(), i32, four.data(), i32);
+  }
+  ~operations() override {
+    nuq_graph_matrix_destroy_internal(&a);
+    for (auto* v : {&x3, &x4, &y, &real, &sparse}) nuq_graph_vector_destroy_internal(v);
+    EXPECT_EQ(controls().allocations, before);
+  }
+  nuq_graph_status mxv(nuq_graph_vector_t to, uint32_t semiring, nuq_graph_vector_t from, uint32_t accumulator = 0,
+                       nuq_graph_descriptor_t d = nullptr, nuq_graph_vector_t mask = nullptr) {
+    return nuq_graph_mxv_internal(to, mask, accumulator, semiring, a, from, d, 0, 0);
+  }
+
+  int64_t before = controls().allocations;
+  typed_array ptr{i32, numbers{0, 1, 2, 4, 5}}, idx{i32, numbers{0, 1, 0, 2, 2}}, val{i32, numbers{1, 2, 3, 4, 5}};
+  typed_array three{i32, numbers{1, 10, 100}}, four{i32, numbers{1, 10, 100, 1000}}, reals{fp32, numbers{7, 7, 7, 7}};
+  typed_array one{i32, numbers{1}};
+  nuq_graph_matrix_t a = nullptr;
+  nuq_graph_vector_t x3 = nullptr, x4 = nullptr, y = nullptr, real = nullptr, sparse = nullptr;
+  nuq_graph_descriptor words{};
+};
+
+TEST_F(operations, AnswerWrongCallsByTheirStatus) {
+  nuq_graph_descriptor turned{0, 0, 8, 0, 0, 0};
+  const struct {
+    const char* name;
+    uint32_t status, expected;
+  } calls[] = {
+      {"no y", mxv(nullptr, 2, x3), 1},
+      {"x without contents", mxv(y, 2, y), 3},
+      {"x of the wrong length", mxv(y, 2, x4), 3},
+      {"x for the transpose", mxv(y, 2, x3, 0, &turned), 3},
+      {"y of the wrong length", mxv(x3, 2, x3), 3},
+      {"a mask on a dense product", mxv(y, 2, x3, 0, nullptr, sparse), 5},
+      {"a y of another type", mxv(real, 2, x3), 5},
+      {"an unknown semiring", mxv(y, 29, x3), 5},
+      {"a semiring for matrices", mxv(y, 3, x3), 5},
+      {"values of another type", mxv(y, 0, x3), 0},  // fp32 results of int32 operands
+      {"adding to nothing", mxv(x4, 5, y, 1), 3},
+      {"adding where there's no sum", mxv(x4, 2, x3, 1), 5},
+      {"the least of what isn't compared", mxv(x4, 2, x3, 3), 5},
+      {"mxm without B", nuq_graph_mxm_internal(a, nullptr, 0, 0, a, nullptr, nullptr, 0, 0), 1},
+      {"mxm with an accumulator", nuq_graph_mxm_internal(a, nullptr, 1, 0, a, a, nullptr, 0, 0), 5},
+      {"mxm over min-plus", nuq_graph_mxm_internal(a, nullptr, 0, 7, a, a, nullptr, 0, 0), 5},
+      {"vxm without x", nuq_graph_vxm_internal(y, nullptr, 0, 0, nullptr, a, nullptr, 0, 0), 1},
+      {"a transpose elsewhere", nuq_graph_transpose_internal(nullptr, nullptr, 0, a, nullptr), 1},
+      {"preparing nothing", nuq_graph_optimize_mxv_internal(nullptr), 1},
+  };
+  for (const auto& call : calls) EXPECT_EQ(call.status, call.expected) << call.name;
+}
+
+TEST_F(operations, ProductsLeaveMatrixAndDescriptorAsTheyWere) {
+  nuq_graph_descriptor_set_field_internal(&words, NUQ_GRAPH_INPUT0, NUQ_GRAPH_TRANSPOSE);
+  for (int32_t wrong : {0, 1}) {
+    const uint32_t semiring = wrong ? NUQ_GRAPH_PLUS_TIMES_INT64 : NUQ_GRAPH_MIN_SECOND_INT32;
+    EXPECT_EQ(mxv(y, semiring, x4, 0, &words), wrong ? 5 : 0);
+    EXPECT_TRUE(words.input0 == 8 && words.input1 == 0);
+    EXPECT_TRUE(a->nrows == 4 && a->csr_ptr == ptr.data() && a->csr_idx == idx.data());
+    nuq_graph_vector_set_to_default_thr(y, 0);
+  }
+  // x A, where the matrix is the second input: its flags are those of the second word.
+  nuq_graph_descriptor second{0, 0, 0, 8, 0, 0};
+  ASSERT_EQ(nuq_graph_vxm_internal(y, nullptr, 0, NUQ_GRAPH_MIN_FIRST_INT32, x4, a, nullptr, 0, 0), 0);
+  EXPECT_EQ(numbers_of(i32, y->values, 3), (numbers{1, 10, 100}));
+  nuq_graph_vector_set_to_default_thr(y, 0);
+  ASSERT_EQ(nuq_graph_vxm_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, x3, a, &second, 0, 0), 0);
+  EXPECT_EQ(numbers_of(i32, y->values, 4), (numbers{1, 20, 403, 500}));
+  EXPECT_EQ(second.input1, 8u);
+}
+
+TEST_F(operations, AMatrixIsTransposedInPlace) {
+  nuq_graph_matrix other{};
+  EXPECT_EQ(nuq_graph_transpose_internal(&other, nullptr, 0, a, nullptr), 5);
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(nuq_graph_transpose_internal(a, nullptr, 0, a, nullptr), 0);
+    EXPECT_TRUE(a->csr_val && a->csc_val);
+    EXPECT_EQ(a->nrows, round ? 4 : 3);
+  }
+  ASSERT_EQ(nuq_graph_transpose_internal(a, nullptr, 0, a, nullptr), 0);
+  EXPECT_EQ(numbers_of(i32, a->csr_ptr, 4), (numbers{0, 2, 3, 5}));
+  EXPECT_EQ(numbers_of(i32, a->csr_idx, 5), (numbers{0, 2, 1, 2, 3}));
+  EXPECT_EQ(numbers_of(i32, a->csr_val, 5), (numbers{1, 3, 2, 4, 5}));
+}
+
+}  // namespace
+}  // namespace nuq::test
