@@ -33,6 +33,12 @@ constexpr std::uint32_t element_size(std::uint32_t value_type) {
   return value_type < 5 ? sizes[value_type] : 0;
 }
 
+// body(T{}) with the type of a pointer or index array.
+template <class Body>
+constexpr auto with_index_type(std::uint32_t index_type, Body&& body) {
+  return index_type == type_code<std::int32_t> ? body(std::int32_t{}) : body(std::int64_t{});
+}
+
 // Tables of functions count value types in another order: int32, int64, fp32, fp64, bool.
 constexpr int sub_code(std::uint32_t value_type) {
   if (value_type == 0) return 4;

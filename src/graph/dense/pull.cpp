@@ -5,7 +5,7 @@
 #include <atomic>
 
 #include "graph/dense/instances.hpp"
-#include "graph/dense/slices.hpp"
+#include "graph/slices.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::graph {

@@ -7,7 +7,7 @@
 
 #include "blas/split.hpp"
 #include "graph/dense/instances.hpp"
-#include "graph/dense/slices.hpp"
+#include "graph/slices.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"

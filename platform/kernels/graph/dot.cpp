@@ -1,0 +1,91 @@
+// Masked products of two matrices: rows of A times the columns of B that the mask has an entry for.
+
+#include "graph/kernels/stubs.hpp"
+#include "graph/names.hpp"
+#include "platform/kernels/graph/spread_line.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq::graph {
+namespace {
+
+using family::graph::count;
+
+template <class P, class I, class V>
+struct compressed {
+  const P* starts;
+  const I* indices;
+  const V* values;
+
+  line<I, V> operator[](count n) const {
+    return {starts[n + 1] - starts[n], indices + starts[n], values ? values + starts[n] : nullptr};
+  }
+};
+
+// The result's row has the mask's columns, and its values if these count. With `mark`, an entry leaves the result where the
+// mask's value is 0 or no product exists: its column becomes negative. Returns how many leave. Not inlined: all kernels share
+// it.
+template <class T, class P, class I, class V>
+[[gnu::noinline]] count masked_row(const line<I, V>& row, const compressed<P, I, V>& b, count length, I* columns, T* results,
+                                   bool mask_counts, bool mark) {
+  if (length == 0) return 0;
+  const spread_line<T, I, V> a(row);
+  count marked = 0;
+  for (count j = 0; j < length; ++j) {
+    const bool allowed = !mark || !mask_counts || results[j] != T{};
+    const dot_product<T> product = allowed ? a * b[columns[j]] : dot_product<T>{};
+    results[j] = product.sum;
+    if (!mark || product.found) continue;
+    columns[j] = static_cast<I>(~columns[j]);
+    ++marked;
+  }
+  return marked;
+}
+
+template <class T, class P, class I, class V>
+count any_mask(count first, count last, const void* mask, const P* a_starts, const I* a_columns, const V* a, const P* b_starts,
+               const I* b_rows, const V* b, const P* c_starts, I* c_columns, T* c, int mark) {
+  const compressed<P, I, V> rows{a_starts, a_columns, a}, columns{b_starts, b_rows, b};
+  count marked = 0;
+  for (count row = first; row < last; ++row) {
+    const P start = c_starts[row];
+    marked += masked_row(rows[row], columns, c_starts[row + 1] - start, c_columns + start, c + start, mask != nullptr, mark);
+  }
+  return marked;
+}
+
+// The mask is A: its rows are as long as the result's.
+template <class T, bool mask_counts, class P, class I, class V>
+count own_mask(I first, I last, const P* a_starts, const I* a_columns, const V* a, const P* b_starts, const I* b_rows,
+               const V* b, I* c_columns, T* c, int mark) {
+  const compressed<P, I, V> rows{a_starts, a_columns, a}, columns{b_starts, b_rows, b};
+  count marked = 0;
+  for (I row = first; row < last; ++row) {
+    const line<I, V> own = rows[row];
+    marked += masked_row(own, columns, own.length, c_columns, c, mask_counts, mark);
+    c_columns += own.length;
+    c += own.length;
+  }
+  return marked;
+}
+
+#define NUQ_ANY_MASK(name, T, p, i, v)                                                  \
+  NUQ_KERNEL(nuq_graph_mxm_dot_fallback_phase2_plus_times_##name##_def_##p##_##i##_##v, \
+             any_mask<T, token::p, token::i, token::v>),
+#define NUQ_OWN_MASK(name, T, mask_counts, p, i, v)                                    \
+  NUQ_KERNEL(nuq_graph_mxm_dot_aliased_phase2_plus_times_##name##_def_##p##_##i##_##v, \
+             own_mask<T, mask_counts, token::p, token::i, token::v>),
+
+const kernel_rows any_i32 = {NUQ_GRAPH_TUPLES(NUQ_ANY_MASK, i32, std::int32_t)};
+const kernel_rows any_i64 = {NUQ_GRAPH_TUPLES(NUQ_ANY_MASK, i64, std::int64_t)};
+const kernel_rows any_fp32 = {NUQ_GRAPH_TUPLES(NUQ_ANY_MASK, fp32, float)};
+
+// Where values aren't read, their addresses are null.
+#define NUQ_OWN_MASKS(name, T)                                                                           \
+  const kernel_rows own_##name = {NUQ_GRAPH_TUPLES(NUQ_OWN_MASK, name, T, true) NUQ_GRAPH_TUPLES(        \
+      NUQ_OWN_MASK, name##_nomatval, T, true) NUQ_GRAPH_TUPLES(NUQ_OWN_MASK, name##_nomaskval, T, false) \
+                                      NUQ_GRAPH_TUPLES(NUQ_OWN_MASK, name##_nomatval_nomaskval, T, false)};
+NUQ_OWN_MASKS(i32, std::int32_t)
+NUQ_OWN_MASKS(i64, std::int64_t)
+
+}  // namespace
+}  // namespace nuq::graph

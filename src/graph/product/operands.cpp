@@ -1,0 +1,80 @@
+// The inputs of a product of two matrices: whether they fit together, and the half that each is read by.
+
+#include <algorithm>
+
+#include "graph/product/product.hpp"
+#include "graph/types.hpp"
+
+namespace nuq::graph {
+
+bool usable_for(const half_fields& h, std::int64_t nnz, bool unread) {
+  if (h.ptr.data && h.idx.data) return h.val.data || unread;
+  return !h.ptr.data && !h.idx.data && nnz == 0 && (!h.val.data || unread);
+}
+
+nuq_graph_status open_operand(nuq_graph_matrix& m, side s, bool unread, operand& opened) {
+  half_fields h = half(m, s);
+  if (!usable_for(h, m.nnz, unread)) {
+    const bool wide = half(m, other(s)).idx.type == type_code<std::int64_t>;
+    const nuq_graph_status status = nuq_graph_create_transposed_format_thr(&m, s == csr, wide, unread);
+    if (status != NUQ_GRAPH_SUCCESS) return NUQ_GRAPH_FAILED;
+  }
+  opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, unread ? nullptr : h.val.data,
+            h.ptr.type, h.idx.type,  h.val.type, {}};
+  if (h.ptr.data) return NUQ_GRAPH_SUCCESS;
+  opened.no_entries = make_work<std::int64_t>(h.lines + 1);
+  if (!opened.no_entries) return NUQ_GRAPH_NO_MEMORY;
+  std::fill_n(opened.no_entries.get(), h.lines + 1, std::int64_t{0});
+  opened.ptr = opened.no_entries.get();
+  opened.ptr_type = opened.idx_type = type_code<std::int64_t>;
+  return NUQ_GRAPH_SUCCESS;
+}
+
+bool types_fit(operand& a, operand& b) {
+  const auto take = [](operand& to, const operand& from) {
+    to.ptr_type = from.ptr_type;
+    to.idx_type = from.idx_type;
+    to.val_type = from.val_type;
+  };
+  if (a.no_entries)
+    take(a, b);
+  else if (b.no_entries)
+    take(b, a);
+  return a.ptr_type == b.ptr_type && a.idx_type == b.idx_type && (!a.val || !b.val || a.val_type == b.val_type);
+}
+
+bool sizes_fit(const nuq_graph_matrix& a, input_use use_a, const nuq_graph_matrix& b, input_use use_b,
+               const nuq_graph_matrix* mask) {
+  const std::int64_t nrows = use_a.turned ? a.ncols : a.nrows, ncols = use_b.turned ? b.nrows : b.ncols;
+  const bool inner = (use_a.turned ? a.nrows : a.ncols) == (use_b.turned ? b.ncols : b.nrows);
+  return inner && (!mask || (mask->nrows == nrows && mask->ncols == ncols));
+}
+
+}  // namespace nuq::graph
+
+using namespace nuq::graph;
+
+nuq_graph_status nuq_graph_check_that_matrices_types_are_equal_thr(nuq_graph_matrix_t a, nuq_graph_matrix_t b,
+                                                                   std::uint32_t structure_only_a,
+                                                                   std::uint32_t structure_only_b) {
+  const auto ready = [](nuq_graph_matrix& m, bool unread) {
+    return usable_for(half(m, csr), m.nnz, unread) ? half(m, csr) : half(m, csc);
+  };
+  const half_fields first = ready(*a, structure_only_a == 1), second = ready(*b, structure_only_b == 1);
+  if (!usable_for(first, a->nnz, structure_only_a == 1) || !usable_for(second, b->nnz, structure_only_b == 1))
+    return NUQ_GRAPH_INVALID;
+  if (!first.ptr.data || !second.ptr.data) return NUQ_GRAPH_SUCCESS;
+  const bool values_fit = structure_only_a || structure_only_b || first.val.type == second.val.type;
+  return first.ptr.type == second.ptr.type && first.idx.type == second.idx.type && values_fit ? NUQ_GRAPH_SUCCESS
+                                                                                              : NUQ_GRAPH_UNSUPPORTED;
+}
+
+nuq_graph_status nuq_graph_check_if_matrix_needs_transposition_thr(nuq_graph_matrix_t m, std::uint32_t access,
+                                                                   std::uint32_t transposed, std::uint32_t structure_only,
+                                                                   std::uint32_t* needs_build, std::uint32_t* use_csc) {
+  if (!needs_build || !use_csc) return NUQ_GRAPH_INVALID;
+  const side s = half_for(access != 0, transposed != 0);
+  *use_csc = s == csc;
+  *needs_build = !usable_for(half(*m, s), m->nnz, structure_only == 1);
+  return NUQ_GRAPH_SUCCESS;
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "graph/record.hpp"
+#include "threading/work_array.hpp"
+
+// A product of two matrices is computed in one of two ways: row by row (gustavson.cpp), or, where a mask with a pattern says
+// which entries are wanted, as a dot product for each of them (dot.cpp). dispatch.cpp chooses.
+namespace nuq::graph {
+
+// Sums have the type of the result.
+struct result_type {
+  std::uint32_t code;  // of the values
+  int place;           // of its functions in the tables: int32 0, int64 1, fp32 2
+};
+inline constexpr result_type int32_result{NUQ_GRAPH_INT32, 0}, int64_result{NUQ_GRAPH_INT64, 1}, fp32_result{NUQ_GRAPH_FP32, 2};
+
+// How an input is used, from its word of the descriptor.
+struct input_use {
+  explicit input_use(std::uint32_t word) : turned((word & transposed) != 0), unread((word & structure_only) != 0) {}
+  bool turned, unread;
+};
+
+// An input read line by line: its own rows or columns.
+struct operand {
+  std::int64_t lines, positions;
+  const void *ptr, *idx, *val;  // val is null where values aren't read
+  std::uint32_t ptr_type, idx_type, val_type;
+  work_array<std::int64_t> no_entries;  // pointers for a matrix that has no arrays, of whatever width
+};
+
+// The half that has op(m) by rows or by columns.
+constexpr side half_for(bool by_columns, bool turned) { return by_columns != turned ? csc : csr; }
+
+bool usable_for(const half_fields& half, std::int64_t nnz, bool unread);
+// Builds the half if it is missing; it stays with the matrix.
+nuq_graph_status open_operand(nuq_graph_matrix& m, side s, bool unread, operand& opened);
+// Whether both have arrays of the same widths, and values of one type where both are read. An operand without arrays takes the
+// other's types.
+bool types_fit(operand& a, operand& b);
+// op(A) has as many columns as op(B) has rows, and a mask is as large as their product.
+bool sizes_fit(const nuq_graph_matrix& a, input_use use_a, const nuq_graph_matrix& b, input_use use_b,
+               const nuq_graph_matrix* mask);
+
+}  // namespace nuq::graph
+
+extern "C" {
+// By the types of the half that each input has ready; those of an input without arrays fit any.
+NUQ_VISIBLE nuq_graph_status nuq_graph_check_that_matrices_types_are_equal_thr(nuq_graph_matrix_t a, nuq_graph_matrix_t b,
+                                                                               std::uint32_t structure_only_a,
+                                                                               std::uint32_t structure_only_b);
+// Access 0 by rows, 1 by columns.
+NUQ_VISIBLE nuq_graph_status nuq_graph_check_if_matrix_needs_transposition_thr(nuq_graph_matrix_t m, std::uint32_t access,
+                                                                               std::uint32_t transposed,
+                                                                               std::uint32_t structure_only,
+                                                                               std::uint32_t* needs_build,
+                                                                               std::uint32_t* use_csc);
+
+#define NUQ_PRODUCT(name)                                                                                             \
+  NUQ_VISIBLE nuq_graph_status nuq_graph_mxm_plus_times_##name##_thr(nuq_graph_matrix_t c, nuq_graph_matrix_t mask,   \
+                                                                     std::uint32_t accumulator, nuq_graph_matrix_t a, \
+                                                                     nuq_graph_matrix_t b, nuq_graph_descriptor_t descriptor);
+NUQ_PRODUCT(fp32_dot)
+NUQ_PRODUCT(int32_dot)
+NUQ_PRODUCT(int64_dot)
+NUQ_PRODUCT(fp32_gus)
+NUQ_PRODUCT(int32_gus)
+NUQ_PRODUCT(int64_gus)
+#undef NUQ_PRODUCT
+}
+
+namespace nuq::graph {
+
+// Both write `c` only when they succeed.
+nuq_graph_status multiply_rows(result_type type, nuq_graph_matrix& c, const nuq_graph_matrix* mask, nuq_graph_matrix& a,
+                               nuq_graph_matrix& b, const nuq_graph_descriptor& words);
+nuq_graph_status multiply_masked(result_type type, nuq_graph_matrix& c, nuq_graph_matrix* mask, nuq_graph_matrix& a,
+                                 nuq_graph_matrix& b, const nuq_graph_descriptor& words);
+
+}  // namespace nuq::graph

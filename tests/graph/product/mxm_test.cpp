@@ -1,0 +1,249 @@
+// Products of two matrices against plain loops: every way to compute them, for inputs and masks of all kinds.
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <utility>
+
+#include "graph/arrays.hpp"
+#include "graph/kernels/stubs.hpp"
+#include "graph/record.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+using std::int32_t;
+using std::int64_t;
+using std::uint32_t;
+using numbers = std::vector<int64_t>;
+using entries = std::map<std::pair<int64_t, int64_t>, int64_t>;  // (row, column) and value
+
+// A matrix record with the arrays behind it, given by rows or by columns.
+struct matrix {
+  matrix(const sparse_lines& lines, bool by_columns, uint32_t ptr_type, uint32_t idx_type, uint32_t val_type)
+      : lines(lines),
+        by_columns(by_columns),
+        ptr(ptr_type, lines.pointer),
+        idx(idx_type, lines.index),
+        val(val_type, lines.value) {
+    nuq_graph_matrix_create_internal(&m);
+    if (by_columns)
+      nuq_graph_matrix_set_csc_internal(m, lines.positions, lines.lines, ptr.data(), ptr_type, idx.data(), idx_type, val.data(),
+                                        val_type);
+    else
+      nuq_graph_matrix_set_csr_internal(m, lines.lines, lines.positions, ptr.data(), ptr_type, idx.data(), idx_type, val.data(),
+                                        val_type);
+  }
+  ~matrix() { nuq_graph_matrix_destroy_internal(&m); }
+  matrix(const matrix&) = delete;
+  matrix& operator=(const matrix&) = delete;
+
+  // body(row, column, value) for each entry of the matrix, or of its transpose.
+  template <class Body>
+  void for_each(bool transposed, const Body& body) const {
+    for (int64_t line = 0; line < lines.lines; ++line)
+      for (int64_t j = lines.pointer[line]; j < lines.pointer[line + 1]; ++j)
+        by_columns == transposed ? body(line, lines.index[j], lines.value[j]) : body(lines.index[j], line, lines.value[j]);
+  }
+
+  sparse_lines lines;
+  bool by_columns;
+  typed_array ptr, idx, val;
+  nuq_graph_matrix_t m = nullptr;
+};
+
+struct way {
+  const char* name;
+  uint32_t semiring;
+  bool a_turned, b_turned, a_by_columns, b_by_columns;
+  bool a_unread = false, b_unread = false;
+};
+
+entries product(const matrix& a, const matrix& b, const way& w) {
+  std::map<int64_t, std::vector<std::pair<int64_t, int64_t>>> rows_of_b;
+  b.for_each(w.b_turned, [&](int64_t i, int64_t j, int64_t v) { rows_of_b[i].push_back({j, w.b_unread ? 1 : v}); });
+  entries c;
+  a.for_each(w.a_turned, [&](int64_t i, int64_t k, int64_t v) {
+    for (const auto& [j, u] : rows_of_b[k]) c[{i, j}] += (w.a_unread ? 1 : v) * u;
+  });
+  return c;
+}
+
+entries held(const nuq_graph_matrix& c) {
+  entries found;
+  const bool rows = c.csr_ptr;
+  if (!rows && !c.csc_ptr) return found;
+  const int64_t lines = rows ? c.nrows : c.ncols;
+  const numbers ptr = numbers_of(rows ? c.csr_ptr_type : c.csc_ptr_type, rows ? c.csr_ptr : c.csc_ptr, lines + 1);
+  const numbers idx = numbers_of(rows ? c.csr_idx_type : c.csc_idx_type, rows ? c.csr_idx : c.csc_idx, c.nnz);
+  const numbers val = numbers_of(rows ? c.csr_val_type : c.csc_val_type, rows ? c.csr_val : c.csc_val, c.nnz);
+  EXPECT_EQ(ptr.back(), c.nnz);
+  for (int64_t line = 0; line < lines; ++line)
+    for (int64_t j = ptr[line]; j < ptr[line + 1]; ++j)
+      EXPECT_TRUE(found.insert({rows ? std::pair{line, idx[j]} : std::pair{idx[j], line}, val[j]}).second) << "twice";
+  return found;
+}
+
+// A pattern with each position once, as a result should have that is made from it, and some values 0.
+sparse_lines each_once(int64_t lines, int64_t positions) {
+  sparse_lines pattern(lines, positions, 1);
+  pattern.pointer = {2}, pattern.index = {0, 0}, pattern.value = {1, 1};
+  for (int64_t i = 0; i < lines; ++i) {
+    const int64_t step = 1 + i % 5;
+    for (int64_t j = i % 4; j < positions; j += step) {
+      pattern.index.push_back((j * 31 + i) % positions);
+      pattern.value.push_back((i + j) % 3);
+    }
+    pattern.pointer.push_back(static_cast<int64_t>(pattern.index.size()));
+  }
+  return pattern;
+}
+
+nuq_graph_descriptor words_for(const way& w) { return {0, 0, w.a_turned ? 8u : 0u, w.b_turned ? 8u : 0u, 0, 0}; }
+
+struct mxm : testing::Test {
+  mxm() { nuq_graph_matrix_create_internal(&c); }
+  ~mxm() override {
+    nuq_graph_matrix_destroy_internal(&c);
+    EXPECT_EQ(controls().allocations, before);
+  }
+  int64_t before = controls().allocations;
+  nuq_graph_matrix_t c = nullptr;
+};
+
+TEST_F(mxm, WithoutAMaskEveryTypeAgreesWithLoops) {
+  const way ways[] = {
+      {"by rows", 0, false, false, false, false},           {"by columns", 0, false, false, true, true},
+      {"A has columns only", 2, false, false, true, false}, {"B has columns only", 3, false, false, false, true},
+      {"A transposed", 2, true, false, false, false},       {"both transposed", 3, true, true, false, false}};
+  for (const way& w : ways)
+    for (uint32_t ptr : index_types)
+      for (uint32_t idx : index_types)
+        for (uint32_t val : value_types) {
+          SCOPED_TRACE(testing::Message() << w.name << ", types " << ptr << idx << val);
+          const bool a_lines_are_rows = w.a_by_columns == w.a_turned, b_lines_are_rows = w.b_by_columns == w.b_turned;
+          const matrix a(a_lines_are_rows ? sparse_lines(20, 16, 1) : sparse_lines(16, 20, 1), w.a_by_columns, ptr, idx, val);
+          const matrix b(b_lines_are_rows ? sparse_lines(16, 18, 2) : sparse_lines(18, 16, 2), w.b_by_columns, ptr, idx, val);
+          nuq_graph_descriptor words = words_for(w);
+          ASSERT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, w.semiring, a.m, b.m, &words, 0, 0), 0);
+          EXPECT_TRUE(c->nrows == 20 && c->ncols == 18);
+          EXPECT_EQ(held(*c), product(a, b, w));
+        }
+}
+
+// The mask has entries that no product reaches, and values that are 0.
+TEST_F(mxm, AMaskedProductHasTheMasksEntries) {
+  const way ways[] = {{"as given", 0, false, false, false, false},
+                      {"B transposed", 2, false, true, false, false},
+                      {"A transposed, by columns", 3, true, false, true, true},
+                      {"B unread", 4, false, false, false, false, false, true},
+                      {"A unread", 5, false, true, true, false, true, false},
+                      {"both unread", 22, false, true, false, false, true, true},
+                      {"both unread, int64", 23, true, false, false, true, true, true}};
+  for (const way& w : ways)
+    for (uint32_t ptr : index_types)
+      for (uint32_t idx : index_types)
+        for (uint32_t val : value_types)
+          for (uint32_t flags : {0, 1, 2, 3}) {  // the mask's values don't count; its pattern stays
+            SCOPED_TRACE(testing::Message() << w.name << ", types " << ptr << idx << val << ", flags " << flags);
+            const bool a_lines_are_rows = w.a_by_columns == w.a_turned, b_lines_are_rows = w.b_by_columns == w.b_turned;
+            const matrix a(a_lines_are_rows ? sparse_lines(20, 16, 1) : sparse_lines(16, 20, 1), w.a_by_columns, ptr, idx, val);
+            const matrix b(b_lines_are_rows ? sparse_lines(16, 18, 2) : sparse_lines(18, 16, 2), w.b_by_columns, ptr, idx, val);
+            const matrix mask(each_once(20, 18), false, 3 - ptr, 3 - idx, 0);  // its widths aren't A's
+            nuq_graph_descriptor words = words_for(w);
+            words.mask = flags & 1;
+            words.output = flags & 2;
+            ASSERT_EQ(nuq_graph_mxm_internal(c, mask.m, 0, w.semiring, a.m, b.m, &words, 0, 0), 0);
+            entries all = product(a, b, w), expected;
+            mask.for_each(false, [&](int64_t i, int64_t j, int64_t v) {
+              if (flags & 2 || (all.count({i, j}) && (flags & 1 || v != 0))) expected[{i, j}] = all[{i, j}];
+            });
+            EXPECT_EQ(held(*c), expected);
+          }
+}
+
+// Its own mask, as in a triangle count; with flags 2 and a preparation, in blocks of rows.
+TEST_F(mxm, AMatrixMasksItsOwnProduct) {
+  const matrix a(each_once(61, 61), false, 2, 2, 1);  // the last block has one row
+  for (const way& w : {way{"int32", 2, false, false, false, false}, way{"int64", 3, false, false, false, false},
+                       way{"fp32", 0, false, false, false, false}, way{"counted", 23, false, true, false, false, true, true}})
+    for (uint32_t output : {0, 2}) {
+      SCOPED_TRACE(testing::Message() << w.name << ", " << output);
+      nuq_graph_descriptor words = words_for(w);
+      words.output = output;
+      words.mask = w.semiring != 2;  // int32 values mask int32 results
+      const entries all = product(a, a, w);
+      entries expected;
+      a.for_each(false, [&](int64_t i, int64_t j, int64_t v) {
+        const auto found = all.find({i, j});
+        if (output || (found != all.end() && (v != 0 || words.mask))) expected[{i, j}] = found == all.end() ? 0 : found->second;
+      });
+      for (bool prepared : {false, true}) {
+        if (prepared) ASSERT_EQ(nuq_graph_optimize_mxm_internal(a.m), 0);
+        ASSERT_EQ(nuq_graph_mxm_internal(c, a.m, 0, w.semiring, a.m, a.m, &words, 0, 0), 0);
+        EXPECT_EQ(held(*c), expected);
+      }
+    }
+}
+
+TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
+  const matrix a(sparse_lines(20, 16, 1), false, 2, 1, 1), b(sparse_lines(16, 18, 2), false, 2, 1, 1);
+  numbers allowed(20 * 18);
+  for (std::size_t i = 0; i < allowed.size(); ++i) allowed[i] = i % 3;
+  typed_array values(1, allowed);
+  nuq_graph_matrix mask{};
+  mask.nrows = 20, mask.ncols = 18, mask.csr_val = values.data(), mask.csr_val_type = 1;
+  const way w{"", 2, false, false, false, false};
+  entries expected = product(a, b, w);
+  std::erase_if(expected, [&](const auto& e) { return allowed[e.first.first * 18 + e.first.second] == 0; });
+  ASSERT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 2, a.m, b.m, nullptr, 0, 0), 0);
+  EXPECT_EQ(held(*c), expected);
+  EXPECT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 3, a.m, b.m, nullptr, 0, 0), 5);  // int64 results
+  EXPECT_EQ(held(*c), expected);
+}
+
+TEST_F(mxm, AFailingCallLeavesCAsItWas) {
+  const matrix a(each_once(16, 16), false, 2, 1, 1), b(sparse_lines(16, 18, 2), false, 2, 1, 1);
+  const matrix wide(sparse_lines(16, 16, 1), false, 2, 2, 1);
+  ASSERT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 2, a.m, a.m, nullptr, 0, 0), 0);
+  const entries old = held(*c);
+  nuq_graph_descriptor complemented{0, 4, 0, 0, 0, 0};
+  EXPECT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 2, b.m, a.m, nullptr, 0, 0), 3);     // 18 columns, 16 rows
+  EXPECT_EQ(nuq_graph_mxm_internal(c, b.m, 0, 2, a.m, a.m, nullptr, 0, 0), 3);         // a mask of another size
+  EXPECT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 2, a.m, wide.m, nullptr, 0, 0), 5);  // indices of two widths
+  EXPECT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 22, a.m, a.m, nullptr, 0, 0), 5);    // structure only without a mask
+  EXPECT_EQ(nuq_graph_mxm_internal(c, a.m, 0, 2, a.m, a.m, &complemented, 0, 0), 5);
+  EXPECT_EQ(held(*c), old);
+  for (nuq_graph_matrix_t mask : {nuq_graph_matrix_t{}, a.m}) {
+    with_each_allocation_failing([&] {
+      const bool done = nuq_graph_mxm_internal(c, mask, 0, 2, a.m, a.m, nullptr, 0, 0) == 0;
+      const entries now = held(*c);
+      if (done && mask)
+        EXPECT_LT(now.size(), old.size());
+      else
+        EXPECT_EQ(now, old);
+    });
+  }
+  // C may be an input, too.
+  ASSERT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 2, a.m, a.m, nullptr, 0, 0), 0);
+  ASSERT_EQ(nuq_graph_mxm_internal(c, c, 0, 2, a.m, c, nullptr, 0, 0), 0);
+  EXPECT_GT(c->nnz, 0);
+}
+
+// No memory could hold a row spread out by column here.
+TEST(dot_products, AgreeForIndicesOfAnySize) {
+  const int64_t far = int64_t{1} << 60;
+  const numbers a_starts{0, 3}, a_columns{far, 7, far + 1}, b_starts{0, 2, 4}, b_rows{far + 1, far, 8, far + 2};
+  const numbers a{2, 3, 5}, b{10, 100, 1, 1}, c_starts{0, 2};
+  numbers c_columns{0, 1}, c{1, 1};
+  EXPECT_EQ(nuq_graph_mxm_dot_fallback_phase2_plus_times_i64_def_i64_i64_i64(
+                0, 1, nullptr, a_starts.data(), a_columns.data(), a.data(), b_starts.data(), b_rows.data(), b.data(),
+                c_starts.data(), c_columns.data(), c.data(), 1),
+            1);
+  EXPECT_EQ(c[0], 250);
+  EXPECT_TRUE(c_columns[0] == 0 && c_columns[1] < 0);
+}
+
+}  // namespace
+}  // namespace nuq::test
