@@ -39,6 +39,12 @@
 #define NUQ_SPARSE_ARGS_new_arrays(T, I) const ::nuq::sparse_matrix_handle<I>*handle, I **starts, I **columns, T **values
 #define NUQ_SPARSE_PASS_new_arrays handle, starts, columns, values
 
+// A new handle in blocks; each routine reads what it needs of these.
+#define NUQ_SPARSE_ARGS_new_blocks(T, I)                                                      \
+  const ::nuq::sparse_matrix_handle<I>*handle, I block_size, int block_layout, int operation, \
+      ::nuq::sparse_matrix_handle<I>**created
+#define NUQ_SPARSE_PASS_new_blocks handle, block_size, block_layout, operation, created
+
 namespace nuq {
 
 template <class T, class I>

@@ -20,33 +20,12 @@ matrix<T> dense_rows(index_t rows, index_t columns, I base, const I* starts, con
   return dense;
 }
 
-std::vector<storage_case> every_case() {
-  std::vector<storage_case> cases = compressed_cases();
-  cases.push_back({.format = storage_format::coo, .base = 1});
-  return cases;
-}
-
 template <class Pair>
-class Conversions : public testing::Test {
- public:
-  using T = typename Pair::T;
-  using I = typename Pair::I;
-  using call = api<T, I>;
-
-  void SetUp() override { before_ = controls().allocations; }
-  void TearDown() override { EXPECT_EQ(controls().allocations, before_); }
-
- private:
-  std::int64_t before_;
-};
+class Conversions : public handle_test<Pair> {};
 TYPED_TEST_SUITE(Conversions, handle_types);
-#define NUQ_TYPES                    \
-  using T = typename TestFixture::T; \
-  using I = typename TestFixture::I; \
-  using call = typename TestFixture::call
 
 TYPED_TEST(Conversions, CoordinatesBecomeRowsAndCoordinatesAgain) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(9, 14, 2);
   in_every_team([&] {
     for (const I coo_base : {0, 1})
@@ -98,7 +77,7 @@ TYPED_TEST(Conversions, CoordinatesBecomeRowsAndCoordinatesAgain) {
 }
 
 TYPED_TEST(Conversions, RowsOutsideTheMatrixAreRefusedBeforeAnythingIsWritten) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const I control[] = {2, 0, 0, 0, 3, 3}, size = 3, columns[] = {0, 1, 2};
   for (const I wrong : {-1, 3}) {
     const I rows[] = {0, wrong, 1};
@@ -111,7 +90,7 @@ TYPED_TEST(Conversions, RowsOutsideTheMatrixAreRefusedBeforeAnythingIsWritten) {
 
 // A square matrix whose order the block size doesn't divide, in slots that are longer than the blocks.
 TYPED_TEST(Conversions, RowsBecomeBlocksAndRowsAgain) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const I n = 11;
   const auto stored = some_entries<T>(n, n, 5);
   in_every_team([&] {
@@ -169,7 +148,7 @@ TYPED_TEST(Conversions, RowsBecomeBlocksAndRowsAgain) {
 
 // Of several entries in one place the arrays keep the last. A column outside the matrix is found while blocks are counted.
 TYPED_TEST(Conversions, RepeatedAndForeignColumnsInBlockArrays) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const I n = 2, order = 2, stride = 4;
   I starts[] = {0, 3, 4}, columns[] = {1, 0, 1, 0}, block_starts[2], block_column;
   T values[] = {T{1}, T{2}, T{3}, T{4}}, block[4];
@@ -187,7 +166,7 @@ TYPED_TEST(Conversions, RepeatedAndForeignColumnsInBlockArrays) {
 }
 
 TYPED_TEST(Conversions, BlocksOfAnotherSize) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(12, 24, 4);
   in_every_team([&] {
     for (const int from : {1, 2, 6})
@@ -225,7 +204,7 @@ TYPED_TEST(Conversions, BlocksOfAnotherSize) {
 }
 
 TYPED_TEST(Conversions, SmallBlocksInLargeOnes) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   std::vector<T> large = whole_numbers<T>(36, 1), small(4), before = large;
   const std::vector<T> marks = {T(11), T(12), T(13), T(14)};
   for (const I layout : {0, 1}) {
@@ -242,7 +221,7 @@ TYPED_TEST(Conversions, SmallBlocksInLargeOnes) {
 }
 
 TYPED_TEST(Conversions, EveryHandleIsExportedAsRows) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(6, 12, 4);
   in_every_team([&] {
     for (const storage_case& c : every_case())
@@ -266,7 +245,7 @@ TYPED_TEST(Conversions, EveryHandleIsExportedAsRows) {
 
 // New handles, compared when their source has gone.
 TYPED_TEST(Conversions, NewHandlesInEveryFormat) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(6, 12, 4);
   for (const storage_case& c : every_case())
     for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED, NUQ_SPARSE_CONJUGATED}) {
@@ -292,7 +271,7 @@ TYPED_TEST(Conversions, NewHandlesInEveryFormat) {
 
 // Each conversion with each of its allocations failing: new arrays are whole or null, and nothing is left.
 TYPED_TEST(Conversions, MissingMemoryLeavesNothingBehind) {
-  NUQ_TYPES;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(6, 12, 4);
   for (const storage_case& c : every_case()) {
     SCOPED_TRACE(c);

@@ -6,32 +6,12 @@
 namespace nuq::test {
 namespace {
 
-std::vector<storage_case> every_case() {
-  std::vector<storage_case> cases = compressed_cases();
-  cases.push_back({.format = storage_format::coo});
-  cases.push_back({.format = storage_format::coo, .base = 1, .repeated = false});
-  return cases;
-}
-
 template <class Pair>
-class HandleLife : public testing::Test {
- public:
-  using T = typename Pair::T;
-  using I = typename Pair::I;
-  using call = api<T, I>;
-
-  void SetUp() override { before_ = controls().allocations; }
-  void TearDown() override { EXPECT_EQ(controls().allocations, before_); }
-
- private:
-  std::int64_t before_;
-};
+class HandleLife : public handle_test<Pair> {};
 TYPED_TEST_SUITE(HandleLife, handle_types);
 
 TYPED_TEST(HandleLife, ArraysAreReadAsTheyWereGiven) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   for (const storage_case& c : every_case()) {
     SCOPED_TRACE(c);
     const matrix_under_test<T, I> a(some_entries<T>(6, 12, 1), c);
@@ -54,9 +34,7 @@ TYPED_TEST(HandleLife, ArraysAreReadAsTheyWereGiven) {
 }
 
 TYPED_TEST(HandleLife, CopiesOutliveTheirSource) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   for (const storage_case& c : every_case()) {
     SCOPED_TRACE(c);
     sparse_matrix_handle<I>* copy;
@@ -73,9 +51,7 @@ TYPED_TEST(HandleLife, CopiesOutliveTheirSource) {
 }
 
 TYPED_TEST(HandleLife, NewValuesReplaceAllOrNone) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   for (const storage_case& c : every_case()) {
     if (c.pattern) continue;
     SCOPED_TRACE(c);
@@ -110,9 +86,7 @@ TYPED_TEST(HandleLife, NewValuesReplaceAllOrNone) {
 
 // What `optimize` does with the answers of an inspector, here one of the test's own.
 TYPED_TEST(HandleLife, HintsReachTheirInspector) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   static std::vector<I> calls_seen;
   static int answer;
   auto& table = [&]() -> inspector_table<I>& {
@@ -155,9 +129,7 @@ TYPED_TEST(HandleLife, HintsReachTheirInspector) {
 
 // Everything that a handle can go through, with each allocation failing in turn.
 TYPED_TEST(HandleLife, MissingMemoryLeavesNothingBehind) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
   for (const storage_case& c : every_case()) {
     if (c.pattern) continue;

@@ -8,11 +8,10 @@ namespace nuq::test {
 namespace {
 
 template <class Pair>
-class HandleStorage : public testing::Test {
+class HandleStorage : public handle_test<Pair> {
  public:
   using T = typename Pair::T;
   using I = typename Pair::I;
-  using call = api<T, I>;
 
   // body(matrix under test, the dense matrix that its entries make) for each kind of storage.
   template <class Body>
@@ -35,8 +34,7 @@ bool is_sorted(const storage_record<T, I>& record) {
 }
 
 TYPED_TEST(HandleStorage, TransposedRecordHasWhatTheOperationNeeds) {
-  using T = typename TestFixture::T;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   in_every_team([&] {
     this->for_each_storage([](auto& a, const matrix<T>& dense) {
       auto& transposed_record = a.records().transposed;
@@ -56,8 +54,7 @@ TYPED_TEST(HandleStorage, TransposedRecordHasWhatTheOperationNeeds) {
 }
 
 TYPED_TEST(HandleStorage, ArraysOfItsOwnHoldTheSameMatrix) {
-  using T = typename TestFixture::T;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   in_every_team([&] {
     this->for_each_storage([](auto& a, const matrix<T>& dense) {
       const auto& record = *a.records().storage;
@@ -75,8 +72,7 @@ TYPED_TEST(HandleStorage, ArraysOfItsOwnHoldTheSameMatrix) {
 
 // Entries of one place keep their order: a plain stable sort says where each value goes.
 TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
-  using T = typename TestFixture::T;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   in_every_team([&] {
     this->for_each_storage([](auto& a, const matrix<T>& dense) {
       const auto& record = *a.records().storage;
@@ -92,7 +88,7 @@ TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
 }
 
 TYPED_TEST(HandleStorage, SortingOnDemandSparesTheCallersArrays) {
-  using T = typename TestFixture::T;
+  NUQ_HANDLE_TYPES;
   in_every_team([&] {
     this->for_each_storage([](auto& a, const matrix<T>& dense) {
       auto& record = *a.records().storage;
@@ -106,8 +102,7 @@ TYPED_TEST(HandleStorage, SortingOnDemandSparesTheCallersArrays) {
 }
 
 TYPED_TEST(HandleStorage, GeneralCopyMirrorsTheTriangleThatCounts) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(12, 12, 3);
   in_every_team([&] {
     for (const storage_case& c : compressed_cases())
@@ -131,7 +126,7 @@ TYPED_TEST(HandleStorage, GeneralCopyMirrorsTheTriangleThatCounts) {
 
 // A long line, of few different indices, with each way to sort it.
 TYPED_TEST(HandleStorage, LinesOfAnyLengthAreSortedStably) {
-  using I = typename TestFixture::I;
+  NUQ_HANDLE_TYPES;
   for (const index_t length : {0, 1, 2, 100, 5000}) {
     SCOPED_TRACE(length);
     std::mt19937 engine(1);
@@ -162,9 +157,7 @@ TYPED_TEST(HandleStorage, LinesOfAnyLengthAreSortedStably) {
 
 // Whatever allocation fails, the matrix stays what it was, and the next call succeeds.
 TYPED_TEST(HandleStorage, MissingMemoryLeavesTheMatrixAsItWas) {
-  using T = typename TestFixture::T;
-  using I = typename TestFixture::I;
-  using call = typename TestFixture::call;
+  NUQ_HANDLE_TYPES;
   const auto stored = some_entries<T>(12, 18, 3);
   const storage_case with_gaps{.base = 1, .gaps = true};
   const auto calls = {+[](sparse_matrix_handle<I>* a) { return call::transposed(a, NUQ_SPARSE_TRANSPOSED); },

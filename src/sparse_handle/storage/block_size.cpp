@@ -17,7 +17,7 @@ enum status {
   failed = -20
 };
 
-// Merged blocks would have to add up what stands twice in a place.
+// A matrix with two blocks in one place is refused rather than merged.
 template <class T, class I>
 int find_repeated(const storage_record<T, I>& source) {
   const block_merger<T, I> distinct(view_of(source), block_values_of(source), 1);
@@ -61,8 +61,4 @@ I change_block_size(const sparse_matrix_handle<I>* handle, I order, int layout, 
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_new_blocks(T, I)                                                      \
-  const ::nuq::sparse_matrix_handle<I>*handle, I block_size, int block_layout, int operation, \
-      ::nuq::sparse_matrix_handle<I>**created
-#define NUQ_SPARSE_PASS_new_blocks handle, block_size, block_layout, operation, created
 NUQ_SPARSE_EXPORT(bsrbsr, new_blocks, change_block_size)

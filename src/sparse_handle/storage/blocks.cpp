@@ -17,7 +17,6 @@ enum control { direction, index_base, block_layout, drop_zeros, unused, selectio
 template <class T, class I>
 int merge_arrays(const I* control, index_t order, index_t stride, const line_view<T, I>& rows, T* values, I* columns,
                  I* starts) {
-  if (order < 1 || order * order > stride) return NUQ_SPARSE_INVALID;
   const block_merger<T, I> merger(rows, {1, 1, false, rows.values}, order);
   const auto markers = merger.make_markers();
   if (!markers) return NUQ_SPARSE_NO_MEMORY;
@@ -40,6 +39,7 @@ int convert_arrays(const I* control, const I* size, const I* block_size, const I
                    I* starts, T* block_values, I* block_columns, I* block_starts) {
   const index_t n = std::max<I>(*size, 0), order = *block_size, stride = *block_stride;
   if (control[direction] == 0) {
+    if (order < 1 || order * order > stride) return NUQ_SPARSE_INVALID;
     const line_view<T, I> rows{n, n, control[index_base], 1, starts, starts + 1, columns, values};
     return merge_arrays(control, order, stride, rows, block_values, block_columns, block_starts);
   }
@@ -101,10 +101,6 @@ void take_from_large(T* small_block, I second, I third, const T* large_block, I 
   control, size, block_size, block_stride, values, columns, starts, blocks, block_columns, block_starts
 NUQ_SPARSE_EXPORT(csrbsr, block_arrays, convert_arrays)
 
-#define NUQ_SPARSE_ARGS_new_blocks(T, I)                                                      \
-  const ::nuq::sparse_matrix_handle<I>*handle, I block_size, int block_layout, int operation, \
-      ::nuq::sparse_matrix_handle<I>**created
-#define NUQ_SPARSE_PASS_new_blocks handle, block_size, block_layout, operation, created
 NUQ_SPARSE_EXPORT(convert_bsr_to_csr, new_arrays, entries_of_handle)
 NUQ_SPARSE_EXPORT(convert_bsr_transpose, new_blocks, transpose_blocks_of_handle)
 

@@ -4,6 +4,7 @@
 
 #include "sparse_handle/storage/services.hpp"
 #include "support/numbers.hpp"
+#include "support/switches.hpp"
 
 // The handle functions by element type and index width: api<double, std::int32_t>::set_value is nuq_sparse_d_set_value_i4.
 namespace nuq::test {
@@ -56,5 +57,25 @@ struct type_pair {
 };
 using handle_types = testing::Types<type_pair<float, std::int64_t>, type_pair<double, std::int32_t>,
                                     type_pair<cfloat, std::int32_t>, type_pair<cdouble, std::int64_t>>;
+
+// A fixture for such pairs, which checks that a test leaves no memory behind.
+template <class Pair>
+class handle_test : public testing::Test {
+ public:
+  using T = typename Pair::T;
+  using I = typename Pair::I;
+  using call = api<T, I>;
+
+  void SetUp() override { before_ = controls().allocations; }
+  void TearDown() override { EXPECT_EQ(controls().allocations, before_); }
+
+ private:
+  std::int64_t before_;
+};
+// The fixture's types, by their names.
+#define NUQ_HANDLE_TYPES                              \
+  using T [[maybe_unused]] = typename TestFixture::T; \
+  using I [[maybe_unused]] = typename TestFixture::I; \
+  using call [[maybe_unused]] = typename TestFixture::call
 
 }  // namespace nuq::test

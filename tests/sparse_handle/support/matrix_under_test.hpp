@@ -38,6 +38,13 @@ inline std::vector<storage_case> compressed_cases() {
           {.format = csr, .base = 1, .gaps = true, .pattern = true}};
 }
 
+inline std::vector<storage_case> every_case() {
+  std::vector<storage_case> cases = compressed_cases();
+  cases.push_back({.format = storage_format::coo});
+  cases.push_back({.format = storage_format::coo, .base = 1, .repeated = false});
+  return cases;
+}
+
 // What the entries of the storage add up to. Patterns count their entries.
 template <class T, class I>
 matrix<T> dense_of(const storage_record<T, I>& record) {
