@@ -5,6 +5,7 @@
 
 #include "blas/scalar.hpp"
 #include "platform/core/solver/array.hpp"
+#include "platform/core/solver/row_graph.hpp"
 
 // What the phases of the direct solver hand to each other. Conventions that hold for all of them:
 //
@@ -105,6 +106,7 @@ enum : int {
   partial_solve = 30,
   zero_based = 34,
   schur_complement = 35,
+  row_similarity = 36,  // minus the percentage of neighbours that rows of one block share
   changed_rows = 38,
   inverted_blocks = 42,
   out_of_core = 59,
@@ -254,6 +256,8 @@ struct solver_record {
   array<position> block_entry_offset;
 
   factor_set<I> factored;
+
+  row_graph<I> rows_to_order;  // while the parallel analysis looks for an order
 
   blocks shape() const { return {block_size, block_start.data()}; }
   supernodes<I> structure() const {

@@ -41,7 +41,7 @@ int useful_threads(I threads, std::int64_t vertices) {
 
 // Who stands for whom, as the options want it. False: no memory.
 template <class I>
-[[nodiscard]] bool choose_leaders(const adjacency<I>& g, const ordering_options<I>& options, I* leader) {
+[[nodiscard]] bool choose_leaders(const pattern_rows<I>& g, const ordering_options<I>& options, I* leader) {
   if (options.hubs_from > 0) {
     leave_out_hubs(g, 0.1 * options.hubs_from, leader);
     if (count_leaders(g, leader) == 0) lead_themselves(g, leader);
@@ -70,7 +70,7 @@ void complete(pds_separator_tree<J>* tree, J leaves, J count) {
 
 // perm, iperm and tree count from 0. J: integers that hold the graph's size; narrow ones are read faster.
 template <class J, class I>
-int order(const adjacency<I>& g, const ordering_options<I>& options, I threads, J leaves, I* perm, I* iperm,
+int order(const pattern_rows<I>& g, const ordering_options<I>& options, I threads, J leaves, I* perm, I* iperm,
           pds_separator_tree<I>* tree) {
   const I n = g.count;
   I* leader = perm;  // until the places are known
@@ -119,7 +119,7 @@ void order_nodes(const I* count, const I* row_start, const I* neighbours, const 
   const double begin = nuq_serv_dsecnd();
   const I base = *numbering == 1 ? 1 : 0;
   const ordering_options<I> chosen(options);
-  const adjacency<I> g{*count, row_start, neighbours, base};
+  const pattern_rows<I> g{*count, row_start, neighbours, base};
   I leaves = 1;
   while (leaves < *parts) leaves *= 2;
   auto* ranges = reinterpret_cast<pds_separator_tree<I>*>(tree);

@@ -34,6 +34,19 @@ extern "C" {
 NUQ_FOR_EACH_SOLVER_WIDTH(NUQ_SOLVER_ANALYSIS)
 #undef NUQ_SOLVER_ANALYSIS
 
+/* A matrix in dense blocks of different sizes, each stored by columns: rows whose pattern is alike by `percent` join the one
+   before them, and columns are cut in the same places. Arrays that are null on entry are allocated; nuq_serv_free releases
+   them. A value is `scalars` numbers: 2 for complex matrices. blocks = 0: no memory, or columns that don't increase; nothing
+   else is written then but the arrays that the caller passed in. */
+#define NUQ_VARIABLE_BLOCKS(name, I, S)                                                                                 \
+  NUQ_VISIBLE void name(const I* n, const S* a, const I* start, const I* columns, I* blocks, S** values, I** row_start, \
+                        I** block_columns, I** block_start, I* largest, I percent, I* value_count, I scalars);
+NUQ_VARIABLE_BLOCKS(nuq_pds_convert_to_vbsr, std::int64_t, double)
+NUQ_VARIABLE_BLOCKS(nuq_pds_sp_convert_to_vbsr, std::int64_t, float)
+NUQ_VARIABLE_BLOCKS(nuq_pds_lp64_convert_to_vbsr, std::int32_t, double)
+NUQ_VARIABLE_BLOCKS(nuq_pds_lp64_sp_convert_to_vbsr, std::int32_t, float)
+#undef NUQ_VARIABLE_BLOCKS
+
 NUQ_VISIBLE void nuq_pds_sp_get_jpanel(std::int64_t group, std::int64_t* panel, std::int64_t* counters);
 NUQ_VISIBLE void nuq_pds_lp64_sp_get_jpanel(std::int32_t group, std::int64_t* panel, std::int64_t* counters);
 }
