@@ -8,11 +8,27 @@
 // before a kernel has read its arguments.
 namespace nuq::solver::dense {
 
+// One column times one row.
+template <class T>
+void multiply_columns(const char* op_b, index_t m, index_t n, T alpha, const T* a, const T* b, index_t ldb, T beta, T* c,
+                      index_t ldc) {
+  for (index_t j = 0; j < n; ++j) {
+    const T factor = alpha * (*op_b == 'N' ? b[j * ldb] : *op_b == 'C' ? conjugate(b[j]) : b[j]);
+    T* column = c + j * ldc;
+    if (beta == T(0)) {
+      for (index_t i = 0; i < m; ++i) column[i] = a[i] * factor;
+    } else {
+      for (index_t i = 0; i < m; ++i) column[i] = beta * column[i] + a[i] * factor;
+    }
+  }
+}
+
 // c += alpha op(a) op(b), or = where beta is 0.
 template <class T>
 void multiply(const char* op_a, const char* op_b, index_t m, index_t n, index_t k, T alpha, const T* a, index_t lda, const T* b,
               index_t ldb, T beta, T* c, index_t ldc) {
   if (m <= 0 || n <= 0) return;
+  if (k == 1 && *op_a == 'N' && m * n <= 256) return multiply_columns(op_b, m, n, alpha, a, b, ldb, beta, c, ldc);
   xgemm(op_a, op_b, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 

@@ -51,18 +51,24 @@ class panel_factorisation {
   std::int64_t cholesky() {
     const index_t n = p_.width, ld = p_.height;
     index_t info = 0;
-    if (n == 1) {
-      const real_of<T> pivot = std::real(p_.values[0]);
-      if (!(pivot > 0)) return 1;
-      p_.values[0] = std::sqrt(pivot);
-    } else {
-      core::xpotrf("L", &n, p_.values, &ld, &info);
-    }
-    if (info != 0) return info;
     std::iota(p_.pivots, p_.pivots + n, I(1));
+    if (n == 1) return square_root() ? 0 : 1;
+    core::xpotrf("L", &n, p_.values, &ld, &info);
+    if (info != 0) return info;
     counts_.positive += n;
     dense::solve("R", "L", "C", "N", p_.below(), n, p_.values, ld, below_, ld);
     return 0;
+  }
+
+  // Most panels of a sparse matrix are single columns.
+  bool square_root() {
+    const real_of<T> pivot = std::real(p_.values[0]);
+    if (!(pivot > 0)) return false;
+    const real_of<T> root = std::sqrt(pivot), inverse = 1 / root;
+    p_.values[0] = root;
+    for (index_t i = 1; i < p_.height; ++i) p_.values[i] *= inverse;
+    ++counts_.positive;
+    return true;
   }
 
   void indefinite(const factor_rules& rules) {
