@@ -43,6 +43,7 @@ struct stored_matrix {
     a.columns = columns.data();
     a.block_size = block_size;
     a.group = group.empty() ? nullptr : group.data();
+    a.group_count = group.empty() ? 0 : group.back();
     a.stores_blocks = stores_blocks;
     return a;
   }

@@ -39,7 +39,8 @@ class analysis {
     }
     if (const int error = graph_.build(a_, groups_, exchanged.data(), memory); error != status::done) return error;
     if (!order_.allocate(graph_.count, memory)) return status::out_of_memory;
-    if (const int error = dissection<I>(graph_, a_.last, order_, memory).run(settings_.leaf_domains); error != status::done) {
+    if (const int error = dissection<I>(graph_, groups_, a_.last, order_, memory).run(settings_.leaf_domains);
+        error != status::done) {
       return error;
     }
     return order_.analyse(graph_, memory);

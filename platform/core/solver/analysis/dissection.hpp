@@ -9,12 +9,13 @@
 namespace nuq::solver {
 
 // Orders the nodes of a graph by nested dissection, then moves the leaves to the front and the separators behind them, in the
-// dissection's order: that changes no nonzero. Nodes marked `last` stay out of it and come behind the top separator.
+// dissection's order: that changes no nonzero. Rows marked as last stay out of it and come behind the top separator.
 template <class I>
 class dissection {
  public:
-  dissection(const symmetric_graph<I>& graph, const I* is_last, elimination<I>& order, memory_use& memory)
-      : graph_(graph), is_last_(is_last), order_(order), memory_(memory) {}
+  dissection(const symmetric_graph<I>& graph, const row_groups<I>& groups, const I* last_rows, elimination<I>& order,
+             memory_use& memory)
+      : graph_(graph), groups_(groups), last_rows_(last_rows), order_(order), memory_(memory) {}
 
   int run(int leaf_domains) {
     order_.leaves = std::clamp<I>(static_cast<I>(leaf_domains), 1, tree_table<I>::most_leaves);
@@ -31,13 +32,13 @@ class dissection {
   }
 
  private:
-  bool is_last(I node) const { return is_last_ != nullptr && is_last_[node - 1] == 1; }
+  bool is_last(I node) const { return last_rows_ != nullptr && last_rows_[groups_.row(node, 0) - 1] == 1; }
   I free_node(I number) const { return free_ ? free_[number - 1] : number; }
 
   // The graph without the last nodes; the whole one where there are none.
   bool find_free_nodes() {
     free_count_ = graph_.count;
-    if (is_last_ == nullptr) return true;
+    if (last_rows_ == nullptr) return true;
     array<I> number;
     if (!free_.allocate(graph_.count, memory_) || !number.allocate(graph_.count, memory_, 0) ||
         !start_.allocate(graph_.count + std::int64_t{1}, memory_) || !neighbours_.allocate(graph_.neighbours.size(), memory_)) {
@@ -62,7 +63,8 @@ class dissection {
   }
 
   bool order_free_nodes() {
-    const I *start = free_ ? start_.data() : graph_.start.data(), *neighbours = free_ ? neighbours_.data() : graph_.neighbours.data();
+    const I *start = free_ ? start_.data() : graph_.start.data(),
+            *neighbours = free_ ? neighbours_.data() : graph_.neighbours.data();
     const I from_one = 1, defaults = 0;
     I threads = 1, error = 0;
     if constexpr (sizeof(I) == 8) {
@@ -77,7 +79,9 @@ class dissection {
     return error == 0;
   }
 
-  I size(I pair) const { return order_.tree[2 * pair] < 1 ? 0 : std::max<I>(order_.tree[2 * pair + 1] - order_.tree[2 * pair] + 1, 0); }
+  I size(I pair) const {
+    return order_.tree[2 * pair] < 1 ? 0 : std::max<I>(order_.tree[2 * pair + 1] - order_.tree[2 * pair] + 1, 0);
+  }
 
   // Gives each range its new places.
   bool take_ranges() {
@@ -122,7 +126,8 @@ class dissection {
   }
 
   const symmetric_graph<I>& graph_;
-  const I* is_last_;
+  const row_groups<I>& groups_;
+  const I* last_rows_;
   elimination<I>& order_;
   memory_use& memory_;
   array<I> free_, start_, neighbours_;  // of the graph without the last nodes

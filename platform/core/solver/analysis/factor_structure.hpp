@@ -37,7 +37,7 @@ class factor_structure {
     for (I place = 1; place <= order_.count; ++place) {
       column_[place] = column_[place - 1] + (in_blocks() ? 1 : group_size(place));
       for (I i = 0; i < group_size(place); ++i) {
-        const I row = groups_.first(order_.node_at[place - 1]) + i;
+        const I row = groups_.row(order_.node_at[place - 1], i);
         record_.permutation[next] = row;
         record_.inverse_permutation[row - 1] = ++next;
       }

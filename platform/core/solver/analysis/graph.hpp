@@ -32,15 +32,6 @@ struct symmetric_graph {
   }
 
  private:
-  static bool is_valid(const matrix_pattern<I>& a) {
-    if (a.order < 0 || a.start[0] != 1) return false;
-    for (I row = 0; row < a.order; ++row) {
-      if (a.start[row + 1] < a.start[row]) return false;
-    }
-    return std::all_of(a.columns, a.columns + (a.start[a.order] - 1),
-                       [&](I column) { return column >= 1 && column <= a.order; });
-  }
-
   template <class Visit>
   static void each_pair(const matrix_pattern<I>& a, const row_groups<I>& groups, const I* place_of_row, Visit&& visit) {
     for (I row = 1; row <= a.order; ++row) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "platform/core/solver/records.hpp"
 
 namespace nuq::solver {
@@ -14,9 +16,10 @@ struct matrix_pattern {
   const I* columns = nullptr;
   std::int64_t block_size = 1;  // each entry is a square block of this size
 
-  // Rows that stay together through the whole analysis: each row's group, from 1, rising by at most 1. Null: every row is by
+  // Rows that stay together through the whole analysis: each row's group, from 1 to `group_count`. Null: every row is by
   // itself. With `stores_blocks` the factor's structure counts groups, else they only share their supernode.
   const I* group = nullptr;
+  I group_count = 0;
   bool stores_blocks = false;
 
   const I* row_at = nullptr;  // unsymmetric: the row that is exchanged to each place, so that the diagonal is large
@@ -28,26 +31,39 @@ struct analysis_settings {
   int panel_width = 128;  // wider supernodes are cut, so that threads can share them
 };
 
+// Whether row starts rise and columns are in range.
+template <class I>
+bool is_valid(const matrix_pattern<I>& a) {
+  if (a.order < 0 || a.start[0] != 1) return false;
+  for (I row = 0; row < a.order; ++row) {
+    if (a.start[row + 1] < a.start[row]) return false;
+  }
+  return std::all_of(a.columns, a.columns + (a.start[a.order] - 1), [&](I column) { return column >= 1 && column <= a.order; });
+}
+
 // Rows in groups, or each by itself.
 template <class I>
 struct row_groups {
   I count = 0;
-  array<I> of_row;  // empty: the row's own number
-  array<I> start;   // the first row of each group
+  array<I> of_row;       // empty: the row's own number
+  array<I> start, rows;  // of each group, from 0
 
   [[nodiscard]] bool read(const matrix_pattern<I>& a, memory_use& memory) {
-    count = a.order;
+    count = a.group != nullptr ? a.group_count : a.order;
     if (a.group == nullptr) return true;
-    count = a.order > 0 ? a.group[a.order - 1] : 0;
-    if (!of_row.allocate(a.order, memory) || !start.allocate(count + std::int64_t{1}, memory)) return false;
+    if (!of_row.allocate(a.order, memory) || !rows.allocate(a.order, memory) ||
+        !start.allocate(count + std::int64_t{2}, memory, 0)) {
+      return false;
+    }
     std::copy_n(a.group, a.order, of_row.data());
-    start[0] = 1;
-    for (I row = 0; row < a.order; ++row) start[a.group[row]] = row + 2;
+    for (I row = 0; row < a.order; ++row) ++start[a.group[row] + 1];
+    for (I g = 0; g <= count; ++g) start[g + 1] += start[g];
+    for (I row = 0; row < a.order; ++row) rows[start[a.group[row]]++] = row + 1;  // starts move to where the next ones begin
     return true;
   }
   I of(I row) const { return of_row ? of_row[row - 1] : row; }
-  I first(I group) const { return start ? start[group - 1] : group; }
   I size(I group) const { return start ? start[group] - start[group - 1] : 1; }
+  I row(I group, I i) const { return start ? rows[start[group - 1] + i] : group; }
 };
 
 }  // namespace nuq::solver

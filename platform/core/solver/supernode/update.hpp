@@ -66,8 +66,8 @@ class panel_update {
       T* to = together_ ? target_.values + places_[0] * target_.height + places_[0] : buffer_;
       const position ldt = together_ ? target_.height : height_;
       for (position j = 0; j < inside_; j += strip) {
-        dense::multiply("N", op, height_ - lower(j), std::min(strip, inside_ - j), width, together_ ? T(-1) : T(1), left + lower(j),
-                        ld, right + j, ldr, together_ ? T(1) : T(0), to + j * ldt + lower(j), ldt);
+        dense::multiply("N", op, height_ - lower(j), std::min(strip, inside_ - j), width, together_ ? T(-1) : T(1),
+                        left + lower(j), ld, right + j, ldr, together_ ? T(1) : T(0), to + j * ldt + lower(j), ldt);
       }
       if (!together_) spread(buffer_, height_, 0, columns_, 0, target_.values, target_.height, 0);
       return;
@@ -92,8 +92,8 @@ class panel_update {
     spread(buffer_, rows, 0, columns_, columns_, target_.u_values, ld, target_.width);
   }
 
-  // from: `ld` scalar rows, those of the update's blocks from `first` on, of columns `begin` to `end`. Places in the target lose
-  // `shift`.
+  // from: `ld` scalar rows, those of the update's blocks from `first` on, of columns `begin` to `end`. Places in the target
+  // lose `shift`.
   void spread(const T* from, position ld, I begin, I end, I first, T* to, position ldt, position shift) const {
     if (shape_.scalar()) {
       for (I j = begin; j < end; ++j, from += ld) {
