@@ -1,7 +1,9 @@
 #include <nuq/direct_solver.h>
 
+#include "direct_solver/analysis/dissection_entries.hpp"
 #include "direct_solver/matrices.hpp"
 #include "support/teams.hpp"
+#include "threading/team.hpp"
 
 namespace nuq::test {
 namespace {
@@ -202,6 +204,82 @@ TEST(Ordering, ReportsMissingMemoryAndLeavesTheGraphAlone) {
       ASSERT_EQ(controls().allocations, blocks);
     }
   EXPECT_EQ(g, before);
+}
+
+// A part of a larger graph, whose vertices have every third number there.
+solver::ordering::graph<std::int64_t> make_part(const graph<std::int64_t>& g) {
+  solver::ordering::graph<std::int64_t> part;
+  if (!part.allocate(g.count(), std::ssize(g.neighbours))) return part;
+  std::copy(g.row_start.begin(), g.row_start.end(), part.start);
+  std::copy(g.neighbours.begin(), g.neighbours.end(), part.neighbour);
+  for (std::int64_t v = 0; v < g.count(); ++v) part.weight[v] = 1, part.label[v] = 3 * v + 1;
+  return part;
+}
+
+TEST(Dissection, OrdersAPartOnTeamsAndInGroups) {
+  using range = solver::ordering::pds_separator_tree<std::int64_t>;
+  const graph<std::int64_t> g(large_mesh());
+  const std::int64_t n = g.count(), end = 5 * n;
+  solver::ordering::pds_metis_control control;
+  std::vector<std::int64_t> expected;
+  const auto check = [&](const std::vector<std::int64_t>& order, const std::vector<range>& tree, std::int64_t error) {
+    ASSERT_EQ(error, 0);
+    if (expected.empty()) expected = order;
+    ASSERT_EQ(order, expected);
+    std::vector<bool> taken(n);
+    for (std::int64_t v = 0; v < n; ++v) {
+      ASSERT_EQ(order[3 * v], -7);
+      ASSERT_EQ(order[3 * v + 2], -7);
+      taken.at(order[3 * v + 1] - (end - n)) = true;
+    }
+    EXPECT_EQ(std::count(taken.begin(), taken.end(), true), n);
+    EXPECT_EQ(tree[0].first, end - n);  // two leaves and a separator behind them
+    EXPECT_EQ(tree[1].first, tree[0].last + 1);
+    EXPECT_EQ(tree[3].first, tree[1].last + 1);
+    EXPECT_EQ(tree[3].last, end - 1);
+  };
+  for (std::int64_t threads : {1, 3, 8}) {
+    std::vector<std::int64_t> order(3 * n, -7);
+    std::vector<range> tree(4);
+    std::int64_t error = 7;
+    auto part = make_part(g);
+    nuq_pds_metis_mlevelnesteddissection_zarelo(&control, &part, order.data(), end, tree.data(), 0, 1.3f, 2, 1, threads, 2,
+                                                &error);
+    check(order, tree, error);
+
+    nuq_barrier barrier;
+    auto same_part = make_part(g);
+    solver::ordering::pds_nd_team_task<std::int64_t> task{&control, &same_part, 1.3f, end, 0, 2, 2, 0};
+    std::vector<std::int64_t> errors(threads, 0);
+    order.assign(3 * n, -7);
+    run_team(static_cast<int>(threads), [&](int rank, int size) {
+      if (rank == 0) task.group_size = size;
+#pragma omp barrier
+      nuq_pds_metis_mlevelnesteddissection_zarelo_hcx("M", &barrier, rank / std::max(size / 2, 1), rank, &task, order.data(),
+                                                      tree.data(), &errors[rank]);
+    });
+    check(order, tree, *std::max_element(errors.begin(), errors.end()));
+  }
+}
+
+TEST(Dissection, TellsEveryThreadOfAGroupWhatFailed) {
+  const graph<std::int64_t> g(large_mesh());
+  solver::ordering::pds_metis_control control;
+  for (int n : {1, 2, 3, 9, 200}) {
+    auto part = make_part(g);
+    nuq_barrier barrier;
+    solver::ordering::pds_nd_team_task<std::int64_t> task{&control, &part, 1.3f, g.count(), 0, 2, 2, 0};
+    std::vector<std::int64_t> order(3 * g.count()), errors(4, 0);
+    std::vector<solver::ordering::pds_separator_tree<std::int64_t>> tree(4);
+    controls().fail_allocation = n;
+    run_team(4, [&](int rank, int size) {
+      if (rank == 0) task.group_size = size;
+#pragma omp barrier
+      nuq_pds_metis_mlevelnesteddissection_zarelo_hcx("M", &barrier, 0, rank, &task, order.data(), tree.data(), &errors[rank]);
+    });
+    controls().fail_allocation = 0;
+    EXPECT_EQ(std::count(errors.begin(), errors.end(), -1), task.group_size) << "allocation " << n;
+  }
 }
 
 }  // namespace

@@ -12,7 +12,6 @@ namespace nuq::solver::ordering {
 namespace {
 
 constexpr int smallest_cut = 200;  // vertices: smaller halves are ordered by minimum degree
-constexpr int out_of_memory = -1;
 
 }  // namespace
 

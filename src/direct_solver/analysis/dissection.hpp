@@ -3,11 +3,20 @@
 #include <atomic>
 
 #include "platform/core/solver/ordering/graph.hpp"
+#include "threading/paying_threads.hpp"
 
 // Nested dissection: a separator takes the last positions of a graph, and each of the two halves is ordered the same way.
 namespace nuq::solver::ordering {
 
+inline constexpr int out_of_memory = -1;
 inline constexpr int smallest_share = 2000;  // vertices that are worth handing to another thread
+
+// Each vertex takes microseconds.
+template <class I>
+int useful_threads(I threads, std::int64_t vertices) {
+  const auto most = std::clamp<std::int64_t>(vertices / smallest_share, 1, 1024);
+  return paying_threads(static_cast<int>(std::min<std::int64_t>(threads, most)), 0, 1e3 * bytes_per_ns * vertices);
+}
 
 // Positions in the new order, both ends included. Never filled: -1 in both. An empty range ends below its start.
 template <class I>

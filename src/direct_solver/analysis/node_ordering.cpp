@@ -5,13 +5,11 @@
 
 #include "direct_solver/analysis/dissection.hpp"
 #include "direct_solver/analysis/merged_vertices.hpp"
-#include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::solver::ordering {
 namespace {
 
-constexpr int out_of_memory = -1;
 // Halves of exactly the same weight need heavier separators: with 0.55 in place of 0.65 of the weight, the fill rose by a
 // fifth.
 constexpr float imbalance = 1.3f;
@@ -31,13 +29,6 @@ struct ordering_options {
     cuts = static_cast<int>(std::clamp<I>(options[7], 1, 100));
   }
 };
-
-// Smaller parts aren't handed to other threads. Each vertex takes microseconds.
-template <class I>
-int useful_threads(I threads, std::int64_t vertices) {
-  const auto most = std::clamp<std::int64_t>(vertices / smallest_share, 1, 1024);
-  return paying_threads(static_cast<int>(std::min<std::int64_t>(threads, most)), 0, 1e3 * bytes_per_ns * vertices);
-}
 
 // Who stands for whom, as the options want it. False: no memory.
 template <class I>
