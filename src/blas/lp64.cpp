@@ -1,4 +1,5 @@
 #include "blas/exports.hpp"
+#include "blas/kernels.hpp"
 #include "blas/widened.hpp"
 
 // Twins of the drivers for callers with 32-bit integers.

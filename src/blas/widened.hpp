@@ -1,6 +1,7 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/scalar.hpp"
+#include "blas/typed_calls.hpp"
 
 // Calls on behalf of callers with 32-bit integers. Each integer gets a 64-bit copy of its own, also where the caller passes
 // one variable twice; results are narrowed when the routine has returned.

@@ -4,7 +4,7 @@
 
 #include <limits>
 
-#include "blas/kernels.hpp"
+#include "blas/typed_calls.hpp"
 #include "platform/core/lapack/families.hpp"
 #include "platform/core/lapack/rows.h"
 

@@ -1,6 +1,7 @@
 // The older interface of the GEMM kernels: a descriptor with packing routines, and the product of packed blocks. All unrolls
 // are one, which makes every panel a plain matrix as deep as the block.
 
+#include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/kernels/stubs.hpp"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/products.hpp"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/kernels.hpp"
 #include "blas/split.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/symmetric_rectangle.hpp"

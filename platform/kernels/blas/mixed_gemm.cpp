@@ -1,5 +1,6 @@
 // Products of a real with a complex matrix.
 
+#include "blas/kernels.hpp"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/square_blocks.hpp"

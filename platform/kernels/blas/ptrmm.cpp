@@ -1,5 +1,6 @@
 // Triangular multiply with the triangle in packed storage.
 
+#include "blas/kernels.hpp"
 #include "blas/level3/tri_problem.hpp"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/reference.hpp"

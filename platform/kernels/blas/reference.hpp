@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/typed_calls.hpp"
 #include "platform/core/reference/blas.hpp"
 
 // The unthreaded BLAS by element type: reference::gemm("N", "T", &m, ...) is the double product when the arguments are double.

@@ -1,5 +1,6 @@
 // Products that the threads of a factorization's team form together.
 
+#include "blas/kernels.hpp"
 #include "blas/split.hpp"
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/registry.hpp"

@@ -1,6 +1,7 @@
 // Triangular products. With few columns of B, or few rows when A stands on the right, the BLAS underneath takes longer to copy
 // A into panels than to multiply: then A is read here as it is stored, once for all of B.
 
+#include "blas/kernels.hpp"
 #include "blas/level3/tri_problem.hpp"
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/side_rows.hpp"

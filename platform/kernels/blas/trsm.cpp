@@ -2,6 +2,7 @@
 // underneath is slow, and what factorizations and sparse solvers need most: they are solved here, for as many right-hand
 // sides at once as a vector register holds.
 
+#include "blas/kernels.hpp"
 #include "blas/level3/tri_problem.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/reference.hpp"

@@ -1,5 +1,6 @@
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
+#include "blas/kernels.hpp"
 
 // For callers who know that their matrices are small, or do their own threading: the kernel itself under an exported name. The
 // lengths of the letters are the kernel's too, so they go on as they came.

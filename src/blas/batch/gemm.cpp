@@ -2,6 +2,7 @@
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
 #include "blas/gemm/operands.hpp"
+#include "blas/kernels.hpp"
 
 // Many independent products in one call. Small ones run whole on one thread each; large ones are cut, or left one after the
 // other to the driver that spreads a single product over all threads.

@@ -1,6 +1,7 @@
 #include "blas/batch/plan.hpp"
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
+#include "blas/kernels.hpp"
 
 // Many independent triangular systems in one call. Right-hand sides don't depend on each other, so a long row of them can be
 // cut anywhere: they are columns of B when A stands on the left, rows otherwise.

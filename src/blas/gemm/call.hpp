@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
 

@@ -1,7 +1,19 @@
 #pragma once
 
-#include "blas/gemm/engine/records.hpp"
-#include "blas/gemm/legacy/descriptor.hpp"
+#include "blas/low_precision.hpp"
+
+struct nuq_barrier;
+
+// Records of the engine and of the older interface, which few users of this file look into.
+namespace nuq {
+struct blas_matrix;
+struct buffer_info;
+struct kernel_map;
+struct thread_info;
+template <class T> struct gemm_params;
+template <class T> struct kernel_info;
+template <class T> struct gemm_kernel_desc;
+}  // namespace nuq
 
 // One function type for each family of BLAS kernels, over the element type. Everything goes by address, in the classic BLAS
 // order, with a 32-bit length for each option letter at the end, unless a family says otherwise. Callers pass 1 for a length.
@@ -109,15 +121,10 @@ template <class T> using gemm_par_f = index_t(letter transa, letter transb, ints
                                               ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, index_t pack_code,
                                               gemm_kernel_desc<T>* desc, int, int);
 
-template <class T> struct low_precision;
-template <> struct low_precision<bf16bf16f32> { using a = std::uint16_t; using b = std::uint16_t; using c = float; };
-template <> struct low_precision<s16s16s32> { using a = std::int16_t; using b = std::int16_t; using c = std::int32_t; };
-template <> struct low_precision<s8u8s32> { using a = std::int8_t; using b = std::uint8_t; using c = std::int32_t; };
-
 template <class T> using low_gemm_f = void(letter transa, letter transb, letter offsetc, ints m, ints n, ints k, const float* alpha,
-                                           const typename low_precision<T>::a* a, ints lda, const void* ao,
-                                           const typename low_precision<T>::b* b, ints ldb, const void* bo, const float* beta,
-                                           typename low_precision<T>::c* c, ints ldc, const typename low_precision<T>::c* co, int,
+                                           const typename elements<T>::a* a, ints lda, const void* ao,
+                                           const typename elements<T>::b* b, ints ldb, const void* bo, const float* beta,
+                                           typename elements<T>::c* c, ints ldc, const typename elements<T>::c* co, int,
                                            int, int);
 template <class T> using gemv_bf16_f = void(letter trans, ints m, ints n, const float* alpha, const std::uint16_t* a, ints lda,
                                             const std::uint16_t* x, ints incx, const float* beta, float* y, ints incy, int);
@@ -152,7 +159,8 @@ template <class T> using get_kernel_f = index_t(void*, void*);
 template <class T> using get_bufs_f = index_t(void*, void*, void*);
 template <class T> using set_blocks_f = void(index_t mb, index_t nb, index_t kb, gemm_kernel_desc<T>* desc);
 template <class T> using get_blocks_f = void(index_t* mb, index_t* nb, index_t* kb, gemm_kernel_desc<T>* desc);
-template <class T> using bufs_size_f = typename gemm_kernel_desc<T>::buffer_size_fn;
+template <class T> using bufs_size_f = index_t(index_t code, index_t type, index_t* m, index_t* n, index_t* k,
+                                                        gemm_kernel_desc<T>* desc);
 template <class T> using mscale_f = void(ints m, ints n, const T* beta, T* c, ints ldc);
 template <class T> using copy_panel_f = void(void*, void*, void*, void*, void*, void*, void*);
 template <class T> using mixed_bufs_f = void(void*, void*, void*, void*, void*, void*, void*, void*);
@@ -171,18 +179,3 @@ template <class T> using jit_pointer_f = jit_kernel_f<T>*(const void* handle);
 template <class T> using jit_destroy_f = index_t(void* handle);
 
 }  // namespace nuq::family
-
-namespace nuq {
-
-// The element types of a product's three matrices.
-template <class T>
-struct elements {
-  using a = T;
-  using b = T;
-  using c = T;
-};
-template <class T>
-  requires is_low_precision<T>
-struct elements<T> : family::low_precision<T> {};
-
-}  // namespace nuq

@@ -1,6 +1,7 @@
 #include "blas/level3/legacy_rankk.hpp"
 
 #include "blas/exports.hpp"
+#include "blas/kernels.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/level3/legacy_choice.hpp"
 #include "blas/level3/partial_triangles.hpp"

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "blas/exports.hpp"
+#include "blas/kernels.hpp"
 #include "blas/level3/legacy_tri_choice.hpp"
 #include "blas/split.hpp"
 #include "platform/core/services.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "blas/level3/frame.hpp"
 #include "blas/split.hpp"
 

@@ -4,6 +4,7 @@
 
 #include "blas/drivers.hpp"
 #include "blas/gemm/operands.hpp"
+#include "blas/kernels.hpp"
 #include "blas/level3/frame.hpp"
 #include "blas/split.hpp"
 

@@ -2,6 +2,7 @@
 
 #include "blas/exports.hpp"
 #include "blas/gemm/call.hpp"
+#include "blas/gemm/engine/records.hpp"
 #include "blas/split.hpp"
 
 // C := alpha * (op(A) + ao) * (op(B) + bo) + beta * C + co, the offsets being added to every element. Bfloat16 products have no

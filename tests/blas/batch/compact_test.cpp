@@ -1,4 +1,5 @@
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "tests/support/numbers.hpp"
 #include "tests/support/teams.hpp"
 

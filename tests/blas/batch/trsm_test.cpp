@@ -1,4 +1,5 @@
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "tests/blas/batch/groups.hpp"
 
 namespace nuq::test {

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <sstream>
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels/families.hpp"
 #include "platform/core/services.h"
 #include "tests/support/kernels.hpp"

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "blas/drivers.hpp"
+#include "blas/gemm/engine/records.hpp"
+#include "blas/kernels.hpp"
 #include "tests/blas/gemm/problem.hpp"
 #include "tests/support/switches.hpp"
 #include "tests/support/teams.hpp"

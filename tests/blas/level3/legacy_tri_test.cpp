@@ -1,3 +1,4 @@
+#include "blas/kernels.hpp"
 #include "blas/level3/legacy_tri.hpp"
 
 #include "blas/level3/legacy_tri_choice.hpp"

@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "platform/core/services.h"
 #include "support/kernels.hpp"
 #include "support/matrix.hpp"

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/kernels.hpp"
 #include "support/numbers.hpp"
 

@@ -1,5 +1,6 @@
 // Buffers for packed panels: their sizes, and the operations that the records carry.
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels/stubs.hpp"
 #include "platform/core/services.h"
 #include "platform/kernels/blas/engine/panels.hpp"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/gemm/engine/records.hpp"
 #include "platform/kernels/blas/engine/panels.hpp"
 #include "platform/kernels/blas/products.hpp"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels/families.hpp"
 
 // Packed panels lie in strips, as the tiles of C need them, in general products and in those with a triangle on the left. All

@@ -1,5 +1,6 @@
 // What the engine's drivers call through `kernel_info` in the floating-point types.
 
+#include "blas/kernels.hpp"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/engine/call_counts.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"

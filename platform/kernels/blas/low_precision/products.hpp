@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/lowp/rounding.hpp"
 #include "platform/kernels/blas/low_precision/widen.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"

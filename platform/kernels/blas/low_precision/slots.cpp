@@ -1,5 +1,6 @@
 // Kernels of the low-precision products: what the engine's drivers call through `kernel_info`, and the whole product by name.
 
+#include "blas/kernels.hpp"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/engine/call_counts.hpp"
 #include "platform/kernels/blas/engine/operands.hpp"

@@ -3,26 +3,13 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "blas/scalar.hpp"
+#include "blas/low_precision.hpp"
 
 struct nuq_barrier;
 
 // The records in which the GEMM engine, the drivers built on it and the kernel library describe one product to each other.
 // Order and width of the fields are the interface: add fields only at the end.
 namespace nuq {
-
-// Tags of the low-precision products, used where an element type stands otherwise.
-struct bf16bf16f32 {};
-struct s16s16s32 {};
-struct s8u8s32 {};
-
-template <class T>
-inline constexpr bool is_low_precision =
-    std::is_same_v<T, bf16bf16f32> || std::is_same_v<T, s16s16s32> || std::is_same_v<T, s8u8s32>;
-
-// The type of alpha and beta.
-template <class T>
-using scalar_of = std::conditional_t<is_low_precision<T>, float, T>;
 
 // What a product does to C. A declined diagonal square of a rank-2k update comes back under a code of its own.
 enum operation_code : std::int32_t {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "blas/scalar.hpp"
+#include "blas/kernels/families.hpp"
 
 // How a kernel library of the older interface describes itself: block sizes, packing routines and buffer sizes, with which the
 // caller packs panels and multiplies them through nuq_blas_x?gemm_par. The caller clears the record (?gemm_zero_desc), has it
@@ -15,7 +15,7 @@ struct gemm_kernel_desc {
   using setup_fn = void(const index_t* m, const index_t* n, const index_t* k, gemm_kernel_desc* desc);
   // Stores bytes and alignments of a packed A and a packed B at the block sizes handed over. May change the sizes behind
   // the addresses, which the caller then uses.
-  using buffer_size_fn = index_t(index_t code, index_t type, index_t* m, index_t* n, index_t* k, gemm_kernel_desc* desc);
+  using buffer_size_fn = family::bufs_size_f<T>;
   // Packs a block of op(X), whose first element is at `source`. A's copy holds factor * op(A), factor being alpha; B's copy
   // ignores it. Blocks without rows or columns are allowed.
   using copy_fn = void(const index_t* rows, const index_t* columns, const T* source, const index_t* ld, T* packed,

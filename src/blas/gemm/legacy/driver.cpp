@@ -5,6 +5,7 @@
 
 #include "blas/exports.hpp"
 #include "blas/gemm/call.hpp"
+#include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/legacy/worth_threads.hpp"
 #include "blas/gemm/vector_shapes.hpp"

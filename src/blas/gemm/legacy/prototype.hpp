@@ -3,6 +3,7 @@
 #include <nuq/blas_arguments.h>
 #include <nuq/export.h>
 
+#include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/kernels/stubs.hpp"
 
 // The road for kernel libraries of the older interface: one strategy and one set of block sizes for the whole team, chosen by

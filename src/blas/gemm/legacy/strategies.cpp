@@ -3,6 +3,7 @@
 
 #include "blas/exports.hpp"
 #include "blas/gemm/call.hpp"
+#include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/operands.hpp"
 #include "blas/split.hpp"

@@ -8,6 +8,7 @@
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
 #include "blas/gemm/call.hpp"
+#include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/operands.hpp"
 #include "platform/core/services.h"

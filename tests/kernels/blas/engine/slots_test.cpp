@@ -3,6 +3,7 @@
 #include <limits>
 #include <string>
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
 #include "support/numbers.hpp"

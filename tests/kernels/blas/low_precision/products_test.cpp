@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels.hpp"
 #include "support/switches.hpp"
 
@@ -43,9 +44,9 @@ C stored(double value) {
 template <class T>
 class LowPrecision : public testing::Test {
  protected:
-  using A = typename family::low_precision<T>::a;
-  using B = typename family::low_precision<T>::b;
-  using C = typename family::low_precision<T>::c;
+  using A = typename elements<T>::a;
+  using B = typename elements<T>::b;
+  using C = typename elements<T>::c;
   static constexpr bool integer = std::is_integral_v<C>;
 
   const std::vector<A> a = numbers<A>(1);
