@@ -1,6 +1,7 @@
 // Many products in one call, against a parallel loop over the kernel and against the reference once for each.
 
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "support/turns.hpp"
 #include "threading/team.hpp"
 

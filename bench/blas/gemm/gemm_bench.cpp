@@ -1,6 +1,7 @@
 // Products on all cores and on some of them, against as many threads of the reference and against the kernel on one thread.
 
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "support/turns.hpp"
 
 namespace nuq::bench {

@@ -1,6 +1,7 @@
 // Vector routines from the length at which they are split.
 
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "support/turns.hpp"
 
 namespace nuq::bench {

@@ -1,6 +1,7 @@
 // Matrix-vector routines from the size at which they are threaded.
 
 #include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
 #include "support/turns.hpp"
 
 namespace nuq::bench {

@@ -1,5 +1,6 @@
 // Triangular products with a few columns or rows on one thread against the BLAS underneath.
 
+#include "blas/kernels.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "support/turns.hpp"
 

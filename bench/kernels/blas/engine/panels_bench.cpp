@@ -1,6 +1,7 @@
 // Packed panels of the engine's shapes against an ordinary product of the same shape, both on one thread. In the second form
 // the panels are packed each time, as by a thread that shares them with nobody.
 
+#include "blas/gemm/engine/records.hpp"
 #include "blas/kernels.hpp"
 #include "support/turns.hpp"
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/gemm/engine/records.hpp"
 #include "platform/core/test_controls.h"
 
 // Counts the calls of each operation of `kernel_info` while a test asks for it.
