@@ -157,12 +157,13 @@ struct csr {
   std::vector<I> columns, starts, own_ends;
 
   csr(const matrix<T>& stored, int base, bool gaps = false, unsigned seed = 1) {
-    const auto list = shuffled_entries(stored, seed);
+    auto list = shuffled_entries(stored, seed);
+    std::sort(list.begin(), list.end(), [](const auto& a, const auto& b) { return a.row < b.row; });
     const index_t first = gaps ? 11 : base;
+    auto next = list.begin();
     for (index_t i = 0; i < *stored.rows(); ++i) {
       starts.push_back(static_cast<I>(first + values.size()));
-      for (const entry<T>& e : list)
-        if (e.row == i) add(e.value, e.column + base);
+      for (; next != list.end() && next->row == i; ++next) add(next->value, next->column + base);
       if (!gaps) continue;
       own_ends.push_back(static_cast<I>(first + values.size()));
       add(T(55), base);

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "sparse_blas/drivers.hpp"
+#include "sparse_blas/drivers/own_outputs.hpp"
+
+// Drivers of products with a vector.
+namespace nuq::sparse_driver {
+
+template <class T, class I>
+void csr_mv_range(const form& f, family::spblas::csr_mv_range<T, I>* kernel, NUQ_ARGS_csr_mv_range(T, I)) {
+  const auto limits = limits_now();
+  const index_t rows = *m, entries = entries_of(rows, starts, ends);
+  const auto cut = [&](index_t parts, index_t part) { return rows_of(rows, starts, ends, parts, part); };
+  if ((f.kind == 'g' || f.kind == 't') && (f.operation == 'n' || f.operation == 's')) {
+    run_team(paying<T, I>(limits.most, entries), [&](int rank, int size) {
+      call_part<I>(kernel, cut(size, rank), m, k, alpha, values, columns, starts, ends, x, y, beta);
+    });
+    return;
+  }
+  const T zero{};
+  const index_t threads = paying<T, I>(sparse_gate::with_own_outputs(limits, rows), entries);
+  if (f.kind == 's' && f.operation == 'n' && !f.unit)
+    return with_slices<T, I>(threads, rows, 1, f.upper, y,
+                             [&](range part, T* output, index_t start, index_t length, bool is_y) {
+                               const I own_length = is_y ? *k : static_cast<I>(length);
+                               call_part<I>(kernel, part, m, &own_length, alpha, values, columns, starts, ends, x + start,
+                                            output, is_y ? beta : &zero);
+                             });
+  with_copies<T, I>(threads, *k, y, cut, [&](range part, T* output, bool is_y) {
+    call_part<I>(kernel, part, m, k, alpha, values, columns, starts, ends, x, output, is_y ? beta : &zero);
+  });
+}
+
+template <class T, class I>
+void bsr_mv_range(const form&, family::spblas::bsr_mv_range<T, I>* kernel, NUQ_ARGS_bsr_mv_range(T, I)) {
+  const index_t elements = entries_of(*m, starts, ends) * *lb * *lb;
+  run_team(paying<T, I>(limits_now().most, elements), [&](int rank, int size) {
+    call_part<I>(kernel, rows_of(*m, starts, ends, size, rank), m, lb, alpha, values, columns, starts, ends, x, beta, y);
+  });
+}
+
+template <class T, class I>
+void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel, NUQ_ARGS_bsr_symv_range(T, I)) {
+  const index_t elements = entries_of(*m, starts, ends) * *lb * *lb;
+  const index_t threads = paying<T, I>(sparse_gate::with_own_outputs(limits_now(), *m), elements);
+  with_slices<T, I>(threads, *m, *lb, f.upper, y, [&](range part, T* output, index_t start, index_t length, bool is_y) {
+    const I count = static_cast<I>(length);
+    if (!is_y) buffer_kernels<T, I>::zeros(output, &count);
+    call_part<I>(kernel, part, m, lb, alpha, values, columns, starts, ends, x + start, output);
+  });
+}
+
+// The kernel adds to y, as its callers cleared it.
+template <class T, class I>
+void coo_gemv(NUQ_ARGS_coo_gemv(T, I)) {
+  const index_t threads = paying<T, I>(sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0), *nonzeros);
+  const auto cut = [&](index_t parts, index_t part) { return split::last_takes_rest(*nonzeros, parts, part); };
+  with_copies<T, I>(threads, *m, y, cut, [&](range part, T* output, bool is_y) {
+    if (!is_y) buffer_kernels<T, I>::zeros(output, m);
+    call_part<I>(buffer_kernels<T, I>::coo_product, part, m, k, alpha, values, rows, columns, nonzeros, x, output);
+  });
+}
+
+}  // namespace nuq::sparse_driver
