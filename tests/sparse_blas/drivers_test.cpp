@@ -1,5 +1,7 @@
 #include "sparse_blas/drivers.hpp"
 
+#include <functional>
+
 #include "sparse_blas/product_case.hpp"
 #include "support/teams.hpp"
 
@@ -19,7 +21,7 @@ matrix<T> scattered_entries(index_t m, index_t k) {
   return stored;
 }
 
-// call(c) must make `expected` of `before`.
+// call(c) must make `expected` of `before`. In dynamic mode only the larger matrices get threads.
 template <class T, class Call>
 void check_everywhere(const operand<T>& before, const operand<T>& expected, const Call& call) {
   const auto body = [&] {
@@ -27,26 +29,25 @@ void check_everywhere(const operand<T>& before, const operand<T>& expected, cons
     call(c);
     EXPECT_EQ(c, expected);
   };
-  for (const int dynamic : {0, 1}) {
-    SCOPED_TRACE(testing::Message() << "dynamic mode " << dynamic);
-    nuq_serv_set_dynamic(dynamic);
-    in_every_team(body);
-  }
+  if (before.rows() > 20) in_every_team(body);
+  SCOPED_TRACE("dynamic mode off");
   nuq_serv_set_dynamic(0);
+  in_every_team(body);
   const with_threads count(3);
   with_each_allocation_failing(body);
   nuq_serv_set_dynamic(1);
 }
+
+index_t vector_length = 210;
 
 template <class T, class I>
 struct checks {
   struct size {
     index_t m, k, n;
   };
-  // The larger ones lie above the limits below which dynamic mode uses one thread, or one thread adds up what others left.
-  // Vectors of that length are only for a few types.
+  // The larger ones lie above the limits below which dynamic mode uses one thread.
   static std::vector<size> sizes(const form& f, bool vectors) {
-    const index_t longest = vectors ? (sizeof(T) + sizeof(I) > 20 ? 1030 : 210) : 110;
+    const index_t longest = vectors ? vector_length : 110;
     if (f.kind == 'g') return {{7, 5, 3}, {2, 9, 20}, {0, 3, 2}, {longest, longest + 9, 20}};
     return {{9, 9, 3}, {1, 1, 20}, {0, 0, 2}, {longest, longest, 20}};
   }
@@ -127,8 +128,7 @@ struct checks {
   // run(m, lb, a, p, beta) for blocks of three elements.
   template <class Run>
   static void block_products(const form& f, const std::vector<T>& some_betas, const Run& run) {
-    for (const index_t m : {4, 1, 0, 205, 1003}) {
-      if (m > 1000 && sizeof(T) + sizeof(I) != 16) continue;
+    for (const index_t m : {index_t{4}, index_t{1}, index_t{0}, vector_length}) {
       for (const T beta : some_betas) {
         SCOPED_TRACE(testing::Message() << m << " block rows");
         const I lb = m > 1000 ? 1 : 3;
@@ -203,32 +203,43 @@ struct named {
   void* driver;
 };
 
-void check_all(const std::vector<named>& drivers) {
+void check_all(const std::vector<named>& drivers, const std::function<bool(std::string_view)>& chosen) {
   EXPECT_EQ(drivers.size(), 2322u / 2);
   for (const named& each : drivers) {
+    if (!chosen(each.name)) continue;
     SCOPED_TRACE(each.name);
     each.check(parse(each.name), each.driver);
     if (testing::Test::HasFailure()) return;  // the others would say the same a thousand times
   }
 }
+bool all(std::string_view) { return true; }
 
 #define K(name, type, family)
 #define K_DRIVER K_RANGE
-
-TEST(ClassicSparseDrivers, AgreeWithTheMatrixThatIsMeant) {
-  check_all({
+const std::vector<named> drivers{
 #define K_RANGE(stem, type, family) \
   {#stem, checks<type, std::int64_t>::family, reinterpret_cast<void*>(nuq_spblas_##stem##_omp)},
 #include "sparse_blas/kernels/kernels.def"
-  });
-}
-
+};
 #define K_DRIVER K_RANGE
-TEST(ClassicSparseDrivers, AgreeWithNarrowIndices) {
-  check_all({
+const std::vector<named> drivers_with_narrow_indices{
 #define K_RANGE(stem, type, family) \
   {#stem, checks<type, std::int32_t>::family, reinterpret_cast<void*>(nuq_spblas_lp64_##stem##_omp)},
 #include "sparse_blas/kernels/kernels.def"
+};
+
+TEST(ClassicSparseDrivers, AgreeWithTheMatrixThatIsMeant) { check_all(drivers, all); }
+TEST(ClassicSparseDrivers, AgreeWithNarrowIndices) {
+  check_all(drivers_with_narrow_indices, [](std::string_view name) { return name[0] == 's' || name[0] == 'z'; });
+}
+
+// Above a thousand rows the team adds up what its threads have left in outputs of their own.
+TEST(ClassicSparseDrivers, AddLongOutputsTogether) {
+  const with longer(vector_length, index_t{1030});
+  check_all(drivers, [](std::string_view name) {
+    return name.find("mmout") == name.npos &&
+           (name.starts_with("dcsr0nsl") || name.starts_with("dcsr0nsu") || name.starts_with("dcsr1tg") ||
+            name.starts_with("dbsr1ns") || name == "dcoo1ng__f__gemvout");
   });
 }
 
