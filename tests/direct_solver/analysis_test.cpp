@@ -1,0 +1,182 @@
+// What the analysis promises to all later phases, and what becomes of bad input.
+
+#include <numeric>
+
+#include "direct_solver/one_thread.hpp"
+#include "direct_solver/systems.hpp"
+#include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/analysis/separator_tree.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+using wide = std::int64_t;
+using record = solver::solver_record<wide>;
+
+// The range of the dissection in which a supernode stands: its level and first thread, threads counting leaves from the right.
+struct node {
+  wide thread, level;
+};
+
+node find(const record& r, wide supernode) {
+  const solver::tree_table<wide> tree = r.dissection();
+  for (wide level = 0; level < solver::tree_levels(tree.leaves); ++level) {
+    for (wide thread = 0; thread < tree.leaves; thread += wide{1} << level) {
+      const auto range = solver::range_of_group(tree, thread, level);
+      if (range.first <= supernode && supernode <= range.last) return {thread, level};
+    }
+  }
+  return {-1, -1};
+}
+
+TEST(Analysis, RowsBelowAPanelBelongToItsRangeOrThoseAbove) {
+  with_threads one(1);
+  for (const pattern_case& c : patterns()) {
+    for (int leaves : {1, 2, 8}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", " << leaves << " leaves");
+      const stored_matrix<double, wide> a(c.make(), 11, storage::scalar);
+      record r;
+      const solver::matrix_pattern<wide> matrix = a.pattern_view();
+      ASSERT_EQ(solver::analyse(r, matrix, {.leaf_domains = leaves, .panel_width = 16}), 0);
+      ASSERT_EQ(r.part_count, leaves);
+      wide separators = r.supernode_count + 1;
+      for (wide s = 1; s <= r.supernode_count; ++s) {
+        const node own = find(r, s);
+        ASSERT_GE(own.level, 0) << "supernode " << s << " is in no range";
+        if (own.level > 0) separators = std::min(separators, s);
+        EXPECT_LE(r.first_column[s] - r.first_column[s - 1], 16);
+        const wide columns = r.first_column[s] - r.first_column[s - 1];
+        for (wide i = r.row_start[s - 1] - 1; i < r.row_start[s] - 1; ++i) {
+          const wide place = i - (r.row_start[s - 1] - 1);
+          if (place < columns)
+            ASSERT_EQ(r.rows[i], r.first_column[s - 1] + place);
+          else
+            ASSERT_GT(r.rows[i], r.rows[i - 1]);
+          const node other = find(r, r.column_supernode[r.rows[i] - 1]);
+          ASSERT_GE(other.level, own.level);
+          ASSERT_EQ(other.thread >> other.level, own.thread >> other.level) << "not above";
+        }
+      }
+      for (wide s = separators; s <= r.supernode_count; ++s) EXPECT_GT(find(r, s).level, 0) << "a leaf behind separators";
+      // The same ranges once more, as each thread reads them on its way up.
+      const wide* ways = r.tree.data() + solver::tree_table<wide>::by_thread;
+      const wide levels = solver::tree_levels(r.part_count);
+      for (wide thread = 0; thread < r.part_count; ++thread) {
+        for (wide level = 0; level < levels; ++level) {
+          const auto range = solver::range_of_group(r.dissection(), thread >> level << level, level);
+          EXPECT_EQ(ways[2 * (levels * thread + level)], range.first);
+          EXPECT_EQ(ways[2 * (levels * thread + level) + 1], range.last);
+        }
+      }
+    }
+  }
+}
+
+TEST(Analysis, MarkedRowsComeLast) {
+  const stored_matrix<double, wide> a(grid_pattern(12, 11), 2, storage::scalar);
+  std::vector<wide> marks(a.order);
+  for (wide row : {0, 7, 50, 131}) marks[row] = 1;
+  record r;
+  solver::matrix_pattern<wide> matrix = a.pattern_view();
+  matrix.last = marks.data();
+  ASSERT_EQ(solver::analyse(r, matrix, {.leaf_domains = 4}), 0);
+  for (wide place = 0; place < a.order; ++place) EXPECT_EQ(marks[r.permutation[place] - 1], place >= a.order - 4);
+  EXPECT_EQ(r.first_column[r.column_supernode[a.order - 4] - 1], a.order - 3) << "they have panels of their own";
+  EXPECT_EQ(factor_all(r, a.values.data(), 1), 0);
+}
+
+// A positive definite part and 40 constraints on it.
+TEST(Factor, CountsSignsOfEigenvalues) {
+  stored_matrix<double, wide> a(saddle_point_pattern(15, 12, 40), 2, storage::scalar);
+  solver::matrix_pattern<wide> matrix = a.pattern_view();
+  matrix.kind = solver::matrix_kind::real_indefinite;
+  for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
+    record r;
+    ASSERT_EQ(solver::analyse_scaled(r, matrix, a.values.data(), {}), 0);
+    ASSERT_EQ(factor_all(r, a.values.data(), pivoting), 0);
+    EXPECT_EQ(r.factored.positive, 180);
+    EXPECT_EQ(r.factored.negative, 40);
+    EXPECT_EQ(r.factored.replaced_pivots, 0);
+  }
+}
+
+TEST(Factor, TellsWhichColumnIsNotPositive) {
+  for (wide wrong : {1, 77, 221}) {
+    stored_matrix<double, wide> a(grid_pattern(17, 13), 2, storage::scalar);
+    a.values[a.start[wrong - 1] - 1] = wrong == 77 ? std::numeric_limits<double>::quiet_NaN() : -1;  // its diagonal
+    record r;
+    const solver::matrix_pattern<wide> matrix = a.pattern_view();
+    ASSERT_EQ(solver::analyse(r, matrix, {}), 0);
+    EXPECT_EQ(factor_all(r, a.values.data(), 1), wrong);
+  }
+}
+
+TEST(Factor, ReplacesPivotsOfSingularMatrices) {
+  for (int kind : {-2, 11}) {
+    stored_matrix<double, wide> a(dense_pattern(30), kind, storage::scalar);
+    std::fill(a.values.begin(), a.values.end(), 1);  // rank 1
+    for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
+      record r;
+      const solver::matrix_pattern<wide> matrix = a.pattern_view();
+      ASSERT_EQ(solver::analyse(r, matrix, {}), 0);
+      EXPECT_EQ(factor_all(r, a.values.data(), pivoting), 0);
+      EXPECT_EQ(r.factored.replaced_pivots, 29);
+    }
+  }
+}
+
+TEST(Analysis, RefusesBadInput) {
+  const wide start[] = {1, 3, 4, 5}, falling[] = {1, 4, 3, 5}, columns[] = {1, 2, 2, 2}, outside[] = {1, 2, 4, 3},
+             zero[] = {0, 2, 2, 3};
+  const double values[] = {1, 1, 1, 1};
+  const struct {
+    const char* name;
+    const wide *start, *columns;
+    bool plain_is_valid;
+  } cases[] = {{"row starts fall", falling, columns, false},
+               {"column beyond the last", start, outside, false},
+               {"column 0", start, zero, false},
+               {"rows 2 and 3 in one column", start, columns, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    record plain, scaled;
+    const solver::matrix_pattern<wide> matrix{solver::matrix_kind::real_unsymmetric, 3, c.start, c.columns};
+    EXPECT_EQ(solver::analyse(plain, matrix, {}), c.plain_is_valid ? 0 : solver::status::invalid);
+    EXPECT_EQ(solver::analyse_scaled(scaled, matrix, values, {}), solver::status::invalid);
+  }
+}
+
+TEST(Analysis, BearsNoMatrixAtAll) {
+  const wide start[] = {1};
+  record r;
+  const solver::matrix_pattern<wide> matrix{solver::matrix_kind::real_positive, 0, start, nullptr};
+  EXPECT_EQ(solver::analyse(r, matrix, {}), 0);
+  EXPECT_EQ(factor_all<double>(r, nullptr, 1), 0);
+}
+
+TEST(Analysis, SurvivesEveryFailedAllocation) {
+  with_threads one(1);
+  const stored_matrix<double, wide> a(grid_pattern(20, 20), 11, storage::scalar);
+  const solver::matrix_pattern<wide> matrix = a.pattern_view();
+  const auto solve = [&] {
+    record r;
+    const int error = solver::analyse_scaled(r, matrix, a.values.data(), {.leaf_domains = 2});
+    if (error != 0) return error;
+    EXPECT_GT(r.memory.peak, r.memory.now);
+    return static_cast<int>(factor_all(r, a.values.data(), 1));
+  };
+  ASSERT_EQ(solve(), 0);  // what stays for later calls is there now
+  const std::int64_t before = controls().allocations;
+  int failures = 0;
+  with_each_allocation_failing([&] {
+    const int error = solve();
+    EXPECT_EQ(error, controls().fail_allocation <= 0 ? solver::status::out_of_memory : 0);
+    EXPECT_EQ(controls().allocations, before);
+    failures += error != 0;
+  });
+  EXPECT_GT(failures, 50);
+}
+
+}  // namespace
+}  // namespace nuq::test
