@@ -76,37 +76,13 @@ struct described_update {
 }  // namespace
 
 template <class T, class I>
-void update_block(const void*, const void*, int64_t, int64_t, I, int64_t count, int64_t source_columns, int64_t target_first,
-                  int64_t target_last, int64_t source_first, const int64_t* column_start, const int64_t* u_column_start,
-                  const I* rows, const int64_t* map, int64_t* places, const T*, const T* all_l, T* target_l, T*, T* work, I,
-                  const I* pivots, I pivoting, I factor_kind, I unsymmetric, const T* u, T* target_u, T*, I conj_sign, I*,
-                  I block_size, I, I) {
-  const described_update<T, I> update{static_cast<I>(count),
-                                      static_cast<I>(source_first),
-                                      static_cast<I>(source_first + source_columns),
-                                      static_cast<I>(target_first),
-                                      static_cast<I>(target_last + 1),
-                                      column_start,
-                                      u_column_start,
-                                      rows,
-                                      u,
-                                      all_l,
-                                      target_l,
-                                      target_u,
-                                      pivots,
-                                      {block_size, nullptr}};
-  update.run({unsymmetric == 1, static_cast<int>(factor_kind), conj_sign, pivoting}, map, places, work);
-}
-
-template <class T, class I>
 void update_varying_block(const void*, const void*, int64_t, int64_t, I, int64_t count, int64_t source_columns,
                           int64_t target_first, int64_t target_last, int64_t source_first, const int64_t* column_start,
                           const int64_t* u_column_start, const I* rows, const int64_t* map, int64_t* places, const T*,
                           const T* all_l, T* target_l, T*, T* work, I, const I* pivots, I pivoting, I factor_kind,
-                          I unsymmetric, const T* u, T* target_u, T*, I conj_sign, I*, I, I, I, const int64_t* value_start,
-                          const int64_t* source_offset, const int64_t* scalar_start, const I* column_supernode,
-                          const int64_t* row_start, const I*, I, const int64_t* target_offset) {
-  const auto list_of = [&](int64_t column) { return row_start[column_supernode[column - 1] - 1] - 1; };
+                          I unsymmetric, const T* u, T* target_u, T*, I conj_sign, I*, I block_size, I, I,
+                          const int64_t* value_start, const int64_t* source_offset, const int64_t* scalar_start,
+                          const I* column_supernode, const int64_t* row_start, const I*, I, const int64_t* target_offset) {
   described_update<T, I> update{static_cast<I>(count),
                                 static_cast<I>(source_first),
                                 static_cast<I>(source_first + source_columns),
@@ -120,11 +96,29 @@ void update_varying_block(const void*, const void*, int64_t, int64_t, I, int64_t
                                 target_l,
                                 target_u,
                                 pivots,
-                                {1, scalar_start}};
-  update.value_start = value_start;
-  update.source_offset = source_offset + list_of(source_first);
-  update.target_offset = target_offset + list_of(target_first);
+                                {block_size, scalar_start}};
+  if (value_start != nullptr) {
+    const auto list_of = [&](int64_t column) { return row_start[column_supernode[column - 1] - 1] - 1; };
+    update.shape.size = 1;
+    update.value_start = value_start;
+    update.source_offset = source_offset + list_of(source_first);
+    update.target_offset = target_offset + list_of(target_first);
+  }
   update.run({unsymmetric == 1, static_cast<int>(factor_kind), conj_sign, pivoting}, map, places, work);
+}
+
+template <class T, class I>
+void update_block(const void* barrier, const void* unused, int64_t team_size, int64_t team_thread, I half_length, int64_t count,
+                  int64_t source_columns, int64_t target_first, int64_t target_last, int64_t source_first,
+                  const int64_t* column_start, const int64_t* u_column_start, const I* rows, const int64_t* map,
+                  int64_t* places, const T* l, const T* all_l, T* target_l, T* all_target_l, T* work, I length, const I* pivots,
+                  I pivoting, I factor_kind, I unsymmetric, const T* u, T* target_u, T* all_target_u, I conj_sign, I* error,
+                  I block_size, I update_case, I inside) {
+  update_varying_block<T, I>(barrier, unused, team_size, team_thread, half_length, count, source_columns, target_first,
+                             target_last, source_first, column_start, u_column_start, rows, map, places, l, all_l, target_l,
+                             all_target_l, work, length, pivots, pivoting, factor_kind, unsymmetric, u, target_u, all_target_u,
+                             conj_sign, error, block_size, update_case, inside, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, 0, nullptr);
 }
 
 namespace {
