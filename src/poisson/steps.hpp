@@ -1,0 +1,32 @@
+#pragma once
+
+#include "poisson/block.hpp"
+
+// The exported steps of a solve. Each has a worker, which the loop calls for some of its lines, and an entry point, which tells
+// the loop how many lines there are and what buffers a thread needs.
+namespace nuq::poisson {
+
+struct buffer {
+  int pair;  // of the block's scratch words
+  index_t bytes;
+};
+
+template <class... Buffers>
+index_t run_step(const pdepl_parallel_block* caller, pdepl_worker_fn* worker, index_t count, Buffers... buffers) {
+  pdepl_parallel_block block = *caller;
+  block.count = count;
+  ((block.scratch[buffers.pair].bytes = buffers.bytes), ...);
+  return nuq_pdepl_pl_parallel_for(worker, block);
+}
+
+}  // namespace nuq::poisson
+
+// The entry point nuq_pdepl_<name> and its worker nuq_pdepl_<name>_with_mp.
+#define NUQ_POISSON_STEP(name, worker, entry)                                                           \
+  extern "C" NUQ_VISIBLE std::int64_t nuq_pdepl_##name##_with_mp(std::int64_t first, std::int64_t last, \
+                                                                 nuq::pdepl_parallel_block b) {         \
+    return worker(first, last, b);                                                                      \
+  }                                                                                                     \
+  extern "C" NUQ_VISIBLE std::int64_t nuq_pdepl_##name(const nuq::pdepl_parallel_block* b) {            \
+    return entry(b, nuq_pdepl_##name##_with_mp);                                                        \
+  }
