@@ -21,12 +21,10 @@ index_t run_step(const pdepl_parallel_block* caller, pdepl_worker_fn* worker, in
 
 }  // namespace nuq::poisson
 
-// The entry point nuq_pdepl_<name> and its worker nuq_pdepl_<name>_with_mp.
-#define NUQ_POISSON_STEP(name, worker, entry)                                                           \
-  extern "C" NUQ_VISIBLE std::int64_t nuq_pdepl_##name##_with_mp(std::int64_t first, std::int64_t last, \
-                                                                 nuq::pdepl_parallel_block b) {         \
-    return worker(first, last, b);                                                                      \
-  }                                                                                                     \
-  extern "C" NUQ_VISIBLE std::int64_t nuq_pdepl_##name(const nuq::pdepl_parallel_block* b) {            \
-    return entry(b, nuq_pdepl_##name##_with_mp);                                                        \
-  }
+// The entry point nuq_pdepl_<name> and its worker, as a rule nuq_pdepl_<name>_with_mp.
+#define NUQ_POISSON_STEP(name, worker, entry) NUQ_POISSON_NAMED_STEP(name, nuq_pdepl_##name##_with_mp, worker, entry)
+#define NUQ_POISSON_NAMED_STEP(name, worker_name, worker, entry)                                                        \
+  extern "C" NUQ_VISIBLE std::int64_t worker_name(std::int64_t first, std::int64_t last, nuq::pdepl_parallel_block b) { \
+    return worker(first, last, b);                                                                                      \
+  }                                                                                                                     \
+  extern "C" NUQ_VISIBLE std::int64_t nuq_pdepl_##name(const nuq::pdepl_parallel_block* b) { return entry(b, worker_name); }
