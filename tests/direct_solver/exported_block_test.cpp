@@ -117,7 +117,8 @@ void expect_solutions(const block_functions<T, I>& f) {
     dense_system<T> definite = system;
     for (I i = 0; i < n; ++i) definite.a[i * n + i] += T(static_cast<real_of<T>>(i % 2 ? n : -n));
     a = definite.a, x = system.b;
-    f.factor_from_diagonal(&n, &n, a.data(), &n, pivots.data(), &replaced, &negative, &positive, &smallest, nullptr, &off, &info);
+    f.factor_from_diagonal(&n, &n, a.data(), &n, pivots.data(), &replaced, &negative, &positive, &smallest, nullptr, &off,
+                           &info);
     if (!is_complex<T> || f.hermitian) EXPECT_EQ(positive, n / 2);
     apply_exchanges(pivots, x);
     solve_triangle("L", "U", n, a, x);
@@ -138,12 +139,16 @@ void expect_solutions(const block_functions<T, I>& f) {
   }
 }
 
-#define NUQ_BLOCK_FUNCTIONS(build, kind, ge, c, hermitian)                                                                   \
-  {                                                                                                                          \
-    hermitian, build##kind##tf2_zarelo, build##kind##trs_bklfw_noscal_zarelo, build##kind##trs_bkl_scal_zarelo,              \
-        build##kind##trs_bklbw_zarelo, build##kind##trs_bklfw_zarelo, build##ge##tf2_zarelo, build##ge##tc2_zarelo,          \
-        build##c##luspxm_zarelo                                                                                              \
-  }
+#define NUQ_BLOCK_FUNCTIONS(build, kind, ge, c, hermitian) \
+  {hermitian,                                              \
+   build##kind##tf2_zarelo,                                \
+   build##kind##trs_bklfw_noscal_zarelo,                   \
+   build##kind##trs_bkl_scal_zarelo,                       \
+   build##kind##trs_bklbw_zarelo,                          \
+   build##kind##trs_bklfw_zarelo,                          \
+   build##ge##tf2_zarelo,                                  \
+   build##ge##tc2_zarelo,                                  \
+   build##c##luspxm_zarelo}
 
 TEST(ExportedBlocks, SolveInEveryBuild) {
   expect_solutions<double, std::int64_t>(NUQ_BLOCK_FUNCTIONS(nuq_pds_, dsy, dge, , false));

@@ -187,8 +187,8 @@ void expect_solutions(std::initializer_list<int> kinds, const exported_panels<T,
     const pattern rows = c.make();
     for (const auto& [storage_name, form] : forms) {
       if (form != storage::scalar && (rows.size() > 250 || !c.is_symmetric)) continue;
-      // Blocks aren't scaled, and pivots that stay in a panel are then not always good ones.
-      const double limit = form == storage::scalar ? 2 : 200;
+      // Blocks aren't scaled. Without diagonal entries pivots that stay in a panel are then not always good ones.
+      const double limit = form == storage::scalar || c.has_diagonal ? 2 : 200;
       for (int kind : kinds) {
         if (!c.suits(kind)) continue;
         for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {

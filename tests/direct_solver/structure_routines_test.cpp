@@ -47,8 +47,8 @@ TEST(StructureRoutines, CountNonzerosAsEliminationMakesThem) {
       with_threads team(threads);
       std::int64_t total = 0, status = 7;
       std::fill(column_counts.begin(), column_counts.end(), 0);
-      nuq_pds_lnnt_zarelo(&n, start.data(), columns.data(), order.data(), order.data(), parent.data(), &total, row_counts.data(),
-                          column_counts.data(), nullptr, &status);
+      nuq_pds_lnnt_zarelo(&n, start.data(), columns.data(), order.data(), order.data(), parent.data(), &total,
+                          row_counts.data(), column_counts.data(), nullptr, &status);
       EXPECT_EQ(status, 0);
       EXPECT_EQ(total, expected_total);
       EXPECT_EQ(row_counts, expected_rows);
@@ -56,8 +56,8 @@ TEST(StructureRoutines, CountNonzerosAsEliminationMakesThem) {
     }
     with_each_allocation_failing([&] {
       std::int64_t total = 0, status = 7;
-      nuq_pds_lnnt_zarelo(&n, start.data(), columns.data(), order.data(), order.data(), parent.data(), &total, row_counts.data(),
-                          column_counts.data(), nullptr, &status);
+      nuq_pds_lnnt_zarelo(&n, start.data(), columns.data(), order.data(), order.data(), parent.data(), &total,
+                          row_counts.data(), column_counts.data(), nullptr, &status);
       EXPECT_EQ(status, controls().fail_allocation <= 0);
     });
   }
@@ -101,10 +101,10 @@ TEST(StructureRoutines, MapEntriesIntoTheFactor) {
   const std::vector<std::int64_t> row_start{1, 5, 8}, column_start{1, 5, 9, 12, 15, 18};
   std::vector<std::int32_t> source(9), list_start(6), lists(13), entries(13), work(15), map_start(6), map_row(9);
   std::vector<std::int64_t> target(9);
-  nuq_pds_lp64_invs_perm_mod_zarelo(&n, start.data(), columns.data(), order.data(), order.data(), &supernodes, first.data(), nullptr,
-                                    row_start.data(), rows.data(), column_start.data(), source.data(), list_start.data(),
-                                    lists.data(), entries.data(), work.data(), work.data() + 5, work.data() + 10,
-                                    map_start.data(), target.data(), map_row.data(), &yes);
+  nuq_pds_lp64_invs_perm_mod_zarelo(&n, start.data(), columns.data(), order.data(), order.data(), &supernodes, first.data(),
+                                    nullptr, row_start.data(), rows.data(), column_start.data(), source.data(),
+                                    list_start.data(), lists.data(), entries.data(), work.data(), work.data() + 5,
+                                    work.data() + 10, map_start.data(), target.data(), map_row.data(), &yes);
   EXPECT_EQ(list_start, (std::vector<std::int32_t>{1, 4, 7, 9, 11, 14}));
   EXPECT_EQ(lists, (std::vector<std::int32_t>{1, 2, 5, 1, 2, 3, 2, 3, 4, 5, 1, 4, 5}));
   EXPECT_EQ(map_start, (std::vector<std::int32_t>{1, 4, 6, 7, 9, 10}));
