@@ -131,6 +131,22 @@ NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
+/* Products. The descriptor says which matrix A the stored entries mean.
+ *   mv:    y := alpha * op(A) * x + beta * y
+ *   dotmv: the same, and *dot: the sum of conjugate(x) * y over the new y, which may not be longer than x
+ *   mm:    C := alpha * op(A) * B + beta * C for dense matrices of one layout with `columns` columns
+ * The result is only read where beta isn't 0, and stays as it was after any status but 0. */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
+  NUQ_VISIBLE int nuq_sparse_##p##_mv_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                        \
+                                          nuq_sparse_descriptor descriptor, const T* x, T beta, T* y);                        \
+  NUQ_VISIBLE int nuq_sparse_##p##_dotmv_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                     \
+                                             nuq_sparse_descriptor descriptor, const T* x, T beta, T* y, T* dot);             \
+  NUQ_VISIBLE int nuq_sparse_##p##_mm_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                        \
+                                          nuq_sparse_descriptor descriptor, int layout, const T* b, I columns, I ldb, T beta, \
+                                          T* c, I ldc);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
 /* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them. */
 #define NUQ_SPARSE_DECLARE_VECTOR_HINT(name, w, I)                                               \
   NUQ_VISIBLE int nuq_sparse_set_##name##_hint_##w(nuq_sparse_matrix_##w* matrix, int operation, \

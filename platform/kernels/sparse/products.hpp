@@ -36,16 +36,27 @@ class product {
 
   // Mirrored entries add to rows anywhere: there beta must be 1, and the caller has scaled c before.
   void run(range rows, range columns) const {
-    const bool all = how_.counted.width == everything.width;
-    if (how_.both())
-      passes<true, true, false>(rows, columns);
-    else if (how_.direct)
-      all ? passes<true, false, true>(rows, columns) : passes<true, false, false>(rows, columns);
-    else if constexpr (Rows::can_transpose)
-      all ? passes<false, true, true>(rows, columns) : passes<false, true, false>(rows, columns);
+    by_usage([&]<bool direct, bool mirrored, bool all>() { passes<direct, mirrored, all>(rows, columns); });
   }
+  // One column alone, for callers that never have more.
+  void run_column(range rows, index_t j) const {
+    by_usage([&]<bool direct, bool mirrored, bool all>() { pass<direct, mirrored, all, 1>(rows, j); });
+  }
+  // For callers that only have general matrices as they are.
+  void run_general(range rows, range columns) const { passes<true, false, true>(rows, columns); }
 
  private:
+  template <class Body>
+  void by_usage(const Body& body) const {
+    const bool all = how_.counted.width == everything.width;
+    if (how_.both())
+      body.template operator()<true, true, false>();
+    else if (how_.direct)
+      all ? body.template operator()<true, false, true>() : body.template operator()<true, false, false>();
+    else if constexpr (Rows::can_transpose)
+      all ? body.template operator()<false, true, true>() : body.template operator()<false, true, false>();
+  }
+
   template <bool direct, bool mirrored, bool all>
   void passes(range rows, range columns) const {
     index_t j = columns.start;

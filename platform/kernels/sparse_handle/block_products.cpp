@@ -1,0 +1,115 @@
+// Products of a vector with rows of square blocks: all of them, or those of a triangle.
+
+#include "blas/split.hpp"
+#include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse/meant.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+
+namespace nuq {
+namespace {
+
+using sparse::band;
+using sparse::times;
+using sparse::update;
+
+template <class T, class I>
+struct block_matrix {
+  index_t order, base;
+  const T* values;
+  const I *starts, *columns;
+  band counted;  // the blocks that count whole
+  bool unit = false;
+
+  index_t first(index_t row) const { return starts[row] - base; }
+  index_t end(index_t row) const { return starts[row + 1] - base; }
+};
+
+// What a diagonal block of a triangle adds to elements of y: its own triangle with the diagonal, or ones.
+template <bool by_columns, class T, class I>
+T diagonal_share(const block_matrix<T, I>& a, const sparse_matrix_descriptor& of, index_t row, index_t inner, const T* x) {
+  const T* const own = x + row * a.order;
+  T sum = a.unit ? own[inner] : T{};
+  if (of.type == NUQ_SPARSE_BLOCK_TRIANGULAR) return sum;
+  const band elements = sparse::triangle(of.fill != NUQ_SPARSE_LOWER, !a.unit);
+  for (index_t p = a.first(row); p < a.end(row); ++p) {
+    if (a.columns[p] - a.base != row) continue;
+    const T* const block = a.values + p * a.order * a.order;
+    for (index_t j = 0; j < a.order; ++j)
+      if (elements.holds(inner, j)) sum += times(block[by_columns ? j * a.order + inner : inner * a.order + j], own[j]);
+  }
+  return sum;
+}
+
+// Rows of elements in groups, whose sums stay in registers while the block row is passed; `fixed` is the blocks' order if it is
+// known to the compiler, and then they are one group.
+template <int fixed, bool by_columns, class T, class I>
+void multiply_rows(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle, range rows, const T* x, T* y, T alpha,
+                   T beta) {
+  constexpr index_t widest = fixed ? fixed : 8;
+  const index_t order = fixed ? fixed : a.order;
+  for (index_t row = rows.start; row < rows.end(); ++row)
+    for (index_t group = 0; group < order; group += widest) {
+      const index_t width = fixed ? fixed : std::min(widest, order - group);
+      T sums[widest] = {};
+      for (index_t p = a.first(row), end = a.end(row); p < end; ++p) {
+        const index_t column = a.columns[p] - a.base;
+        if (!a.counted.holds(row, column)) continue;
+        const T *const block = a.values + p * order * order, *const from = x + column * order;
+        if constexpr (by_columns) {
+          for (index_t j = 0; j < order; ++j)
+            for (index_t i = 0; i < width; ++i) sums[i] += times(block[j * order + group + i], from[j]);
+        } else {
+          for (index_t i = 0; i < width; ++i)
+            for (index_t j = 0; j < order; ++j) sums[i] += times(block[(group + i) * order + j], from[j]);
+        }
+      }
+      for (index_t i = 0; i < width; ++i) {
+        if (triangle) sums[i] += diagonal_share<by_columns>(a, *triangle, row, group + i, x);
+        update(y[row * order + group + i], beta, times(alpha, sums[i]));
+      }
+    }
+}
+
+template <bool by_columns, class T, class I>
+void multiply(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle, range rows, const T* x, T* y, T alpha,
+              T beta) {
+  const auto with_order = [&]<int fixed>() { multiply_rows<fixed, by_columns>(a, triangle, rows, x, y, alpha, beta); };
+  switch (a.order) {
+    case 2: return with_order.template operator()<2>();
+    case 3: return with_order.template operator()<3>();
+    case 4: return with_order.template operator()<4>();
+    case 5: return with_order.template operator()<5>();
+    case 6: return with_order.template operator()<6>();
+    case 7: return with_order.template operator()<7>();
+    case 8: return with_order.template operator()<8>();
+    default: return with_order.template operator()<0>();
+  }
+}
+
+template <class T, class I, bool by_columns>
+void bsr_mv(I first, I last, I block_size, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta,
+            T alpha) {
+  const block_matrix<T, I> a{block_size, base, values, starts, columns, sparse::everything};
+  multiply<by_columns>(a, nullptr, {first, last - first}, x, y, alpha, beta);
+}
+
+template <class T, class I, bool by_columns>
+void bsr_triangle_mv(I first, I last, I block_size, I base, T* y, const T* x, const T* values, const I* starts,
+                     const I* columns, sparse_matrix_descriptor of, T beta, T alpha) {
+  const bool unit = of.diagonal == NUQ_SPARSE_UNIT, whole_diagonal = of.type == NUQ_SPARSE_BLOCK_TRIANGULAR && !unit;
+  const band counted = sparse::triangle(of.fill != NUQ_SPARSE_LOWER, whole_diagonal);
+  const block_matrix<T, I> a{block_size, base, values, starts, columns, counted, unit};
+  multiply<by_columns>(a, &of, {first, last - first}, x, y, alpha, beta);
+}
+
+#define NUQ_BLOCK_PRODUCTS(p, T, w, I)                                                  \
+  NUQ_KERNEL(nuq_sparse_##p##_bsr0ng_n_mv_ker_##w, bsr_mv<T, I, false>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr1ng_n_mv_ker_##w, bsr_mv<T, I, true>),             \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr0nt_n_mv_ker_##w, bsr_triangle_mv<T, I, false>),   \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr1nt_n_mv_ker_##w, bsr_triangle_mv<T, I, true>),    \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr0nblt_n_mv_ker_##w, bsr_triangle_mv<T, I, false>), \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr1nblt_n_mv_ker_##w, bsr_triangle_mv<T, I, true>),
+const kernel_rows kernels{NUQ_SPARSE_EACH_TYPE(NUQ_BLOCK_PRODUCTS)};
+
+}  // namespace
+}  // namespace nuq

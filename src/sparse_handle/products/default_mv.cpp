@@ -1,0 +1,91 @@
+// Products with a vector that nothing has been prepared for: straight from the matrix as the caller gave it.
+
+#include "sparse_handle/products/calls.hpp"
+#include "sparse_handle/products/dot.hpp"
+#include "sparse_handle/products/drivers.hpp"
+
+namespace nuq {
+namespace {
+
+constexpr bool is_mirrored(int type) { return type == NUQ_SPARSE_SYMMETRIC || type == NUQ_SPARSE_HERMITIAN; }
+constexpr bool is_diagonal(int type) { return type == NUQ_SPARSE_DIAGONAL || type == NUQ_SPARSE_BLOCK_DIAGONAL; }
+
+// The result's places that a line writes are its own, or any.
+constexpr bool writes_own_lines(int type, bool lines_are_rows) {
+  return is_diagonal(type) || (!is_mirrored(type) && lines_are_rows);
+}
+
+template <class T, class I>
+int bsr_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_mv(T, I)) {
+  static_cast<void>(handle);
+  if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (of.type == NUQ_SPARSE_GENERAL && lines_are_rows && a.is_packed())
+    return xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x, y, nullptr,
+                              a.base, a.block_layout, alpha, beta);
+  const auto driver = writes_own_lines(of.type, lines_are_rows) ? xbsr_mv_n_def<T, I> : xbsr_mv_t_def<T, I>;
+  return driver(operation, a.rows, a.columns, of, a.block_layout, a.block_size, a.base, a.values.get(), a.indices.get(),
+                a.starts.get(), a.ends(), x, y, alpha, beta);
+}
+
+// Columns are the rows of the transposed matrix.
+template <class T, class I>
+int compressed_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_mv(T, I)) {
+  static_cast<void>(handle);
+  const bool conjugated = operation == NUQ_SPARSE_CONJUGATED;
+  const bool is_plain = of.type == NUQ_SPARSE_GENERAL && a.is_packed() && !conjugated;
+  if (is_plain && lines_are_rows)
+    return xcsr_ng_n_mv<T, I>(a.lines(), a.width(), a.starts.get(), a.indices.get(), a.values.get(), x, y, nullptr, a.base,
+                              alpha, beta);
+  if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (is_plain)
+    return xcsr_ng_t_mv<T, I>(a.lines(), a.width(), a.starts.get(), a.indices.get(), a.values.get(), x, y, nullptr, a.base,
+                              alpha, beta);
+  const bool own = writes_own_lines(of.type, lines_are_rows), by_columns = a.format == storage_format::csc;
+  const auto driver =
+      own ? (by_columns ? xcsc_mv_n_def<T, I> : xcsr_mv_n_def<T, I>) : (by_columns ? xcsc_mv_t_def<T, I> : xcsr_mv_t_def<T, I>);
+  return driver(operation, a.lines(), a.width(), of, a.base, a.values.get(), a.indices.get(), a.starts.get(), a.ends(), x, y,
+                alpha, beta);
+}
+
+}  // namespace
+
+template <class T, class I>
+int default_mv(NUQ_SPARSE_ARGS_mv(T, I)) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  if (!is_complex<T> && operation == NUQ_SPARSE_CONJUGATED) operation = NUQ_SPARSE_TRANSPOSED;
+  const bool lines_are_rows = (operation == NUQ_SPARSE_AS_IS) != (matrix->format == storage_format::csc);
+  const auto multiply = matrix->format == storage_format::bsr ? bsr_mv<T, I> : compressed_mv<T, I>;
+  return multiply(*matrix->storage, lines_are_rows, NUQ_SPARSE_PASS_mv);
+}
+
+template <class T, class I>
+int default_dotmv(NUQ_SPARSE_ARGS_dotmv(T, I)) {
+  const int status = default_mv(NUQ_SPARSE_PASS_mv);
+  if (status == NUQ_SPARSE_SUCCESS) *d = dot_of(sizes_of(*typed<T>(handle), operation).rows, x, y);
+  return status;
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I)                        \
+  template int default_mv<T, I>(NUQ_SPARSE_ARGS_mv(T, I)); \
+  template int default_dotmv<T, I>(NUQ_SPARSE_ARGS_dotmv(T, I));
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
+
+// For nodes, though no inspector installs them: the usual way serves such calls anyway.
+template <class T, class I>
+int default_csr_mv(NUQ_SPARSE_ARGS_node_mv(T, I)) {
+  static_cast<void>(node);
+  return default_mv(NUQ_SPARSE_PASS_mv);
+}
+template <class T, class I>
+int default_csr_dotmv(NUQ_SPARSE_ARGS_node_dotmv(T, I)) {
+  static_cast<void>(node);
+  return default_dotmv(NUQ_SPARSE_PASS_dotmv);
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(default_mv_procedure, mv, default_mv)
+NUQ_SPARSE_EXPORT(default_csr_mv, node_mv, default_csr_mv)
+NUQ_SPARSE_EXPORT(default_csr_dotmv, node_dotmv, default_csr_dotmv)

@@ -1,0 +1,213 @@
+#include "sparse_handle/products/drivers.hpp"
+
+#include "sparse_handle/products/dot.hpp"
+#include "sparse_handle/products/own_lines.hpp"
+#include "sparse_handle/products/scattered_lines.hpp"
+
+namespace nuq {
+namespace {
+
+template <class I>
+constexpr I first(range lines) {
+  return static_cast<I>(lines.start);
+}
+template <class I>
+constexpr I last(range lines) {
+  return static_cast<I>(lines.end());
+}
+
+template <class T, class I>
+int own_compressed_lines(family::handle::csr_mv_any<T, I>* kernel, NUQ_SPARSE_ARGS_any_lines(T, I)) {
+  static_cast<void>(length);
+  for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, lines), [&](range part) {
+    kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+int copies_now() {
+  const int threads = nuq_serv_get_max_threads();
+  return threads > most_copies && nuq_serv_get_dynamic() ? most_copies : threads;
+}
+
+template <class T, class I>
+int scatter_compressed_lines(family::handle::csr_mv_any<T, I>* kernel, NUQ_SPARSE_ARGS_any_lines(T, I)) {
+  const int threads = paying_for<T, I>(copies_now(), entries_about(starts, ends, lines));
+  scatter_lines(threads, starts, ends, lines, length, y, [&](range part, T* output, bool is_y) {
+    clear_or_scale<T, I>(is_y, length, beta, output);
+    kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int xcsr_mv_n_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
+  return own_compressed_lines<T, I>(product_kernels<T, I>::csr_any_mv, NUQ_SPARSE_PASS_any_lines);
+}
+template <class T, class I>
+int xcsc_mv_n_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
+  return own_compressed_lines<T, I>(product_kernels<T, I>::csc_any_mv, NUQ_SPARSE_PASS_any_lines);
+}
+template <class T, class I>
+int xcsr_mv_t_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
+  return scatter_compressed_lines<T, I>(product_kernels<T, I>::csr_any_mv, NUQ_SPARSE_PASS_any_lines);
+}
+template <class T, class I>
+int xcsc_mv_t_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
+  return scatter_compressed_lines<T, I>(product_kernels<T, I>::csc_any_mv, NUQ_SPARSE_PASS_any_lines);
+}
+
+template <class T, class I>
+int xbsr_mv_n_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
+  static_cast<void>(columns);
+  const index_t elements = index_t{block_size} * block_size;
+  for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, rows, elements), [&](range part) {
+    product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of,
+                                      block_layout, block_size, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+template <class T, class I>
+int xbsr_mv_t_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
+  const index_t elements = index_t{block_size} * block_size, length = index_t{columns} * block_size;
+  const int most = std::min(nuq_serv_get_max_threads(), most_copies);
+  const int threads = paying_for<T, I>(most, entries_about(starts, ends, rows), elements);
+  scatter_lines(threads, starts, ends, rows, length, y, [&](range part, T* output, bool is_y) {
+    clear_or_scale<T, I>(is_y, length, beta, output);
+    product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation,
+                                      of, block_layout, block_size, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int xcsr_ng_n_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
+  static_cast<void>(columns);
+  using kernels = product_kernels<T, I>;
+  const auto kernel = beta == T{} ? kernels::csr_mv : kernels::csr_mv_beta;
+  for_own_lines(parts_of<T>(partition, starts, starts + 1, rows), [&](range part) {
+    const index_t from = part.start, position = starts[from] - base;
+    if (!values)
+      kernels::csr_pattern_mv(first<I>(part), last<I>(part), base, y, x, starts, indices, beta, alpha);
+    else if (part.length > 0)
+      kernel(first<I>(part), last<I>(part), base, y + from, x, values + position, starts + from, indices + position, beta,
+             alpha);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int xcsr_ng_t_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
+  static_cast<void>(partition);
+  const int threads = paying_for<T, I>(copies_now(), entries_about(starts, starts + 1, rows));
+  scatter_lines(threads, starts, starts + 1, rows, columns, y, [&](range part, T* output, bool is_y) {
+    const index_t from = part.start, position = part.length > 0 ? starts[from] - base : 0;
+    product_kernels<T, I>::csr_transposed_mv(static_cast<I>(part.length), columns, base, output, x + from, values + position,
+                                             starts + from, indices + position, is_y ? beta : T{}, alpha);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int xcsr_ng_n_dotmv(NUQ_SPARSE_ARGS_rows_dotmv(T, I)) {
+  static_cast<void>(columns);
+  const auto kernel = beta == T{} ? product_kernels<T, I>::csr_dotmv : product_kernels<T, I>::csr_dotmv_beta;
+  const line_parts<I> parts = parts_of<T>(partition, starts, starts + 1, rows);
+  *d = sum_of_parts<T>(parts.threads, parts.count, [&](int part) {
+    const range own = parts[part];
+    T share{};
+    if (own.length < 1) return share;
+    const index_t from = own.start, position = starts[from] - base;
+    kernel(first<I>(own), last<I>(own), base, y + from, &share, x, values + position, starts + from, indices + position, beta,
+           alpha);
+    return share;
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int xbsr_ng_n_mv(NUQ_SPARSE_ARGS_blocks_mv(T, I)) {
+  static_cast<void>(columns);
+  const auto kernel = product_kernels<T, I>::bsr_mv[block_layout != 0];
+  for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
+    kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, beta, alpha);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+namespace {
+
+template <class T, class I>
+int own_triangle_lines(family::handle::bsr_triangle_mv<T, I>* kernel, NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
+  static_cast<void>(columns), static_cast<void>(block_layout);
+  for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
+    kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, of, beta, alpha);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int bsr_nt_n_mv(NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
+  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_triangle_mv[block_layout != 0], NUQ_SPARSE_PASS_triangle_mv);
+}
+template <class T, class I>
+int xbsr_nblt_n_mv(NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
+  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_block_triangle_mv[block_layout != 0], NUQ_SPARSE_PASS_triangle_mv);
+}
+
+namespace {
+
+template <class T, class I>
+int own_lines_mm(family::handle::csr_mm<T, I>* kernel, NUQ_SPARSE_ARGS_rows_mm(T, I)) {
+  static_cast<void>(columns);
+  for_own_lines(parts_of<T>(partition, starts, ends, rows, 1, n), [&](range part) {
+    kernel(first<I>(part), last<I>(part), n, values, indices, starts, ends, b, ldb, c, ldc, base, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int csr_ng_n_mm_c(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
+  return own_lines_mm<T, I>(product_kernels<T, I>::csr_mm_by_rows, NUQ_SPARSE_PASS_rows_mm);
+}
+template <class T, class I>
+int csr_ng_n_mm_f(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
+  return own_lines_mm<T, I>(product_kernels<T, I>::csr_mm_by_columns, NUQ_SPARSE_PASS_rows_mm);
+}
+
+template <class T, class I>
+int bsr_ng_n_mm(NUQ_SPARSE_ARGS_blocks_mm(T, I)) {
+  for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size, n), [&](range part) {
+    product_kernels<T, I>::bsr_mm(first<I>(part), last<I>(part), columns, n, block_size, block_layout, starts, indices, values,
+                                  by_columns, b, ldb, c, ldc, base, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+void dot(NUQ_SPARSE_ARGS_dot(T, I)) {
+  *d = dot_of<T>(n, x, y);
+}
+
+// Procedures in other files call these.
+#define NUQ_INSTANTIATE_WIDTHS(T, name, arguments)                                  \
+  template int name<T, std::int32_t>(NUQ_SPARSE_ARGS_##arguments(T, std::int32_t)); \
+  template int name<T, std::int64_t>(NUQ_SPARSE_ARGS_##arguments(T, std::int64_t));
+#define NUQ_INSTANTIATE(name, arguments)          \
+  NUQ_INSTANTIATE_WIDTHS(float, name, arguments)  \
+  NUQ_INSTANTIATE_WIDTHS(double, name, arguments) \
+  NUQ_INSTANTIATE_WIDTHS(cfloat, name, arguments) \
+  NUQ_INSTANTIATE_WIDTHS(cdouble, name, arguments)
+NUQ_PRODUCT_DRIVERS(NUQ_INSTANTIATE)
+
+}  // namespace nuq
+
+#define NUQ_EXPORT_DRIVER(name, arguments) NUQ_SPARSE_EXPORT(name, arguments, name)
+NUQ_PRODUCT_DRIVERS(NUQ_EXPORT_DRIVER)
+NUQ_SPARSE_EXPORT(dot, dot, dot)

@@ -1,0 +1,53 @@
+// The public products: checks, then a way that `optimize` has prepared, else the usual one.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/products/calls.hpp"
+#include "sparse_handle/products/entry.hpp"
+#include "sparse_handle/products/symgs_data.hpp"
+
+namespace nuq {
+namespace {
+
+// Blocks by columns counted from 0, or by rows counted from 1.
+template <class I>
+bool has_unusual_blocks(const sparse_matrix_handle<I>& handle) {
+  return handle.format == storage_format::bsr && handle.layout_base_xor != 0;
+}
+
+}  // namespace
+
+template <class T, class I>
+int mv(NUQ_SPARSE_ARGS_mv(T, I)) {
+  if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
+  if (const hint_node<I>* node = find_prepared(*handle, mv_hint, operation, of))
+    return call_prepared<mv_procedure<T, I>>(node, NUQ_SPARSE_PASS_mv);
+  if (const int status = mv_from_symgs_data(NUQ_SPARSE_PASS_mv); status != not_served) return status;
+  return default_mv(NUQ_SPARSE_PASS_mv);
+}
+
+template <class T, class I>
+int dotmv(NUQ_SPARSE_ARGS_dotmv(T, I)) {
+  if (const int status = check_call<T>(handle, operation, of, x, y, d)) return status;
+  if (has_unusual_blocks(*handle)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (const operand_sizes sizes = sizes_of(*typed<T>(handle), operation); sizes.rows > sizes.columns) return NUQ_SPARSE_INVALID;
+  if (const hint_node<I>* node = find_prepared(*handle, dotmv_hint, operation, of))
+    return call_prepared<dotmv_procedure<T, I>>(node, NUQ_SPARSE_PASS_dotmv);
+  if (const int status = dotmv_from_symgs_data(NUQ_SPARSE_PASS_dotmv); status != not_served) return status;
+  return default_dotmv(NUQ_SPARSE_PASS_dotmv);
+}
+
+template <class T, class I>
+int mm(NUQ_SPARSE_ARGS_mm(T, I)) {
+  if (const int status = check_call<T>(handle, operation, of, b, c)) return status;
+  if (const int status = check_dense(layout, n, ldb, ldc)) return status;
+  if (has_unusual_blocks(*handle)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (const hint_node<I>* node = find_prepared(*handle, mm_hint, operation, of, layout))
+    return call_prepared<mm_procedure<T, I>>(node, NUQ_SPARSE_PASS_mm);
+  return default_mm(NUQ_SPARSE_PASS_mm);
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(mv, mv, mv)
+NUQ_SPARSE_EXPORT(dotmv, dotmv, dotmv)
+NUQ_SPARSE_EXPORT(mm, mm, mm)

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include <atomic>
+
+#include "sparse_blas/split.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+// Products in which each stored line writes its own places of the result, so that threads share the lines and never meet.
+namespace nuq {
+
+// Where an inspector stores how lines are shared out: the bounds of all parts from place 0 on, their number at the end.
+inline constexpr int partition_size = 1024, partition_count = partition_size - 1;
+
+// Cores differ in speed, and rows without one pointer can't be cut by their entries: whoever is free takes the next part.
+inline constexpr int parts_a_thread = 4;
+
+template <class I>
+struct line_parts {
+  int threads, count;
+  const I* stored;  // null: the parts are cut when they are needed
+  const I *starts, *ends;
+  index_t lines;
+
+  range operator[](int part) const {
+    if (stored) return {stored[part], stored[part + 1] - stored[part]};
+    return split::one_pointer(starts, ends) ? split::rows_by_entries(starts, lines, count, part)
+                                            : split::proportional(lines, count, part);
+  }
+};
+
+// About how many entries there are. Lines in any order are judged by a few of them.
+template <class I>
+index_t entries_about(const I* starts, const I* ends, index_t lines) {
+  if (lines < 1) return 0;
+  if (split::one_pointer(starts, ends)) return index_t{starts[lines]} - starts[0];
+  const index_t step = (lines + 63) / 64;
+  index_t sum = 0, count = 0;
+  for (index_t line = 0; line < lines; line += step, ++count) sum += ends[line] - starts[line];
+  return sum * lines / count;
+}
+
+// The threads that so many entries pay for, in products with `columns` columns.
+template <class T, class I>
+int paying_for(int threads, index_t entries, index_t block_elements = 1, index_t columns = 1) {
+  const double elements = static_cast<double>(entries) * static_cast<double>(block_elements);
+  const double work = 2 * elements * static_cast<double>(columns);
+  return paying_threads(threads, work, elements * static_cast<double>(sizeof(T) * (1 + columns) + sizeof(I)));
+}
+
+template <class T, class I>
+line_parts<I> parts_of(const I* partition, const I* starts, const I* ends, index_t lines, index_t block_elements = 1,
+                       index_t columns = 1) {
+  const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries_about(starts, ends, lines), block_elements, columns);
+  const int count = threads < 2 ? 1 : partition ? static_cast<int>(partition[partition_count]) : threads * parts_a_thread;
+  return {threads, count, threads < 2 ? nullptr : partition, starts, ends, lines};
+}
+
+// run(part) for all parts, on any team.
+template <class Run>
+void take_parts(int threads, int count, const Run& run) {
+  if (threads < 2 || count < 2) {
+    for (int part = 0; part < count; ++part) run(part);
+    return;
+  }
+  std::atomic<int> next = 0;
+  run_team(std::min(threads, count), [&](int, int) {
+    for (int part; (part = next.fetch_add(1, std::memory_order_relaxed)) < count;) run(part);
+  });
+}
+
+template <class I, class Run>
+void for_own_lines(const line_parts<I>& parts, const Run& run) {
+  take_parts(parts.threads, parts.count, [&](int part) { run(parts[part]); });
+}
+
+// The sum of what share(part) answers, added in the order of the parts. Without memory for the shares one thread forms them
+// all.
+template <class T, class Share>
+T sum_of_parts(int threads, int count, const Share& share) {
+  T sum{};
+  const work_array<T> shares = threads > 1 && count > 1 ? make_work<T>(count) : nullptr;
+  if (shares) take_parts(threads, count, [&](int part) { shares[part] = share(part); });
+  for (int part = 0; part < count; ++part) sum += shares ? shares[part] : share(part);
+  return sum;
+}
+
+}  // namespace nuq
