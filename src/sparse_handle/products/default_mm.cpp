@@ -9,6 +9,7 @@ template <class T, class I>
 int default_mm(NUQ_SPARSE_ARGS_mm(T, I)) {
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
+  if (matrix->coo) return NUQ_SPARSE_NOT_SUPPORTED;
   if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
   const storage_record<T, I>& a = *matrix->storage;
   if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;

@@ -36,6 +36,9 @@ class product_call {
     dense_ = meant(operation, of, stored, block_size);
   }
 
+  index_t rows() const { return *dense_.rows(); }
+  index_t columns() const { return *dense_.columns(); }
+
   // A failed call must leave y alone.
   void expect_mv(scale<T> s, int status = 0) const {
     const auto x = operand<T>(*dense_.columns(), 1, 'f', 5);
