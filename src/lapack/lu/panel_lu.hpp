@@ -54,7 +54,7 @@ class panel_lu {
     }
     const team_member everybody{rank, size, &everybody_};
     everybody.meet();
-    if (graph_.is_stopped()) return;
+    // Nobody looks for a stop here: a fast team may already have caused one, and a thread that left would be missed by its team.
     if (may_pack_) {
       // Nobody was left to set the packed panels up when the first team is the whole region.
       if (size == first_team && rank == 0) is_packing_ = false;

@@ -108,9 +108,11 @@ TEST(Getrf, StopsWhenTheUserWants) {
   const std::int64_t blocks = controls().allocations;
   for (const index_t team : {1, 2, 4}) {
     const with_tuning tuning(on_teams(8, team));
-    calls = 0;
-    EXPECT_EQ(factored<double>(a).info, -1002);
-    EXPECT_EQ(calls, 3);
+    for (int run = 0; run < 30; ++run) {  // slow threads may begin when it is over
+      calls = 0;
+      EXPECT_EQ(factored<double>(a).info, -1002);
+      EXPECT_EQ(calls, 3);
+    }
   }
   {
     const with_tuning tuning({{"GETRF", query::crossover, 1}});
