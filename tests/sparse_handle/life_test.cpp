@@ -114,7 +114,7 @@ TYPED_TEST(HandleLife, HintsReachTheirInspector) {
   EXPECT_EQ(call::set_mv_hint(a.handle(), NUQ_SPARSE_AS_IS, general, 3), 0);
   EXPECT_EQ(call::set_mv_hint(a.handle(), NUQ_SPARSE_TRANSPOSED, general, 4), 0);
 
-  for (const int status : {NUQ_SPARSE_NOT_SUPPORTED, NUQ_SPARSE_NO_MEMORY, NUQ_SPARSE_SUCCESS}) {
+  for (const int status : {NUQ_SPARSE_NOT_SUPPORTED, NUQ_SPARSE_INTERNAL, NUQ_SPARSE_SUCCESS}) {
     answer = status;
     calls_seen.clear();
     a.records().transposed.reset();

@@ -34,6 +34,11 @@ bool reads_transposed(storage_format format, const hint_node<I>& node) {
   }
 }
 
+// Products take their usual way when memory is short.
+constexpr bool is_failure(int kind, int status) {
+  return status != NUQ_SPARSE_NOT_SUPPORTED && !(kind <= mm_hint && status == NUQ_SPARSE_NO_MEMORY);
+}
+
 // A hint that nothing serves isn't a failure: its calls take their usual way. Other hints are served after a failure too.
 template <class I>
 int optimize(sparse_matrix_handle<I>* matrix) {
@@ -46,7 +51,7 @@ int optimize(sparse_matrix_handle<I>* matrix) {
       int status = NUQ_SPARSE_SUCCESS;
       if (reads_transposed(matrix->format, *node)) status = provide_transposed(matrix, node->operation);
       if (status == NUQ_SPARSE_SUCCESS) status = inspect(matrix, node);
-      if (status != NUQ_SPARSE_NOT_SUPPORTED && first_failure == NUQ_SPARSE_SUCCESS) first_failure = status;
+      if (is_failure(kind, status) && first_failure == NUQ_SPARSE_SUCCESS) first_failure = status;
     }
   }
   return first_failure;

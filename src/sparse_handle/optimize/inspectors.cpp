@@ -1,16 +1,31 @@
 #include "sparse_handle/optimize/inspectors.hpp"
 
+// The exported inspectors, each for handles of every element type.
+extern "C" {
+#define NUQ_DECLARE(name)                              \
+  nuq::inspector<std::int32_t> nuq_sparse_##name##_i4; \
+  nuq::inspector<std::int64_t> nuq_sparse_##name##_i8;
+NUQ_DECLARE(optimize_csr_mv)
+NUQ_DECLARE(optimize_csr_dotmv)
+NUQ_DECLARE(optimize_csr_mm)
+NUQ_DECLARE(optimize_bsr_mv)
+NUQ_DECLARE(optimize_bsr_mm)
+#undef NUQ_DECLARE
+}
+
 // One row for each kind of hint; columns: coordinates, CSR, CSC, BSR.
-#define NUQ_INSPECTORS(w)     \
-  {{                          \
-      {}, /* mv */            \
-      {}, /* dotmv */         \
-      {}, /* mm */            \
-      {}, /* sv */            \
-      {}, /* sm */            \
-      {}, /* symgs */         \
-      {}, /* lu_smoother */   \
-  }}
+#define NUQ_INSPECTORS(w)                                                                                       \
+  {                                                                                                             \
+    {                                                                                                           \
+      {nullptr, nuq_sparse_optimize_csr_mv_##w, nullptr, nuq_sparse_optimize_bsr_mv_##w},     /* mv */          \
+          {nullptr, nuq_sparse_optimize_csr_dotmv_##w, nullptr, nullptr},                     /* dotmv */       \
+          {nullptr, nuq_sparse_optimize_csr_mm_##w, nullptr, nuq_sparse_optimize_bsr_mm_##w}, /* mm */          \
+          {},                                                                                 /* sv */          \
+          {},                                                                                 /* sm */          \
+          {},                                                                                 /* symgs */       \
+          {},                                                                                 /* lu_smoother */ \
+    }                                                                                                           \
+  }
 
 nuq::inspector_table<std::int32_t> nuq_sparse_inspectors_i4 = NUQ_INSPECTORS(i4);
 nuq::inspector_table<std::int64_t> nuq_sparse_inspectors_i8 = NUQ_INSPECTORS(i8);

@@ -7,22 +7,22 @@
 // entry's arguments behind the node.
 namespace nuq {
 
-#define NUQ_SPARSE_ARGS_mv(T, I)                                                                                               \
-  int operation, T alpha, const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, const T *x, T beta, \
-      T *y
+#define NUQ_SPARSE_ARGS_mv(T, I)                                                                                            \
+  int operation, T alpha, [[maybe_unused]] const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, \
+      const T *x, T beta, T *y
 #define NUQ_SPARSE_PASS_mv operation, alpha, handle, of, x, beta, y
 #define NUQ_SPARSE_ARGS_dotmv(T, I) NUQ_SPARSE_ARGS_mv(T, I), T* d
 #define NUQ_SPARSE_PASS_dotmv NUQ_SPARSE_PASS_mv, d
-#define NUQ_SPARSE_ARGS_mm(T, I)                                                                                       \
-  int operation, T alpha, const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, int layout, \
-      const T *b, I n, I ldb, T beta, T *c, I ldc
+#define NUQ_SPARSE_ARGS_mm(T, I)                                                                                            \
+  int operation, T alpha, [[maybe_unused]] const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, \
+      int layout, const T *b, I n, I ldb, T beta, T *c, I ldc
 #define NUQ_SPARSE_PASS_mm operation, alpha, handle, of, layout, b, n, ldb, beta, c, ldc
 
-#define NUQ_SPARSE_ARGS_node_mv(T, I) const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mv(T, I)
+#define NUQ_SPARSE_ARGS_node_mv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mv(T, I)
 #define NUQ_SPARSE_PASS_node_mv node, NUQ_SPARSE_PASS_mv
-#define NUQ_SPARSE_ARGS_node_dotmv(T, I) const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_dotmv(T, I)
+#define NUQ_SPARSE_ARGS_node_dotmv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_dotmv(T, I)
 #define NUQ_SPARSE_PASS_node_dotmv node, NUQ_SPARSE_PASS_dotmv
-#define NUQ_SPARSE_ARGS_node_mm(T, I) const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mm(T, I)
+#define NUQ_SPARSE_ARGS_node_mm(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mm(T, I)
 #define NUQ_SPARSE_PASS_node_mm node, NUQ_SPARSE_PASS_mm
 
 template <class T, class I>
@@ -39,6 +39,10 @@ template <class T, class I>
 int default_dotmv(NUQ_SPARSE_ARGS_dotmv(T, I));
 template <class T, class I>
 int default_mm(NUQ_SPARSE_ARGS_mm(T, I));
+
+// The last as a node's procedure.
+template <class T, class I>
+int default_csr_mm(NUQ_SPARSE_ARGS_node_mm(T, I));
 
 // Elements of op(A).
 struct operand_sizes {

@@ -26,9 +26,17 @@ int default_mm(NUQ_SPARSE_ARGS_mm(T, I)) {
   return NUQ_SPARSE_NOT_SUPPORTED;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I) template int default_mm<T, I>(NUQ_SPARSE_ARGS_mm(T, I));
+template <class T, class I>
+int default_csr_mm(NUQ_SPARSE_ARGS_node_mm(T, I)) {
+  return default_mm(NUQ_SPARSE_PASS_mm);
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I)                        \
+  template int default_mm<T, I>(NUQ_SPARSE_ARGS_mm(T, I)); \
+  template int default_csr_mm<T, I>(NUQ_SPARSE_ARGS_node_mm(T, I));
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
 NUQ_SPARSE_EXPORT(default_mm_procedure, mm, default_mm)
+NUQ_SPARSE_EXPORT(default_csr_mm, node_mm, default_csr_mm)

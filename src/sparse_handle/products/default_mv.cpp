@@ -17,7 +17,6 @@ constexpr bool writes_own_lines(int type, bool lines_are_rows) {
 
 template <class T, class I>
 int bsr_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_mv(T, I)) {
-  static_cast<void>(handle);
   if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
   if (of.type == NUQ_SPARSE_GENERAL && lines_are_rows && a.is_packed())
     return xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x, y, nullptr,
@@ -30,7 +29,6 @@ int bsr_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_m
 // Columns are the rows of the transposed matrix.
 template <class T, class I>
 int compressed_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_mv(T, I)) {
-  static_cast<void>(handle);
   const bool conjugated = operation == NUQ_SPARSE_CONJUGATED;
   const bool is_plain = of.type == NUQ_SPARSE_GENERAL && a.is_packed() && !conjugated;
   if (is_plain && lines_are_rows)
@@ -76,12 +74,10 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 // For nodes, though no inspector installs them: the usual way serves such calls anyway.
 template <class T, class I>
 int default_csr_mv(NUQ_SPARSE_ARGS_node_mv(T, I)) {
-  static_cast<void>(node);
   return default_mv(NUQ_SPARSE_PASS_mv);
 }
 template <class T, class I>
 int default_csr_dotmv(NUQ_SPARSE_ARGS_node_dotmv(T, I)) {
-  static_cast<void>(node);
   return default_dotmv(NUQ_SPARSE_PASS_dotmv);
 }
 

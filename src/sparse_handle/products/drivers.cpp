@@ -18,7 +18,6 @@ constexpr I last(range lines) {
 
 template <class T, class I>
 int own_compressed_lines(family::handle::csr_mv_any<T, I>* kernel, NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  static_cast<void>(length);
   for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, lines), [&](range part) {
     kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of, alpha, beta);
   });
@@ -61,7 +60,6 @@ int xcsc_mv_t_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
 
 template <class T, class I>
 int xbsr_mv_n_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
-  static_cast<void>(columns);
   const index_t elements = index_t{block_size} * block_size;
   for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, rows, elements), [&](range part) {
     product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of,
@@ -84,7 +82,6 @@ int xbsr_mv_t_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
 
 template <class T, class I>
 int xcsr_ng_n_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
-  static_cast<void>(columns);
   using kernels = product_kernels<T, I>;
   const auto kernel = beta == T{} ? kernels::csr_mv : kernels::csr_mv_beta;
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows), [&](range part) {
@@ -112,7 +109,6 @@ int xcsr_ng_t_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
 
 template <class T, class I>
 int xcsr_ng_n_dotmv(NUQ_SPARSE_ARGS_rows_dotmv(T, I)) {
-  static_cast<void>(columns);
   const auto kernel = beta == T{} ? product_kernels<T, I>::csr_dotmv : product_kernels<T, I>::csr_dotmv_beta;
   const line_parts<I> parts = parts_of<T>(partition, starts, starts + 1, rows);
   *d = sum_of_parts<T>(parts.threads, parts.count, [&](int part) {
@@ -129,7 +125,6 @@ int xcsr_ng_n_dotmv(NUQ_SPARSE_ARGS_rows_dotmv(T, I)) {
 
 template <class T, class I>
 int xbsr_ng_n_mv(NUQ_SPARSE_ARGS_blocks_mv(T, I)) {
-  static_cast<void>(columns);
   const auto kernel = product_kernels<T, I>::bsr_mv[block_layout != 0];
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
     kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, beta, alpha);
@@ -141,7 +136,6 @@ namespace {
 
 template <class T, class I>
 int own_triangle_lines(family::handle::bsr_triangle_mv<T, I>* kernel, NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
-  static_cast<void>(columns), static_cast<void>(block_layout);
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
     kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, of, beta, alpha);
   });
@@ -163,7 +157,6 @@ namespace {
 
 template <class T, class I>
 int own_lines_mm(family::handle::csr_mm<T, I>* kernel, NUQ_SPARSE_ARGS_rows_mm(T, I)) {
-  static_cast<void>(columns);
   for_own_lines(parts_of<T>(partition, starts, ends, rows, 1, n), [&](range part) {
     kernel(first<I>(part), last<I>(part), n, values, indices, starts, ends, b, ldb, c, ldc, base, alpha, beta);
   });

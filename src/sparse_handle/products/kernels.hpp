@@ -29,6 +29,13 @@ struct product_kernels;
                                                                                  nuq_sparse_##p##_bsr1nt_n_mv_ker_##w}; \
     static constexpr family::handle::bsr_triangle_mv<T, I>* bsr_block_triangle_mv[] = {                                 \
         nuq_sparse_##p##_bsr0nblt_n_mv_ker_##w, nuq_sparse_##p##_bsr1nblt_n_mv_ker_##w};                                \
+    static constexpr auto* dia_mv = nuq_sparse_##p##_dia_mv_ker_##w;                                                    \
+    static constexpr auto* esb_mv_4 = nuq_sparse_##p##_xESB_SpMV_4_##w;                                                 \
+    static constexpr auto* esb_mv_8 = nuq_sparse_##p##_xESB_SpMV_8_##w;                                                 \
+    static constexpr auto* esb_mv_any = nuq_sparse_##p##_xESB_SpMV_##w;                                                 \
+    static constexpr auto* esb_dotmv_4 = nuq_sparse_##p##_ESB_SpDOTMV_4_##w;                                            \
+    static constexpr auto* esb_dotmv_8 = nuq_sparse_##p##_ESB_SpDOTMV_8_##w;                                            \
+    static constexpr auto* esb_dotmv_any = nuq_sparse_##p##_ESB_SpDOTMV_##w;                                            \
     static constexpr auto* csr_mm_by_rows = nuq_sparse_##p##_csr_ng_n_mm_c_ker_##w;                                     \
     static constexpr auto* csr_mm_by_columns = nuq_sparse_##p##_csr_ng_n_mm_f_ker_##w;                                  \
     static constexpr auto* bsr_mm = nuq_sparse_##p##_bsr_ng_n_mm_rows_##w;                                              \

@@ -78,17 +78,25 @@ record_ptr<storage_record<T, I>> transposed_copy(const storage_record<T, I>& sou
   return result;
 }
 
+// Null when memory is short.
+template <class T>
+work_array<T> conjugates_of(const T* from, index_t count) {
+  work_array<T> values = make_work<T>(count);
+  if (!values) return values;
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
+  run_team(threads, [&](int rank, int size) {
+    const range part = split::proportional(count, size, rank);
+    for (index_t i = part.start; i < part.end(); ++i) values[i] = conjugate(from[i]);
+  });
+  return values;
+}
+
 // The values that a packed record lacks are the conjugates of those that it has.
 template <class T, class I>
 int provide_conjugates(storage_record<T, I>& record, held_array<T>& wanted, const held_array<T>& present) {
   const index_t count = (record.starts[record.lines()] - record.base) * record.block_elements();
-  auto values = make_work<T>(count);
+  work_array<T> values = conjugates_of(present.get(), count);
   if (!values) return NUQ_SPARSE_NO_MEMORY;
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
-  run_team(threads, [&](int rank, int size) {
-    const range part = split::proportional(count, size, rank);
-    for (index_t i = part.start; i < part.end(); ++i) values[i] = conjugate(present[i]);
-  });
   wanted = std::move(values);
   return NUQ_SPARSE_SUCCESS;
 }

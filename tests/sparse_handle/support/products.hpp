@@ -36,6 +36,13 @@ class product_call {
     dense_ = meant(operation, of, stored, block_size);
   }
 
+  // The plain product as it is, for comparisons.
+  operand<T> mv(const operand<T>& x) const {
+    auto y = operand<T>(*dense_.rows(), 1, 'f', 6);
+    EXPECT_EQ(call::mv(operation_, T{1}, handle_, of_, x.data(), T{}, y.data()), 0);
+    return y;
+  }
+
   index_t rows() const { return *dense_.rows(); }
   index_t columns() const { return *dense_.columns(); }
 

@@ -1,0 +1,51 @@
+// Chooses the storage for repeated products of a general matrix with a vector. A product takes as long as its memory takes to
+// read, so the sizes decide; where padded slices are little larger than rows, they win by their vectors.
+
+#include "sparse_handle/optimize/slices.hpp"
+
+namespace nuq {
+namespace {
+
+constexpr index_t rounded_up(index_t length, index_t step) { return (length + step - 1) / step * step; }
+
+// What a row of so many entries costs in registers of 4 or 8 numbers.
+constexpr index_t padded(index_t length) { return length <= 4 ? rounded_up(length, 4) + 4 : rounded_up(length, 8) + 8; }
+
+template <class T, class I>
+sliced_format choose(const line_view<T, I>& a) {
+  const index_t rows = a.lines, slices = slices_of(rows), entries = a.entries();
+  const index_t diagonals = visit_slices(a, [&](index_t slice, I* marks) { return count_diagonals(a, slice, marks); });
+  if (diagonals < 0) return sliced_format::none;
+  index_t in_slices = 0, in_rows = 0;
+  for (index_t slice = 0; slice < slices; ++slice) in_slices += slice_height * longest_row(a, slice);
+  for (index_t row = 0; row < rows; ++row) in_rows += padded(a.last(row) - a.first(row));
+
+  constexpr double index_size = sizeof(I), value_size = sizeof(T), entry_size = index_size + value_size;
+  const double as_rows = entries * entry_size + (rows + 1) * index_size;
+  const double as_slices = in_slices * entry_size + (slices + 1) * index_size;
+  const double as_diagonals = (slices + diagonals + 1) * index_size + slice_height * diagonals * value_size;
+
+  const bool fits = in_slices <= std::numeric_limits<I>::max();
+  if (as_diagonals / as_rows < 1.05) return sliced_format::dia;
+  if (as_slices < as_rows && fits) return sliced_format::esb;
+  if (static_cast<double>(in_rows) / in_slices < 1.15) return sliced_format::none;
+  if (static_cast<double>(entries) / rows < 8 || !fits) return sliced_format::none;
+  return sliced_format::esb;
+}
+
+}  // namespace
+
+template <class T, class I>
+int inspector_gen_mv(sparse_matrix_handle<I>* handle, int operation) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix) return 0;
+  const storage_record<T, I>* const record = (operation == NUQ_SPARSE_AS_IS ? matrix->storage : matrix->transposed).get();
+  return record && record->is_packed() ? static_cast<int>(choose(view_of(*record))) : 0;
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I) template int inspector_gen_mv<T, I>(sparse_matrix_handle<I>*, int);
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(inspector_gen_mv, handle_operation, inspector_gen_mv)

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "sparse_handle/optimize/inspectors.hpp"
+#include "sparse_handle/optimize/procedures.hpp"
+#include "sparse_handle/storage/general_copy.hpp"
+
+// Prepares a handle for one announced kind of product: finds the way (ways.hpp), provides what it reads, and leaves its
+// procedure in the node. After any failure the node has none, and its calls take the usual way.
+namespace nuq {
+
+// Callers who know their matrix name the storage by the number of calls that they announce.
+enum { calls_for_esb = 199, calls_for_dia = 299 };
+
+template <class T, class I>
+sliced_format choose_sliced(sparse_matrix_handle<I>* handle, hint_kind kind, const hint_node<I>& node) {
+  if (node.descriptor.type != NUQ_SPARSE_GENERAL || handle->memory_hint != NUQ_SPARSE_MEMORY_AGGRESSIVE)
+    return sliced_format::none;
+  const bool forced_dia = node.expected_calls == calls_for_dia;
+  const sliced_format wanted = node.expected_calls == calls_for_esb ? sliced_format::esb
+                               : forced_dia                         ? sliced_format::dia
+                                            : static_cast<sliced_format>(inspector_gen_mv<T>(handle, node.operation));
+  // Diagonals have no product that forms the dot product too.
+  return kind == dotmv_hint && wanted == sliced_format::dia ? sliced_format::none : wanted;
+}
+
+template <class T, class I>
+int provide_record(typed_handle<T, I>& handle, way road, const sparse_matrix_descriptor& of) {
+  if (!handle.storage) return NUQ_SPARSE_INTERNAL;
+  if (road == way::general) {
+    auto& copy = handle.general[symmetric_copy][is_upper(of.fill) ? upper_triangle : lower_triangle];
+    if (copy) return NUQ_SPARSE_SUCCESS;
+    if (!handle.storage->is_packed()) return NUQ_SPARSE_NOT_SUPPORTED;
+    return make_general_copy(*handle.storage, {is_upper(of.fill), false, false}, copy);
+  }
+  const auto& record = record_for(handle, road, of.fill);
+  if (!record) return NUQ_SPARSE_INTERNAL;
+  return record->is_packed() ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NOT_SUPPORTED;
+}
+
+// Also what the usual way refuses must stay refused: only the plain product reads a missing value as one.
+constexpr bool reads_patterns(hint_kind kind, storage_format format, way road) {
+  return kind == mv_hint && format == storage_format::csr && road == way::rows;
+}
+
+template <class Function>
+auto as_any(Function* function) {
+  return reinterpret_cast<void (*)()>(function);
+}
+
+template <hint_kind kind, storage_format format>
+struct product_inspector {
+  template <class T, class I, way road>
+  static auto procedure(sliced_format sliced) {
+    using procedures = prepared<road>;
+    if constexpr (format == storage_format::bsr) {
+      if constexpr (kind == mv_hint)
+        return as_any(procedures::template bsr_mv<T, I>);
+      else
+        return as_any(procedures::template bsr_mm<T, I>);
+    } else if constexpr (kind == mm_hint) {
+      return as_any(procedures::template csr_mm<T, I>);
+    } else if constexpr (kind == dotmv_hint) {
+      return as_any(sliced == sliced_format::esb ? procedures::template esb_dotmv<T, I> : procedures::template csr_dotmv<T, I>);
+    } else {
+      return as_any(sliced == sliced_format::esb   ? procedures::template esb_mv<T, I>
+                    : sliced == sliced_format::dia ? procedures::template dia_mv<T, I>
+                                                   : procedures::template csr_mv<T, I>);
+    }
+  }
+
+  template <class T, class I>
+  static auto procedure_for(way road, sliced_format sliced) {
+    switch (road) {
+      case way::rows: return procedure<T, I, way::rows>(sliced);
+      case way::transposed: return procedure<T, I, way::transposed>(sliced);
+      case way::general: return procedure<T, I, way::general>(sliced);
+      case way::triangle: return procedure<T, I, way::triangle>(sliced);
+      default: return procedure<T, I, way::transposed_triangle>(sliced);
+    }
+  }
+
+  template <class T, class I>
+  static int inspect_typed(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
+    if (!handle) return NUQ_SPARSE_MISSING;
+    typed_handle<T, I>* const matrix = typed<T>(handle);
+    if (!matrix || handle->format != format) return NUQ_SPARSE_INVALID;
+    const sparse_matrix_descriptor of = node->descriptor;
+    const way road = way_of(kind, format, node->operation, of);
+    if (road == way::none) return NUQ_SPARSE_NOT_SUPPORTED;
+    if (road == way::usual) {
+      node->procedure = as_any(default_csr_mm<T, I>);
+      return NUQ_SPARSE_SUCCESS;
+    }
+    if (const int status = provide_record(*matrix, road, of)) return status;
+    if (!reads_patterns(kind, format, road) && matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+
+    sliced_format sliced =
+        format == storage_format::csr && kind != mm_hint ? choose_sliced<T>(handle, kind, *node) : sliced_format::none;
+    if (sliced == sliced_format::esb && convert_esb<T>(handle, node->operation)) sliced = sliced_format::none;
+    if (sliced == sliced_format::dia && convert_dia<T>(handle, node->operation)) sliced = sliced_format::none;
+    if (sliced == sliced_format::none) {
+      storage_record<T, I>& record = *record_for(*matrix, road, of.fill);
+      const int status = is_triangle(road) ? provide_triangle_partition(record, is_upper(of.fill) != is_transposed(road))
+                                           : provide_partition(record);
+      if (status != NUQ_SPARSE_SUCCESS) return status;
+    }
+    node->procedure = procedure_for<T, I>(road, sliced);
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  template <class I>
+  static int inspect(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
+    if (!handle) return NUQ_SPARSE_MISSING;
+    return with_type(*handle, [&]<class T>(typed_handle<T, I>&) { return inspect_typed<T>(handle, node); });
+  }
+};
+
+}  // namespace nuq

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "sparse_handle/descriptor.hpp"
+#include "sparse_handle/exports.hpp"
+
+// Storages for repeated products, in slices of 8 rows which vector registers take side by side. Places that no entry fills have
+// the value `filler`; a kernel that meets a sum that isn't finite forms it again without them, because 0 times infinity isn't
+// a number.
+namespace nuq {
+
+inline constexpr int slice_height = 8;
+inline constexpr int esb_partition_size = 256, dia_partition_size = 128;
+
+// Every row is as long as its slice's longest. Entry k of row r stands at 8 * k + r behind the slice's start.
+template <class T, class I>
+struct esb_data {
+  I slices = 0, height = slice_height;
+  held_array<I> partition, starts, columns;
+  held_array<T> values = {}, conjugated_values = {};
+};
+
+// The diagonals of each slice, by their column in the slice's first row, which may be negative: 8 values for each.
+template <class T, class I>
+struct loc_diag_data {
+  I slices = 0;
+  held_array<I> partition, starts, offsets;
+  held_array<T> values = {}, conjugated_values = {};
+};
+
+// Leave the storage on the record that serves the operation, with the values that it needs.
+template <class T, class I>
+int convert_esb(sparse_matrix_handle<I>* handle, int operation);
+template <class T, class I>
+int convert_dia(sparse_matrix_handle<I>* handle, int operation);
+
+enum class sliced_format { none, esb, dia };
+// Which of them makes products faster, by the memory that each would take.
+template <class T, class I>
+int inspector_gen_mv(sparse_matrix_handle<I>* handle, int operation);
+
+#define NUQ_SPARSE_ARGS_esb_mv(T, I)                                                                                           \
+  I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \
+      const T *x, T *y, const I *partition
+#define NUQ_SPARSE_PASS_esb_mv rows, columns, height, slices, starts, indices, alpha, beta, values, x, y, partition
+#define NUQ_SPARSE_ARGS_esb_dotmv(T, I)                                                                                        \
+  I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \
+      const T *x, T *y, T *d, const I *partition
+#define NUQ_SPARSE_PASS_esb_dotmv rows, columns, height, slices, starts, indices, alpha, beta, values, x, y, d, partition
+template <class T, class I>
+int xesb0ng_mv(NUQ_SPARSE_ARGS_esb_mv(T, I));
+template <class T, class I>
+int xesb0ng_dotmv(NUQ_SPARSE_ARGS_esb_dotmv(T, I));
+template <class T, class I>
+int multiply_diagonals(const loc_diag_data<T, I>& a, I rows, [[maybe_unused]] I columns, const T* values, const T* x, T* y,
+                       T alpha, T beta);
+
+}  // namespace nuq
