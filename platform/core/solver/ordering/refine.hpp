@@ -34,12 +34,8 @@ class refinement {
     graph_ = &g, where_ = where, limit_ = limit;
     std::fill_n(weight_, 3, I{0});
     for (I v = 0; v < g.count; ++v) weight_[where[v]] += g.weight[v];
-    cost_ = cut().cost();
-    cut_quality<I> best = quality();
-    for (int pass = 0; pass < 10; ++pass) {
-      const cut_quality<I> better = improve_once(best);
-      if (!(better < best)) break;
-      best = better;
+    cut_quality<I> best{};
+    for (int pass = 0; pass < 10 && improve_once(best, pass == 0); ++pass) {
     }
     return best;
   }
@@ -71,14 +67,16 @@ class refinement {
     return {std::max<I>(0, std::max(weight_[0], weight_[1]) - limit_), cost_, std::abs(weight_[0] - weight_[1])};
   }
 
-  cut_quality<I> improve_once(cut_quality<I> best) {
+  // False: nothing better than `best`, which the first pass sets.
+  bool improve_once(cut_quality<I>& best, bool is_first) {
     I* next = numbers_.get();
     for (gain_queue<I>& queue : to_) queue.use(next, next + count_, next + 2 * count_), next += 3 * count_;
     state_ = next;
     changed_ = state_ + count_;
     changes_ = 0;
     std::fill_n(state_, graph_->count, I{idle});
-    cut().fill_queues();
+    cost_ = cut().fill_queues();
+    if (is_first) best = quality();
 
     std::int64_t kept = 0;
     I kept_weight[3] = {weight_[0], weight_[1], weight_[2]}, kept_cost = cost_;
@@ -96,7 +94,7 @@ class refinement {
     while (changes_ > kept) --changes_, where_[changed_[changes_]] = earlier_side_[changes_];
     std::copy_n(kept_weight, 3, weight_);
     cost_ = kept_cost;
-    return best;
+    return kept > 0;
   }
 
   // The side to which the next vertex goes, -1 when none may move. The lighter side may always grow.
@@ -119,22 +117,29 @@ template <class I>
 class edge_cut : public refinement<I, edge_cut<I>> {
   friend refinement<I, edge_cut>;
 
-  I cost() const {
-    I cut = 0;
-    for (I v = 0; v < this->graph_->count; ++v)
-      if (this->where_[v] == left) cut += across(v).first;
-    return cut;
+  // What moving v gains, and the weight of its edges to the other side.
+  struct edges {
+    I gain, across;
+  };
+  edges edges_of(I v) const {
+    const side own = this->where_[v];
+    I across = 0, all = 0;
+    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p) {
+      const I edge = this->edge_weight(p);
+      all += edge;
+      across += this->where_[this->graph_->neighbour[p]] != own ? edge : 0;
+    }
+    return {2 * across - all, across};
   }
-  // The weight of v's edges to the other side, and of those to its own.
-  std::pair<I, I> across(I v) const {
-    I weight[2] = {0, 0};
-    for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p)
-      weight[this->where_[this->graph_->neighbour[p]] == this->where_[v]] += this->edge_weight(p);
-    return {weight[0], weight[1]};
-  }
-  void fill_queues() {
-    for (I v = 0; v < this->graph_->count; ++v)
-      if (const auto [other, own] = across(v); other > 0) enter(v, other - own);
+  I fill_queues() {
+    I twice = 0;
+    for (I v = 0; v < this->graph_->count; ++v) {
+      const edges of_v = edges_of(v);
+      if (of_v.across == 0) continue;
+      enter(v, of_v.gain);
+      twice += of_v.across;
+    }
+    return twice / 2;
   }
   void enter(I v, I gain) {
     this->to_[1 - this->where_[v]].add(v, gain);
@@ -151,8 +156,7 @@ class edge_cut : public refinement<I, edge_cut<I>> {
         const int away = 1 - this->where_[u];
         this->to_[away].change(u, away == to ? 2 * edge : -2 * edge);
       } else if (this->state_[u] == this->idle) {
-        const auto [other, own] = across(u);
-        enter(u, other - own);
+        enter(u, edges_of(u).gain);
       }
     }
   }
@@ -164,10 +168,10 @@ template <class I>
 class vertex_cut : public refinement<I, vertex_cut<I>> {
   friend refinement<I, vertex_cut>;
 
-  I cost() const { return this->weight_[separator]; }
-  void fill_queues() {
+  I fill_queues() {
     for (I v = 0; v < this->graph_->count; ++v)
       if (this->where_[v] == separator) enter(v);
+    return this->weight_[separator];
   }
   void enter(I v) {
     I beside[3] = {0, 0, 0};

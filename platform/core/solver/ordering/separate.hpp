@@ -15,7 +15,7 @@ template <class I>
 class separator_search {
  public:
   // The heavier side has at most that share of the weight. More cuts are tried if `effort` is above 1.
-  separator_search(double share, int effort, std::uint64_t seed) : share_(share), first_cuts_(8 * effort), random_(seed) {}
+  separator_search(double share, int effort, std::uint64_t seed) : share_(share), effort_(effort), random_(seed) {}
 
   // `where` gets the side of each vertex. False: no memory.
   [[nodiscard]] bool run(const graph<I>& g, side* where) {
@@ -31,7 +31,8 @@ class separator_search {
     limit_ = static_cast<I>(share_ * total);
     // Refined as a separator it may shift a little more.
     edge_limit_ = static_cast<I>((share_ - 0.05) * total);
-    heaviest_pair_ = static_cast<I>(1.5 * total / coarsest);
+    heaviest_pair_ = static_cast<I>(0.015 * total);
+    first_cuts_ = (g.count < 3000 ? 4 : 8) * effort_;  // the first separators of a dissection decide most of the fill
     scratch_ = make_work<I>(2 * static_cast<std::int64_t>(g.count));
     trial_ = make_work<side>(g.count);
     const auto halves = make_work<side>(g.count);
@@ -44,7 +45,7 @@ class separator_search {
   }
 
  private:
-  static constexpr int coarsest = 100;
+  static constexpr int coarsest = 60;
 
   bool search(const graph<I>& g, side* where, side* halves) {
     if (g.count <= coarsest) return try_cuts(g, where, halves), true;
@@ -116,7 +117,7 @@ class separator_search {
   }
 
   double share_;
-  int first_cuts_;
+  int effort_, first_cuts_ = 0;
   random_numbers random_;
   I limit_ = 0, edge_limit_ = 0, heaviest_pair_ = 0;
   edge_cut<I> edges_;
