@@ -2,6 +2,7 @@
 
 #include <nuq/blas.h>
 
+#include "blas/scalar.hpp"
 #include "blas/typed_calls.hpp"
 
 // The exported threaded drivers by element type, for the other layers: driver::gemv("N", &m, ...) calls nuq_blas_dgemv when

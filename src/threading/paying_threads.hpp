@@ -1,21 +1,38 @@
 #pragma once
 
+#include <nuq/service.h>
+
 #include <algorithm>
 
-extern "C" int nuq_core_least_share;  // nanoseconds of work below which a thread isn't worth waking; tests set 0
+#include "platform/core/services.h"
+#include "threading/team_delay.hpp"
+
+extern "C" int nuq_core_least_share;  // nanoseconds of work that a thread must get; tests set 0
 
 namespace nuq {
 
 // What one thread does in a nanosecond, at its best: too high a rate only keeps small work on one thread.
-inline constexpr double operations_per_ns = 50;  // in a product of dense matrices; a multiplication with its addition counts as two
-inline constexpr double bytes_per_ns = 10;       // read and written
+inline constexpr double operations_per_ns =
+    100;                                    // in a product of dense matrices; a multiplication with its addition counts as two
+inline constexpr double bytes_per_ns = 50;  // read and written, from the nearer caches
 
-// How many of `threads` the work pays for. Waking a thread takes microseconds, on a busy machine a hundred times as long, so
-// each one's share must be long against that. Every driver asks this last, after the rules of its own: it only lowers the count.
+// Forming a team of another size than the last one takes ten microseconds. So small work gets all threads or one, and only
+// machines with more threads than this use some of them.
+inline constexpr int smallest_part_of_a_team = 8;
+
+// With a team's size, results may change in their rounding. Where the caller wants equal ones, no other program's load may
+// choose it.
+inline bool may_follow_the_load() { return nuq_serv_cbwr_get(1) == 1 && nuq_serv_get_dynamic() != 0; }
+
+// How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
+// last, after the rules of its own: it only lowers the count.
 inline int paying_threads(int threads, double operations, double bytes) {
   if (threads <= 1 || nuq_core_least_share <= 0) return threads;
   const double time = std::max(operations / operations_per_ns, bytes / bytes_per_ns);
-  return static_cast<int>(std::clamp(time / nuq_core_least_share, 1.0, static_cast<double>(threads)));
+  const double shares = time / nuq_core_least_share;
+  if (shares < std::min(threads, smallest_part_of_a_team)) return 1;
+  if (nuq_core_team_delay.exceeds(time) && may_follow_the_load()) return 1;
+  return shares < threads ? static_cast<int>(shares) : threads;
 }
 
 }  // namespace nuq

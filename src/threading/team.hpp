@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "threading/team_delay.hpp"
+
 extern "C" int nuq_core_region_cap;  // threads that a region is granted at most; tests lower it
 
 namespace nuq {
@@ -17,8 +19,12 @@ void run_team(int threads, Body&& body) {
     body(0, 1);
     return;
   }
+  const auto called = team_delay::clock::now();
 #pragma omp parallel num_threads(wanted)
-  body(omp_get_thread_num(), omp_get_num_threads());
+  {
+    nuq_core_team_delay.note(called);
+    body(omp_get_thread_num(), omp_get_num_threads());
+  }
 }
 
 // Runs body(part) for each of `parts` pieces of work on whatever team is granted.

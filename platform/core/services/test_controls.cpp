@@ -7,7 +7,7 @@
 extern "C" NUQ_VISIBLE int nuq_core_region_cap;
 int nuq_core_region_cap = INT_MAX;
 extern "C" NUQ_VISIBLE int nuq_core_least_share;
-int nuq_core_least_share = 20'000;
+int nuq_core_least_share = 2500;
 
 extern "C" nuq_test_controls* nuq_core_test_controls() {
   static nuq_test_controls controls;

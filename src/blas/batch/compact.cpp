@@ -3,6 +3,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "platform/core/services.h"
 #include "threading/team.hpp"
 
@@ -20,11 +21,13 @@ index_t pack_width(int format) {
   return (16 << (format - vectors_of_16_bytes)) / sizeof(R);
 }
 
-// Calls body(first, count) for blocks of whole packs; only the last block of all may end inside a pack.
+// Calls body(first, count) for blocks of whole packs; only the last block of all may end inside a pack. `numbers` is what is
+// read and written for each matrix.
 template <class R, class Body>
-void share_packs(int format, index_t matrices, const Body& body) {
+void share_packs(int format, index_t matrices, index_t numbers, const Body& body) {
   const index_t width = pack_width<R>(format), packs = (matrices + width - 1) / width;
-  const index_t blocks = std::min<index_t>(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), packs);
+  const int threads = blas_threads(0, static_cast<double>(matrices * numbers * index_t{sizeof(R)}));
+  const index_t blocks = std::min<index_t>(threads, packs);
   if (blocks < 2) return body(0, matrices);
   const index_t length = (packs + blocks - 1) / blocks * width;
   run_parts(static_cast<int>(blocks), blocks, [&](index_t i) {
@@ -35,9 +38,9 @@ void share_packs(int format, index_t matrices, const Body& body) {
 
 // Products and solves go through the unused places of the last pack too.
 template <class R, class Body>
-void share_full_packs(int format, index_t matrices, const Body& body) {
+void share_full_packs(int format, index_t matrices, index_t numbers, const Body& body) {
   const index_t width = pack_width<R>(format);
-  share_packs<R>(format, (matrices + width - 1) / width * width, body);
+  share_packs<R>(format, (matrices + width - 1) / width * width, numbers, body);
 }
 
 // What one matrix takes of a compact array, in real numbers.
@@ -52,7 +55,7 @@ template <class T, class Kernel, class Matrices, class Packed>
 void convert(Kernel* kernel, int layout, index_t rows, index_t columns, Matrices* a, index_t lda, Packed* packed,
              index_t ld_packed, int format, index_t count) {
   const index_t step = slab<T>(layout, rows, columns, ld_packed);
-  share_packs<real_of<T>>(format, count, [&](index_t first, index_t matrices) {
+  share_packs<real_of<T>>(format, count, 2 * step, [&](index_t first, index_t matrices) {
     kernel(layout, rows, columns, a + first, lda, packed + first * step, ld_packed, format, matrices);
   });
 }
@@ -76,7 +79,7 @@ void gemm_compact(NUQ_ARGS_gemm_compact(T, real_of<T>, index_t)) {
   const index_t a_step = transa == no_transpose ? slab<T>(layout, m, k, lda) : slab<T>(layout, k, m, lda);
   const index_t b_step = transb == no_transpose ? slab<T>(layout, k, n, ldb) : slab<T>(layout, n, k, ldb);
   const index_t c_step = slab<T>(layout, m, n, ldc);
-  share_full_packs<real_of<T>>(format, count, [&](index_t first, index_t matrices) {
+  share_full_packs<real_of<T>>(format, count, a_step + b_step + 2 * c_step, [&](index_t first, index_t matrices) {
     xgemm_compact(layout, transa, transb, m, n, k, alpha, a + first * a_step, lda, b + first * b_step, ldb, beta,
                   c + first * c_step, ldc, format, matrices);
   });
@@ -86,7 +89,7 @@ template <class T>
 void trsm_compact(NUQ_ARGS_trsm_compact(T, real_of<T>, index_t)) {
   const index_t order = side == left ? m : n;
   const index_t a_step = slab<T>(layout, order, order, lda), b_step = slab<T>(layout, m, n, ldb);
-  share_full_packs<real_of<T>>(format, count, [&](index_t first, index_t matrices) {
+  share_full_packs<real_of<T>>(format, count, a_step + 2 * b_step, [&](index_t first, index_t matrices) {
     xtrsm_compact(layout, side, uplo, transa, diag, m, n, alpha, a + first * a_step, lda, b + first * b_step, ldb, format,
                   matrices);
   });

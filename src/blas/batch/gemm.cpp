@@ -3,6 +3,7 @@
 #include "blas/exports.hpp"
 #include "blas/gemm/operands.hpp"
 #include "blas/kernels.hpp"
+#include "blas/threads.hpp"
 
 // Many independent products in one call. Small ones run whole on one thread each; large ones are cut, or left one after the
 // other to the driver that spreads a single product over all threads.
@@ -92,10 +93,34 @@ struct gemm_groups {
   integers ldc;
 
   gemm_group<T> operator[](index_t g) const {
-    return {std::max<index_t>(sizes[g], 0), transa + g, transb + g, m[g], n[g], k[g], alpha + g, a, lda[g], b, ldb[g],
-            beta + g, c, ldc[g]};
+    return {std::max<index_t>(sizes[g], 0),
+            transa + g,
+            transb + g,
+            m[g],
+            n[g],
+            k[g],
+            alpha + g,
+            a,
+            lda[g],
+            b,
+            ldb[g],
+            beta + g,
+            c,
+            ldc[g]};
   }
 };
+
+template <class T>
+int threads_for(const gemm_groups<T>& batch) {
+  double work = 0, bytes = 0;
+  for (index_t g = 0; g < batch.count; ++g) {
+    const gemm_group<T> group = batch[g];
+    const double problems = static_cast<double>(group.problems);
+    work += problems * product_work<T>(group.m, group.n, group.k);
+    bytes += problems * static_cast<double>((group.m + group.n) * group.k * index_t{sizeof(T)});
+  }
+  return std::max(blas_threads(work, bytes), 1);
+}
 
 template <class T>
 bool are_vectors(const gemm_groups<T>& batch) {
@@ -109,7 +134,7 @@ constexpr auto rows_of = [](const auto& group) { return std::max<index_t>(group.
 template <class T>
 void multiply_vectors(const gemm_groups<T>& batch) {
   if (is_single_problem(batch)) return batch[0].multiply_vector(driver::gemv, 0, {0, batch[0].m});
-  const int threads = most_threads();
+  const int threads = threads_for(batch);
   const auto multiply = [](const gemm_group<T>& group, index_t problem, range rows) {
     group.multiply_vector(xgemv, problem, rows);
   };
@@ -162,7 +187,7 @@ void multiply(const gemm_groups<T>& batch, const Kernel& kernel, const Driver& d
   const gemm_group<T> first = batch[0];
   if (is_single_problem(batch)) return first.multiply(driver, 0);
 
-  const int threads = most_threads();
+  const int threads = threads_for(batch);
   const auto multiply_whole = [&] {
     share_problems(batch, threads, [&](const auto& group, index_t problem) { group.multiply(kernel, problem); });
   };
@@ -190,9 +215,21 @@ void multiply(const gemm_groups<T>& batch, const Kernel& kernel, const Driver& d
 template <class T>
 gemm_groups<T> groups_of(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
   const auto array = [&](const void* values) { return integers(values, narrow != 0); };
-  return {array(group_count)[0], array(group_size_array), transa_array, transb_array,
-          array(m_array), array(n_array), array(k_array), alpha_array, matrices<const T>(a_array), array(lda_array),
-          matrices<const T>(b_array), array(ldb_array), beta_array, matrices<T>(c_array), array(ldc_array)};
+  return {array(group_count)[0],
+          array(group_size_array),
+          transa_array,
+          transb_array,
+          array(m_array),
+          array(n_array),
+          array(k_array),
+          alpha_array,
+          matrices<const T>(a_array),
+          array(lda_array),
+          matrices<const T>(b_array),
+          array(ldb_array),
+          beta_array,
+          matrices<T>(c_array),
+          array(ldc_array)};
 }
 
 template <class T>
@@ -210,8 +247,9 @@ void gemm3m_batch(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
 template <class T>
 void gemm_batch_strided(NUQ_ARGS_gemm_batch_strided(T, real_of<T>, index_t)) {
   const auto array = [](const index_t* value) { return integers(value, false); };
-  const gemm_groups<T> batch{1, array(batch_size), transa, transb, array(m), array(n), array(k), alpha,
-                             {a, *stridea}, array(lda), {b, *strideb}, array(ldb), beta, {c, *stridec}, array(ldc)};
+  const gemm_groups<T> batch{1,         array(batch_size), transa,     transb,        array(m),   array(n), array(k),
+                             alpha,     {a, *stridea},     array(lda), {b, *strideb}, array(ldb), beta,     {c, *stridec},
+                             array(ldc)};
   if (are_vectors(batch)) return multiply_vectors(batch);
   multiply(batch, xgemm, driver::gemm);
 }

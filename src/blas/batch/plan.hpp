@@ -13,8 +13,6 @@ namespace nuq::batch {
 
 constexpr index_t quotient_up(index_t total, index_t divisor) { return (total + divisor - 1) / divisor; }
 
-inline int most_threads() { return std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1); }
-
 // The units of all problems. A batch has `count` groups; batch[g] holds what the problems of a group have in common, their
 // number `problems` among it, and units(batch[g]) is the number of units in each.
 template <class Batch, class Units>

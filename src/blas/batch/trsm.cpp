@@ -2,6 +2,7 @@
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
+#include "blas/threads.hpp"
 
 // Many independent triangular systems in one call. Right-hand sides don't depend on each other, so a long row of them can be
 // cut anywhere: they are columns of B when A stands on the left, rows otherwise.
@@ -49,27 +50,36 @@ struct trsm_groups {
   integers ldb;
 
   trsm_group<T> operator[](index_t g) const {
-    return {std::max<index_t>(sizes[g], 0), side + g, uplo + g, transa + g, diag + g, m[g], n[g], alpha + g, a, lda[g], b,
-            ldb[g]};
+    return {
+        std::max<index_t>(sizes[g], 0), side + g, uplo + g, transa + g, diag + g, m[g], n[g], alpha + g, a, lda[g], b, ldb[g]};
   }
 };
 
 template <class T>
+int threads_for(const trsm_groups<T>& batch) {
+  double work = 0;
+  for (index_t g = 0; g < batch.count; ++g) {
+    const trsm_group<T> group = batch[g];
+    const index_t order = group.m * group.n / std::max<index_t>(group.right_sides(), 1);
+    work += static_cast<double>(group.problems) * product_work<T>(order, order, group.right_sides()) / 2;
+  }
+  return std::max(blas_threads(work), 1);
+}
+
+template <class T>
 void solve(const trsm_groups<T>& batch) {
   if (is_single_problem(batch)) return batch[0].solve(driver::trsm, 0, {0, batch[0].right_sides()});
-  const int threads = most_threads();
+  const int threads = threads_for(batch);
   if (threads > 1 && batch.count > 1) {
     const numbering right_sides(batch, [](const trsm_group<T>& group) { return group.right_sides(); });
     const index_t chunk = right_sides.long_chunk();
     if (right_sides.chunks(chunk) >= threads) {
-      return right_sides.share_chunks(threads, chunk, [](const trsm_group<T>& group, index_t problem, range part) {
-        group.solve(xtrsm, problem, part);
-      });
+      return right_sides.share_chunks(
+          threads, chunk, [](const trsm_group<T>& group, index_t problem, range part) { group.solve(xtrsm, problem, part); });
     }
   }
-  share_problems(batch, threads, [](const trsm_group<T>& group, index_t problem) {
-    group.solve(xtrsm, problem, {0, group.right_sides()});
-  });
+  share_problems(batch, threads,
+                 [](const trsm_group<T>& group, index_t problem) { group.solve(xtrsm, problem, {0, group.right_sides()}); });
 }
 
 template <class T>

@@ -57,7 +57,7 @@ void gemm(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
   if ((nuq_serv_cbwr_get(-1) & strict) && engine_kernels) return gemm_on_engine(g, true);
   if (*k != 0 && gemm_on_vectors(g)) return;
   const int stripes = nuq_serv_get_num_stripes();
-  if (stripes >= 1) return gemm_in_stripes(g, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), stripes);
+  if (stripes >= 1) return gemm_in_stripes(g, blas_threads(product_work<T>(*m, *n, *k)), stripes);
   if (!engine_kernels) return legacy_gemm<T>::driver(NUQ_PASS_gemm);
   gemm_on_engine(g, false);
 }

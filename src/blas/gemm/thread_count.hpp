@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/engine/records.hpp"
+#include "blas/threads.hpp"
 
 // How many threads a product is worth, before anything else is decided about it.
 namespace nuq {
@@ -43,12 +44,13 @@ struct team_choice {
 };
 
 template <class T>
-team_choice choose_team(int cpu_class, int available, index_t m, index_t n, index_t k) {
+team_choice choose_by_costs(int cpu_class, int available, index_t m, index_t n, index_t k) {
   constexpr front_costs costs = costs_of<T>;
   const double multiply_adds = static_cast<double>(m) * static_cast<double>(n) * static_cast<double>(k) * costs.multiply_add;
   if (cpu_class == 6) {
     const bool few = m <= costs.rows && n <= costs.columns;
-    if (available <= 1 || (m <= 4 * costs.rows && n <= costs.more_columns && k <= (few ? 32 : costs.depth))) return {available, 1};
+    if (available <= 1 || (m <= 4 * costs.rows && n <= costs.more_columns && k <= (few ? 32 : costs.depth)))
+      return {available, 1};
     const double work = multiply_adds / 3.2;
     const int team = work < 8000 ? 1 : worthwhile_team(available, work, false, [](int t) { return 2500.0 * t + 3000; });
     return {available, team > 1 ? team : k / std::max(m, n) >= 4 ? available : 1};
@@ -60,7 +62,15 @@ team_choice choose_team(int cpu_class, int available, index_t m, index_t n, inde
   const double work = multiply_adds / (avx512 ? 32 : 16);
   const bool small_team = available <= 4;
   if (available <= 1 || work < (small_team ? 3000 : 5000)) return {available, 1};
-  return {available, worthwhile_team(available, work, small_team, [=](int t) { return small_team ? 3000.0 : 500.0 * t + 4000; })};
+  return {available,
+          worthwhile_team(available, work, small_team, [=](int t) { return small_team ? 3000.0 : 500.0 * t + 4000; })};
+}
+
+template <class T>
+team_choice choose_team(int cpu_class, int available, index_t m, index_t n, index_t k) {
+  const team_choice choice = choose_by_costs<T>(cpu_class, available, m, n, k);
+  const int paying = paying_threads(choice.team, product_work<T>(m, n, k), 0);
+  return {paying < choice.team ? paying : choice.budget, paying};
 }
 
 }  // namespace nuq

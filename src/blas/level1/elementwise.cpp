@@ -46,7 +46,7 @@ void swap(const index_t* n, T* x, const index_t* incx, T* y, const index_t* incy
 // alpha is of x's type or real.
 template <class T, class Factor>
 void scal(const index_t* n, const Factor* alpha, T* x, const index_t* incx) {
-  if (*n < 1) return;
+  if (*n < 1 || *alpha == Factor{1}) return;
   const Factor factor = *alpha;
   on_parts(level1_threads<T>(*n, *incx != 0, single_vector_bytes), *n, x, *incx,
            [&](const index_t* length, T* x) { xscal(length, &factor, x, incx); });

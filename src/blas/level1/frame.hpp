@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "blas/split.hpp"
+#include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -21,7 +22,9 @@ int level1_threads(index_t n, bool splittable, index_t bytes = vector_bytes) {
   constexpr index_t size = sizeof(T);
   if (n < bytes / size || !splittable) return 1;
   const index_t share = bytes / size / 2;
-  return static_cast<int>(std::min<index_t>((n + share - 1) / share, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)));
+  const index_t threads = std::min<index_t>((n + share - 1) / share, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
+  const index_t vectors = bytes == vector_bytes ? 2 : 1;
+  return paying_threads(static_cast<int>(threads), 0, static_cast<double>(vectors * n * size));
 }
 
 // call(length, x) for each thread's part of a vector, or call(length, x, y) for the parts of two.

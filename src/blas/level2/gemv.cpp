@@ -4,6 +4,7 @@
 #include "blas/level2/letters.hpp"
 #include "blas/level2/partial_sums.hpp"
 #include "blas/split.hpp"
+#include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -109,7 +110,8 @@ void gemv(const char* trans, const index_t* m, const index_t* n, auto... others)
   const machine_state machine{nuq_serv_cpu_detect(), nuq_serv_orvex_cpu() != 0, 0, 0,
                               nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
   const index_t threads = gemv_threads<T>(!same_letter(trans, 'N'), *m, *n, machine, nuq_serv_get_dynamic() == 1);
-  gemv_omp<T>(threads, trans, m, n, others...);
+  const double bytes = static_cast<double>(*m * *n * index_t{sizeof(T)});
+  gemv_omp<T>(paying_threads(static_cast<int>(threads), 0, bytes), trans, m, n, others...);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ void on_column_blocks(index_t threads, index_t n, const T* y, index_t incy, T* a
 template <class T, const auto& kernel>
 void rank1(index_t threads, const index_t* m, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y,
            const index_t* incy, T* a, const index_t* lda) {
+  if (*alpha == T{}) return;
   on_column_blocks(threads, *n, y, *incy, a, *lda,
                    [&](const index_t* columns, const T* y, T* a) { kernel(m, columns, alpha, x, incx, y, incy, a, lda); });
 }
@@ -35,11 +36,11 @@ void gerc_omp(index_t threads, auto... arguments) {
 }
 template <class T>
 void geru(const index_t* m, const index_t* n, auto... others) {
-  rank1<T, xgeru>(level2_threads<T>(level2::rank1, *n), m, n, others...);
+  rank1<T, xgeru>(level2_threads<T>(level2::rank1, *n, *m * *n), m, n, others...);
 }
 template <class T>
 void gerc(const index_t* m, const index_t* n, auto... others) {
-  rank1<T, xgerc>(level2_threads<T>(level2::rank1, *n), m, n, others...);
+  rank1<T, xgerc>(level2_threads<T>(level2::rank1, *n, *m * *n), m, n, others...);
 }
 
 template <class T>
@@ -51,7 +52,7 @@ void gemmger_omp(index_t threads, const char* transa, const char* transb, const 
 }
 template <class T>
 void gemmger(const char* transa, const char* transb, const index_t* m, const index_t* n, auto... others) {
-  gemmger_omp<T>(level2_threads<T>(level2::rank1, *n), transa, transb, m, n, others...);
+  gemmger_omp<T>(level2_threads<T>(level2::rank1, *n, *m * *n), transa, transb, m, n, others...);
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
 
 template <class T>
 void symv(const char* uplo, const index_t* n, auto... others) {
-  if (*n > 0) symv_omp<T>(level2_threads<T>(level2::symv, *n), uplo, n, others...);
+  if (*n > 0) symv_omp<T>(level2_threads<T>(level2::symv, *n, *n * *n / 2), uplo, n, others...);
 }
 
 // A thread's columns of the triangle: the element they start at, the columns to their left or right, and the positions of
@@ -120,11 +120,11 @@ void syr2_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
 
 template <class T>
 void syr(const char* uplo, const index_t* n, auto... others) {
-  if (*n > 0) syr_omp<T>(level2_threads<T>(level2::syr, *n), uplo, n, others...);
+  if (*n > 0) syr_omp<T>(level2_threads<T>(level2::syr, *n, *n * *n / 2), uplo, n, others...);
 }
 template <class T>
 void syr2(const char* uplo, const index_t* n, auto... others) {
-  if (*n > 0) syr2_omp<T>(level2_threads<T>(level2::syr, *n), uplo, n, others...);
+  if (*n > 0) syr2_omp<T>(level2_threads<T>(level2::syr, *n, *n * *n / 2), uplo, n, others...);
 }
 
 }  // namespace

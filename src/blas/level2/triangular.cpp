@@ -41,7 +41,7 @@ void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* 
 
 template <class T>
 void trmv(const char* uplo, const char* trans, const char* diag, const index_t* n, auto... others) {
-  if (*n > 0) trmv_omp<T>(level2_threads<T>(level2::trmv, *n), uplo, trans, diag, n, others...);
+  if (*n > 0) trmv_omp<T>(level2_threads<T>(level2::trmv, *n, *n * *n / 2), uplo, trans, diag, n, others...);
 }
 
 template <class T>

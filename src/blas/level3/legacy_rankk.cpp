@@ -5,13 +5,17 @@
 #include "blas/level2/gate.hpp"
 #include "blas/level3/legacy_choice.hpp"
 #include "blas/level3/partial_triangles.hpp"
+#include "blas/threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq {
 namespace {
 
-int blas_threads() { return nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS); }
+template <class T, operation_code operation>
+int threads_for(const triangle_update<T, operation>& u) {
+  return blas_threads(u.products * product_work<T>(u.n, u.n, u.k) / 2);
+}
 
 // Each thread takes an equal block of the diagonal. What lies beside the blocks is left to the threaded product.
 template <class Update>
@@ -95,7 +99,7 @@ void update_reproducibly(Update u) {
     apply_beta(&u);
     if (u.nothing_to_add()) return;
   }
-  const int threads = u.n <= 16 ? 1 : blas_threads();
+  const int threads = u.n <= 16 ? 1 : threads_for(u);
   threads <= 1 ? u.run_kernel() : update_in_even_blocks(u, threads);
 }
 
@@ -117,7 +121,7 @@ void rank_k(const triangle_update<T, operation>& u) {
     return update_reproducibly(u);
   }
   if (u.n == 4) return update_small(u);
-  const int threads = blas_threads();
+  const int threads = threads_for(u);
   if constexpr (!is_complex<T>) {
     if (update_in_slices_of_k(u, threads)) return;
   }
@@ -148,7 +152,7 @@ void legacy_syr2k(NUQ_ARGS_syr2k(T, real_of<T>, index_t)) {
   if constexpr (!is_complex<T>) {
     if (u.leaves_c_alone()) return;
     if (u.k == 0) return u.run_kernel();
-    const int threads = u.n <= 16 ? 1 : blas_threads();
+    const int threads = u.n <= 16 ? 1 : threads_for(u);
     if (threads > 1 && strips_pay(u, threads)) return update_in_paired_blocks(u, threads);
   }
   update_reproducibly(u);
@@ -163,7 +167,7 @@ template <class T>
 void legacy_gemmt(NUQ_ARGS_gemmt(T, real_of<T>, index_t)) {
   const auto u = gemmt_update<T>(NUQ_PASS_gemmt);
   if (u.n < 1) return;
-  const int threads = blas_threads();
+  const int threads = threads_for(u);
   if (threads <= 1) return u.run_kernel();
   run_parts(threads, threads,
             [&](long part) { update_columns(u, split::equal_areas(u.n, u.n, threads, part, column_slope(&u.uplo))); });

@@ -4,6 +4,7 @@
 
 #include "blas/exports.hpp"
 #include "blas/level3/symmetric_product.hpp"
+#include "blas/threads.hpp"
 #include "threading/team.hpp"
 
 namespace nuq {
@@ -20,7 +21,7 @@ bool cuts_order(const symmetric_product<T, operation>& p, int threads) {
 template <operation_code operation, class T>
 void legacy_product(const symmetric_product<T, operation>& p) {
   if (done_without_product(p)) return;
-  const int threads = p.m <= 16 && p.n <= 16 ? 1 : nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int threads = p.m <= 16 && p.n <= 16 ? 1 : blas_threads(product_work<T>(p.m, p.n, p.order()));
   run_team(threads, [&](int rank, int size) {
     if (size == 1) return p.run_kernel();
     if (cuts_order(p, size)) {

@@ -6,6 +6,7 @@
 #include "blas/kernels.hpp"
 #include "blas/level3/legacy_tri_choice.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "platform/core/services.h"
 #include "threading/team.hpp"
 
@@ -24,7 +25,8 @@ void share_lines(const Choice& plan_for, const Kernel& kernel, NUQ_ARGS_trmm(T, 
   if (*m < 1 || *n < 1) return;
   const bool left = same_letter(side, 'L');
   const legacy_tri_shape shape{left, left ? *m : *n, left ? *n : *m};
-  const legacy_tri_plan plan = plan_for(shape, nuq_serv_cpu_detect(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
+  const int threads = blas_threads(product_work<T>(shape.order, shape.order, shape.lines) / 2);
+  const legacy_tri_plan plan = plan_for(shape, nuq_serv_cpu_detect(), threads);
   run_team(plan.threads, [&](int rank, int size) {
     const range part = lines_of_thread(plan, shape.lines, rank, size);
     if (part.length < 1) return;

@@ -3,6 +3,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "threading/team.hpp"
 
 namespace nuq {
@@ -19,7 +20,7 @@ void ptrmm(NUQ_ARGS_ptrmm(T, real_of<T>, index_t)) {
   if (*m < 1 || *n < 1) return;
   const bool left = same_letter(side, 'L');
   const index_t order = left ? *m : *n, lines = left ? *n : *m;
-  const int threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int threads = blas_threads(product_work<T>(order, order, lines) / 2);
   run_team(is_worth_threads(left, order, lines / threads) ? threads : 1, [&](int rank, int size) {
     const range part = split::last_takes_rest(lines, size, rank);
     if (part.length < 1) return;

@@ -6,6 +6,7 @@
 #include "blas/level3/tri_choice.hpp"
 #include "blas/level3/tri_iterative.hpp"
 #include "blas/level3/tri_recursive.hpp"
+#include "blas/threads.hpp"
 
 // Triangular products and solves, from the caller's arguments to the road that suits them.
 namespace nuq {
@@ -28,7 +29,8 @@ bool done_as_vector(const triangular_problem<T, operation>& p) {
 
 template <class T, operation_code operation>
 void run_on_engine(const triangular_problem<T, operation>& p) {
-  const int cpu_class = nuq_serv_cpu_detect(), threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int cpu_class = nuq_serv_cpu_detect();
+  const int threads = blas_threads(product_work<T>(p.order(), p.order(), p.others()) / 2);
   const triangular_plan plan = plan_triangular<T>(operation, cpu_class, threads, {p.left(), p.m, p.n});
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, plan.team, plan.team);

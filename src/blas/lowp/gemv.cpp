@@ -4,6 +4,7 @@
 #include "blas/kernels/stubs.hpp"
 #include "blas/lowp/rounding.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -16,7 +17,7 @@ namespace {
 // Below that a thread takes longer to start than its part on one thread.
 constexpr index_t elements_a_thread = 32 * 1024;
 index_t worthwhile_threads(index_t m, index_t n) {
-  return std::min<index_t>(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), m * n / elements_a_thread);
+  return std::min<index_t>(blas_threads(0, static_cast<double>(m * n)), m * n / elements_a_thread);
 }
 
 struct cut {

@@ -4,6 +4,7 @@
 #include "blas/lowp/rounding.hpp"
 #include "blas/lowp/vector_shapes.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "threading/team.hpp"
 
 namespace nuq {
@@ -23,18 +24,17 @@ void for_each_block(index_t m, index_t n, const block_grid& grid, const Body& bo
   });
 }
 
-index_t available_threads() { return std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1); }
-
 // For work that touches each element once: at least 50 rows and columns in a block.
 block_grid grid_for_copies(index_t m, index_t n) {
   constexpr index_t least = 50;
-  const index_t threads = available_threads(), columns = std::clamp<index_t>(n / least, 1, threads);
+  const index_t threads = std::max(blas_threads(0, 9.0 * static_cast<double>(m * n)), 1);
+  const index_t columns = std::clamp<index_t>(n / least, 1, threads);
   return {std::clamp<index_t>(m / least, 1, threads / columns), columns};
 }
 
 // Columns first; rows are cut in two or four when the columns run out and the blocks stay tall.
-block_grid grid_for_products(index_t m, index_t n) {
-  const index_t threads = available_threads(), weight = m < 144 ? 1 : m < 288 ? 2 : 4;
+block_grid grid_for_products(index_t m, index_t n, index_t k) {
+  const index_t threads = std::max(blas_threads(product_work<double>(m, n, k)), 1), weight = m < 144 ? 1 : m < 288 ? 2 : 4;
   index_t columns = weight * n >= 4 * threads ? threads : std::max<index_t>(weight * n / 4, 1);
   if (const index_t stripes = nuq_serv_get_num_stripes(); stripes >= 1) {
     const index_t rows = std::min(stripes, columns);
@@ -75,7 +75,7 @@ void multiply_images(const low_precision_call<T>& g) {
   if (!a.elements || !b.elements || !sums.elements) return g.run_kernel();
   widen(a, m, k, g.a, *g.lda, g.a_as_stored(), *g.ao);
   widen(b, k, n, g.b, *g.ldb, g.b_as_stored(), *g.bo);
-  for_each_block(m, n, grid_for_products(m, n), [&](range rows, range columns) {
+  for_each_block(m, n, grid_for_products(m, n, k), [&](range rows, range columns) {
     const double one = 1, zero = 0;
     xgemm("N", "N", &rows.length, &columns.length, &k, &one, a.at(rows.start, 0), &a.ld, b.at(0, columns.start), &b.ld, &zero,
           sums.at(rows.start, columns.start), &sums.ld);
@@ -111,7 +111,8 @@ void gemm_low_precision_v1(const low_precision_call<T>& g) {
     if (*g.k < 1) return g.run_kernel();
     if (multiply_vector(g)) return;
   }
-  const block_grid grid = is_integer_product<T> ? grid_for_products(*g.m, *g.n) : square_grid(available_threads());
+  const block_grid grid = is_integer_product<T> ? grid_for_products(*g.m, *g.n, *g.k)
+                                                : square_grid(std::max(blas_threads(product_work<T>(*g.m, *g.n, *g.k)), 1));
   for_each_block(*g.m, *g.n, grid, [&](range rows, range columns) { g.run_kernel(rows, columns); });
 }
 

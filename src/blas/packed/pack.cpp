@@ -77,7 +77,7 @@ template <class T>
 void pack(const pack_call<T>& p) {
   if (kernel_interface<T>() != 2) return pack_plain(p);
   if (!p.is_a() && !same_letter(p.identifier, 'B')) return;
-  const int cpu_class = nuq_serv_cpu_detect(), threads = std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1);
+  const int cpu_class = nuq_serv_cpu_detect(), threads = std::max(threads_for(p), 1);
   if (suits_plain_format(p, cpu_class, threads)) return pack_plain(p);
   pack_panels(p, cpu_class, threads);
 }

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "blas/packed/format.hpp"
+#include "blas/threads.hpp"
 #include "threading/team.hpp"
 
 // The plain format: older kernel libraries know no other, and some shapes are multiplied fastest from it.
@@ -28,6 +29,11 @@ range line_part(index_t length, index_t parts, index_t part) {
 }
 
 template <class T>
+int threads_for(const pack_call<T>& p) {
+  return blas_threads(0, 2.0 * static_cast<double>(p.rows() * p.columns() * index_t{sizeof(typename elements<T>::a)}));
+}
+
+template <class T>
 void pack_plain(const pack_call<T>& p) {
   using E = typename elements<T>::a;  // B's elements are as wide
   constexpr index_t huge_page = 2 << 20, page = 4096;
@@ -37,8 +43,7 @@ void pack_plain(const pack_call<T>& p) {
   head->kind = format::plain;
 
   const index_t rows = p.rows(), columns = p.columns(), ld = padded<E>(rows);
-  const thread_grid grid =
-      fit_grid({rows, 512, 64}, {columns, 128, 64}, std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1));
+  const thread_grid grid = fit_grid({rows, 512, 64}, {columns, 128, 64}, std::max(threads_for(p), 1));
   run_parts(static_cast<int>(grid.area()), grid.area(), [&](index_t part) {
     const range i = line_part<E>(rows, grid.first, part / grid.second);
     const range j = line_part<E>(columns, grid.second, part % grid.second);

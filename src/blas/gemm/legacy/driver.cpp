@@ -10,6 +10,7 @@
 #include "blas/gemm/legacy/worth_threads.hpp"
 #include "blas/gemm/vector_shapes.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -143,7 +144,7 @@ void gemm_omp_driver_v1(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
   gemm_call<T> g{NUQ_PASS_gemm};
   if (*k != 0 && gemm_on_vectors(g)) return;
   if (is_small(*m, *n, *k)) return g.run_kernel();
-  const int threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int threads = blas_threads(product_work<T>(*m, *n, *k));
   const cpu_kind kind = find_cpu_kind<T>();
   if (kind == kind_plain_2 && (*k <= 4 || *m / 2 <= 2)) return g.run_kernel();
   if (threads <= 1) return run_on_one_thread(g, kind);

@@ -11,6 +11,7 @@
 #include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/operands.hpp"
+#include "blas/threads.hpp"
 #include "platform/core/services.h"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
@@ -201,7 +202,7 @@ void gemm3m(NUQ_ARGS_gemm3m(T, real_of<T>, index_t)) {
   if (*m < 1 || *n < 1) return;
   const gemm_call<T> g{NUQ_PASS_gemm};
   if (*m <= 8 || *n <= 8 || *k <= 8) return g.run_kernel();
-  const int threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), cpu_class = nuq_serv_cpu_detect();
+  const int threads = blas_threads(product_work<T>(*m, *n, *k)), cpu_class = nuq_serv_cpu_detect();
   // Four products on the engine's shared panels are faster than three here.
   if ((threads > 16 && cpu_class >= 5) || (threads > 2 && cpu_class > 5)) return driver::gemm(NUQ_PASS_gemm);
   if (threads <= 1) return run_3m_kernel(g);

@@ -9,6 +9,7 @@
 #include "blas/gemm/operands.hpp"
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
+#include "blas/threads.hpp"
 #include "threading/team.hpp"
 
 namespace nuq {
@@ -32,7 +33,7 @@ template <class T>
 void mixed_gemm(NUQ_ARGS_mixed_gemm(T, real_of<T>, index_t)) {
   if (*m < 1 || *n < 1) return;
   const index_t largest = std::max({*m, *n, *k});
-  const int threads = largest <= 16 ? 1 : nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
+  const int threads = largest <= 16 ? 1 : blas_threads(product_work<T>(*m, *n, *k) / 2);
   const bool small = largest <= 100;
   if (threads <= 1 || (small && threads > 2 && !pays<T>(*m, *n, *k, threads))) return xmixed_gemm(NUQ_PASS_mixed_gemm);
 
