@@ -16,8 +16,7 @@ using preparation = nuq_graph_status(nuq_graph_matrix_t a);
 
 }  // namespace nuq::graph
 
-// Weak: one that the library doesn't have is null.
-#define NUQ_DRIVER(type, name) NUQ_VISIBLE __attribute__((weak)) nuq::graph::type name;
+#define NUQ_DRIVER(type, name) NUQ_VISIBLE nuq::graph::type name;
 
 extern "C" {
 // y = A x, x dense
@@ -40,3 +39,4 @@ NUQ_DRIVER(matrix_product, nuq_graph_mxm_plus_times_int32_dispatch_thr)
 NUQ_DRIVER(matrix_product, nuq_graph_mxm_plus_times_int64_dispatch_thr)
 NUQ_DRIVER(preparation, nuq_graph_optimize_mxm_thr)
 }
+#undef NUQ_DRIVER

@@ -10,6 +10,7 @@
 #define NUQ_WIDTHS1(next, ...) next(__VA_ARGS__ __VA_OPT__(, ) i32) next(__VA_ARGS__ __VA_OPT__(, ) i64)
 #define NUQ_WIDTHS2(next, ...) next(__VA_ARGS__ __VA_OPT__(, ) i32) next(__VA_ARGS__ __VA_OPT__(, ) i64)
 #define NUQ_WIDTHS3(next, ...) next(__VA_ARGS__ __VA_OPT__(, ) i32) next(__VA_ARGS__ __VA_OPT__(, ) i64)
+#define NUQ_WIDTHS4(next, ...) next(__VA_ARGS__ __VA_OPT__(, ) i32) next(__VA_ARGS__ __VA_OPT__(, ) i64)
 #define NUQ_VALUES1(next, ...)                                                                                    \
   next(__VA_ARGS__ __VA_OPT__(, ) i32) next(__VA_ARGS__ __VA_OPT__(, ) i64) next(__VA_ARGS__ __VA_OPT__(, ) fp32) \
       next(__VA_ARGS__ __VA_OPT__(, ) fp64) next(__VA_ARGS__ __VA_OPT__(, ) bl)

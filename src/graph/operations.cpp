@@ -166,11 +166,9 @@ nuq_graph_status nuq_graph_transpose_internal(nuq_graph_matrix_t c, nuq_graph_ma
 }
 
 nuq_graph_status nuq_graph_optimize_mxm_internal(nuq_graph_matrix_t a) {
-  if (!a) return NUQ_GRAPH_NULL;
-  return nuq_graph_optimize_mxm_thr ? nuq_graph_optimize_mxm_thr(a) : NUQ_GRAPH_UNSUPPORTED;
+  return a ? nuq_graph_optimize_mxm_thr(a) : NUQ_GRAPH_NULL;
 }
 
 nuq_graph_status nuq_graph_optimize_mxv_internal(nuq_graph_matrix_t a) {
-  if (!a) return NUQ_GRAPH_NULL;
-  return nuq_graph_optimize_mxv_thr ? nuq_graph_optimize_mxv_thr(a) : NUQ_GRAPH_UNSUPPORTED;
+  return a ? nuq_graph_optimize_mxv_thr(a) : NUQ_GRAPH_NULL;
 }

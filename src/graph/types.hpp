@@ -39,6 +39,18 @@ constexpr auto with_index_type(std::uint32_t index_type, Body&& body) {
   return index_type == type_code<std::int32_t> ? body(std::int32_t{}) : body(std::int64_t{});
 }
 
+// body(T{}) with the type of a values array.
+template <class Body>
+constexpr decltype(auto) with_value_type(std::uint32_t value_type, Body&& body) {
+  switch (value_type) {
+    case type_code<std::int32_t>: return body(std::int32_t{});
+    case type_code<std::int64_t>: return body(std::int64_t{});
+    case type_code<float>: return body(float{});
+    case type_code<double>: return body(double{});
+    default: return body(bl{});
+  }
+}
+
 // Tables of functions count value types in another order: int32, int64, fp32, fp64, bool.
 constexpr int sub_code(std::uint32_t value_type) {
   if (value_type == 0) return 4;

@@ -1,9 +1,9 @@
 // Masks on sparse vectors.
 
-#include <algorithm>
 #include <cstddef>
 #include <cstring>
 
+#include "graph/mask_test.hpp"
 #include "graph/masks.hpp"
 #include "threading/work_array.hpp"
 
@@ -12,18 +12,6 @@ namespace {
 
 using std::int64_t;
 using std::uint32_t;
-
-// The first position from `from` on whose index isn't below the wanted one. Masks often have a hundred times as many entries as
-// the vector: steps double until they pass it.
-template <class M>
-int64_t seek(const M* indices, int64_t length, int64_t from, int64_t wanted) {
-  int64_t step = 1;
-  while (from + step < length && indices[from + step] < wanted) {
-    from += step;
-    step *= 2;
-  }
-  return std::lower_bound(indices + from, indices + std::min(from + step, length), wanted) - indices;
-}
 
 #define NUQ_PARAMETERS                                                                                                 \
   int64_t *new_nnz, void **new_indices, void **new_values, uint32_t complement, int64_t mask_length, int64_t mask_nnz, \
@@ -34,17 +22,11 @@ int64_t seek(const M* indices, int64_t length, int64_t from, int64_t wanted) {
 // Values are only copied: their size is enough.
 template <class MaskIndex, class MaskValue, class Index>
 nuq_graph_status apply(std::size_t value_size, NUQ_PARAMETERS) {
-  const bool full = mask_nnz == mask_length;
-  const auto* const allowed = static_cast<const MaskIndex*>(mask_indices);
-  const auto* const set = static_cast<const MaskValue*>(mask_values);
   const auto* const index = static_cast<const Index*>(indices);
   const auto for_each_kept = [&](auto&& keep) {
-    int64_t at = 0;
-    for (int64_t i = 0; i < nnz; ++i) {
-      if (!full) at = seek(allowed, mask_nnz, at, index[i]);
-      const bool admitted = full ? is_set(set[index[i]]) : at < mask_nnz && allowed[at] == index[i] && is_set(set[at]);
-      if (admitted != (complement != 0)) keep(i);
-    }
+    mask_test<MaskIndex, MaskValue> mask(mask_nnz == mask_length, mask_nnz, mask_indices, mask_values, complement != 0);
+    for (int64_t i = 0; i < nnz; ++i)
+      if (mask.lets_through(index[i])) keep(i);
   };
 
   int64_t count = 0;

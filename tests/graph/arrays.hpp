@@ -12,24 +12,12 @@ namespace nuq::test {
 
 inline constexpr std::uint32_t index_types[] = {1, 2}, value_types[] = {0, 1, 2, 3, 4};
 
-// body(T{}) for the type behind the code.
-template <class Body>
-decltype(auto) with_value_type(std::uint32_t code, Body&& body) {
-  switch (code) {
-    case 1: return body(std::int32_t{});
-    case 2: return body(std::int64_t{});
-    case 3: return body(float{});
-    case 4: return body(double{});
-    default: return body(graph::bl{});
-  }
-}
-
 class typed_array {
  public:
   template <class T>
   typed_array(std::uint32_t type, const std::vector<T>& numbers) : type(type), size_(numbers.size()) {
     bytes_.resize(size_ * graph::element_size(type) + 1);  // a null array would mean none
-    with_value_type(type, [&]<class E>(E) {
+    graph::with_value_type(type, [&]<class E>(E) {
       for (std::size_t i = 0; i < size_; ++i) {
         const E element = static_cast<E>(numbers[i]);
         std::memcpy(&bytes_[i * sizeof(E)], &element, sizeof(E));
@@ -50,7 +38,7 @@ class typed_array {
 template <class T = std::int64_t>
 std::vector<T> numbers_of(std::uint32_t type, const void* data, std::int64_t count) {
   std::vector<T> numbers;
-  with_value_type(type, [&]<class E>(E) {
+  graph::with_value_type(type, [&]<class E>(E) {
     for (std::int64_t i = 0; i < count; ++i) {
       E element;
       std::memcpy(&element, static_cast<const char*>(data) + i * sizeof(E), sizeof(E));

@@ -30,7 +30,7 @@ std::vector<E> alternating() {
 
 typed_array mask_values(uint32_t type, std::size_t count) {
   typed_array values(type, numbers(count));
-  with_value_type(type, [&]<class E>(E) {
+  graph::with_value_type(type, [&]<class E>(E) {
     for (std::size_t i = 0; i < count; ++i) static_cast<E*>(values.data())[i] = alternating<E>()[i % 6];
   });
   return values;

@@ -4,7 +4,7 @@
 
 #include "graph/kernels/stubs.hpp"
 #include "graph/names.hpp"
-#include "platform/kernels/graph/rings.hpp"
+#include "graph/rings.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq::graph {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "platform/kernels/graph/rings.hpp"
+#include "graph/rings.hpp"
 
 // Dot products of one compressed line with many others. Its entries are spread out by index, so that a product passes the other
 // line once and neither needs to be sorted.
@@ -48,7 +48,9 @@ struct spread_entries {
     return entries;
   }
   bool reach(std::int64_t wanted) {
+    constexpr std::int64_t most = std::int64_t{1} << 36;
     if (wanted <= size) return true;
+    if (wanted > most) return false;
     wanted = std::max(wanted, 2 * size);
     counts.reset(static_cast<std::uint8_t*>(std::calloc(wanted, 1)));
     values.reset(static_cast<T*>(std::calloc(wanted, sizeof(T))));
@@ -63,8 +65,8 @@ class spread_line {
   explicit spread_line(const line<I, V>& own) : own_(own), spread_(spread_entries<T>::of_this_thread()) {
     std::int64_t size = 0;
     for (std::int64_t j = 0; j < own.length; ++j) size = std::max<std::int64_t>(size, own.indices[j] + std::int64_t{1});
-    if (!spread_.reach(size)) return;
-    usable_ = true;
+    placed_ = usable_ = spread_.reach(size);
+    if (!placed_) return;
     for (std::int64_t j = 0; j < own.length; ++j) {
       const I i = own.indices[j];
       usable_ &= ++spread_.counts[i] != 0;
@@ -72,7 +74,7 @@ class spread_line {
     }
   }
   ~spread_line() {
-    for (std::int64_t j = 0; j < own_.length && spread_.size > 0; ++j) {
+    for (std::int64_t j = 0; j < own_.length && placed_; ++j) {
       spread_.counts[own_.indices[j]] = 0;
       spread_.values[own_.indices[j]] = T{};
     }
@@ -122,7 +124,7 @@ class spread_line {
 
   const line<I, V> own_;
   spread_entries<T>& spread_;
-  bool usable_ = false;
+  bool placed_, usable_;
 };
 
 }  // namespace nuq::graph

@@ -1,0 +1,295 @@
+// A matrix times a sparse vector, for every semiring and type.
+//
+// The entries of A that meet an entry of x are numbered through and cut into equal shares. Each share is added up in a table of
+// its own; then the tables are joined, in their order, for a range of rows by each thread. A mask is asked only about rows that
+// the product reaches.
+
+#include "graph/sparse/product.hpp"
+
+#include <nuq/service.h>
+
+#include <array>
+#include <bit>
+#include <numeric>
+
+#include "blas/split.hpp"
+#include "graph/kernels/stubs.hpp"
+#include "graph/mask_test.hpp"
+#include "graph/sparse/selected.hpp"
+#include "graph/sparse/tables.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+namespace nuq::graph::sparse {
+namespace {
+
+using std::int64_t;
+
+// body(Ring{}) for a semiring.
+template <class Body>
+auto with_ring(ring over, Body&& body) {
+  switch (over) {
+    case ring::plus_times_fp32: return body(plus_times<float>{});
+    case ring::plus_times_i32: return body(plus_times<std::int32_t>{});
+    case ring::any_times_fp32: return body(any_times<float>{});
+    case ring::any_times_i32: return body(any_times<std::int32_t>{});
+    case ring::min_plus_i32: return body(min_plus{});
+    default: return body(any_pair{});
+  }
+}
+
+// The columns that x selects, with x's values as the result's type: nothing after this knows the types of pointers or of x.
+template <class R>
+struct selection {
+  work_array<int64_t> before, begin;
+  work_array<R> x;
+  selected_columns<R> columns;
+
+  bool find(const operands& given, bool converts) {
+    const int64_t count = given.x_nnz;
+    before = make_work<int64_t>(count + 1);
+    begin = make_work<int64_t>(count);
+    if (converts) x = make_work<R>(count);
+    if (!before || !begin || (converts && !x)) return false;
+    constexpr double bytes_per_entry = 100;  // columns lie anywhere
+    const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_entry * static_cast<double>(count));
+    run_parts(threads, threads, [&](long part) {
+      const range mine = split::balanced(count, threads, part);
+      with_index_type(given.pointer_type, [&]<class P>(P) {
+        with_index_type(given.index_type, [&]<class I>(I) {
+          const P* const col_ptr = static_cast<const P*>(given.col_ptr);
+          for (int64_t e = mine.start; e < mine.end(); ++e) {
+            const I column = static_cast<const I*>(given.x_indices)[e];
+            begin[e] = col_ptr[column];
+            before[e + 1] = col_ptr[column + 1] - col_ptr[column];
+          }
+        });
+      });
+      if constexpr (!std::is_same_v<R, bl>)
+        if (converts)
+          with_value_type(given.value_type, [&]<class V>(V) {
+            for (int64_t e = mine.start; e < mine.end(); ++e) x[e] = convert<R>(static_cast<const V*>(given.x_values)[e]);
+          });
+    });
+    before[0] = 0;
+    for (int64_t e = 0; e < count; ++e) before[e + 1] += before[e];
+    columns = {count, before.get(), begin.get(), x.get()};
+    return true;
+  }
+  int64_t products() const { return columns.before[columns.count]; }
+};
+
+template <class Ring, class I, class Table>
+void add_products(const operands& given, const selected_columns<typename Ring::result>& columns, int64_t first, int64_t last,
+                  Table table) {
+  using R = typename Ring::result;
+  const I* const rows = static_cast<const I*>(given.row_idx);
+  const auto walk = [&](const auto& product) {
+    columns.for_each_piece(first, last, [&](R x, int64_t begin, int64_t end) {
+      for (int64_t k = begin; k < end; ++k) table.add(rows[k], product(k, x));
+    });
+  };
+  if constexpr (has_values<Ring>)
+    if (given.reads_values)
+      return with_value_type(given.value_type, [&]<class V>(V) {
+        const V* const values = static_cast<const V*>(given.values);
+        walk([&](int64_t k, R x) { return Ring::product(convert<R>(values[k]), x); });
+      });
+  walk([](int64_t, R x) { return x; });
+}
+
+// Calls body(test) with the mask's types.
+template <class Body>
+void with_mask(const mask_view& mask, const Body& body) {
+  with_index_type(mask.index_type, [&]<class I>(I) {
+    with_value_type(mask.value_type, [&]<class V>(V) {
+      body(mask_test<I, V>(mask.full, mask.nnz, mask.indices, mask.values, mask.complemented));
+    });
+  });
+}
+bool asks(const mask_view& mask) { return mask.indices || mask.values; }
+
+// All rows of y in memory of their final size.
+template <class Ring, class I>
+struct output {
+  using R = typename Ring::result;
+  work_array<I> indices;
+  work_array<R> values;
+
+  bool make(int64_t nnz) {
+    indices = make_work<I>(nnz, 4096);
+    values = make_work<R>(nnz, 4096);
+    return indices && values;
+  }
+  void put(int64_t place, int64_t row, R value) {
+    indices[place] = static_cast<I>(row);
+    values[place] = has_values<Ring> ? value : R{1};
+  }
+  nuq_graph_status hand_over(int64_t nnz, result& y) {
+    y = {nnz, indices.release(), values.release()};
+    return NUQ_GRAPH_SUCCESS;
+  }
+};
+
+template <class Ring, class I>
+nuq_graph_status multiply_few(const operands& given, const mask_view& mask,
+                              const selected_columns<typename Ring::result>& columns, int64_t products, result& y) {
+  hash_table<Ring, I> table(products);
+  if (!table.ready()) return NUQ_GRAPH_NO_MEMORY;
+  add_products<Ring, I, hash_table<Ring, I>&>(given, columns, 0, products, table);
+  I* const rows = table.rows();
+  int64_t count = table.count();
+  const int failure = [&] {
+    if constexpr (sizeof(I) == 4)
+      return nuq_graph_sort1_def_i64_i32_fp32(count, rows);
+    else
+      return nuq_graph_sort1_def_i64_i64_fp32(count, rows);
+  }();
+  if (failure) return NUQ_GRAPH_FAILED;
+  if (asks(mask))
+    with_mask(mask, [&](auto test) {
+      count = std::remove_if(rows, rows + count, [&](I row) { return !test.lets_through(row); }) - rows;
+    });
+  output<Ring, I> out;
+  if (!out.make(count)) return NUQ_GRAPH_NO_MEMORY;
+  for (int64_t i = 0; i < count; ++i) out.put(i, rows[i], table.value(rows[i]));
+  return out.hand_over(count, y);
+}
+
+// The tables of all shares: `reached` and `values` of each stand one behind the other. Rows are looked at eight at a time.
+template <class Ring>
+struct row_tables {
+  using R = typename Ring::result;
+  static constexpr int64_t together = 8;
+
+  int count;
+  int64_t rows;  // a multiple of 8
+  work_array<std::uint8_t> reached;
+  work_array<R> values;
+
+  row_tables(int count, int64_t nrows)
+      : count(count),
+        rows((nrows + together - 1) / together * together),
+        reached(make_work<std::uint8_t>(count * rows)),
+        values(make_work<R>(has_values<Ring> ? count * rows : 0)) {}
+
+  std::uint64_t eight(int table, int64_t row) const {
+    std::uint64_t word;
+    std::memcpy(&word, reached.get() + table * rows + row, together);
+    return word;
+  }
+  row_table<Ring> cleared(int table) {
+    std::fill_n(reached.get() + table * rows, rows, std::uint8_t{0});
+    return {reached.get() + table * rows, has_values<Ring> ? values.get() + table * rows : nullptr};
+  }
+
+  // Joins all tables in the first one.
+  void join(int64_t first, int64_t last) {
+    for (int64_t row = first; row < last && count > 1; row += together) {
+      std::uint64_t any = eight(0, row);
+      for (int table = 1; table < count; ++table) any |= eight(table, row);
+      if (!any) continue;
+      if constexpr (has_values<Ring>) {
+        R sums[together];
+        std::fill_n(sums, together, R{Ring::nothing});
+        for (int table = 0; table < count; ++table)
+          for (int64_t i = 0; i < together; ++i) {
+            const int64_t at = table * rows + row + i;
+            const R sum = Ring::add(sums[i], values[at]);
+            sums[i] = reached[at] ? sum : sums[i];
+          }
+        std::copy_n(sums, together, values.get() + row);
+      }
+      std::memcpy(reached.get() + row, &any, together);
+    }
+  }
+
+  // body(row) for each row reached.
+  template <class Body>
+  void for_each(int64_t first, int64_t last, const Body& body) const {
+    for (int64_t row = first; row < last; row += together)
+      for (std::uint64_t left = eight(0, row); left; left &= left - 1) body(row + std::countr_zero(left) / 8);
+  }
+  int64_t reached_in(int64_t first, int64_t last) const {
+    int64_t found = 0;
+    for (int64_t row = first; row < last; row += together) found += std::popcount(eight(0, row));
+    return found;
+  }
+};
+
+template <class Ring, class I>
+nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
+                               const selected_columns<typename Ring::result>& columns, int64_t products, int64_t nrows,
+                               result& y) {
+  // A share costs a table, which must not be more work than its products.
+  constexpr double bytes_per_product = 30, tables_per_product_and_row = 8;
+  const double affordable = 1 + tables_per_product_and_row * static_cast<double>(products) / static_cast<double>(nrows);
+  const int shares = paying_threads(static_cast<int>(std::min<double>(nuq_serv_get_max_threads(), affordable)), 0,
+                                    bytes_per_product * static_cast<double>(products));
+  row_tables<Ring> tables(shares, nrows);
+  const work_array<int64_t> places = make_work<int64_t>(shares + 1);
+  if (!tables.reached || !tables.values || !places) return NUQ_GRAPH_NO_MEMORY;
+  run_parts(shares, shares, [&](long share) {
+    const range mine = split::balanced(products, shares, share);
+    add_products<Ring, I>(given, columns, mine.start, mine.end(), tables.cleared(static_cast<int>(share)));
+  });
+
+  const auto rows_of = [&](int64_t part) {
+    const range eights = split::balanced(tables.rows / tables.together, shares, part);
+    return range{eights.start * tables.together, eights.length * tables.together};
+  };
+  run_parts(shares, shares, [&](long part) {
+    const range mine = rows_of(part);
+    tables.join(mine.start, mine.end());
+    if (asks(mask))
+      with_mask(mask, [&](auto test) {
+        tables.for_each(mine.start, mine.end(), [&](int64_t row) {
+          if (!test.lets_through(row)) tables.reached[row] = 0;
+        });
+      });
+    places[part + 1] = tables.reached_in(mine.start, mine.end());
+  });
+  places[0] = 0;
+  std::partial_sum(places.get(), places.get() + shares + 1, places.get());
+
+  output<Ring, I> out;
+  if (!out.make(places[shares])) return NUQ_GRAPH_NO_MEMORY;
+  run_parts(shares, shares, [&](long part) {
+    const range mine = rows_of(part);
+    int64_t next = places[part];
+    tables.for_each(mine.start, mine.end(), [&](int64_t row) {
+      if constexpr (has_values<Ring>)
+        out.put(next++, row, tables.values[row]);
+      else
+        out.put(next++, row, {});
+    });
+  });
+  return out.hand_over(places[shares], y);
+}
+
+template <class I>
+int64_t rows_needed(const operands& given, const int64_t* begin, const int64_t* before) {
+  const I* const rows = static_cast<const I*>(given.row_idx);
+  int64_t last = -1;
+  for (int64_t e = 0; e < given.x_nnz; ++e)
+    for (int64_t k = begin[e]; k < begin[e] + before[e + 1] - before[e]; ++k) last = std::max<int64_t>(last, rows[k]);
+  return last + 1;
+}
+
+}  // namespace
+
+nuq_graph_status multiply(const operands& given, const mask_view& mask, result& y) {
+  return with_ring(given.over, [&]<class Ring>(Ring) {
+    selection<typename Ring::result> selected;
+    if (!selected.find(given, has_values<Ring>)) return NUQ_GRAPH_NO_MEMORY;
+    return with_index_type(given.index_type, [&]<class I>(I) {
+      const int64_t products = selected.products();
+      const int64_t nrows = given.nrows >= 0 ? given.nrows : rows_needed<I>(given, selected.begin.get(), selected.before.get());
+      constexpr int64_t rows_per_product = 256;  // below, clearing and reading a byte for each row takes longer than hashing
+      return products < nrows / rows_per_product ? multiply_few<Ring, I>(given, mask, selected.columns, products, y)
+                                                 : multiply_many<Ring, I>(given, mask, selected.columns, products, nrows, y);
+    });
+  });
+}
+
+}  // namespace nuq::graph::sparse
