@@ -103,6 +103,8 @@ struct coo_record {
   I rows, columns, nonzeros, base;
   held_array<I> row_indices, column_indices;
   held_array<T> values;
+
+  bool lacks_values() const { return !values && nonzeros > 0; }
 };
 
 // Kinds of operations for which callers announce calls. Each has a list of hints on the handle.

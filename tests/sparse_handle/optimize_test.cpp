@@ -17,7 +17,9 @@ class HandleHints : public handle_test<Pair> {
   static int hint(sparse_matrix_handle<I>* a, hint_kind kind, int operation, const nuq_sparse_descriptor& of, int calls) {
     if (kind == mv_hint) return call::set_mv_hint(a, operation, of, calls);
     if (kind == dotmv_hint) return call::set_dotmv_hint(a, operation, of, calls);
-    return call::set_mm_hint(a, operation, of, NUQ_SPARSE_ROW_MAJOR, 3, calls);
+    for (const int layout : {NUQ_SPARSE_COLUMN_MAJOR, NUQ_SPARSE_ROW_MAJOR})
+      if (const int status = call::set_mm_hint(a, operation, of, layout, 3, calls)) return status;
+    return 0;
   }
   static matrix<T> square(index_t order, unsigned seed) {
     auto stored = some_entries<T>(order, order, seed);
@@ -136,6 +138,8 @@ TYPED_TEST(HandleHints, LeaveProductsAsTheyWere) {
             for (const scale<T>& s : {scale<T>{T{1}, T{}}, scale<T>{T{-1}, make_value<T>(3, 1)}}) {
               product.expect_mv(s, status);
               product.expect_dotmv(s, pairs ? status : NUQ_SPARSE_NOT_SUPPORTED);
+              if (pairs && !c.pattern && c.format != storage_format::csc && of.type <= NUQ_SPARSE_SYMMETRIC)
+                product.expect_mm(s, c.base ? NUQ_SPARSE_COLUMN_MAJOR : NUQ_SPARSE_ROW_MAJOR, 3);
             }
           }
         }

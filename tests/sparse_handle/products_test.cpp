@@ -13,7 +13,7 @@ class HandleProducts : public handle_test<Pair> {
   using I = typename Pair::I;
 
   static std::vector<storage_case> product_cases() {
-    std::vector<storage_case> cases = compressed_cases();
+    std::vector<storage_case> cases = every_case();
     cases.push_back({.format = storage_format::bsr, .block_size = 3, .block_layout = NUQ_SPARSE_COLUMN_MAJOR});
     cases.push_back({.format = storage_format::bsr, .base = 1, .block_size = 6, .block_layout = NUQ_SPARSE_COLUMN_MAJOR});
     cases.push_back({.format = storage_format::csr, .pattern = true});
@@ -57,6 +57,54 @@ TYPED_TEST(HandleProducts, VectorsMeetTheMatrixThatIsMeant) {
       }
     });
   });
+}
+
+// Which calls are served; all others must leave C alone.
+template <class T>
+int status_of_mm(const storage_case& c, int operation, const nuq_sparse_descriptor& of, int layout) {
+  const bool blocks = c.format == storage_format::bsr, by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
+  if (blocks && (c.base == 0) != (c.block_layout == NUQ_SPARSE_ROW_MAJOR)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (c.pattern || of.type >= NUQ_SPARSE_BLOCK_TRIANGULAR) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (c.format == storage_format::csr) return 0;
+  if (blocks && !c.gaps && of.type == NUQ_SPARSE_GENERAL && operation == NUQ_SPARSE_AS_IS) return 0;
+  if (by_rows != (c.base == 0)) return NUQ_SPARSE_NOT_SUPPORTED;
+  const bool conjugates = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
+  const bool has_no_conjugate = of.type == NUQ_SPARSE_TRIANGULAR || of.type == NUQ_SPARSE_DIAGONAL;
+  return blocks && conjugates && has_no_conjugate ? NUQ_SPARSE_NOT_SUPPORTED : 0;
+}
+
+TYPED_TEST(HandleProducts, DenseMatricesMeetTheMatrixThatIsMeant) {
+  NUQ_HANDLE_TYPES;
+  in_every_team([&] {
+    this->for_each_call([](const auto& product, const storage_case& c, int operation, const nuq_sparse_descriptor& of) {
+      for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
+        for (const scale<T>& s : scales<T>()) product.expect_mm(s, layout, 5, status_of_mm<T>(c, operation, of, layout));
+    });
+  });
+}
+
+TYPED_TEST(HandleProducts, BadArgumentsAreNamed) {
+  NUQ_HANDLE_TYPES;
+  const matrix_under_test<T, I> a(some_entries<T>(6, 18, 3), {});
+  const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0}, symmetric{NUQ_SPARSE_SYMMETRIC, 40, 50};
+  std::vector<T> x(18 * 3), y(18 * 3);
+  const auto mv = [&](auto* matrix, int operation, const nuq_sparse_descriptor& of, T* out) {
+    return call::mv(operation, T{1}, matrix, of, x.data(), T{}, out);
+  };
+  EXPECT_EQ(mv(a.handle(), 13, general, nullptr), NUQ_SPARSE_MISSING);
+  EXPECT_EQ(mv(static_cast<sparse_matrix_handle<I>*>(nullptr), 10, general, y.data()), NUQ_SPARSE_MISSING);
+  EXPECT_EQ(mv(a.handle(), 13, general, y.data()), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(mv(a.handle(), 10, {NUQ_SPARSE_SYMMETRIC, 43, 50}, y.data()), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(mv(a.handle(), 10, symmetric, y.data()), NUQ_SPARSE_INVALID);  // it isn't square
+  using other = std::conditional_t<std::is_same_v<T, double>, float, double>;
+  const matrix_under_test<other, I> b(some_entries<other>(6, 18, 3), {});
+  EXPECT_EQ(mv(b.handle(), 10, general, y.data()), NUQ_SPARSE_INVALID);
+  const auto mm = [&](int layout, I columns, I ldb) {
+    return call::mm(10, T{1}, a.handle(), general, layout, x.data(), columns, ldb, T{}, y.data(), 18);
+  };
+  EXPECT_EQ(mm(103, 3, 18), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(mm(NUQ_SPARSE_ROW_MAJOR, 0, 18), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(mm(NUQ_SPARSE_ROW_MAJOR, 3, -1), NUQ_SPARSE_INVALID);
 }
 
 TYPED_TEST(HandleProducts, MissingMemoryOnlyCostsTime) {

@@ -1,29 +1,108 @@
 // Products with dense matrices that nothing has been prepared for.
 
 #include "sparse_handle/products/calls.hpp"
+#include "sparse_handle/products/classic.hpp"
+#include "sparse_handle/products/classic_blocks.hpp"
 #include "sparse_handle/products/drivers.hpp"
+#include "sparse_handle/products/form_of.hpp"
 
 namespace nuq {
+namespace {
+
+// The form under which a driver has its name: real types have no conjugated forms.
+template <class T>
+constexpr form named_form(int operation, const sparse_matrix_descriptor& of, bool lines_are_columns, int base, int layout) {
+  sparse_matrix_descriptor named = of;
+  if (!is_complex<T>) {
+    if (of.type == NUQ_SPARSE_HERMITIAN) named.type = NUQ_SPARSE_SYMMETRIC;
+    if (operation == NUQ_SPARSE_CONJUGATED) operation = NUQ_SPARSE_TRANSPOSED;
+  }
+  form f = form_of(operation, named, lines_are_columns);
+  if (f.kind == 'g' || f.kind == 'd') f.upper = false;
+  if (f.kind == 'd' && f.unit) f.operation = 'n';
+  f.base = base;
+  f.layout = layout == NUQ_SPARSE_ROW_MAJOR ? 'c' : 'f';
+  return f;
+}
+
+// The classic routines of these storages have dense matrices by rows for indices from 0, and by columns for those from 1.
+constexpr bool pairs(int base, int layout) { return (base == 0) == (layout == NUQ_SPARSE_ROW_MAJOR); }
+
+template <class T, class I>
+int compressed_mm(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
+  const bool by_columns = a.format == storage_format::csc;
+  if (by_columns && !pairs(a.base, layout)) return NUQ_SPARSE_NOT_SUPPORTED;
+  form f = named_form<T>(operation, of, by_columns, a.base, layout);
+  if (f.operation == 's' && (f.kind == 's' || f.kind == 'd')) f.operation = 'c';
+  const auto driver = classic_drivers<T, I, classic_storage::csr>[slot(f)];
+  if (!driver) return NUQ_SPARSE_NOT_SUPPORTED;
+  // Positions count from the first line's start there.
+  const I lines = a.lines(), width = a.width();
+  const index_t before = lines > 0 ? index_t{a.starts[0]} - a.base : 0;
+  driver(&lines, &n, &width, &alpha, a.values.get() + before, a.indices.get() + before, a.starts.get(), a.ends(), b, &ldb, c,
+         &ldc, &beta);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// Exchanged indices make the transposed matrix.
+template <class T, class I>
+int coo_mm(const coo_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
+  const bool exchanged =
+      operation == NUQ_SPARSE_TRANSPOSED || (operation == NUQ_SPARSE_CONJUGATED && of.type != NUQ_SPARSE_HERMITIAN);
+  form f = named_form<T>(operation, of, exchanged, a.base, layout);
+  if (f.kind == 'h') f.operation = 'n';
+  const auto driver = classic_drivers<T, I, classic_storage::coo>[slot(f)];
+  if (!driver) return NUQ_SPARSE_NOT_SUPPORTED;
+  const auto& rows = exchanged ? a.column_indices : a.row_indices;
+  const auto& columns = exchanged ? a.row_indices : a.column_indices;
+  const I m = exchanged ? a.columns : a.rows, k = exchanged ? a.rows : a.columns;
+  driver(&m, &n, &k, &alpha, a.values.get(), rows.get(), columns.get(), &a.nonzeros, b, &ldb, c, &ldc, &beta);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int storage_mm(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
+  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
+  const bool as_stored = of.type == NUQ_SPARSE_GENERAL && operation == NUQ_SPARSE_AS_IS && a.is_packed();
+  if (a.format == storage_format::bsr) {
+    if (as_stored)
+      return bsr_ng_n_mm<T, I>(a.rows, a.columns, n, a.block_size, a.block_layout, a.starts.get(), a.indices.get(),
+                               a.values.get(), !by_rows, b, ldb, c, ldc, nullptr, a.base, alpha, beta);
+    return pairs(a.base, layout) ? classic_bsr_mm(a, NUQ_SPARSE_PASS_mm) : NUQ_SPARSE_NOT_SUPPORTED;
+  }
+  if (as_stored && a.format == storage_format::csr)
+    return (by_rows ? csr_ng_n_mm_c<T, I> : csr_ng_n_mm_f<T, I>)(a.rows, a.columns, n, a.values.get(), a.indices.get(),
+                                                                 a.starts.get(), a.ends(), b, ldb, c, ldc, a.base, nullptr,
+                                                                 alpha, beta);
+  return compressed_mm(a, NUQ_SPARSE_PASS_mm);
+}
+
+}  // namespace
 
 template <class T, class I>
 int default_mm(NUQ_SPARSE_ARGS_mm(T, I)) {
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
-  if (matrix->coo) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
-  const storage_record<T, I>& a = *matrix->storage;
-  if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
-  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
-  if (of.type == NUQ_SPARSE_GENERAL && operation == NUQ_SPARSE_AS_IS && a.is_packed()) {
-    if (a.format == storage_format::csr)
-      return (by_rows ? csr_ng_n_mm_c<T, I> : csr_ng_n_mm_f<T, I>)(a.rows, a.columns, n, a.values.get(), a.indices.get(),
-                                                                   a.starts.get(), a.ends(), b, ldb, c, ldc, a.base, nullptr,
-                                                                   alpha, beta);
-    if (a.format == storage_format::bsr)
-      return bsr_ng_n_mm<T, I>(a.rows, a.columns, n, a.block_size, a.block_layout, a.starts.get(), a.indices.get(),
-                               a.values.get(), !by_rows, b, ldb, c, ldc, nullptr, a.base, alpha, beta);
+  if (of.type == NUQ_SPARSE_BLOCK_TRIANGULAR || of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (matrix->coo) {
+    const coo_record<T, I>& a = *matrix->coo;
+    if (a.lacks_values() || !pairs(a.base, layout)) return NUQ_SPARSE_NOT_SUPPORTED;
+    return coo_mm(a, NUQ_SPARSE_PASS_mm);
   }
-  return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  if (matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  return storage_mm(*matrix->storage, NUQ_SPARSE_PASS_mm);
+}
+
+// A vector is a matrix of one column, in the layout that the base asks for. Blocks are single entries here.
+template <class T, class I>
+int coo_mv(const coo_record<T, I>& a, NUQ_SPARSE_ARGS_mv(T, I)) {
+  if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (of.type == NUQ_SPARSE_BLOCK_TRIANGULAR) of.type = NUQ_SPARSE_TRIANGULAR;
+  if (of.type == NUQ_SPARSE_BLOCK_DIAGONAL) of.type = NUQ_SPARSE_DIAGONAL;
+  const int layout = a.base == 0 ? NUQ_SPARSE_ROW_MAJOR : NUQ_SPARSE_COLUMN_MAJOR;
+  const I ld = a.base == 0 ? 1 : std::max<I>({a.rows, a.columns, 1});
+  return coo_mm<T, I>(a, operation, alpha, handle, of, layout, x, 1, ld, beta, y, ld);
 }
 
 template <class T, class I>
@@ -31,8 +110,9 @@ int default_csr_mm(NUQ_SPARSE_ARGS_node_mm(T, I)) {
   return default_mm(NUQ_SPARSE_PASS_mm);
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                        \
-  template int default_mm<T, I>(NUQ_SPARSE_ARGS_mm(T, I)); \
+#define NUQ_INSTANTIATE(p, T, w, I)                                             \
+  template int default_mm<T, I>(NUQ_SPARSE_ARGS_mm(T, I));                      \
+  template int coo_mv<T, I>(const coo_record<T, I>&, NUQ_SPARSE_ARGS_mv(T, I)); \
   template int default_csr_mm<T, I>(NUQ_SPARSE_ARGS_node_mm(T, I));
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 

@@ -51,7 +51,7 @@ template <class T, class I>
 int default_mv(NUQ_SPARSE_ARGS_mv(T, I)) {
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
-  if (matrix->coo) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (matrix->coo) return coo_mv(*matrix->coo, NUQ_SPARSE_PASS_mv);
   if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
   if (!is_complex<T> && operation == NUQ_SPARSE_CONJUGATED) operation = NUQ_SPARSE_TRANSPOSED;
   const bool lines_are_rows = (operation == NUQ_SPARSE_AS_IS) != (matrix->format == storage_format::csc);
