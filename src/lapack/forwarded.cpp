@@ -6,5 +6,4 @@
   extern "C" NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, ::nuq::index_t)) { \
     ::nuq::core::x##routine(NUQ_PASS_##routine);                                              \
   }
-NUQ_BLAS_EACH_SDCZ(NUQ_FORWARD, void, , potrf, potrf)
 NUQ_BLAS_EACH_SDCZ(NUQ_FORWARD, void, , gelqf, gelqf)

@@ -22,6 +22,7 @@ template <class T> using geqrf_pf_f = void(ints m, ints n, T* a, ints lda, T* ta
 // The same for QR with a work array of n x n.
 template <class T> using laqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, T* work);
 template <class T> using potrf_f = void(NUQ_ARGS_potrf(T, real_of<T>, index_t), int);
+template <class T> using potrf_local_f = int(NUQ_ARGS_potrf(T, real_of<T>, index_t), const int* thread, ints offset, int);
 template <class T> using pptrf_f = void(letter uplo, ints n, T* ap, index_t* info, int);
 template <class T> using trtri_f = void(letter uplo, letter diag, ints n, T* a, ints lda, index_t* info, int, int);
 template <class T> using lasyf_f = void(letter uplo, ints n, ints nb, index_t* kb, T* a, ints lda, index_t* ipiv, T* w, ints ldw,

@@ -2,6 +2,7 @@
 #include "lapack/lu/factors.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/lapack/services.hpp"
+#include "support/progress.hpp"
 #include "support/reports.hpp"
 #include "support/tuning.hpp"
 
@@ -11,26 +12,6 @@ namespace {
 template <class T>
 struct GetrfIb : testing::Test {};
 TYPED_TEST_SUITE(GetrfIb, all_types);
-
-// What the user hears: how many columns are done. Zero or more of the answers are "stop".
-struct with_progress {
-  explicit with_progress(int stop_at = -1) : before_(nuq_serv_set_progress(hear)) {
-    steps.clear();
-    stops_at = stop_at;
-  }
-  ~with_progress() { nuq_serv_set_progress(before_); }
-
-  static int hear(const void*, const void* columns, const char* routine, int length) {
-    EXPECT_EQ(std::string(routine + 1, length - 1), "GETRF");
-    steps.push_back(*static_cast<const int*>(columns));
-    return int{steps.back() == stops_at};
-  }
-  static inline std::vector<int> steps;
-  static inline int stops_at;
-
- private:
-  const nuq_progress_handler before_;
-};
 
 template <class T>
 struct factored {
@@ -94,16 +75,16 @@ TYPED_TEST(GetrfIb, TellsHowFarItIsAndStops) {
   const with_tuning tuning(small_blocks);
   matrix<TypeParam> a(32, 32, fractions<TypeParam>(32 * 32, 4));
   {
-    const with_progress progress;
+    const with_progress progress("GETRF");
     EXPECT_EQ(factored<TypeParam>(a, 100).result, 0);
-    EXPECT_EQ(progress.steps, (std::vector<int>{108, 116, 124, 132}));
+    EXPECT_EQ(progress.steps(), (std::vector<int>{108, 116, 124, 132}));
   }
   for (index_t i = 0; i < 32; ++i) a(i, 3) = 0;
-  const with_progress progress(16);
+  const with_progress progress("GETRF", {16});
   const factored<TypeParam> f(a);
   EXPECT_EQ(f.result, 1);
   EXPECT_EQ(f.info, 4);
-  EXPECT_EQ(progress.steps, (std::vector<int>{8, 16}));
+  EXPECT_EQ(progress.steps(), (std::vector<int>{8, 16}));
   for (index_t i = 8; i < 16; ++i) EXPECT_GE(f.pivots[i], i + 1) << "pivots count from the matrix's first row";
 }
 
