@@ -1,27 +1,12 @@
 #include <nuq/direct_solver.h>
 
 #include "direct_solver/analysis/dissection_entries.hpp"
-#include "direct_solver/matrices.hpp"
+#include "direct_solver/graphs.hpp"
 #include "support/teams.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::test {
 namespace {
-
-template <class I>
-struct graph {
-  std::vector<I> row_start, neighbours;
-
-  explicit graph(const pattern& rows, I base = 0) : row_start{base} {
-    for (std::int64_t i = 0; i < std::ssize(rows); ++i) {
-      for (std::int64_t j : rows[i])
-        if (j != i) neighbours.push_back(static_cast<I>(j) + base);
-      row_start.push_back(static_cast<I>(neighbours.size()) + base);
-    }
-  }
-  I count() const { return static_cast<I>(row_start.size()) - 1; }
-  friend bool operator==(const graph&, const graph&) = default;
-};
 
 void nodend(auto... arguments) {
   if constexpr (requires { nuq_pds_metis_nodend_zarelo_hcx(arguments...); })
@@ -46,27 +31,6 @@ struct ordering {
   I last(I range) const { return tree[2 * range + 1]; }
   friend bool operator==(const ordering&, const ordering&) = default;
 };
-
-// Entries of the factor, its diagonal included.
-template <class I>
-std::int64_t fill(const graph<I>& g, const ordering<I>& o) {
-  const I n = g.count();
-  std::vector<I> parent(n, -1), ancestor(n, -1), seen_by(n, -1);
-  std::int64_t entries = n;
-  for (I i = 0; i < n; ++i) {
-    const I v = o.vertex_at[i];
-    seen_by[i] = i;
-    for (I p = g.row_start[v]; p < g.row_start[v + 1]; ++p)
-      for (I k = o.place_of[g.neighbours[p]], next; k >= 0 && k < i; k = next) {
-        next = ancestor[k];
-        ancestor[k] = i;
-        if (next < 0) parent[k] = i;
-      }
-    for (I p = g.row_start[v]; p < g.row_start[v + 1]; ++p)
-      for (I k = o.place_of[g.neighbours[p]]; k < i && seen_by[k] != i; k = parent[k]) seen_by[k] = i, ++entries;
-  }
-  return entries;
-}
 
 template <class I>
 void expect_order(const graph<I>& g, const ordering<I>& o) {
@@ -157,7 +121,7 @@ TEST(Ordering, OrdersEveryGraphAndTellsItsParts) {
         ASSERT_NO_FATAL_FAILURE(expect_order(g, o));
         EXPECT_EQ(o.parts, parts < 2 ? 1 : parts == 3 ? 4 : 8);
         if (choice.has_ranges && o.parts > 1) ASSERT_NO_FATAL_FAILURE(expect_tree(g, o));
-        EXPECT_LE(fill(g, o), most_fill * g.count());
+        EXPECT_LE(factor_entries(g, o.vertex_at, o.place_of), most_fill * g.count());
       }
 }
 

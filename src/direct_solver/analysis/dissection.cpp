@@ -39,14 +39,16 @@ template <class I>
 void dissection<I>::work(int team) {
   const auto is_over = [&] { return unfinished_.load(std::memory_order_acquire) == 0 || error() != 0; };
   while (!is_over()) {
+    const std::uint32_t seen = events_.load(std::memory_order_acquire);
     subgraph<I>* part = take();
     if (part == nullptr) {
-      spin_until([&] { return waiting_.load(std::memory_order_relaxed) != nullptr || is_over(); });
+      // The first separators take many milliseconds: threads that spun meanwhile would slow down the one at work.
+      if (!is_over()) events_.wait(seen, std::memory_order_acquire);
       continue;
     }
     order(*part, part == &top_, team);
     release(part);
-    unfinished_.fetch_sub(1, std::memory_order_release);
+    if (unfinished_.fetch_sub(1, std::memory_order_acq_rel) == 1 || error() != 0) announce();
   }
 }
 
@@ -110,6 +112,7 @@ bool dissection<I>::hand_over(subgraph<I>& part) {
   else
     waiting_ = waiting;
   nuq_serv_unlock(&lock_);
+  announce();
   return true;
 }
 

@@ -68,6 +68,10 @@ class dissection {
   subgraph<I>* take();                                                 // null when none waits
   void release(subgraph<I>* part);
   void record(I place, I first, I last) { tree_[place] = {first, last}; }
+  void announce() {
+    events_.fetch_add(1, std::memory_order_release);
+    events_.notify_all();
+  }
   void fail(int code) {
     int none = 0;
     error_.compare_exchange_strong(none, code, std::memory_order_relaxed);
@@ -82,6 +86,7 @@ class dissection {
   std::atomic<subgraph<I>*> waiting_{nullptr};  // largest first
   std::atomic<std::int64_t> unfinished_{0};     // subgraphs that wait or are being ordered
   std::atomic<int> error_{0};
+  std::atomic<std::uint32_t> events_{0};  // grows when another subgraph waits, and when all is over
 };
 
 extern template class dissection<std::int32_t>;
