@@ -17,6 +17,12 @@ struct pivot_counts {
   std::int64_t positive = 0;
 
   void add_sign(double pivot) { ++(pivot < 0 ? negative : positive); }
+  pivot_counts& operator+=(const pivot_counts& other) {
+    replaced += other.replaced;
+    negative += other.negative;
+    positive += other.positive;
+    return *this;
+  }
 };
 
 // Pivots up to this size are replaced: the square root of the rounding error, times the matrix's largest value. Refinement

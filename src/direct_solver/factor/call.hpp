@@ -1,0 +1,39 @@
+#pragma once
+
+#include "direct_solver/factor/schur.hpp"
+#include "platform/core/solver/supernode/assemble.hpp"
+
+namespace nuq::solver {
+
+// What one factorisation works on. All arrays are the caller's; each thread has a stretch of its own in the last three.
+template <class T, class I>
+struct factor_call {
+  factor<T, I> all;
+  I order;  // in blocks
+  factor_rules rules;
+  real_of<T> smallest_pivot;
+  value_map<I> entries;  // no column starts: the panels hold the matrix already
+  matrix_values<T, I> from;
+  const I* permutation;
+  update_lists<I> updates;
+  const I* order_of_work;  // negative numbers count by their size
+  I* done;                 // for each panel, not 0 once it is factored
+  std::int64_t total_work;
+  bool prints;
+  schur_part<T, I> schur;
+  T* matrix_diagonal;  // both null, or both wanted; an unsymmetric matrix keeps the first to itself
+  T* factor_diagonal;
+  position* maps;
+  position* places;
+  T* work;
+  position work_length;
+
+  // The matrix's row (or block of rows) behind a scalar column of a panel, counted from 1.
+  I matrix_row(const panel<T, I>& p, std::int64_t column) const {
+    I block = p.first_column;
+    while (all.shape.before(block + 1) - all.shape.before(p.first_column) < column) ++block;
+    return permutation[block - 1];
+  }
+};
+
+}  // namespace nuq::solver

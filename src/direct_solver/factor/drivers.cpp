@@ -1,0 +1,95 @@
+#include "direct_solver/factor/drivers.hpp"
+
+#include "direct_solver/factor/dynamic_loop.hpp"
+
+namespace nuq::solver::driver {
+namespace {
+
+struct variable_blocks {
+  const position* scalar_start = nullptr;
+  block_places places;
+};
+variable_blocks blocks_of() { return {}; }
+variable_blocks blocks_of(const void*, const position* value_start, const position* row_offset, const position* entry_offset,
+                          const position* scalar_start) {
+  return {scalar_start, {value_start, row_offset, entry_offset}};
+}
+
+// False: the last columns aren't panels of their own, or not scalar ones.
+template <class T, class I>
+bool add_schur_part(factor_call<T, I>& call, I mode, I size, const I* column_panel, T* values) {
+  if (mode == 0 || mode == -1 || size == 0) return true;
+  const I first = call.order - size + 1;
+  if (size < 0 || first < 1) return false;
+  const I panel = column_panel[first - 1];
+  const blocks& shape = call.all.shape;
+  if (call.all.first_column[panel - 1] != first || shape.before(call.order + 1) - shape.before(first) != size) return false;
+  call.schur = {panel, first, size, values, mode == 2};
+  std::fill_n(values, position{size} * size, T(0));
+  return true;
+}
+
+}  // namespace
+
+template <class T, class I, class... Places>
+void updates_driver<T, I, Places...>::run(
+    const void*, const I* entry_column, const T* a, const I* threads, const I* n, const I* panels, const int64_t* total_work,
+    const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, int64_t* maps, int64_t* places,
+    const I* work_length, T* work, const I*, const int64_t* update_start, const I* column_panel, const I* first_column,
+    I* pivots, const I* map_start, const int64_t* map_target, const I* map_source, const I* permutation, const void*,
+    const I* prints, I* status, const void*, const int64_t* u_column_start, T* u, const I* u_map_start,
+    const int64_t* u_map_target, I* column_pivots, I* replaced, const real_of<T>* smallest_pivot, const real_of<T>* scaling,
+    const I* pivoting, const I* scales, I* positive, I* negative, const I* map_scale_index, I* done, const I* update_source,
+    const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* schur_mode,
+    const I* schur_size, T* schur, T* matrix_diagonal, T* factor_diagonal, const I* keeps_diagonal, const I* block_size,
+    const I* order_of_work, Places... of_blocks) {
+  const variable_blocks varying = blocks_of(of_blocks...);
+  const bool is_lu = *unsymmetric == 1, is_scaled = *scales > 0 && *factor_kind == other_factor;
+  const bool keeps = *keeps_diagonal == 1, by_row = *panels > 0 && done[0] != 0;
+  factor_call<T, I> call{
+      .all = {{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
+              l,
+              is_lu ? u : nullptr,
+              pivots,
+              column_pivots,
+              {*block_size, varying.scalar_start},
+              varying.places},
+      .order = *n,
+      .rules = {is_lu, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
+      .smallest_pivot = *smallest_pivot,
+      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
+      .from = {a, is_scaled ? scaling : nullptr, by_row},
+      .permutation = permutation,
+      .updates = {update_start, update_source, update_rows},
+      .order_of_work = order_of_work,
+      .done = done,
+      .total_work = *total_work,
+      .prints = *prints != 0,
+      .schur = {},
+      .matrix_diagonal = keeps ? matrix_diagonal : nullptr,
+      .factor_diagonal = keeps ? factor_diagonal : nullptr,
+      .maps = maps,
+      .places = places,
+      .work = work,
+      .work_length = position{*work_length} * *block_size * *block_size,
+  };
+  std::fill_n(done, *panels, I(0));
+  pivot_counts counts;
+  *status = static_cast<I>(status::invalid);
+  if (add_schur_part(call, *schur_mode, *schur_size, column_panel, schur)) {
+    *status = static_cast<I>(dynamic_loop<T, I>(call).run(static_cast<int>(*threads), counts));
+  }
+  *replaced = static_cast<I>(counts.replaced);
+  *negative = static_cast<I>(counts.negative);
+  *positive = static_cast<I>(counts.positive);
+}
+
+}  // namespace nuq::solver::driver
+
+// jumps.S reads it by position.
+extern "C" constinit const struct {
+#define K(name, driver_type, T, I) \
+  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#include "direct_solver/factor/drivers.def"
+#undef K
+} nuq_factor_drivers{};

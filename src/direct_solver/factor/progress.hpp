@@ -1,0 +1,83 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include <atomic>
+#include <mutex>
+
+#include "platform/core/solver/exports/kernels.hpp"
+#include "platform/core/solver/records.hpp"
+#include "threading/barrier.hpp"
+
+namespace nuq::solver {
+
+// Which panels are factored, and where a failure ends the work. Only panels behind a failing one are given up: so the first
+// failure in the factor's order is always found, the one that a single thread meets.
+template <class I>
+class panel_states {
+ public:
+  explicit panel_states(I* done) : done_(done) {}
+
+  void finish(I panel) { std::atomic_ref(done_[panel - 1]).store(1, std::memory_order_release); }
+  // False: one of the panels before `end` failed, and this one may never come.
+  bool wait_for(I panel, I end) const {
+    std::atomic_ref done(done_[panel - 1]);
+    bool is_done = false;
+    spin_until([&] { return (is_done = done.load(std::memory_order_acquire) != 0) || gives_up(end); });
+    return is_done;
+  }
+  bool gives_up(I end) const { return failed_.load(std::memory_order_relaxed) < end; }
+
+  void fail(I panel, std::int64_t status) {
+    const std::lock_guard lock(failing_);
+    if (panel >= failed_.load(std::memory_order_relaxed)) return;
+    if (panel != everything || status_ == status::done) status_ = status;
+    failed_.store(panel, std::memory_order_relaxed);
+  }
+  void stop() { fail(everything, status::stopped); }
+  std::int64_t status() const { return status_; }
+
+ private:
+  static constexpr I everything = 0;
+
+  I* done_;
+  std::atomic<I> failed_{std::numeric_limits<I>::max()};
+  std::mutex failing_;
+  std::int64_t status_ = status::done;
+};
+
+// Tells the caller's handler and the screen how far the factorisation is. Only one thread reports, all count.
+class factor_progress {
+ public:
+  factor_progress(std::int64_t total, bool prints) : total_(total), prints_(prints) {
+    if (prints_) print(-1);
+  }
+
+  void add(std::int64_t work) { done_.fetch_add(work, std::memory_order_relaxed); }
+  // False: the handler wants to stop.
+  bool report() {
+    const std::int64_t done = done_.load(std::memory_order_relaxed);
+    const auto percent = static_cast<std::int32_t>(total_ > 0 ? static_cast<__int128>(done) * 100 / total_ : 0);
+    const bool has_grown = percent > percent_;
+    percent_ = percent;
+    if (has_grown && prints_) print(1);
+    const std::int32_t thread = 0;
+    return nuq_serv_progress(&thread, &percent, stage, sizeof stage) == 0;
+  }
+  void complete() {
+    if (percent_ >= 100) return;
+    percent_ = 100;
+    if (prints_) print(1);
+  }
+
+ private:
+  static constexpr char stage[] = "Zarelo: factorization phase";
+  void print(std::int32_t mode) const { nuq_pds_prints_per_cent(&mode, &percent_); }
+
+  std::int64_t total_;
+  bool prints_;
+  std::int32_t percent_ = 0;
+  std::atomic<std::int64_t> done_{0};
+};
+
+}  // namespace nuq::solver

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "platform/core/solver/supernode/factor.hpp"
+
+namespace nuq::solver {
+
+// The last rows and columns, once all others are eliminated: dense, row by row, both triangles.
+template <class T, class I>
+struct schur_part {
+  I first_panel = std::numeric_limits<I>::max();  // beyond the last one: no such part
+  I first_column = 0;
+  I size = 0;
+  T* values = nullptr;
+  bool is_factored = false;  // afterwards
+
+  void store(const panel<T, I>& p, const factor_rules& rules) const {
+    for (I c = 0; c < p.column_count; ++c) {
+      for (I r = rules.unsymmetric ? 0 : c; r < p.row_count; ++r) {
+        const T value = p.values[c * p.height + r];
+        at(p.rows[r], p.rows[c]) = value;
+        if (!rules.unsymmetric && r > c) at(p.rows[c], p.rows[r]) = rules.hermitian ? conjugate(value) : value;
+      }
+      if (!rules.unsymmetric) continue;
+      for (I r = p.column_count; r < p.row_count; ++r) {
+        at(p.rows[c], p.rows[r]) = p.u_values[c * p.below() + r - p.column_count];
+      }
+    }
+  }
+
+ private:
+  T& at(I row, I column) const { return values[position{row - first_column} * size + (column - first_column)]; }
+};
+
+}  // namespace nuq::solver

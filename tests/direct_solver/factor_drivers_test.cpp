@@ -1,0 +1,283 @@
+#include "direct_solver/factor/drivers.hpp"
+
+#include <nuq/service.h>
+
+#include "direct_solver/one_thread.hpp"
+#include "direct_solver/systems.hpp"
+#include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+// What a factorisation writes.
+template <class T, class I>
+struct outcome {
+  std::int64_t status;
+  std::vector<T> l, u;
+  std::vector<I> pivots, column_pivots;
+  std::int64_t replaced, negative, positive;
+  bool operator==(const outcome&) const = default;
+};
+
+struct schur_wish {
+  int mode = 0;
+  std::int64_t size = 0;
+};
+
+// A matrix, analysed, and its factorisation on one thread by plain loops.
+template <class T, class I>
+class system_to_factor {
+ public:
+  system_to_factor(const pattern& rows, int kind, storage form, int pivoting, std::int64_t last_rows = 0)
+      : matrix(rows, kind, form), pivoting_(pivoting) {
+    solver::matrix_pattern<I> a = matrix.pattern_view();
+    std::vector<I> last(a.order);
+    std::fill(last.begin(), last.begin() + last_rows, I(1));
+    if (last_rows > 0) a.last = last.data();
+    const solver::analysis_settings settings{.leaf_domains = 4, .panel_width = 24};
+    const bool scales = form == storage::scalar && !is_definite(kind) && last_rows == 0;
+    EXPECT_EQ(scales ? solver::analyse_scaled(record, a, matrix.values.data(), settings) : solver::analyse(record, a, settings),
+              0);
+    order_of_work.assign(record.order_of_work.begin(), record.order_of_work.end());
+    expected = on_one_thread();
+  }
+
+  outcome<T, I> on_one_thread() {
+    const std::int64_t status = factor_all(record, matrix.values.data(), pivoting_);
+    return written(status, record.factored.replaced_pivots, record.factored.negative, record.factored.positive);
+  }
+
+  template <class Driver>
+  outcome<T, I> with(Driver* driver, I threads, schur_wish wish = {}) {
+    solver::solver_record<I>& r = record;
+    const I bs = static_cast<I>(r.block_size), has_u = is_unsymmetric(r.kind), kind = factor_kind(r.kind);
+    const I sign = conj_sign(r.kind), pivoting = pivoting_, work_length = static_cast<I>(r.work_length), none = 0, one = 1;
+    const I mode = wish.mode, size = static_cast<I>(wish.size);
+    const auto* const scaling = r.scaling.template values<real_of<T>>();
+    const I scales = scaling != nullptr;
+    const real_of<T> smallest = solver::smallest_pivot(scales ? 1 : largest_size(matrix.values.data(), r.entries * bs * bs));
+    T* const l = r.factored.values.template values<T>();
+    T* const u = r.factored.u_values.template values<T>();
+    std::fill_n(l, r.value_count, T(NAN));
+    std::fill_n(u, r.u_value_count, T(NAN));
+    std::vector<std::int64_t> maps(threads * r.order), places(threads * r.order);
+    std::vector<T> work(threads * r.work_length * bs * bs);
+    std::vector<I> done(r.supernode_count + 1);
+    schur.assign(size * size, T(NAN));
+    matrix_diagonal.assign(r.scalar_order, T(NAN));
+    factor_diagonal.assign(r.scalar_order, T(NAN));
+    I status = 77, replaced = 77, negative = 77, positive = 77;
+    const auto call = [&](auto... places_of_blocks) {
+      driver(nullptr, r.entry_column.data(), matrix.values.data(), &threads, &r.order, &r.supernode_count, &r.total_work,
+             r.row_start.data(), r.rows.data(), r.column_start.data(), l, maps.data(), places.data(), &work_length, work.data(),
+             r.has_updates.data(), r.update_start.data(), r.column_supernode.data(), r.first_column.data(),
+             r.factored.pivots.data(), r.map_column_start.data(), r.map_target.data(), r.map_source.data(),
+             r.permutation.data(), nullptr, &none, &status, nullptr, r.u_column_start.data(), u, r.u_map_column_start.data(),
+             r.u_map_target.data(), r.factored.column_pivots.data(), &replaced, &smallest, scaling, &pivoting, &scales,
+             &positive, &negative, r.map_scale_index.data(), done.data(), r.update_source.data(), r.update_rows.data(), &has_u,
+             &kind, &sign, &mode, &size, schur.data(), matrix_diagonal.data(), factor_diagonal.data(), &one, &bs,
+             order_of_work.data(), places_of_blocks...);
+    };
+    if constexpr (std::is_same_v<Driver, decltype(solver::driver::by_updates<T, I>::run)>) {
+      call();
+    } else {
+      const auto position_of = [](const auto& array) { return static_cast<const std::int64_t*>(array.data()); };
+      call(static_cast<const void*>(nullptr), position_of(r.block_value_start), position_of(r.block_row_offset),
+           position_of(r.block_entry_offset), position_of(r.block_start));
+    }
+    return written(status, replaced, negative, positive);
+  }
+
+  stored_matrix<T, I> matrix;
+  solver::solver_record<I> record;
+  std::vector<I> order_of_work;
+  outcome<T, I> expected;
+  std::vector<T> schur, matrix_diagonal, factor_diagonal;
+
+ private:
+  outcome<T, I> written(std::int64_t status, std::int64_t replaced, std::int64_t negative, std::int64_t positive) const {
+    const solver::factor_set<I>& set = record.factored;
+    const T* const l = set.values.template values<T>();
+    const T* const u = set.u_values.template values<T>();
+    const bool has_u = is_unsymmetric(record.kind);
+    return {status,
+            {l, l + record.value_count},
+            {u, u + record.u_value_count},
+            {set.pivots.begin(), set.pivots.end()},
+            {set.column_pivots.begin(), has_u ? set.column_pivots.end() : set.column_pivots.begin()},
+            replaced,
+            negative,
+            positive};
+  }
+
+  int pivoting_;
+};
+
+template <class T, class I>
+struct drivers {
+  decltype(solver::driver::by_updates<T, I>::run)* by_updates;
+  decltype(solver::driver::by_updates_in_blocks<T, I>::run)* by_updates_in_blocks;
+};
+#define NUQ_DRIVERS(build, kind) {build##blkl_ll_##kind, build##blkl_ll_vbsr_##kind}
+
+template <class T, class I>
+void expect_same_factor(std::initializer_list<int> kinds, const drivers<T, I>& driver) {
+  const struct {
+    const char* name;
+    pattern rows;
+    storage form;
+  } systems[] = {
+      {"scalars", grid_pattern(9, 8, 7), storage::scalar},
+      {"one panel", dense_pattern(20), storage::scalar},
+      {"blocks of 2", grid_pattern(14, 11), storage::blocks_of_2},
+      {"blocks that differ", grid_pattern(13, 11), storage::blocks_that_differ},
+  };
+  for (const auto& [name, rows, form] : systems) {
+    for (int kind : kinds) {
+      for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
+        system_to_factor<T, I> system(rows, kind, form, pivoting);
+        ASSERT_EQ(system.expected.status, 0);
+        for (int threads : {1, 2, 3, 8}) {
+          SCOPED_TRACE(testing::Message() << name << ", kind " << kind << ", pivoting " << pivoting << ", threads " << threads);
+          if (form != storage::blocks_that_differ) EXPECT_EQ(system.with(driver.by_updates, threads), system.expected);
+          if (form != storage::blocks_of_2) EXPECT_EQ(system.with(driver.by_updates_in_blocks, threads), system.expected);
+        }
+        const with_granted fewer(2);
+        if (form == storage::scalar)
+          EXPECT_EQ(system.with(driver.by_updates, 8), system.expected) << "fewer threads than asked";
+      }
+    }
+  }
+}
+
+TEST(FactorDrivers, GiveOneThreadsFactorRealDouble) {
+  expect_same_factor<double, std::int64_t>({2, -2, 11}, NUQ_DRIVERS(nuq_pds_, real));
+}
+TEST(FactorDrivers, GiveOneThreadsFactorRealSingle) {
+  expect_same_factor<float, std::int32_t>({2, -2, 11}, NUQ_DRIVERS(nuq_pds_lp64_sp_, real));
+}
+TEST(FactorDrivers, GiveOneThreadsFactorComplexDouble) {
+  expect_same_factor<cdouble, std::int32_t>({4, -4, 6, 13}, NUQ_DRIVERS(nuq_pds_lp64_, cmplx));
+}
+TEST(FactorDrivers, GiveOneThreadsFactorComplexSingle) {
+  expect_same_factor<cfloat, std::int64_t>({4, -4, 6, 13}, NUQ_DRIVERS(nuq_pds_sp_, cmplx));
+}
+
+TEST(FactorDrivers, WorkInsideACallersRegionAndInAnyValidOrder) {
+  system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 2, storage::scalar, 1);
+#pragma omp parallel num_threads(2)
+#pragma omp single
+  EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 4), system.expected);
+
+  const auto leaves_first = [&](std::int64_t s) { return std::pair(system.record.has_updates[s - 1], s); };
+  std::sort(system.order_of_work.begin(), system.order_of_work.end(),
+            [&](std::int64_t a, std::int64_t b) { return leaves_first(a) < leaves_first(b); });
+  for (std::int64_t& s : system.order_of_work) s = -s;
+  EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 4), system.expected);
+  std::reverse(system.order_of_work.begin(), system.order_of_work.end());
+  EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 4).status, -1) << "would wait for ever";
+}
+
+TEST(FactorDrivers, FindTheFirstColumnThatIsNotPositive) {
+  system_to_factor<double, std::int32_t> system(grid_pattern(9, 8, 7), 2, storage::scalar, 1);
+  const std::vector<double> good = system.matrix.values;
+  const std::int32_t n = system.record.order;
+  for (const std::vector<std::int32_t>& places :
+       std::vector<std::vector<std::int32_t>>{{1}, {n / 2}, {n}, {n / 8, n / 3, n / 2, n - 1}}) {
+    system.matrix.values = good;
+    for (std::int32_t place : places) {  // the diagonal comes first in its row
+      system.matrix.values[system.matrix.start[system.record.permutation[place - 1] - 1] - 1] = 0;
+    }
+    for (int threads : {1, 2, 8}) {
+      EXPECT_EQ(system.with(nuq_pds_lp64_blkl_ll_real, threads).status, system.record.permutation[places[0] - 1]) << threads;
+    }
+  }
+}
+
+int stop_at_half(const void*, const void* percent, const char*, int) { return *static_cast<const int*>(percent) >= 50; }
+int stop_at_once(const void*, const void*, const char*, int) { return 1; }
+
+TEST(FactorDrivers, StopWhenTheHandlerAsks) {
+  system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 11, storage::scalar, 1);
+  const auto before = nuq_serv_set_progress(stop_at_half);
+  EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 1).status, -13);
+  nuq_serv_set_progress(stop_at_once);  // only the first thread reports, which may have no panel after half of the work
+  for (int threads : {2, 8}) EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, threads).status, -13);
+  nuq_serv_set_progress(before);
+}
+
+// The whole matrix in the factor's order, after `count` steps of elimination.
+template <class T, class I>
+std::vector<T> eliminated(const system_to_factor<T, I>& system, std::int64_t count) {
+  const std::int64_t n = system.record.order;
+  const std::vector<T> a = dense(system.matrix.scalars);
+  std::vector<T> b(n * n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = 0; j < n; ++j)
+      b[i * n + j] = a[system.record.permutation[i] - 1 + (system.record.permutation[j] - 1) * n];
+  for (std::int64_t k = 0; k < count; ++k)
+    for (std::int64_t i = k + 1; i < n; ++i)
+      for (std::int64_t j = k + 1; j < n; ++j) b[i * n + j] -= b[i * n + k] * b[k * n + j] / b[k * n + k];
+  return b;
+}
+
+template <class T, class Driver>
+void expect_schur_complement(std::initializer_list<int> kinds, Driver* driver) {
+  for (int kind : kinds) {
+    for (std::int64_t size : {0, 1, 40}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", size " << size);
+      system_to_factor<T, std::int64_t> system(grid_pattern(15, 12), kind, storage::scalar, 1, size);
+      const std::int64_t n = system.record.order;
+      for (std::size_t i = 0; i < system.matrix.scalars.values.size(); ++i) {  // no pivot needs an exchange
+        const std::int64_t row =
+            std::upper_bound(system.matrix.start.begin(), system.matrix.start.end(), i + 1) - system.matrix.start.begin();
+        if (system.matrix.columns[i] == row) {
+          system.matrix.values[i] = system.matrix.scalars.values[i] = T(static_cast<real_of<T>>(row % 3 == 0 ? -12 : 12));
+        }
+        if (is_definite(kind) && system.matrix.columns[i] == row)
+          system.matrix.values[i] = system.matrix.scalars.values[i] = 12;
+      }
+      const auto expected = system.on_one_thread();
+      const std::vector<T> reference = eliminated(system, n - size);
+      for (int mode : {0, 1, 2}) {
+        const auto found = system.with(driver, 3, {mode, size});
+        EXPECT_EQ(found.status, 0);
+        if (mode != 1 || size == 0) EXPECT_EQ(found, expected);
+        for (std::int64_t i = 0; i < size && mode != 0; ++i)
+          for (std::int64_t j = 0; j < size; ++j)
+            ASSERT_LT(std::abs(system.schur[i * size + j] - reference[(n - size + i) * n + n - size + j]), 1e-12)
+                << i << ' ' << j;
+      }
+    }
+  }
+}
+
+TEST(FactorDrivers, GiveTheSchurComplement) {
+  expect_schur_complement<double>({2, -2, 11}, nuq_pds_blkl_ll_real);
+  expect_schur_complement<cdouble>({4, -4, 6, 13}, nuq_pds_blkl_ll_cmplx);
+}
+
+TEST(FactorDrivers, GiveBothDiagonals) {
+  for (const auto& [rows, form] :
+       {std::pair{grid_pattern(9, 8, 7), storage::scalar}, std::pair{grid_pattern(14, 11), storage::blocks_of_2}}) {
+    system_to_factor<cdouble, std::int64_t> system(rows, 4, form, 1);
+    ASSERT_EQ(system.with(nuq_pds_blkl_ll_cmplx, 3).status, 0);
+    const std::vector<cdouble> a = dense(system.matrix.scalars);
+    const std::int64_t n = system.record.scalar_order, b = system.record.block_size;
+    for (std::int64_t i = 0; i < n; ++i) {
+      const std::int64_t row = (system.record.permutation[i / b] - 1) * b + i % b;
+      ASSERT_EQ(system.matrix_diagonal[i], a[row * (n + 1)]) << i;
+    }
+    double determinant = 0, expected = 0;  // their logarithms
+    for (const cdouble& pivot : system.factor_diagonal) determinant += std::log(pivot.real());
+    std::vector<cdouble> full = a;
+    index_t info;
+    core::xpotrf("L", &n, full.data(), &n, &info);
+    for (std::int64_t i = 0; i < n; ++i) expected += 2 * std::log(full[i * (n + 1)].real());
+    EXPECT_NEAR(determinant, expected, 1e-9 * std::abs(expected));
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test
