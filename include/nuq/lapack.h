@@ -10,6 +10,11 @@
   X(getrf, getrf)              \
   X(getrfnpi, getrfnpi)        \
   X(potrf, potrf)              \
+  X(pptrf, pptrf)              \
+  X(pptrs, pptrs)              \
+  X(trtri, trtri)              \
+  X(tppack, tppack)            \
+  X(tpunpack, tpunpack)        \
   X(gelqf, gelqf)              \
   X(geqrf, geqrf)              \
   X(geqrf_pf, geqrf_pf)        \

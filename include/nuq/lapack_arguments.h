@@ -35,6 +35,16 @@
   const char *side, const char *trans, const I *m, const I *n, const I *k, const T *a, const I *lda, const T *t,        \
       const I *tsize, T *c, const I *ldc, T *work, const I *lwork, I *info
 #define NUQ_ARGS_potrf(T, R, I) const char *uplo, const I *n, T *a, const I *lda, I *info
+#define NUQ_ARGS_pptrf(T, R, I) const char *uplo, const I *n, T *ap, I *info
+#define NUQ_ARGS_pptrs(T, R, I) const char *uplo, const I *n, const I *nrhs, const T *ap, T *b, const I *ldb, I *info
+#define NUQ_ARGS_trtri(T, R, I) const char *uplo, const char *diag, const I *n, T *a, const I *lda, I *info
+/* The rectangle that begins at row i and column j of a packed triangle, from and to the matrix a or its transpose. */
+#define NUQ_ARGS_tppack(T, R, I)                                                                                          \
+  const char *uplo, const char *trans, const I *n, T *ap, const I *i, const I *j, const I *rows, const I *columns, const T *a, \
+      const I *lda, I *info
+#define NUQ_ARGS_tpunpack(T, R, I)                                                                                        \
+  const char *uplo, const char *trans, const I *n, const T *ap, const I *i, const I *j, const I *rows, const I *columns, T *a, \
+      const I *lda, I *info
 
 #define NUQ_ARGS_laswp(T, R, I) const I *n, T *a, const I *lda, const I *k1, const I *k2, const I *ipiv, const I *incx
 #define NUQ_ARGS_lacpy(T, R, I) const char *uplo, const I *m, const I *n, const T *a, const I *lda, T *b, const I *ldb

@@ -29,6 +29,11 @@
 #define NUQ_PASS_getsqr m, n, a, lda, t, tsize, work, lwork, info
 #define NUQ_PASS_gemtsqr side, trans, m, n, k, a, lda, t, tsize, c, ldc, work, lwork, info
 #define NUQ_PASS_potrf uplo, n, a, lda, info
+#define NUQ_PASS_pptrf uplo, n, ap, info
+#define NUQ_PASS_pptrs uplo, n, nrhs, ap, b, ldb, info
+#define NUQ_PASS_trtri uplo, diag, n, a, lda, info
+#define NUQ_PASS_tppack uplo, trans, n, ap, i, j, rows, columns, a, lda, info
+#define NUQ_PASS_tpunpack NUQ_PASS_tppack
 #define NUQ_PASS_laswp n, a, lda, k1, k2, ipiv, incx
 #define NUQ_PASS_lacpy uplo, m, n, a, lda, b, ldb
 #define NUQ_PASS_laset uplo, m, n, alpha, beta, a, lda

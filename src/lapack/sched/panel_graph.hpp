@@ -37,7 +37,8 @@ struct panel_task {
 class spinning_lock {
  public:
   void lock() {
-    spin_until([&] { return !is_taken_.load(std::memory_order_relaxed) && !is_taken_.exchange(true, std::memory_order_acquire); });
+    spin_until(
+        [&] { return !is_taken_.load(std::memory_order_relaxed) && !is_taken_.exchange(true, std::memory_order_acquire); });
   }
   void unlock() { is_taken_.store(false, std::memory_order_release); }
 

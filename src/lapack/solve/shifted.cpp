@@ -2,6 +2,7 @@
 
 #include "blas/kernels.hpp"
 #include "lapack/common/exports.hpp"
+#include "lapack/common/magnitude.hpp"
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/lapack/routines.hpp"
 
@@ -12,11 +13,6 @@ namespace {
 
 using ints = const index_t*;
 constexpr index_t one = 1;
-
-template <class T>
-real_of<T> abs1(T z) {
-  return std::abs(z.real()) + std::abs(z.imag());
-}
 
 template <class R>
 struct limits {
