@@ -1,8 +1,13 @@
-// Panels of QR, QL and LQ factorizations together with the triangular factor T of their reflectors.
+// QR factorization on the calling thread, and panels of QR, QL and LQ factorizations together with the triangular factor T of
+// their reflectors.
 //
-// A QR panel is halved until few columns are left: most of the work is then in products of matrices.
+// A QR panel is halved until few columns are left: most of the work is then in products of matrices. The archive's routines
+// reduce 32 columns one by one, which takes two to three times as long.
 
 #include "blas/drivers.hpp"
+#include "lapack/common/region.hpp"
+#include "lapack/common/routine.hpp"
+#include "lapack/common/workspace.hpp"
 #include "lapack/qr/panel.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/reference/blas.hpp"
@@ -35,8 +40,13 @@ struct qr_panel {
 
  private:
   void reduce_narrow(index_t m, index_t n, T* a, T* tau, T* t) const {
-    using panel = reflector_panel<T, column_lines<T>>;
-    panel({a, lda}, {m, n}, tau, {t, ldt}, {t, ldt}, nullptr, core::smallest_square<real_of<T>>).reduce(0, 1, {0, m});
+    constexpr int largest_team = 64;
+    const int most = std::min(nuq_serv_get_max_threads(), largest_team);
+    const int threads = panel_team(most, m / most > n, (m - 1) / n, {m, n});
+    T parts[largest_team * narrow];
+    reflector_panel<T, column_lines<T>> panel({a, lda}, {m, n}, tau, {t, ldt}, {t, ldt}, parts,
+                                              core::smallest_square<real_of<T>>);
+    run_region(threads, [&](int rank, int size) { panel.reduce(rank, size, split::balanced(m, size, rank)); });
   }
 
   // The part of T that belongs to two groups of reflectors, - T1 V1^H V2 T2. Both groups are given from the first row on in
@@ -58,6 +68,50 @@ struct qr_panel {
 template <class T>
 void laqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work) {
   qr_panel<T>{*lda, *ldt, work}.reduce(*m, *n, a, tau, t);
+}
+
+// Panel after panel, each applied to all that is on its right. False when memory ran out.
+template <class T>
+bool factor_by_panels(index_t m, index_t n, T* a, index_t lda, T* tau, T* work, index_t lwork) {
+  constexpr index_t widest_panel = 64;
+  const index_t order = std::min(m, n), width = std::min(order, widest_panel), square = width * width;
+  const workspace<T> space(work, lwork, 2 * square + width * n);
+  if (!space) return false;
+  T *const t = space.get(), *const update_work = t + 2 * square;
+  const qr_panel<T> panel{lda, width, t + square};
+  for_each_block({0, order}, width, false, [&](range block) {
+    T* const corner = a + block.start * (lda + 1);
+    const index_t rows = m - block.start, right = n - block.end();
+    panel.reduce(rows, block.length, corner, tau + block.start, t);
+    core::larfb("L", "C", "F", "C", &rows, &right, &block.length, corner, &lda, t, &width, corner + block.length * lda, &lda,
+                update_work, &right);
+  });
+  return true;
+}
+
+// With the threads that the caller may use, in products and in tall panels.
+template <class T>
+void geqrf_by_panels(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
+                     index_t* info) {
+  constexpr index_t asked_for_a_column = 32, largest_without_panels = 50;
+  const bool is_question = *lwork == -1;
+  const index_t least = std::max<index_t>(1, *n), order = std::min(*m, *n);
+  if (routine<T>("GEQRF").refuses(
+          info, {{1, *m < 0}, {2, *n < 0}, {4, *lda < std::max<index_t>(1, *m)}, {7, *lwork < least && !is_question}})) {
+    return;
+  }
+  if (!is_question && order > 0) {
+    const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
+    if (!is_done) core::geqr2(m, n, a, lda, tau, work, info);
+  }
+  answer_length(work, order == 0 ? 1 : *n * asked_for_a_column);
+}
+
+template <class T>
+void xgeqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
+            index_t* info) {
+  const local_threads alone(1);
+  geqrf_by_panels(m, n, a, lda, tau, work, lwork, info);
 }
 
 // Without memory the reflectors are made one after the other, and T from them. T has room for the work of that.
@@ -89,6 +143,18 @@ void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* 
 
 }  // namespace
 }  // namespace nuq
+
+#define NUQ_XGEQRF(letter, T)                                                                              \
+  extern "C" void nuq_lapack_x##letter##geqrf(NUQ_ARGS_geqrf(T, nuq::real_of<T>, nuq::index_t)) {          \
+    nuq::xgeqrf(m, n, a, lda, tau, work, lwork, info);                                                     \
+  }                                                                                                        \
+  extern "C" void nuq_lapack_##letter##geqrf_by_panels(NUQ_ARGS_geqrf(T, nuq::real_of<T>, nuq::index_t)) { \
+    nuq::geqrf_by_panels(m, n, a, lda, tau, work, lwork, info);                                            \
+  }
+NUQ_XGEQRF(s, float)
+NUQ_XGEQRF(d, double)
+NUQ_XGEQRF(c, nuq::cfloat)
+NUQ_XGEQRF(z, nuq::cdouble)
 
 #define NUQ_PANELS(letter, T)                                                                                               \
   extern "C" void nuq_lapack_##letter##laqrf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda, T* tau, \

@@ -64,8 +64,8 @@ constexpr row table[] = {
     {"?GEQRF", by_number + smallest_panel_width, 32},
     {"?GE?RF", by_number + 7, 100},   // width of the last panels, in percent of the first
     {"?GE?RF", by_number + 10, 100},  // likewise of the panels that are taken together
-    {"?GETSQR", by_number + 2, 8},    // height of a block of rows, in widths of the matrix
-    {"?GETSQR", by_number + 6, 8},    // blocks of rows
+    {"?GETSQR", by_number + 2, 32},    // height of a block of rows, in widths of the matrix
+    {"?GETSQR", by_number + 6, no_limit},  // blocks of rows: one for each thread
     {"?COMPACT", by_number + 9, -2},  // cap on threads: none
     {"?POTRF", by_number + 3, 160},   // tile
     {"?TPTRS", by_number + 8, 8},     // right-hand sides from which threads take columns
@@ -127,6 +127,9 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
     if (is_lu && *query == nuq::query::crossover) return std::max(*n1, *n2) < listed;
     // With the option P for blocks within blocks.
     if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
+    // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side.
+    const bool is_tall = *n1 > 3 * *n2;
+    if (is_tall && *query == nuq::query::crossover && nuq::fits("?GEQRF", name)) return nuq::no_limit;
     return listed;
   });
 }

@@ -15,7 +15,7 @@ namespace {
 
 constexpr index_t largest_small_order = 20, largest_unblocked_order = 50;
 constexpr index_t largest_unblocked_width = 32, largest_width_for_one_thread = 10;
-constexpr index_t most_threads_below_crossover = 16;
+constexpr index_t most_threads_below_crossover = 16, fewest_rows_for_threads = 400;
 constexpr index_t qr_by_number = 2;  // for tuning
 constexpr index_t stopped = -1002;
 
@@ -107,19 +107,23 @@ void factor_unblocked(const index_t* m, const index_t* n, T* a, const index_t* l
   answer_length(work, is_narrow ? *n : *n * nuq_serv_get_max_threads());
 }
 
-// Tall matrices get a work array in which the unthreaded routine can use blocks, whatever the caller gave.
+// Without a graph. Tall matrices get a work array in which the core layer's routine can use blocks, whatever the caller gave.
 template <class T>
-void factor_on_one_thread(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
-                          index_t* info) {
+void factor_below_crossover(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
+                            index_t* info) {
+  const auto factor = [&](T* used, const index_t* length) {
+    if (std::max(*m, *n) < fewest_rows_for_threads) return core::xgeqrf(m, n, a, lda, tau, used, length, info);
+    core::geqrf_by_panels(m, n, a, lda, tau, used, length, info);
+  };
   const index_t threads = nuq_serv_get_max_threads(), length = *n * std::min(threads, most_threads_below_crossover);
   if (threads > 1 && *m > *n && *lwork < length) {
     if (*lwork == -1) return answer_length(work, length);
     if (const work_array<T> longer = make_work<T>(length)) {
-      core::xgeqrf(m, n, a, lda, tau, longer.get(), &length, info);
+      factor(longer.get(), &length);
       return answer_length(work, length);
     }
   }
-  core::xgeqrf(m, n, a, lda, tau, work, lwork, info);
+  factor(work, lwork);
 }
 
 template <class T>
@@ -135,7 +139,7 @@ void geqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau,
   }
   const int threads = nuq_serv_get_max_threads();
   if (routine<T>("GEQRF").tuning(query::crossover, " ", *m, *n, threads) > order) {
-    return factor_on_one_thread(m, n, a, lda, tau, work, lwork, info);
+    return factor_below_crossover(m, n, a, lda, tau, work, lwork, info);
   }
 
   const team_plan plan = plan_teams<T>(qr_by_number, *m, *n, threads);

@@ -82,6 +82,13 @@ TYPED_TEST(Geqrf, TellsTheLengthOfItsWorkArrayOnEveryRoad) {
   EXPECT_EQ(answer<T>(200, 130), (2 * threads + 1 + 130 / 16 + 1) * 16 * 16 + threads * per_thread + 1);
 }
 
+TYPED_TEST(Geqrf, FactorsWithoutTuningForTests) {
+  in_every_team([] {
+    for (const auto [m, n] : {std::pair{20, 20}, {60, 60}, {700, 70}, {70, 410}})
+      check<TypeParam>(m, n, answer<TypeParam>(m, n));
+  });
+}
+
 TYPED_TEST(Geqrf, FactorsWithoutMemory) {
   using T = TypeParam;
   const index_t m = 100, n = 60, lwork = n;
