@@ -15,7 +15,7 @@ namespace {
 
 constexpr index_t largest_small_order = 20, largest_unblocked_order = 50;
 constexpr index_t largest_unblocked_width = 32, largest_width_for_one_thread = 10;
-constexpr index_t most_threads_below_crossover = 16, fewest_rows_for_threads = 400;
+constexpr index_t most_threads_below_crossover = 16, fewest_elements_for_threads = 150000;
 constexpr index_t qr_by_number = 2;  // for tuning
 constexpr index_t stopped = -1002;
 
@@ -112,7 +112,7 @@ template <class T>
 void factor_below_crossover(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
                             index_t* info) {
   const auto factor = [&](T* used, const index_t* length) {
-    if (std::max(*m, *n) < fewest_rows_for_threads) return core::xgeqrf(m, n, a, lda, tau, used, length, info);
+    if (*m * *n < fewest_elements_for_threads) return core::xgeqrf(m, n, a, lda, tau, used, length, info);
     core::geqrf_by_panels(m, n, a, lda, tau, used, length, info);
   };
   const index_t threads = nuq_serv_get_max_threads(), length = *n * std::min(threads, most_threads_below_crossover);

@@ -84,7 +84,7 @@ TYPED_TEST(Geqrf, TellsTheLengthOfItsWorkArrayOnEveryRoad) {
 
 TYPED_TEST(Geqrf, FactorsWithoutTuningForTests) {
   in_every_team([] {
-    for (const auto [m, n] : {std::pair{20, 20}, {60, 60}, {700, 70}, {70, 410}})
+    for (const auto [m, n] : {std::pair{20, 20}, {60, 60}, {3000, 51}, {51, 3000}})
       check<TypeParam>(m, n, answer<TypeParam>(m, n));
   });
 }
