@@ -196,14 +196,11 @@ TEST(FactorDrivers, FindTheFirstColumnThatIsNotPositive) {
 }
 
 int stop_at_half(const void*, const void* percent, const char*, int) { return *static_cast<const int*>(percent) >= 50; }
-int stop_at_once(const void*, const void*, const char*, int) { return 1; }
 
 TEST(FactorDrivers, StopWhenTheHandlerAsks) {
   system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 11, storage::scalar, 1);
   const auto before = nuq_serv_set_progress(stop_at_half);
-  EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 1).status, -13);
-  nuq_serv_set_progress(stop_at_once);  // only the first thread reports, which may have no panel after half of the work
-  for (int threads : {2, 8}) EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, threads).status, -13);
+  for (int threads : {1, 2, 8}) EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, threads).status, -13);
   nuq_serv_set_progress(before);
 }
 

@@ -28,7 +28,7 @@ class dynamic_loop {
 #pragma omp critical(nuq_pivovts)
       counts += worker.counts();
     });
-    if (states.status() == status::done) progress.complete();
+    if (states.status() == status::done && !progress.complete()) states.stop();
     return states.status();
   }
 

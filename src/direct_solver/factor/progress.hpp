@@ -57,21 +57,20 @@ class factor_progress {
   // False: the handler wants to stop.
   bool report() {
     const std::int64_t done = done_.load(std::memory_order_relaxed);
-    const auto percent = static_cast<std::int32_t>(total_ > 0 ? static_cast<__int128>(done) * 100 / total_ : 0);
+    return tell(total_ > 0 ? static_cast<std::int32_t>(static_cast<__int128>(done) * 100 / total_) : 0);
+  }
+  // The reporting thread may have had no panel for long, or none at all: the handler hears of the end in any case.
+  bool complete() { return total_ <= 0 || percent_ >= 100 || tell(100); }
+
+ private:
+  static constexpr char stage[] = "Zarelo: factorization phase";
+  bool tell(std::int32_t percent) {
     const bool has_grown = percent > percent_;
     percent_ = percent;
     if (has_grown && prints_) print(1);
     const std::int32_t thread = 0;
     return nuq_serv_progress(&thread, &percent, stage, sizeof stage) == 0;
   }
-  void complete() {
-    if (percent_ >= 100) return;
-    percent_ = 100;
-    if (prints_) print(1);
-  }
-
- private:
-  static constexpr char stage[] = "Zarelo: factorization phase";
   void print(std::int32_t mode) const { nuq_pds_prints_per_cent(&mode, &percent_); }
 
   std::int64_t total_;
