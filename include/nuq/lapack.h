@@ -9,6 +9,7 @@
 #define NUQ_LAPACK_ROUTINES(X) \
   X(getrf, getrf)              \
   X(getrfnpi, getrfnpi)        \
+  X(gbtrf, gbtrf)              \
   X(potrf, potrf)              \
   X(pptrf, pptrf)              \
   X(pptrs, pptrs)              \

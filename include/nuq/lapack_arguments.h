@@ -6,6 +6,8 @@
 
 #define NUQ_ARGS_getrf(T, R, I) const I *m, const I *n, T *a, const I *lda, I *ipiv, I *info
 #define NUQ_ARGS_getrfnpi(T, R, I) const I *m, const I *n, const I *nelim, T *a, const I *lda, I *info
+#define NUQ_ARGS_gbtrf(T, R, I) \
+  const I *m, const I *n, const I *kl, const I *ku, T *ab, const I *ldab, I *ipiv, I *info
 #define NUQ_ARGS_getrf_ib(T, R, I) NUQ_ARGS_getrf(T, R, I), const int *thread, const I *offset
 #define NUQ_ARGS_getrf_ib_omp(T, R, I) int threads, NUQ_ARGS_getrf_ib(T, R, I)
 #define NUQ_ARGS_geqrf(T, R, I) const I *m, const I *n, T *a, const I *lda, T *tau, T *work, const I *lwork, I *info

@@ -10,6 +10,7 @@
 // The argument lists stand in nuq/lapack_arguments.h; here is how each is passed on.
 #define NUQ_PASS_getrf m, n, a, lda, ipiv, info
 #define NUQ_PASS_getrfnpi m, n, nelim, a, lda, info
+#define NUQ_PASS_gbtrf m, n, kl, ku, ab, ldab, ipiv, info
 #define NUQ_PASS_getrf_ib NUQ_PASS_getrf, thread, offset
 #define NUQ_PASS_getrf_ib_omp threads, NUQ_PASS_getrf_ib
 #define NUQ_PASS_geqrf m, n, a, lda, tau, work, lwork, info
