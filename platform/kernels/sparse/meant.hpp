@@ -87,13 +87,14 @@ template <class T, bool by_rows>
 struct dense {
   T* data;
   index_t ld;
-  T& operator()(index_t i, index_t j) const { return by_rows ? data[i * ld + j] : data[i + j * ld]; }
+  T* at(index_t i, index_t j) const { return data + (by_rows ? i * ld + j : i + j * ld); }
+  T& operator()(index_t i, index_t j) const { return *at(i, j); }
 
   void scale(T beta, index_t rows, index_t first_column, index_t columns) const {
     if (beta == T{1}) return;
     const index_t outer = by_rows ? rows : columns, inner = by_rows ? columns : rows;
     for (index_t o = 0; o < outer; ++o) {
-      T* line = by_rows ? &(*this)(o, first_column) : &(*this)(0, first_column + o);
+      T* line = by_rows ? at(o, first_column) : at(0, first_column + o);
       if (beta == T{})
         std::fill_n(line, inner, T{});
       else
