@@ -88,6 +88,15 @@ NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , pttrs, complex_pttrs)
   NUQ_BLAS_EACH_CZ(X, int, , getrf_ib_omp, getrf_ib_omp)
 NUQ_LAPACK_GETRF_IB(NUQ_LAPACK_DECLARE)
 
+/* Many small matrices at once: LU without pivots, the inverse from it, Cholesky, QR. A positive info is the first column that
+ * can't be factored, in the first matrix that has one. */
+#define NUQ_LAPACK_COMPACT(X)                                       \
+  NUQ_BLAS_EACH_SDCZ(X, void, , getrfnp_compact, getrfnp_compact)   \
+  NUQ_BLAS_EACH_SDCZ(X, void, , getrinp_compact, getrinp_compact)   \
+  NUQ_BLAS_EACH_SDCZ(X, void, , potrf_compact, potrf_compact)       \
+  NUQ_BLAS_EACH_SDCZ(X, void, , geqrf_compact, geqrf_compact)
+NUQ_LAPACK_COMPACT(NUQ_LAPACK_DECLARE)
+
 /* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
 NUQ_LAPACK_DECLARE(float, slange, float, float, lange)
 NUQ_LAPACK_DECLARE(double, dlange, double, double, lange)

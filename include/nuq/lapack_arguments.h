@@ -89,4 +89,11 @@
 #define NUQ_ARGS_lansy(T, R, I) const char *norm, const char *uplo, const I *n, const T *a, const I *lda, R *work
 #define NUQ_ARGS_lanhe(T, R, I) NUQ_ARGS_lansy(T, R, I)
 
+/* Many small matrices in the compact layout of nuq/blas.h, everything by value. Work arrays and tau hold real numbers too. */
+#define NUQ_ARGS_getrfnp_compact(T, R, I) int layout, I m, I n, R *a, I lda, I *info, int format, I count
+#define NUQ_ARGS_getrinp_compact(T, R, I) int layout, I n, R *a, I lda, R *work, I lwork, I *info, int format, I count
+#define NUQ_ARGS_potrf_compact(T, R, I) int layout, int uplo, I n, R *a, I lda, I *info, int format, I count
+#define NUQ_ARGS_geqrf_compact(T, R, I) \
+  int layout, I m, I n, R *a, I lda, R *tau, R *work, I lwork, I *info, int format, I count
+
 #endif

@@ -56,6 +56,10 @@
 #define NUQ_PASS_lange norm, m, n, a, lda, work
 #define NUQ_PASS_lansy norm, uplo, n, a, lda, work
 #define NUQ_PASS_lanhe NUQ_PASS_lansy
+#define NUQ_PASS_getrfnp_compact layout, m, n, a, lda, info, format, count
+#define NUQ_PASS_getrinp_compact layout, n, a, lda, work, lwork, info, format, count
+#define NUQ_PASS_potrf_compact layout, uplo, n, a, lda, info, format, count
+#define NUQ_PASS_geqrf_compact layout, m, n, a, lda, tau, work, lwork, info, format, count
 
 #define NUQ_LAPACK_DEFINE(result, name, T, R, routine)                                        \
   extern "C" NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, ::nuq::index_t)) { \
