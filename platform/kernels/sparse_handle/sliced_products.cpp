@@ -30,11 +30,19 @@ struct padded_slice {
   template <int fixed>
   NUQ_INLINE_IN_CLONES void add(index_t height, index_t group, index_t lanes, const T* x, T* sums) const {
     const index_t step = fixed ? fixed : height, count = fixed ? fixed : lanes;
-    for (index_t k = 0; k < width; ++k)
+    const auto add_column = [&](index_t k, T* to) __attribute__((always_inline)) {
       for (index_t lane = 0; lane < count; ++lane) {
         const index_t place = k * step + group + lane;
-        sums[lane] += times(values[place], x[columns[place]]);
+        to[lane] += times(values[place], x[columns[place]]);
       }
+    };
+    index_t k = 0;
+    if constexpr (fixed != 0) {
+      T others[fixed] = {};  // so that additions needn't wait for each other
+      for (; k + 2 <= width; k += 2) add_column(k, sums), add_column(k + 1, others);
+      for (index_t lane = 0; lane < fixed; ++lane) sums[lane] += others[lane];
+    }
+    for (; k < width; ++k) add_column(k, sums);
   }
   // A row's sum without the places that no entry fills.
   NUQ_INLINE_IN_CLONES T exact(index_t height, index_t row, const T* x) const {
@@ -71,24 +79,30 @@ NUQ_INLINE_IN_CLONES void multiply_slices(index_t height, I first, I last, I res
 template <class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_diagonals(index_t rows, index_t columns, index_t count, const I* offsets, const T* values,
                                              const T* x, T* y, T alpha, T beta) {
-  T sums[8] = {};
-  for (index_t d = 0; d < count; ++d, values += 8) {
-    const index_t column = offsets[d];
-    if (column >= 0 && column + 8 <= columns) {
-      for (index_t lane = 0; lane < 8; ++lane) sums[lane] += times(values[lane], x[column + lane]);
-    } else {
-      for (index_t lane = std::max<index_t>(-column, 0); lane < std::min<index_t>(columns - column, 8); ++lane)
-        sums[lane] += times(values[lane], x[column + lane]);
-    }
+  // Diagonals inside the matrix stand together. Two sums a row, so that additions needn't wait for each other.
+  T sums[8] = {}, others[8] = {};
+  index_t d = 0, inside = count;
+  while (d < count && offsets[d] < 0) ++d;
+  while (inside > d && offsets[inside - 1] + 8 > columns) --inside;
+  const auto add_clipped = [&](index_t diagonal) __attribute__((always_inline)) {
+    const index_t column = offsets[diagonal];
+    for (index_t lane = std::max<index_t>(-column, 0); lane < std::min<index_t>(columns - column, 8); ++lane)
+      sums[lane] += times(values[8 * diagonal + lane], x[column + lane]);
+  };
+  for (index_t outside = 0; outside < d; ++outside) add_clipped(outside);
+  for (; d + 2 <= inside; d += 2) {
+    for (index_t lane = 0; lane < 8; ++lane) sums[lane] += times(values[8 * d + lane], x[offsets[d] + lane]);
+    for (index_t lane = 0; lane < 8; ++lane) others[lane] += times(values[8 * d + 8 + lane], x[offsets[d + 1] + lane]);
   }
+  for (; d < count; ++d) add_clipped(d);
+  for (index_t lane = 0; lane < 8; ++lane) sums[lane] += others[lane];
   bool all_numbers = true;
   for (index_t lane = 0; lane < 8; ++lane) all_numbers &= is_number(sums[lane]);
   if (!all_numbers) [[unlikely]] {
-    values -= 8 * count;
     for (index_t lane = 0; lane < rows; ++lane) {
       if (is_number(sums[lane])) continue;
       sums[lane] = T{};
-      for (index_t d = 0; d < count; ++d)
+      for (d = 0; d < count; ++d)
         if (!is_filler(values[8 * d + lane])) sums[lane] += times(values[8 * d + lane], x[offsets[d] + lane]);
     }
   }
