@@ -12,6 +12,8 @@
   X(gbtrf, gbtrf)              \
   X(potrf, potrf)              \
   X(pptrf, pptrf)              \
+  X(lasyf, lasyf)              \
+  X(laspf, laspf)              \
   X(pptrs, pptrs)              \
   X(trtri, trtri)              \
   X(tppack, tppack)            \
@@ -47,6 +49,8 @@
 #define NUQ_LAPACK_COMPLEX_ROUTINES(X) \
   X(hptrs)                             \
   X(hetrs)                             \
+  X(lahef)                             \
+  X(lahpf)                             \
   X(latrsm_uxny)
 
 #define NUQ_LAPACK_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));

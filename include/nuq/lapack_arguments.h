@@ -89,6 +89,15 @@
 #define NUQ_ARGS_lansy(T, R, I) const char *norm, const char *uplo, const I *n, const T *a, const I *lda, R *work
 #define NUQ_ARGS_lanhe(T, R, I) NUQ_ARGS_lansy(T, R, I)
 
+/* At most nb columns of a factorization with diagonal pivots; kb is how many. */
+#define NUQ_ARGS_lasyf(T, R, I)                                                                                            \
+  const char *uplo, const I *n, const I *nb, I *kb, T *a, const I *lda, I *ipiv, T *w, const I *ldw, I *info
+#define NUQ_ARGS_lahef(T, R, I) NUQ_ARGS_lasyf(T, R, I)
+/* The same for a packed triangle. w has nb * (threads + 2) columns; uplo "T" asks for the threads, which info tells. */
+#define NUQ_ARGS_laspf(T, R, I) \
+  const char *uplo, const I *n, const I *nb, I *kb, T *ap, I *ipiv, T *w, const I *ldw, I *info
+#define NUQ_ARGS_lahpf(T, R, I) NUQ_ARGS_laspf(T, R, I)
+
 /* Many small matrices in the compact layout of nuq/blas.h, everything by value. Work arrays and tau hold real numbers too. */
 #define NUQ_ARGS_getrfnp_compact(T, R, I) int layout, I m, I n, R *a, I lda, I *info, int format, I count
 #define NUQ_ARGS_getrinp_compact(T, R, I) int layout, I n, R *a, I lda, R *work, I lwork, I *info, int format, I count

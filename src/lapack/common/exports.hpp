@@ -56,6 +56,10 @@
 #define NUQ_PASS_lange norm, m, n, a, lda, work
 #define NUQ_PASS_lansy norm, uplo, n, a, lda, work
 #define NUQ_PASS_lanhe NUQ_PASS_lansy
+#define NUQ_PASS_lasyf uplo, n, nb, kb, a, lda, ipiv, w, ldw, info
+#define NUQ_PASS_lahef NUQ_PASS_lasyf
+#define NUQ_PASS_laspf uplo, n, nb, kb, ap, ipiv, w, ldw, info
+#define NUQ_PASS_lahpf NUQ_PASS_laspf
 #define NUQ_PASS_getrfnp_compact layout, m, n, a, lda, info, format, count
 #define NUQ_PASS_getrinp_compact layout, n, a, lda, work, lwork, info, format, count
 #define NUQ_PASS_potrf_compact layout, uplo, n, a, lda, info, format, count
