@@ -20,6 +20,9 @@ struct outcome {
   bool operator==(const outcome&) const = default;
 };
 
+template <class Function, class... Drivers>
+constexpr bool is_one_of = (std::is_same_v<Function, decltype(Drivers::run)> || ...);
+
 struct schur_wish {
   int mode = 0;
   std::int64_t size = 0;
@@ -69,22 +72,39 @@ class system_to_factor {
     factor_diagonal.assign(r.scalar_order, T(NAN));
     I status = 77, replaced = 77, negative = 77, positive = 77;
     const auto call = [&](auto... places_of_blocks) {
-      driver(nullptr, r.entry_column.data(), matrix.values.data(), &threads, &r.order, &r.supernode_count, &r.total_work,
-             r.row_start.data(), r.rows.data(), r.column_start.data(), l, maps.data(), places.data(), &work_length, work.data(),
-             r.has_updates.data(), r.update_start.data(), r.column_supernode.data(), r.first_column.data(),
-             r.factored.pivots.data(), r.map_column_start.data(), r.map_target.data(), r.map_source.data(),
-             r.permutation.data(), nullptr, &none, &status, nullptr, r.u_column_start.data(), u, r.u_map_column_start.data(),
-             r.u_map_target.data(), r.factored.column_pivots.data(), &replaced, &smallest, scaling, &pivoting, &scales,
-             &positive, &negative, r.map_scale_index.data(), done.data(), r.update_source.data(), r.update_rows.data(), &has_u,
-             &kind, &sign, &mode, &size, schur.data(), matrix_diagonal.data(), factor_diagonal.data(), &one, &bs,
-             order_of_work.data(), places_of_blocks...);
+      if constexpr (is_one_of<Driver, solver::driver::by_groups<T, I>, solver::driver::by_groups_in_blocks<T, I>>) {
+        driver(nullptr, r.entry_column.data(), matrix.values.data(), &threads, &r.order, &r.supernode_count, &r.total_work,
+               nullptr, r.row_start.data(), r.rows.data(), r.column_start.data(), l, maps.data(), places.data(), &work_length,
+               work.data(), r.has_updates.data(), r.update_start.data(), r.column_supernode.data(), r.first_column.data(),
+               r.factored.pivots.data(), r.map_column_start.data(), r.map_target.data(), r.map_source.data(),
+               r.permutation.data(), nullptr, r.tree.data(), &r.part_count, &none, &status, nullptr, r.u_column_start.data(), u,
+               r.u_map_column_start.data(), r.u_map_target.data(), r.factored.column_pivots.data(), &replaced, &smallest,
+               scaling, &pivoting, &scales, &positive, &negative, r.map_scale_index.data(), done.data(), nullptr, nullptr,
+               r.update_source.data(), r.update_rows.data(), &has_u, &kind, &sign, order_of_work.data(), r.parent.data(), &bs,
+               places_of_blocks...);
+      } else {
+        driver(nullptr, r.entry_column.data(), matrix.values.data(), &threads, &r.order, &r.supernode_count, &r.total_work,
+               r.row_start.data(), r.rows.data(), r.column_start.data(), l, maps.data(), places.data(), &work_length,
+               work.data(), r.has_updates.data(), r.update_start.data(), r.column_supernode.data(), r.first_column.data(),
+               r.factored.pivots.data(), r.map_column_start.data(), r.map_target.data(), r.map_source.data(),
+               r.permutation.data(), nullptr, &none, &status, nullptr, r.u_column_start.data(), u, r.u_map_column_start.data(),
+               r.u_map_target.data(), r.factored.column_pivots.data(), &replaced, &smallest, scaling, &pivoting, &scales,
+               &positive, &negative, r.map_scale_index.data(), done.data(), r.update_source.data(), r.update_rows.data(),
+               &has_u, &kind, &sign, &mode, &size, schur.data(), matrix_diagonal.data(), factor_diagonal.data(), &one, &bs,
+               order_of_work.data(), places_of_blocks...);
+      }
     };
-    if constexpr (std::is_same_v<Driver, decltype(solver::driver::by_updates<T, I>::run)>) {
+    const auto position_of = [](const auto& array) { return static_cast<const std::int64_t*>(array.data()); };
+    const auto call_in_blocks = [&](auto... unused) {
+      call(unused..., position_of(r.block_value_start), position_of(r.block_row_offset), position_of(r.block_entry_offset),
+           position_of(r.block_start));
+    };
+    if constexpr (is_one_of<Driver, solver::driver::by_updates<T, I>, solver::driver::by_groups<T, I>>) {
       call();
+    } else if constexpr (is_one_of<Driver, solver::driver::by_groups_in_blocks<T, I>>) {
+      call_in_blocks();
     } else {
-      const auto position_of = [](const auto& array) { return static_cast<const std::int64_t*>(array.data()); };
-      call(static_cast<const void*>(nullptr), position_of(r.block_value_start), position_of(r.block_row_offset),
-           position_of(r.block_entry_offset), position_of(r.block_start));
+      call_in_blocks(static_cast<const void*>(nullptr));
     }
     return written(status, replaced, negative, positive);
   }
@@ -118,8 +138,11 @@ template <class T, class I>
 struct drivers {
   decltype(solver::driver::by_updates<T, I>::run)* by_updates;
   decltype(solver::driver::by_updates_in_blocks<T, I>::run)* by_updates_in_blocks;
+  decltype(solver::driver::by_groups<T, I>::run)* by_groups;
+  decltype(solver::driver::by_groups_in_blocks<T, I>::run)* by_groups_in_blocks;
 };
-#define NUQ_DRIVERS(build, kind) {build##blkl_ll_##kind, build##blkl_ll_vbsr_##kind}
+#define NUQ_DRIVERS(build, kind) \
+  {build##blkl_ll_##kind, build##blkl_ll_vbsr_##kind, build##blkl_omp_hcx_##kind, build##blkl_omp_hcx_vbsr_##kind}
 
 template <class T, class I>
 void expect_same_factor(std::initializer_list<int> kinds, const drivers<T, I>& driver) {
@@ -140,8 +163,14 @@ void expect_same_factor(std::initializer_list<int> kinds, const drivers<T, I>& d
         ASSERT_EQ(system.expected.status, 0);
         for (int threads : {1, 2, 3, 8}) {
           SCOPED_TRACE(testing::Message() << name << ", kind " << kind << ", pivoting " << pivoting << ", threads " << threads);
-          if (form != storage::blocks_that_differ) EXPECT_EQ(system.with(driver.by_updates, threads), system.expected);
-          if (form != storage::blocks_of_2) EXPECT_EQ(system.with(driver.by_updates_in_blocks, threads), system.expected);
+          if (form != storage::blocks_that_differ) {
+            EXPECT_EQ(system.with(driver.by_updates, threads), system.expected);
+            EXPECT_EQ(system.with(driver.by_groups, threads), system.expected);
+          }
+          if (form != storage::blocks_of_2) {
+            EXPECT_EQ(system.with(driver.by_updates_in_blocks, threads), system.expected);
+            EXPECT_EQ(system.with(driver.by_groups_in_blocks, threads), system.expected);
+          }
         }
         const with_granted fewer(2);
         if (form == storage::scalar)

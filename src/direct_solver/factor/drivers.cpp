@@ -1,6 +1,7 @@
 #include "direct_solver/factor/drivers.hpp"
 
 #include "direct_solver/factor/dynamic_loop.hpp"
+#include "direct_solver/factor/tree_groups.hpp"
 
 namespace nuq::solver::driver {
 namespace {
@@ -10,9 +11,13 @@ struct variable_blocks {
   block_places places;
 };
 variable_blocks blocks_of() { return {}; }
-variable_blocks blocks_of(const void*, const position* value_start, const position* row_offset, const position* entry_offset,
+variable_blocks blocks_of(const position* value_start, const position* row_offset, const position* entry_offset,
                           const position* scalar_start) {
   return {scalar_start, {value_start, row_offset, entry_offset}};
+}
+variable_blocks blocks_of(const void*, const position* value_start, const position* row_offset, const position* entry_offset,
+                          const position* scalar_start) {
+  return blocks_of(value_start, row_offset, entry_offset, scalar_start);
 }
 
 // False: the last columns aren't panels of their own, or not scalar ones.
@@ -82,6 +87,106 @@ void updates_driver<T, I, Places...>::run(
   *replaced = static_cast<I>(counts.replaced);
   *negative = static_cast<I>(counts.negative);
   *positive = static_cast<I>(counts.positive);
+}
+
+template <class T, class I, class... Places>
+void groups_driver<T, I, Places...>::run(
+    const void*, const I* entry_column, const T* a, const I* threads, const I* n, const I* panels, const int64_t* total_work,
+    const void*, const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, int64_t* maps, int64_t* places,
+    const I* work_length, T* work, const I*, const int64_t* update_start, const I*, const I* first_column, I* pivots,
+    const I* map_start, const int64_t* map_target, const I* map_source, const I* permutation, const void*, const I* tree,
+    const I* leaves, const I* prints, I* status, const void*, const int64_t* u_column_start, T* u, const I* u_map_start,
+    const int64_t* u_map_target, I* column_pivots, I* replaced, const real_of<T>* smallest_pivot, const real_of<T>* scaling,
+    const I* pivoting, const I* scales, I* positive, I* negative, const I* map_scale_index, I* done, const void*, const void*,
+    const I* update_source, const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign, I*, const I*,
+    const I* block_size, Places... of_blocks) {
+  const variable_blocks varying = blocks_of(of_blocks...);
+  const bool is_lu = *unsymmetric == 1, is_scaled = *scales > 0 && *factor_kind == other_factor;
+  const factor_call<T, I> call{
+      .all = {{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
+              l,
+              is_lu ? u : nullptr,
+              pivots,
+              column_pivots,
+              {*block_size, varying.scalar_start},
+              varying.places},
+      .order = *n,
+      .rules = {is_lu, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
+      .smallest_pivot = *smallest_pivot,
+      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
+      .from = {a, is_scaled ? scaling : nullptr, *panels > 0 && done[0] != 0},
+      .permutation = permutation,
+      .updates = {update_start, update_source, update_rows},
+      .order_of_work = nullptr,
+      .done = done,
+      .total_work = *total_work,
+      .prints = *prints != 0,
+      .schur = {},
+      .matrix_diagonal = nullptr,
+      .factor_diagonal = nullptr,
+      .maps = maps,
+      .places = places,
+      .work = work,
+      .work_length = position{*work_length} * *block_size * *block_size,
+  };
+  std::fill_n(done, *panels, I(0));
+  pivot_counts counts;
+  *status = static_cast<I>(tree_groups<T, I>(call, {tree, *leaves}).run(static_cast<int>(*threads), counts));
+  *replaced = static_cast<I>(counts.replaced);
+  *negative = static_cast<I>(counts.negative);
+  *positive = static_cast<I>(counts.positive);
+}
+
+template <class T, class I, class... Places>
+void group_thread_driver<T, I, Places...>::run(
+    int64_t, nuq_barrier* group_barrier, nuq_barrier*, I team_thread, int64_t*, I, I thread, I group, int64_t* next_panels, I n,
+    const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, const int64_t* u_column_start, T* u,
+    int64_t* map, int64_t* places, I, T* work, const I*, const int64_t* update_start, const I*, const I* first_column, I* error,
+    const I* update_source, const I* update_rows, I first, I last, I, I* column_pivots, I* replaced, I* pivots, I pivoting,
+    I* positive, I* negative, I group_size, I, const I*, I* done, I unsymmetric, I factor_kind, I conj_sign, I scales,
+    const T* a, const real_of<T>* scaling, const I* map_start, const int64_t* map_target, const I* u_map_start,
+    const int64_t* u_map_target, const I* entry_column, const I* map_source, const I* map_scale_index, const I* permutation, I*,
+    const I*, I by_row, I block_size, I prints, int64_t total_work, int64_t* work_done, std::int32_t* percent,
+    Places... of_blocks, real_of<T> smallest_pivot) {
+  std::atomic_ref(next_panels[group]).store(first, std::memory_order_relaxed);
+  nuq_barrier_wait(group_barrier, static_cast<int>(thread % group_size), group_size);
+  if (team_thread != 0) return;
+  const variable_blocks varying = blocks_of(of_blocks...);
+  const bool is_lu = unsymmetric == 1, is_scaled = scales > 0 && factor_kind == other_factor;
+  const factor_call<T, I> call{
+      .all = {{last, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
+              l,
+              is_lu ? u : nullptr,
+              pivots,
+              column_pivots,
+              {block_size, varying.scalar_start},
+              varying.places},
+      .order = n,
+      .rules = {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
+      .smallest_pivot = smallest_pivot,
+      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
+      .from = {a, is_scaled ? scaling : nullptr, by_row != 0},
+      .permutation = permutation,
+      .updates = {update_start, update_source, update_rows},
+      .order_of_work = nullptr,
+      .done = done,
+      .total_work = total_work,
+      .prints = prints != 0,
+      .schur = {},
+      .matrix_diagonal = nullptr,
+      .factor_diagonal = nullptr,
+      .maps = map,
+      .places = places,
+      .work = work,
+      .work_length = 0,
+  };
+  panel_states<I> states(done, first, error);
+  factor_progress progress(total_work, prints != 0, *work_done, *percent);
+  panel_worker<T, I> worker(call, states, progress, thread == 0, 0);
+  for (int64_t panel; nuq_pds_get_jpanel(group + 1, &panel, next_panels), panel <= last;) worker.run(static_cast<I>(panel));
+  *replaced += static_cast<I>(worker.counts().replaced);
+  *negative += static_cast<I>(worker.counts().negative);
+  *positive += static_cast<I>(worker.counts().positive);
 }
 
 }  // namespace nuq::solver::driver

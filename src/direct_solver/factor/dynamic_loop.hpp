@@ -1,8 +1,6 @@
 #pragma once
 
-#include "direct_solver/factor/panel.hpp"
-#include "threading/paying_threads.hpp"
-#include "threading/team.hpp"
+#include "direct_solver/factor/team.hpp"
 
 namespace nuq::solver {
 
@@ -16,20 +14,12 @@ class dynamic_loop {
   // factored.
   std::int64_t run(int threads, pivot_counts& counts) const {
     if (threads > 1 && !sources_come_first()) return status::invalid;
-    const I panels = call_.all.count;
-    panel_states<I> states(call_.done);
-    factor_progress progress(call_.total_work, call_.prints);
     std::atomic<std::int64_t> next{0};
-    run_team(paying(threads), [&](int rank, int size) {
-      panel_worker<T, I> worker(call_, states, progress, rank);
-      for (std::int64_t k; (k = next.fetch_add(1, std::memory_order_relaxed)) < panels;) {
+    return factor_on_team(call_, threads, counts, [&](panel_worker<T, I>& worker, int, int size) {
+      for (std::int64_t k; (k = next.fetch_add(1, std::memory_order_relaxed)) < call_.all.count;) {
         worker.run(size > 1 ? std::abs(call_.order_of_work[k]) : static_cast<I>(k + 1));
       }
-#pragma omp critical(nuq_pivovts)
-      counts += worker.counts();
     });
-    if (states.status() == status::done && !progress.complete()) states.stop();
-    return states.status();
   }
 
  private:
@@ -53,18 +43,6 @@ class dynamic_loop {
       }
     }
     return true;
-  }
-
-  int paying(int threads) const {
-    double operations = 0, values = 0;
-    for (I s = 1; s <= call_.all.count; ++s) {
-      const double rows = static_cast<double>(call_.all.row_start[s] - call_.all.row_start[s - 1]);
-      const double columns = static_cast<double>(call_.all.first_column[s] - call_.all.first_column[s - 1]);
-      operations += rows * rows * columns;
-      values += rows * columns;
-    }
-    const double size = static_cast<double>(call_.all.shape.size);
-    return paying_threads(threads, operations * size * size * size, values * size * size * sizeof(T));
   }
 
   const factor_call<T, I>& call_;

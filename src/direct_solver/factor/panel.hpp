@@ -11,14 +11,15 @@ namespace nuq::solver {
 template <class T, class I>
 class panel_worker {
  public:
-  panel_worker(const factor_call<T, I>& call, panel_states<I>& states, factor_progress& progress, int rank)
+  // `stretch` counts the threads' parts of the buffers.
+  panel_worker(const factor_call<T, I>& call, panel_states<I>& states, factor_progress& progress, bool reports, int stretch)
       : call_(call),
         states_(states),
         progress_(progress),
-        reports_(rank == 0),
-        map_(call.maps + rank * position{call.order}),
-        places_(call.places + rank * position{call.order}),
-        work_(call.work + rank * call.work_length) {}
+        reports_(reports),
+        map_(call.maps + stretch * position{call.order}),
+        places_(call.places + stretch * position{call.order}),
+        work_(call.work + stretch * call.work_length) {}
 
   void run(I s) {
     if (states_.gives_up(std::min(s, call_.schur.first_panel))) return;

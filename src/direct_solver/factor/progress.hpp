@@ -17,22 +17,32 @@ template <class I>
 class panel_states {
  public:
   explicit panel_states(I* done) : done_(done) {}
+  // For threads that have only the caller's arrays in common: whatever fails stands in `error` and ends them all. Panels before
+  // `first` are factored.
+  panel_states(I* done, I first, I* error) : done_(done), first_(first), error_(error) {}
 
   void finish(I panel) { std::atomic_ref(done_[panel - 1]).store(1, std::memory_order_release); }
   // False: one of the panels before `end` failed, and this one may never come.
   bool wait_for(I panel, I end) const {
+    if (panel < first_) return true;
     std::atomic_ref done(done_[panel - 1]);
     bool is_done = false;
     spin_until([&] { return (is_done = done.load(std::memory_order_acquire) != 0) || gives_up(end); });
     return is_done;
   }
-  bool gives_up(I end) const { return failed_.load(std::memory_order_relaxed) < end; }
+  bool gives_up(I end) const {
+    return failed_.load(std::memory_order_relaxed) < end ||
+           (error_ != nullptr && std::atomic_ref(*error_).load(std::memory_order_relaxed) != 0);
+  }
 
   void fail(I panel, std::int64_t status) {
     const std::lock_guard lock(failing_);
     if (panel >= failed_.load(std::memory_order_relaxed)) return;
     if (panel != everything || status_ == status::done) status_ = status;
     failed_.store(panel, std::memory_order_relaxed);
+    if (error_ == nullptr) return;
+    I none = 0;
+    std::atomic_ref(*error_).compare_exchange_strong(none, static_cast<I>(status), std::memory_order_relaxed);
   }
   void stop() { fail(everything, status::stopped); }
   std::int64_t status() const { return status_; }
@@ -41,6 +51,8 @@ class panel_states {
   static constexpr I everything = 0;
 
   I* done_;
+  I first_ = 1;
+  I* error_ = nullptr;
   std::atomic<I> failed_{std::numeric_limits<I>::max()};
   std::mutex failing_;
   std::int64_t status_ = status::done;
@@ -49,14 +61,17 @@ class panel_states {
 // Tells the caller's handler and the screen how far the factorisation is. Only one thread reports, all count.
 class factor_progress {
  public:
-  factor_progress(std::int64_t total, bool prints) : total_(total), prints_(prints) {
+  // `done` and `percent`, 0 at first, are what all threads share.
+  factor_progress(std::int64_t total, bool prints, std::int64_t& done, std::int32_t& percent)
+      : total_(total), prints_(prints), done_(done), percent_(percent) {}
+
+  void open() const {
     if (prints_) print(-1);
   }
-
-  void add(std::int64_t work) { done_.fetch_add(work, std::memory_order_relaxed); }
+  void add(std::int64_t work) { std::atomic_ref(done_).fetch_add(work, std::memory_order_relaxed); }
   // False: the handler wants to stop.
   bool report() {
-    const std::int64_t done = done_.load(std::memory_order_relaxed);
+    const std::int64_t done = std::atomic_ref(done_).load(std::memory_order_relaxed);
     return tell(total_ > 0 ? static_cast<std::int32_t>(static_cast<__int128>(done) * 100 / total_) : 0);
   }
   // The reporting thread may have had no panel for long, or none at all: the handler hears of the end in any case.
@@ -75,8 +90,8 @@ class factor_progress {
 
   std::int64_t total_;
   bool prints_;
-  std::int32_t percent_ = 0;
-  std::atomic<std::int64_t> done_{0};
+  std::int64_t& done_;
+  std::int32_t& percent_;
 };
 
 }  // namespace nuq::solver

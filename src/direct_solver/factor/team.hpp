@@ -1,0 +1,42 @@
+#pragma once
+
+#include "direct_solver/factor/panel.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+namespace nuq::solver {
+
+// Of `threads`, how many this factorisation pays for.
+template <class T, class I>
+int paying_threads_for(const factor_call<T, I>& call, int threads) {
+  double operations = 0, values = 0;
+  for (I s = 1; s <= call.all.count; ++s) {
+    const double rows = static_cast<double>(call.all.row_start[s] - call.all.row_start[s - 1]);
+    const double columns = static_cast<double>(call.all.first_column[s] - call.all.first_column[s - 1]);
+    operations += rows * rows * columns;
+    values += rows * columns;
+  }
+  const double size = static_cast<double>(call.all.shape.size);
+  return paying_threads(threads, operations * size * size * size, values * size * size * sizeof(T));
+}
+
+// take_panels(worker, rank, size) runs on each thread and together takes every panel once. Answers with a status, or the
+// matrix's row at which a positive definite factorisation failed; `counts` are those of all panels that were factored.
+template <class T, class I, class TakePanels>
+std::int64_t factor_on_team(const factor_call<T, I>& call, int threads, pivot_counts& counts, TakePanels&& take_panels) {
+  panel_states<I> states(call.done);
+  std::int64_t work_done = 0;
+  std::int32_t percent = 0;
+  factor_progress progress(call.total_work, call.prints, work_done, percent);
+  progress.open();
+  run_team(paying_threads_for(call, threads), [&](int rank, int size) {
+    panel_worker<T, I> worker(call, states, progress, rank == 0, rank);
+    take_panels(worker, rank, size);
+#pragma omp critical(nuq_pivovts)
+    counts += worker.counts();
+  });
+  if (states.status() == status::done && !progress.complete()) states.stop();
+  return states.status();
+}
+
+}  // namespace nuq::solver
