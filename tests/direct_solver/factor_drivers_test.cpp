@@ -1,6 +1,7 @@
 #include "direct_solver/factor/drivers.hpp"
 
 #include <nuq/service.h>
+#include <omp.h>
 
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
@@ -231,6 +232,44 @@ TEST(FactorDrivers, StopWhenTheHandlerAsks) {
   const auto before = nuq_serv_set_progress(stop_at_half);
   for (int threads : {1, 2, 8}) EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, threads).status, -13);
   nuq_serv_set_progress(before);
+}
+
+// Two threads of one group share the leaves first, then the separators.
+TEST(FactorDrivers, FactorRangesOfPanelsInsideACallersRegion) {
+  system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 11, storage::scalar, 1);
+  auto& r = system.record;
+  const double smallest = solver::smallest_pivot(r.scaling.values<double>() != nullptr ? 1.0 : 2.0);
+  std::fill_n(r.factored.values.values<double>(), r.value_count, NAN);
+  nuq_barrier group_barrier, team_barrier;
+  std::vector<std::int64_t> done(r.supernode_count), next(1), slots(2);
+  std::int64_t error = 0, work_done = 0;
+  std::int32_t percent = 0;
+  const std::int64_t last_leaf = r.tree[2 * r.part_count] - 1;
+#pragma omp parallel num_threads(2)
+  {
+    std::vector<std::int64_t> map(r.order), places(r.order);
+    std::vector<double> work(r.work_length);
+    std::int64_t counts[3] = {};
+    const std::int64_t thread = omp_get_thread_num(), threads = omp_get_num_threads();
+    for (const auto& [first, last] : {std::pair{std::int64_t{1}, last_leaf}, std::pair{last_leaf + 1, r.supernode_count}}) {
+      nuq_pds_blklcore_omp_hcx_real(
+          0, &group_barrier, &team_barrier, 0, slots.data(), 1, thread, 0, next.data(), r.order, r.row_start.data(),
+          r.rows.data(), r.column_start.data(), r.factored.values.values<double>(), r.u_column_start.data(),
+          r.factored.u_values.values<double>(), map.data(), places.data(), r.work_length, work.data(), r.has_updates.data(),
+          r.update_start.data(), r.column_supernode.data(), r.first_column.data(), &error, r.update_source.data(),
+          r.update_rows.data(), first, last, 1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), 1,
+          &counts[2], &counts[1], threads, 1, nullptr, done.data(), 1, solver::other_factor, 1,
+          r.scaling.values<double>() != nullptr, system.matrix.values.data(), r.scaling.values<double>(),
+          r.map_column_start.data(), r.map_target.data(), r.u_map_column_start.data(), r.u_map_target.data(),
+          r.entry_column.data(), r.map_source.data(), r.map_scale_index.data(), r.permutation.data(),
+          system.order_of_work.data(), r.parent.data(), 0, 1, 0, r.total_work, &work_done, &percent, smallest);
+#pragma omp barrier
+    }
+  }
+  EXPECT_EQ(error, 0);
+  EXPECT_EQ(work_done, r.total_work);
+  const double* const l = r.factored.values.values<double>();
+  EXPECT_EQ(std::vector(l, l + r.value_count), system.expected.l);
 }
 
 // The whole matrix in the factor's order, after `count` steps of elimination.
