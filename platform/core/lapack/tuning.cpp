@@ -34,6 +34,7 @@ constexpr row table[] = {
     {"?POTRF", crossover, 600},
     {"?PPTRF", crossover, 300},
     {"?PPTRS", crossover, 300},
+    {"?GBTRF", block, 32},
     {"?PPTRF", block, 96},
     {"?PPTRS", block, 96},
     {"?TRTRI", block, 160},
