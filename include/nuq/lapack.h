@@ -101,6 +101,13 @@ NUQ_LAPACK_GETRF_IB(NUQ_LAPACK_DECLARE)
   NUQ_BLAS_EACH_SDCZ(X, void, , geqrf_compact, geqrf_compact)
 NUQ_LAPACK_COMPACT(NUQ_LAPACK_DECLARE)
 
+/* A = L D L^T without pivots for the first nfact columns of a packed lower triangle; the rest is updated. The first leaves 1/D
+ * and L D, the second D and L. Work arrays aren't used. The answer is 0. */
+#define NUQ_LAPACK_FRONTS(X)                           \
+  NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrt2, spffrt2)   \
+  NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrtx, spffrtx)
+NUQ_LAPACK_FRONTS(NUQ_LAPACK_DECLARE)
+
 /* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
 NUQ_LAPACK_DECLARE(float, slange, float, float, lange)
 NUQ_LAPACK_DECLARE(double, dlange, double, double, lange)

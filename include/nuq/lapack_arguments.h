@@ -98,6 +98,9 @@
   const char *uplo, const I *n, const I *nb, I *kb, T *ap, I *ipiv, T *w, const I *ldw, I *info
 #define NUQ_ARGS_lahpf(T, R, I) NUQ_ARGS_laspf(T, R, I)
 
+#define NUQ_ARGS_spffrt2(T, R, I) T *ap, const I *n, const I *nfact, T *work, T *work2
+#define NUQ_ARGS_spffrtx(T, R, I) NUQ_ARGS_spffrt2(T, R, I)
+
 /* Many small matrices in the compact layout of nuq/blas.h, everything by value. Work arrays and tau hold real numbers too. */
 #define NUQ_ARGS_getrfnp_compact(T, R, I) int layout, I m, I n, R *a, I lda, I *info, int format, I count
 #define NUQ_ARGS_getrinp_compact(T, R, I) int layout, I n, R *a, I lda, R *work, I lwork, I *info, int format, I count

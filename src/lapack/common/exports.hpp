@@ -60,6 +60,8 @@
 #define NUQ_PASS_lahef NUQ_PASS_lasyf
 #define NUQ_PASS_laspf uplo, n, nb, kb, ap, ipiv, w, ldw, info
 #define NUQ_PASS_lahpf NUQ_PASS_laspf
+#define NUQ_PASS_spffrt2 ap, n, nfact, work, work2
+#define NUQ_PASS_spffrtx NUQ_PASS_spffrt2
 #define NUQ_PASS_getrfnp_compact layout, m, n, a, lda, info, format, count
 #define NUQ_PASS_getrinp_compact layout, n, a, lda, work, lwork, info, format, count
 #define NUQ_PASS_potrf_compact layout, uplo, n, a, lda, info, format, count

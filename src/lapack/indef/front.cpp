@@ -1,0 +1,149 @@
+#include <nuq/service.h>
+
+#include <cmath>
+
+#include "blas/kernels.hpp"
+#include "blas/split.hpp"
+#include "lapack/common/exports.hpp"
+#include "lapack/sched/tile_tasks.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/work_array.hpp"
+
+// A = L D L^T for the first columns of a packed symmetric front, without pivots; the rest of the front gets their update. The
+// work is done on tiles of a full copy: its lower triangle has L D, and its upper one L^T, so that all updates are products.
+namespace nuq {
+namespace {
+
+constexpr index_t largest_small_order = 100;
+
+enum class form { reciprocal, unit_factor };  // 1/D and L D, or D and L
+
+template <class T>
+T reciprocal(T pivot) {
+  return std::abs(pivot) > 0 ? T(1) / pivot : T{};  // 0 for NaN too
+}
+
+index_t tile_width(index_t n, int threads) {
+  const index_t width = n < 450 ? 32 : n < 750 ? 48 : n < 1200 ? 64 : n < 2500 ? 96 : n < 3500 ? 128 : 192;
+  return threads > 4 && n <= 5000 ? width / 2 : width;
+}
+
+template <class T>
+void factor_in_place(T* ap, index_t n, index_t factored, form kind) {
+  T* column = ap;
+  for (index_t c = 0; c < factored; ++c) {
+    const T inverse = reciprocal(*column);
+    T* target = column + (n - c);
+    for (index_t j = c + 1; j < n; target += n - j, ++j) {
+      const T factor = -column[j - c] * inverse;
+      const index_t count = n - j, one = 1;
+      xaxpy(&count, &factor, column + (j - c), &one, target, &one);
+    }
+    if (kind == form::reciprocal) *column = inverse;
+    for (index_t i = 1; kind == form::unit_factor && i < n - c; ++i) column[i] *= inverse;
+    column += n - c;
+  }
+}
+
+template <class T>
+class tiled_front {
+ public:
+  tiled_front(index_t n, index_t factored, index_t width, T* full) : n_(n), factored_(factored), width_(width), full_(full) {}
+
+  void add_tasks() const {
+    for (index_t k = 0; k < factored_; k = tile(k).end()) {
+      add_task({}, at(k, k), [=, this] { factor(tile(k)); });
+      for (index_t i = tile(k).end(); i < n_; i = tile(i).end()) {
+        add_task({at(k, k)}, at(i, k), [=, this] { solve(tile(k), tile(i)); });
+      }
+      for (index_t j = tile(k).end(); j < n_; j = tile(j).end()) {
+        for (index_t i = j; i < n_; i = tile(i).end()) {
+          add_task({at(i, k), at(j, k)}, at(i, j), [=, this] { update(tile(k), tile(i), tile(j)); });
+        }
+      }
+    }
+  }
+
+  void unpack(const T* ap, int threads) const {
+    run_parts(threads, n_, [&](index_t c) { std::copy_n(ap + before(c), n_ - c, at(c, c)); });
+  }
+  void pack(T* ap, int threads, form kind) const {
+    run_parts(threads, n_, [&](index_t c) {
+      T* const column = ap + before(c);
+      std::copy_n(at(c, c), n_ - c, column);
+      if (c >= factored_) return;
+      if (kind == form::reciprocal) *column = reciprocal(*column);
+      for (index_t i = c + 1; kind == form::unit_factor && i < n_; ++i) column[i - c] = *at(c, i);
+    });
+  }
+
+ private:
+  T* at(index_t i, index_t j) const { return full_ + i + j * n_; }
+  index_t before(index_t c) const { return c * (2 * n_ - c + 1) / 2; }
+  // The last factored tile ends where the rest begins.
+  range tile(index_t start) const { return clipped(start, width_, start < factored_ ? factored_ : n_); }
+
+  void mirror(index_t c, range rows) const {
+    const T inverse = reciprocal(*at(c, c));
+    for (index_t i = rows.start; i < rows.end(); ++i) *at(c, i) = *at(i, c) * inverse;
+  }
+
+  void factor(range k) const {
+    for (index_t c = k.start; c < k.end(); ++c) {
+      mirror(c, {c + 1, k.end() - c - 1});
+      for (index_t j = c + 1; j < k.end(); ++j) {
+        for (index_t i = j; i < k.end(); ++i) *at(i, j) -= *at(i, c) * *at(c, j);
+      }
+    }
+  }
+  void solve(range k, range rows) const {
+    const T one = 1;
+    xtrsm("R", "U", "N", "U", &rows.length, &k.length, &one, at(k.start, k.start), &n_, at(rows.start, k.start), &n_);
+    for (index_t c = k.start; c < k.end(); ++c) mirror(c, rows);
+  }
+  void update(range k, range rows, range columns) const {
+    const T one = 1, minus_one = -1;
+    xgemm("N", "N", &rows.length, &columns.length, &k.length, &minus_one, at(rows.start, k.start), &n_,
+          at(k.start, columns.start), &n_, &one, at(rows.start, columns.start), &n_);
+  }
+
+  const index_t n_, factored_, width_;
+  T* const full_;
+};
+
+template <class T>
+index_t factor_front(T* ap, index_t n, index_t factored, form kind) {
+  if (n == 0 || factored == 0) return 0;
+  const double elements = static_cast<double>(n) * static_cast<double>(n);
+  const int threads =
+      paying_threads(nuq_serv_get_max_threads(), elements * static_cast<double>(factored), elements * sizeof(T));
+  const work_array<T> full = n > largest_small_order && threads > 1 ? make_work<T>(n * n) : nullptr;
+  if (!full) {
+    factor_in_place(ap, n, factored, kind);
+    return 0;
+  }
+  const tiled_front<T> front(n, factored, tile_width(n, threads), full.get());
+  bool is_done = true;
+  front.unpack(ap, threads);
+  run_tasks(threads, [&] { front.add_tasks(); }, [&] { is_done = false; });
+  if (is_done) {
+    front.pack(ap, threads, kind);
+  } else {
+    factor_in_place(ap, n, factored, kind);
+  }
+  return 0;
+}
+
+template <class T>
+index_t spffrt2(T* ap, const index_t* n, const index_t* nfact, T*, T*) {
+  return factor_front(ap, *n, *nfact, form::reciprocal);
+}
+template <class T>
+index_t spffrtx(T* ap, const index_t* n, const index_t* nfact, T*, T*) {
+  return factor_front(ap, *n, *nfact, form::unit_factor);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_LAPACK_FRONTS(NUQ_LAPACK_DEFINE)

@@ -1,0 +1,76 @@
+#include "lapack/check.hpp"
+#include "lapack/drivers.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+struct Fronts : testing::Test {};
+TYPED_TEST_SUITE(Fronts, all_types);
+
+constexpr driver::family<nuq_lapack_sspffrt2, nuq_lapack_dspffrt2, nuq_lapack_cspffrt2, nuq_lapack_zspffrt2> with_reciprocals;
+constexpr driver::family<nuq_lapack_sspffrtx, nuq_lapack_dspffrtx, nuq_lapack_cspffrtx, nuq_lapack_zspffrtx> with_unit_factor;
+
+template <class T>
+matrix<T> unpacked(index_t n, const std::vector<T>& ap) {
+  auto next = ap.begin();
+  return filled<T>(n, n, [&](index_t i, index_t j) { return i < j ? T{} : *next++; });
+}
+
+// L D L^T of the factored columns, and what remains.
+template <class T>
+matrix<T> product(const matrix<T>& f, index_t factored, bool has_unit_factor) {
+  const index_t n = *f.rows();
+  const auto pivot = [&](index_t j) { return has_unit_factor ? f(j, j) : T(1) / f(j, j); };
+  const auto l = filled<T>(n, n, [&](index_t i, index_t j) {
+    if (i <= j || j >= factored) return T(i == j);
+    return has_unit_factor ? f(i, j) : f(i, j) * f(j, j);
+  });
+  const auto middle = filled<T>(n, n, [&](index_t i, index_t j) {
+    if (i < factored || j < factored) return i == j ? pivot(i) : T{};
+    return f(std::max(i, j), std::min(i, j));
+  });
+  return l * middle * filled<T>(n, n, [&](index_t i, index_t j) { return l(j, i); });
+}
+
+TYPED_TEST(Fronts, AreFactoredAndUpdated) {
+  for (const int granted : {1, 3, 8}) {
+    const with_threads count(8);
+    const with_granted cap(granted);
+    for (const index_t n : {1, 100, 101, 190}) {
+      const matrix<TypeParam> values(n, n, fractions<TypeParam>(n * n, 1));
+      const auto a = filled<TypeParam>(n, n, [&](index_t i, index_t j) {
+        return values(std::max(i, j), std::min(i, j)) + TypeParam(i == j ? static_cast<real_of<TypeParam>>(2 * n) : 0);
+      });
+      std::vector<TypeParam> given;
+      for (index_t j = 0; j < n; ++j) {
+        for (index_t i = j; i < n; ++i) given.push_back(a(i, j));
+      }
+      for (const index_t factored : {index_t{1}, std::min<index_t>(n, 16), (n + 1) / 2, n}) {
+        SCOPED_TRACE(testing::Message() << factored << " of " << n << " on " << granted);
+        std::vector<TypeParam> two = given, unit = given;
+        TypeParam* const none = nullptr;
+        EXPECT_EQ(with_reciprocals(two.data(), &n, &factored, none, none), 0);
+        EXPECT_EQ(with_unit_factor(unit.data(), &n, &factored, none, none), 0);
+        EXPECT_LT(error(product(unpacked(n, two), factored, false), a), sound);
+        EXPECT_LT(error(product(unpacked(n, unit), factored, true), a), sound);
+      }
+    }
+  }
+}
+
+TEST(Fronts, ZeroPivotsChangeNoLaterColumn) {
+  const with_threads count(4);
+  const index_t n = 120, factored = 40;
+  std::vector<double> ap(n * (n + 1) / 2, 1);
+  ap[0] = 0;
+  double* const none = nullptr;
+  with_reciprocals(ap.data(), &n, &factored, none, none);
+  EXPECT_EQ(ap[0], 0);
+  EXPECT_EQ(ap[n], 1);      // the second pivot
+  EXPECT_EQ(ap.back(), 0);  // which alone changes the rest
+}
+
+}  // namespace
+}  // namespace nuq::test
