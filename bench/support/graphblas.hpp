@@ -29,6 +29,22 @@ class graphblas {
   void transpose(matrix c, matrix a) {
     call<int(matrix, void*, void*, matrix, void*)>("GrB_transpose", c, nullptr, nullptr, a, nullptr);
   }
+  // C = A B, or C = A + B, with everything that the library likes to put off.
+  void multiply(matrix c, matrix a, matrix b, bool transposed = false) {
+    void* const descriptor = transposed ? global("GrB_DESC_T0") : nullptr;
+    call<int(matrix, void*, void*, void*, matrix, matrix, void*)>("GrB_mxm", c, nullptr, nullptr,
+                                                                  global("GrB_PLUS_TIMES_SEMIRING_FP64"), a, b, descriptor);
+    finish(c);
+  }
+  void add(matrix c, matrix a, matrix b) {
+    call<int(matrix, void*, void*, void*, matrix, matrix, void*)>("GrB_Matrix_eWiseAdd_BinaryOp", c, nullptr, nullptr,
+                                                                  global("GrB_PLUS_FP64"), a, b, nullptr);
+    finish(c);
+  }
+  void finish(matrix c) {
+    constexpr int materialize = 1;
+    call<int(matrix, int)>("GrB_Matrix_wait", c, materialize);
+  }
   void free(matrix a) { call<int(matrix*)>("GrB_Matrix_free", &a); }
 
  private:

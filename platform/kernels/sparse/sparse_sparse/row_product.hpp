@@ -1,0 +1,125 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/kernels/sparse/sparse_sparse/rows.hpp"
+
+// Rows of a product of two sparse matrices, with their columns in order.
+namespace nuq::sparse {
+
+// Adds up a row in an array with a place for each column. Marks tell which places belong to the row at hand, so that nothing is
+// cleared.
+template <class T, class I>
+class column_sums {
+ public:
+  explicit column_sums(index_t columns)
+      : marks_(make_work<I>(columns)), found_(make_work<I>(columns)), sums_(make_work<T>(columns)) {
+    if (marks_) std::fill_n(marks_.get(), columns, I(0));
+  }
+  explicit operator bool() const { return marks_ && found_ && sums_; }
+
+  index_t measure(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b) {
+    const I mark = static_cast<I>(row + 1);
+    count_ = 0;
+    for (index_t i = a.begin(row); i < a.end(row); ++i) {
+      const index_t middle = a.columns[i] - 1;
+      for (index_t j = b.begin(middle); j < b.end(middle); ++j) {
+        const index_t column = b.columns[j] - 1;
+        if (marks_[column] == mark) continue;
+        marks_[column] = mark;
+        found_[count_++] = static_cast<I>(column + 1);
+      }
+    }
+    return count_;
+  }
+
+  void write(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b, T* values, I* columns) {
+    // Negative marks: the counting of the same row doesn't look like a sum that has begun.
+    const I mark = static_cast<I>(-row - 1);
+    index_t count = 0;
+    for (index_t i = a.begin(row); i < a.end(row); ++i) {
+      const index_t middle = a.columns[i] - 1;
+      const T factor = a.values[i];
+      for (index_t j = b.begin(middle); j < b.end(middle); ++j) {
+        const index_t column = b.columns[j] - 1;
+        if (marks_[column] == mark) {
+          sums_[column] += factor * b.values[j];
+        } else {
+          marks_[column] = mark;
+          sums_[column] = factor * b.values[j];
+          columns[count++] = static_cast<I>(column + 1);
+        }
+      }
+    }
+    std::sort(columns, columns + count);
+    for (index_t i = 0; i < count; ++i) values[i] = sums_[columns[i] - 1];
+  }
+
+ private:
+  work_array<I> marks_, found_;
+  work_array<T> sums_;
+  index_t count_ = 0;
+};
+
+// For very many columns: the products of a row are sorted instead.
+template <class T, class I>
+class sorted_products {
+ public:
+  index_t measure(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b) {
+    collect(row, a, b);
+    return static_cast<index_t>(products_.size());
+  }
+  void write(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b, T* values, I* columns) {
+    collect(row, a, b);
+    for (const product& each : products_) *columns++ = each.column, *values++ = each.value;
+  }
+
+ private:
+  struct product {
+    I column;
+    std::size_t place;
+    T value;
+  };
+  void collect(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b) {
+    products_.clear();
+    for (index_t i = a.begin(row); i < a.end(row); ++i) {
+      const index_t middle = a.columns[i] - 1;
+      for (index_t j = b.begin(middle); j < b.end(middle); ++j)
+        products_.push_back({b.columns[j], products_.size(), a.values[i] * b.values[j]});
+    }
+    std::sort(products_.begin(), products_.end(), [](const product& x, const product& y) {
+      return x.column < y.column || (x.column == y.column && x.place < y.place);
+    });
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < products_.size(); ++i) {
+      if (kept > 0 && products_[kept - 1].column == products_[i].column)
+        products_[kept - 1].value += products_[i].value;
+      else
+        products_[kept++] = products_[i];
+    }
+    products_.resize(kept);
+  }
+  std::vector<product> products_;
+};
+
+inline constexpr index_t most_columns_to_mark = index_t{1} << 22;
+
+template <class T, class I>
+void multiply_rows(stage s, index_t first, index_t last, index_t columns, const rows_of<T, I>& a, const rows_of<T, I>& b,
+                   const new_rows<T, I>& c, I* status) try {
+  const auto run = [&](auto& row_of) {
+    make_rows(
+        s, first, last, c, status, [&](index_t row) { return row_of.measure(row, a, b); },
+        [&](index_t row, T* values, I* to) { row_of.write(row, a, b, values, to); });
+  };
+  if (columns <= most_columns_to_mark || a.starts[last] - a.starts[first] > columns) {
+    column_sums<T, I> sums(columns);
+    if (sums) return run(sums);
+  }
+  sorted_products<T, I> products;
+  run(products);
+} catch (const std::bad_alloc&) {
+  report(status, no_memory);
+}
+
+}  // namespace nuq::sparse
