@@ -12,24 +12,16 @@ bool is_left_out(std::string_view name) {
     if (name.find(part) != name.npos) return true;
   return false;
 }
-// Sums and products of sparse matrices, which are still to be written.
-bool is_awaited(std::string_view name) {
-  for (const char* part : {"mcsr", "multcsr", "csrmultd", "sortrow", "csrcsc", "spmalloc", "spfree"})
-    if (name.find(part) != name.npos) return true;
-  return false;
-}
 
 TEST(ClassicSparseNames, HaveAKernelForEveryProcessor) {
-  int found = 0;
+  int names = 0;
   for (const stub& s : all_stubs) {
     if (!s.name().starts_with("nuq_spblas_") || is_left_out(s.name())) continue;
-    for (const char* branch : {"mc3", "avx", "avx2", "avx512"}) {
-      const bool has_kernel = nuq_serv_load_fun(s.kernel(branch).c_str()) != nullptr;
-      found += has_kernel;
-      EXPECT_TRUE(has_kernel || is_awaited(s.name())) << s.kernel(branch);
-    }
+    ++names;
+    for (const char* branch : {"mc3", "avx", "avx2", "avx512"})
+      EXPECT_NE(nuq_serv_load_fun(s.kernel(branch).c_str()), nullptr) << s.kernel(branch);
   }
-  EXPECT_GE(found, 4 * 3770);
+  EXPECT_EQ(names, 3770 + 76);
 }
 
 }  // namespace
