@@ -37,20 +37,6 @@ void run(benchmark::State& state) {
   const auto what = static_cast<kind>(state.range(0));
   const auto rows = state.range(1) ? skewed<integer>(60000) : grid<integer>(48);
   one_based a(rows, rows.rows), b(rows, what == dense ? 64 : rows.rows);
-  spin_briefly();
-  reference_process reference([&] {
-    const auto library = std::make_shared<graphblas>();
-    const graphblas::matrix left = a.copy_to(*library), right = b.copy_to(*library);
-    return [=, &a, &b] {
-      const graphblas::matrix c = library->make_empty(a.rows, b.columns);
-      if (what == sum)
-        library->add(c, left, right);
-      else
-        library->multiply(c, left, right, what == dense);
-      library->free(c);
-    };
-  });
-
   const integer n = a.rows, one = 1, two = 2, sort = 7, none = 0;
   const double beta = 1;
   integer status = 0;
@@ -77,19 +63,19 @@ void run(benchmark::State& state) {
     columns.resize(values.size());
     call(two, values.data(), columns.data());
   };
-  regain_pages(ours);
-  std::vector<double> taken[2];
-  for (auto _ : state) {
-    taken[0].push_back(burst(ours));
-    state.SetIterationTime(taken[0].back());
-    settle();
-    taken[1].push_back(reference.turn());
-  }
-  state.SetLabel(std::string(names[what]) + (state.range(1) ? ", skewed" : ", grid"));
-  state.counters["ms"] = median(taken[0]) * 1e3;
-  state.counters["graphblas_ms"] = median(taken[1]) * 1e3;
-  state.counters["times_graphblas"] = median(taken[1]) / median(taken[0]);
-  state.counters["threads"] = nuq_serv_get_max_threads();
+  const std::string label = std::string(names[what]) + (state.range(1) ? ", skewed" : ", grid");
+  beside_graphblas(state, label.c_str(), ours, [&] {
+    const auto library = std::make_shared<graphblas>();
+    const graphblas::matrix left = a.copy_to(*library), right = b.copy_to(*library);
+    return [=, &a, &b] {
+      const graphblas::matrix c = library->make_empty(a.rows, b.columns);
+      if (what == sum)
+        library->add(c, left, right);
+      else
+        library->multiply(c, left, right, what == dense);
+      library->free(c);
+    };
+  });
 }
 BENCHMARK(run)->ArgsProduct({{product, sum, dense}, {0, 1}})->UseManualTime()->Iterations(7)->Unit(benchmark::kMillisecond);
 

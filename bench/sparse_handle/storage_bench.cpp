@@ -40,25 +40,6 @@ coordinates coordinates_of(const rows& a, bool shuffled) {
   return result;
 }
 
-template <class Ours, class Prepare>
-void beside_graphblas(benchmark::State& state, const char* label, const Ours& ours, const Prepare& prepare) {
-  spin_briefly();
-  reference_process reference(prepare);
-  regain_pages(ours);
-  std::vector<double> taken[2];
-  for (auto _ : state) {
-    taken[0].push_back(burst(ours));
-    state.SetIterationTime(taken[0].back());
-    settle();
-    taken[1].push_back(reference.turn());
-  }
-  state.SetLabel(label);
-  state.counters["ms"] = median(taken[0]) * 1e3;
-  state.counters["graphblas_ms"] = median(taken[1]) * 1e3;
-  state.counters["times_graphblas"] = median(taken[1]) / median(taken[0]);
-  state.counters["threads"] = nuq_serv_get_max_threads();
-}
-
 void transposition(benchmark::State& state) {
   rows a = make(static_cast<int>(state.range(0)));
   nuq_sparse_matrix_i4* const handle = handle_over(a);
@@ -120,8 +101,7 @@ void order_of_lines(benchmark::State& state) {
     std::shuffle(a.indices.begin() + a.starts[i], a.indices.begin() + a.starts[i + 1], std::mt19937(static_cast<unsigned>(i)));
   const std::vector<int> shuffled = a.indices;
   nuq_sparse_matrix_i4* const handle = handle_over(a);
-  alone(
-      state, [&] { std::copy(shuffled.begin(), shuffled.end(), a.indices.begin()); }, [&] { nuq_sparse_order_i4(handle); });
+  alone(state, [&] { std::copy(shuffled.begin(), shuffled.end(), a.indices.begin()); }, [&] { nuq_sparse_order_i4(handle); });
   state.SetLabel(state.range(0) == 2 ? "one row of a million" : name(static_cast<int>(state.range(0))));
   nuq_sparse_destroy_i4(handle);
 }

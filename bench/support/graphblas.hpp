@@ -58,4 +58,24 @@ class graphblas {
   reference_library library_;
 };
 
+// One row for a call and its like in the reference process, which `prepare` makes ready there.
+template <class Ours, class Prepare>
+void beside_graphblas(benchmark::State& state, const char* label, const Ours& ours, const Prepare& prepare) {
+  spin_briefly();
+  reference_process reference(prepare);
+  regain_pages(ours);
+  std::vector<double> taken[2];
+  for (auto _ : state) {
+    taken[0].push_back(burst(ours));
+    state.SetIterationTime(taken[0].back());
+    settle();
+    taken[1].push_back(reference.turn());
+  }
+  state.SetLabel(label);
+  state.counters["ms"] = median(taken[0]) * 1e3;
+  state.counters["graphblas_ms"] = median(taken[1]) * 1e3;
+  state.counters["times_graphblas"] = median(taken[1]) / median(taken[0]);
+  state.counters["threads"] = nuq_serv_get_max_threads();
+}
+
 }  // namespace nuq::bench
