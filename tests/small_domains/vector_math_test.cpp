@@ -135,7 +135,7 @@ TEST(VectorMath, StateGoesToTheThreadsAndErrorsComeBack) {
   std::vector<double> a(400), r(400);
   const auto kernel = [](int n, const double* a, double* r) {
     for (int i = 0; i < n; ++i) r[i] = get_mode();
-    if (a[0] != 0) set_status(7);
+    if (std::count(a, a + n, 0.0) != n) set_status(7);
   };
   nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library());
   EXPECT_EQ(r, std::vector<double>(400, 11));

@@ -13,7 +13,7 @@ index_t ask(index_t query, const char* name, index_t n = -1) {
 }
 
 TEST(Tuning, TestsReplaceAnswersForAllTypes) {
-  const index_t usual = ask(1, "DGETRF"), width = nuq_lapack_ilaenv_dt(1, 3, 4, 1000, 1000);
+  const index_t usual = ask(1, "DGETRF"), other = ask(1, "DGBTRF"), width = nuq_lapack_ilaenv_dt(1, 3, 4, 1000, 1000);
   EXPECT_EQ(ask(3, "DGETRF", 100), 1) << "small matrices take the local kernel";
   EXPECT_EQ(ask(3, "DGETRF", 10000), 0);
   {
@@ -22,7 +22,7 @@ TEST(Tuning, TestsReplaceAnswersForAllTypes) {
     EXPECT_EQ(ask(1, "ZGETRF"), 4);
     EXPECT_EQ(ask(3, "DGETRF", 100), 0);
     EXPECT_EQ(nuq_lapack_ilaenv_dt(1, 3, 4, 1000, 1000), 16);
-    EXPECT_EQ(ask(1, "DGBTRF"), 64);
+    EXPECT_EQ(ask(1, "DGBTRF"), other);
   }
   EXPECT_EQ(ask(1, "DGETRF"), usual);
   EXPECT_EQ(nuq_lapack_ilaenv_dt(1, 3, 4, 1000, 1000), width);

@@ -45,9 +45,12 @@ TYPED_TEST(Potrf, NamesTheFirstColumnThatIsNotPositive) {
   const index_t n = 70;
   for (const char* uplo : {"U", "L"}) {
     for (const index_t column : {1, 15, 16, 17, 33, 70}) {
-      auto a = definite_matrix<TypeParam>(n, 2);
-      for (const index_t each : {column, n}) a(each - 1, each - 1) = -1;
-      EXPECT_EQ(factor(uplo, a), column) << uplo;
+      for (const auto wrong : {real_of<TypeParam>(-1), std::numeric_limits<real_of<TypeParam>>::quiet_NaN()}) {
+        auto a = definite_matrix<TypeParam>(n, 2);
+        a(n - 1, n - 1) = -1;
+        a(column - 1, column - 1) = wrong;
+        EXPECT_EQ(factor(uplo, a), column) << uplo << ' ' << wrong;
+      }
     }
   }
 }
