@@ -147,6 +147,19 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
+/* Triangular solves, with the triangle, diagonal or block diagonal T of a square matrix that the descriptor names; for
+ * symmetric matrices that is the triangle where their factor stands. trsv:  y := alpha * inverse(op(T)) * x trsm:  Y := alpha *
+ * inverse(op(T)) * X for dense matrices of one layout with `columns` columns The result is never read, and stays as it was
+ * after any status but 0. */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
+  NUQ_VISIBLE int nuq_sparse_##p##_trsv_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                      \
+                                            nuq_sparse_descriptor descriptor, const T* x, T* y);                              \
+  NUQ_VISIBLE int nuq_sparse_##p##_trsm_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                      \
+                                            nuq_sparse_descriptor descriptor, int layout, const T* x, I columns, I ldx, T* y, \
+                                            I ldy);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
 /* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them; products
  * keep their results, up to the order of sums. While the memory hint allows further copies, 199 and 299 calls of a product
  * aren't counts: they ask for storage in padded slices of rows, or by diagonals, without a look at the matrix. */

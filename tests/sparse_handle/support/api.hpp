@@ -27,12 +27,16 @@ struct api;
     static constexpr auto mv = nuq_sparse_##p##_mv_##w;                                   \
     static constexpr auto dotmv = nuq_sparse_##p##_dotmv_##w;                             \
     static constexpr auto mm = nuq_sparse_##p##_mm_##w;                                   \
+    static constexpr auto trsv = nuq_sparse_##p##_trsv_##w;                               \
+    static constexpr auto trsm = nuq_sparse_##p##_trsm_##w;                               \
     static constexpr auto copy = nuq_sparse_copy_##w;                                     \
     static constexpr auto order = nuq_sparse_order_##w;                                   \
     static constexpr auto optimize = nuq_sparse_optimize_##w;                             \
     static constexpr auto set_mv_hint = nuq_sparse_set_mv_hint_##w;                       \
     static constexpr auto set_dotmv_hint = nuq_sparse_set_dotmv_hint_##w;                 \
     static constexpr auto set_mm_hint = nuq_sparse_set_mm_hint_##w;                       \
+    static constexpr auto set_sv_hint = nuq_sparse_set_sv_hint_##w;                       \
+    static constexpr auto set_sm_hint = nuq_sparse_set_sm_hint_##w;                       \
     static constexpr auto set_memory_hint = nuq_sparse_set_memory_hint_##w;               \
     static constexpr auto transposed = nuq_sparse_##p##_transposeMatrix_##w;              \
     static constexpr auto pack = nuq_sparse_##p##_convert_4arrays_format_##w;             \

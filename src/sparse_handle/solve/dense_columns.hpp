@@ -1,0 +1,33 @@
+#pragma once
+
+#include "blas/scalar.hpp"
+
+namespace nuq {
+
+// Right-hand sides and solutions: vectors side by side, of either layout.
+template <class T>
+struct dense_columns {
+  T* data;
+  index_t row_step, column_step;
+
+  T& operator()(index_t row, index_t column) const { return data[row * row_step + column * column_step]; }
+};
+
+template <class T, class I>
+dense_columns<T> columns_by(bool by_rows, T* data, I ld) {
+  return by_rows ? dense_columns<T>{data, ld, 1} : dense_columns<T>{data, 1, ld};
+}
+
+// y := alpha * x, through whichever index has neighbours in memory.
+template <class T>
+void copy_scaled(index_t rows, index_t columns, T alpha, dense_columns<const T> x, dense_columns<T> y) {
+  const auto copy = [&](index_t i, index_t j) { y(i, j) = alpha == T{1} ? x(i, j) : alpha * x(i, j); };
+  if (y.row_step == 1)
+    for (index_t j = 0; j < columns; ++j)
+      for (index_t i = 0; i < rows; ++i) copy(i, j);
+  else
+    for (index_t i = 0; i < rows; ++i)
+      for (index_t j = 0; j < columns; ++j) copy(i, j);
+}
+
+}  // namespace nuq

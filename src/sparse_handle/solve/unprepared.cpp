@@ -1,0 +1,151 @@
+// Triangular solves that nothing has been prepared for: straight from the matrix as the caller gave it.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/products/form_of.hpp"
+#include "sparse_handle/products/own_lines.hpp"
+#include "sparse_handle/solve/block_system.hpp"
+#include "sparse_handle/solve/calls.hpp"
+#include "sparse_handle/solve/classic.hpp"
+
+namespace nuq {
+namespace {
+
+// Right-hand sides of either layout; a vector is a matrix of one column.
+template <class T, class I>
+struct right_hand_sides {
+  bool by_rows;
+  const T* x;
+  I columns, ldx;
+  T* y;
+  I ldy;
+
+  void copy(index_t rows, T alpha) const {
+    copy_scaled(rows, columns, alpha, columns_by(by_rows, x, ldx), columns_by(by_rows, y, ldy));
+  }
+};
+
+// Symmetric matrices too are solved by the triangle that the fill mode names: callers have factors there.
+template <class T>
+form form_of_solve(int operation, sparse_matrix_descriptor of, bool lines_are_columns, bool by_rows) {
+  if (of.type != NUQ_SPARSE_DIAGONAL) of.type = NUQ_SPARSE_TRIANGULAR;
+  form f = form_of(!is_complex<T> && operation == NUQ_SPARSE_CONJUGATED ? int{NUQ_SPARSE_TRANSPOSED} : operation, of,
+                   lines_are_columns);
+  f.base = by_rows ? 0 : 1;
+  f.layout = by_rows ? 'c' : 'f';
+  if (f.kind == 'd') f.upper = f.unit = false;
+  return f;
+}
+
+template <class T, class I>
+int solve_compressed(const storage_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
+                     const right_hand_sides<T, I>& sides) {
+  const I lines = a.lines(), other_base = (a.base != 0) == sides.by_rows;
+  sides.copy(lines, alpha);
+  if (lines < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) return NUQ_SPARSE_SUCCESS;
+  form f = form_of_solve<T>(operation, of, a.format == storage_format::csc, sides.by_rows);
+  if (f.kind == 'd' && f.operation == 's') f.operation = 'c';
+  const T one{1};
+  const index_t before = index_t{a.starts[0]} - a.base;  // positions count from the first line's start there
+  classic_csr_solves<T, I>[slot(f)](&lines, &sides.columns, &one, a.values.get() + before, a.indices.get() + before,
+                                    a.starts.get(), a.ends(), sides.y, &sides.ldy, &other_base);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// Exchanged indices make the transposed matrix.
+template <class T, class I>
+int solve_coordinates(const coo_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
+                      const right_hand_sides<T, I>& sides) {
+  sides.copy(a.rows, alpha);
+  if (a.rows < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) return NUQ_SPARSE_SUCCESS;
+  const bool exchanged = operation != NUQ_SPARSE_AS_IS;
+  const form f = form_of_solve<T>(operation, of, exchanged, sides.by_rows);
+  const T one{1};
+  classic_coo_solves<T, I>[slot(f)](&a.rows, &sides.columns, &a.rows, &one, a.values.get(),
+                                    (exchanged ? a.column_indices : a.row_indices).get(),
+                                    (exchanged ? a.row_indices : a.column_indices).get(), &a.nonzeros, sides.y, &sides.ldy);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
+                 const right_hand_sides<T, I>& sides) {
+  const index_t order = a.block_size, columns = sides.columns;
+  const int threads = static_cast<int>(std::min<index_t>(
+      columns < 2 ? 1 : paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), columns), columns));
+  const work_array<T> blocks = make_work<T>(threads * order * order);
+  const work_array<index_t> pivots = make_work<index_t>(threads * order);
+  if (!blocks || !pivots) return NUQ_SPARSE_NO_MEMORY;
+
+  sides.copy(a.rows * order, alpha);
+  const block_system<T, I> system(
+      view_of(a), {.upper = of.fill != NUQ_SPARSE_LOWER,
+                   .unit = of.diagonal == NUQ_SPARSE_UNIT,
+                   .transposed = operation != NUQ_SPARSE_AS_IS,
+                   .conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED,
+                   .only_diagonal = of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
+                   .whole_blocks = of.type == NUQ_SPARSE_BLOCK_TRIANGULAR || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
+                   .by_columns = a.block_layout != 0});
+  run_parts(threads, threads, [&](long part) {
+    system.solve(split::proportional(columns, threads, part), columns_by(sides.by_rows, sides.y, sides.ldy),
+                 {order, &blocks[part * order * order], &pivots[part * order]});
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int solve(const typed_handle<T, I>& matrix, int operation, const sparse_matrix_descriptor& of, T alpha,
+          const right_hand_sides<T, I>& sides) {
+  if (matrix.coo)
+    return matrix.coo->lacks_values() ? int{NUQ_SPARSE_NOT_SUPPORTED}
+                                      : solve_coordinates(*matrix.coo, operation, of, alpha, sides);
+  if (matrix.storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  return (matrix.format == storage_format::bsr ? solve_blocks<T, I> : solve_compressed<T, I>)(*matrix.storage, operation, of,
+                                                                                              alpha, sides);
+}
+
+// The classic solves of these storages have dense matrices by rows for indices from 0, and by columns for those from 1.
+template <class T, class I>
+bool pairs(const typed_handle<T, I>& matrix, int layout) {
+  const I base = matrix.coo ? matrix.coo->base : matrix.storage->base;
+  return (base == 0) == (layout == NUQ_SPARSE_ROW_MAJOR);
+}
+
+template <class T, class I>
+int check_solve(const typed_handle<T, I>* matrix) {
+  if (!matrix) return NUQ_SPARSE_INVALID;
+  if (!matrix->coo && !matrix->storage) return NUQ_SPARSE_INTERNAL;
+  return matrix->rows == matrix->columns ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INVALID;
+}
+
+}  // namespace
+
+template <class T, class I>
+int default_trsv(NUQ_SPARSE_ARGS_default_trsv(T, I)) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (const int status = check_solve(matrix)) return status;
+  const bool by_rows = !matrix->coo || matrix->coo->base == 0;
+  const I ld = by_rows ? 1 : std::max<I>(matrix->rows, 1);
+  return solve<T, I>(*matrix, operation, of, alpha, {by_rows, x, 1, ld, y, ld});
+}
+
+template <class T, class I>
+int default_trsm(NUQ_SPARSE_ARGS_default_trsm(T, I)) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (const int status = check_solve(matrix)) return status;
+  if (matrix->format != storage_format::csr && !pairs(*matrix, layout)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (matrix->format == storage_format::bsr) {
+    if (of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return NUQ_SPARSE_NOT_SUPPORTED;
+    if (operation == NUQ_SPARSE_CONJUGATED && of.type != NUQ_SPARSE_DIAGONAL) return NUQ_SPARSE_NOT_SUPPORTED;
+  }
+  return solve<T, I>(*matrix, operation, of, alpha, {layout == NUQ_SPARSE_ROW_MAJOR, x, columns, ldx, y, ldy});
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I)                                    \
+  template int default_trsv<T, I>(NUQ_SPARSE_ARGS_default_trsv(T, I)); \
+  template int default_trsm<T, I>(NUQ_SPARSE_ARGS_default_trsm(T, I));
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(default_trsv_procedure, default_trsv, default_trsv)
+NUQ_SPARSE_EXPORT(default_trsm_procedure, default_trsm, default_trsm)

@@ -1,0 +1,162 @@
+#include "sparse_handle/support/products.hpp"
+#include "support/teams.hpp"
+
+// Triangular solves. Each solution is chosen first and the right-hand side made from it.
+
+namespace nuq::test {
+namespace {
+
+// The matrix whose system is solved. Symmetric ones count by the triangle that is named; blocks only count in their own format.
+template <class T>
+matrix<T> system_of(int operation, nuq_sparse_descriptor of, const matrix<T>& stored, const storage_case& c) {
+  const bool blocks = c.format == storage_format::bsr;
+  if (of.type == NUQ_SPARSE_SYMMETRIC || of.type == NUQ_SPARSE_HERMITIAN) of.type = NUQ_SPARSE_TRIANGULAR;
+  if (!blocks && of.type >= NUQ_SPARSE_BLOCK_TRIANGULAR) of.type = NUQ_SPARSE_TRIANGULAR;
+  if (of.fill != NUQ_SPARSE_LOWER) of.fill = NUQ_SPARSE_UPPER;
+  return meant(operation, of, stored, blocks ? c.block_size : 1);
+}
+
+template <class T>
+void expect_close(const operand<T>& x, const operand<T>& expected, T factor) {
+  const double tolerance = sizeof(real_of<T>) == 4 ? 2e-4 : 1e-12;
+  for (index_t j = 0; j < x.columns(); ++j)
+    for (index_t i = 0; i < x.rows(); ++i)
+      ASSERT_LT(std::abs(x(i, j) - factor * expected(i, j)), tolerance) << "row " << i << ", column " << j;
+}
+
+template <class T>
+operand<T> without_numbers(index_t rows, index_t columns, char layout) {
+  return {rows, columns, layout, std::vector<T>(rows * columns, std::numeric_limits<real_of<T>>::quiet_NaN())};
+}
+
+template <class T, class I>
+class solve_call {
+ public:
+  solve_call(const matrix_under_test<T, I>& a, const matrix<T>& stored, const storage_case& c, int operation,
+             nuq_sparse_descriptor of)
+      : handle_(a.handle()), operation_(operation), of_(of), system_(system_of(operation, of, stored, c)) {}
+
+  void expect_trsv(T alpha, int status = 0) const {
+    const operand<T> solution(*system_.rows(), 1, 'f', 5);
+    const auto right_hand_side = times_system(solution, 'f');
+    auto y = without_numbers<T>(solution.rows(), 1, 'f');
+    const auto before = y;
+    ASSERT_EQ(call::trsv(operation_, alpha, handle_, of_, right_hand_side.data(), y.data()), status);
+    if (status)
+      EXPECT_EQ(y, before);
+    else
+      expect_close(y, solution, alpha);
+  }
+  void expect_trsm(T alpha, int layout, int status = 0) const {
+    const char letter = layout == NUQ_SPARSE_ROW_MAJOR ? 'c' : 'f';
+    const operand<T> solution(*system_.rows(), 5, letter, 5);
+    const auto right_hand_side = times_system(solution, letter);
+    auto y = without_numbers<T>(solution.rows(), 5, letter);
+    const auto before = y;
+    ASSERT_EQ(call::trsm(operation_, alpha, handle_, of_, layout, right_hand_side.data(), 5,
+                         static_cast<I>(right_hand_side.ld()), y.data(), static_cast<I>(y.ld())),
+              status);
+    if (status)
+      EXPECT_EQ(y, before);
+    else
+      expect_close(y, solution, alpha);
+  }
+
+ private:
+  using call = api<T, I>;
+
+  operand<T> times_system(const operand<T>& solution, char layout) const {
+    auto product = without_numbers<T>(solution.rows(), solution.columns(), layout);
+    add_product(T{1}, system_, solution, T{}, product);
+    return product;
+  }
+
+  const sparse_matrix_handle<I>* handle_;
+  int operation_;
+  nuq_sparse_descriptor of_;
+  matrix<T> system_;
+};
+
+// Small numbers beside a large diagonal: no solve loses digits, whichever triangle counts.
+template <class T>
+matrix<T> some_system(index_t order) {
+  auto stored = some_entries<T>(order, order, 3);
+  for (index_t i = 0; i < order; ++i)
+    for (index_t j = 0; j < order; ++j) stored(i, j) = i == j ? make_value<T>(3, 1) : stored(i, j) / real_of<T>(8);
+  return stored;
+}
+
+template <class Pair>
+class HandleSolves : public handle_test<Pair> {
+ public:
+  using T = typename Pair::T;
+  using I = typename Pair::I;
+
+  // body(solve, storage, operation, descriptor) for everything that a call may name.
+  template <class Body>
+  static void for_each_call(const Body& body) {
+    const auto stored = some_system<T>(12);
+    std::vector<storage_case> cases = every_case();
+    cases.push_back({.format = storage_format::bsr, .block_size = 3, .block_layout = NUQ_SPARSE_COLUMN_MAJOR});
+    for (const storage_case& c : cases) {
+      const matrix_under_test<T, I> a(stored, c);
+      for (const int operation : every_operation)
+        for (const nuq_sparse_descriptor& of : every_descriptor()) {
+          SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << of.type << ", fill " << of.fill
+                                          << ", diagonal " << of.diagonal);
+          body(solve_call<T, I>(a, stored, c, operation, of), c, operation, of);
+        }
+    }
+  }
+};
+TYPED_TEST_SUITE(HandleSolves, handle_types);
+
+bool has_unusual_blocks(const storage_case& c) {
+  return c.format == storage_format::bsr && (c.base == 0) != (c.block_layout == NUQ_SPARSE_ROW_MAJOR);
+}
+
+TYPED_TEST(HandleSolves, FindTheVectorThatGivesTheRightHandSide) {
+  NUQ_HANDLE_TYPES;
+  this->for_each_call([](const auto& solve, const storage_case& c, int, const nuq_sparse_descriptor& of) {
+    const bool served = of.type != NUQ_SPARSE_GENERAL && !has_unusual_blocks(c) && !c.pattern;
+    for (const T alpha : {T{1}, make_value<T>(2, -1)}) solve.expect_trsv(alpha, served ? 0 : NUQ_SPARSE_NOT_SUPPORTED);
+  });
+}
+
+int status_of_trsm(const storage_case& c, int operation, const nuq_sparse_descriptor& of, int layout) {
+  if (of.type == NUQ_SPARSE_GENERAL || has_unusual_blocks(c) || c.pattern) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (c.format == storage_format::csr) return 0;
+  if ((c.base == 0) != (layout == NUQ_SPARSE_ROW_MAJOR)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (c.format != storage_format::bsr || of.type == NUQ_SPARSE_DIAGONAL) return 0;
+  return operation == NUQ_SPARSE_CONJUGATED || of.type == NUQ_SPARSE_BLOCK_DIAGONAL ? NUQ_SPARSE_NOT_SUPPORTED : 0;
+}
+
+TYPED_TEST(HandleSolves, FindTheMatrixThatGivesTheRightHandSides) {
+  NUQ_HANDLE_TYPES;
+  for (const int threads : {1, 3}) {
+    const with_threads count(threads);
+    this->for_each_call([](const auto& solve, const storage_case& c, int operation, const nuq_sparse_descriptor& of) {
+      for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
+        solve.expect_trsm(make_value<T>(2, -1), layout, status_of_trsm(c, operation, of, layout));
+    });
+  }
+}
+
+TYPED_TEST(HandleSolves, BadArgumentsAreNamed) {
+  NUQ_HANDLE_TYPES;
+  const matrix_under_test<T, I> a(some_entries<T>(6, 18, 3), {});
+  const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0}, lower{NUQ_SPARSE_TRIANGULAR, 40, 50};
+  std::vector<T> x(18 * 3), y(18 * 3);
+  EXPECT_EQ(call::trsv(10, T{1}, a.handle(), lower, x.data(), nullptr), NUQ_SPARSE_MISSING);
+  EXPECT_EQ(call::trsv(13, T{1}, a.handle(), lower, x.data(), y.data()), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(call::trsv(10, T{1}, a.handle(), lower, x.data(), y.data()), NUQ_SPARSE_INVALID);  // it isn't square
+  const auto trsm = [&](const nuq_sparse_descriptor& of, int layout, I columns) {
+    return call::trsm(10, T{1}, a.handle(), of, layout, x.data(), columns, 18, y.data(), 18);
+  };
+  EXPECT_EQ(trsm(general, 103, 3), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(trsm(general, NUQ_SPARSE_ROW_MAJOR, 0), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(trsm(general, NUQ_SPARSE_ROW_MAJOR, 3), NUQ_SPARSE_NOT_SUPPORTED);
+}
+
+}  // namespace
+}  // namespace nuq::test
