@@ -44,7 +44,10 @@
   X(sytrs, sytrs)              \
   X(tbtrs, tbtrs)              \
   X(tptrs, tptrs)              \
-  X(dttrsb, dttrsb)
+  X(dttrsb, dttrsb)            \
+  X(sytrd, hetrd)              \
+  X(sytd3, hetd3)              \
+  X(latrd, latrd)
 /* X(routine): for complex elements alone. */
 #define NUQ_LAPACK_COMPLEX_ROUTINES(X) \
   X(hptrs)                             \

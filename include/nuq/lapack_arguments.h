@@ -84,6 +84,14 @@
   const char *trans, const I *n, const I *k, const T *a, const I *lda, T *x, const I *ldx, R *scale, const R *cnorm, \
       const T *w, const R *smin, const R *tscal
 
+/* Reductions to tridiagonal form; hetd3 works column by column. latrd reduces nb columns and leaves in w what the update of the
+ * others needs. */
+#define NUQ_ARGS_hetrd(T, R, I) \
+  const char *uplo, const I *n, T *a, const I *lda, R *d, R *e, T *tau, T *work, const I *lwork, I *info
+#define NUQ_ARGS_hetd3(T, R, I) const char *uplo, const I *n, T *a, const I *lda, R *d, R *e, T *tau, I *info
+#define NUQ_ARGS_latrd(T, R, I) \
+  const char *uplo, const I *n, const I *nb, T *a, const I *lda, R *e, T *tau, T *w, const I *ldw
+
 /* Norms. */
 #define NUQ_ARGS_lange(T, R, I) const char *norm, const I *m, const I *n, const T *a, const I *lda, R *work
 #define NUQ_ARGS_lansy(T, R, I) const char *norm, const char *uplo, const I *n, const T *a, const I *lda, R *work

@@ -4,8 +4,8 @@
 
 namespace nuq {
 
-// A rectangle beside the diagonal of a symmetric matrix, which stands for its mirror image too: `rows` names the parts of the
-// vectors beside its rows, `columns` those below or above its columns.
+// A rectangle beside the diagonal of a symmetric or, with complex elements, a Hermitian matrix. It stands for its mirror image
+// too: `rows` names the parts of the vectors beside its rows, `columns` those below or above its columns.
 template <class T>
 struct symmetric_rectangle {
   index_t rows, columns;
@@ -19,5 +19,7 @@ struct symmetric_rectangle {
 // y += alpha * A * x for both, in one pass over the rectangle.
 void add_both_products(const symmetric_rectangle<float>& rectangle);
 void add_both_products(const symmetric_rectangle<double>& rectangle);
+void add_both_products(const symmetric_rectangle<cfloat>& rectangle);
+void add_both_products(const symmetric_rectangle<cdouble>& rectangle);
 
 }  // namespace nuq

@@ -53,6 +53,9 @@
 #define NUQ_PASS_tptrs uplo, trans, diag, n, nrhs, ap, b, ldb, info
 #define NUQ_PASS_dttrsb trans, n, nrhs, dl, d, du, b, ldb, info
 #define NUQ_PASS_latrsm_uxny trans, n, k, a, lda, x, ldx, scale, cnorm, w, smin, tscal
+#define NUQ_PASS_hetrd uplo, n, a, lda, d, e, tau, work, lwork, info
+#define NUQ_PASS_hetd3 uplo, n, a, lda, d, e, tau, info
+#define NUQ_PASS_latrd uplo, n, nb, a, lda, e, tau, w, ldw
 #define NUQ_PASS_lange norm, m, n, a, lda, work
 #define NUQ_PASS_lansy norm, uplo, n, a, lda, work
 #define NUQ_PASS_lanhe NUQ_PASS_lansy
