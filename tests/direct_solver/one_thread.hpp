@@ -63,6 +63,7 @@ bool solve_all(const solver::solver_record<I>& record, const solver::solve_rules
   const columns_view<T> view{x, static_cast<index_t>(record.scalar_order), columns};
   const work_array<T> work = make_work<T>(record.scalar_order * columns);
   if (!work) return false;
+  if (rules.conjugated) conjugate_all(x, record.scalar_order * columns);
   for (I s = 1; s <= record.supernode_count; ++s) {
     const panel<T, I> p = panel_of(all, s);
     const panel_solve<T, I> solve(p, rules, all.shape);
@@ -77,6 +78,7 @@ bool solve_all(const solver::solver_record<I>& record, const solver::solve_rules
     const panel<T, I> p = panel_of(all, s);
     panel_solve<T, I>(p, rules, all.shape).backward(view, work.get());
   }
+  if (rules.conjugated) conjugate_all(x, record.scalar_order * columns);
   return true;
 }
 

@@ -12,6 +12,7 @@ struct supernode_range {
   I first = 2;
   I last = 1;
   bool empty() const { return last < first; }
+  bool has(I supernode) const { return first <= supernode && supernode <= last; }
 };
 
 // What threads (or processes) `start` to `start + 2^level - 1` share: their separator, or one thread's leaf at level 0.

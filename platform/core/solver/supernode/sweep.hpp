@@ -18,9 +18,19 @@ struct solve_rules : factor_rules {
     conjugated = hermitian ? transpose != conjugate : conjugate;
   }
 
+  // A diagonal of its own between the two triangles.
+  bool has_diagonal() const { return !unsymmetric && !positive; }
+
   bool transposed = false;
-  bool conjugated = false;  // with the conjugate of the factor: the vectors are conjugated instead, before and after
+  bool conjugated = false;  // with the conjugate of the factor: whoever solves conjugates the vectors instead, before and after
 };
+
+template <class T>
+void conjugate_all(T* values, std::int64_t count) {
+  if constexpr (is_complex<T>) {
+    for (std::int64_t i = 0; i < count; ++i) values[i] = std::conj(values[i]);
+  }
+}
 
 // Vectors in the factor's order, one column behind the other.
 template <class T>
@@ -36,22 +46,30 @@ class panel_solve {
   panel_solve(const panel<T, I>& p, const solve_rules& rules, const blocks& shape)
       : p_(p), rules_(rules), shape_(shape), own_(shape.before(p.first_column)), n_(p.width) {}
 
-  // `changes`: p.below() numbers a column.
-  void forward(const columns_view<T>& x, T* changes) const {
+  void forward_own(const columns_view<T>& x) const {
     T* own = x.values + own_;
-    conjugate_if_asked(own, n_, x.ld, x.count);
     if (rules_.bunch_kaufman()) {
       block().forward(x.count, own, x.ld);
     } else {
       if (!rules_.positive && n_ > 1) exchange_rows(false, false, n_, first_exchanges(), x.count, own, x.ld);
       rules_.transposed ? solve_block("U", "T", "N", own, x) : solve_block("L", "N", rules_.positive ? "N" : "U", own, x);
     }
-    if (p_.below() > 0) {
-      product("N", p_.below(), n_, T(1), rules_.transposed ? p_.u_values : p_.values + n_, lower_ld(), own, x.ld, T(0), changes,
-              p_.below(), x.count);
-      conjugate_if_asked(changes, p_.below(), p_.below(), x.count);
-    }
-    conjugate_if_asked(own, n_, x.ld, x.count);
+  }
+
+  // What the solved rows change in those at places `begin` to `end` of the panel's list, counted from 0. `changes`: p.below()
+  // numbers a column, of which only these are written.
+  void find_changes(const columns_view<T>& x, I begin, I end, T* changes) const {
+    const position from = below_before(begin), to = below_before(end);
+    if (from >= to) return;
+    const T* lower = rules_.transposed ? p_.u_values : p_.values + n_;
+    product("N", to - from, n_, T(1), lower + from, lower_ld(), x.values + own_, x.ld, T(0), changes + from, p_.below(),
+            x.count);
+  }
+
+  // `changes`: p.below() numbers a column.
+  void forward(const columns_view<T>& x, T* changes) const {
+    forward_own(x);
+    find_changes(x, p_.column_count, p_.row_count, changes);
   }
 
   // Takes the changes from the rows at places `begin` to `end` of the panel's list, counted from 0, own rows included.
@@ -62,43 +80,41 @@ class panel_solve {
   }
 
   void diagonal(const columns_view<T>& x) const {
-    if (rules_.unsymmetric || rules_.positive) return;
+    if (!rules_.has_diagonal()) return;
     T* own = x.values + own_;
-    conjugate_if_asked(own, n_, x.ld, x.count);
-    if (rules_.bunch_kaufman()) {
-      block().divide(x.count, own, x.ld);
-    } else {
-      for (index_t j = 0; j < x.count; ++j) {
-        for (index_t i = 0; i < n_; ++i) own[j * x.ld + i] /= p_.values[i * p_.height + i];
-      }
+    if (rules_.bunch_kaufman()) return block().divide(x.count, own, x.ld);
+    for (index_t j = 0; j < x.count; ++j) {
+      for (index_t i = 0; i < n_; ++i) own[j * x.ld + i] /= p_.values[i * p_.height + i];
     }
-    conjugate_if_asked(own, n_, x.ld, x.count);
   }
 
-  // `gathered`: p.below() numbers a column.
-  void backward(const columns_view<T>& x, T* gathered) const {
+  // Takes from the panel's scalar columns `begin` to `end`, counted from 0, what the rows below give them. `gathered`: p.below()
+  // numbers a column.
+  void take_from_below(const columns_view<T>& x, index_t begin, index_t end, T* gathered) const {
+    if (p_.below() == 0 || begin >= end) return;
+    each_row(p_.column_count, p_.row_count, [&](position to, position from) {
+      for (index_t j = 0; j < x.count; ++j) gathered[j * p_.below() + to] = x.values[j * x.ld + from];
+    });
+    const bool from_u = rules_.unsymmetric && !rules_.transposed;
+    const index_t ld = from_u ? p_.below() : p_.height;
+    product(mirror(), end - begin, p_.below(), T(-1), (from_u ? p_.u_values : p_.values + n_) + begin * ld, ld, gathered,
+            p_.below(), T(1), x.values + own_ + begin, x.ld, x.count);
+  }
+
+  void backward_own(const columns_view<T>& x) const {
     T* own = x.values + own_;
-    conjugate_if_asked(own, n_, x.ld, x.count);
-    if (p_.below() > 0) {
-      each_row(p_.column_count, p_.row_count, [&](position to, position from) {
-        for (index_t j = 0; j < x.count; ++j) gathered[j * p_.below() + to] = x.values[j * x.ld + from];
-      });
-      conjugate_if_asked(gathered, p_.below(), p_.below(), x.count);
-      const bool from_u = rules_.unsymmetric && !rules_.transposed;
-      product(mirror(), n_, p_.below(), T(-1), from_u ? p_.u_values : p_.values + n_, from_u ? p_.below() : p_.height, gathered,
-              p_.below(), T(1), own, x.ld, x.count);
-    }
-    if (rules_.bunch_kaufman()) {
-      block().backward(x.count, own, x.ld);
+    if (rules_.bunch_kaufman()) return block().backward(x.count, own, x.ld);
+    if (rules_.unsymmetric && !rules_.transposed) {
+      solve_block("U", "N", "N", own, x);
     } else {
-      if (rules_.unsymmetric && !rules_.transposed) {
-        solve_block("U", "N", "N", own, x);
-      } else {
-        solve_block("L", mirror(), rules_.positive ? "N" : "U", own, x);
-      }
-      if (!rules_.positive && n_ > 1) exchange_rows(false, true, n_, last_exchanges(), x.count, own, x.ld);
+      solve_block("L", mirror(), rules_.positive ? "N" : "U", own, x);
     }
-    conjugate_if_asked(own, n_, x.ld, x.count);
+    if (!rules_.positive && n_ > 1) exchange_rows(false, true, n_, last_exchanges(), x.count, own, x.ld);
+  }
+
+  void backward(const columns_view<T>& x, T* gathered) const {
+    take_from_below(x, 0, n_, gathered);
+    backward_own(x);
   }
 
  private:
@@ -107,6 +123,8 @@ class panel_solve {
   const I* last_exchanges() const { return rules_.unsymmetric && !rules_.transposed ? p_.column_pivots : p_.pivots; }
   const char* mirror() const { return rules_.hermitian ? "C" : "T"; }
   index_t lower_ld() const { return rules_.transposed ? p_.below() : p_.height; }
+  // Scalar rows below the diagonal block and above place i of the list.
+  position below_before(I i) const { return i < p_.row_count ? p_.offset(i, shape_) - n_ : p_.below(); }
 
   void solve_block(const char* uplo, const char* op, const char* diagonal, T* own, const columns_view<T>& x) const {
     const index_t ld = p_.height, step = 1;
@@ -129,15 +147,6 @@ class panel_solve {
     xgemv(op, plain ? &m : &n, plain ? &n : &m, &alpha, a, &lda, x, &step, &beta, y, &step);
   }
 
-  void conjugate_if_asked(T* values, index_t rows, index_t ld, index_t count) const {
-    if constexpr (is_complex<T>) {
-      if (!rules_.conjugated) return;
-      for (index_t j = 0; j < count; ++j) {
-        for (index_t i = 0; i < rows; ++i) values[j * ld + i] = std::conj(values[j * ld + i]);
-      }
-    }
-  }
-
   // visit(place among the rows below, place in a vector), both from 0, for each scalar row.
   template <class Visit>
   void each_row(I begin, I end, Visit&& visit) const {
@@ -145,7 +154,7 @@ class panel_solve {
       for (I i = begin; i < end; ++i) visit(i - p_.column_count, p_.rows[i] - 1);
       return;
     }
-    position place = begin < p_.row_count ? p_.offset(begin, shape_) - n_ : 0;
+    position place = below_before(begin);
     for (I i = begin; i < end; ++i) {
       const position first = shape_.before(p_.rows[i]);
       for (position r = 0; r < shape_.in(p_.rows[i]); ++r) visit(place++, first + r);

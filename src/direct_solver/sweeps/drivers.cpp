@@ -1,0 +1,90 @@
+#include "direct_solver/sweeps/drivers.hpp"
+
+#include "direct_solver/sweeps/team.hpp"
+
+namespace nuq::solver::driver {
+namespace {
+
+constexpr int no_memory = 2;  // as these drivers report it
+
+template <class T, class I>
+void set_blocks(factor<T, I>&) {}
+template <class T, class I>
+void set_blocks(factor<T, I>& all, const int64_t* value_start, const int64_t* row_offset, const int64_t* scalar_start) {
+  all.shape = {1, scalar_start};
+  all.places.value_start = value_start;
+  all.places.row_offset = row_offset;
+}
+
+// Solves only read a factor, but share its description with the factorisation.
+template <class T, class I, class... Places>
+factor<T, I> factor_from(const I* panels, const I* first_column, const int64_t* row_start, const I* rows,
+                         const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u, const I* pivots,
+                         const I* column_pivots, const I* block_size, bool is_lu, Places... of_blocks) {
+  factor<T, I> all{{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
+                   const_cast<T*>(l),
+                   is_lu ? const_cast<T*>(u) : nullptr,
+                   const_cast<I*>(pivots),
+                   const_cast<I*>(column_pivots),
+                   {*block_size, nullptr},
+                   {}};
+  set_blocks(all, of_blocks...);
+  return all;
+}
+
+template <class I>
+solve_rules rules_from(const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* pivoting, const I* trans) {
+  solve_rules rules(factor_rules(*unsymmetric != 0, static_cast<int>(*factor_kind), *conj_sign, *pivoting));
+  rules.solve_with(*trans != 0, *trans == 2);
+  return rules;
+}
+
+}  // namespace
+
+template <class T, class I, class... Places>
+void columns_driver<T, I, Places...>::run(const I* block_size, const I*, const I* threads, const I* columns, const I*,
+                                          const I* panels, const I* first, const I* last, const I* first_column,
+                                          const int64_t* row_start, const I* rows, const int64_t* column_start, const T* l,
+                                          const int64_t* u_column_start, const T* u, const I* pivots, const I* column_pivots,
+                                          T* x, const I* pivoting, const I* state, const I* factor_kind, const I* unsymmetric,
+                                          const I* conj_sign, const I* step, const I* trans, const I* diagonal_follows,
+                                          I* status, Places... of_blocks) {
+  solve_call<T, I> call{factor_from(panels, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
+                                    column_pivots, block_size, *unsymmetric != 0, of_blocks...),
+                        rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans),
+                        {x, 0, *columns}};
+  call.x.ld = call.scalar_order();
+  call.take_steps(*step, {*first, *last}, *diagonal_follows != 0);
+  if (!call.forward.empty() && state[1] == 3) call.forward = {1, *panels};
+  if (!call.backward.empty() && state[1] == 2) call.backward = {1, *panels};
+  *status = solve_on_team(call, static_cast<int>(*threads)) == status::done ? 0 : no_memory;
+}
+
+template <class T, class I, class... Places>
+void dissected_driver<T, I, Places...>::run(const I* block_size, const I*, const void*, const I* ways, const I*,
+                                            const I* panels, const I* first_column, const int64_t* row_start, const I* rows,
+                                            const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u,
+                                            const I* pivots, const I* column_pivots, T* x, const I* pivoting, const I* leaves,
+                                            const I* tree, I* state, const I* factor_kind, const I* unsymmetric,
+                                            const I* conj_sign, const I* step, const I* trans, I* status, Places... of_blocks) {
+  solve_call<T, I> call{factor_from(panels, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
+                                    column_pivots, block_size, *unsymmetric != 0, of_blocks...),
+                        rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans),
+                        {x, 0, 1},
+                        {tree, *leaves}};
+  call.x.ld = call.scalar_order();
+  call.take_steps(*step, {1, *panels});
+  if (*panels > 0 && state[0] == 777) call.ways = ways;
+  std::fill_n(state, *panels, I(-1));
+  *status = solve_on_team(call, static_cast<int>(*leaves)) == status::done ? 0 : no_memory;
+}
+
+}  // namespace nuq::solver::driver
+
+// jumps.S reads it by position.
+extern "C" constinit const struct {
+#define K(name, driver_type, T, I) \
+  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#include "direct_solver/sweeps/drivers.def"
+#undef K
+} nuq_solve_drivers{};
