@@ -1,0 +1,104 @@
+/* Products and triangular solves with one sparse matrix in the caller's own arrays, by address like the BLAS:
+ *
+ *   nuq_spblas_nuq_dcsrmv("N", &rows, &columns, &alpha, "GLNC", values, indices, starts, starts + 1, x, &beta, y);
+ *
+ * names the element type (s, d, c, z), the storage (csr, csc, coo, dia, bsr, sky) and the routine:
+ *   mv, mm   y := alpha * op(A) * x + beta * y, with a vector or with a matrix of n columns; beta 0 doesn't read y
+ *   sv, sm   op(A) * y = alpha * x
+ * `operation` is N (A as it is), T (transposed) or C (transposed and conjugated). `descriptor` has four letters:
+ *   [0] G general, S symmetric, H Hermitian, A antisymmetric, T triangular, D diagonal; solves know T and D only
+ *   [1] L or U: the triangle that counts         [2] N or U: the diagonal as stored, or ones
+ *   [3] C: indices count from 0, and dense matrices stand by rows; F: from 1, and by columns. DIA and skyline have only F.
+ * The simplified gemv, symv and trsv take a square matrix, no factors, and one pointer of m + 1 entries where the others take
+ * starts and ends. Their indices count from 1, or from 0 under the names with cspblas_.
+ *
+ * Complex matrices: the routines of skyline matrices take C for T and H for S. So do with C the solves and the simplified
+ * routines of block matrices (bsr), and their products of the kinds T, A and D.
+ *
+ * All names have a twin for 32-bit integers, nuq_spblas_lp64_nuq_... */
+#ifndef NUQ_SPARSE_BLAS_H
+#define NUQ_SPARSE_BLAS_H
+
+#include <nuq/export.h>
+#include <nuq/types.h>
+
+/* The arrays of each storage. A bsr matrix consists of square blocks of order lb; m and k count its blocks. */
+#define NUQ_SPBLAS_STORED_csr(T, I) const T *values, const I *indices, const I *starts, const I *ends
+#define NUQ_SPBLAS_STORED_csc NUQ_SPBLAS_STORED_csr
+#define NUQ_SPBLAS_STORED_bsr NUQ_SPBLAS_STORED_csr
+#define NUQ_SPBLAS_STORED_coo(T, I) const T *values, const I *rows, const I *columns, const I *nonzeros
+#define NUQ_SPBLAS_STORED_dia(T, I) const T *values, const I *ld, const I *distances, const I *diagonals
+#define NUQ_SPBLAS_STORED_sky(T, I) const T *values, const I *pointers
+#define NUQ_SPBLAS_SIMPLY_csr(T, I) const T *values, const I *pointers, const I *indices
+#define NUQ_SPBLAS_SIMPLY_csc NUQ_SPBLAS_SIMPLY_csr
+#define NUQ_SPBLAS_SIMPLY_bsr NUQ_SPBLAS_SIMPLY_csr
+#define NUQ_SPBLAS_SIMPLY_coo NUQ_SPBLAS_STORED_coo
+#define NUQ_SPBLAS_SIMPLY_dia NUQ_SPBLAS_STORED_dia
+#define NUQ_SPBLAS_BLOCK_csr(I)
+#define NUQ_SPBLAS_BLOCK_csc(I)
+#define NUQ_SPBLAS_BLOCK_coo(I)
+#define NUQ_SPBLAS_BLOCK_dia(I)
+#define NUQ_SPBLAS_BLOCK_sky(I)
+#define NUQ_SPBLAS_BLOCK_bsr(I) const I *lb,
+
+#define NUQ_SPBLAS_ARGS_mv(T, I, storage)                                                                              \
+  const char *operation, const I *m, const I *k, NUQ_SPBLAS_BLOCK_##storage(I) const T *alpha, const char *descriptor, \
+      NUQ_SPBLAS_STORED_##storage(T, I), const T *x, const T *beta, T *y
+#define NUQ_SPBLAS_ARGS_mm(T, I, storage)                                                                  \
+  const char *operation, const I *m, const I *n, const I *k, NUQ_SPBLAS_BLOCK_##storage(I) const T *alpha, \
+      const char *descriptor, NUQ_SPBLAS_STORED_##storage(T, I), const T *b, const I *ldb, const T *beta, T *c, const I *ldc
+#define NUQ_SPBLAS_ARGS_sv(T, I, storage)                                                                  \
+  const char *operation, const I *m, NUQ_SPBLAS_BLOCK_##storage(I) const T *alpha, const char *descriptor, \
+      NUQ_SPBLAS_STORED_##storage(T, I), const T *x, T *y
+#define NUQ_SPBLAS_ARGS_sm(T, I, storage)                                                                              \
+  const char *operation, const I *m, const I *n, NUQ_SPBLAS_BLOCK_##storage(I) const T *alpha, const char *descriptor, \
+      NUQ_SPBLAS_STORED_##storage(T, I), const T *b, const I *ldb, T *c, const I *ldc
+#define NUQ_SPBLAS_ARGS_gemv(T, I, storage) \
+  const char *operation, const I *m, NUQ_SPBLAS_BLOCK_##storage(I) NUQ_SPBLAS_SIMPLY_##storage(T, I), const T *x, T *y
+#define NUQ_SPBLAS_ARGS_symv(T, I, storage) \
+  const char *triangle, const I *m, NUQ_SPBLAS_BLOCK_##storage(I) NUQ_SPBLAS_SIMPLY_##storage(T, I), const T *x, T *y
+#define NUQ_SPBLAS_ARGS_trsv(T, I, storage)                                      \
+  const char *triangle, const char *operation, const char *diagonal, const I *m, \
+      NUQ_SPBLAS_BLOCK_##storage(I) NUQ_SPBLAS_SIMPLY_##storage(T, I), const T *x, T *y
+
+/* X(name, routine, T, I, storage) for the routines with a descriptor, S(name, routine, T, I, storage, base) for the others. */
+#define NUQ_SPBLAS_DESCRIBED(X, name, T, I, storage) \
+  X(name##storage##mv, mv, T, I, storage)            \
+  X(name##storage##mm, mm, T, I, storage)            \
+  X(name##storage##sv, sv, T, I, storage)            \
+  X(name##storage##sm, sm, T, I, storage)
+#define NUQ_SPBLAS_SIMPLIFIED(S, name, T, I, storage, base) \
+  S(name##storage##gemv, gemv, T, I, storage, base)         \
+  S(name##storage##symv, symv, T, I, storage, base)         \
+  S(name##storage##trsv, trsv, T, I, storage, base)
+#define NUQ_SPBLAS_STORAGES(X, S, name, zero_based, T, I) \
+  NUQ_SPBLAS_DESCRIBED(X, name, T, I, csr)                \
+  NUQ_SPBLAS_DESCRIBED(X, name, T, I, csc)                \
+  NUQ_SPBLAS_DESCRIBED(X, name, T, I, coo)                \
+  NUQ_SPBLAS_DESCRIBED(X, name, T, I, dia)                \
+  NUQ_SPBLAS_DESCRIBED(X, name, T, I, bsr)                \
+  NUQ_SPBLAS_DESCRIBED(X, name, T, I, sky)                \
+  NUQ_SPBLAS_SIMPLIFIED(S, name, T, I, csr, 1)            \
+  NUQ_SPBLAS_SIMPLIFIED(S, name, T, I, csc, 1)            \
+  NUQ_SPBLAS_SIMPLIFIED(S, name, T, I, coo, 1)            \
+  NUQ_SPBLAS_SIMPLIFIED(S, name, T, I, dia, 1)            \
+  NUQ_SPBLAS_SIMPLIFIED(S, name, T, I, bsr, 1)            \
+  NUQ_SPBLAS_SIMPLIFIED(S, zero_based, T, I, csr, 0)      \
+  NUQ_SPBLAS_SIMPLIFIED(S, zero_based, T, I, csc, 0)      \
+  NUQ_SPBLAS_SIMPLIFIED(S, zero_based, T, I, coo, 0)      \
+  NUQ_SPBLAS_SIMPLIFIED(S, zero_based, T, I, bsr, 0)
+#define NUQ_SPBLAS_ROUTINES(X, S, t, T)                                                 \
+  NUQ_SPBLAS_STORAGES(X, S, nuq_spblas_nuq_##t, nuq_spblas_nuq_cspblas_##t, T, int64_t) \
+  NUQ_SPBLAS_STORAGES(X, S, nuq_spblas_lp64_nuq_##t, nuq_spblas_lp64_nuq_cspblas_##t, T, int32_t)
+
+#define NUQ_SPBLAS_DECLARE(name, routine, T, I, storage) NUQ_VISIBLE void name(NUQ_SPBLAS_ARGS_##routine(T, I, storage));
+#define NUQ_SPBLAS_DECLARE_SIMPLE(name, routine, T, I, storage, base) NUQ_SPBLAS_DECLARE(name, routine, T, I, storage)
+
+NUQ_EXTERN_C_BEGIN
+NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, s, float)
+NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, d, double)
+NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, c, nuq_cfloat)
+NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, z, nuq_cdouble)
+NUQ_EXTERN_C_END
+
+#endif

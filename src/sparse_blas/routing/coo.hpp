@@ -1,0 +1,73 @@
+#pragma once
+
+#include "sparse_blas/routing/prepare.hpp"
+#include "sparse_blas/routing/routes.hpp"
+#include "sparse_blas/routing/targets.hpp"
+
+// COO: exchanged index arrays are the transpose, so that no target transposes.
+namespace nuq::sparse_routing {
+
+template <class T, class I>
+struct entries {
+  const T* values;
+  const I *rows, *columns, *nonzeros;
+
+  static constexpr const routes& table = by_entries;
+  static constexpr bool flipped = false, diagonal_solves_scale = false, always_from_one = false;
+
+  entries seen_by(const target& to) const { return to.exchanged ? entries{values, columns, rows, nonzeros} : *this; }
+
+  void solve(const target& to, const I* m, const T* alpha, T* y) const {
+    const entries a = seen_by(to);
+    targets_of<T, I>.coo_sv[to.code](m, m, alpha, a.values, a.rows, a.columns, nonzeros, y, y);
+  }
+  void solve(const target& to, const I* m, const I* n, const T* alpha, T* c, const I* ldc) const {
+    const entries a = seen_by(to);
+    targets_of<T, I>.coo_sm[to.code](m, n, m, alpha, a.values, a.rows, a.columns, nonzeros, c, ldc);
+  }
+};
+
+template <class T, class I>
+void mv(const entries<T, I>& stored, const char* operation, const I* m, const I* k, const T* alpha, const char* descriptor,
+        const T* x, const T* beta, T* y) {
+  const auto op = operation_of<T>(operation);
+  scale({1, op == plain ? *m : *k}, *beta, y, 0);
+  const description d = described_product(descriptor, base_of(descriptor));
+  if (d.kind == none) return;
+  const target to = target_of<T>(by_entries, d, op);
+  const entries<T, I> a = stored.seen_by(to);
+  const T factor = to.negated ? -*alpha : *alpha;
+  const I first = 1, *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
+  if (d.kind == 'd')
+    targets_of<T, I>.coo_diagonal_mv[to.code](rows, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, x, y);
+  else
+    targets_of<T, I>.coo_mv[to.code](&first, a.nonzeros, rows, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, x, y);
+}
+
+template <class T, class I>
+void mm(const entries<T, I>& stored, const char* operation, const I* m, const I* n, const I* k, const T* alpha,
+        const char* descriptor, const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
+  const description d = described_product(descriptor, base_of(descriptor));
+  if (d.kind == none) return;
+  const target to = target_of<T>(by_entries, d, operation_of<T>(operation));
+  const entries<T, I> a = stored.seen_by(to);
+  const T factor = to.negated ? -*alpha : *alpha;
+  const I *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
+  targets_of<T, I>.coo_mm[to.code](rows, n, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, b, ldb, c, ldc, beta);
+}
+
+// The only product of this storage with a threaded driver for one vector.
+template <class T, class I>
+void gemv(const entries<T, I>& a, int base, const char* operation, const I* m, const T* x, T* y) {
+  const T one{1}, zero{};
+  if (base == 0 || operation_of<T>(operation) == conjugated) {
+    mv(a, operation, m, m, &one, base == 0 ? "GLNC" : "GLNF", x, &zero, y);
+    return;
+  }
+  scale({1, *m}, zero, y, 0);
+  const target to = target_of<T>(by_entries, described_product("GLNF", 1), operation_of<T>(operation));
+  const entries<T, I> seen = a.seen_by(to);
+  targets_of<T, I>.coo_gemv[to.code](m, m, &one, a.values, seen.rows, seen.columns, a.nonzeros, x, y);
+}
+
+}  // namespace nuq::sparse_routing

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "sparse_blas/routing/prepare.hpp"
+#include "sparse_blas/routing/routes.hpp"
+#include "sparse_blas/routing/targets.hpp"
+
+// CSR and CSC: a matrix stored by columns is the transpose of one stored by rows, so that both have the same targets.
+namespace nuq::sparse_routing {
+
+template <class T, class I, bool is_csc>
+struct compressed {
+  const T* values;
+  const I *indices, *starts, *ends;
+
+  static constexpr const routes& table = is_csc ? by_columns : by_rows;
+  static constexpr bool flipped = is_csc, diagonal_solves_scale = true, always_from_one = false;
+
+  void solve(const target& to, const I* m, const T* alpha, T* y) const {
+    targets_of<T, I>.csr_sv[to.code](m, alpha, values, indices, starts, ends, y);
+  }
+  void solve(const target& to, const I* m, const I* n, const T* alpha, T* c, const I* ldc) const {
+    const I same_base = 0;
+    targets_of<T, I>.csr_sm[to.code](m, n, alpha, values, indices, starts, ends, c, ldc, &same_base);
+  }
+};
+
+template <class T, class I, bool is_csc>
+void mv(const compressed<T, I, is_csc>& a, const char* operation, const I* m, const I* k, const T* alpha,
+        const char* descriptor, const T* x, const T* beta, T* y) {
+  const description d = described_product(descriptor, base_of(descriptor));
+  if (d.kind == none) return;
+  const auto op = operation_of<T>(operation);
+  const target to = target_of<T>(a.table, d, op, is_csc);
+  const T factor = to.negated ? -*alpha : *alpha;
+  const I *rows = is_csc ? k : m, *length_of_y = op == plain ? m : k;
+  targets_of<T, I>.csr_mv[to.code](rows, length_of_y, &factor, a.values, a.indices, a.starts, a.ends, x, y, beta);
+}
+
+template <class T, class I, bool is_csc>
+void mm(const compressed<T, I, is_csc>& a, const char* operation, const I* m, const I* n, const I* k, const T* alpha,
+        const char* descriptor, const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
+  const description d = described_product(descriptor, base_of(descriptor));
+  if (d.kind == none) return;
+  const target to = target_of<T>(a.table, d, operation_of<T>(operation), is_csc);
+  const T factor = to.negated ? -*alpha : *alpha;
+  const I *rows = is_csc ? k : m, *columns = is_csc ? m : k;
+  targets_of<T, I>.csr_mm[to.code](rows, n, columns, &factor, a.values, a.indices, a.starts, a.ends, b, ldb, c, ldc, beta);
+}
+
+}  // namespace nuq::sparse_routing

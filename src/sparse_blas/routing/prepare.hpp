@@ -1,0 +1,81 @@
+#pragma once
+
+#include "sparse_blas/drivers/frame.hpp"
+
+// Dense operands before and after a kernel's work: c := beta * c, c := alpha * b, c := c + alpha * b. They are lines of
+// neighbours, rows or columns; short lines need one loop over all of them, not a call for each.
+namespace nuq::sparse_routing {
+
+struct lines {
+  index_t count, length;
+};
+constexpr lines lines_of(index_t rows, index_t columns, bool by_rows) {
+  return by_rows ? lines{rows, columns} : lines{columns, rows};
+}
+
+// body(line, first element, number of elements), shared among threads where the lines are long enough together.
+template <class T, class Body>
+void over_lines(lines all, const Body& body) {
+  if (all.count < 1 || all.length < 1) return;
+  const index_t total = all.count * all.length;
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * sizeof(T) * static_cast<double>(total));
+  run_team(threads, [&](int rank, int size) {
+    range rest = split::balanced(total, size, rank);
+    index_t line = rest.start / all.length, first = rest.start % all.length;
+    for (; rest.length > 0; ++line, first = 0) {
+      const index_t count = std::min(all.length - first, rest.length);
+      body(line, first, count);
+      rest.length -= count;
+    }
+  });
+}
+
+// Without the rules for infinities, which cost a call for each complex product.
+template <class T>
+T times(T a, T b) {
+  if constexpr (is_complex<T>)
+    return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+  else
+    return a * b;
+}
+
+// A beta of 0 doesn't read c, which may hold anything.
+template <class T>
+void scale(T beta, T* c, index_t count) {
+  if (beta == T{}) {
+    std::fill_n(c, count, T{});
+  } else if (beta != T{1}) {
+    for (index_t i = 0; i < count; ++i) c[i] = times(beta, c[i]);
+  }
+}
+template <class T>
+void scale(lines all, T beta, T* c, index_t ldc) {
+  if (beta == T{1}) return;
+  over_lines<T>(all, [&](index_t line, index_t first, index_t count) { scale(beta, c + line * ldc + first, count); });
+}
+
+// b and c may be the same.
+template <class T>
+void copy(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
+  if (alpha == T{}) return scale(all, alpha, c, ldc);
+  over_lines<T>(all, [&](index_t line, index_t first, index_t count) {
+    const T* from = b + line * ldb + first;
+    T* to = c + line * ldc + first;
+    if (alpha == T{1}) {
+      std::copy_n(from, count, to);
+    } else {
+      for (index_t i = 0; i < count; ++i) to[i] = times(alpha, from[i]);
+    }
+  });
+}
+
+template <class T>
+void add(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
+  over_lines<T>(all, [&](index_t line, index_t first, index_t count) {
+    const T* from = b + line * ldb + first;
+    T* to = c + line * ldc + first;
+    for (index_t i = 0; i < count; ++i) to[i] += times(alpha, from[i]);
+  });
+}
+
+}  // namespace nuq::sparse_routing

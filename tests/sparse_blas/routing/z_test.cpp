@@ -1,0 +1,3 @@
+#include "sparse_blas/routing/check_routines.hpp"
+
+NUQ_TEST_ROUTINES(z, nuq_cdouble)
