@@ -56,11 +56,17 @@
   X(lahpf)                             \
   X(latrsm_uxny)
 
+/* X(routine): for real elements alone. */
+#define NUQ_LAPACK_REAL_ROUTINES(X) \
+  X(laed2)                          \
+  X(laed3)
+
 #define NUQ_LAPACK_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));
 #define NUQ_LAPACK_DECLARE_ALL(real, complex)                 \
   NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , real, complex) \
   NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , complex, complex)
 
+#define NUQ_LAPACK_DECLARE_REAL(routine) NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , routine, routine)
 #define NUQ_LAPACK_DECLARE_COMPLEX(routine) NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , routine, routine)
 
 /* Twins for 32-bit integers, nuq_lapack_lp64_... Those with an x, and the last four, run on the calling thread. */
@@ -82,8 +88,11 @@ NUQ_EXTERN_C_BEGIN
 
 NUQ_LAPACK_ROUTINES(NUQ_LAPACK_DECLARE_ALL)
 NUQ_LAPACK_COMPLEX_ROUTINES(NUQ_LAPACK_DECLARE_COMPLEX)
+NUQ_LAPACK_REAL_ROUTINES(NUQ_LAPACK_DECLARE_REAL)
 NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , pttrs, pttrs)
 NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , pttrs, complex_pttrs)
+NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , laed0, laed0)
+NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , laed0, complex_laed0)
 
 /* LU factorizations that the user may stop: 1 when that happened. `thread` and `offset`, the number of columns on the left of the
  * matrix, only serve the progress report. Those with _omp check no arguments. */

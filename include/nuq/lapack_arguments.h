@@ -106,6 +106,19 @@
   const char *uplo, const I *n, const I *nb, I *kb, T *ap, I *ipiv, T *w, const I *ldw, I *info
 #define NUQ_ARGS_lahpf(T, R, I) NUQ_ARGS_laspf(T, R, I)
 
+/* Eigenvalues and eigenvectors of a tridiagonal matrix, from those of its halves. */
+#define NUQ_ARGS_laed0(T, R, I)                                                                                             \
+  const I *icompq, const I *qsiz, const I *n, T *d, T *e, T *q, const I *ldq, T *qstore, const I *ldqs, T *work, I *iwork, \
+      I *info
+#define NUQ_ARGS_complex_laed0(T, R, I)                                                                                  \
+  const I *qsiz, const I *n, R *d, R *e, T *q, const I *ldq, T *qstore, const I *ldqs, R *rwork, I *iwork, I *info
+#define NUQ_ARGS_laed2(T, R, I)                                                                                             \
+  I *k, const I *n, const I *n1, T *d, T *q, const I *ldq, I *indxq, T *rho, T *z, T *dlamda, T *w, T *q2, I *indx, I *indxc, \
+      I *indxp, I *coltyp, I *info
+#define NUQ_ARGS_laed3(T, R, I)                                                                                              \
+  const I *k, const I *n, const I *n1, T *d, T *q, const I *ldq, const T *rho, T *dlamda, const T *q2, const I *indx,       \
+      const I *ctot, T *w, T *s, I *info
+
 #define NUQ_ARGS_spffrt2(T, R, I) T *ap, const I *n, const I *nfact, T *work, T *work2
 #define NUQ_ARGS_spffrtx(T, R, I) NUQ_ARGS_spffrt2(T, R, I)
 

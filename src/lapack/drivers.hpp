@@ -13,8 +13,11 @@ namespace nuq::driver {
 NUQ_LAPACK_ROUTINES(NUQ_LAPACK_DRIVERS)
 #define NUQ_LAPACK_COMPLEX_DRIVERS(routine) inline constexpr family<nuq_lapack_c##routine, nuq_lapack_z##routine> routine;
 NUQ_LAPACK_COMPLEX_ROUTINES(NUQ_LAPACK_COMPLEX_DRIVERS)
+#define NUQ_LAPACK_REAL_DRIVERS(routine) inline constexpr family<nuq_lapack_s##routine, nuq_lapack_d##routine> routine;
+NUQ_LAPACK_REAL_ROUTINES(NUQ_LAPACK_REAL_DRIVERS)
 #define NUQ_LAPACK_SAME_DRIVERS(name) NUQ_LAPACK_DRIVERS(name, name)
 NUQ_LAPACK_SAME_DRIVERS(pttrs)
+NUQ_LAPACK_SAME_DRIVERS(laed0)
 NUQ_LAPACK_SAME_DRIVERS(getrf_ib)
 NUQ_LAPACK_SAME_DRIVERS(lange)
 NUQ_LAPACK_SAME_DRIVERS(lansy)

@@ -84,17 +84,16 @@ template <class T> using hgeqz_f = void(letter job, letter compq, letter compz, 
 
 // Eigenvalues and eigenvectors of tridiagonal matrices.
 template <class T> using steqr_f = void(letter compz, ints n, T* d, T* e, T* z, ints ldz, T* work, index_t* info, int);
+template <class T> using sterf_f = void(ints n, T* d, T* e, index_t* info);
 template <class T> using stedc_f = void(letter compz, ints n, T* d, T* e, T* z, ints ldz, T* work, ints lwork, index_t* iwork,
                                         ints liwork, index_t* info, int);
-template <class T> using laed0_f = void(ints icompq, ints qsiz, ints n, T* d, const T* e, T* q, ints ldq, T* qstore, ints ldqs,
-                                        T* work, index_t* iwork, index_t* info);
-template <class T> using complex_laed0_f = void(ints qsiz, ints n, real_of<T>* d, real_of<T>* e, T* q, ints ldq, T* qstore,
-                                                ints ldqs, real_of<T>* rwork, index_t* iwork, index_t* info);
-template <class T> using laed2_f = void(index_t* k, ints n, ints n1, T* d, T* q, ints ldq, index_t* indxq, T* rho, T* z, T* dlamda,
-                                        T* w, T* q2, index_t* indx, index_t* indxc, index_t* indxp, index_t* coltyp,
+template <class T> using laed0_f = void(NUQ_ARGS_laed0(T, real_of<T>, index_t));
+template <class T> using complex_laed0_f = void(NUQ_ARGS_complex_laed0(T, real_of<T>, index_t));
+// Joins two solved problems whose sizes differ by one at most, the larger one last.
+template <class T> using laed1_f = void(ints n, T* d, T* q, ints ldq, index_t* indxq, T* rho, ints cutpnt, T* work, index_t* iwork,
                                         index_t* info);
-template <class T> using laed3_f = void(ints k, ints n, ints n1, T* d, T* q, ints ldq, const T* rho, T* dlamda, const T* q2,
-                                        ints indx, ints ctot, T* w, T* s, index_t* info);
+template <class T> using laed2_f = void(NUQ_ARGS_laed2(T, real_of<T>, index_t));
+template <class T> using laed3_f = void(NUQ_ARGS_laed3(T, real_of<T>, index_t));
 template <class T> using laed4_f = void(ints n, ints i, const T* d, const T* z, T* delta, const T* rho, T* dlam, index_t* info);
 template <class T> using laed8_f = void(ints icompq, index_t* k, ints n, ints qsiz, T* d, T* q, ints ldq, ints indxq, T* rho,
                                         ints cutpnt, T* z, T* dlamda, T* q2, ints ldq2, T* w, index_t* perm, index_t* givptr,

@@ -63,6 +63,10 @@
 #define NUQ_PASS_lahef NUQ_PASS_lasyf
 #define NUQ_PASS_laspf uplo, n, nb, kb, ap, ipiv, w, ldw, info
 #define NUQ_PASS_lahpf NUQ_PASS_laspf
+#define NUQ_PASS_laed0 icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info
+#define NUQ_PASS_complex_laed0 qsiz, n, d, e, q, ldq, qstore, ldqs, rwork, iwork, info
+#define NUQ_PASS_laed2 k, n, n1, d, q, ldq, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp, info
+#define NUQ_PASS_laed3 k, n, n1, d, q, ldq, rho, dlamda, q2, indx, ctot, w, s, info
 #define NUQ_PASS_spffrt2 ap, n, nfact, work, work2
 #define NUQ_PASS_spffrtx NUQ_PASS_spffrt2
 #define NUQ_PASS_getrfnp_compact layout, m, n, a, lda, info, format, count
@@ -74,6 +78,7 @@
   extern "C" NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, ::nuq::index_t)) { \
     return ::nuq::routine<T>(NUQ_PASS_##routine);                                             \
   }
+#define NUQ_LAPACK_EXPORT_REAL(routine) NUQ_BLAS_EACH_SD(NUQ_LAPACK_DEFINE, void, , routine, routine)
 #define NUQ_LAPACK_EXPORT_COMPLEX(routine) NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DEFINE, void, , routine, routine)
 #define NUQ_LAPACK_EXPORT(real, complex)                     \
   NUQ_BLAS_EACH_SD(NUQ_LAPACK_DEFINE, void, , real, complex) \
