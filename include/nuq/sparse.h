@@ -160,6 +160,26 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
+/* Steps of iterative solvers for A * x = b, which make x better. A is square; operation is NUQ_SPARSE_AS_IS.
+ *   symgs:        x := alpha * x, then one Gauss-Seidel sweep over the rows from the first to the last, and one back. CSR only;
+ *                 with alpha 0, x isn't read
+ *   symgs_mv:     the same, then y := A * x
+ *   lu_smoother:  for real general matrices of blocks by rows, counted from 0. `added` (D) and `inverses` (E) have one block a
+ *                 row, by rows:  r := b - A*x + D*x;  z := E * (r - L*z), row by row;  z := z - E*U*z, from the last row up;
+ *                 x := x + z, where L and U are the blocks left and right of the diagonal. With D = 0 and E the inverse
+ * diagonal blocks that is a symmetric block Gauss-Seidel step; with another D the steps lead to the solution of (A - D) * x = b
+ */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
+  NUQ_VISIBLE int nuq_sparse_##p##_symgs_##w(int operation, const nuq_sparse_matrix_##w* matrix,                              \
+                                             nuq_sparse_descriptor descriptor, T alpha, const T* b, T* x);                    \
+  NUQ_VISIBLE int nuq_sparse_##p##_symgs_mv_##w(int operation, const nuq_sparse_matrix_##w* matrix,                           \
+                                                nuq_sparse_descriptor descriptor, T alpha, const T* b, T* x, T* y);           \
+  NUQ_VISIBLE int nuq_sparse_##p##_lu_smoother_##w(int operation, const nuq_sparse_matrix_##w* matrix,                        \
+                                                   nuq_sparse_descriptor descriptor, const T* added, const T* inverses, T* x, \
+                                                   const T* b);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
 /* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them; products
  * keep their results, up to the order of sums. While the memory hint allows further copies, 199 and 299 calls of a product
  * aren't counts: they ask for storage in padded slices of rows, or by diagonals, without a look at the matrix. */

@@ -29,6 +29,10 @@ struct api;
     static constexpr auto mm = nuq_sparse_##p##_mm_##w;                                   \
     static constexpr auto trsv = nuq_sparse_##p##_trsv_##w;                               \
     static constexpr auto trsm = nuq_sparse_##p##_trsm_##w;                               \
+    static constexpr auto symgs = nuq_sparse_##p##_symgs_##w;                             \
+    static constexpr auto symgs_mv = nuq_sparse_##p##_symgs_mv_##w;                       \
+    static constexpr auto lu_smoother = nuq_sparse_##p##_lu_smoother_##w;                 \
+    static constexpr auto set_symgs_hint = nuq_sparse_set_symgs_hint_##w;                 \
     static constexpr auto copy = nuq_sparse_copy_##w;                                     \
     static constexpr auto order = nuq_sparse_order_##w;                                   \
     static constexpr auto optimize = nuq_sparse_optimize_##w;                             \

@@ -1,0 +1,99 @@
+// The stages of the block LU smoother, on blocks of any order; those of 4 rows have loops of a known length.
+
+#include <algorithm>
+#include <type_traits>
+
+#include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse/meant.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq {
+namespace {
+
+using sparse::times;
+
+// y += sign * block * x
+template <class T, class Order>
+[[gnu::always_inline]] inline void add_block(Order order, bool by_columns, real_of<T> sign, const T* block, const T* x, T* y) {
+  const index_t down = by_columns ? 1 : order, right = by_columns ? order : 1;
+  for (index_t i = 0; i < order; ++i) {
+    T sum{};
+    for (index_t j = 0; j < order; ++j) sum += times(block[i * down + j * right], x[j]);
+    y[i] += sign * sum;
+  }
+}
+
+template <class Body>
+void with_order(index_t order, const Body& body) {
+  if (order == 4)
+    body(std::integral_constant<index_t, 4>{});
+  else
+    body(order);
+}
+
+// rest := rest + b + (diagonal blocks) * x
+template <class T, class I>
+int add_diagonal(I, I rows, I block_size, const T* blocks, const T* x, const T* b, T* rest) {
+  with_order(block_size, [&](auto order) {
+    for (index_t i = 0; i < rows * order; ++i) rest[i] += b[i];
+    for (index_t row = 0; row < rows; ++row)
+      add_block<T>(order, false, 1, blocks + row * order * order, x + row * order, rest + row * order);
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// Whether a block counts is told by its column, so that the caller's rows may stay in any order.
+template <class T, class I, class Order, class Counts>
+void subtract_row(Order order, bool by_columns, index_t row, const T* values, const I* starts, const I* indices,
+                  const Counts& counts, const T* x, T* y) {
+  const index_t base = starts[0];
+  for (index_t p = starts[row] - base; p < starts[row + 1] - base; ++p)
+    if (const index_t column = indices[p] - base; counts(column))
+      add_block<T>(order, by_columns, -1, values + p * order * order, x + column * order, y);
+}
+
+// to := inverses * (from - (blocks left of the diagonal) * to), row by row.
+template <class T, class I>
+int solve_lower(I, I rows, const T* inverses, I block_size, I block_layout, const T* values, const I* starts, const I* indices,
+                T* from, T* to) {
+  with_order(block_size, [&](auto order) {
+    for (index_t row = 0; row < rows; ++row) {
+      T* const rest = from + row * order;
+      subtract_row(
+          order, block_layout != 0, row, values, starts, indices, [row](index_t column) { return column < row; }, to, rest);
+      std::fill_n(to + row * order, index_t{order}, T{});
+      add_block<T>(order, false, 1, inverses + row * order * order, rest, to + row * order);
+    }
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// from := from - inverses * (blocks right of the diagonal) * from, from the last row up; x := x + from. Columns without a row
+// have no part in it.
+template <class T, class I>
+int solve_upper(I, I rows, I, const T* inverses, I block_size, I block_layout, const T* values, const I* starts,
+                const I* indices, T* from, T* x) {
+  const work_array<T> sums = make_work<T>(block_size);
+  if (!sums) return NUQ_SPARSE_NO_MEMORY;
+  with_order(block_size, [&](auto order) {
+    for (index_t row = rows - 1; row >= 0; --row) {
+      std::fill_n(sums.get(), index_t{order}, T{});
+      subtract_row(
+          order, block_layout != 0, row, values, starts, indices,
+          [row, rows](index_t column) { return column > row && column < rows; }, from, sums.get());
+      add_block<T>(order, false, 1, inverses + row * order * order, sums.get(), from + row * order);
+      for (index_t i = row * order; i < (row + 1) * order; ++i) x[i] += from[i];
+    }
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+#define NUQ_LU_SMOOTHER(p, T, w, I)                                                           \
+  NUQ_KERNEL(nuq_sparse_##p##_block_diag_mv_ker_##w, add_diagonal<T, I>),                     \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w, solve_lower<T, I>), \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w, solve_upper<T, I>),
+const kernel_rows kernels{NUQ_SPARSE_EACH_TYPE(NUQ_LU_SMOOTHER)};
+
+}  // namespace
+}  // namespace nuq

@@ -1,0 +1,66 @@
+// Steps of the block LU smoother. With A the matrix, and one block a row in D and E:
+//   r := b - A * x + D * x
+//   z := E * (r - L * z)          row by row, L the blocks left of the diagonal
+//   z := z - E * U * z            from the last row up, U the blocks right of it
+//   x := x + z
+// With D = 0 and E the inverse diagonal blocks that is a symmetric block Gauss-Seidel step.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/products/drivers.hpp"
+#include "sparse_handle/products/entry.hpp"
+#include "sparse_handle/smooth/calls.hpp"
+#include "sparse_handle/smooth/kernels.hpp"
+
+#define NUQ_SPARSE_ARGS_lu_step(T, I) \
+  const ::nuq::storage_record<T, I>*matrix, const T *added, const T *inverses, T *x, const T *b
+#define NUQ_SPARSE_PASS_lu_step matrix, added, inverses, x, b
+
+namespace nuq {
+
+template <class T, class I>
+int lu_smoother_step(NUQ_SPARSE_ARGS_lu_step(T, I)) {
+  const storage_record<T, I>& a = *matrix;
+  if (a.rows > a.columns) return NUQ_SPARSE_INVALID;  // these rows have no unknowns
+  if (!a.is_packed() || a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  const index_t length = index_t{a.rows} * a.block_size;
+  const work_array<T> rest = make_work<T>(length), correction = make_work<T>(length);
+  if (!rest || !correction) return NUQ_SPARSE_NO_MEMORY;
+
+  using kernels = smoother_kernels<T, I>;
+  const int status = xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x,
+                                        rest.get(), nullptr, a.base, a.block_layout, T{-1}, T{0});
+  if (status) return status;
+  kernels::add_blocks(0, a.rows, a.block_size, added, x, b, rest.get());
+  kernels::solve_lower_blocks(0, a.rows, inverses, a.block_size, a.block_layout, a.values.get(), a.starts.get(),
+                              a.indices.get(), rest.get(), correction.get());
+  return kernels::solve_upper_blocks(0, a.rows, a.columns, inverses, a.block_size, a.block_layout, a.values.get(),
+                                     a.starts.get(), a.indices.get(), correction.get(), x);
+}
+
+template <class T, class I>
+int default_lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix) return NUQ_SPARSE_INVALID;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  return lu_smoother_step<T, I>(matrix->storage.get(), added, inverses, x, b);
+}
+
+template <class T, class I>
+int lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
+  if (!handle || !x || !b) return NUQ_SPARSE_MISSING;
+  if (!added || !inverses || operation != NUQ_SPARSE_AS_IS || of.type != NUQ_SPARSE_GENERAL) return NUQ_SPARSE_NOT_SUPPORTED;
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix) return NUQ_SPARSE_INVALID;
+  if (is_complex<T> || handle->format != storage_format::bsr) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  if (matrix->storage->base != 0 || matrix->storage->block_layout != 0) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (const hint_node<I>* node = find_prepared(*handle, lu_smoother_hint, operation, of))
+    return reinterpret_cast<lu_smoother_procedure<T, I>*>(node->procedure)(NUQ_SPARSE_PASS_lu_smoother);
+  return default_lu_smoother(NUQ_SPARSE_PASS_lu_smoother);
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(lu_smoother, lu_smoother, lu_smoother)
+NUQ_SPARSE_EXPORT(default_lu_smoother_procedure, lu_smoother, default_lu_smoother)
+NUQ_SPARSE_EXPORT(bsr__g_n_lu_smoother_def, lu_step, lu_smoother_step)

@@ -1,0 +1,66 @@
+// Symmetric Gauss-Seidel steps, alone or with the product that a caller needs next.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/products/entry.hpp"
+#include "sparse_handle/smooth/calls.hpp"
+#include "sparse_handle/smooth/kernels.hpp"
+
+namespace nuq {
+namespace {
+
+// What no step serves is refused before anything is looked at.
+template <class T, class I, class... Vectors>
+int check_step(const sparse_matrix_handle<I>* handle, int operation, const sparse_matrix_descriptor& of,
+               const Vectors*... vectors) {
+  if (operation != NUQ_SPARSE_AS_IS) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!handle || !(vectors && ...)) return NUQ_SPARSE_MISSING;
+  if (handle->format != storage_format::csr) return NUQ_SPARSE_NOT_SUPPORTED;
+  return check_call<T>(handle, operation, of, vectors...);
+}
+
+template <class T, class I>
+int check_matrix(const sparse_matrix_handle<I>* handle) {
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix || matrix->rows != matrix->columns) return NUQ_SPARSE_INVALID;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  return matrix->storage->lacks_values() ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
+template <class T, class I>
+int default_symgs(NUQ_SPARSE_ARGS_symgs(T, I)) {
+  if (const int status = check_matrix<T>(handle)) return status;
+  const storage_record<T, I>& a = *typed<T>(handle)->storage;
+  return smoother_kernels<T, I>::symgs(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b, x, of,
+                                       alpha);
+}
+template <class T, class I>
+int default_symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
+  if (const int status = check_matrix<T>(handle)) return status;
+  const storage_record<T, I>& a = *typed<T>(handle)->storage;
+  return smoother_kernels<T, I>::symgs_mv(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b, x, y,
+                                          of, alpha);
+}
+
+template <class T, class I>
+int symgs(NUQ_SPARSE_ARGS_symgs(T, I)) {
+  if (const int status = check_step<T>(handle, operation, of, b, x)) return status;
+  if (const hint_node<I>* node = find_prepared(*handle, symgs_hint, operation, of))
+    return reinterpret_cast<symgs_procedure<T, I>*>(node->procedure)(NUQ_SPARSE_PASS_symgs);
+  return default_symgs(NUQ_SPARSE_PASS_symgs);
+}
+template <class T, class I>
+int symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
+  if (const int status = check_step<T>(handle, operation, of, b, x, y)) return status;
+  if (const hint_node<I>* node = find_prepared(*handle, symgs_hint, operation, of))
+    return reinterpret_cast<symgs_mv_procedure<T, I>*>(node->second_procedure)(NUQ_SPARSE_PASS_symgs_mv);
+  return default_symgs_mv(NUQ_SPARSE_PASS_symgs_mv);
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(symgs, symgs, symgs)
+NUQ_SPARSE_EXPORT(symgs_mv, symgs_mv, symgs_mv)
+NUQ_SPARSE_EXPORT(default_symgs_procedure, symgs, default_symgs)
+NUQ_SPARSE_EXPORT(default_symgs_mv_procedure, symgs_mv, default_symgs_mv)

@@ -1,0 +1,135 @@
+#include "sparse_handle/support/products.hpp"
+#include "support/teams.hpp"
+
+// Gauss-Seidel steps and the block LU smoother, against plain sweeps over dense matrices.
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+void plain_step(const matrix<T>& a, T alpha, const std::vector<T>& b, std::vector<T>& x) {
+  const index_t order = *a.rows();
+  const auto update = [&](index_t i) {
+    T rest = b[i];
+    for (index_t j = 0; j < order; ++j)
+      if (j != i) rest -= a(i, j) * x[j];
+    x[i] = rest / a(i, i);
+  };
+  for (T& value : x) value = alpha == T{} ? T{} : alpha * value;
+  for (index_t i = 0; i < order; ++i) update(i);
+  for (index_t i = order - 1; i >= 0; --i) update(i);
+}
+
+// Mostly near the diagonal, which outweighs each row. The diagonal is real, so that a Hermitian matrix has it too.
+template <class T>
+matrix<T> some_grid(index_t order) {
+  matrix<T> stored(order, order);
+  const auto numbers = whole_numbers<T>(order * order, 3);
+  for (index_t i = 0; i < order; ++i)
+    for (index_t j = 0; j < order; ++j)
+      if (i == j)
+        stored(i, j) = T{16};
+      else if (const index_t apart = std::abs(i - j); apart <= 2 || apart == 17)
+        stored(i, j) = numbers[i + j * order] / real_of<T>(2);
+  return stored;
+}
+
+template <class T>
+void expect_close(const std::vector<T>& x, const std::vector<T>& expected) {
+  const double tolerance = sizeof(real_of<T>) == 4 ? 2e-5 : 1e-13;
+  for (std::size_t i = 0; i < x.size(); ++i) ASSERT_LT(std::abs(x[i] - expected[i]), tolerance) << "place " << i;
+}
+
+template <class Pair>
+class HandleSmoothers : public handle_test<Pair> {};
+TYPED_TEST_SUITE(HandleSmoothers, handle_types);
+
+TYPED_TEST(HandleSmoothers, GaussSeidelStepsAreTwoSweeps) {
+  NUQ_HANDLE_TYPES;
+  const T nan = std::numeric_limits<real_of<T>>::quiet_NaN();
+  for (const index_t order : {1, 19, 300}) {
+    const auto stored = some_grid<T>(order);
+    const auto b = fractions<T>(order, 1);
+    for (const storage_case& c : {storage_case{}, storage_case{.base = 1, .gaps = true}}) {
+      const matrix_under_test<T, I> a(stored, c);
+      for (const nuq_sparse_descriptor& of : std::vector<nuq_sparse_descriptor>{{NUQ_SPARSE_GENERAL, 0, 0},
+                                                                                {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, 50},
+                                                                                {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, 50},
+                                                                                {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_FULL, 50},
+                                                                                {NUQ_SPARSE_HERMITIAN, NUQ_SPARSE_LOWER, 50},
+                                                                                {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_UPPER, 50}})
+        for (const T alpha : {T{1}, T{}, make_value<T>(2, 1)}) {
+          SCOPED_TRACE(testing::Message() << c << ", order " << order << ", type " << of.type << ", fill " << of.fill
+                                          << ", alpha " << alpha);
+          const auto whole = of.fill == NUQ_SPARSE_FULL ? stored : meant(NUQ_SPARSE_AS_IS, of, stored);
+          const auto start = fractions<T>(order, 2);
+          auto expected = start, x = alpha == T{} ? std::vector<T>(order, nan) : start, again = x;
+          plain_step(whole, alpha, b, expected);
+          ASSERT_EQ(call::symgs(10, a.handle(), of, alpha, b.data(), x.data()), 0);
+          expect_close(x, expected);
+
+          std::vector<T> y(order, nan), product(order);
+          ASSERT_EQ(call::symgs_mv(10, a.handle(), of, alpha, b.data(), again.data(), y.data()), 0);
+          expect_close(again, expected);
+          for (index_t i = 0; i < order; ++i)
+            for (index_t j = 0; j < order; ++j) product[i] += whole(i, j) * expected[j] / real_of<T>(16);
+          for (T& value : y) value /= real_of<T>(16);
+          expect_close(y, product);
+        }
+    }
+  }
+}
+
+// D = 0 and inverse diagonal blocks make a block Gauss-Seidel step. Blocks of a diagonal matrix have an obvious inverse.
+TYPED_TEST(HandleSmoothers, BlockStepsAreTwoSweepsOverBlocks) {
+  NUQ_HANDLE_TYPES;
+  for (const index_t block_size : {1, 3, 4}) {
+    const index_t order = 6 * block_size;
+    auto stored = some_grid<T>(order);
+    for (index_t i = 0; i < order; ++i)
+      for (index_t j = 0; j < order; ++j)
+        if (i != j && i / block_size == j / block_size) stored(i, j) = T{};
+    const matrix_under_test<T, I> a(stored, {.format = storage_format::bsr, .block_size = static_cast<int>(block_size)});
+    std::vector<T> added(order * block_size), inverses = added;
+    for (index_t i = 0; i < order; ++i) inverses[i * block_size + i % block_size] = T{1} / stored(i, i);
+    const auto b = fractions<T>(order, 1);
+    auto x = fractions<T>(order, 2), expected = x;
+    plain_step(stored, T{1}, b, expected);
+    const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
+    const int status = call::lu_smoother(10, a.handle(), general, added.data(), inverses.data(), x.data(), b.data());
+    if (is_complex<T>) {
+      EXPECT_EQ(status, NUQ_SPARSE_NOT_SUPPORTED);
+      continue;
+    }
+    ASSERT_EQ(status, 0);
+    expect_close(x, expected);
+
+    // With D, the solution of (A - D) * x = b stays where it is.
+    for (index_t i = 0; i < order * block_size; ++i) added[i] = T(i % 3) / real_of<T>(4);
+    std::vector<T> right_hand_side(order);
+    for (index_t i = 0; i < order; ++i) {
+      for (index_t j = 0; j < order; ++j) right_hand_side[i] += stored(i, j) * expected[j];
+      for (index_t j = 0; j < block_size; ++j)
+        right_hand_side[i] -= added[i * block_size + j] * expected[i / block_size * block_size + j];
+    }
+    x = expected;
+    ASSERT_EQ(call::lu_smoother(10, a.handle(), general, added.data(), inverses.data(), x.data(), right_hand_side.data()), 0);
+    expect_close(x, expected);
+  }
+}
+
+TYPED_TEST(HandleSmoothers, WhatNoStepServesIsRefusedFirst) {
+  NUQ_HANDLE_TYPES;
+  const matrix_under_test<T, I> a(some_grid<T>(4), {}), columns(some_grid<T>(4), {.format = storage_format::csc});
+  const nuq_sparse_descriptor symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, 50};
+  std::vector<T> b(4), x(4);
+  const sparse_matrix_handle<I>* const none = nullptr;
+  EXPECT_EQ(call::symgs(12, none, symmetric, T{1}, b.data(), x.data()), NUQ_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(call::symgs(10, none, symmetric, T{1}, b.data(), x.data()), NUQ_SPARSE_MISSING);
+  EXPECT_EQ(call::symgs_mv(10, a.handle(), symmetric, T{1}, b.data(), x.data(), nullptr), NUQ_SPARSE_MISSING);
+  EXPECT_EQ(call::symgs(10, columns.handle(), symmetric, T{1}, b.data(), x.data()), NUQ_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(call::symgs(10, a.handle(), {NUQ_SPARSE_SYMMETRIC, 43, 50}, T{1}, b.data(), x.data()), NUQ_SPARSE_INVALID);
+}
+
+}  // namespace
+}  // namespace nuq::test
