@@ -47,7 +47,9 @@
   X(dttrsb, dttrsb)            \
   X(sytrd, hetrd)              \
   X(sytd3, hetd3)              \
-  X(latrd, latrd)
+  X(latrd, latrd)              \
+  X(sptrd, hptrd)              \
+  X(labrd, labrd)
 /* X(routine): for complex elements alone. */
 #define NUQ_LAPACK_COMPLEX_ROUTINES(X) \
   X(hptrs)                             \

@@ -91,6 +91,10 @@
 #define NUQ_ARGS_hetd3(T, R, I) const char *uplo, const I *n, T *a, const I *lda, R *d, R *e, T *tau, I *info
 #define NUQ_ARGS_latrd(T, R, I) \
   const char *uplo, const I *n, const I *nb, T *a, const I *lda, R *e, T *tau, T *w, const I *ldw
+#define NUQ_ARGS_hptrd(T, R, I) const char *uplo, const I *n, T *ap, R *d, R *e, T *tau, I *info
+/* The first nb rows and columns on the way to bidiagonal form, and in x and y what the update of the others needs. */
+#define NUQ_ARGS_labrd(T, R, I)                                                                                         \
+  const I *m, const I *n, const I *nb, T *a, const I *lda, R *d, R *e, T *tauq, T *taup, T *x, const I *ldx, T *y, const I *ldy
 
 /* Norms. */
 #define NUQ_ARGS_lange(T, R, I) const char *norm, const I *m, const I *n, const T *a, const I *lda, R *work

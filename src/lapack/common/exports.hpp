@@ -56,6 +56,8 @@
 #define NUQ_PASS_hetrd uplo, n, a, lda, d, e, tau, work, lwork, info
 #define NUQ_PASS_hetd3 uplo, n, a, lda, d, e, tau, info
 #define NUQ_PASS_latrd uplo, n, nb, a, lda, e, tau, w, ldw
+#define NUQ_PASS_hptrd uplo, n, ap, d, e, tau, info
+#define NUQ_PASS_labrd m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy
 #define NUQ_PASS_lange norm, m, n, a, lda, work
 #define NUQ_PASS_lansy norm, uplo, n, a, lda, work
 #define NUQ_PASS_lanhe NUQ_PASS_lansy

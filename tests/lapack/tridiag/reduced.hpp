@@ -1,6 +1,6 @@
 #pragma once
 
-#include "lapack/check.hpp"
+#include "lapack/reflectors.hpp"
 
 namespace nuq::test {
 
@@ -25,13 +25,10 @@ matrix<T> reflectors_of(const matrix<T>& a, const std::vector<T>& tau, bool is_u
   matrix<T> q = identity<T>(n);
   for (index_t step = 0; step < n - 1; ++step) {
     const index_t i = is_upper ? n - 2 - step : step, head = is_upper ? i : i + 1, column = is_upper ? i + 1 : i;
-    const index_t first = is_upper ? 0 : head, end = is_upper ? head + 1 : n;
-    const auto v = [&](index_t row) { return row == head ? T{1} : a(row, column); };
-    for (index_t row = 0; row < n; ++row) {
-      T product{};
-      for (index_t k = first; k < end; ++k) product += q(row, k) * v(k);
-      for (index_t k = first; k < end; ++k) q(row, k) -= product * tau[i] * conjugate(v(k));
-    }
+    q = times_reflector(q, tau[i], [&](index_t row) {
+      if (row == head) return T{1};
+      return (is_upper ? row < head : row > head) ? a(row, column) : T{};
+    });
   }
   return q;
 }

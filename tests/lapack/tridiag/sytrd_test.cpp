@@ -1,5 +1,6 @@
 #include "lapack/drivers.hpp"
 #include "lapack/tridiag/reduced.hpp"
+#include "platform/core/lapack/routines.hpp"
 #include "platform/core/lapack/services.hpp"
 #include "support/teams.hpp"
 #include "support/tuning.hpp"
@@ -23,6 +24,7 @@ with_tuning tuning_of(const reduction_case& c) {
   for (const std::string type : {"SY", "HE"}) {
     answers.push_back({type + "TRD", query::crossover, c.least_rest});
     answers.push_back({type + "TRD", query::block, c.nb});
+    answers.push_back({type.substr(0, 1) + "PTRD", query::crossover, 0});
     answers.push_back({type + "TD2", query::crossover, c.unthreaded_rest});
   }
   return with_tuning(answers);
@@ -101,6 +103,27 @@ TEST(Tridiagonal, ResultsRepeatAndNeedNoMemory) {
     const reduced<cdouble> first(a, c, is_upper);
     for (int repeat = 0; repeat < 3; ++repeat) ASSERT_EQ(reduced<cdouble>(a, c, is_upper).factors, first.factors);
     with_each_allocation_failing([&] { expect_reduction_of(a, reduced<cdouble>(a, c, is_upper)); });
+  }
+}
+
+TYPED_TEST(Tridiagonal, PackedTrianglesToo) {
+  const index_t n = 45, one = 1;
+  const reduction_case c{"", n, 8, 17, 5};
+  const with_tuning answers = tuning_of(c);
+  const auto a = hermitian_matrix<TypeParam>(n, 3);
+  for (const int threads : {1, 3}) {
+    const with_threads count(threads);
+    for (const bool is_upper : {false, true}) {
+      const char* const uplo = is_upper ? "u" : "l";
+      reduced<TypeParam> r(n, is_upper);
+      std::vector<TypeParam> ap(n * (n + 1) / 2);
+      index_t info = 7;
+      core::pppack(uplo, ap.data(), &n, &one, &one, &n, &n, a.data(), a.ld());
+      driver::hptrd(uplo, &n, ap.data(), r.d.data(), r.e.data(), r.tau.data(), &info);
+      EXPECT_EQ(info, 0);
+      core::ppunpack(uplo, ap.data(), &n, &one, &one, &n, &n, r.factors.data(), r.factors.ld());
+      expect_reduction_of(a, r);
+    }
   }
 }
 
