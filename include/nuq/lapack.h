@@ -122,6 +122,13 @@ NUQ_LAPACK_COMPACT(NUQ_LAPACK_DECLARE)
   NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrtx, spffrtx)
 NUQ_LAPACK_FRONTS(NUQ_LAPACK_DECLARE)
 
+/* Both names of a type do the same. work, lwork and info aren't used. */
+#define NUQ_LAPACK_LASR3(X)                   \
+  NUQ_BLAS_EACH_SD(X, void, , lasr3, lasr3)   \
+  X(void, slasr3_csd, float, float, lasr3)    \
+  X(void, dlasr3_csd, double, double, lasr3)
+NUQ_LAPACK_LASR3(NUQ_LAPACK_DECLARE)
+
 /* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
 NUQ_LAPACK_DECLARE(float, slange, float, float, lange)
 NUQ_LAPACK_DECLARE(double, dlange, double, double, lange)

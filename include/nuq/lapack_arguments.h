@@ -123,6 +123,11 @@
   const I *k, const I *n, const I *n1, T *d, T *q, const I *ldq, const T *rho, T *dlamda, const T *q2, const I *indx,       \
       const I *ctot, T *w, T *s, I *info
 
+/* k sequences of rotations, one after the other: cosines and sines stand side by side in 2k columns. */
+#define NUQ_ARGS_lasr3(T, R, I)                                                                                               \
+  const char *side, const char *pivot, const char *direct, const I *m, const I *n, const I *k, const T *cs, const I *ldcs, T *a, \
+      const I *lda, T *work, const I *lwork, I *info
+
 #define NUQ_ARGS_spffrt2(T, R, I) T *ap, const I *n, const I *nfact, T *work, T *work2
 #define NUQ_ARGS_spffrtx(T, R, I) NUQ_ARGS_spffrt2(T, R, I)
 
