@@ -1,10 +1,60 @@
-/* Pieces of the direct solver's analysis. nuq_pds_ names take 64-bit integers, nuq_pds_lp64_ names 32-bit ones. */
+/* Solves sparse systems with factors of the matrix. nuq_pds_ names take 64-bit integers, nuq_pds_lp64_ names 32-bit ones. */
 #ifndef NUQ_DIRECT_SOLVER_H
 #define NUQ_DIRECT_SOLVER_H
 
 #include <nuq/export.h>
 
 #include <stdint.h>
+
+/* What nuq_pds_zarelo does with the system behind `handle`, which is 64 pointers, all null before the first call. */
+enum {
+  NUQ_PDS_ANALYSE = 11, /* order, structure of the factor; scaling, where the values are given */
+  NUQ_PDS_ANALYSE_AND_FACTOR = 12,
+  NUQ_PDS_ALL = 13,
+  NUQ_PDS_FACTOR = 22,
+  NUQ_PDS_FACTOR_AND_SOLVE = 23,
+  NUQ_PDS_SOLVE = 33,
+  NUQ_PDS_SOLVE_FORWARD = 331, /* these three in turn, each with the last one's x as b, are a solve without refinement */
+  NUQ_PDS_SOLVE_DIAGONAL = 332,
+  NUQ_PDS_SOLVE_BACKWARD = 333,
+  NUQ_PDS_RELEASE = -1 /* needs only the handle and the phase */
+};
+
+/* Kinds of matrices. Of symmetric and Hermitian ones the caller gives the upper triangle. */
+enum {
+  NUQ_PDS_REAL_POSITIVE = 2,
+  NUQ_PDS_REAL_INDEFINITE = -2,
+  NUQ_PDS_HERMITIAN_POSITIVE = 4,
+  NUQ_PDS_HERMITIAN_INDEFINITE = -4,
+  NUQ_PDS_COMPLEX_SYMMETRIC = 6,
+  NUQ_PDS_REAL_UNSYMMETRIC = 11,
+  NUQ_PDS_COMPLEX_UNSYMMETRIC = 13
+};
+
+/* Places in the 64 `parameters`, counted from 0. A null pointer, or 0 in the first one, stands for the defaults. */
+enum {
+  NUQ_PDS_ARE_SET = 0,
+  NUQ_PDS_SOLUTION_REPLACES_B = 5,
+  NUQ_PDS_REFINEMENT_DONE = 6,    /* written */
+  NUQ_PDS_REFINEMENT_ALLOWED = 7, /* steps; default 2 */
+  NUQ_PDS_TRANSPOSED = 11,        /* 1: conjugate-transposed, 2: transposed */
+  NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1 */
+  NUQ_PDS_REPLACED_PIVOTS = 13,   /* written */
+  NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; 1 or 3: of order 1 and 2; unsymmetric: by rows, by rows and columns */
+  NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */
+  NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
+  NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
+  NUQ_PDS_SINGLE_PRECISION = 27,
+  NUQ_PDS_ZERO_BASED = 34 /* 1: row starts and columns count from 0 */
+};
+
+enum {
+  NUQ_PDS_DONE = 0,
+  NUQ_PDS_INVALID = -1, /* an argument, or the order of the phases */
+  NUQ_PDS_NO_MEMORY = -2,
+  NUQ_PDS_NOT_POSITIVE = -4,
+  NUQ_PDS_STOPPED = -13 /* by the progress handler, or a value isn't a number */
+};
 
 /* An order of the vertices with little fill, by nested dissection: the same for every number of threads.
  *
@@ -26,7 +76,21 @@
   NUQ_VISIBLE void name(const I* count, const I* row_start, const I* neighbours, const I* numbering, const I* options, \
                         I* perm, I* iperm, const I* threads, I* tree, I* parts, I* error);
 
+/* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
+ * starts and columns are read in the analysis only. `values` are read by every phase; with a null pointer a solution isn't
+ * refined. b and x have n rows and nrhs columns. `permutation` isn't used. message_level 1 prints how far a factorisation is.
+ *
+ * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
+ * at the same time. */
+#define NUQ_DECLARE_SOLVER(name, I)                                                                                           \
+  NUQ_VISIBLE int64_t name(void* handle, const I* factors, const I* factor, const I* matrix_kind, const I* phase, const I* n, \
+                           const void* values, const I* row_starts, const I* columns, I* permutation, const I* nrhs,          \
+                           I* parameters, const I* message_level, void* b, void* x, I* error);
+
 NUQ_EXTERN_C_BEGIN
+
+NUQ_DECLARE_SOLVER(nuq_pds_zarelo, int64_t)
+NUQ_DECLARE_SOLVER(nuq_pds_lp64_zarelo, int32_t)
 
 NUQ_DECLARE_NODE_ORDERING(nuq_pds_metis_nodend_zarelo_hcx, int64_t)
 NUQ_DECLARE_NODE_ORDERING(nuq_pds_lp64_metis_nodend_zarelo_hcx, int32_t)

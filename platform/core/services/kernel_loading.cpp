@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "platform/core/services.h"
+#include "platform/core/solver/phases/control.hpp"
 #include "platform/core/test_controls.h"
 
 namespace nuq {
@@ -87,12 +88,12 @@ void* nuq_serv_load_fun(const char* name) {
 }
 
 // Functions of this layer that the threading layer exports again, under the same names: a search through the process would
-// find the caller itself. There are none yet.
+// find the caller itself.
 void nuq_serv_load_lapack_dll() {}
 void* nuq_serv_load_lapack_fun(const char* name) {
   void* function = nullptr;
-  nuq::answered_by_test(name, &function);
-  return function;
+  if (nuq::answered_by_test(name, &function)) return function;
+  return nuq::solver::find_entry(name);
 }
 
 }  // extern "C"

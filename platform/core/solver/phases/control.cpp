@@ -1,0 +1,154 @@
+#include "platform/core/solver/phases/control.hpp"
+
+#include <cstring>
+#include <new>
+
+#include "direct_solver/analysis/routines.hpp"
+#include "platform/core/solver/phases/classic.hpp"
+
+namespace nuq::solver {
+namespace {
+
+// What one phase code asks for.
+struct wanted_phases {
+  bool analysis = false, factorisation = false, solution = false;
+  std::int64_t step = step::all;
+
+  explicit wanted_phases(std::int64_t code) {
+    if (code >= phase::forward && code <= phase::backward) {
+      solution = true;
+      step = code - phase::forward + step::forward;
+      return;
+    }
+    const std::int64_t first = code / 10, last = code % 10;
+    if (first < 1 || last > 3 || first > last) return;
+    analysis = first == 1;
+    factorisation = first <= 2 && last >= 2;
+    solution = last == 3;
+  }
+  bool none() const { return !analysis && !factorisation && !solution; }
+};
+
+int solver_threads() {
+  std::int64_t threads = 1;
+  nuq_pds_pds_get_num_threads(&threads);
+  return static_cast<int>(std::max<std::int64_t>(threads, 1));
+}
+
+template <class I>
+struct solver_call {
+  void** handle;
+  const I *factors, *factor, *kind, *phase, *n;
+  const void* values;
+  const I *rows, *columns, *nrhs;
+  I* parameters;
+  const I* message_level;
+  void *b, *x;
+
+  int run() const {
+    if (handle == nullptr || phase == nullptr) return status::invalid;
+    if (*phase == phase::release) return release();
+    const wanted_phases wanted(*phase);
+    const call_parameters<I> given(parameters);
+    if (wanted.none() || kind == nullptr || n == nullptr || *n < 1 || !is_known(type()) || !given.are_supported()) {
+      return status::invalid;
+    }
+    const bool is_single = given[parameter::single_precision] == 1;
+    if (is_complex_kind(type())) return is_single ? run_with<cfloat>(wanted, given) : run_with<cdouble>(wanted, given);
+    return is_single ? run_with<float>(wanted, given) : run_with<double>(wanted, given);
+  }
+
+ private:
+  // Words of the handle that are ours.
+  enum : int { system_word = 1, pattern_word = 3 };
+
+  matrix_kind type() const { return static_cast<matrix_kind>(*kind); }
+  kept_system<I>* system() const { return static_cast<kept_system<I>*>(handle[system_word]); }
+  int release() const {
+    delete system();
+    handle[system_word] = handle[pattern_word] = nullptr;
+    return status::done;
+  }
+
+  template <class T>
+  int run_with(const wanted_phases& wanted, const call_parameters<I>& given) const {
+    const int threads = solver_threads();
+    const T* const a = static_cast<const T*>(values);
+    if (wanted.analysis) {
+      if (const int error = analyse<T>(given, a, threads); error != status::done) return error;
+    }
+    kept_system<I>* const kept = system();
+    const I number = factor != nullptr ? *factor : 1;
+    if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n ||
+        kept->is_single != is_same_size<T, float>() || number < 1 || number > kept->factor_count) {
+      return status::invalid;
+    }
+    factor_set<I>& set = kept->factors[number - 1];
+    classic_phases<T, I> phases(*kept, given, a, threads);
+    if (wanted.factorisation) {
+      const bool prints = message_level != nullptr && *message_level == 1;
+      if (const int error = phases.factorise(set, prints); error != status::done) return error;
+    }
+    if (!wanted.solution) return status::done;
+    if (!set.complete || nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr) return status::invalid;
+    return phases.solve(set, wanted.step, *nrhs, static_cast<T*>(b), static_cast<T*>(x));
+  }
+  template <class T, class Single>
+  static constexpr bool is_same_size() {
+    return sizeof(real_of<T>) == sizeof(Single);
+  }
+
+  // An earlier system of the handle goes first: its memory may be what the new one needs.
+  template <class T>
+  int analyse(const call_parameters<I>& given, const T* a, int threads) const {
+    release();
+    const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
+    if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
+    std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
+    if (fresh == nullptr) return status::out_of_memory;
+    fresh->factors.reset(new (std::nothrow) factor_set<I>[count]);
+    if (fresh->factors == nullptr) return status::out_of_memory;
+    fresh->factor_count = count;
+    fresh->is_single = is_same_size<T, float>();
+    if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
+    if (const int error = classic_phases<T, I>(*fresh, given, a, threads).analyse(type(), *n); error != status::done) {
+      return error;
+    }
+    handle[pattern_word] = fresh->pattern;
+    handle[system_word] = fresh.release();
+    return status::done;
+  }
+};
+
+template <class I>
+std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kind, const I* phase, const I* n,
+                   const void* values, const I* rows, const I* columns, I*, const I* nrhs, I* parameters,
+                   const I* message_level, void* b, void* x, I* error) {
+  const int status = solver_call<I>{static_cast<void**>(handle),
+                                    factors,
+                                    factor,
+                                    kind,
+                                    phase,
+                                    n,
+                                    values,
+                                    rows,
+                                    columns,
+                                    nrhs,
+                                    parameters,
+                                    message_level,
+                                    b,
+                                    x}
+                         .run();
+  if (error != nullptr) *error = static_cast<I>(status);
+  return status;
+}
+
+}  // namespace
+
+void* find_entry(const char* name) {
+  if (std::strcmp(name, "nuq_pds_zarelo") == 0) return reinterpret_cast<void*>(&solve<std::int64_t>);
+  if (std::strcmp(name, "nuq_pds_lp64_zarelo") == 0) return reinterpret_cast<void*>(&solve<std::int32_t>);
+  return nullptr;
+}
+
+}  // namespace nuq::solver

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/core/solver/records.hpp"
+
+namespace nuq::solver {
+
+// What stands behind a caller's handle: one pattern, analysed, and the factors of several matrices that have it.
+template <class I>
+struct kept_system {
+  solver_record<I> record;
+  array<I> start, columns;  // the pattern, from 1
+  bool is_single = false;
+  I factor_count = 0;
+  std::unique_ptr<factor_set<I>[]> factors;
+  const I* pattern[2] = {};  // the handle leads to it
+
+  // The caller's arrays may be gone after the analysis.
+  int keep_pattern(I order, const I* from_start, const I* from_columns, I base) {
+    const I shift = 1 - base, entries = from_start[order] - base;
+    if (entries < 0) return status::invalid;
+    if (!start.allocate(order + std::int64_t{1}, record.memory) || !columns.allocate(entries, record.memory)) {
+      return status::out_of_memory;
+    }
+    for (I i = 0; i <= order; ++i) start[i] = from_start[i] + shift;
+    for (I i = 0; i < entries; ++i) columns[i] = from_columns[i] + shift;
+    pattern[0] = start.data();
+    pattern[1] = columns.data();
+    return status::done;
+  }
+};
+
+}  // namespace nuq::solver

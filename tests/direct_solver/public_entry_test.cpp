@@ -1,0 +1,226 @@
+#include <nuq/direct_solver.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "direct_solver/matrices.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+std::int64_t call_solver(void* handle, const std::int64_t* factors, const std::int64_t* factor, const std::int64_t* kind,
+                         const std::int64_t* phase, const std::int64_t* n, const void* a, const std::int64_t* rows,
+                         const std::int64_t* columns, const std::int64_t* nrhs, std::int64_t* parameters,
+                         const std::int64_t* level, void* b, void* x, std::int64_t* error) {
+  return nuq_pds_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, nullptr, nrhs, parameters, level, b, x,
+                        error);
+}
+std::int64_t call_solver(void* handle, const std::int32_t* factors, const std::int32_t* factor, const std::int32_t* kind,
+                         const std::int32_t* phase, const std::int32_t* n, const void* a, const std::int32_t* rows,
+                         const std::int32_t* columns, const std::int32_t* nrhs, std::int32_t* parameters,
+                         const std::int32_t* level, void* b, void* x, std::int32_t* error) {
+  return nuq_pds_lp64_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, nullptr, nrhs, parameters, level, b, x,
+                             error);
+}
+
+// A caller's program: a matrix, its handle, and two right-hand sides.
+template <class T, class I>
+class user {
+ public:
+  static constexpr I columns = 2;
+
+  user(const pattern& rows, int kind, I base = 1) : a_(make_matrix<T, I>(rows, kind)), given_(base == 1 ? a_.one_based() : a_) {
+    parameters[NUQ_PDS_ARE_SET] = 1;
+    parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 3;
+    parameters[NUQ_PDS_SCALING] = 1;
+    parameters[NUQ_PDS_PIVOTING] = 1;
+    parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
+    parameters[NUQ_PDS_ZERO_BASED] = base == 0;
+    for (I i = 0; i < columns * a_.n; ++i) b.push_back(T(static_cast<real_of<T>>(i % 7) - 2));
+    x.resize(b.size());
+  }
+  user(const user&) = delete;
+  ~user() { run(NUQ_PDS_RELEASE); }
+
+  std::int64_t run(I phase, I factor = 1) {
+    const I kind = a_.kind, silent = 0;
+    I error = 77;
+    const std::int64_t result =
+        call_solver(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(), given_.row_start.data(),
+                    given_.columns.data(), &columns, parameters, &silent, b.data(), x.data(), &error);
+    EXPECT_EQ(result, error);
+    return result;
+  }
+
+  // Of both columns, in units of rounding error.
+  double backward_error_of_x() const { return std::max(error_of(0), error_of(1)); }
+  std::vector<T>& values() { return given_.values; }
+
+  void* handle[64] = {};
+  I factors = 1;
+  I parameters[64] = {};
+  std::vector<T> b, x;
+
+ private:
+  double error_of(I c) const {
+    sparse_matrix<T, I> a = a_;
+    a.values = given_.values;
+    const I trans = parameters[NUQ_PDS_TRANSPOSED];
+    if (trans != 0) a = transposed(a, trans == 1);
+    const auto column = [&](const std::vector<T>& v) { return std::vector<T>(v.begin() + c * a.n, v.begin() + (c + 1) * a.n); };
+    return backward_error(a, column(x), column(b));
+  }
+  static sparse_matrix<T, I> transposed(const sparse_matrix<T, I>& a, bool conjugated) {
+    std::vector<std::vector<std::pair<I, T>>> rows(a.n);
+    for_each_entry(a, [&](I i, I j, T value) { rows[j].emplace_back(i, conjugated ? conjugate(value) : value); });
+    sparse_matrix<T, I> result{13, a.n, {0}, {}, {}};
+    for (const auto& row : rows) {
+      for (const auto& [j, value] : row) result.columns.push_back(j), result.values.push_back(value);
+      result.row_start.push_back(static_cast<I>(result.columns.size()));
+    }
+    return result;
+  }
+
+  sparse_matrix<T, I> a_, given_;
+};
+
+template <class T, class I>
+void expect_solutions(std::initializer_list<int> kinds) {
+  I base = 0;
+  for (const pattern_case& c : patterns()) {
+    for (int kind : kinds) {
+      if (!c.suits(kind)) continue;
+      base = 1 - base;  // each kind meets both
+      user<T, I> u(c.make(), kind, base);
+      SCOPED_TRACE(testing::Message() << c.name << ", kind " << kind << ", arrays from " << base);
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+      for (I trans : {0, 1, 2}) {
+        u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+        ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        EXPECT_LT(u.backward_error_of_x(), 10) << "transposed " << trans;
+      }
+    }
+  }
+}
+
+TEST(PublicEntry, SolvesRealDouble) { expect_solutions<double, std::int64_t>({2, -2, 11}); }
+TEST(PublicEntry, SolvesRealSingle) { expect_solutions<float, std::int32_t>({2, -2, 11}); }
+TEST(PublicEntry, SolvesComplexDouble) { expect_solutions<cdouble, std::int32_t>({4, -4, 6, 13}); }
+TEST(PublicEntry, SolvesComplexSingle) { expect_solutions<cfloat, std::int64_t>({4, -4, 6, 13}); }
+
+TEST(PublicEntry, StepsInTurnSolveLikeOne) {
+  for (int kind : {-2, 2, 11}) {
+    for (int trans : {0, 2}) {
+      user<double, std::int64_t> u(grid_pattern(9, 10, 11), kind);
+      u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      const std::vector<double> expected = u.x, b = u.b;
+      for (int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
+        ASSERT_EQ(u.run(phase), 0);
+        u.b = u.x;
+      }
+      double largest = 0, difference = 0;
+      for (std::size_t i = 0; i < b.size(); ++i) {
+        largest = std::max(largest, std::abs(expected[i]));
+        difference = std::max(difference, std::abs(expected[i] - u.x[i]));
+      }
+      EXPECT_LE(difference, 1e-12 * largest) << "kind " << kind << ", transposed " << trans;
+    }
+  }
+}
+
+TEST(PublicEntry, KeepsFactorsOfSeveralMatricesAndCountsEigenvalues) {
+  user<double, std::int32_t> u(grid_pattern(17, 13), 2);
+  u.factors = 2;
+  u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 17 * 13);
+  EXPECT_EQ(u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], 0);
+  const std::vector<double> b = u.b;
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  const std::vector<double> first = u.b;
+  EXPECT_EQ(first, u.x);
+  for (double& value : u.values()) value *= 2;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR, 2), 0);
+  u.b = b;
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE, 2), 0);
+  for (std::size_t i = 0; i < b.size(); ++i) ASSERT_NEAR(2 * u.x[i], first[i], 1e-12);
+  for (double& value : u.values()) value /= 2;
+  u.b = b;
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE, 1), 0);
+  EXPECT_EQ(u.x, first);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 3), NUQ_PDS_INVALID);
+}
+
+TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
+  user<double, std::int64_t> u(grid_pattern(9, 8), 2);
+  for (int phase : std::initializer_list<int>{NUQ_PDS_FACTOR, NUQ_PDS_SOLVE, NUQ_PDS_SOLVE_DIAGONAL, 0, 21, 34})
+    EXPECT_EQ(u.run(phase), NUQ_PDS_INVALID);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+  const double good = u.values()[0];
+  u.values()[0] = -1;
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_NOT_POSITIVE);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+  u.values()[0] = NAN;
+  u.parameters[NUQ_PDS_CHECK_VALUES] = 1;
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_STOPPED);
+  u.values()[0] = good;
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+  u.run(NUQ_PDS_RELEASE);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+}
+
+TEST(PublicEntry, SurvivesEveryFailedAllocation) {
+  for (int kind : {2, -2}) {
+    user<double, std::int64_t> u(grid_pattern(9, 8), kind);
+    std::int64_t last = NUQ_PDS_NO_MEMORY;
+    with_each_allocation_failing([&] {
+      last = u.run(NUQ_PDS_ALL);
+      EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
+      if (last == 0) EXPECT_LT(u.backward_error_of_x(), 10);
+    });
+    EXPECT_EQ(last, 0);
+  }
+}
+
+TEST(PublicEntry, ThreadsShareAFactorAndAForkedChildSolves) {
+  user<cdouble, std::int64_t> u(grid_pattern(9, 8, 7), -4);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  const std::vector<cdouble> expected = u.x;
+  const auto solve = [&](std::int64_t trans) {  // with arrays of its own, and other conjugates than its neighbour
+    std::vector<std::int64_t> parameters(u.parameters, u.parameters + 64);
+    parameters[NUQ_PDS_TRANSPOSED] = trans;
+    std::vector<cdouble> b = u.b, x(b.size());
+    const std::int64_t one = 1, two = 2, kind = -4, phase = NUQ_PDS_SOLVE, n = static_cast<std::int64_t>(b.size() / 2),
+                       silent = 0;
+    std::int64_t error;
+    call_solver(u.handle, &one, &one, &kind, &phase, &n, u.values().data(), nullptr, nullptr, &two, parameters.data(), &silent,
+                b.data(), x.data(), &error);
+    double difference = error == 0 ? 0 : INFINITY;
+    for (std::size_t i = 0; i < x.size(); ++i)
+      difference = std::max(difference, std::abs(x[i] - (trans == 2 ? std::conj(expected[i]) : expected[i])));
+    return difference;  // b is real: the transposed system has the conjugate solution
+  };
+  double transposed = INFINITY;
+  std::thread neighbour([&] {
+    transposed = 0;
+    for (int i = 0; i < 20; ++i) transposed = std::max(transposed, solve(2));
+  });
+  for (int i = 0; i < 20; ++i) EXPECT_LT(solve(1), 1e-8);
+  neighbour.join();
+  EXPECT_LT(transposed, 1e-8);
+
+  const pid_t child = fork();
+  if (child == 0) _exit(solve(0) < 1e-8 ? 0 : 1);
+  int status = 1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
+}  // namespace
+}  // namespace nuq::test
