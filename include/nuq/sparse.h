@@ -63,6 +63,16 @@ typedef struct nuq_sparse_descriptor {
 /* Layouts of dense matrices, and of the elements inside a block. */
 enum { NUQ_SPARSE_ROW_MAJOR = 101, NUQ_SPARSE_COLUMN_MAJOR = 102 };
 
+/* How much of a sparse result a call makes. A later call takes the handle of an earlier one and makes the rest: after the whole
+ * pattern that is the values alone, which may be made again whenever the operands' values have changed. */
+enum {
+  NUQ_SPARSE_WHOLE = 90,
+  NUQ_SPARSE_ROW_POINTER = 91,
+  NUQ_SPARSE_REST = 92,
+  NUQ_SPARSE_WHOLE_PATTERN = 93, /* no values */
+  NUQ_SPARSE_REST_OF_PATTERN = 94
+};
+
 /* May `optimize` keep further copies of the matrix? */
 enum { NUQ_SPARSE_MEMORY_NONE = 80, NUQ_SPARSE_MEMORY_AGGRESSIVE = 81 };
 
@@ -178,6 +188,25 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
                                                    nuq_sparse_descriptor descriptor, const T* added, const T* inverses, T* x, \
                                                    const T* b);
 NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
+/* Products with a sparse result, as a new handle of A's format with sorted lines; A and B have one format: csr, csc or bsr.
+ *   spmm: op(A) * B
+ *   sp2m: op(A) * op(B), at once or in steps; the descriptors must be general ones
+ *   syrk: the upper triangle of A * A', or of A' * A for any other operation; A' is the conjugate transpose (not for csc)
+ *   sypr: A * B * A' or A' * B * A, at once or in steps, for a symmetric or Hermitian B of which one triangle is stored; A' is
+ *         conjugated if B is Hermitian (not for csc)
+ * A handle that has no more than a row pointer is only good for the call that makes the rest, and for `destroy`. */
+#define NUQ_SPARSE_DECLARE(w, I)                                                                                     \
+  NUQ_VISIBLE int nuq_sparse_spmm_##w(int operation, const nuq_sparse_matrix_##w* a, const nuq_sparse_matrix_##w* b, \
+                                      nuq_sparse_matrix_##w** c);                                                    \
+  NUQ_VISIBLE int nuq_sparse_sp2m_##w(int operation_a, nuq_sparse_descriptor of_a, const nuq_sparse_matrix_##w* a,   \
+                                      int operation_b, nuq_sparse_descriptor of_b, const nuq_sparse_matrix_##w* b,   \
+                                      int request, nuq_sparse_matrix_##w** c);                                       \
+  NUQ_VISIBLE int nuq_sparse_syrk_##w(int operation, const nuq_sparse_matrix_##w* a, nuq_sparse_matrix_##w** c);     \
+  NUQ_VISIBLE int nuq_sparse_sypr_##w(int operation, const nuq_sparse_matrix_##w* a, const nuq_sparse_matrix_##w* b, \
+                                      nuq_sparse_descriptor of_b, nuq_sparse_matrix_##w** c, int request);
+NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
 /* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them; products

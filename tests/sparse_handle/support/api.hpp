@@ -34,6 +34,10 @@ struct api;
     static constexpr auto lu_smoother = nuq_sparse_##p##_lu_smoother_##w;                 \
     static constexpr auto set_symgs_hint = nuq_sparse_set_symgs_hint_##w;                 \
     static constexpr auto copy = nuq_sparse_copy_##w;                                     \
+    static constexpr auto spmm = nuq_sparse_spmm_##w;                                     \
+    static constexpr auto sp2m = nuq_sparse_sp2m_##w;                                     \
+    static constexpr auto syrk = nuq_sparse_syrk_##w;                                     \
+    static constexpr auto sypr = nuq_sparse_sypr_##w;                                     \
     static constexpr auto order = nuq_sparse_order_##w;                                   \
     static constexpr auto optimize = nuq_sparse_optimize_##w;                             \
     static constexpr auto set_mv_hint = nuq_sparse_set_mv_hint_##w;                       \

@@ -1,0 +1,206 @@
+// Rows of sparse products, for the two-stage drivers: those of a product, of the upper half of a matrix times its transpose,
+// and of a triple product.
+
+#include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse_handle/sparse_rows.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+
+namespace nuq {
+namespace {
+
+using namespace sparse_rows;
+
+// What a kernel fills in. With values alone the columns are there already.
+enum class fill { all, pattern, values };
+
+template <class T, class I>
+struct new_lines {
+  I base;
+  const I* starts;
+  I* columns;
+  index_t first(index_t row) const { return static_cast<index_t>(starts[row]) - base; }
+};
+
+template <fill wanted, class T, class I, class Right, class Values>
+void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
+              const Values& values) {
+  const index_t start = c.first(row);
+  if constexpr (wanted == fill::values) {
+    fill_values(row, left, right, marks, start, c.first(row + 1), c.columns, c.base, values);
+  } else {
+    const index_t end = gather_row(row, left, right, marks, start, c.columns, values);
+    sort_row(marks, start, end, c.columns, values);
+    for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
+  }
+}
+
+// These kernels get arrays that begin as many elements earlier as the indices into them begin later: A's columns lead to B's
+// lines as they are, and only the columns of the result have to be counted from 0.
+template <class T, class I>
+void spmm_count(I first, I last, I* marks, const I* a_starts, const I* a_ends, const T* a, const I* a_columns,
+                const I* b_starts, const I* b_ends, const I* b_columns, I* counts) {
+  const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
+  const whole_lines<T, I> right{{0, 0, 0, 1, b_starts, b_ends, b_columns, nullptr}};
+  for (index_t row = first; row < last; ++row)
+    counts[row + 1] = static_cast<I>(count_row(row, row_of(left, row), right, marks));
+}
+
+template <fill wanted, class T, class I, class Values>
+void spmm_rows(I first, I last, I* marks, const line_view<T, I>& a, const I* b_starts, const I* b_ends, const I* b_columns,
+               I b_base, I c_base, const I* c_starts, I* c_columns, const Values& values) {
+  // Positions in B's arrays are told in its base, lines in A's.
+  const whole_lines<T, I> right{{0, 0, b_base, 1, b_starts, b_ends, b_columns + b_base, nullptr}};
+  const new_lines<T, I> c{c_base, c_starts, c_columns + c_base};
+  for (index_t row = first; row < last; ++row) fill_row<wanted>(row, row_of(a, row), right, marks, c, values);
+}
+
+template <class T, class I, fill wanted>
+void spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* a_ends, const T* a, const I* a_columns,
+               const I* b_starts, const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base, const I* c_starts, T* c,
+               I* c_columns) {
+  const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
+  const auto run = [&](const auto& values) {
+    spmm_rows<wanted>(first, last, marks, left, b_starts, b_ends, b_columns, b_base, c_base, c_starts, c_columns, values);
+  };
+  if constexpr (wanted == fill::pattern)
+    run(no_values{});
+  else
+    run(numbers<T>{a, b + b_base, c + c_base});
+}
+
+template <class T, class I, fill wanted, bool a_by_columns, bool b_by_columns>
+void bsr_spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* a_ends, const T* a, const I* a_columns,
+                   const I* b_starts, const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base, const I* c_starts,
+                   T* c, I* c_columns, I block_size) {
+  const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
+  const block_layouts layouts{block_size, a_by_columns, b_by_columns, a_by_columns && b_by_columns};
+  const index_t elements = static_cast<index_t>(block_size) * block_size;
+  spmm_rows<wanted>(first, last, marks, left, b_starts, b_ends, b_columns, b_base, c_base, c_starts, c_columns,
+                    blocks<T>{layouts, a, b + b_base * elements, c + c_base * elements});
+}
+
+// `passed` belongs to the lines of Y, and is 0 at first.
+template <class T, class I>
+void syrk_count(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
+                const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I* counts,
+                std::int64_t*) {
+  const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
+  const lines_from_diagonal<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, passed};
+  for (index_t row = first; row < last; ++row)
+    counts[row + 1] = static_cast<I>(count_row(row, row_of(left, row), right, marks));
+}
+
+template <class T, class I, class Values>
+void syrk_rows(I* marks, I* passed, I first, I last, const line_view<T, I>& x, const line_view<T, I>& y,
+               const new_lines<T, I>& c, const Values& values) {
+  const lines_from_diagonal<T, I> right{y, passed};
+  for (index_t row = first; row < last; ++row) fill_row<fill::all>(row, row_of(x, row), right, marks, c, values);
+}
+
+template <class T, class I>
+void syrk_fill(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
+               const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base, T* c,
+               I* c_columns, const I* c_starts) {
+  syrk_rows<T, I>(marks, passed, first, last, {last, 0, x_base, 1, x_starts, x_ends, x_columns, x},
+                  {0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, {c_base, c_starts, c_columns}, numbers<T>{x, y, c});
+}
+
+template <class T, class I, bool by_columns>
+void bsr_syrk_fill(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
+                   const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base,
+                   T* c, I* c_columns, const I* c_starts, I block_size) {
+  syrk_rows<T, I>(marks, passed, first, last, {last, 0, x_base, 1, x_starts, x_ends, x_columns, x},
+                  {0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, {c_base, c_starts, c_columns},
+                  blocks<T>{{block_size, by_columns, by_columns, by_columns}, x, y, c});
+}
+
+// Triple products: each row of the first two factors is made in `middle`, and then multiplied with the third one. The markers
+// of that row are -1 between two rows.
+template <class T, class I>
+struct middle_row {
+  I *marks, *columns;
+
+  template <class Right, class Values>
+  left_row<I> make(index_t row, const left_row<I>& left, const Right& right, const Values& values) const {
+    const index_t length = gather_row(row, left, right, marks, 0, columns, values);
+    for (index_t i = 0; i < length; ++i) marks[columns[i]] = -1;
+    return {0, length, columns, 0};
+  }
+};
+
+template <class T, class I>
+void sypr_count(I* marks, I* scratch, I* middle_marks, I first, I last, I x_base, const T* x, const I* x_columns,
+                const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts,
+                const I* b_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I* counts,
+                std::int64_t*) {
+  const middle_row<T, I> middle{middle_marks, scratch};
+  const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
+  const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
+  const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
+  for (index_t row = first; row < last; ++row)
+    counts[row + 1] = static_cast<I>(count_row(row, middle.make(row, row_of(left, row), inner, no_values{}), right, marks));
+}
+
+// Without blocks the layouts have no meaning.
+template <class T, class I, fill wanted, bool x_by_columns, bool b_by_columns>
+void bsr_sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I last, I x_base, const T* x, const I* x_columns,
+                   const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts,
+                   const I* b_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base,
+                   T* c, I* c_columns, const I* c_starts, I block_size) {
+  const middle_row<T, I> middle{middle_marks, scratch};
+  const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
+  const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
+  const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
+  const new_lines<T, I> to{c_base, c_starts, c_columns};
+  const auto run = [&](const auto& middle_values, const auto& values) {
+    for (index_t row = first; row < last; ++row)
+      fill_row<wanted>(row, middle.make(row, row_of(left, row), inner, middle_values), right, marks, to, values);
+  };
+  if constexpr (wanted == fill::pattern)
+    run(no_values{}, no_values{});
+  else if (block_size == 1)
+    run(numbers<T>{x, b, sums}, numbers<T>{sums, y, c});
+  else
+    run(blocks<T>{{block_size, x_by_columns, b_by_columns, false}, x, b, sums},
+        blocks<T>{{block_size, false, x_by_columns, x_by_columns && b_by_columns}, sums, y, c});
+}
+
+template <class T, class I, fill wanted>
+void sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I last, I, I x_base, const T* x, const I* x_columns,
+               const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts, const I* b_ends,
+               I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base, T* c, I* c_columns,
+               const I* c_starts) {
+  bsr_sypr_fill<T, I, wanted, false, false>(marks, scratch, sums, middle_marks, first, last, x_base, x, x_columns, x_starts,
+                                            x_ends, b_base, b, b_columns, b_starts, b_ends, y_base, y, y_columns, y_starts,
+                                            y_ends, c_base, c, c_columns, c_starts, I{1});
+}
+
+#define NUQ_ONE(p, name, w, ...) NUQ_KERNEL(nuq_sparse_##p##_##name##_##w, __VA_ARGS__),
+// For each pair of block layouts; the product's names tell the result's too.
+#define NUQ_BLOCKS(p, T, w, I, suffix, wanted)                                                 \
+  NUQ_ONE(p, bsr__g_n_spmm_notr_row_rrr##suffix, w, bsr_spmm_fill<T, I, wanted, false, false>) \
+  NUQ_ONE(p, bsr__g_n_spmm_notr_row_rcr##suffix, w, bsr_spmm_fill<T, I, wanted, false, true>)  \
+  NUQ_ONE(p, bsr__g_n_spmm_notr_row_crr##suffix, w, bsr_spmm_fill<T, I, wanted, true, false>)  \
+  NUQ_ONE(p, bsr__g_n_spmm_notr_row_ccc##suffix, w, bsr_spmm_fill<T, I, wanted, true, true>)   \
+  NUQ_ONE(p, bsr__g_n_sypr_notr_rr##suffix, w, bsr_sypr_fill<T, I, wanted, false, false>)      \
+  NUQ_ONE(p, bsr__g_n_sypr_notr_rc##suffix, w, bsr_sypr_fill<T, I, wanted, false, true>)       \
+  NUQ_ONE(p, bsr__g_n_sypr_notr_cr##suffix, w, bsr_sypr_fill<T, I, wanted, true, false>)       \
+  NUQ_ONE(p, bsr__g_n_sypr_notr_cc##suffix, w, bsr_sypr_fill<T, I, wanted, true, true>)
+#define NUQ_PRODUCT_ROWS(p, T, w, I)                                            \
+  NUQ_ONE(p, csr__g_n_spmm_notr_row_struct, w, spmm_count<T, I>)                \
+  NUQ_ONE(p, csr__g_n_spmm_notr_row, w, spmm_fill<T, I, fill::all>)             \
+  NUQ_ONE(p, csr__g_n_spmm_notr_row_pattern, w, spmm_fill<T, I, fill::pattern>) \
+  NUQ_ONE(p, csr__g_n_spmm_notr_row_values, w, spmm_fill<T, I, fill::values>)   \
+  NUQ_ONE(p, csr__g_n_syrk_notr_struct, w, syrk_count<T, I>)                    \
+  NUQ_ONE(p, csr__g_n_syrk_notr_row, w, syrk_fill<T, I>)                        \
+  NUQ_ONE(p, bsr__g_n_syrk_notr_rr, w, bsr_syrk_fill<T, I, false>)              \
+  NUQ_ONE(p, bsr__g_n_syrk_notr_cc, w, bsr_syrk_fill<T, I, true>)               \
+  NUQ_ONE(p, csr__g_n_sypr_notr_row_struct, w, sypr_count<T, I>)                \
+  NUQ_ONE(p, csr__g_n_sypr_notr_row, w, sypr_fill<T, I, fill::all>)             \
+  NUQ_ONE(p, csr__g_n_sypr_notr_row_pattern, w, sypr_fill<T, I, fill::pattern>) \
+  NUQ_ONE(p, csr__g_n_sypr_notr_row_values, w, sypr_fill<T, I, fill::values>)   \
+  NUQ_BLOCKS(p, T, w, I, , fill::all) NUQ_BLOCKS(p, T, w, I, _values, fill::values)
+const kernel_rows kernels{NUQ_SPARSE_EACH_TYPE(NUQ_PRODUCT_ROWS)};
+
+}  // namespace
+}  // namespace nuq

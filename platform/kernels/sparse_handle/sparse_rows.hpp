@@ -1,0 +1,172 @@
+#pragma once
+
+#include <algorithm>
+
+#include "sparse_handle/storage/lines.hpp"
+
+// Rows of products of sparse matrices. A marker for each column of the result tells where the row at hand has that column:
+// places grow from row to row, so that markers of earlier rows need no clearing as long as a thread's rows ascend. They begin
+// at -1.
+namespace nuq::sparse_rows {
+
+// Entries of one row of the left factor, which may be a row that has just been made.
+template <class I>
+struct left_row {
+  index_t first, last;
+  const I* columns;
+  I base;
+};
+template <class T, class I>
+left_row<I> row_of(const line_view<T, I>& matrix, index_t row) {
+  return {matrix.first(row), matrix.last(row), matrix.indices, matrix.base};
+}
+
+template <class T, class I>
+struct whole_lines {
+  line_view<T, I> lines;
+
+  template <class F>
+  void for_each_entry(index_t, index_t line, const F& f) const {
+    for (index_t p = lines.first(line), end = lines.last(line); p < end; ++p)
+      f(static_cast<index_t>(lines.indices[p]) - lines.base, p);
+  }
+};
+
+// Only the columns from the result's row on. While rows ascend, what stands left of one at a line's start is never needed
+// again.
+template <class T, class I>
+struct lines_from_diagonal {
+  line_view<T, I> lines;
+  I* passed;  // entries at each line's start
+
+  template <class F>
+  void for_each_entry(index_t row, index_t line, const F& f) const {
+    const auto column = [&](index_t p) { return static_cast<index_t>(lines.indices[p]) - lines.base; };
+    const index_t end = lines.last(line);
+    index_t p = lines.first(line) + passed[line];
+    while (p < end && column(p) < row) ++p;
+    passed[line] = static_cast<I>(p - lines.first(line));
+    for (; p < end; ++p)
+      if (const index_t at = column(p); at >= row) f(at, p);
+  }
+};
+
+// f(column, position in the left factor, position in the right one)
+template <class I, class Right, class F>
+void for_each_product(index_t row, const left_row<I>& left, const Right& right, const F& f) {
+  for (index_t i = left.first; i < left.last; ++i)
+    right.for_each_entry(row, static_cast<index_t>(left.columns[i]) - left.base,
+                         [&, i](index_t column, index_t j) { f(column, i, j); });
+}
+
+// What happens to the values while places are found: nothing, a multiplication of numbers, or one of blocks.
+struct no_values {
+  void set(index_t, index_t, index_t) const {}
+  void add(index_t, index_t, index_t) const {}
+  void exchange(index_t, index_t) const {}
+};
+template <class T>
+struct numbers {
+  const T *a, *b;
+  T* c;
+  void clear(index_t place) const { c[place] = T{}; }
+  void set(index_t place, index_t i, index_t j) const { c[place] = a[i] * b[j]; }
+  void add(index_t place, index_t i, index_t j) const { c[place] += a[i] * b[j]; }
+  void exchange(index_t i, index_t j) const { std::swap(c[i], c[j]); }
+};
+
+struct block_layouts {
+  index_t order;
+  bool a_by_columns, b_by_columns, c_by_columns;
+};
+
+template <class T>
+void add_block_product(const block_layouts& l, const T* a, const T* b, T* c) {
+  const index_t n = l.order;
+  // Blocks by columns are their transposes by rows, and C' = B'A'.
+  const bool a_turned = l.c_by_columns ? !l.b_by_columns : l.a_by_columns;
+  const bool b_turned = l.c_by_columns ? !l.a_by_columns : l.b_by_columns;
+  if (l.c_by_columns) std::swap(a, b);
+  for (index_t i = 0; i < n; ++i)
+    for (index_t k = 0; k < n; ++k) {
+      const T factor = a_turned ? a[k * n + i] : a[i * n + k];
+      const index_t start = b_turned ? k : k * n, step = b_turned ? n : 1;
+      for (index_t j = 0; j < n; ++j) c[i * n + j] += factor * b[start + j * step];
+    }
+}
+
+template <class T>
+struct blocks {
+  block_layouts layouts;
+  const T *a, *b;
+  T* c;
+  index_t elements() const { return layouts.order * layouts.order; }
+  void clear(index_t place) const { std::fill_n(c + place * elements(), elements(), T{}); }
+  void set(index_t place, index_t i, index_t j) const {
+    clear(place);
+    add(place, i, j);
+  }
+  void add(index_t place, index_t i, index_t j) const {
+    add_block_product(layouts, a + i * elements(), b + j * elements(), c + place * elements());
+  }
+  void exchange(index_t i, index_t j) const {
+    std::swap_ranges(c + i * elements(), c + (i + 1) * elements(), c + j * elements());
+  }
+};
+
+template <class I, class Right>
+index_t count_row(index_t row, const left_row<I>& left, const Right& right, I* marks) {
+  index_t count = 0;
+  const I mark = static_cast<I>(row);
+  for_each_product(row, left, right, [&](index_t column, index_t, index_t) {
+    count += marks[column] != mark;
+    marks[column] = mark;
+  });
+  return count;
+}
+
+// Columns from 0 in the order in which they are met, from place `start` on. Answers where the row ends.
+template <class I, class Right, class Values>
+index_t gather_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, I* columns,
+                   const Values& values) {
+  index_t end = start;
+  for_each_product(row, left, right, [&](index_t column, index_t i, index_t j) {
+    const index_t place = marks[column];
+    if (place >= start) return values.add(place, i, j);
+    marks[column] = static_cast<I>(end);
+    columns[end] = static_cast<I>(column);
+    values.set(end++, i, j);
+  });
+  return end;
+}
+
+// The markers still tell where each column's value stands: each cycle of such moves is a chain of exchanges.
+template <class I, class Values>
+void sort_row(I* marks, index_t start, index_t end, I* columns, const Values& values) {
+  if (std::is_sorted(columns + start, columns + end)) return;
+  std::sort(columns + start, columns + end);
+  for (index_t first = start; first < end; ++first)
+    for (index_t place = first;;) {
+      I& mark = marks[columns[place]];
+      const index_t source = mark;
+      mark = static_cast<I>(place);
+      if (source == first) break;
+      values.exchange(place, source);
+      place = source;
+    }
+}
+
+// Into the columns that are there already. Products for which there is none are left out.
+template <class I, class Right, class Values>
+void fill_values(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, index_t end,
+                 const I* columns, I base, const Values& values) {
+  for (index_t place = start; place < end; ++place) {
+    marks[columns[place] - base] = static_cast<I>(place);
+    values.clear(place);
+  }
+  for_each_product(row, left, right, [&](index_t column, index_t i, index_t j) {
+    if (const index_t place = marks[column]; place >= start) values.add(place, i, j);
+  });
+}
+
+}  // namespace nuq::sparse_rows

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "sparse_handle/descriptor.hpp"
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/storage/services.hpp"
+
+// The threaded drivers of sparse products, over bare arrays. Each operand has a base, which its columns and row pointers count
+// from. The entries in the kernel library take handles apart, call these and make new handles.
+#define NUQ_SPARSE_ROWS(x, T, I) I x##_base, const T *x, const I *x##_columns, const I *x##_starts, const I *x##_ends
+#define NUQ_PASS_ROWS(x) x##_base, x, x##_columns, x##_starts, x##_ends
+// The steps of a request need the arrays of those before; new ones pass to the caller.
+#define NUQ_NEW_ROWS(T, I) I c_base, T **c, I **c_columns, I **c_starts
+#define NUQ_PASS_NEW_ROWS c_base, c, c_columns, c_starts
+
+#define NUQ_SPARSE_ARGS_spmm(T, I) \
+  I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), NUQ_NEW_ROWS(T, I), int request
+#define NUQ_SPARSE_PASS_spmm rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), NUQ_PASS_NEW_ROWS, request
+#define NUQ_SPARSE_ARGS_bsr_spmm(T, I) NUQ_SPARSE_ARGS_spmm(T, I), I a_layout, I b_layout, I block_size
+#define NUQ_SPARSE_PASS_bsr_spmm NUQ_SPARSE_PASS_spmm, a_layout, b_layout, block_size
+
+// A has `rows` by `columns` entries, `t` is its transpose. The result is A T, or T A for any operation but the first.
+#define NUQ_SPARSE_ARGS_syrk(T, I) \
+  int request, int operation, I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(t, T, I), NUQ_NEW_ROWS(T, I)
+#define NUQ_SPARSE_PASS_syrk request, operation, rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(t), NUQ_PASS_NEW_ROWS
+#define NUQ_SPARSE_ARGS_bsr_syrk(T, I) NUQ_SPARSE_ARGS_syrk(T, I), I layout, I block_size
+#define NUQ_SPARSE_PASS_bsr_syrk NUQ_SPARSE_PASS_syrk, layout, block_size
+
+// A B T or T B A, with one triangle of B stored.
+#define NUQ_SPARSE_ARGS_sypr(T, I)                                                                                             \
+  int request, int operation, I rows, I columns, I a_base, const T *a, const I *a_columns, const I *a_starts, const I *a_ends, \
+      [[maybe_unused]] int unused, const T *t, const I *t_columns, const I *t_starts, const I *t_ends,                         \
+      ::nuq::sparse_matrix_descriptor of_b, ::nuq::sparse_matrix_handle<I>*b, NUQ_NEW_ROWS(T, I)
+#define NUQ_SPARSE_PASS_sypr \
+  request, operation, rows, columns, NUQ_PASS_ROWS(a), unused, t, t_columns, t_starts, t_ends, of_b, b, NUQ_PASS_NEW_ROWS
+#define NUQ_SPARSE_ARGS_bsr_sypr(T, I) NUQ_SPARSE_ARGS_sypr(T, I), I a_layout, I b_layout, I block_size
+#define NUQ_SPARSE_PASS_bsr_sypr NUQ_SPARSE_PASS_sypr, a_layout, b_layout, block_size
+
+#define NUQ_SPARSE_ARGS_balance(T, I) I rows, const I *starts, I parts, I *bounds
+#define NUQ_SPARSE_PASS_balance rows, starts, parts, bounds
+
+// By element type and index width: product_drivers<double, std::int32_t>::csr_spmm is nuq_sparse_d_csr__g_n_spmm_i4.
+namespace nuq {
+
+template <class T, class I>
+struct product_drivers;
+
+}  // namespace nuq
+
+#define NUQ_DECLARE_DRIVERS(p, T, w, I)                                                      \
+  extern "C" {                                                                               \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr__g_n_spmm_##w(NUQ_SPARSE_ARGS_spmm(T, I));            \
+  NUQ_VISIBLE int nuq_sparse_##p##_bsr__g_n_spmm_##w(NUQ_SPARSE_ARGS_bsr_spmm(T, I));        \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr__g_n_syrk_##w(NUQ_SPARSE_ARGS_syrk(T, I));            \
+  NUQ_VISIBLE int nuq_sparse_##p##_bsr__g_n_syrk_##w(NUQ_SPARSE_ARGS_bsr_syrk(T, I));        \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr__g_n_sypr_##w(NUQ_SPARSE_ARGS_sypr(T, I));            \
+  NUQ_VISIBLE int nuq_sparse_##p##_bsr__g_n_sypr_##w(NUQ_SPARSE_ARGS_bsr_sypr(T, I));        \
+  NUQ_VISIBLE void nuq_sparse_##p##_spmultspeqsp_balance_##w(NUQ_SPARSE_ARGS_balance(T, I)); \
+  }                                                                                          \
+  template <>                                                                                \
+  struct nuq::product_drivers<T, I> {                                                        \
+    static constexpr auto* transpose = nuq_sparse_##p##_transposeMatrix_##w;                 \
+    static constexpr auto* csr_spmm = nuq_sparse_##p##_csr__g_n_spmm_##w;                    \
+    static constexpr auto* bsr_spmm = nuq_sparse_##p##_bsr__g_n_spmm_##w;                    \
+    static constexpr auto* csr_syrk = nuq_sparse_##p##_csr__g_n_syrk_##w;                    \
+    static constexpr auto* bsr_syrk = nuq_sparse_##p##_bsr__g_n_syrk_##w;                    \
+    static constexpr auto* csr_sypr = nuq_sparse_##p##_csr__g_n_sypr_##w;                    \
+    static constexpr auto* bsr_sypr = nuq_sparse_##p##_bsr__g_n_sypr_##w;                    \
+    static constexpr auto* balance = nuq_sparse_##p##_spmultspeqsp_balance_##w;              \
+  };
+NUQ_SPARSE_EACH_TYPE(NUQ_DECLARE_DRIVERS)
+#undef NUQ_DECLARE_DRIVERS

@@ -1,0 +1,279 @@
+// Products of sparse matrices with a sparse result: A B, the upper half of A A' or A'A, and A B A' or A'B A with a symmetric B.
+
+#include "sparse_handle/sparse_products/drivers.hpp"
+#include "sparse_handle/sparse_products/kernels.hpp"
+#include "sparse_handle/sparse_products/two_stage.hpp"
+#include "sparse_handle/storage/general_copy.hpp"
+
+namespace nuq {
+namespace {
+
+// Elements for each thread, all of one value.
+template <class X>
+class thread_scratch {
+ public:
+  thread_scratch(int threads, index_t length, X initial = {})
+      : length_(length), initial_(initial), data_(make_work<X>(threads * length)) {}
+  explicit operator bool() const { return data_ != nullptr; }
+  X* fresh(int rank) const {
+    std::fill_n(of(rank), length_, initial_);
+    return of(rank);
+  }
+  X* of(int rank) const { return data_.get() + rank * length_; }
+
+ private:
+  index_t length_;
+  X initial_;
+  work_array<X> data_;
+};
+
+template <class T, class I>
+double bytes_of_product(I block_size) {
+  return static_cast<double>(sizeof(I) + 2 * sizeof(T) * block_size);
+}
+
+template <class T, class I>
+auto length_in(const line_view<T, I>& matrix) {
+  return [&](index_t line) { return matrix.last(line) - matrix.first(line); };
+}
+
+constexpr bool is_layout(index_t code) { return code == 0 || code == 1; }
+
+// Whether the operands are blocks; without them a block is one element.
+template <class I>
+struct block_form {
+  bool blocks;
+  I a_by_columns, b_by_columns, size;
+  index_t elements() const { return static_cast<index_t>(size) * size; }
+};
+
+template <class T, class I>
+int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, const result_arrays<T, I>& c, int request,
+             const block_form<I>& form) {
+  using kernels = row_kernels<T, I>;
+  const rows_by_cost rows(a, bytes_of_product<T>(form.size), length_in(b));
+  // Markers are found by columns as they are stored, which may count from 1.
+  const thread_scratch<I> markers(rows.threads(), static_cast<index_t>(columns) + 1, -1);
+  const bool ready = rows && markers;
+
+  // The kernels are told no base for A: its indices lead into the arrays as they are.
+  const index_t elements = form.elements();
+  const T *const a_values = a.values - a.base * elements, *const b_values = b.values - b.base * elements;
+  const I *const a_columns = a.indices - a.base, *const b_columns = b.indices - b.base;
+  const I *const b_starts = b.starts - a.base, *const b_ends = b.ends - a.base;
+
+  const auto count = [&](I* starts) -> int {
+    if (!ready) return NUQ_SPARSE_NO_MEMORY;
+    rows.run([&](int rank) {
+      return [&, marks = markers.fresh(rank)](index_t first, index_t last) {
+        kernels::spmm_count(static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends, a_values, a_columns, b_starts,
+                            b_ends, b_columns, starts);
+      };
+    });
+    return NUQ_SPARSE_SUCCESS;
+  };
+  const auto fill = [&](filling what, const I* starts, I* to_columns, T* to_values) -> int {
+    if (!ready) return NUQ_SPARSE_NO_MEMORY;
+    const I many = starts[a.lines] - c.base > index_t{10000} * a.lines;
+    I* const c_columns = to_columns - c.base;
+    T* const c_values = to_values - c.base * elements;
+    rows.run([&](int rank) {
+      return [&, marks = markers.fresh(rank)](index_t first, index_t last) {
+        const auto call = [&](auto* kernel, auto... block_size) {
+          kernel(columns, many, static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends, a_values, a_columns,
+                 b_starts, b_ends, b_columns, b_values, b.base, c.base, starts, c_values, c_columns, block_size...);
+        };
+        if (!form.blocks || what == filling::pattern) return call(kernels::spmm[static_cast<int>(what)]);
+        const auto& by_layout = what == filling::all ? kernels::bsr_spmm : kernels::bsr_spmm_values;
+        call(by_layout[form.a_by_columns != 0][form.b_by_columns != 0], form.size);
+      };
+    });
+    return NUQ_SPARSE_SUCCESS;
+  };
+  return make_in_steps(request, a.lines, elements, c, count, fill);
+}
+
+// The upper half of X Y, with the diagonal.
+template <class T, class I>
+int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const result_arrays<T, I>& c, int request,
+                   const block_form<I>& form) {
+  using kernels = row_kernels<T, I>;
+  const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y));
+  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed(rows.threads(), y.lines, 0);
+  const bool ready = rows && markers && passed;
+  const auto run = [&](const auto& call) -> int {
+    if (!ready) return NUQ_SPARSE_NO_MEMORY;
+    rows.run([&](int rank) {
+      return [&, marks = markers.fresh(rank), starts = passed.fresh(rank)](index_t first, index_t last) {
+        call(marks, starts, static_cast<I>(first), static_cast<I>(last));
+      };
+    });
+    return NUQ_SPARSE_SUCCESS;
+  };
+
+  const bool known = request == NUQ_SPARSE_ROW_POINTER || request == NUQ_SPARSE_REST;
+  *c.columns = nullptr;  // these are always made anew
+  *c.values = nullptr;
+  return make_in_steps(
+      known ? request : NUQ_SPARSE_WHOLE, x.lines, form.elements(), c,
+      [&](I* starts) {
+        return run([&](I* marks, I* line_starts, I first, I last) {
+          kernels::syrk_count(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts, x.ends, y.base, y.values,
+                              y.indices, y.starts, y.ends, starts, nullptr);
+        });
+      },
+      [&](filling, const I* starts, I* columns, T* values) {
+        return run([&](I* marks, I* line_starts, I first, I last) {
+          const auto call = [&](auto* kernel, auto... block_size) {
+            kernel(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts, x.ends, y.base, y.values, y.indices,
+                   y.starts, y.ends, c.base, values, columns, starts, block_size...);
+          };
+          form.blocks ? call(kernels::bsr_syrk[form.a_by_columns], form.size) : call(kernels::syrk);
+        });
+      });
+}
+
+// X B Y for a square B. A row of X B has at most as many columns as B.
+template <class T, class I>
+int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const line_view<T, I>& y, const result_arrays<T, I>& c,
+                   int request, const block_form<I>& form) {
+  using kernels = row_kernels<T, I>;
+  const double bytes = bytes_of_product<T>(form.size);
+  const rows_by_cost inner(b, bytes, length_in(y));
+  const rows_by_cost rows(x, bytes, [&](index_t line) { return inner ? inner.of(line) : 1; });
+  const index_t order = b.lines;
+  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), middle_markers(rows.threads(), order + 1, -1);
+  const thread_scratch<I> found(rows.threads(), order);
+  const thread_scratch<T> sums(rows.threads(), steps_of(request).with_values ? order * form.elements() : 0);
+  const bool ready = inner && rows && markers && middle_markers && found && sums;
+  const auto run = [&](const auto& call) -> int {
+    if (!ready) return NUQ_SPARSE_NO_MEMORY;
+    rows.run([&](int rank) {
+      return [&, rank, marks = markers.fresh(rank), middle = middle_markers.fresh(rank)](index_t first, index_t last) {
+        call(marks, found.of(rank), sums.of(rank), middle, static_cast<I>(first), static_cast<I>(last));
+      };
+    });
+    return NUQ_SPARSE_SUCCESS;
+  };
+
+  return make_in_steps(
+      request, x.lines, form.elements(), c,
+      [&](I* starts) {
+        return run([&](I* marks, I* scratch, T*, I* middle, I first, I last) {
+          kernels::sypr_count(marks, scratch, middle, first, last, x.base, x.values, x.indices, x.starts, x.ends, b.base,
+                              b.values, b.indices, b.starts, b.ends, y.base, y.values, y.indices, y.starts, y.ends, starts,
+                              nullptr);
+        });
+      },
+      [&](filling what, const I* starts, I* columns, T* values) {
+        return run([&](I* marks, I* scratch, T* row, I* middle, I first, I last) {
+          const auto call = [&](auto* kernel, auto... sizes) {
+            const auto arguments = [&](auto... more) {
+              return std::tuple(more..., x.base, x.values, x.indices, x.starts, x.ends, b.base, b.values, b.indices, b.starts,
+                                b.ends, y.base, y.values, y.indices, y.starts, y.ends, c.base, values, columns, starts,
+                                sizes...);
+            };
+            if constexpr (sizeof...(sizes) == 0)
+              std::apply(kernel, arguments(marks, scratch, row, middle, first, last, static_cast<I>(x.lines)));
+            else
+              std::apply(kernel, arguments(marks, scratch, row, middle, first, last));
+          };
+          if (!form.blocks || what == filling::pattern) return call(kernels::sypr[static_cast<int>(what)]);
+          const auto& by_layout = what == filling::all ? kernels::bsr_sypr : kernels::bsr_sypr_values;
+          call(by_layout[form.a_by_columns != 0][form.b_by_columns != 0], form.size);
+        });
+      });
+}
+
+// Both triangles of B. The copy stays on the handle for later calls, unless its diagonal is this call's own.
+template <class T, class I>
+int find_whole(typed_handle<T, I>& b, const sparse_matrix_descriptor& of, record_ptr<storage_record<T, I>>& own,
+               const storage_record<T, I>*& whole) {
+  if (!b.storage) return NUQ_SPARSE_INTERNAL;
+  if (of.type != NUQ_SPARSE_SYMMETRIC && of.type != NUQ_SPARSE_HERMITIAN) return NUQ_SPARSE_NOT_SUPPORTED;
+  const triangle_meaning meaning{of.fill == NUQ_SPARSE_UPPER, of.type == NUQ_SPARSE_HERMITIAN, of.diagonal == NUQ_SPARSE_UNIT};
+  auto& kept = b.general[meaning.hermitian ? hermitian_copy : symmetric_copy][meaning.upper ? upper_triangle : lower_triangle];
+  auto& copy = meaning.unit ? own : kept;
+  if (!copy)
+    if (const int status = make_general_copy(*b.storage, meaning, copy)) return status;
+  whole = copy.get();
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int triple_product(NUQ_SPARSE_ARGS_sypr(T, I), const block_form<I>& form) {
+  record_ptr<storage_record<T, I>> own;
+  const storage_record<T, I>* whole = nullptr;
+  typed_handle<T, I>* const matrix = typed<T>(b);
+  const int status = !b ? NUQ_SPARSE_MISSING : !matrix ? NUQ_SPARSE_INVALID : find_whole(*matrix, of_b, own, whole);
+  const bool as_is = operation == NUQ_SPARSE_AS_IS;
+  if (status == NUQ_SPARSE_SUCCESS && whole->rows == (as_is ? columns : rows)) {
+    const line_view<T, I> left{rows, columns, a_base, form.size, a_starts, a_ends, a_columns, a};
+    const line_view<T, I> right{columns, rows, a_base, form.size, t_starts, t_ends, t_columns, t};
+    return multiply_three<T, I>(as_is ? left : right, view_of(*whole), as_is ? right : left, {c_base, c, c_columns, c_starts},
+                                request, form);
+  }
+  // Nothing was made; what the request would have read stays the caller's.
+  const auto fail = [&](auto...) { return status ? status : NUQ_SPARSE_INVALID; };
+  return make_in_steps<T, I>(request, 0, 0, {c_base, c, c_columns, c_starts}, fail, fail);
+}
+
+}  // namespace
+
+template <class T, class I>
+int csr_spmm(NUQ_SPARSE_ARGS_spmm(T, I)) {
+  return multiply<T, I>(columns, {rows, 0, a_base, 1, a_starts, a_ends, a_columns, a},
+                        {0, columns, b_base, 1, b_starts, b_ends, b_columns, b}, {c_base, c, c_columns, c_starts}, request,
+                        {false, 0, 0, 1});
+}
+
+template <class T, class I>
+int bsr_spmm(NUQ_SPARSE_ARGS_bsr_spmm(T, I)) {
+  return multiply<T, I>(columns, {rows, 0, a_base, block_size, a_starts, a_ends, a_columns, a},
+                        {0, columns, b_base, block_size, b_starts, b_ends, b_columns, b}, {c_base, c, c_columns, c_starts},
+                        request, {true, a_layout, b_layout, block_size});
+}
+
+template <class T, class I>
+int bsr_syrk(NUQ_SPARSE_ARGS_bsr_syrk(T, I)) {
+  if (!is_layout(layout)) return NUQ_SPARSE_INVALID;
+  const line_view<T, I> left{rows, columns, a_base != 0, block_size, a_starts, a_ends, a_columns, a};
+  const line_view<T, I> right{columns, rows, t_base != 0, block_size, t_starts, t_ends, t_columns, t};
+  const bool as_is = operation == NUQ_SPARSE_AS_IS;
+  return multiply_upper<T, I>(as_is ? left : right, as_is ? right : left, {c_base != 0, c, c_columns, c_starts}, request,
+                              {block_size > 1, layout, layout, block_size});
+}
+template <class T, class I>
+int csr_syrk(NUQ_SPARSE_ARGS_syrk(T, I)) {
+  return bsr_syrk<T, I>(NUQ_SPARSE_PASS_syrk, 0, 1);
+}
+
+template <class T, class I>
+int csr_sypr(NUQ_SPARSE_ARGS_sypr(T, I)) {
+  return triple_product<T, I>(NUQ_SPARSE_PASS_sypr, {false, 0, 0, 1});
+}
+template <class T, class I>
+int bsr_sypr(NUQ_SPARSE_ARGS_bsr_sypr(T, I)) {
+  return triple_product<T, I>(NUQ_SPARSE_PASS_sypr, {true, a_layout, b_layout, block_size});
+}
+
+// Consecutive parts with about equal numbers of entries: a part ends with the row in which its share does.
+template <class T, class I>
+void balance_rows(NUQ_SPARSE_ARGS_balance(T, I)) {
+  const index_t entries = static_cast<index_t>(starts[rows]) - starts[0], share = (entries + parts - 1) / parts;
+  I opened = 0;
+  for (I row = 0; row < rows; ++row)
+    if (starts[row] - starts[0] > (opened + 1) * share) bounds[++opened] = row;
+  std::fill(bounds + opened + 1, bounds + parts + 1, rows);
+  bounds[0] = 0;
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(csr__g_n_spmm, spmm, csr_spmm)
+NUQ_SPARSE_EXPORT(bsr__g_n_spmm, bsr_spmm, bsr_spmm)
+NUQ_SPARSE_EXPORT(csr__g_n_syrk, syrk, csr_syrk)
+NUQ_SPARSE_EXPORT(bsr__g_n_syrk, bsr_syrk, bsr_syrk)
+NUQ_SPARSE_EXPORT(csr__g_n_sypr, sypr, csr_sypr)
+NUQ_SPARSE_EXPORT(bsr__g_n_sypr, bsr_sypr, bsr_sypr)
+NUQ_SPARSE_EXPORT(spmultspeqsp_balance, balance, balance_rows)

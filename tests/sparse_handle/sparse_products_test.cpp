@@ -1,0 +1,177 @@
+#include "sparse_handle/sparse_products/drivers.hpp"
+#include "sparse_handle/support/matrix_under_test.hpp"
+#include "support/switches.hpp"
+
+// Products of two and three sparse matrices against dense ones, at once and in steps.
+namespace nuq::test {
+namespace {
+
+constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, NUQ_SPARSE_FULL, NUQ_SPARSE_NON_UNIT};
+constexpr int operations[] = {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED, NUQ_SPARSE_CONJUGATED};
+
+template <class T>
+matrix<T> product(const matrix<T>& a, const matrix<T>& b) {
+  matrix<T> c(*a.rows(), *b.columns());
+  for (index_t i = 0; i < *a.rows(); ++i)
+    for (index_t j = 0; j < *b.columns(); ++j)
+      for (index_t k = 0; k < *a.columns(); ++k) c(i, j) += a(i, k) * b(k, j);
+  return c;
+}
+template <class T>
+matrix<T> apply(int operation, const matrix<T>& a) {
+  return operation == NUQ_SPARSE_AS_IS ? a : transposed(a, operation == NUQ_SPARSE_CONJUGATED);
+}
+// What syrk keeps: whole blocks on the diagonal.
+template <class T>
+matrix<T> upper_half(matrix<T> a, index_t block_size) {
+  for (index_t i = 0; i < *a.rows(); ++i)
+    for (index_t j = 0; j < i / block_size * block_size; ++j) a(i, j) = T{};
+  return a;
+}
+
+template <class Pair>
+class SparseProducts : public handle_test<Pair> {
+ public:
+  using T = typename Pair::T;
+  using I = typename Pair::I;
+  using call = api<T, I>;
+  using handle = sparse_matrix_handle<I>;
+
+  // make(request, &handle), in every sequence of steps: each must leave the same product in sorted lines.
+  template <class Make>
+  static void expect_steps(const matrix<T>& expected, const Make& make) {
+    const std::vector<int> sequences[] = {{NUQ_SPARSE_WHOLE},
+                                          {NUQ_SPARSE_ROW_POINTER, NUQ_SPARSE_REST},
+                                          {NUQ_SPARSE_WHOLE_PATTERN, NUQ_SPARSE_REST, NUQ_SPARSE_REST},
+                                          {NUQ_SPARSE_ROW_POINTER, NUQ_SPARSE_REST_OF_PATTERN, NUQ_SPARSE_REST}};
+    for (const auto& sequence : sequences) {
+      SCOPED_TRACE(testing::PrintToString(sequence));
+      handle* result = nullptr;
+      for (const int request : sequence) ASSERT_EQ(make(request, &result), 0);
+      expect_product(expected, result);
+    }
+  }
+  static void expect_product(const matrix<T>& expected, handle* result) {
+    EXPECT_EQ(dense_of<T>(result), expected);
+    const storage_record<T, I>& record = *typed<T>(result)->storage;
+    for (I line = 0; line < record.lines(); ++line) {
+      const I* const indices = record.indices.get() - record.base;
+      EXPECT_TRUE(std::is_sorted(indices + record.starts[line], indices + record.starts[line + 1]));
+      EXPECT_EQ(std::adjacent_find(indices + record.starts[line], indices + record.starts[line + 1]),
+                indices + record.starts[line + 1]);
+    }
+    call::destroy(result);
+  }
+};
+TYPED_TEST_SUITE(SparseProducts, handle_types);
+
+// Pairs of storages: other bases, gaps, blocks of other layouts.
+std::vector<std::pair<storage_case, storage_case>> pairs() {
+  using enum storage_format;
+  const storage_case by_rows{.format = bsr, .block_size = 2},
+      by_columns{.format = bsr, .base = 1, .block_size = 2, .block_layout = NUQ_SPARSE_COLUMN_MAJOR, .gaps = true};
+  const storage_case rows{.format = csr}, with_gaps{.format = csr, .base = 1, .gaps = true};
+  return {{rows, with_gaps},  {with_gaps, rows},     {with_gaps, with_gaps}, {{.format = csc}, {.format = csc, .base = 1}},
+          {by_rows, by_rows}, {by_rows, by_columns}, {by_columns, by_rows},  {by_columns, by_columns}};
+}
+
+TYPED_TEST(SparseProducts, OfTwo) {
+  NUQ_HANDLE_TYPES;
+  for (const auto& [case_a, case_b] : pairs())
+    for (const int of_a : operations)
+      for (const int of_b : operations)
+        for (const int threads : {1, 3}) {
+          SCOPED_TRACE(testing::Message() << case_a << " * " << case_b << ", " << of_a << ", " << of_b);
+          const with_threads use(threads);
+          const auto a = of_a == NUQ_SPARSE_AS_IS ? some_entries<T>(12, 16, 1) : some_entries<T>(16, 12, 1);
+          const auto b = of_b == NUQ_SPARSE_AS_IS ? some_entries<T>(16, 10, 2) : some_entries<T>(10, 16, 2);
+          const matrix_under_test<T, I> x(a, case_a), y(b, case_b);
+          this->expect_steps(product(apply(of_a, a), apply(of_b, b)), [&](int request, auto** c) {
+            return call::sp2m(of_a, general, x.handle(), of_b, general, y.handle(), request, c);
+          });
+        }
+}
+
+TYPED_TEST(SparseProducts, WithTheOwnTranspose) {
+  NUQ_HANDLE_TYPES;
+  for (const auto& [case_a, other] : pairs())
+    for (const int operation : operations)
+      for (const int threads : {1, 3}) {
+        if (case_a.format == storage_format::csc) continue;
+        SCOPED_TRACE(testing::Message() << case_a << ", " << operation);
+        const with_threads use(threads);
+        const auto a = some_entries<T>(12, 16, 1), t = transposed(a, true);
+        const matrix_under_test<T, I> x(a, case_a);
+        sparse_matrix_handle<I>* c = nullptr;
+        ASSERT_EQ(call::syrk(operation, x.handle(), &c), 0);
+        this->expect_product(upper_half(operation == NUQ_SPARSE_AS_IS ? product(a, t) : product(t, a), case_a.block_size), c);
+      }
+}
+
+TYPED_TEST(SparseProducts, OfThree) {
+  NUQ_HANDLE_TYPES;
+  for (const auto& [case_a, case_b] : pairs())
+    for (const int operation : operations)
+      for (const nuq_sparse_descriptor of :
+           {nuq_sparse_descriptor{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
+            nuq_sparse_descriptor{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_UNIT},
+            nuq_sparse_descriptor{NUQ_SPARSE_HERMITIAN, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT}}) {
+        if (case_a.format == storage_format::csc) continue;
+        SCOPED_TRACE(testing::Message() << case_a << " * " << case_b << ", " << operation << ", " << of.type);
+        const with_threads use(3);
+        const bool as_is = operation == NUQ_SPARSE_AS_IS;
+        const auto a = as_is ? some_entries<T>(6, 10, 1) : some_entries<T>(10, 6, 1), b = some_entries<T>(10, 10, 2);
+        const auto t = transposed(a, of.type == NUQ_SPARSE_HERMITIAN), whole = meant(NUQ_SPARSE_AS_IS, of, b);
+        const matrix_under_test<T, I> x(a, case_a), y(b, case_b);
+        this->expect_steps(as_is ? product(product(a, whole), t) : product(product(t, whole), a), [&](int request, auto** c) {
+          return call::sypr(operation, x.handle(), y.handle(), of, c, request);
+        });
+      }
+}
+
+TYPED_TEST(SparseProducts, FailuresLoseNothing) {
+  NUQ_HANDLE_TYPES;
+  const auto a = some_entries<T>(8, 8, 1);
+  const matrix_under_test<T, I> x(a, {.format = storage_format::csr});
+  const nuq_sparse_descriptor symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_UNIT};
+  const auto expected = product(a, a);
+  with_each_allocation_failing([&] {
+    sparse_matrix_handle<I>*c = nullptr, *square = nullptr, *triple = nullptr;
+    int status =
+        call::sp2m(NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_ROW_POINTER, &c);
+    EXPECT_EQ(status == 0, c != nullptr);
+    // A second try finds the row pointer that the first one has read.
+    for (int tries = status = NUQ_SPARSE_NO_MEMORY; c && status != 0 && tries > 0; --tries)
+      status = call::sp2m(NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_REST, &c);
+    if (c) {
+      EXPECT_EQ(status, 0);
+      EXPECT_EQ(dense_of<T>(c), expected);
+    }
+    for (const int each : {call::syrk(NUQ_SPARSE_TRANSPOSED, x.handle(), &square),
+                           call::sypr(NUQ_SPARSE_AS_IS, x.handle(), x.handle(), symmetric, &triple, NUQ_SPARSE_WHOLE)})
+      EXPECT_TRUE(each == 0 || each == NUQ_SPARSE_NO_MEMORY) << each;
+    for (auto* handle : {c, square, triple}) call::destroy(handle);
+  });
+}
+
+TYPED_TEST(SparseProducts, UnfitOperandsAreRefused) {
+  NUQ_HANDLE_TYPES;
+  const matrix_under_test<T, I> a(some_entries<T>(4, 6, 1), {}),
+      blocks(some_entries<T>(6, 6, 1), {.format = storage_format::bsr, .block_size = 2});
+  const matrix_under_test<T, I> empty(matrix<T>(0, 4), {.sorted = true});
+  sparse_matrix_handle<I>* c = nullptr;
+  const auto multiply = [&](const auto& x, const auto& y) { return call::spmm(NUQ_SPARSE_AS_IS, x.handle(), y.handle(), &c); };
+  EXPECT_EQ(multiply(a, a), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(multiply(a, blocks), NUQ_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(call::spmm(NUQ_SPARSE_AS_IS, a.handle(), nullptr, &c), NUQ_SPARSE_MISSING);
+  EXPECT_EQ(call::sp2m(NUQ_SPARSE_AS_IS, {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, a.handle(),
+                       NUQ_SPARSE_TRANSPOSED, general, a.handle(), NUQ_SPARSE_WHOLE, &c),
+            NUQ_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(c, nullptr);
+  ASSERT_EQ(multiply(empty, a), 0);
+  EXPECT_EQ(std::tuple(c->rows, c->columns), std::tuple(0, 6));
+  call::destroy(c);
+}
+
+}  // namespace
+}  // namespace nuq::test
