@@ -61,7 +61,8 @@
 /* X(routine): for real elements alone. */
 #define NUQ_LAPACK_REAL_ROUTINES(X) \
   X(laed2)                          \
-  X(laed3)
+  X(laed3)                          \
+  X(stein)
 
 #define NUQ_LAPACK_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));
 #define NUQ_LAPACK_DECLARE_ALL(real, complex)                 \

@@ -123,6 +123,10 @@
   const I *k, const I *n, const I *n1, T *d, T *q, const I *ldq, const T *rho, T *dlamda, const T *q2, const I *indx,       \
       const I *ctot, T *w, T *s, I *info
 
+/* Eigenvectors of a tridiagonal matrix for given eigenvalues. */
+#define NUQ_ARGS_stein(T, R, I)                                                                                              \
+  const I *n, const T *d, const T *e, const I *m, const T *w, const I *iblock, const I *isplit, T *z, const I *ldz, T *work, \
+      I *iwork, I *ifail, I *info
 /* k sequences of rotations, one after the other: cosines and sines stand side by side in 2k columns. */
 #define NUQ_ARGS_lasr3(T, R, I)                                                                                               \
   const char *side, const char *pivot, const char *direct, const I *m, const I *n, const I *k, const T *cs, const I *ldcs, T *a, \

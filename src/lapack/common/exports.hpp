@@ -70,6 +70,7 @@
 #define NUQ_PASS_laed2 k, n, n1, d, q, ldq, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp, info
 #define NUQ_PASS_laed3 k, n, n1, d, q, ldq, rho, dlamda, q2, indx, ctot, w, s, info
 #define NUQ_PASS_lasr3 side, pivot, direct, m, n, k, cs, ldcs, a, lda, work, lwork, info
+#define NUQ_PASS_stein n, d, e, m, w, iblock, isplit, z, ldz, work, iwork, ifail, info
 #define NUQ_PASS_spffrt2 ap, n, nfact, work, work2
 #define NUQ_PASS_spffrtx NUQ_PASS_spffrt2
 #define NUQ_PASS_getrfnp_compact layout, m, n, a, lda, info, format, count
