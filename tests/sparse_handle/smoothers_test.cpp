@@ -80,6 +80,45 @@ TYPED_TEST(HandleSmoothers, GaussSeidelStepsAreTwoSweeps) {
   }
 }
 
+// Teams of all sizes find the same bits, and what else the handle does stays as it was.
+TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
+  NUQ_HANDLE_TYPES;
+  const T nan = std::numeric_limits<real_of<T>>::quiet_NaN();
+  constexpr index_t order = 1000;
+  const auto stored = some_grid<T>(order);
+  const auto b = fractions<T>(order, 1), start = fractions<T>(order, 2);
+  for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER, NUQ_SPARSE_FULL}) {
+    const matrix_under_test<T, I> a(stored, {.base = 1, .gaps = true});
+    const nuq_sparse_descriptor of{NUQ_SPARSE_SYMMETRIC, fill, NUQ_SPARSE_NON_UNIT};
+    std::vector<T> product_before(order), product(order);
+    ASSERT_EQ(call::mv(10, T{1}, a.handle(), of, b.data(), T{}, product_before.data()), 0);
+    std::vector<std::vector<T>> expected;
+    const T alphas[] = {T{1}, T{}, make_value<T>(2, 1)};
+    const auto step = [&](T alpha) {
+      auto x = alpha == T{} ? std::vector<T>(order, nan) : start, alone = x;
+      std::vector<T> y(order, nan);
+      EXPECT_EQ(call::symgs_mv(10, a.handle(), of, alpha, b.data(), x.data(), y.data()), 0);
+      EXPECT_EQ(call::symgs(10, a.handle(), of, alpha, b.data(), alone.data()), 0);
+      EXPECT_TRUE(x == alone);
+      for (T& value : y) value /= real_of<T>(16);
+      x.insert(x.end(), y.begin(), y.end());
+      return x;
+    };
+    for (const T alpha : alphas) expected.push_back(step(alpha));
+    ASSERT_EQ(call::set_symgs_hint(a.handle(), 10, of, 100), 0);
+    ASSERT_EQ(call::optimize(a.handle()), 0);
+    EXPECT_NE(a.handle()->hints[symgs_hint]->procedure, nullptr);
+    for (int i = 0; i < 3; ++i) {
+      SCOPED_TRACE(testing::Message() << "fill " << fill << ", alpha " << alphas[i]);
+      const auto first = step(alphas[i]);
+      expect_close(first, expected[i]);
+      in_every_team([&] { EXPECT_TRUE(step(alphas[i]) == first); });
+    }
+    ASSERT_EQ(call::mv(10, T{1}, a.handle(), of, b.data(), T{}, product.data()), 0);
+    EXPECT_TRUE(product == product_before);
+  }
+}
+
 // D = 0 and inverse diagonal blocks make a block Gauss-Seidel step. Blocks of a diagonal matrix have an obvious inverse.
 TYPED_TEST(HandleSmoothers, BlockStepsAreTwoSweepsOverBlocks) {
   NUQ_HANDLE_TYPES;

@@ -1,3 +1,4 @@
+#include "sparse_handle/products/entry.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
@@ -140,6 +141,90 @@ TYPED_TEST(HandleSolves, FindTheMatrixThatGivesTheRightHandSides) {
         solve.expect_trsm(make_value<T>(2, -1), layout, status_of_trsm(c, operation, of, layout));
     });
   }
+}
+
+// Rows of a grid: many blocks may run at the same time.
+template <class T>
+matrix<T> some_wide_grid(index_t order) {
+  matrix<T> stored(order, order);
+  const auto numbers = whole_numbers<T>(4 * order, 3, 3);
+  for (index_t i = 0; i < order; ++i) {
+    stored(i, i) = make_value<T>(8, 1);
+    for (const index_t apart : {1, 100})
+      if (i + apart < order && i % 100 + apart != 100) {
+        stored(i, i + apart) = numbers[i] / real_of<T>(4);
+        stored(i + apart, i) = numbers[i + apart] / real_of<T>(4);
+      }
+  }
+  return stored;
+}
+
+// Whatever their number was when the handle was prepared.
+TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
+  NUQ_HANDLE_TYPES;
+  constexpr index_t order = 1600;
+  const auto stored = some_wide_grid<T>(order);
+  const auto x = fractions<T>(order, 1);
+  for (const int threads : {1, 8}) {
+    const storage_case c{.base = threads == 8, .gaps = threads == 8};
+    const matrix_under_test<T, I> a(stored, c);
+    const auto for_each_triangle = [&](const auto& body) {
+      for (const int operation : every_operation)
+        for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER})
+          for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT})
+            body(operation, nuq_sparse_descriptor{NUQ_SPARSE_TRIANGULAR, fill, diagonal});
+    };
+    std::vector<operand<T>> expected;  // by the usual way, before anything is prepared
+    for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
+      operand<T> y(order, 1, 'f', 1);
+      ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), y.data()), 0);
+      expected.push_back(y);
+    });
+    {
+      const with_threads count(threads);
+      for_each_triangle(
+          [&](int operation, nuq_sparse_descriptor of) { ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0); });
+      ASSERT_EQ(call::optimize(a.handle()), 0);
+    }
+    auto next = expected.begin();
+    for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
+      SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", fill " << of.fill << ", diagonal "
+                                      << of.diagonal);
+      const bool served = !is_complex<T> || operation != NUQ_SPARSE_CONJUGATED;
+      EXPECT_EQ(find_prepared(*a.handle(), sv_hint, operation, of) != nullptr, served);
+      std::vector<T> first(order);
+      ASSERT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), first.data()), 0);
+      in_every_team([&] {
+        std::vector<T> y(order, std::numeric_limits<real_of<T>>::quiet_NaN());
+        EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
+        EXPECT_TRUE(y == first);
+      });
+      expect_close(operand<T>(order, 1, 'f', first), *next++, T{2});
+    });
+  }
+}
+
+TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
+  NUQ_HANDLE_TYPES;
+  const auto stored = some_wide_grid<T>(400);
+  const nuq_sparse_descriptor of{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+  const with_threads count(3);
+  bool failed = false;
+  with_each_allocation_failing([&] {
+    const int left = controls().fail_allocation;
+    controls().fail_allocation = 0;
+    const matrix_under_test<T, I> a(stored, {});
+    ASSERT_EQ(call::set_sv_hint(a.handle(), 10, of, 100), 0);
+    controls().fail_allocation = left;
+    const int status = call::optimize(a.handle());
+    const int rest = controls().fail_allocation;
+    controls().fail_allocation = 0;
+    EXPECT_EQ(status, rest <= 0 ? NUQ_SPARSE_NO_MEMORY : 0);
+    failed |= status != 0;
+    solve_call<T, I>(a, stored, {}, 10, of).expect_trsv(T{2});
+    controls().fail_allocation = rest;
+  });
+  EXPECT_TRUE(failed);
 }
 
 TYPED_TEST(HandleSolves, BadArgumentsAreNamed) {

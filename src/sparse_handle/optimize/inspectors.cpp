@@ -10,6 +10,8 @@ NUQ_DECLARE(optimize_csr_dotmv)
 NUQ_DECLARE(optimize_csr_mm)
 NUQ_DECLARE(optimize_bsr_mv)
 NUQ_DECLARE(optimize_bsr_mm)
+NUQ_DECLARE(optimize_csr_trsv)
+NUQ_DECLARE(optimize_csr_symgs)
 #undef NUQ_DECLARE
 }
 
@@ -20,9 +22,9 @@ NUQ_DECLARE(optimize_bsr_mm)
       {nullptr, nuq_sparse_optimize_csr_mv_##w, nullptr, nuq_sparse_optimize_bsr_mv_##w},     /* mv */          \
           {nullptr, nuq_sparse_optimize_csr_dotmv_##w, nullptr, nullptr},                     /* dotmv */       \
           {nullptr, nuq_sparse_optimize_csr_mm_##w, nullptr, nuq_sparse_optimize_bsr_mm_##w}, /* mm */          \
-          {},                                                                                 /* sv */          \
+          {nullptr, nuq_sparse_optimize_csr_trsv_##w, nullptr, nullptr},                      /* sv */          \
           {},                                                                                 /* sm */          \
-          {},                                                                                 /* symgs */       \
+          {nullptr, nuq_sparse_optimize_csr_symgs_##w, nullptr, nullptr},                     /* symgs */       \
           {},                                                                                 /* lu_smoother */ \
     }                                                                                                           \
   }

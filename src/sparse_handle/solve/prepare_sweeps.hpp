@@ -1,0 +1,38 @@
+#pragma once
+
+#include "sparse_handle/optimize/partition.hpp"
+#include "sparse_handle/optimize/ways.hpp"
+#include "sparse_handle/solve/sweep_record.hpp"
+#include "sparse_handle/storage/general_copy.hpp"
+
+namespace nuq {
+
+// On which record of a handle the sweeps' data hang: with one triangle stored, on the copy that has both.
+template <class T, class I>
+record_ptr<storage_record<T, I>>& analysed_record(typed_handle<T, I>& matrix, int fill) {
+  if (fill == NUQ_SPARSE_FULL) return matrix.storage;
+  return matrix.general[symmetric_copy][is_upper(fill) ? upper_triangle : lower_triangle];
+}
+
+template <class T, class I>
+const symgs_optimal_data<T, I>& sweeps_of(const sparse_matrix_handle<I>* handle, int fill) {
+  return *analysed_record(const_cast<typed_handle<T, I>&>(*typed<T>(handle)), fill)->optimized->symgs;
+}
+
+// Leaves complete data on the handle or none.
+template <class T, class I>
+int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& of) {
+  if (!matrix.storage) return NUQ_SPARSE_INTERNAL;
+  if (matrix.rows != matrix.columns) return NUQ_SPARSE_INVALID;
+  if (matrix.storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  auto& record = analysed_record(matrix, of.fill);
+  if (!record)
+    if (const int status = make_general_copy(*matrix.storage, {is_upper(of.fill), false, false}, record)) return status;
+  optimized_data<T, I>* const data = provide_optimized(*record);
+  if (!data) return NUQ_SPARSE_NO_MEMORY;
+  if (!data->symgs) data->symgs = make_sweep_record(view_of(*record), of.fill != NUQ_SPARSE_FULL);
+  if (!data->symgs) return NUQ_SPARSE_NO_MEMORY;
+  return of.diagonal == NUQ_SPARSE_NON_UNIT && data->symgs->zero_diagonals > 0 ? NUQ_SPARSE_INVALID : NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace nuq
