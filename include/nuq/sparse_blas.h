@@ -12,8 +12,10 @@
  * The simplified gemv, symv and trsv take a square matrix, no factors, and one pointer of m + 1 entries where the others take
  * starts and ends. Their indices count from 1, or from 0 under the names with cspblas_.
  *
- * Complex matrices: the routines of skyline matrices take C for T and H for S. So do with C the solves and the simplified
- * routines of block matrices (bsr), and their products of the kinds T, A and D.
+ * Complex matrices aren't conjugated everywhere. C means T in all routines of skyline matrices, where also H means S, and for
+ * block matrices (bsr) in solves, in simplified routines and in products of the kinds T, A and D.
+ *
+ * Letters may be small. Nothing is checked and no error reported: letters that aren't listed take defaults.
  *
  * All names have a twin for 32-bit integers, nuq_spblas_lp64_nuq_... */
 #ifndef NUQ_SPARSE_BLAS_H

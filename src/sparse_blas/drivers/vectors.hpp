@@ -50,15 +50,20 @@ void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel,
   });
 }
 
-// The kernel adds to y, as its callers cleared it.
+// Kernels of entries in any order add to y, which has m elements and is prepared by the callers.
 template <class T, class I>
-void coo_gemv(NUQ_ARGS_coo_gemv(T, I)) {
+void share_entries(family::spblas::coo_mv_range<T, I>* kernel, NUQ_ARGS_coo_gemv(T, I)) {
   const index_t threads = paying<T, I>(sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0), *nonzeros);
   const auto cut = [&](index_t parts, index_t part) { return split::last_takes_rest(*nonzeros, parts, part); };
   with_copies<T, I>(threads, *m, y, cut, [&](range part, T* output, bool is_y) {
     if (!is_y) buffer_kernels<T, I>::zeros(output, m);
-    call_part<I>(buffer_kernels<T, I>::coo_product, part, m, k, alpha, values, rows, columns, nonzeros, x, output);
+    call_part<I>(kernel, part, m, k, alpha, values, rows, columns, nonzeros, x, output);
   });
+}
+
+template <class T, class I>
+void coo_gemv(NUQ_ARGS_coo_gemv(T, I)) {
+  share_entries<T, I>(buffer_kernels<T, I>::coo_product, m, k, alpha, values, rows, columns, nonzeros, x, y);
 }
 
 }  // namespace nuq::sparse_driver

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sparse_blas/drivers/vectors.hpp"
 #include "sparse_blas/routing/prepare.hpp"
 #include "sparse_blas/routing/routes.hpp"
 #include "sparse_blas/routing/targets.hpp"
@@ -37,11 +38,12 @@ void mv(const entries<T, I>& stored, const char* operation, const I* m, const I*
   const target to = target_of<T>(by_entries, d, op);
   const entries<T, I> a = stored.seen_by(to);
   const T factor = to.negated ? -*alpha : *alpha;
-  const I first = 1, *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
+  const I *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
   if (d.kind == 'd')
     targets_of<T, I>.coo_diagonal_mv[to.code](rows, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, x, y);
   else
-    targets_of<T, I>.coo_mv[to.code](&first, a.nonzeros, rows, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, x, y);
+    sparse_driver::share_entries<T, I>(targets_of<T, I>.coo_mv[to.code], rows, columns, &factor, a.values, a.rows, a.columns,
+                                       a.nonzeros, x, y);
 }
 
 template <class T, class I>
@@ -54,20 +56,6 @@ void mm(const entries<T, I>& stored, const char* operation, const I* m, const I*
   const T factor = to.negated ? -*alpha : *alpha;
   const I *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
   targets_of<T, I>.coo_mm[to.code](rows, n, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, b, ldb, c, ldc, beta);
-}
-
-// The only product of this storage with a threaded driver for one vector.
-template <class T, class I>
-void gemv(const entries<T, I>& a, int base, const char* operation, const I* m, const T* x, T* y) {
-  const T one{1}, zero{};
-  if (base == 0 || operation_of<T>(operation) == conjugated) {
-    mv(a, operation, m, m, &one, base == 0 ? "GLNC" : "GLNF", x, &zero, y);
-    return;
-  }
-  scale({1, *m}, zero, y, 0);
-  const target to = target_of<T>(by_entries, described_product("GLNF", 1), operation_of<T>(operation));
-  const entries<T, I> seen = a.seen_by(to);
-  targets_of<T, I>.coo_gemv[to.code](m, m, &one, a.values, seen.rows, seen.columns, a.nonzeros, x, y);
 }
 
 }  // namespace nuq::sparse_routing

@@ -26,7 +26,7 @@ constexpr both_widths filled() {
   all.narrow.NUQ_TABLE_##family_name[parse(#stem)] = nuq_spblas_lp64_##stem##ending;
 #define K(name, type, family_name) NUQ_ENTER(name, , family_name)
 #define K_RANGE(stem, type, family_name) NUQ_ENTER(stem, _omp, family_name)
-#define K_DRIVER K_RANGE
+#define K_DRIVER(stem, type, family_name)
 #include "sparse_blas/kernels/grammar.def"
 #undef K
 #undef K_RANGE

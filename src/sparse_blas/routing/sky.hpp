@@ -50,7 +50,7 @@ void mv(const skyline<T, I>& a, const char* operation, const I* m, const I* k, c
   mm(a, operation, m, &one, k, alpha, descriptor, x, &one, beta, y, &one);
 }
 
-// The right-hand sides, multiplied by alpha, become the solution through solve_lines(description).
+// The two solves differ in how they divide by the diagonal: one vector is divided, several are multiplied by its reciprocals.
 template <class T, class I, class Diagonal>
 void solve_skyline(const skyline<T, I>& a, const char* operation, const I* m, const I* n, T alpha, const char* descriptor,
                    const T* b, index_t ldb, T* c, index_t ldc, const Diagonal& solve_diagonal) {

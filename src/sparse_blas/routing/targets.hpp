@@ -24,7 +24,6 @@ struct targets {
 
   table<family::spblas::coo_mv_range<T, I>> coo_mv;
   table<family::spblas::coo_mv<T, I>> coo_diagonal_mv;
-  table<void(NUQ_ARGS_coo_gemv(T, I))> coo_gemv;
   table<void(NUQ_ARGS_coo_mm_range(T, I))> coo_mm;
   table<family::spblas::coo_sv<T, I>> coo_sv;
   table<void(NUQ_ARGS_coo_sm_range(T, I))> coo_sm;
@@ -51,7 +50,6 @@ struct targets {
 #define NUQ_TABLE_csr_sm_range csr_sm
 #define NUQ_TABLE_coo_mv_range coo_mv
 #define NUQ_TABLE_coo_mv coo_diagonal_mv
-#define NUQ_TABLE_coo_gemv coo_gemv
 #define NUQ_TABLE_coo_mm_range coo_mm
 #define NUQ_TABLE_coo_sv coo_sv
 #define NUQ_TABLE_coo_sm_range coo_sm
