@@ -49,7 +49,10 @@
   X(sytd3, hetd3)              \
   X(latrd, latrd)              \
   X(sptrd, hptrd)              \
-  X(labrd, labrd)
+  X(labrd, labrd)              \
+  X(sbrdbn, hbrdbn)            \
+  X(sbrdbm, hbrdbm)            \
+  X(laeh2, laeh2)
 /* X(routine): for complex elements alone. */
 #define NUQ_LAPACK_COMPLEX_ROUTINES(X) \
   X(hptrs)                             \

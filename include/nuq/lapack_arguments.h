@@ -95,6 +95,19 @@
 /* The first nb rows and columns on the way to bidiagonal form, and in x and y what the update of the others needs. */
 #define NUQ_ARGS_labrd(T, R, I)                                                                                         \
   const I *m, const I *n, const I *nb, T *a, const I *lda, R *d, R *e, T *tauq, T *taup, T *x, const I *ldx, T *y, const I *ldy
+/* Band matrices with kd diagonals below or above the main one. ab has at least 2 * kd rows, of which the lower triangle uses the
+ * first. In an upper one, hbrdbn wants the diagonal in row 2 * kd. hbrdbm also makes Q (vect "V"), or multiplies q by it ("U");
+ * it wants upper triangles as LAPACK does. */
+#define NUQ_ARGS_hbrdbn(T, R, I) \
+  const char *uplo, const I *n, const I *kd, T *ab, const I *ldab, R *d, R *e, T *work, const I *lwork, I *info
+#define NUQ_ARGS_hbrdbm(T, R, I)                                                                                               \
+  const char *vect, const char *uplo, const I *n, const I *kd, T *ab, const I *ldab, R *d, R *e, T *q, const I *ldq, T *work, \
+      const I *lwork, I *info
+/* a times the reflectors I - tau v v^H whose vectors, of nb elements at most, begin in columns 1, 2, ... of a. That of column c
+ * stands in rows c, c + 1, ... of column (c - 1) mod nb + 1 of v, its first element too. Blocks of nb reflectors are applied from
+ * the last to the first, those of a block in their order. */
+#define NUQ_ARGS_laeh2(T, R, I) \
+  const I *m, const I *n, const I *nb, const T *tau, const T *v, const I *ldv, T *a, const I *lda, T *work
 
 /* Norms. */
 #define NUQ_ARGS_lange(T, R, I) const char *norm, const I *m, const I *n, const T *a, const I *lda, R *work

@@ -73,6 +73,8 @@ template <class T> using hetrd_f = void(letter uplo, ints n, T* a, ints lda, rea
 template <class T> using hetd2_f = void(letter uplo, ints n, T* a, ints lda, real_of<T>* d, real_of<T>* e, T* tau, index_t* info,
                                         int);
 template <class T> using hptrd_f = void(letter uplo, ints n, T* ap, real_of<T>* d, real_of<T>* e, T* tau, index_t* info, int);
+template <class T> using hbtrd_f = void(letter vect, letter uplo, ints n, ints kd, T* ab, ints ldab, real_of<T>* d, real_of<T>* e,
+                                        T* q, ints ldq, T* work, index_t* info, int, int);
 template <class T> using latrd_f = void(letter uplo, ints n, ints nb, T* a, ints lda, real_of<T>* e, T* tau, T* w, ints ldw, int);
 template <class T> using labrd_f = void(ints m, ints n, ints nb, T* a, ints lda, real_of<T>* d, real_of<T>* e, T* tauq, T* taup,
                                         T* x, ints ldx, T* y, ints ldy);

@@ -58,6 +58,9 @@
 #define NUQ_PASS_latrd uplo, n, nb, a, lda, e, tau, w, ldw
 #define NUQ_PASS_hptrd uplo, n, ap, d, e, tau, info
 #define NUQ_PASS_labrd m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy
+#define NUQ_PASS_hbrdbn uplo, n, kd, ab, ldab, d, e, work, lwork, info
+#define NUQ_PASS_hbrdbm vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, lwork, info
+#define NUQ_PASS_laeh2 m, n, nb, tau, v, ldv, a, lda, work
 #define NUQ_PASS_lange norm, m, n, a, lda, work
 #define NUQ_PASS_lansy norm, uplo, n, a, lda, work
 #define NUQ_PASS_lanhe NUQ_PASS_lansy
