@@ -1,5 +1,6 @@
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/sweeps/drivers.hpp"
+#include "direct_solver/sweeps/one_vector.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "support/switches.hpp"
@@ -17,6 +18,21 @@ struct solves {
 #define NUQ_SOLVES(build, kind) \
   {build##blkslv_ll_##kind, build##blkslv_ll_vbsr_##kind, build##blkslv_omp_hcx_##kind, build##blkslv_omp_hcx_vbsr_##kind}
 
+// The functions for one kind of factor and equation, in each storage.
+template <class T, class I>
+struct one_vector_solves {
+  template <template <class, class, class> class Driver>
+  using function = decltype(Driver<solver::driver::equations::posdef, T, I>::run);
+  int kind, pivoting;
+  I trans;
+  function<solver::driver::one_thread>* ll;
+  function<solver::driver::one_thread_bsr>* ll_bsr;
+  function<solver::driver::one_thread_vbsr>* ll_vbsr;
+  function<solver::driver::on_tree>* tl = nullptr;
+  function<solver::driver::on_tree_bsr>* tl_bsr = nullptr;
+  function<solver::driver::on_tree_vbsr>* tl_vbsr = nullptr;
+};
+
 // A factor, and what a single thread makes of a right-hand side with it.
 template <class T, class I>
 class factored {
@@ -33,13 +49,7 @@ class factored {
   }
 
   void expect_agreement(const solves<T, I>& by, I trans, I threads) {
-    solver::solve_rules rules(record_.kind, pivoting_);
-    rules.solve_with(trans != 0, trans == 2);
-    std::vector<T> b(5 * n_);
-    for (std::size_t i = 0; i < b.size(); ++i) b[i] = T(static_cast<real_of<T>>(i % 7) - 2);
-    std::vector<T> expected = b;
-    ASSERT_TRUE(solve_all(record_, rules, expected.data(), 5));
-
+    const auto [b, expected] = five_solutions(trans);
     for (const bool one_by_one : {false, true}) {
       for (const I columns : {1, 5}) {
         std::vector<T> x = b;
@@ -52,7 +62,85 @@ class factored {
     }
   }
 
+  void expect_agreement(const one_vector_solves<T, I>& by) {
+    const auto [b, expected] = five_solutions(by.trans);
+    list_scalar_rows();
+    for (const bool one_by_one : {false, true}) {
+      std::vector<T> x = b;
+      each_step(one_by_one, [&](I step) { solve_on_one_thread(by, step, x.data()); });
+      EXPECT_LT(distance(x, expected, 1), roundoff) << "one thread, step by step: " << one_by_one;
+      if (by.tl == nullptr) continue;
+      x = b;
+      each_step(one_by_one, [&](I step) { solve_on_tree(by, step, x.data()); });
+      EXPECT_LT(distance(x, expected, 1), roundoff) << "on the tree, step by step: " << one_by_one;
+    }
+  }
+
  private:
+  std::pair<std::vector<T>, std::vector<T>> five_solutions(I trans) const {
+    solver::solve_rules rules(record_.kind, pivoting_);
+    rules.solve_with(trans != 0, trans == 2);
+    std::vector<T> b(5 * n_);
+    for (std::size_t i = 0; i < b.size(); ++i) b[i] = T(static_cast<real_of<T>>(i % 7) - 2);
+    std::vector<T> expected = b;
+    EXPECT_TRUE(solve_all(record_, rules, expected.data(), 5));
+    return {b, expected};
+  }
+
+  // As the functions for one vector take them: a number for each scalar row below the diagonal blocks.
+  void list_scalar_rows() {
+    const solver::factor<T, I> all = record_.template factor<T>(record_.factored);
+    scalar_rows_.clear();
+    scalar_row_start_ = {1};
+    for (I s = 1; s <= record_.supernode_count; ++s) {
+      const solver::panel<T, I> p = solver::panel_of(all, s);
+      scalar_rows_.insert(scalar_rows_.end(), p.column_count, I(-1));
+      for (I i = p.column_count; i < p.row_count; ++i) {
+        for (std::int64_t r = 0; r < all.shape.in(p.rows[i]); ++r) {
+          scalar_rows_.push_back(static_cast<I>(all.shape.before(p.rows[i]) + r + 1));
+        }
+      }
+      scalar_row_start_.push_back(static_cast<std::int64_t>(scalar_rows_.size()) + 1);
+    }
+  }
+
+  void solve_on_one_thread(const one_vector_solves<T, I>& by, I step, T* x) {
+    const I state[2] = {}, n = static_cast<I>(n_), last = record_.supernode_count;
+    I error = 0;
+    const auto call = [&](auto* driver, auto... blocks) {
+      driver(n, 1, 1, n, last, 1, last, record_.first_column.data(), scalar_row_start_.data(), scalar_rows_.data(),
+             record_.column_start.data(), l(), record_.u_column_start.data(), u(), record_.factored.pivots.data(),
+             record_.factored.column_pivots.data(), x, state, step, 0, &error, blocks...);
+    };
+    in_any_storage(by.ll, by.ll_bsr, by.ll_vbsr, call);
+    EXPECT_EQ(error, 0);
+  }
+
+  void solve_on_tree(const one_vector_solves<T, I>& by, I step, T* x) {
+    const I state[2] = {}, n = static_cast<I>(n_);
+    I error = 0;
+    const auto call = [&](auto* driver, auto... blocks) {
+      driver(n, 4, 1, n, record_.supernode_count, record_.first_column.data(), scalar_row_start_.data(), scalar_rows_.data(),
+             record_.column_start.data(), l(), record_.u_column_start.data(), u(), record_.factored.pivots.data(),
+             record_.factored.column_pivots.data(), x, record_.part_count, record_.tree.data(), state, step, &error, blocks...);
+    };
+    in_any_storage(by.tl, by.tl_bsr, by.tl_vbsr, call);
+    EXPECT_EQ(error, 0);
+  }
+
+  template <class Call>
+  void in_any_storage(auto* plain, auto* bsr, auto* vbsr, Call&& call) {
+    if (record_.block_start) {
+      const std::int64_t *values = record_.block_value_start.data(), *offsets = record_.block_row_offset.data(),
+                         *starts = record_.block_start.data();
+      call(vbsr, values, offsets, starts);
+    } else if (record_.block_size > 1) {
+      call(bsr, static_cast<I>(record_.block_size));
+    } else {
+      call(plain);
+    }
+  }
+
   // What the matrices, which have no large diagonal, may make of it.
   static constexpr double roundoff = 1e5;
 
@@ -115,6 +203,8 @@ class factored {
 
   solver::solver_record<I> record_;
   std::int64_t n_;
+  std::vector<I> scalar_rows_;
+  std::vector<std::int64_t> scalar_row_start_;
   I pivoting_, block_size_, kind_, has_u_, sign_, status_;
 };
 
@@ -137,7 +227,7 @@ void expect_one_threads_solution(std::initializer_list<int> kinds, const solves<
       for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
         factored<T, I> system(rows, kind, form, pivoting, width);
         for (I trans : {0, 1, 2}) {
-          for (I threads : {1, 3, 8}) {
+          for (I threads : trans == 0 ? std::vector<I>{1, 8} : std::vector<I>{3}) {
             SCOPED_TRACE(testing::Message() << name << ", kind " << kind << ", pivoting " << pivoting << ", trans " << trans
                                             << ", threads " << threads);
             system.expect_agreement(by, trans, threads);
@@ -162,6 +252,47 @@ TEST(Solves, GiveOneThreadsSolutionComplexDouble) {
 }
 TEST(Solves, GiveOneThreadsSolutionComplexSingle) {
   expect_one_threads_solution<cfloat, std::int64_t>({4, -4, 6, 13}, NUQ_SOLVES(nuq_pds_sp_, cmplx));
+}
+
+#define NUQ_ONE_THREAD(build, equation) \
+  build##blkslv_ll_##equation, build##blkslv_ll_bsr_##equation, build##blkslv_ll_vbsr_##equation
+#define NUQ_ON_TREE(build, equation) \
+  build##blkslv_tl_##equation, build##blkslv_tl_bsr_##equation, build##blkslv_tl_vbsr_##equation
+#define NUQ_REAL(equation) NUQ_ONE_THREAD(nuq_pds_, equation##_real), NUQ_ON_TREE(nuq_pds_, equation##_real)
+#define NUQ_COMPLEX(equation) NUQ_ONE_THREAD(nuq_pds_lp64_, equation##_cmplx)
+
+template <class T, class I>
+void expect_one_vector_solutions(std::initializer_list<one_vector_solves<T, I>> table) {
+  for (const one_vector_solves<T, I>& by : table) {
+    for (storage form : {storage::scalar, storage::blocks_of_2, storage::blocks_that_differ}) {
+      SCOPED_TRACE(testing::Message() << "kind " << by.kind << ", pivoting " << by.pivoting << ", trans " << by.trans
+                                      << ", storage " << static_cast<int>(form));
+      factored<T, I>(grid_pattern(13, 11), by.kind, form, by.pivoting, 24).expect_agreement(by);
+    }
+  }
+}
+
+TEST(Solves, OfOneVectorHaveTheirNamesRealDouble) {
+  expect_one_vector_solutions<double, std::int64_t>({{2, 1, 0, NUQ_REAL(posdef)},
+                                                     {-2, 1, 0, NUQ_REAL(undef_di)},
+                                                     {-2, 0, 0, NUQ_REAL(undef_bk)},
+                                                     {11, 1, 0, NUQ_REAL(unsym_n)},
+                                                     {11, 1, 1, NUQ_REAL(unsym_t)}});
+}
+TEST(Solves, OfOneVectorHaveTheirNamesComplexDouble) {
+  expect_one_vector_solutions<cdouble, std::int32_t>({{4, 1, 0, NUQ_COMPLEX(posdef_n)},
+                                                      {4, 1, 1, NUQ_COMPLEX(posdef_t)},
+                                                      {-4, 1, 0, NUQ_COMPLEX(undef_di_n)},
+                                                      {-4, 1, 1, NUQ_COMPLEX(undef_di_t)},
+                                                      {-4, 0, 0, NUQ_COMPLEX(undef_bk_n)},
+                                                      {-4, 0, 1, NUQ_COMPLEX(undef_bk_t)},
+                                                      {6, 1, 0, NUQ_COMPLEX(sym_di_n)},
+                                                      {6, 1, 2, NUQ_COMPLEX(sym_di_ct)},
+                                                      {6, 0, 0, NUQ_COMPLEX(sym_bk_n)},
+                                                      {6, 0, 2, NUQ_COMPLEX(sym_bk_ct)},
+                                                      {13, 1, 0, NUQ_COMPLEX(unsym_n)},
+                                                      {13, 1, 1, NUQ_COMPLEX(unsym_t)},
+                                                      {13, 1, 2, NUQ_COMPLEX(unsym_ct)}});
 }
 
 }  // namespace

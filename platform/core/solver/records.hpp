@@ -150,6 +150,7 @@ struct factor : supernodes<I> {
   I* column_pivots = nullptr;  // the same; only LU has them
   blocks shape;
   block_places places;
+  bool lists_scalar_rows = false;  // below the diagonal, whatever the blocks are; only solves take such lists
 };
 
 // Which supernodes update each one. Sources increase; each comes with the number of its last rows, from the first that is a

@@ -28,7 +28,17 @@ struct solve_call {
     if (code == step::all || code == step::backward) backward = panels;
   }
 
+  // As callers ask for it: 3 lets the forward sweep take all panels, 2 the backward one.
+  void widen(std::int64_t mode) {
+    if (mode == 3 && !forward.empty()) forward = {1, all.count};
+    if (mode == 2 && !backward.empty()) backward = {1, all.count};
+  }
+
   std::int64_t rows_before(I panel) const { return all.shape.before(all.first_column[panel - 1]); }
+  // As the panels' row lists count.
+  I first_row(I panel) const {
+    return all.lists_scalar_rows ? static_cast<I>(rows_before(panel) + 1) : all.first_column[panel - 1];
+  }
   std::int64_t scalar_order() const { return rows_before(all.count + 1); }
 };
 

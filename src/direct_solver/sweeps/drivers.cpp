@@ -1,36 +1,12 @@
 #include "direct_solver/sweeps/drivers.hpp"
 
+#include "direct_solver/sweeps/arguments.hpp"
 #include "direct_solver/sweeps/team.hpp"
 
 namespace nuq::solver::driver {
 namespace {
 
 constexpr int no_memory = 2;  // as these drivers report it
-
-template <class T, class I>
-void set_blocks(factor<T, I>&) {}
-template <class T, class I>
-void set_blocks(factor<T, I>& all, const int64_t* value_start, const int64_t* row_offset, const int64_t* scalar_start) {
-  all.shape = {1, scalar_start};
-  all.places.value_start = value_start;
-  all.places.row_offset = row_offset;
-}
-
-// Solves only read a factor, but share its description with the factorisation.
-template <class T, class I, class... Places>
-factor<T, I> factor_from(const I* panels, const I* first_column, const int64_t* row_start, const I* rows,
-                         const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u, const I* pivots,
-                         const I* column_pivots, const I* block_size, bool is_lu, Places... of_blocks) {
-  factor<T, I> all{{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-                   const_cast<T*>(l),
-                   is_lu ? const_cast<T*>(u) : nullptr,
-                   const_cast<I*>(pivots),
-                   const_cast<I*>(column_pivots),
-                   {*block_size, nullptr},
-                   {}};
-  set_blocks(all, of_blocks...);
-  return all;
-}
 
 template <class I>
 solve_rules rules_from(const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* pivoting, const I* trans) {
@@ -55,8 +31,7 @@ void columns_driver<T, I, Places...>::run(const I* block_size, const I*, const I
                         {x, 0, *columns}};
   call.x.ld = call.scalar_order();
   call.take_steps(*step, {*first, *last}, *diagonal_follows != 0);
-  if (!call.forward.empty() && state[1] == 3) call.forward = {1, *panels};
-  if (!call.backward.empty() && state[1] == 2) call.backward = {1, *panels};
+  call.widen(state[1]);
   *status = solve_on_team(call, static_cast<int>(*threads)) == status::done ? 0 : no_memory;
 }
 

@@ -1,6 +1,6 @@
 /* For the assembler: each name of the rows K(name, ...) in NUQ_JUMP_ROWS jumps to the function at its place in NUQ_JUMP_TABLE.
  * So a long argument list stands in one declaration only. */
-#define K(name, function, T, I) nuq_table_jump name;
+#define K(name, ...) nuq_table_jump name;
 
 .set nuq_row, 0
 .macro nuq_table_jump name

@@ -17,6 +17,7 @@ struct panel {
   I column_count = 0;
   I first_column = 0;
   const position* row_offset = nullptr;  // where blocks differ in size: scalar rows above each row of the list
+  bool lists_scalar_rows = false;        // below the diagonal
   I* pivots = nullptr;                   // the panel's own entries
   I* column_pivots = nullptr;
 
@@ -44,9 +45,11 @@ panel<T, I> panel_of(const factor<T, I>& all, I supernode) {
     result.row_offset = all.places.row_offset + rows;
   } else {
     result.values = all.values + (all.column_start[first - 1] - 1) * area;
-    result.height = result.row_count * all.shape.size;
+    result.height = (all.column_start[first] - all.column_start[first - 1]) * all.shape.size;
   }
   if (all.u_column_start != nullptr) result.u_values = all.u_values + (all.u_column_start[first - 1] - 1) * area;
+  result.lists_scalar_rows = all.lists_scalar_rows;
+  if (all.lists_scalar_rows) result.row_count = static_cast<I>(result.column_count + result.below());
   result.pivots = all.pivots + scalar;
   if (all.column_pivots != nullptr) result.column_pivots = all.column_pivots + scalar;
   return result;
