@@ -37,7 +37,7 @@ class reflector_batch {
     block[kd_ * height() + column] = tau;
   }
 
-  // Makes the block reflectors of the sweeps from `first` to `end`, as many as members.
+  // Each member makes some of the block reflectors of the sweeps from `first` to `end`.
   void join(index_t first, index_t end, int rank, int size) const {
     for_each_block_reflector(first, end, [&, part = index_t{0}](const block_reflector& b) mutable {
       if (part++ % size == rank) core::larft("F", "C", &b.rows, &b.columns, b.v, &b.ldv, b.tau, b.t, &kd_);
