@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "platform/core/solver/analysis/separator_tree.hpp"
+#include "platform/core/solver/analysis/process_shares.hpp"
 #include "platform/core/solver/analysis/sorting.hpp"
 #include "platform/core/solver/supernode/bunch_kaufman.hpp"
 #include "platform/core/solver/supernode/update.hpp"
@@ -277,10 +277,32 @@ I find_group_range(I* first, I* last, const I* tree, const I* start, const I* le
 }
 
 template <class, class I>
-void share_out_supernodes(const I*, const I*, const I*, const I* threads, I* ranges, const I*, const I*, const I*, I*,
-                          const int64_t*, const I*, const I* tree, const I*, I*, const I*, const I*, const void*, const void*,
-                          const I*, const I*, const I*) {
-  write_ways<I>({tree, *threads}, ranges);
+void share_out_panels(const I*, const I* leaves_but_one, const I*, const I* processes, I* shares, const I*, const I* levels,
+                      const I*, I* status, const int64_t*, const I* first_column, const I* tree, const I*, I* ranks, const I*,
+                      const I*, const void*, const void*, const I*, const I*, const I*) {
+  const I leaves = *leaves_but_one + 1;
+  if (leaves < 1 || I{1} << (tree_levels(leaves) - 1) != leaves || *levels != tree_levels(leaves) || *processes < 1) {
+    *status = status::invalid;
+    return;
+  }
+  process_shares<I>{*processes, leaves, shares, ranks}.share_out({tree, leaves}, first_column);
+}
+// Two processes with many threads need no other shares than the rest: each has its own half of the tree.
+template <class, class I>
+void revise_shares(const std::int32_t*, const I*, I*, const I*) {}
+
+template <class, class I>
+int64_t find_owner(const I* panel, const I* shares, const std::int32_t* processes, I* level, const I* last_level,
+                   const I* levels) {
+  const I leaves = I{1} << (*levels - 1);
+  return process_shares<I>{static_cast<I>(*processes), leaves, const_cast<I*>(shares)}.owner(*panel, *level, *last_level);
+}
+
+template <class, class I>
+I power(I base, I exponent) {
+  I result = 1;
+  for (; exponent > 0; --exponent) result *= base;
+  return result;
 }
 
 }  // namespace nuq::solver::entry

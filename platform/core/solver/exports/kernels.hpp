@@ -107,12 +107,20 @@ void sort_both(const I* count, I* keys, I* others, I*, I*);
 // The supernodes that the threads from `start` on share at a level of the dissection. Answers 0, or -1 for a wrong level.
 template <class, class I>
 I find_group_range(I* first, I* last, const I* tree, const I* start, const I* leaves, const I* level, const I* levels);
-// The same for each thread and level, as pairs in `ranges`.
+// Shares the panels out to processes, or to groups of threads: `shares` and `ranks` as in process_shares.hpp.
 template <class, class I>
-void share_out_supernodes(const I*, const I*, const I*, const I* threads, I* ranges, const I* separators, const I* levels,
-                          const I*, I* status, const int64_t* column_start, const I* first_column, const I* tree, const I*,
-                          I* scratch, const I*, const I*, const void*, const void*, const I* column_supernode, const I*,
-                          const I*);
+void share_out_panels(const I*, const I* leaves_but_one, const I*, const I* processes, I* shares, const I* separators,
+                      const I* levels, const I*, I* status, const int64_t* column_start, const I* first_column, const I* tree,
+                      const I* threads, I* ranks, const I*, const I*, const void*, const void*, const I* column_supernode,
+                      const I*, const I*);
+template <class, class I>
+void revise_shares(const std::int32_t* processes, const I* levels, I* shares, const I* tree);
+// The process that has a panel at one of the levels from `level`, which then says where, to `last_level`; or -1.
+template <class, class I>
+int64_t find_owner(const I* panel, const I* shares, const std::int32_t* processes, I* level, const I* last_level,
+                   const I* levels);
+template <class, class I>
+I power(I base, I exponent);
 
 }  // namespace nuq::solver::entry
 
