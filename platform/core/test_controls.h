@@ -30,6 +30,7 @@ typedef struct nuq_test_controls {
   const char* system_root;   /* folder whose /proc and /sys tell the processor topology */
   int kernel_interface;      /* answer of the kernel interface version queries */
   int64_t fail_allocation;   /* the n-th allocation from now on fails (counts down to zero) */
+  int64_t fail_transfer;     /* the n-th read or write of a factor on disk comes short (counts down) */
   int64_t fail_every_larger; /* every allocation of more bytes than this fails */
   int64_t allocations;       /* blocks handed out and not released yet, for leak tests */
   void (*on_message)(int id, int64_t number, const char* text); /* gets catalogue messages instead of the output */

@@ -37,16 +37,24 @@ struct with_kernel_interface : with<int> {
 // The calling thread's own thread count, which wins over every other setting and over the number of cores.
 using with_threads = local_threads;
 
-// Runs `call` with its first allocation failing, then its second, and so on until none fails any more.
+// Runs `call` with the first event failing that `countdown` counts, then the second, and so on until none fails any more.
 template <class Call>
-void with_each_allocation_failing(Call&& call) {
-  for (int n = 1; n < 1000; ++n) {
-    controls().fail_allocation = n;
+void with_each_failing(std::int64_t& countdown, Call&& call, int step = 1) {
+  for (int n = 1; n < 1000 * step; n += step) {
+    countdown = n;
     call();
-    const bool failed_one = controls().fail_allocation <= 0;
-    controls().fail_allocation = 0;
+    const bool failed_one = countdown <= 0;
+    countdown = 0;
     if (!failed_one) return;
   }
+}
+template <class Call>
+void with_each_allocation_failing(Call&& call) {
+  with_each_failing(controls().fail_allocation, call);
+}
+template <class Call>
+void with_each_transfer_failing(Call&& call, int step = 1) {
+  with_each_failing(controls().fail_transfer, call, step);
 }
 
 }  // namespace nuq::test

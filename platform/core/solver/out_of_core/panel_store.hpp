@@ -1,0 +1,188 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "platform/core/solver/out_of_core/nameless_file.hpp"
+#include "platform/core/solver/records.hpp"
+
+// Keeps a factor on disk, and what its factorisation reads of the matrix. There is a file for each kind of data, and a panel's
+// data stand in it where they would stand in one array for all panels: so the store needs no directory, and a run of panels is
+// one transfer.
+//
+// Rows and values are read into a buffer of the caller. It may begin with the panels of some nodes of the dissection, which
+// stay there while they are worked on; the rest is the window, which holds one run of panels at a time.
+namespace nuq::solver {
+
+// Numbers as the drivers pass them. U has data of its own only in LU, scale indices are there only for scaled matrices.
+enum class panel_data : int {
+  rows = 1,
+  values = 2,
+  u_values = 3,
+  targets = 4,
+  u_targets = 5,
+  sources = 6,
+  u_sources = 7,
+  scale_indices = 8,
+  u_scale_indices = 9,
+  ancestors = 10,
+  ancestor_rows = 11,
+};
+
+// Where the data of each panel start, from 1: as a list by panel says, or one by column.
+template <class I>
+class panel_starts {
+ public:
+  panel_starts() = default;
+  template <class Place>  // position or I, which may be the same
+  explicit panel_starts(const Place* start, const I* first_column = nullptr) : first_column_(first_column) {
+    if constexpr (sizeof(Place) == sizeof(position)) {
+      wide_ = start;
+    } else {
+      narrow_ = start;
+    }
+  }
+  // Of the panel after the last one too.
+  position operator()(I panel) const {
+    const I at = (first_column_ != nullptr ? first_column_[panel - 1] : panel) - 1;
+    return wide_ != nullptr ? wide_[at] : narrow_[at];
+  }
+  // Rows of the panel's block of values. A list has one column.
+  position height(I panel) const {
+    if (first_column_ == nullptr) return (*this)(panel + 1) - (*this)(panel);
+    const I column = first_column_[panel - 1];
+    return wide_ != nullptr ? wide_[column] - wide_[column - 1] : narrow_[column] - narrow_[column - 1];
+  }
+
+ private:
+  const position* wide_ = nullptr;
+  const I* narrow_ = nullptr;
+  const I* first_column_ = nullptr;
+};
+
+// Panels that stand in a buffer one behind the other, as they do in the file.
+template <class I>
+struct panel_run {
+  I first = 1, last = 0;
+  position shift = 0;  // what a place in the file loses on its way to the buffer
+
+  bool has(I panel) const { return first <= panel && panel <= last; }
+};
+
+// Where the panels of each node of the dissection stand in a buffer, and where the window begins, both from 1. Nodes count
+// from 1.
+struct node_places {
+  const position* node = nullptr;
+  const position* window = nullptr;
+};
+
+// One kind of data. Errors are those of `transfer`.
+template <class I>
+class panel_stream {
+ public:
+  static constexpr int most_nodes = 16;  // in a buffer at a time
+
+  // `start` must stay as long as the stream. `size`: bytes of a number.
+  [[nodiscard]] int open(const char* folder, I panels, const panel_starts<I>& start, std::int64_t size) {
+    start_ = start;
+    size_ = size;
+    forget();
+    return file_.reserve(folder, (start(panels + 1) - 1) * size);
+  }
+  int error() const { return file_.error(); }
+  const panel_starts<I>& start() const { return start_; }
+
+  [[nodiscard]] int write(I panel, position count, const void* from) {
+    return file_.write(from, count * size_, (start_(panel) - 1) * size_);
+  }
+  // One after the other, without a trace in the buffer.
+  [[nodiscard]] int read(I first, I last, void* to) {
+    return file_.read(to, (start_(last + 1) - start_(first)) * size_, (start_(first) - 1) * size_);
+  }
+  // The last `rows` of `height` rows of each column.
+  [[nodiscard]] int read_rows(I panel, position rows, position height, position columns, void* to) {
+    char* column = static_cast<char*>(to);
+    position at = start_(panel) - 1 + height - rows;
+    if (rows == height) return file_.read(to, rows * columns * size_, at * size_);
+    for (position j = 0; j < columns; ++j, at += height, column += rows * size_) {
+      if (const int error = file_.read(column, rows * size_, at * size_); error != transfer::done) return error;
+    }
+    return transfer::done;
+  }
+
+  // From here on the caller's buffer has room for `length` numbers, and nothing is in it.
+  void use_buffer(position length, const node_places& places = {}) {
+    buffer_length_ = length;
+    places_ = places;
+    forget();
+  }
+  void forget() {
+    window_ = {};
+    node_count_ = 0;
+    window_place_ = 1;
+  }
+  // The panels of these nodes stand in the buffer now, until the next call. `pairs`: first and last panel of each node.
+  [[nodiscard]] bool hold_nodes(int count, const I* nodes, const I* pairs) {
+    forget();
+    if (count > most_nodes) return false;
+    node_count_ = count;
+    for (int i = 0; i < node_count_; ++i) {
+      const I first = pairs[2 * (nodes[i] - 1)], last = pairs[2 * (nodes[i] - 1) + 1];
+      nodes_[i] = {first, last, first <= last ? start_(first) - places_.node[nodes[i] - 1] : 0};
+    }
+    window_place_ = places_.window[nodes[0] - 1];
+    return true;
+  }
+
+  // How many panels the window can take: those from `panel` up to `end`, or down to it. 0: not even one.
+  I count_that_fit(I panel, I end) const {
+    const position room = buffer_length_ - window_place_ + 1, from = start_(panel), to = start_(panel + 1);
+    const I step = panel <= end ? 1 : -1;
+    I last = panel - step;
+    while (last != end && (step > 0 ? start_(last + 2) - from : to - start_(last - 1)) <= room) last += step;
+    return std::abs(last - panel + step);
+  }
+  // Where the next run goes, from 1.
+  position window_place() const { return window_place_; }
+  // The window has these panels and no others. `to` is its place in the caller's buffer.
+  [[nodiscard]] int read_window(I first, I last, void* to) {
+    window_ = {};
+    if (start_(last + 1) - start_(first) > buffer_length_ - window_place_ + 1) return transfer::no_window;
+    const int error = read(first, last, to);
+    if (error == transfer::done) window_ = {first, last, start_(first) - window_place_};
+    return error;
+  }
+  const panel_run<I>& window() const { return window_; }
+
+  // Where the panel's data begin in the buffer, from 1; 0 if they aren't there. Many threads may ask.
+  position place(I panel) const {
+    if (window_.has(panel)) return start_(panel) - window_.shift;
+    for (int i = 0; i < node_count_; ++i) {
+      if (nodes_[i].has(panel)) return start_(panel) - nodes_[i].shift;
+    }
+    return 0;
+  }
+
+ private:
+  nameless_file file_;
+  panel_starts<I> start_;
+  std::int64_t size_ = 0;
+  position buffer_length_ = 0;
+  position window_place_ = 1;
+  node_places places_;
+  panel_run<I> window_;
+  std::array<panel_run<I>, most_nodes> nodes_;
+  int node_count_ = 0;
+};
+
+template <class I>
+class panel_store {
+ public:
+  panel_stream<I>& operator[](panel_data kind) { return streams_[static_cast<int>(kind) - 1]; }
+  const panel_stream<I>& operator[](panel_data kind) const { return streams_[static_cast<int>(kind) - 1]; }
+
+ private:
+  std::array<panel_stream<I>, 11> streams_;
+};
+
+}  // namespace nuq::solver
