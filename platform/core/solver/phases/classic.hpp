@@ -53,9 +53,9 @@ class classic_phases {
     const I trans = parameters_[parameter::transposed];
     rules.solve_with(trans != 0, trans == 1);
     std::int64_t corrections = 0;
-    refined_solve<T, I> solve(system_, set, rules, trans != 0, threads_, columns);
-    const int result =
-        step == step::all ? solve.run(values_, corrections_allowed(set), b, x, corrections) : solve.run_step(step, b, x);
+    const int result = step == step::all ? refined_solve<T, I>(system_, set, rules, threads_, columns)
+                                               .run(values_, corrections_allowed(set), b, x, corrections)
+                                         : permuted_solve<T, I>(record_, set, rules, threads_).run(step, columns, b, x);
     if (result != status::done) return result;
     if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(x, columns * record_.scalar_order, b);
     parameters_.report(parameter::refinement_done, corrections);

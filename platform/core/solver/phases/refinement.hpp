@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/sweeps/team.hpp"
+#include "direct_solver/solve/permuted_solve.hpp"
 #include "platform/core/solver/phases/kept_system.hpp"
 
 namespace nuq::solver {
@@ -9,63 +9,39 @@ namespace nuq::solver {
 template <class T, class I>
 class refined_solve {
  public:
-  refined_solve(const kept_system<I>& system, const factor_set<I>& set, const solve_rules& rules, bool transposed, int threads,
+  refined_solve(const kept_system<I>& system, const factor_set<I>& set, const solve_rules& rules, int threads,
                 std::int64_t columns)
       : system_(system),
-        record_(system.record),
-        set_(set),
         rules_(rules),
-        transposed_(transposed),
+        solve_(system.record, set, rules, threads),
         threads_(threads),
         columns_(columns),
-        n_(record_.scalar_order) {}
+        n_(system.record.scalar_order) {}
 
   // Without values there are no residuals, and the first solution is the last.
   int run(const T* values, std::int64_t allowed, const T* b, T* x, std::int64_t& corrections) const {
-    const work_array<T> inner = make_work<T>(n_ * columns_);
-    if (!inner) return status::out_of_memory;
     if (values == nullptr) allowed = 0;
     const work_array<T> residuals = allowed > 0 ? make_work<T>(n_ * columns_) : nullptr;
     const work_array<double> sizes = allowed > 0 ? make_work<double>(columns_) : nullptr;
     if (allowed > 0 && (!residuals || !sizes)) return status::out_of_memory;
+    if (const int error = solve_.run(step::all, columns_, b, x); error != status::done) return error;
+    if (allowed == 0) return status::done;
 
-    each_column([&](std::int64_t c) { gather(b + c * n_, inner.get() + c * n_, true); });
-    if (const int error = solve(step::all, inner.get()); error != status::done) return error;
-    each_column([&](std::int64_t c) {
-      std::fill_n(x + c * n_, n_, T(0));
-      add(inner.get() + c * n_, x + c * n_, 1);
-      if (allowed > 0) sizes[c] = find_residual(values, b + c * n_, x + c * n_, residuals.get() + c * n_);
-    });
+    each_column([&](std::int64_t c) { sizes[c] = find_residual(values, b + c * n_, x + c * n_, residuals.get() + c * n_); });
     for (corrections = 0; corrections < allowed && std::any_of(&sizes[0], &sizes[0] + columns_, is_open);) {
-      each_column([&](std::int64_t c) { gather(residuals.get() + c * n_, inner.get() + c * n_, true); });
-      if (const int error = solve(step::all, inner.get()); error != status::done) return error;
+      const work_array<T> changes = make_work<T>(n_ * columns_);
+      if (!changes) return status::out_of_memory;
+      if (const int error = solve_.run(step::all, columns_, residuals.get(), changes.get()); error != status::done)
+        return error;
       ++corrections;
       each_column([&](std::int64_t c) {
         if (!is_open(sizes[c])) return;
-        add(inner.get() + c * n_, x + c * n_, 1);
+        add(changes.get() + c * n_, x + c * n_, 1);
         const double size = find_residual(values, b + c * n_, x + c * n_, residuals.get() + c * n_);
-        if (!(size < sizes[c])) add(inner.get() + c * n_, x + c * n_, -1);
+        if (!(size < sizes[c])) add(changes.get() + c * n_, x + c * n_, -1);
         sizes[c] = size < sizes[c] / 2 ? size : 0;  // what hardly falls any more has reached the rounding errors
       });
     }
-    return status::done;
-  }
-
-  // One step alone: between them the vectors have the factor's rows in the places of the matrix's.
-  int run_step(std::int64_t step, const T* b, T* x) const {
-    const work_array<T> inner = make_work<T>(n_ * columns_);
-    if (!inner) return status::out_of_memory;
-    each_column([&](std::int64_t c) { gather(b + c * n_, inner.get() + c * n_, step == step::forward); });
-    if (const int error = solve(step, inner.get()); error != status::done) return error;
-    each_column([&](std::int64_t c) {
-      T* const to = x + c * n_;
-      if (step == step::backward) {
-        std::fill_n(to, n_, T(0));
-        add(inner.get() + c * n_, to, 1);
-      } else {
-        for (std::int64_t i = 0; i < n_; ++i) to[record_.permutation[i] - 1] = inner[c * n_ + i];
-      }
-    });
     return status::done;
   }
 
@@ -77,40 +53,14 @@ class refined_solve {
     const double values = static_cast<double>(n_) * static_cast<double>(columns_);
     run_parts(paying_threads(threads_, 0, values * 4 * sizeof(T)), columns_, visit);
   }
-
-  int solve(std::int64_t step, T* x) const {
-    solve_call<T, I> call{record_.template factor<T>(set_), rules_, {x, n_, columns_}, record_.dissection()};
-    call.take_steps(step, {1, record_.supernode_count});
-    return solve_on_team(call, threads_);
-  }
-
-  std::int64_t exchanged(std::int64_t row) const {
-    return record_.second_permutation ? record_.second_permutation[row] - 1 : row;
-  }
-  real_of<T> scale(std::int64_t row, bool of_rows) const {
-    const real_of<T>* const factors = record_.scaling.template values<real_of<T>>();
-    if (factors == nullptr) return 1;
-    return factors[of_rows && rules_.unsymmetric ? n_ + row : row];
-  }
-
-  // Into the factor's order. A right-hand side has the matrix's rows, or its columns where that is transposed.
-  void gather(const T* from, T* to, bool is_rhs) const {
-    for (std::int64_t i = 0; i < n_; ++i) {
-      const std::int64_t row = record_.permutation[i] - 1, at = is_rhs && !transposed_ ? exchanged(row) : row;
-      to[i] = is_rhs ? from[at] * scale(at, !transposed_) : from[at];
-    }
-  }
   void add(const T* from, T* to, real_of<T> sign) const {
-    for (std::int64_t i = 0; i < n_; ++i) {
-      const std::int64_t row = record_.permutation[i] - 1, at = transposed_ ? exchanged(row) : row;
-      to[at] += sign * (from[i] * scale(at, transposed_));
-    }
+    for (std::int64_t i = 0; i < n_; ++i) to[i] += sign * from[i];
   }
 
   // The largest element of b - op(A) x.
   double find_residual(const T* values, const T* b, const T* x, T* r) const {
     std::copy_n(b, n_, r);
-    for (I i = 0; i < record_.order; ++i) {
+    for (I i = 0; i < system_.record.order; ++i) {
       for (I e = system_.start[i] - 1; e < system_.start[i + 1] - 1; ++e) {
         const I j = system_.columns[e] - 1;
         const T value = rules_.conjugated ? conjugate(values[e]) : values[e];
@@ -128,10 +78,8 @@ class refined_solve {
   }
 
   const kept_system<I>& system_;
-  const solver_record<I>& record_;
-  const factor_set<I>& set_;
   const solve_rules& rules_;
-  bool transposed_;
+  permuted_solve<T, I> solve_;
   int threads_;
   std::int64_t columns_, n_;
 };

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "direct_solver/sweeps/team.hpp"
+
+namespace nuq::solver {
+
+// Which steps of a solve run, and over which panels. Whoever solves with a part of the factor narrows them down.
+template <class I>
+struct solve_part {
+  supernode_range<I> forward, diagonal, backward;  // an empty one: this step doesn't run
+  std::int64_t first_read = 0;                     // places in the factor's order, from 0: the right-hand side is 0 before this
+  std::int64_t first_written = 0;                  // and the solution keeps what it has
+
+  solve_part(std::int64_t step, I panels) {
+    const supernode_range<I> all{1, panels};
+    if (step == step::all || step == step::forward) forward = all;
+    if (step == step::all || step == step::diagonal) diagonal = all;
+    if (step == step::all || step == step::backward) backward = all;
+  }
+};
+
+// Solves op(A) x = b for vectors in the matrix's order, one column behind the other. The record and the factor are only read,
+// so any number of these can run at the same time. Where the forward sweep doesn't run, b is the result of the steps before;
+// where the backward sweep doesn't, x is for those to come: both have the factor's rows in the places of the matrix's.
+template <class T, class I>
+class permuted_solve {
+ public:
+  permuted_solve(const solver_record<I>& record, const factor_set<I>& set, const solve_rules& rules, int threads)
+      : record_(record), set_(set), rules_(rules), threads_(threads), n_(record.scalar_order) {}
+
+  // A status. b and x may be the same; x is as before after a failure.
+  int run(std::int64_t step, std::int64_t columns, const T* b, T* x) const {
+    return run(solve_part<I>(step, record_.supernode_count), columns, b, x);
+  }
+  int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x) const {
+    const work_array<T> inner = make_work<T>(n_ * columns);
+    if (!inner) return status::out_of_memory;
+    gather(part, columns, b, inner.get());
+    solve_call<T, I> call{record_.template factor<T>(set_), rules_, {inner.get(), n_, columns}, record_.dissection()};
+    call.forward = part.forward;
+    call.diagonal = part.diagonal;
+    call.backward = part.backward;
+    if (const int error = solve_on_team(call, threads_); error != status::done) return error;
+    scatter(part, columns, inner.get(), x);
+    return status::done;
+  }
+
+ private:
+  // What the matrix's rows and columns went through on their way to the factor. A right-hand side belongs to the rows of op(A)
+  // and a solution to its columns; only an unsymmetric matrix tells them apart.
+  struct side {
+    const I* exchanged;         // null: stayed in their places
+    const real_of<T>* scaling;  // null: as they were
+  };
+  side side_of(bool rows) const {
+    const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
+    if (!rules_.unsymmetric) return {nullptr, scaling};
+    return {rows ? record_.second_permutation.data() : nullptr, rows && scaling != nullptr ? scaling + n_ : scaling};
+  }
+
+  void gather(const solve_part<I>& part, std::int64_t columns, const T* b, T* inner) const {
+    const side rows = part.forward.empty() ? side{} : side_of(!rules_.transposed);
+    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
+      for (std::int64_t j = 0; j < columns; ++j) {
+        inner[j * n_ + place] = place < part.first_read ? T(0) : b[j * n_ + row] * scale;
+      }
+    });
+  }
+  void scatter(const solve_part<I>& part, std::int64_t columns, const T* inner, T* x) const {
+    const side rows = part.backward.empty() ? side{} : side_of(rules_.transposed);
+    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
+      if (place < part.first_written) return;
+      for (std::int64_t j = 0; j < columns; ++j) x[j * n_ + row] = inner[j * n_ + place] * scale;
+    });
+  }
+
+  // visit(place in the factor's order, row of the matrix, its scale factor), on threads where that pays.
+  template <class Visit>
+  void each_place(std::int64_t columns, const side& rows, Visit&& visit) const {
+    const double bytes = static_cast<double>(n_) * static_cast<double>(2 * columns * sizeof(T) + sizeof(I));
+    run_team(paying_threads(threads_, 0, bytes), [&](int rank, int size) {
+      const std::int64_t block = record_.block_size;
+      for (std::int64_t place = n_ * rank / size; place < n_ * (rank + 1) / size; ++place) {
+        const std::int64_t column =
+            block == 1 ? record_.permutation[place] - 1 : (record_.permutation[place / block] - 1) * block + place % block;
+        const std::int64_t row = rows.exchanged != nullptr ? rows.exchanged[column] - 1 : column;
+        visit(place, row, rows.scaling != nullptr ? rows.scaling[row] : real_of<T>(1));
+      }
+    });
+  }
+
+  const solver_record<I>& record_;
+  const factor_set<I>& set_;
+  const solve_rules& rules_;
+  int threads_;
+  std::int64_t n_;
+};
+
+}  // namespace nuq::solver
