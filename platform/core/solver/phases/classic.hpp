@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "direct_solver/factor/dynamic_loop.hpp"
+#include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/sweeps/team.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/phases/kept_system.hpp"
@@ -36,16 +37,11 @@ class classic_phases {
     set.complete = false;
     if (values_ == nullptr) return status::invalid;
     if (checks_values() && has_nan()) return status::stopped;
+    record_factorisation<T, I> work(record_, set, threads_);
+    if (!allocate_factor<T>(record_, set) || !work.allocate()) return status::out_of_memory;
     pivot_counts counts;
-    const std::int64_t result = factor_into(set, prints, counts);
-    set.replaced_pivots = counts.replaced;
-    set.positive = counts.positive;
-    set.negative = counts.negative;
-    set.complete = result == status::done;
-    parameters_.report(parameter::replaced_pivots, counts.replaced);
-    parameters_.report(parameter::positive_eigenvalues, counts.positive);
-    parameters_.report(parameter::negative_eigenvalues, counts.negative);
-    return result > 0 ? status::not_positive : static_cast<int>(result);
+    const std::int64_t result = dynamic_loop<T, I>(work.call(values_, pivoting_kind(), prints)).run(threads_, counts);
+    return finish_factor(set, result, counts, [&](int number, std::int64_t value) { parameters_.report(number, value); });
   }
 
   int solve(const factor_set<I>& set, std::int64_t step, std::int64_t columns, T* b, T* x) const {
@@ -87,59 +83,6 @@ class classic_phases {
       }
     }
     return true;
-  }
-
-  bool allocate(factor_set<I>& set) {
-    const bool has_u = is_unsymmetric(record_.kind);
-    return set.values || (set.values.template allocate<T>(record_.value_count, record_.memory) &&
-                          set.u_values.template allocate<T>(has_u ? record_.u_value_count : 0, record_.memory) &&
-                          set.pivots.allocate(record_.scalar_order, record_.memory) &&
-                          set.column_pivots.allocate(record_.scalar_order, record_.memory));
-  }
-
-  real_of<T> largest_value() const {
-    real_of<T> largest = 0;
-    for (std::int64_t i = 0; i < system_.columns.size(); ++i) largest = std::max(largest, std::abs(values_[i]));
-    return largest;
-  }
-
-  std::int64_t factor_into(factor_set<I>& set, bool prints, pivot_counts& counts) {
-    array<position> maps, places;
-    array<T> work;
-    array<I> done;
-    if (!allocate(set)) {
-      set = {};
-      return status::out_of_memory;
-    }
-    memory_use& memory = record_.memory;
-    if (!maps.allocate(threads_ * std::int64_t{record_.order}, memory) ||
-        !places.allocate(threads_ * std::int64_t{record_.order}, memory) ||
-        !work.allocate(threads_ * record_.work_length, memory) || !done.allocate(record_.supernode_count, memory, 0)) {
-      return status::out_of_memory;
-    }
-    const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
-    const factor_call<T, I> call{
-        .all = record_.template factor<T>(set),
-        .order = record_.order,
-        .rules = {record_.kind, pivoting_kind()},
-        .smallest_pivot = smallest_pivot(scaling != nullptr ? real_of<T>(1) : largest_value()),
-        .entries = record_.map(),
-        .from = {values_, scaling, false},
-        .permutation = record_.permutation.data(),
-        .updates = record_.updates(),
-        .order_of_work = record_.order_of_work.data(),
-        .done = done.data(),
-        .total_work = record_.total_work,
-        .prints = prints,
-        .schur = {},
-        .matrix_diagonal = nullptr,
-        .factor_diagonal = nullptr,
-        .maps = maps.data(),
-        .places = places.data(),
-        .work = work.data(),
-        .work_length = record_.work_length,
-    };
-    return dynamic_loop<T, I>(call).run(threads_, counts);
   }
 
   kept_system<I>& system_;

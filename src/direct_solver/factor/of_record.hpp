@@ -1,0 +1,91 @@
+#pragma once
+
+#include "direct_solver/factor/call.hpp"
+
+// Factorisations of an analysed matrix: the record knows all but the values.
+namespace nuq::solver {
+
+// The factor's own memory, which stays for the next factorisation. False: there is none, and the set is empty.
+template <class T, class I>
+bool allocate_factor(solver_record<I>& record, factor_set<I>& set) {
+  const std::int64_t u_values = is_unsymmetric(record.kind) ? record.u_value_count : 0;
+  if (set.values ||
+      (set.values.template allocate<T>(record.value_count, record.memory) &&
+       set.u_values.template allocate<T>(u_values, record.memory) && set.pivots.allocate(record.scalar_order, record.memory) &&
+       set.column_pivots.allocate(record.scalar_order, record.memory))) {
+    return true;
+  }
+  set = {};
+  return false;
+}
+
+template <class T, class I>
+class record_factorisation {
+ public:
+  record_factorisation(solver_record<I>& record, const factor_set<I>& set, int threads)
+      : record_(record), set_(set), threads_(threads) {}
+
+  // What the threads need while they work.
+  [[nodiscard]] bool allocate() {
+    memory_use& memory = record_.memory;
+    return maps_.allocate(threads_ * std::int64_t{record_.order}, memory) &&
+           places_.allocate(threads_ * std::int64_t{record_.order}, memory) &&
+           work_.allocate(threads_ * work_length(), memory) && done_.allocate(record_.supernode_count, memory, 0);
+  }
+
+  factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) const {
+    const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
+    return {
+        .all = record_.template factor<T>(set_),
+        .order = record_.order,
+        .rules = {record_.kind, pivoting_kind},
+        .smallest_pivot = smallest_pivot(scaling != nullptr ? real_of<T>(1) : largest_size(values)),
+        .entries = record_.map(),
+        .from = {values, scaling, false},
+        .permutation = record_.permutation.data(),
+        .updates = record_.updates(),
+        .order_of_work = record_.order_of_work.data(),
+        .done = done_.data(),
+        .total_work = record_.total_work,
+        .prints = prints,
+        .schur = {},
+        .matrix_diagonal = nullptr,
+        .factor_diagonal = nullptr,
+        .maps = maps_.data(),
+        .places = places_.data(),
+        .work = work_.data(),
+        .work_length = work_length(),
+    };
+  }
+
+ private:
+  std::int64_t area() const { return record_.block_size * record_.block_size; }
+  position work_length() const { return record_.work_length * area(); }
+  real_of<T> largest_size(const T* values) const {
+    real_of<T> largest = 0;
+    for (std::int64_t i = 0; i < record_.entries * area(); ++i) largest = std::max(largest, std::abs(values[i]));
+    return largest;
+  }
+
+  solver_record<I>& record_;
+  const factor_set<I>& set_;
+  int threads_;
+  array<position> maps_, places_;
+  array<T> work_;
+  array<I> done_;
+};
+
+// Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.
+template <class I, class Report>
+int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {
+  set.replaced_pivots = counts.replaced;
+  set.positive = counts.positive;
+  set.negative = counts.negative;
+  set.complete = result == status::done;
+  report(parameter::replaced_pivots, counts.replaced);
+  report(parameter::positive_eigenvalues, counts.positive);
+  report(parameter::negative_eigenvalues, counts.negative);
+  return result > 0 ? status::not_positive : static_cast<int>(result);
+}
+
+}  // namespace nuq::solver
