@@ -9,8 +9,8 @@ int main(int argc, char** argv) {
   MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &threads_allowed);
   MPI_Comm_rank(MPI_COMM_WORLD, &rank);
   nuq_core_least_share = 0;  // small problems reach the threaded paths
-  testing::InitGoogleTest(&argc, argv);
   if (rank != 0) GTEST_FLAG_SET(brief, true);
+  testing::InitGoogleTest(&argc, argv);
   const int failed = RUN_ALL_TESTS();
   MPI_Finalize();
   return failed;

@@ -11,6 +11,7 @@ struct factor_counts {
   pattern_rows<I> pattern;               // both triangles, in the old numbering
   const I *node_at, *place_of, *parent;  // count from the pattern's base
   I* row_counts = nullptr;               // without the diagonal; null: not wanted
+  int part = 0, parts = 1;               // several processes count a hundred rows in turn each; the first adds the diagonal
 
   // Each thread counts columns in a slice of its own; together they stay small.
   int slices(std::int64_t threads) const {
@@ -23,7 +24,7 @@ struct factor_counts {
   // of the threads, and the counts aren't complete.
   bool run(int threads, I* slice_counts, I* column_counts, std::int64_t* total) const {
     const std::int64_t n = pattern.count;
-    std::atomic<std::int64_t> sum{n};
+    std::atomic<std::int64_t> sum{part == 0 ? n : 0};
     std::atomic<int> taken{0};
     std::fill_n(slice_counts, n * threads, I{0});
     const bool complete = for_each_row(pattern.count, threads, [&] {
@@ -31,7 +32,7 @@ struct factor_counts {
     });
     for (int slice = 0; slice < threads; ++slice)
       for (std::int64_t t = 0; t < n; ++t) column_counts[t] += slice_counts[slice * n + t];
-    for (std::int64_t t = 0; t < n; ++t) ++column_counts[t];
+    for (std::int64_t t = 0; part == 0 && t < n; ++t) ++column_counts[t];
     *total = sum;
     return complete;
   }
@@ -51,6 +52,7 @@ struct factor_counts {
     void operator()(I j) {
       const I base = work_.pattern.base;
       I found = 0;
+      if (j / 100 % work_.parts != work_.part) return;
       work_.pattern.for_each_in(work_.node_at[j] - base, [&](I column) {
         for (I t = work_.place_of[column] - base; t < j && reached_in_[t] != j; t = work_.parent[t] - base) {
           reached_in_[t] = j;

@@ -47,6 +47,8 @@ NUQ_VARIABLE_BLOCKS(nuq_pds_lp64_convert_to_vbsr, std::int32_t, double)
 NUQ_VARIABLE_BLOCKS(nuq_pds_lp64_sp_convert_to_vbsr, std::int32_t, float)
 #undef NUQ_VARIABLE_BLOCKS
 
+NUQ_VISIBLE void nuq_cpds_cpds_get_num_threads(std::int64_t* count);
+NUQ_VISIBLE void nuq_cpds_lp64_cpds_get_num_threads(std::int32_t* count);
 NUQ_VISIBLE void nuq_pds_sp_get_jpanel(std::int64_t group, std::int64_t* panel, std::int64_t* counters);
 NUQ_VISIBLE void nuq_pds_lp64_sp_get_jpanel(std::int32_t group, std::int64_t* panel, std::int64_t* counters);
 }

@@ -10,10 +10,12 @@
 namespace nuq {
 namespace {
 
-int solver_threads() {
-  if (nuq_serv_omp_in_parallel() != 0 && omp_get_max_active_levels() <= 1) return 1;
-  return nuq_serv_domain_get_max_threads(NUQ_DOMAIN_ZARELO);
-}
+// Within a region that can't have others in it.
+bool must_stay_alone() { return nuq_serv_omp_in_parallel() != 0 && omp_get_max_active_levels() <= 1; }
+
+int solver_threads() { return must_stay_alone() ? 1 : nuq_serv_domain_get_max_threads(NUQ_DOMAIN_ZARELO); }
+// On several processes the solver follows the library's own count.
+int distributed_solver_threads() { return must_stay_alone() ? 1 : nuq_serv_get_max_threads(); }
 
 // Groups count from 1. Each has a counter of its own, so that concurrent factorisations don't wait for each other.
 void next_panel(std::int64_t group, std::int64_t* panel, std::int64_t* counters) {
@@ -35,3 +37,6 @@ void next_panel(std::int64_t group, std::int64_t* panel, std::int64_t* counters)
     nuq::next_panel(group, panel, counters);                                                                          \
   }
 NUQ_FOR_EACH_SOLVER_WIDTH(NUQ_SOLVER_THREADS)
+
+void nuq_cpds_cpds_get_num_threads(std::int64_t* count) { *count = nuq::distributed_solver_threads(); }
+void nuq_cpds_lp64_cpds_get_num_threads(std::int32_t* count) { *count = nuq::distributed_solver_threads(); }

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "direct_solver/distributed/group.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+
+// Every process runs `call`, time and again: with the first allocation of the last process failing, then its second, and so on
+// until none fails any more.
+template <class Call>
+void with_each_allocation_failing_on_one(const distributed::group& processes, Call&& call) {
+  const int victim = processes.size() - 1;
+  std::int64_t failed_one = 1;
+  for (int n = 1; failed_one != 0; ++n) {
+    if (processes.rank() == victim) controls().fail_allocation = n;
+    call();
+    failed_one = processes.rank() == victim && controls().fail_allocation <= 0;
+    controls().fail_allocation = 0;
+    processes.broadcast(&failed_one, 1, victim);
+  }
+}
+
+}  // namespace nuq::test
