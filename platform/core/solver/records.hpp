@@ -215,6 +215,7 @@ struct solver_record {
   std::int64_t scalar_order = 0;  // in scalars
   std::int64_t entries = 0;       // of the matrix, in blocks
   I parameters[parameter::count] = {};
+  std::int64_t rhs_count = 1;  // for functions of several right-hand sides that don't take their number
 
   array<I> permutation;  // the matrix row at each place of the factor, and the reverse
   array<I> inverse_permutation;

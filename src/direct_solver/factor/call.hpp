@@ -27,6 +27,8 @@ struct factor_call {
   position* places;
   T* work;
   position work_length;
+  const I* stays = nullptr;              // for each panel, not 0: it is in the factor already; null: none
+  pivot_counts* panel_counts = nullptr;  // what each panel that is factored counts; null: not wanted
 
   // The matrix's row (or block of rows) behind a scalar column of a panel, counted from 1.
   I matrix_row(const panel<T, I>& p, std::int64_t column) const {

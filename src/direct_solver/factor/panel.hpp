@@ -23,6 +23,7 @@ class panel_worker {
 
   void run(I s) {
     if (states_.gives_up(std::min(s, call_.schur.first_panel))) return;
+    if (call_.stays != nullptr && call_.stays[s - 1] != 0) return states_.finish(s);
     const panel<T, I> target = panel_of(call_.all, s);
     map_rows(target.row_count, target.rows, map_);
     if (call_.entries.column_start != nullptr) assemble_panel(target);
@@ -69,7 +70,10 @@ class panel_worker {
       if (!schur.is_factored) return true;
     }
     if (!update(target, s, next, s)) return false;
-    const std::int64_t failed = factor_panel(target, call_.rules, call_.smallest_pivot, counts_, work_);
+    pivot_counts counts;
+    const std::int64_t failed = factor_panel(target, call_.rules, call_.smallest_pivot, counts, work_);
+    counts_ += counts;
+    if (call_.panel_counts != nullptr) call_.panel_counts[s - 1] = counts;
     if (failed != 0) {
       states_.fail(s, call_.matrix_row(target, failed));
       return false;

@@ -2,13 +2,12 @@
 
 #include <nuq/service.h>
 
-#include "direct_solver/factor/dynamic_loop.hpp"
-#include "direct_solver/factor/of_record.hpp"
-#include "direct_solver/sweeps/team.hpp"
+#include "direct_solver/fused/call.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/phases/kept_system.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
 #include "platform/core/solver/phases/refinement.hpp"
+#include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver {
 
@@ -33,29 +32,36 @@ class classic_phases {
     return scales ? analyse_scaled(record_, matrix, values_, {}) : solver::analyse(record_, matrix, {});
   }
 
-  int factorise(factor_set<I>& set, bool prints) {
-    set.complete = false;
-    if (values_ == nullptr) return status::invalid;
-    if (checks_values() && has_nan()) return status::stopped;
-    record_factorisation<T, I> work(record_, set, threads_);
-    if (!allocate_factor<T>(record_, set) || !work.allocate()) return status::out_of_memory;
-    pivot_counts counts;
-    const std::int64_t result = dynamic_loop<T, I>(work.call(values_, pivoting_kind(), prints)).run(threads_, counts);
-    return finish_factor(set, result, counts, [&](int number, std::int64_t value) { parameters_.report(number, value); });
-  }
-
-  int solve(const factor_set<I>& set, std::int64_t step, std::int64_t columns, T* b, T* x) const {
-    solve_rules rules(record_.kind, pivoting_kind());
+  // `changed_rows`: null when all values may be new.
+  int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, bool prints, std::int64_t columns, T* b,
+                       T* x) const {
+    solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
     const I trans = parameters_[parameter::transposed];
     rules.solve_with(trans != 0, trans == 1);
-    std::int64_t corrections = 0;
-    const int result = step == step::all ? refined_solve<T, I>(system_, set, rules, threads_, columns)
-                                               .run(values_, corrections_allowed(set), b, x, corrections)
-                                         : permuted_solve<T, I>(record_, set, rules, threads_).run(step, columns, b, x);
-    if (result != status::done) return result;
-    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(x, columns * record_.scalar_order, b);
-    parameters_.report(parameter::refinement_done, corrections);
-    return status::done;
+    const factor_solve_call<T, I> call{.system = system_,
+                                       .factor_number = number,
+                                       .rules = rules,
+                                       .threads = threads_,
+                                       .factors = wanted.factorisation,
+                                       .values = values_,
+                                       .changed_rows = changed_rows,
+                                       .refuses_nan = checks_values(),
+                                       .prints_progress = prints,
+                                       .prints_times = prints,
+                                       .solves = wanted.solution,
+                                       .step = wanted.step,
+                                       .columns = columns,
+                                       .b = b,
+                                       .x = x};
+    std::int64_t replaced;
+    const int result = solver::factor_and_solve(call, replaced);
+    const factor_set<I>& set = system_.factors[number - 1];
+    if (wanted.factorisation) {
+      parameters_.report(parameter::replaced_pivots, replaced);
+      parameters_.report(parameter::positive_eigenvalues, set.positive);
+      parameters_.report(parameter::negative_eigenvalues, set.negative);
+    }
+    return result != status::done || !wanted.solution ? result : correct(call, b, set);
   }
 
  private:
@@ -63,9 +69,15 @@ class classic_phases {
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }
-  int pivoting_kind() const {
-    if (parameters_.are_set()) return pivoting::from_parameter(parameters_[parameter::pivoting_kind]);
-    return is_unsymmetric(record_.kind) ? pivoting::diagonal : pivoting::bunch_kaufman;
+  int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
+    std::int64_t corrections = 0;
+    if (call.step == step::all && values_ != nullptr) {
+      const int result = refined_solve<T, I>(call).run(corrections_allowed(set), corrections);
+      if (result != status::done) return result;
+    }
+    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
+    parameters_.report(parameter::refinement_done, corrections);
+    return status::done;
   }
 
   // Replaced pivots make the factor that of another matrix: then the solution needs corrections, wanted or not.

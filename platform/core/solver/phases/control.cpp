@@ -5,29 +5,10 @@
 
 #include "direct_solver/analysis/routines.hpp"
 #include "platform/core/solver/phases/classic.hpp"
+#include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver {
 namespace {
-
-// What one phase code asks for.
-struct wanted_phases {
-  bool analysis = false, factorisation = false, solution = false;
-  std::int64_t step = step::all;
-
-  explicit wanted_phases(std::int64_t code) {
-    if (code >= phase::forward && code <= phase::backward) {
-      solution = true;
-      step = code - phase::forward + step::forward;
-      return;
-    }
-    const std::int64_t first = code / 10, last = code % 10;
-    if (first < 1 || last > 3 || first > last) return;
-    analysis = first == 1;
-    factorisation = first <= 2 && last >= 2;
-    solution = last == 3;
-  }
-  bool none() const { return !analysis && !factorisation && !solution; }
-};
 
 int solver_threads() {
   std::int64_t threads = 1;
@@ -40,7 +21,7 @@ struct solver_call {
   void** handle;
   const I *factors, *factor, *kind, *phase, *n;
   const void* values;
-  const I *rows, *columns, *nrhs;
+  const I *rows, *columns, *permutation, *nrhs;
   I* parameters;
   const I* message_level;
   void *b, *x;
@@ -83,15 +64,11 @@ struct solver_call {
         kept->is_single != is_same_size<T, float>() || number < 1 || number > kept->factor_count) {
       return status::invalid;
     }
-    factor_set<I>& set = kept->factors[number - 1];
-    classic_phases<T, I> phases(*kept, given, a, threads);
-    if (wanted.factorisation) {
-      const bool prints = message_level != nullptr && *message_level == 1;
-      if (const int error = phases.factorise(set, prints); error != status::done) return error;
-    }
-    if (!wanted.solution) return status::done;
-    if (!set.complete || nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr) return status::invalid;
-    return phases.solve(set, wanted.step, *nrhs, static_cast<T*>(b), static_cast<T*>(x));
+    if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
+    return classic_phases<T, I>(*kept, given, a, threads)
+        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr,
+                          message_level != nullptr && *message_level == 1, nrhs != nullptr ? *nrhs : 0, static_cast<T*>(b),
+                          static_cast<T*>(x));
   }
   template <class T, class Single>
   static constexpr bool is_same_size() {
@@ -106,10 +83,11 @@ struct solver_call {
     if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
     std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
-    fresh->factors.reset(new (std::nothrow) factor_set<I>[count]);
+    fresh->factors.reset(new (std::nothrow) kept_factor<I>[count]);
     if (fresh->factors == nullptr) return status::out_of_memory;
     fresh->factor_count = count;
     fresh->is_single = is_same_size<T, float>();
+    if (nrhs != nullptr && *nrhs > 0) fresh->record.rhs_count = *nrhs;
     if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
     if (const int error = classic_phases<T, I>(*fresh, given, a, threads).analyse(type(), *n); error != status::done) {
       return error;
@@ -122,7 +100,7 @@ struct solver_call {
 
 template <class I>
 std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kind, const I* phase, const I* n,
-                   const void* values, const I* rows, const I* columns, I*, const I* nrhs, I* parameters,
+                   const void* values, const I* rows, const I* columns, I* permutation, const I* nrhs, I* parameters,
                    const I* message_level, void* b, void* x, I* error) {
   const int status = solver_call<I>{static_cast<void**>(handle),
                                     factors,
@@ -133,6 +111,7 @@ std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kin
                                     values,
                                     rows,
                                     columns,
+                                    permutation,
                                     nrhs,
                                     parameters,
                                     message_level,

@@ -2,9 +2,18 @@
 
 #include <memory>
 
-#include "platform/core/solver/records.hpp"
+#include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
+
+// A factor with the matrix that it was made of and what each of its panels counted: what a later factorisation needs to redo
+// only what has changed.
+template <class I>
+struct kept_factor : factor_set<I> {
+  value_array matrix;  // empty: unknown
+  array<pivot_counts> counts;
+  double smallest_pivot = 0;
+};
 
 // What stands behind a caller's handle: one pattern, analysed, and the factors of several matrices that have it.
 template <class I>
@@ -13,7 +22,7 @@ struct kept_system {
   array<I> start, columns;  // the pattern, from 1
   bool is_single = false;
   I factor_count = 0;
-  std::unique_ptr<factor_set<I>[]> factors;
+  std::unique_ptr<kept_factor<I>[]> factors;
   const I* pattern[2] = {};  // the handle leads to it
 
   // The caller's arrays may be gone after the analysis.

@@ -19,6 +19,10 @@ class call_parameters {
       default: return 0;
     }
   }
+  int pivoting_of(matrix_kind kind) const {
+    if (are_set()) return pivoting::from_parameter((*this)[parameter::pivoting_kind]);
+    return is_unsymmetric(kind) ? pivoting::diagonal : pivoting::bunch_kaufman;
+  }
   void report(int number, std::int64_t value) const {
     if (words_ != nullptr) words_[number] = static_cast<I>(value);
   }
@@ -26,8 +30,8 @@ class call_parameters {
   // Others would have to change what the arrays mean, or which results come back.
   bool are_supported() const {
     return (*this)[parameter::partial_solve] == 0 && (*this)[parameter::schur_complement] == 0 &&
-           (*this)[parameter::row_similarity] <= 0 && (*this)[parameter::changed_rows] == 0 &&
-           (*this)[parameter::inverted_blocks] == 0 && (*this)[parameter::out_of_core] < 2;
+           (*this)[parameter::row_similarity] <= 0 && (*this)[parameter::inverted_blocks] == 0 &&
+           (*this)[parameter::out_of_core] < 2;
   }
 
  private:

@@ -1,38 +1,39 @@
 #pragma once
 
-#include "direct_solver/solve/permuted_solve.hpp"
-#include "platform/core/solver/phases/kept_system.hpp"
+#include "direct_solver/fused/call.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
 
 namespace nuq::solver {
 
-// Solves op(A) x = b for vectors as the caller has them, and corrects the solutions by what their residuals give.
+// Corrects solutions of op(A) x = b, as a call has made them, by what their residuals give.
 template <class T, class I>
 class refined_solve {
  public:
-  refined_solve(const kept_system<I>& system, const factor_set<I>& set, const solve_rules& rules, int threads,
-                std::int64_t columns)
-      : system_(system),
-        rules_(rules),
-        solve_(system.record, set, rules, threads),
-        threads_(threads),
-        columns_(columns),
-        n_(system.record.scalar_order) {}
+  explicit refined_solve(const factor_solve_call<T, I>& call)
+      : call_(call),
+        system_(call.system),
+        rules_(call.rules),
+        threads_(call.threads),
+        columns_(call.columns),
+        n_(system_.record.scalar_order) {}
 
-  // Without values there are no residuals, and the first solution is the last.
-  int run(const T* values, std::int64_t allowed, const T* b, T* x, std::int64_t& corrections) const {
-    if (values == nullptr) allowed = 0;
-    const work_array<T> residuals = allowed > 0 ? make_work<T>(n_ * columns_) : nullptr;
-    const work_array<double> sizes = allowed > 0 ? make_work<double>(columns_) : nullptr;
-    if (allowed > 0 && (!residuals || !sizes)) return status::out_of_memory;
-    if (const int error = solve_.run(step::all, columns_, b, x); error != status::done) return error;
+  int run(std::int64_t allowed, std::int64_t& corrections) const {
     if (allowed == 0) return status::done;
+    const T *const values = call_.values, *const b = call_.b;
+    T* const x = call_.x;
+    const work_array<T> residuals = make_work<T>(n_ * columns_), changes = make_work<T>(n_ * columns_);
+    const work_array<double> sizes = make_work<double>(columns_);
+    if (!residuals || !changes || !sizes) return status::out_of_memory;
+    factor_solve_call<T, I> correction = call_;
+    correction.factors = correction.prints_times = false;
+    correction.b = residuals.get();
+    correction.x = changes.get();
 
     each_column([&](std::int64_t c) { sizes[c] = find_residual(values, b + c * n_, x + c * n_, residuals.get() + c * n_); });
     for (corrections = 0; corrections < allowed && std::any_of(&sizes[0], &sizes[0] + columns_, is_open);) {
-      const work_array<T> changes = make_work<T>(n_ * columns_);
-      if (!changes) return status::out_of_memory;
-      if (const int error = solve_.run(step::all, columns_, residuals.get(), changes.get()); error != status::done)
-        return error;
+      std::int64_t replaced;
+      if (const int error = factor_and_solve(correction, replaced); error != status::done) return error;
       ++corrections;
       each_column([&](std::int64_t c) {
         if (!is_open(sizes[c])) return;
@@ -77,9 +78,9 @@ class refined_solve {
     return largest;
   }
 
+  const factor_solve_call<T, I>& call_;
   const kept_system<I>& system_;
   const solve_rules& rules_;
-  permuted_solve<T, I> solve_;
   int threads_;
   std::int64_t columns_, n_;
 };

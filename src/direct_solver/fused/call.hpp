@@ -1,0 +1,36 @@
+#pragma once
+
+#include "platform/core/solver/phases/kept_system.hpp"
+#include "platform/core/solver/supernode/sweep.hpp"
+
+namespace nuq::solver {
+
+// One call on a kept system: new values are factored, equations solved, or both.
+template <class T, class I>
+struct factor_solve_call {
+  kept_system<I>& system;
+  std::int64_t factor_number = 1;  // from 1
+  solve_rules rules;               // of the factor and of op(A)
+  int threads = 1;
+
+  bool factors = false;
+  const T* values = nullptr;
+  const I* changed_rows = nullptr;             // as row_list reads them; null: all
+  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values
+  bool refuses_nan = false;
+  bool prints_progress = false;
+  bool prints_times = false;
+
+  bool solves = false;
+  std::int64_t step = step::all;
+  std::int64_t columns = 1;
+  const T* b = nullptr;
+  T* x = nullptr;
+};
+
+// A status; after a failure x is as it was. `replaced_pivots` gets what this call's panels had. Each library that calls this
+// has one file that instantiates it from factor_solve.hpp.
+template <class T, class I>
+int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots);
+
+}  // namespace nuq::solver

@@ -1,0 +1,76 @@
+#include <nuq/service.h>
+
+#include "direct_solver/analysis/routines.hpp"
+#include "direct_solver/fused/factor_solve.hpp"
+#include "direct_solver/fused/members.hpp"
+#include "platform/core/solver/phases/parameters.hpp"
+#include "platform/core/solver/phases/wanted_phases.hpp"
+
+namespace nuq::solver::fused {
+namespace {
+
+enum class system { plain, transposed, conjugate_transposed };
+
+// What a function's name says.
+struct member {
+  matrix_kind kind;
+  int pivoting;  // of an indefinite matrix; the caller's parameters choose that of an unsymmetric one
+  system solved;
+  bool on_calling_thread, takes_several;
+};
+
+int threads_for(std::int64_t order) {
+  std::int64_t threads = 1;
+  nuq_pds_pds_get_num_threads(&threads);
+  if (nuq_serv_get_dynamic() != 0 && order < 10000) threads = order < 1000 ? 1 : std::min<std::int64_t>(threads, 8);
+  return static_cast<int>(std::max<std::int64_t>(threads, 1));
+}
+
+template <class T, class I>
+int run(const member& m, const I* number, const I* phase, I* parameters, const T* values, const real_of<T>* smallest_pivot,
+        const I* changes, T* x, const T* b, void* const* handle, const I* message_level) {
+  kept_system<I>* const kept = static_cast<kept_system<I>*>(handle[1]);
+  const wanted_phases wanted(*phase);
+  if (kept == nullptr || kept->record.kind != m.kind || kept->is_single != (sizeof(real_of<T>) == sizeof(float)) ||
+      (!wanted.factorisation && !wanted.solution)) {
+    return status::invalid;
+  }
+  const call_parameters<I> given(parameters);
+  solve_rules rules(m.kind, is_unsymmetric(m.kind) ? given.pivoting_of(m.kind) : m.pivoting);
+  rules.solve_with(m.solved != system::plain, m.solved == system::conjugate_transposed);
+  const solver_record<I>& record = kept->record;
+  std::int64_t replaced;
+  const int result = factor_and_solve<T, I>({.system = *kept,
+                                             .factor_number = *number,
+                                             .rules = rules,
+                                             .threads = m.on_calling_thread ? 1 : threads_for(record.order),
+                                             .factors = wanted.factorisation,
+                                             .values = values,
+                                             .changed_rows = given[parameter::changed_rows] == 1 ? changes : nullptr,
+                                             .smallest_pivot = smallest_pivot,
+                                             .refuses_nan = given[parameter::check_values] == 1,
+                                             .prints_times = *message_level == 1,
+                                             .solves = wanted.solution,
+                                             .step = wanted.step,
+                                             .columns = m.takes_several ? record.rhs_count : 1,
+                                             .b = b,
+                                             .x = x},
+                                            replaced);
+  if (parameters != nullptr) parameters[parameter::replaced_pivots] += static_cast<I>(replaced);
+  return result;
+}
+
+}  // namespace
+}  // namespace nuq::solver::fused
+
+#define NUQ_DEFINE(name, T, I, on_calling_thread, takes_several, kind, pivots, solved)                                        \
+  extern "C" void name(const I* factor_number, const I* phase, I* parameters, const I*, const I*, const T* values,            \
+                       const nuq::real_of<T>* smallest_pivot, const I* changes, T* x, const T* b, void* const* handle,        \
+                       const I* message_level, I* error) {                                                                    \
+    using namespace nuq::solver;                                                                                              \
+    const fused::member m{matrix_kind::kind, pivoting::pivots, fused::system::solved, on_calling_thread, takes_several};      \
+    *error = static_cast<I>(                                                                                                  \
+        fused::run<T, I>(m, factor_number, phase, parameters, values, smallest_pivot, changes, x, b, handle, message_level)); \
+  }
+#define K(name, end, ...) NUQ_FUSED_NAMES(NUQ_DEFINE, name, end, __VA_ARGS__)
+#include "direct_solver/fused/members.def"

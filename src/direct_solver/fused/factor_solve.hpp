@@ -1,0 +1,49 @@
+#pragma once
+
+#include "direct_solver/fused/call.hpp"
+#include "direct_solver/fused/refactor.hpp"
+#include "direct_solver/solve/permuted_solve.hpp"
+
+namespace nuq::solver {
+
+template <class T, class I>
+int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots) {
+  replaced_pivots = 0;
+  if (call.factor_number < 1 || call.factor_number > call.system.factor_count) return status::invalid;
+  kept_factor<I>& set = call.system.factors[call.factor_number - 1];
+  if (call.factors && call.values == nullptr) return status::invalid;
+  if (call.solves && (call.columns < 1 || call.b == nullptr || call.x == nullptr)) return status::invalid;
+
+  int result = status::done;
+  const double begin = call.prints_times ? nuq_serv_dsecnd() : 0;
+  double factored = begin, operations = 0;
+  if (call.factors) {
+    refactorisation<T, I> work(call.system, set, call.threads);
+    work.pivoting_kind = call.rules.pivoting;
+    work.smallest_pivot = call.smallest_pivot;
+    work.refuses_nan = call.refuses_nan;
+    work.prints = call.prints_progress;
+    const row_list<I> rows(call.changed_rows);
+    result = work.run(call.values, call.changed_rows != nullptr ? &rows : nullptr);
+    replaced_pivots = work.counts().replaced;
+    operations = work.operations();
+    if (call.prints_times) factored = nuq_serv_dsecnd();
+  }
+  if (call.solves && result == status::done) {
+    result = set.complete ? permuted_solve<T, I>(call.system.record, set, call.rules, call.threads)
+                                .run(call.step, call.columns, call.b, call.x)
+                          : status::invalid;
+  }
+  if (!call.prints_times) return result;
+
+  const double end = nuq_serv_dsecnd();
+  if (call.factors) nuq_serv_printf_s("Numerical factorization time           : %1.7f sec \n", factored - begin);
+  if (call.solves && call.step == step::all) {
+    nuq_serv_printf_s("Forward and Backward substitution time : %1.7f sec \n", end - factored);
+  }
+  nuq_serv_printf_s("Total time                             : %1.7f sec \n", end - begin);
+  if (call.factors) nuq_serv_printf_s("Zarelo FLOPS                      : %lld\n", static_cast<long long>(operations));
+  return result;
+}
+
+}  // namespace nuq::solver

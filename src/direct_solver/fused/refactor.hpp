@@ -1,0 +1,97 @@
+#pragma once
+
+#include "direct_solver/factor/dynamic_loop.hpp"
+#include "direct_solver/factor/of_record.hpp"
+#include "direct_solver/fused/changed_rows.hpp"
+
+namespace nuq::solver {
+
+// Factors a matrix that has the pattern of a kept system. Where the caller says which rows may have changed since the last
+// time, only the panels that they reach are factored, with the result of a complete factorisation.
+template <class T, class I>
+class refactorisation {
+ public:
+  refactorisation(kept_system<I>& system, kept_factor<I>& set, int threads)
+      : system_(system), record_(system.record), set_(set), threads_(threads) {}
+
+  int pivoting_kind = pivoting::diagonal;
+  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values
+  bool refuses_nan = false;
+  bool prints = false;
+
+  // A status. Without `rows`, or without a factor to begin with, all of them count as changed.
+  int run(const T* values, const row_list<I>* rows) {
+    const bool was_complete = set_.complete && set_.matrix;
+    if (rows != nullptr && !rows->is_valid(record_.order)) return status::invalid;
+    if (was_complete && rows != nullptr && rows->count() == 0) return status::done;
+    set_.complete = false;
+    record_factorisation<T, I> work(record_, set_, threads_);
+    if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
+    factor_call<T, I> call = work.call(values, pivoting_kind, prints);
+    if (smallest_pivot != nullptr) call.smallest_pivot = *smallest_pivot;
+
+    // Another limit could replace other pivots, also where no value has changed.
+    const bool may_stay = was_complete && (is_positive(record_.kind) || set_.smallest_pivot == call.smallest_pivot);
+    array<I> stays;
+    if (rows != nullptr && may_stay) {
+      if (!stays.allocate(record_.supernode_count, record_.memory)) return status::out_of_memory;
+      const int found = changed_panels<T, I>(system_, set_).find(*rows, values, refuses_nan, stays.data());
+      if (found != status::done) return found;
+    } else if (!keep(values)) {
+      return status::stopped;
+    }
+    call.stays = stays.data();
+    call.panel_counts = set_.counts.data();
+    call.total_work = count_work(stays.data());
+    set_.smallest_pivot = call.smallest_pivot;
+    const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
+    return finish(result);
+  }
+
+  // What the panels of this call counted, and their multiplications and additions.
+  const pivot_counts& counts() const { return counts_; }
+  double operations() const { return operations_; }
+
+ private:
+  // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.
+  bool keep(const T* values) {
+    const std::int64_t entries = record_.entries;
+    if (refuses_nan && std::any_of(values, values + entries, [](const T& value) { return value != value; })) return false;
+    if (!set_.matrix && (!set_.counts.allocate(record_.supernode_count, record_.memory) ||
+                         !set_.matrix.template allocate<T>(entries, record_.memory))) {
+      set_.counts.release();
+      return true;
+    }
+    std::copy_n(values, entries, set_.matrix.template values<T>());
+    return true;
+  }
+
+  std::int64_t count_work(const I* stays) {
+    std::int64_t work = 0;
+    for (I s = 0; s < record_.supernode_count; ++s) {
+      if (stays != nullptr && stays[s] != 0) continue;
+      const std::int64_t rows = record_.row_start[s + 1] - record_.row_start[s];
+      const std::int64_t columns = record_.first_column[s + 1] - record_.first_column[s];
+      work += rows * columns;
+      for (std::int64_t c = 0; c < columns; ++c) {
+        operations_ += static_cast<double>(rows - c) * static_cast<double>(rows - c) * (is_unsymmetric(record_.kind) ? 2 : 1);
+      }
+    }
+    return work;
+  }
+
+  int finish(std::int64_t result) {
+    pivot_counts all;
+    for (const pivot_counts& of_panel : set_.counts) all += of_panel;
+    return finish_factor(set_, result, set_.counts ? all : counts_, [](int, std::int64_t) {});
+  }
+
+  kept_system<I>& system_;
+  solver_record<I>& record_;
+  kept_factor<I>& set_;
+  int threads_;
+  pivot_counts counts_;
+  double operations_ = 0;
+};
+
+}  // namespace nuq::solver
