@@ -38,8 +38,21 @@ class cholmod_reference {
     matrix_.sorted = matrix_.packed = 1;
     factor_ = library_.get<decltype(cholmod_analyze)>("cholmod_analyze")(&matrix_, &common_);
     factorize_ = library_.get<decltype(cholmod_factorize)>("cholmod_factorize");
+    solve_ = library_.get<decltype(cholmod_solve)>("cholmod_solve");
+    free_ = library_.get<decltype(cholmod_free_dense)>("cholmod_free_dense");
   }
   void factor() { factorize_(&matrix_, factor_, &common_); }
+  void solve(std::vector<double>& b) {
+    cholmod_dense rhs{};
+    rhs.nrow = rhs.d = a_.n;
+    rhs.ncol = b.size() / a_.n;
+    rhs.nzmax = b.size();
+    rhs.x = b.data();
+    rhs.xtype = CHOLMOD_REAL;
+    rhs.dtype = CHOLMOD_DOUBLE;
+    cholmod_dense* x = solve_(CHOLMOD_A, factor_, &rhs, &common_);
+    free_(&x, &common_);
+  }
 
  private:
   reference_library library_;
@@ -48,6 +61,8 @@ class cholmod_reference {
   cholmod_sparse matrix_{};
   cholmod_factor* factor_;
   decltype(cholmod_factorize)* factorize_;
+  decltype(cholmod_solve)* solve_;
+  decltype(cholmod_free_dense)* free_;
 };
 
 class umfpack_reference {
@@ -92,6 +107,12 @@ class mumps_reference {
     run(1);
   }
   void factor() { run(2); }
+  void solve(std::vector<double>& b) {  // b becomes the solution
+    id_.rhs = b.data();
+    id_.nrhs = static_cast<int>(b.size() / a_.n);
+    id_.lrhs = a_.n;
+    run(3);
+  }
 
  private:
   void run(int job) {
