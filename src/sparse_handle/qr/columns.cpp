@@ -1,0 +1,74 @@
+#include "sparse_handle/qr/columns.hpp"
+
+#include "platform/kernels/blas/processor_clones.hpp"
+
+// Vectors stay inside inlined functions, so that no calling convention is concerned.
+#pragma GCC diagnostic ignored "-Wpsabi"
+
+namespace nuq {
+namespace {
+
+template <class T>
+struct lanes {
+  static constexpr int count = 32 / sizeof(T);
+  typedef T type __attribute__((vector_size(32)));
+  typedef T in_memory __attribute__((vector_size(32), aligned(sizeof(T)), may_alias));
+};
+
+template <class T>
+NUQ_INLINE_IN_CLONES T sum(typename lanes<T>::type v) {
+  T total = v[0];
+  for (int i = 1; i < lanes<T>::count; ++i) total += v[i];
+  return total;
+}
+
+template <class T, int columns>
+NUQ_INLINE_IN_CLONES void reflect(index_t rows, const T* v, T tau, T* c, index_t ldc) {
+  using V = typename lanes<T>::type;
+  using stored = typename lanes<T>::in_memory;
+  constexpr index_t width = lanes<T>::count;
+  V sums[columns] = {};
+  for (index_t i = 0; i < rows; i += width) {
+    const V part = *reinterpret_cast<const stored*>(v + i);
+    for (int j = 0; j < columns; ++j) sums[j] += part * *reinterpret_cast<const stored*>(c + i + j * ldc);
+  }
+  T factors[columns];
+  for (int j = 0; j < columns; ++j) factors[j] = tau * sum<T>(sums[j]);
+  for (index_t i = 0; i < rows; i += width) {
+    const V part = *reinterpret_cast<const stored*>(v + i);
+    for (int j = 0; j < columns; ++j) *reinterpret_cast<stored*>(c + i + j * ldc) -= part * factors[j];
+  }
+}
+
+template <class T>
+NUQ_INLINE_IN_CLONES void reflect_all(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) {
+  for (; columns >= 4; columns -= 4, c += 4 * ldc) reflect<T, 4>(rows, v, tau, c, ldc);
+  if (columns >= 2) {
+    reflect<T, 2>(rows, v, tau, c, ldc);
+    columns -= 2;
+    c += 2 * ldc;
+  }
+  if (columns > 0) reflect<T, 1>(rows, v, tau, c, ldc);
+}
+
+template <class T>
+NUQ_INLINE_IN_CLONES T squares(index_t rows, const T* x) {
+  typename lanes<T>::type total{};
+  for (index_t i = 0; i < rows; i += lanes<T>::count) {
+    const typename lanes<T>::type part = *reinterpret_cast<const typename lanes<T>::in_memory*>(x + i);
+    total += part * part;
+  }
+  return sum<T>(total);
+}
+
+}  // namespace
+
+#define NUQ_FRONT_COLUMNS(T)                                                                                       \
+  NUQ_PROCESSOR_CLONES void reflect_columns(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) { \
+    reflect_all(rows, v, tau, columns, c, ldc);                                                                    \
+  }                                                                                                                \
+  NUQ_PROCESSOR_CLONES T sum_of_squares(index_t rows, const T* x) { return squares(rows, x); }
+NUQ_FRONT_COLUMNS(float)
+NUQ_FRONT_COLUMNS(double)
+
+}  // namespace nuq

@@ -1,0 +1,127 @@
+// What callers see of the sparse QR factorization.
+
+#include "sparse_handle/codes.hpp"
+#include "sparse_handle/qr/steps.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+struct vectors {
+  int operation, layout;
+  I columns;
+  T* x;
+  I ldx;
+  const T* b;
+  I ldb;
+
+  int status() const {
+    if (!x || !b) return NUQ_SPARSE_MISSING;
+    if (ldx < 0 || ldb < 0 || columns < 1) return NUQ_SPARSE_INVALID;
+    const bool several = (layout == NUQ_SPARSE_ROW_MAJOR && ldx > 1) || (layout == NUQ_SPARSE_COLUMN_MAJOR && columns > 1);
+    return operation != NUQ_SPARSE_AS_IS || several ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
+  }
+};
+
+template <class T, class I>
+int solve_with_factor(sparse_matrix_handle<I>* handle, qr_solve_kind kind, const vectors<T, I>& v) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  if (const int status = v.status()) return status;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix) return NUQ_SPARSE_INVALID;
+  if (!matrix->qr || !matrix->qr->is_factored) return NUQ_SPARSE_MISSING;
+  sparse_qr_record<T, I>& qr = *matrix->qr;
+  qr.solution = v.x;
+  qr.rhs = v.b;
+  qr.solve_kind = kind;
+  qr.alloc_stage = qr_solve_stage;
+  if (!qr.solve_data_ready && alloc_data(qr) != 0) return NUQ_SPARSE_NO_MEMORY;
+  return solve_qr(qr);
+}
+
+}  // namespace
+
+template <class I>
+int qr_reorder(sparse_matrix_handle<I>* handle, nuq_sparse_descriptor descriptor) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  if (descriptor.type != NUQ_SPARSE_GENERAL) return NUQ_SPARSE_NOT_SUPPORTED;
+  switch (handle->value_type) {
+    case value_type::real_double: return do_qr_reorder<double>(handle, descriptor);
+    case value_type::real_single: return do_qr_reorder<float>(handle, descriptor);
+    default: return NUQ_SPARSE_INTERNAL;
+  }
+}
+
+template <class T, class I>
+int qr_factorize(sparse_matrix_handle<I>* handle, const T* new_values) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix) return NUQ_SPARSE_INVALID;
+  if (!matrix->qr || !matrix->storage) return NUQ_SPARSE_MISSING;
+  sparse_qr_record<T, I>& qr = *matrix->qr;
+  qr.is_factored = false;
+  qr.take_arrays(*matrix->storage);
+  qr.values = new_values ? new_values : matrix->storage->values.get();
+  if (!qr.values && qr.nnz > 0) return NUQ_SPARSE_MISSING;
+  if (qr.pivoting) {
+    qr.factor_data_ready = false;
+    if (const int status = find_cntr_map_piv<I>(qr)) return status;
+  }
+  qr.alloc_stage = qr_factor_stage;
+  if (const int status = find_epsilon(qr)) return status;
+  if (!qr.factor_data_ready && alloc_data(qr) != 0) return NUQ_SPARSE_NO_MEMORY;
+  const int status = num_fct(qr);
+  qr.is_factored = status == NUQ_SPARSE_SUCCESS;
+  return status;
+}
+
+// `new_values` has no use: the factor is there already.
+template <class T, class I>
+int qr_solve(int operation, sparse_matrix_handle<I>* handle, const T*, int layout, I columns, T* x, I ldx, const T* b, I ldb) {
+  return solve_with_factor<T, I>(handle, qr_solve_kind::whole, {operation, layout, columns, x, ldx, b, ldb});
+}
+template <class T, class I>
+int qr_qmult(int operation, sparse_matrix_handle<I>* handle, int layout, I columns, T* x, I ldx, const T* b, I ldb) {
+  return solve_with_factor<T, I>(handle, qr_solve_kind::q_multiply, {operation, layout, columns, x, ldx, b, ldb});
+}
+template <class T, class I>
+int qr_rsolve(int operation, sparse_matrix_handle<I>* handle, int layout, I columns, T* x, I ldx, const T* b, I ldb) {
+  return solve_with_factor<T, I>(handle, qr_solve_kind::r_solve, {operation, layout, columns, x, ldx, b, ldb});
+}
+
+template <class T, class I>
+int qr(int operation, sparse_matrix_handle<I>* handle, nuq_sparse_descriptor descriptor, int layout, I columns, T* x, I ldx,
+       const T* b, I ldb) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  if (const int status = vectors<T, I>{operation, layout, columns, x, ldx, b, ldb}.status()) return status;
+  if (const int status = qr_reorder(handle, descriptor)) return status;
+  if (const int status = qr_factorize<T>(handle, nullptr)) return status;
+  return qr_solve<T, I>(operation, handle, nullptr, layout, columns, x, ldx, b, ldb);
+}
+
+}  // namespace nuq
+
+#define NUQ_SPARSE_ARGS_handle_descriptor(T, I) ::nuq::sparse_matrix_handle<I>*handle, nuq_sparse_descriptor descriptor
+#define NUQ_SPARSE_PASS_handle_descriptor handle, descriptor
+NUQ_SPARSE_EXPORT_UNTYPED(qr_reorder, handle_descriptor, qr_reorder)
+
+#define NUQ_SPARSE_ARGS_handle_values(T, I) ::nuq::sparse_matrix_handle<I>*handle, const T *new_values
+#define NUQ_SPARSE_PASS_handle_values handle, new_values
+NUQ_QR_EXPORT(qr_factorize, handle_values, qr_factorize)
+
+#define NUQ_SPARSE_ARGS_vectors(T, I) int layout, I columns, T *x, I ldx, const T *b, I ldb
+#define NUQ_SPARSE_PASS_vectors layout, columns, x, ldx, b, ldb
+#define NUQ_SPARSE_ARGS_solve(T, I) \
+  int operation, ::nuq::sparse_matrix_handle<I>*handle, const T *new_values, NUQ_SPARSE_ARGS_vectors(T, I)
+#define NUQ_SPARSE_PASS_solve operation, handle, new_values, NUQ_SPARSE_PASS_vectors
+NUQ_QR_EXPORT(qr_solve, solve, qr_solve)
+
+#define NUQ_SPARSE_ARGS_half(T, I) int operation, ::nuq::sparse_matrix_handle<I>*handle, NUQ_SPARSE_ARGS_vectors(T, I)
+#define NUQ_SPARSE_PASS_half operation, handle, NUQ_SPARSE_PASS_vectors
+NUQ_QR_EXPORT(qr_qmult, half, qr_qmult)
+NUQ_QR_EXPORT(qr_rsolve, half, qr_rsolve)
+
+#define NUQ_SPARSE_ARGS_whole(T, I) \
+  int operation, ::nuq::sparse_matrix_handle<I>*handle, nuq_sparse_descriptor descriptor, NUQ_SPARSE_ARGS_vectors(T, I)
+#define NUQ_SPARSE_PASS_whole operation, handle, descriptor, NUQ_SPARSE_PASS_vectors
+NUQ_QR_EXPORT(qr, whole, qr)

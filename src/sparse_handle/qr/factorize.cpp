@@ -1,0 +1,179 @@
+// The factorization on threads. Each takes the next front; one that waits for a child, or finds no front left, helps those that
+// work on large fronts.
+
+#include "sparse_handle/qr/assemble.hpp"
+#include "sparse_handle/qr/panels.hpp"
+#include "sparse_handle/qr/steps.hpp"
+#include "sparse_handle/qr/store.hpp"
+#include "threading/local_threads.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+class front_team {
+ public:
+  front_team(sparse_qr_record<T, I>& qr, int threads)
+      : qr_(qr),
+        threads_(threads),
+        work_size_(front_factorization<T, I>::work_size(qr.max_front_rows)),
+        updates_(make_work<front_update<T>>(threads)),
+        is_complete_(make_work<I>(qr.num_fronts)),
+        contributions_(make_work<T>(qr.cb_values_total)),
+        values_(make_work<T>(threads * qr.max_front_size)),
+        work_(make_work<T>(threads * work_size_)),
+        local_columns_(make_work<I>(threads * qr.factored_cols())),
+        places_(make_work<I>(threads * qr.max_front_cols)) {
+    if (updates_) std::uninitialized_value_construct_n(updates_.get(), threads);
+    if (is_complete_) std::fill_n(is_complete_.get(), qr.num_fronts, I{0});
+  }
+  explicit operator bool() const {
+    return updates_ && is_complete_ && contributions_ && values_ && work_ && local_columns_ && places_;
+  }
+
+  void work(int rank) {
+    const local_threads alone(1);
+    for (std::int64_t i; (i = next_.fetch_add(1, std::memory_order_relaxed)) < qr_.num_fronts;)
+      process(qr_.front_order[i], rank);
+    help_until([&] { return left_.load(std::memory_order_acquire) == 0; }, rank);
+  }
+
+ private:
+  void process(I number, int rank) {
+    qr_front<I>& front = qr_.fronts[number];
+    T* const values = values_.get() + rank * qr_.max_front_size;
+    I* const local_column = local_columns_.get() + rank * qr_.factored_cols();
+    I* const places = places_.get() + rank * qr_.max_front_cols;
+    assemble(qr_, number, contributions_.get(), values, local_column, places, [&](I child) {
+      const std::atomic_ref<I> is_complete(is_complete_[child]);
+      help_until([&] { return is_complete.load(std::memory_order_acquire) != 0; }, rank);
+    });
+    front_factorization<T, I>(front, values, work_of(rank), qr_.max_col_norm, qr_.pivoting ? qr_.pivot_tol : T{},
+                              updates_[rank])
+        .run();
+    store_contribution(front, qr_.cb_row_offset.get(), values, contributions_.get());
+    std::atomic_ref<I>(is_complete_[number]).store(1, std::memory_order_release);
+    store_factor(front, values, qr_.row_position.get(), qr_.front_first_col[number]);
+    left_.fetch_sub(1, std::memory_order_release);
+  }
+
+  template <class Condition>
+  void help_until(const Condition& reached, int rank) {
+    spin_until([&] {
+      while (!reached()) {
+        bool has_helped = false;
+        for (int i = 1; i < threads_; ++i) has_helped |= updates_[(rank + i) % threads_].take_piece(work_of(rank));
+        if (!has_helped) return false;
+      }
+      return true;
+    });
+  }
+  T* work_of(int rank) const { return work_.get() + rank * work_size_; }
+
+  sparse_qr_record<T, I>& qr_;
+  const int threads_;
+  const std::int64_t work_size_;
+  const work_array<front_update<T>> updates_;  // of the front that each thread has
+  const work_array<I> is_complete_;            // the front's contribution is there
+  const work_array<T> contributions_;
+  const work_array<T> values_, work_;  // a part for each thread
+  const work_array<I> local_columns_, places_;
+  alignas(64) std::atomic<std::int64_t> next_{0};
+  alignas(64) std::atomic<std::int64_t> left_{qr_.num_fronts};
+};
+
+// Rows of A that have become no row of R follow behind these.
+template <class T, class I>
+void number_other_rows(sparse_qr_record<T, I>& qr) {
+  I next = static_cast<I>(qr.factored_cols());
+  for (I r = 0; r < qr.num_rows; ++r)
+    if (qr.row_position[r] < 0) qr.row_position[r] = next++;
+}
+
+}  // namespace
+
+// The longest column gives the measure for those that are too short, and the diagonal of R where there is none. A column with
+// one entry says nothing about the others: the row that it stands in becomes its row of R.
+template <class T, class I>
+int find_epsilon(sparse_qr_record<T, I>& qr) {
+  const line_view<float, I> rows = qr.rows();
+  struct column {
+    long double squares;  // which its range can hold
+    std::int64_t entries;
+  };
+  const auto columns = make_work<column>(qr.num_cols);
+  if (!columns) return NUQ_SPARSE_NO_MEMORY;
+  std::fill_n(columns.get(), qr.num_cols, column{});
+  rows.for_each_entry({0, qr.num_rows}, [&](index_t, index_t index, index_t position) {
+    const long double value = qr.values[position];
+    columns[index].squares += value * value;
+    ++columns[index].entries;
+  });
+  long double most = 0;
+  for (std::int64_t j = 0; j < qr.num_cols; ++j)
+    if (columns[j].entries > 1) most = std::max(most, columns[j].squares);
+  const T norm = static_cast<T>(std::sqrt(most));
+  const T unit = 20 * std::numeric_limits<T>::epsilon() * static_cast<T>(qr.num_rows + qr.num_cols);
+  qr.pivot_tol = std::max(unit * norm, std::numeric_limits<T>::min());
+  qr.max_col_norm = norm > 0 ? norm : T{1};
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int num_fct(sparse_qr_record<T, I>& qr) {
+  const int threads = paying_threads(nuq_serv_get_max_threads(), qr.operations, 0);
+  front_team<T, I> team(qr, threads);
+  if (!team) return NUQ_SPARSE_NO_MEMORY;
+  std::fill_n(qr.row_position.get(), qr.num_rows, I{-1});
+  run_team(threads, [&](int rank, int) { team.work(rank); });
+  number_other_rows(qr);
+  qr.rank = 0;
+  for (std::int64_t s = 0; s < qr.num_fronts; ++s) qr.rank += qr.fronts[s].num_accepted;
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// The steps by themselves, for one front on the calling thread.
+template <class T, class I>
+void prepare_front(const sparse_qr_record<T, I>& qr, I number, I* places, I* local_column, I* is_complete, const T* cb_values,
+                   T* values) {
+  assemble(qr, number, cb_values, values, local_column, places, [&](I child) {
+    spin_until([&] { return std::atomic_ref<I>(is_complete[child]).load(std::memory_order_acquire) != 0; });
+  });
+}
+template <class T, class I>
+void factor_front(qr_front<I>* front, T* values, T* work, T diagonal, T least_norm) {
+  front_update<T> update;
+  front_factorization<T, I>(*front, values, work, diagonal, least_norm, update).run();
+}
+
+}  // namespace nuq
+
+NUQ_QR_EXPORT_VALUE_STEP(find_epsilon, find_epsilon)
+NUQ_QR_EXPORT_VALUE_STEP(num_fct, num_fct)
+
+// A row keeps its origin in the front that has it, so that neither owners of rows nor counts of children are needed.
+#define NUQ_SPARSE_ARGS_prepare(T, I)                                                                                     \
+  const ::nuq::sparse_qr_record<T, I>*qr, I front, I *row_keys, I *col_map, I *, I *is_complete, I *, const T *cb_values, \
+      T *front_values
+#define NUQ_SPARSE_PASS_prepare *qr, front, row_keys, col_map, is_complete, cb_values, front_values
+NUQ_QR_EXPORT(prepare_front, prepare, prepare_front)
+NUQ_QR_EXPORT(prepare_front_piv, prepare, prepare_front)
+
+#define NUQ_SPARSE_ARGS_factor(T, I) \
+  ::nuq::qr_front<I>*front, T *, T *front_values, T *panel_work, const std::int64_t *, T max_col_norm, T pivot_tol
+#define NUQ_SPARSE_PASS_factor front, front_values, panel_work, max_col_norm, (static_cast<void>(pivot_tol), 0)
+NUQ_QR_EXPORT(front_factorization_seq, factor, factor_front)
+#undef NUQ_SPARSE_PASS_factor
+#define NUQ_SPARSE_PASS_factor front, front_values, panel_work, max_col_norm, pivot_tol
+NUQ_QR_EXPORT(front_factorization_seq_piv, factor, factor_front)
+
+#define NUQ_SPARSE_ARGS_contribution(T, I) \
+  const ::nuq::qr_front<I>*front, T *cb_values, const T *front_values, const std::int64_t *cb_row_offset
+#define NUQ_SPARSE_PASS_contribution *front, cb_row_offset, front_values, cb_values
+NUQ_QR_EXPORT(compress_CB, contribution, store_contribution)
+
+#define NUQ_SPARSE_ARGS_rows(T, I) const ::nuq::qr_front<I>*front, const T *front_values, I *row_position, I first_column
+#define NUQ_SPARSE_PASS_rows *front, front_values, row_position, first_column
+NUQ_QR_EXPORT(compress_QR, rows, store_factor)

@@ -1,0 +1,89 @@
+// Least-squares solutions from the factor, for one vector.
+
+#include "sparse_handle/qr/steps.hpp"
+
+namespace nuq {
+namespace {
+
+// One sum a lane: the compiler may not change the order of a single one.
+template <class T>
+T product(std::int64_t count, const T* x, const T* y) {
+  constexpr int lanes = 8;
+  T sums[lanes] = {};
+  std::int64_t i = 0;
+  for (; i + lanes <= count; i += lanes)
+    for (int lane = 0; lane < lanes; ++lane) sums[lane] += x[i + lane] * y[i + lane];
+  for (; i < count; ++i) sums[0] += x[i] * y[i];
+  return ((sums[0] + sums[4]) + (sums[1] + sums[5])) + ((sums[2] + sums[6]) + (sums[3] + sums[7]));
+}
+
+// Q'b, of which solve_qtb gets the rows of R. The other rows of a front either go on to its parent, or no column is left to
+// which they could contribute.
+template <class T, class I>
+void multiply_by_q(const sparse_qr_record<T, I>& qr, T* rows_of_front) {
+  T* const rows = qr.solve_row_work.get();
+  std::copy_n(qr.rhs, qr.num_rows, rows);
+  for (std::int64_t s = 0; s < qr.num_fronts; ++s) {
+    const qr_front<I>& front = qr.fronts[s];
+    for (I i = 0; i < front.num_rows; ++i) rows_of_front[i] = rows[front.row_sources[i]];
+    const T* reflector = static_cast<const T*>(front.v_values);
+    front.for_each_reflector([&](I, I row, I height) {
+      T* const met = rows_of_front + row;
+      const T factor = reflector[0] * (met[0] + product(height - 1, met + 1, reflector + 1));
+      met[0] -= factor;
+      for (I i = 1; i < height; ++i) met[i] -= factor * reflector[i];
+      reflector += height;
+    });
+    T* result = qr.solve_qtb.get() + qr.front_first_col[s];
+    const T* from = rows_of_front;
+    for (I p = 0; p < front.num_pivots; ++p) *result++ = front.pivot_rejected[p] ? T{} : *from++;
+    for (I i = 0; i < front.contribution_rows(); ++i) rows[front.row_sources[front.num_accepted + i]] = *from++;
+  }
+}
+
+// solve_qtb := inverse(R) * solve_qtb, from the last front to the first.
+template <class T, class I>
+void solve_with_r(const sparse_qr_record<T, I>& qr, T* columns_of_front) {
+  T* const all = qr.solve_qtb.get();
+  for (std::int64_t s = qr.num_fronts - 1; s >= 0; --s) {
+    const qr_front<I>& front = qr.fronts[s];
+    for (I j = 0; j < front.num_cols; ++j) columns_of_front[j] = all[front.cols[j]];
+    for (I p = front.num_pivots - 1; p >= 0; --p) {
+      const T* const r = static_cast<const T*>(front.r_values) + static_cast<std::int64_t>(p) * front.num_cols;
+      columns_of_front[p] -= product(front.num_cols - p - 1, r + p + 1, columns_of_front + p + 1);
+      columns_of_front[p] /= r[p];
+    }
+    std::copy_n(columns_of_front, front.num_pivots, all + qr.front_first_col[s]);
+  }
+}
+
+}  // namespace
+
+template <class T, class I>
+int solve_qr(sparse_qr_record<T, I>& qr) {
+  const auto front_vector = make_work<T>(std::max(qr.max_front_rows, qr.max_front_cols), 64);
+  if (!front_vector) return NUQ_SPARSE_NO_MEMORY;
+  const std::int64_t columns = qr.factored_cols();
+  const auto for_each_row_of_r = [&](const auto& visit) {
+    for (std::int64_t i = 0; i < qr.num_rows; ++i)
+      if (qr.row_position[i] < columns) visit(i, qr.solve_qtb[qr.row_position[i]]);
+  };
+  if (qr.solve_kind == qr_solve_kind::r_solve) {
+    std::fill_n(qr.solve_qtb.get(), columns, T{});
+    for_each_row_of_r([&](std::int64_t i, T& value) { value = qr.rhs[i]; });
+  } else {
+    multiply_by_q(qr, front_vector.get());
+  }
+  if (qr.solve_kind == qr_solve_kind::q_multiply) {
+    std::fill_n(qr.solution, qr.num_rows, T{});
+    for_each_row_of_r([&](std::int64_t i, T value) { qr.solution[i] = value; });
+    return NUQ_SPARSE_SUCCESS;
+  }
+  solve_with_r(qr, front_vector.get());
+  for (std::int64_t k = 0; k < columns; ++k) qr.solution[qr.col_order[k]] = qr.solve_qtb[k];
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace nuq
+
+NUQ_QR_EXPORT_VALUE_STEP(solve, solve_qr)

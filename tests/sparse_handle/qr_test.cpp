@@ -1,0 +1,334 @@
+#include "platform/core/lapack/routines.hpp"
+#include "sparse_handle/qr/record.hpp"
+#include "sparse_handle/support/matrix_under_test.hpp"
+#include "support/teams.hpp"
+
+// Least-squares solutions from sparse QR factorizations, beside those from dense ones.
+
+namespace nuq::test {
+template <class T, class I>
+struct qr_api;
+#define NUQ_QR_API(p, T, w, I)                                           \
+  template <>                                                            \
+  struct qr_api<T, I> {                                                  \
+    static constexpr auto all = nuq_sparse_##p##_qr_##w;                 \
+    static constexpr auto reorder = nuq_sparse_qr_reorder_##w;           \
+    static constexpr auto set_hint = nuq_sparse_set_qr_hint_##w;         \
+    static constexpr auto factorize = nuq_sparse_##p##_qr_factorize_##w; \
+    static constexpr auto solve = nuq_sparse_##p##_qr_solve_##w;         \
+    static constexpr auto qmult = nuq_sparse_##p##_qr_qmult_##w;         \
+    static constexpr auto rsolve = nuq_sparse_##p##_qr_rsolve_##w;       \
+  };
+NUQ_SPARSE_BOTH_WIDTHS(NUQ_QR_API, s, float)
+NUQ_SPARSE_BOTH_WIDTHS(NUQ_QR_API, d, double)
+
+namespace {
+
+constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
+
+// Rows of a few random entries, on top of a diagonal that makes the columns independent.
+template <class T>
+matrix<T> random_rows(index_t rows, index_t columns, int entries, unsigned seed) {
+  std::mt19937 engine(seed);
+  std::uniform_real_distribution<double> value(-1, 1);
+  matrix<T> a(rows, columns);
+  for (index_t i = 0; i < rows; ++i) {
+    if (i < columns) a(i, i) = T(2 + value(engine));
+    for (int k = 0; k < entries; ++k) a(i, engine() % columns) = T(value(engine));
+  }
+  return a;
+}
+
+// Differences between neighbours on a grid, and a small diagonal.
+template <class T>
+matrix<T> grid_differences(index_t width, index_t height) {
+  const index_t points = width * height, along = (width - 1) * height, across = width * (height - 1);
+  matrix<T> a(along + across + points, points);
+  index_t row = 0;
+  for (index_t y = 0; y < height; ++y)
+    for (index_t x = 0; x < width; ++x) {
+      const index_t here = y * width + x;
+      if (x + 1 < width) a(row, here) = T{-1}, a(row++, here + 1) = T{1};
+      if (y + 1 < height) a(row, here) = T{-1}, a(row++, here + width) = T{1};
+      a(row++, here) = T(0.125);
+    }
+  return a;
+}
+
+template <class T>
+matrix<T> with_column(matrix<T> a, index_t column, T value) {
+  for (index_t i = 0; i < *a.rows(); ++i) a(i, column) = value == T{} ? T{} : value + T(i % 7);
+  return a;
+}
+
+template <class T>
+std::vector<T> right_side(index_t rows) {
+  std::vector<T> b(rows);
+  for (index_t i = 0; i < rows; ++i) b[i] = T(1 + i * 37 % 11);
+  return b;
+}
+
+// From LAPACK's dense factorization, with columns without entries left out.
+template <class T>
+std::vector<T> dense_solution(const matrix<T>& a, std::vector<T> b) {
+  const index_t rows = *a.rows(), one = 1;
+  std::vector<index_t> used;
+  for (index_t j = 0; j < *a.columns(); ++j)
+    if (std::any_of(&a(0, j), &a(0, j) + rows, [](T value) { return value != T{}; })) used.push_back(j);
+  const index_t columns = static_cast<index_t>(used.size());
+  std::vector<T> dense, tau(columns + 1), work(rows + columns + 1);
+  for (const index_t j : used) dense.insert(dense.end(), &a(0, j), &a(0, j) + rows);
+  index_t info;
+  core::geqr2(&rows, &columns, dense.data(), &rows, tau.data(), work.data(), &info);
+  core::unm2r("L", "T", &rows, &one, &columns, dense.data(), &rows, tau.data(), b.data(), &rows, work.data(), &info);
+  std::vector<T> x(*a.columns(), T{77});
+  for (index_t j = columns - 1; j >= 0; --j) {
+    for (index_t k = j + 1; k < columns; ++k) b[j] -= dense[j + k * rows] * x[used[k]];
+    x[used[j]] = b[j] / dense[j + j * rows];
+  }
+  return x;
+}
+
+template <class T>
+void expect_close(const std::vector<T>& x, const std::vector<T>& expected, double errors = 500) {
+  ASSERT_EQ(x.size(), expected.size());
+  double largest = 0, difference = 0;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    largest = std::max(largest, std::abs(double(expected[i])));
+    difference = std::max(difference, std::abs(double(x[i]) - double(expected[i])));
+    ASSERT_TRUE(std::isfinite(x[i]));
+  }
+  EXPECT_LT(difference, errors * std::numeric_limits<T>::epsilon() * largest);
+}
+
+template <class Pair>
+class SparseQr : public handle_test<Pair> {
+ public:
+  using T = typename Pair::T;
+  using I = typename Pair::I;
+  using qr = qr_api<T, I>;
+
+  struct named_matrix {
+    const char* name;
+    matrix<T> a;
+    storage_case storage;
+  };
+  static std::vector<named_matrix> cases() {
+    const auto tall = random_rows<T>(90, 40, 2, 1);
+    auto with_gaps = with_column(with_column(tall, 7, T{}), 31, T{});
+    for (const index_t row : {45, 60, 89})
+      for (index_t j = 0; j < 40; ++j) with_gaps(row, j) = T{};
+    matrix<T> diagonal(6, 5);
+    for (index_t j = 0; j < 5; ++j) diagonal((j * 2) % 6 + j / 3, j) = T(j + 1);
+    return {{"grid", grid_differences<T>(14, 13), {}},
+            {"tall", tall, {.base = 1, .gaps = true}},
+            {"square, repeated entries", random_rows<T>(35, 35, 1, 2), {.repeated = true}},
+            {"one dense column", with_column(tall, 11, T{3}), {}},
+            {"dense, wider than a panel", random_rows<T>(150, 90, 100, 3), {}},
+            {"empty rows and columns", with_gaps, {.base = 1}},
+            {"no two columns meet", diagonal, {}},
+            {"one column", random_rows<T>(5, 1, 1, 4), {}}};
+  }
+
+  static std::vector<T> solve(sparse_matrix_handle<I>* a, const std::vector<T>& b, index_t columns) {
+    std::vector<T> x(columns, T{77});
+    EXPECT_EQ(qr::solve(10, a, nullptr, 102, 1, x.data(), I(columns), b.data(), I(b.size())), 0);
+    return x;
+  }
+};
+using real_types = testing::Types<type_pair<double, std::int32_t>, type_pair<float, std::int64_t>>;
+TYPED_TEST_SUITE(SparseQr, real_types);
+#define NUQ_QR_TYPES \
+  NUQ_HANDLE_TYPES;  \
+  using qr [[maybe_unused]] = typename TestFixture::qr
+
+TYPED_TEST(SparseQr, SolvesLikeADenseFactorization) {
+  NUQ_QR_TYPES;
+  for (const auto& c : TestFixture::cases()) {
+    SCOPED_TRACE(c.name);
+    const matrix_under_test<T, I> a(c.a, c.storage);
+    const index_t rows = *c.a.rows(), columns = *c.a.columns();
+    const auto b = right_side<T>(rows);
+    const auto expected = dense_solution(c.a, b);
+    std::vector<T> x(columns, T{77});
+    ASSERT_EQ(qr::all(10, a.handle(), general, 102, 1, x.data(), I(columns), b.data(), I(rows)), 0);
+    expect_close(x, expected);
+
+    std::vector<T> product(rows), in_steps(columns, T{77});
+    EXPECT_EQ(qr::qmult(10, a.handle(), 102, 1, product.data(), I(rows), b.data(), I(rows)), 0);
+    EXPECT_EQ(qr::rsolve(10, a.handle(), 102, 1, in_steps.data(), I(columns), product.data(), I(rows)), 0);
+    EXPECT_EQ(in_steps, x);
+  }
+}
+
+// The factor belongs to the columns in their new order, up to the signs of rows.
+TYPED_TEST(SparseQr, HasTheDiagonalOfTheDenseFactor) {
+  NUQ_QR_TYPES;
+  for (const auto& c : TestFixture::cases()) {
+    SCOPED_TRACE(c.name);
+    const matrix_under_test<T, I> a(c.a, c.storage);
+    ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+    ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+    const sparse_qr_record<T, I>& record = *a.records().qr;
+    const index_t rows = *c.a.rows(), columns = record.factored_cols();
+    EXPECT_EQ(record.rank, columns);
+    std::vector<T> dense, tau(columns), work(columns), expected, diagonal;
+    for (index_t k = 0; k < columns; ++k) {
+      const T* const column = &c.a(0, record.col_order[k]);
+      dense.insert(dense.end(), column, column + rows);
+    }
+    index_t info;
+    core::geqr2(&rows, &columns, dense.data(), &rows, tau.data(), work.data(), &info);
+    for (index_t k = 0; k < columns; ++k) expected.push_back(std::abs(dense[k * (rows + 1)]));
+    for (index_t s = 0; s < record.num_fronts; ++s)
+      for (index_t p = 0; p < record.fronts[s].num_pivots; ++p)
+        diagonal.push_back(std::abs(static_cast<T*>(record.fronts[s].r_values)[p * (record.fronts[s].num_cols + 1)]));
+    expect_close(diagonal, expected);
+  }
+}
+
+TYPED_TEST(SparseQr, GivesTheSameInEveryTeamAndForNewValues) {
+  NUQ_QR_TYPES;
+  const with<int> all_threads_pay(nuq_core_least_share, 0);
+  const auto stored = grid_differences<T>(20, 20), dense = random_rows<T>(200, 150, 200, 5);
+  for (const auto& original : {stored, dense}) {
+    const index_t columns = *original.columns();
+    const matrix_under_test<T, I> a(original, {.repeated = false});
+    const auto b = right_side<T>(*original.rows());
+    ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+    ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+    const auto x = TestFixture::solve(a.handle(), b, columns);
+    std::vector<T> half = a.values;
+    for (T& value : half) value /= 2;
+    in_every_team([&] {
+      const matrix_under_test<T, I> own(original, {.repeated = false});
+      ASSERT_EQ(qr::reorder(own.handle(), general), 0);
+      ASSERT_EQ(qr::factorize(own.handle(), nullptr), 0);
+      EXPECT_EQ(TestFixture::solve(own.handle(), b, columns), x);
+      ASSERT_EQ(qr::factorize(own.handle(), half.data()), 0);
+      auto doubled = TestFixture::solve(own.handle(), b, columns);
+      for (T& value : doubled) value /= 2;
+      EXPECT_EQ(doubled, x);
+    });
+  }
+}
+
+// A'(b - A x) is 0 for every solution, whichever columns have been left out.
+template <class T>
+void expect_least_squares(const matrix<T>& a, const std::vector<T>& x, const std::vector<T>& b, double scale) {
+  std::vector<double> rest(b.begin(), b.end());
+  for (index_t j = 0; j < *a.columns(); ++j)
+    for (index_t i = 0; i < *a.rows(); ++i) rest[i] -= double(a(i, j)) * double(x[j]);
+  for (index_t j = 0; j < *a.columns(); ++j) {
+    double product = 0;
+    for (index_t i = 0; i < *a.rows(); ++i) product += double(a(i, j)) * rest[i];
+    EXPECT_LT(std::abs(product), 1e5 * std::numeric_limits<T>::epsilon() * scale) << "column " << j;
+  }
+}
+
+TYPED_TEST(SparseQr, FindsDependentColumns) {
+  NUQ_QR_TYPES;
+  for (const double scale : {1.0, 1e12, 1e-17}) {
+    SCOPED_TRACE(scale);
+    auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(50, 40), same_row = matrix<T>(30, 30);
+    for (index_t i = 0; i < 120; ++i) {
+      sums(i, 20) = sums(i, 3) + sums(i, 40);
+      sums(i, 59) = sums(i, 8);
+    }
+    for (index_t j = 0; j < 40; ++j)
+      for (index_t i = 0; i < 50; ++i) rank_one(i, j) = T(1 + i % 7) * T(1 + j % 5);
+    for (index_t j = 0; j < 30; ++j) same_row(j / 3, j) = T(1 + j);
+    struct dependent {
+      matrix<T>& a;
+      index_t rank;
+    };
+    for (const auto& [stored, rank] : {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}}) {
+      SCOPED_TRACE(rank);
+      for (index_t j = 0; j < *stored.columns(); ++j)
+        for (index_t i = 0; i < *stored.rows(); ++i) stored(i, j) *= T(scale);
+      const matrix_under_test<T, I> a(stored, {.repeated = false});
+      const auto b = right_side<T>(*stored.rows());
+      ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+      ASSERT_EQ(qr::set_hint(a.handle(), 1), 0);
+      for (int times = 0; times < 2; ++times) {
+        ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+        EXPECT_EQ(a.records().qr->rank, rank);
+        expect_least_squares(stored, TestFixture::solve(a.handle(), b, *stored.columns()), b, scale);
+      }
+    }
+  }
+}
+
+// Columns that meet in fewer rows than there are of them: some get no row of R, also without a look at their lengths.
+TYPED_TEST(SparseQr, LeavesColumnsOutForWhichNoRowIsLeft) {
+  NUQ_QR_TYPES;
+  matrix<T> stored(30, 12);
+  for (index_t j = 0; j < 12; ++j)
+    for (index_t i = 0; i < 2; ++i) stored(i + 2 * (j / 4), j) = T(1 + j * j + i * (j % 4));
+  const matrix_under_test<T, I> a(stored, {.repeated = false});
+  const auto b = right_side<T>(30);
+  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+  ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+  EXPECT_EQ(a.records().qr->rank, 6);
+  expect_least_squares(stored, TestFixture::solve(a.handle(), b, 12), b, 1);
+}
+
+TYPED_TEST(SparseQr, SurvivesEveryFailedAllocation) {
+  NUQ_QR_TYPES;
+  const auto stored = random_rows<T>(90, 40, 2, 1);
+  const matrix_under_test<T, I> a(stored, {});
+  const auto b = right_side<T>(90);
+  const auto expected = dense_solution(stored, b);
+  for (const int pivoting : {0, 1}) {
+    int failures = 0, status = 0;
+    std::vector<T> x(40);
+    const auto call = [&] {
+      if ((status = qr::reorder(a.handle(), general)) || (status = qr::set_hint(a.handle(), pivoting)) ||
+          (status = qr::factorize(a.handle(), nullptr)))
+        return;
+      status = qr::solve(10, a.handle(), nullptr, 102, 1, x.data(), 40, b.data(), 90);
+    };
+    with_each_allocation_failing([&] {
+      call();
+      failures += status == NUQ_SPARSE_NO_MEMORY;
+      EXPECT_TRUE(status == 0 || status == NUQ_SPARSE_NO_MEMORY) << status;
+    });
+    EXPECT_GT(failures, 20);
+    EXPECT_EQ(status, 0);
+    expect_close(x, expected);
+  }
+}
+
+TYPED_TEST(SparseQr, SaysWhatItCannotDo) {
+  NUQ_QR_TYPES;
+  const auto tall = random_rows<T>(9, 4, 1, 7), wide = random_rows<T>(4, 9, 1, 7);
+  const nuq_sparse_descriptor symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+  const matrix_under_test<T, I> a(tall, {}), too_wide(wide, {}), by_columns(tall, {.format = storage_format::csc}),
+      pattern(tall, {.pattern = true});
+  std::vector<T> x(9), b(9);
+  const auto solve = [&](int operation, int layout, I columns, I ldx) {
+    return qr::solve(operation, a.handle(), nullptr, layout, columns, x.data(), ldx, b.data(), 9);
+  };
+  EXPECT_EQ(qr::reorder(nullptr, general), 1);
+  EXPECT_EQ(qr::reorder(a.handle(), symmetric), 6);
+  EXPECT_EQ(qr::reorder(too_wide.handle(), general), 6);
+  EXPECT_EQ(qr::reorder(by_columns.handle(), general), 6);
+  EXPECT_EQ(qr::reorder(pattern.handle(), general), 5);
+  EXPECT_EQ(qr::set_hint(a.handle(), 1), 1);
+  EXPECT_EQ(qr::factorize(a.handle(), nullptr), 1);
+  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+  EXPECT_EQ(solve(10, 102, 1, 9), 1);
+  ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+  EXPECT_EQ(solve(10, 102, 1, 9), 0);
+  EXPECT_EQ(solve(11, 102, 0, 9), 3);
+  EXPECT_EQ(solve(11, 102, 1, 9), 6);
+  EXPECT_EQ(solve(10, 102, 2, 9), 6);
+  EXPECT_EQ(solve(10, 101, 1, 2), 6);
+  EXPECT_EQ(solve(10, 101, 1, -1), 3);
+  EXPECT_EQ(qr::solve(10, a.handle(), nullptr, 102, 1, nullptr, 9, b.data(), 9), 1);
+  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+  EXPECT_EQ(solve(10, 102, 1, 9), 1) << "the old factor is gone";
+}
+
+}  // namespace
+}  // namespace nuq::test
