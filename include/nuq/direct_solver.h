@@ -45,7 +45,19 @@ enum {
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
   NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
   NUQ_PDS_SINGLE_PRECISION = 27,
-  NUQ_PDS_ZERO_BASED = 34 /* 1: row starts and columns count from 0 */
+  NUQ_PDS_ZERO_BASED = 34, /* 1: row starts and columns count from 0 */
+  NUQ_PDS_SPREAD = 39,     /* which process has what, for nuq_cpds_zarelo */
+  NUQ_PDS_FIRST_ROW = 40,  /* the rows that this process holds, counted from 1, both included; none where the last is smaller */
+  NUQ_PDS_LAST_ROW = 41
+};
+
+/* Matrix and b stand whole on process 0, or each process has its rows: in any order, and what several give for one place is
+ * added up. The solution comes whole to process 0, or by the same rows, or whole to everyone. */
+enum {
+  NUQ_PDS_ON_FIRST = 0,
+  NUQ_PDS_ROWS_TO_FIRST = 1,
+  NUQ_PDS_ROWS_TO_ROWS = 2,
+  NUQ_PDS_ROWS_TO_ALL = 3
 };
 
 enum {
@@ -87,10 +99,24 @@ enum {
                            const void* values, const I* row_starts, const I* columns, I* permutation, const I* nrhs,          \
                            I* parameters, const I* message_level, void* b, void* x, I* error);
 
+/* The same on several processes, which all call it with a handle of their own. Numbers and parameters count as process 0 has
+ * them, except for the rows that each process holds. Those, with b and x, have as many columns as process 0 says, and as many
+ * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can be
+ * replaced by the solution. Every process gets the same error, and the same written parameters.
+ *
+ * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
+ * such library. Only the calling thread sends messages. */
+#define NUQ_DECLARE_SPREAD_SOLVER(name, I)                                                                                    \
+  NUQ_VISIBLE int64_t name(void* handle, const I* factors, const I* factor, const I* matrix_kind, const I* phase, const I* n, \
+                           const void* values, const I* row_starts, const I* columns, I* permutation, const I* nrhs,          \
+                           I* parameters, const I* message_level, void* b, void* x, I* error, const int32_t* communicator);
+
 NUQ_EXTERN_C_BEGIN
 
 NUQ_DECLARE_SOLVER(nuq_pds_zarelo, int64_t)
 NUQ_DECLARE_SOLVER(nuq_pds_lp64_zarelo, int32_t)
+NUQ_DECLARE_SPREAD_SOLVER(nuq_cpds_zarelo, int64_t)
+NUQ_DECLARE_SPREAD_SOLVER(nuq_cpds_lp64_zarelo, int32_t)
 
 NUQ_DECLARE_NODE_ORDERING(nuq_pds_metis_nodend_zarelo_hcx, int64_t)
 NUQ_DECLARE_NODE_ORDERING(nuq_pds_lp64_metis_nodend_zarelo_hcx, int32_t)

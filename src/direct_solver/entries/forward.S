@@ -6,4 +6,6 @@
 
     nuq_stubs_begin
 #include "direct_solver/entries/entries.def"
+    nuq_solver nuq_cpds_zarelo
+    nuq_solver nuq_cpds_lp64_zarelo
     nuq_stubs_end

@@ -5,6 +5,7 @@
 
 #include "direct_solver/analysis/routines.hpp"
 #include "platform/core/solver/phases/classic.hpp"
+#include "platform/core/solver/phases/distributed.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver {
@@ -127,6 +128,8 @@ std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kin
 void* find_entry(const char* name) {
   if (std::strcmp(name, "nuq_pds_zarelo") == 0) return reinterpret_cast<void*>(&solve<std::int64_t>);
   if (std::strcmp(name, "nuq_pds_lp64_zarelo") == 0) return reinterpret_cast<void*>(&solve<std::int32_t>);
+  if (std::strcmp(name, "nuq_cpds_zarelo") == 0) return reinterpret_cast<void*>(&solve_together<std::int64_t>);
+  if (std::strcmp(name, "nuq_cpds_lp64_zarelo") == 0) return reinterpret_cast<void*>(&solve_together<std::int32_t>);
   return nullptr;
 }
 

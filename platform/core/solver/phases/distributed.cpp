@@ -1,0 +1,285 @@
+// Process 0 gets the whole system, solves it alone and hands the solution out. The others sleep meanwhile.
+
+#include "platform/core/solver/phases/distributed.hpp"
+
+#include <nuq/direct_solver.h>
+
+#include <memory>
+#include <new>
+
+#include "direct_solver/distributed/agreement.hpp"
+#include "direct_solver/distributed/input_output/routines.hpp"
+#include "platform/core/solver/phases/parameters.hpp"
+#include "platform/core/solver/phases/wanted_phases.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::solver {
+namespace {
+
+using distributed::group;
+using any_array = std::unique_ptr<void, core_free>;
+
+// How pieces of a system come and go.
+template <class R, class I>
+struct transfers;
+#define NUQ_TRANSFERS(prefix, R, I)                                 \
+  template <>                                                       \
+  struct transfers<R, I> {                                          \
+    static constexpr auto assemble = prefix##assemble_csr_full;     \
+    static constexpr auto assemble_rhs = prefix##assemble_rhs_full; \
+    static constexpr auto hand_out = prefix##distr_sol;             \
+  };
+NUQ_FOR_EACH_SPREAD_BUILD(NUQ_TRANSFERS)
+
+template <class I>
+inline constexpr auto solve_alone = nuq_pds_zarelo;
+template <>
+inline constexpr auto solve_alone<std::int32_t> = nuq_pds_lp64_zarelo;
+
+// What process 0 asks for holds for all.
+struct request {
+  std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
+};
+
+// The values of spread matrices, one for each factor. Process 0 keeps them to refine solutions.
+struct kept_matrices {
+  std::int64_t order = 0, count = 0;
+  std::unique_ptr<any_array[]> values;
+};
+
+// The system as process 0 hands it to the solver.
+template <class I>
+struct whole_system {
+  const void* values = nullptr;
+  const I *rows = nullptr, *columns = nullptr;
+  I* parameters = nullptr;
+  void *b = nullptr, *x = nullptr;
+};
+
+constexpr int written_parameters[] = {parameter::refinement_done, parameter::replaced_pivots, parameter::positive_eigenvalues,
+                                      parameter::negative_eigenvalues};
+
+template <class I>
+struct spread_call {
+  void** handle;
+  const I *factors, *factor, *kind, *phase, *n;
+  const void* values;
+  const I *rows, *columns;
+  I* permutation;
+  const I* nrhs;
+  I* parameters;
+  const I* message_level;
+  void *b, *x;
+  const std::int32_t* communicator;
+
+  int solve(const group& all, const whole_system<I>& system) const {
+    std::int64_t result = status::done;
+    if (all.rank() == 0) {
+      I error;
+      result = solve_alone<I>(handle, factors, factor, kind, phase, n, system.values, system.rows, system.columns, permutation,
+                              nrhs, system.parameters, message_level, system.b, system.x, &error);
+    }
+    all.wait_for(0);
+    all.broadcast(&result, 1);
+    return static_cast<int>(result);
+  }
+
+  // Words of process 0's handle: the solver leaves its pattern in one, and the other one alone.
+  const I* const* pattern() const { return static_cast<const I* const*>(handle[3]); }
+  void*& matrices_word() const { return handle[5]; }
+  kept_matrices* matrices() const { return static_cast<kept_matrices*>(matrices_word()); }
+  void forget_matrices() const {
+    delete matrices();
+    matrices_word() = nullptr;
+  }
+};
+
+// A system of which each process has some rows.
+template <class R, class I>
+class pieces {
+ public:
+  pieces(const spread_call<I>& call, const group& all, const request& wanted)
+      : call_(call), all_(all), wanted_(wanted), phases_(wanted.phase), is_root_(all.rank() == 0) {}
+
+  int run() {
+    if (!all_have(all_, has_arrays())) return status::invalid;
+    std::copy_n(call_.parameters, parameter::count, own_);
+    own_[parameter::zero_based] = static_cast<I>(wanted_.zero_based);
+    own_[parameter::row_similarity] = own_[parameter::solution_replaces_rhs] = 0;
+    if (const int error = get_matrix(); error != status::done) return error;
+    if (const int error = get_b(); error != status::done) return error;
+
+    whole_system<I> system;
+    if (is_root_) {
+      own_[parameter::zero_based] = 0;  // the assembled matrix counts from 1
+      const void* const values = call_.matrices()->values[factor_number() - 1].get();
+      system = {values, rows_.get(), columns_.get(), own_, b_.get(), x_ ? x_.get() : call_.x};
+    }
+    const int result = call_.solve(all_, system);
+    for (const int place : written_parameters) call_.parameters[place] = own_[place];
+    return result == status::done && phases_.solution ? hand_out() : result;
+  }
+
+ private:
+  // Whether this process has what its part in the call needs.
+  bool has_arrays() const {
+    if (call_.parameters == nullptr) return false;
+    const bool has_rows = call_.parameters[NUQ_PDS_FIRST_ROW] <= call_.parameters[NUQ_PDS_LAST_ROW];
+    if (reads_matrix() && has_rows && (call_.rows == nullptr || call_.columns == nullptr)) return false;
+    if (!phases_.solution) return true;
+    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
+    const bool gets_x = by_rows ? has_rows : is_root_ || wanted_.spread == NUQ_PDS_ROWS_TO_ALL;
+    return (call_.b != nullptr || !has_rows) && (call_.x != nullptr || !gets_x) && (by_rows || wanted_.replaces_b == 0);
+  }
+  bool reads_matrix() const { return phases_.analysis || phases_.factorisation; }
+  std::int64_t factor_number() const { return call_.factor != nullptr ? *call_.factor : 1; }
+  int agree_on(int status) const { return static_cast<int>(agree(all_, status)); }
+
+  int get_matrix() {
+    any_array values;
+    if (reads_matrix()) {
+      const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), with_values = phase::analyse_and_factor;
+      I *rows = nullptr, *columns = nullptr, error = status::done;
+      void* numbers = nullptr;
+      transfers<R, I>::assemble(nullptr, &n, &kind, own_, call_.rows, call_.columns, call_.values, &rows, &columns, &numbers,
+                                nullptr, nullptr, nullptr, &with_values, call_.communicator, &error);
+      rows_.reset(rows);
+      columns_.reset(columns);
+      values.reset(numbers);
+      if (error != status::done) return static_cast<int>(error);
+    }
+    return agree_on(is_root_ ? keep(std::move(values)) : status::done);
+  }
+
+  int keep(any_array values) const {
+    if (phases_.analysis) {
+      call_.forget_matrices();
+      std::unique_ptr<kept_matrices> fresh(
+          new (std::nothrow) kept_matrices{wanted_.n, call_.factors != nullptr ? *call_.factors : 1, nullptr});
+      if (fresh == nullptr) return status::out_of_memory;
+      if (fresh->count < 1) return status::invalid;
+      fresh->values.reset(new (std::nothrow) any_array[fresh->count]);
+      if (fresh->values == nullptr) return status::out_of_memory;
+      call_.matrices_word() = fresh.release();
+    }
+    kept_matrices* const kept = call_.matrices();
+    if (kept == nullptr || kept->order != wanted_.n || factor_number() < 1 || factor_number() > kept->count)
+      return status::invalid;
+    if (!reads_matrix()) return status::done;
+    if (!phases_.analysis && !has_analysed_pattern()) return status::invalid;
+    kept->values[factor_number() - 1] = std::move(values);
+    return status::done;
+  }
+
+  // The solver takes new values by their places in the pattern that it analysed.
+  bool has_analysed_pattern() const {
+    const I* const* const pattern = call_.pattern();
+    const I* const rows = rows_.get();
+    return pattern != nullptr && std::equal(rows, rows + wanted_.n + 1, pattern[0]) &&
+           std::equal(columns_.get(), columns_.get() + rows[wanted_.n] - 1, pattern[1]);
+  }
+
+  // Also makes room for a solution that is handed out by rows.
+  int get_b() {
+    if (!phases_.solution) return status::done;
+    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
+    I error = status::done;
+    void* b = nullptr;
+    transfers<R, I>::assemble_rhs(nullptr, &n, &nrhs, &kind, own_, nullptr, call_.b, &b, call_.communicator, &error);
+    b_.reset(b);
+    if (error != status::done || wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return static_cast<int>(error);
+    if (is_root_) x_ = make_work<R>(numbers_in_x());
+    return agree_on(!is_root_ || x_ ? status::done : status::out_of_memory);
+  }
+  std::int64_t numbers_in_x() const {
+    return wanted_.n * wanted_.nrhs * (is_complex_kind(static_cast<matrix_kind>(wanted_.kind)) ? 2 : 1);
+  }
+
+  int hand_out() const {
+    if (wanted_.spread == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(static_cast<R*>(call_.x), numbers_in_x());
+    if (wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return status::done;
+    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
+    I error = status::done;
+    transfers<R, I>::hand_out(nullptr, &n, &nrhs, &kind, own_, x_.get(), call_.x, call_.communicator, &error);
+    if (error == status::done && wanted_.replaces_b != 0) {
+      const std::int64_t rows = std::max<std::int64_t>(own_[NUQ_PDS_LAST_ROW] - own_[NUQ_PDS_FIRST_ROW] + 1, 0);
+      std::copy_n(static_cast<const R*>(call_.x), numbers_in_x() / wanted_.n * rows, static_cast<R*>(call_.b));
+    }
+    return static_cast<int>(error);
+  }
+
+  const spread_call<I>& call_;
+  const group& all_;
+  const request& wanted_;
+  wanted_phases phases_;
+  bool is_root_;
+  I own_[parameter::count];       // what the caller set, for the whole system
+  work_array<I> rows_, columns_;  // on process 0, from here on
+  any_array b_;
+  work_array<R> x_;
+};
+
+template <class I>
+request request_of(const spread_call<I>& call) {
+  if (call.handle == nullptr || call.phase == nullptr) return {};
+  if (*call.phase == phase::release) return {.is_valid = 1, .phase = phase::release};
+  if (call.kind == nullptr || call.n == nullptr || *call.n < 1) return {};
+  const call_parameters<I> given(call.parameters);
+  const wanted_phases phases(*call.phase);
+  request r{.phase = *call.phase,
+            .kind = *call.kind,
+            .n = *call.n,
+            .nrhs = call.nrhs != nullptr ? *call.nrhs : 0,
+            .spread = given[NUQ_PDS_SPREAD],
+            .zero_based = given[parameter::zero_based],
+            .is_single = given[parameter::single_precision] == 1,
+            .replaces_b = given[parameter::solution_replaces_rhs] != 0};
+  r.is_valid = !phases.none() && is_known(static_cast<matrix_kind>(r.kind)) && given.are_supported() &&
+               r.spread >= NUQ_PDS_ON_FIRST && r.spread <= NUQ_PDS_ROWS_TO_ALL && (!phases.solution || r.nrhs > 0);
+  return r;
+}
+
+template <class I>
+int run(const spread_call<I>& call) {
+  if (call.communicator == nullptr) return status::invalid;
+  const group all(*call.communicator);
+  if (!all) return status::invalid;
+  request wanted;
+  if (all.rank() == 0) wanted = request_of(call);
+  all.broadcast(&wanted.is_valid, sizeof(request) / sizeof(std::int64_t));
+  if (wanted.is_valid == 0) return status::invalid;
+  if (wanted.phase == phase::release) {
+    if (all.rank() == 0) call.forget_matrices();
+    return call.solve(all, {});
+  }
+
+  int result;
+  if (wanted.spread == NUQ_PDS_ON_FIRST) {
+    result = call.solve(all, {call.values, call.rows, call.columns, call.parameters, call.b, call.x});
+  } else {
+    result = wanted.is_single ? pieces<float, I>(call, all, wanted).run() : pieces<double, I>(call, all, wanted).run();
+  }
+  std::int64_t reports[std::size(written_parameters)] = {};
+  const bool reports_some = call.parameters != nullptr;
+  for (std::size_t i = 0; reports_some && i < std::size(reports); ++i) reports[i] = call.parameters[written_parameters[i]];
+  all.broadcast(reports, std::size(reports));
+  for (std::size_t i = 0; reports_some && i < std::size(reports); ++i)
+    call.parameters[written_parameters[i]] = static_cast<I>(reports[i]);
+  return result;
+}
+
+}  // namespace
+
+template <class I>
+std::int64_t solve_together(void* handle, const I* factors, const I* factor, const I* kind, const I* phase, const I* n,
+                            const void* values, const I* rows, const I* columns, I* permutation, const I* nrhs, I* parameters,
+                            const I* message_level, void* b, void* x, I* error, const std::int32_t* communicator) {
+  const int status = run<I>({static_cast<void**>(handle), factors, factor, kind, phase, n, values, rows, columns, permutation,
+                             nrhs, parameters, message_level, b, x, communicator});
+  if (error != nullptr) *error = static_cast<I>(status);
+  return status;
+}
+template decltype(solve_together<std::int64_t>) solve_together<std::int64_t>;
+template decltype(solve_together<std::int32_t>) solve_together<std::int32_t>;
+
+}  // namespace nuq::solver

@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+#include <mpi.h>
+#include <nuq/direct_solver.h>
+
+#include "blas/split.hpp"
+#include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/matrices.hpp"
+
+namespace nuq::test {
+namespace {
+
+using distributed::group;
+
+template <class I>
+inline constexpr auto solve = nuq_cpds_zarelo;
+template <>
+inline constexpr auto solve<std::int32_t> = nuq_cpds_lp64_zarelo;
+
+// A caller's program on one of the processes, with its rows of a system.
+template <class T, class I>
+class user {
+ public:
+  user(const group& all, const pattern& rows, int kind, int spread, bool overlapping, I columns, I base = 1)
+      : all_(all), a_(make_matrix<T, I>(rows, kind)), overlapping_(overlapping), columns_(columns) {
+    parameters[NUQ_PDS_ARE_SET] = 1;
+    parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 3;
+    parameters[NUQ_PDS_SCALING] = 1;
+    parameters[NUQ_PDS_PIVOTING] = 1;
+    parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
+    parameters[NUQ_PDS_ZERO_BASED] = base == 0;
+    parameters[NUQ_PDS_SPREAD] = spread;
+    const range mine = spread == NUQ_PDS_ON_FIRST ? range{0, all.rank() == 0 ? a_.n : 0} : rows_of(all.rank());
+    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(mine.start + 1);
+    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(mine.end());
+
+    for (I e = 0; e < columns * a_.n; ++e) whole_b_.push_back(T(static_cast<real_of<T>>(e % 7) - 2));
+    starts_.push_back(base);
+    for (I i = static_cast<I>(mine.start); i < mine.end(); ++i) {
+      const T part = spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i);
+      for (I e = a_.row_start[i]; e < a_.row_start[i + 1]; ++e) {
+        columns_of_a_.push_back(a_.columns[e] + base);
+        values.push_back(part * a_.values[e]);
+      }
+      starts_.push_back(static_cast<I>(values.size()) + base);
+    }
+    for (I k = 0; k < columns; ++k)
+      for (I i = static_cast<I>(mine.start); i < mine.end(); ++i)
+        b.push_back((spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i)) * whole_b_[k * a_.n + i]);
+    own_ = mine;
+    x.resize(whole_b_.size(), T(99));
+  }
+  user(const user&) = delete;
+  ~user() { run(NUQ_PDS_RELEASE); }
+
+  std::int64_t run(I phase) {
+    const I kind = a_.kind, one = 1, silent = 0;
+    const std::int32_t communicator = MPI_COMM_WORLD;
+    I error = 77;
+    const std::int64_t result =
+        solve<I>(handle_, &one, &one, &kind, &phase, &a_.n, values.data(), starts_.data(), columns_of_a_.data(), nullptr,
+                 &columns_, parameters, &silent, b.data(), x.data(), &error, &communicator);
+    EXPECT_EQ(result, error);
+    return result;
+  }
+
+  // Everyone with the part of x that it got; the others with 0.
+  double error_of_x() {
+    std::vector<T> whole(x.size());
+    const int spread = parameters[NUQ_PDS_SPREAD];
+    if (spread == NUQ_PDS_ROWS_TO_ROWS) {
+      for (std::int64_t k = 0; k < columns_; ++k)
+        for (std::int64_t i = 0; i < own_.length; ++i)
+          whole[k * a_.n + own_.start + i] =
+              x[k * own_.length + i] / T(static_cast<real_of<T>>(holders(own_.start + i, all_.size())));
+      all_.sum(whole.data(), whole.size());
+    } else if (spread == NUQ_PDS_ROWS_TO_ALL || all_.rank() == 0) {
+      whole = x;
+    } else {
+      EXPECT_EQ(x, std::vector<T>(x.size(), T(99)));
+      return 0;
+    }
+    double largest = 0;
+    for (I k = 0; k < columns_; ++k) {
+      const auto column = [&](const std::vector<T>& v) {
+        return std::vector<T>(v.begin() + k * a_.n, v.begin() + (k + 1) * a_.n);
+      };
+      largest = std::max(largest, backward_error(a_, column(whole), column(whole_b_)));
+    }
+    return largest;
+  }
+
+  I parameters[64] = {};
+  std::vector<T> values, b, x;
+
+ private:
+  // In falling order of ranks; where they overlap, each process also has some of its neighbours'.
+  range rows_of(int process) const {
+    const std::int64_t place = all_.size() - 1 - process, n = a_.n, more = overlapping_ ? 3 : 0;
+    const std::int64_t first = std::max<std::int64_t>(n * place / all_.size() - more, 0);
+    return {first, std::min(n * (place + 1) / all_.size() + more, n) - first};
+  }
+  int holders(std::int64_t row, int below_rank) const {
+    int count = 0;
+    for (int p = 0; p < below_rank; ++p) count += row >= rows_of(p).start && row < rows_of(p).end();
+    return count;
+  }
+  // What this process gives of a row: together they give the row once.
+  T share_of(std::int64_t row) const {
+    const int before = holders(row, all_.rank());
+    if (before > 0) return T(before == 1 ? -1 : 0);
+    return T(holders(row, all_.size()) > 1 ? 2 : 1);
+  }
+
+  const group& all_;
+  sparse_matrix<T, I> a_;
+  bool overlapping_;
+  I columns_;
+  range own_;
+  std::vector<I> starts_, columns_of_a_;
+  std::vector<T> whole_b_;
+  void* handle_[64] = {};
+};
+
+template <class T, class I>
+void expect_solutions(std::initializer_list<int> kinds) {
+  const group all(MPI_COMM_WORLD);
+  I base = 0;
+  for (int kind : kinds) {
+    for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
+      for (const bool overlapping : {false, true}) {
+        if (overlapping && spread == NUQ_PDS_ON_FIRST) continue;
+        base = 1 - base;
+        for (const I columns : {1, 3}) {
+          SCOPED_TRACE(testing::Message() << "kind " << kind << ", spread " << spread << ", overlapping " << overlapping);
+          user<T, I> u(all, grid_pattern(9, 10), kind, spread, overlapping, columns, base);
+          EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+          EXPECT_LT(u.error_of_x(), 10);
+        }
+      }
+    }
+  }
+}
+
+TEST(SpreadSolver, SolvesRealDouble) { expect_solutions<double, std::int64_t>({2, -2, 11}); }
+TEST(SpreadSolver, SolvesRealSingle) { expect_solutions<float, std::int32_t>({2, -2, 11}); }
+TEST(SpreadSolver, SolvesComplexDouble) { expect_solutions<cdouble, std::int32_t>({4, -4, 6, 13}); }
+TEST(SpreadSolver, SolvesComplexSingle) { expect_solutions<cfloat, std::int64_t>({4, -4, 6, 13}); }
+
+TEST(SpreadSolver, WorksPhaseByPhaseAndReportsToEveryone) {
+  const group all(MPI_COMM_WORLD);
+  user<double, std::int64_t> u(all, grid_pattern(9, 10), -2, NUQ_PDS_ROWS_TO_ROWS, true, 2);
+  u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
+  EXPECT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] + u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], 90);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(u.error_of_x(), 10);
+  EXPECT_EQ(u.b, std::vector<double>(u.x.begin(), u.x.begin() + static_cast<std::ptrdiff_t>(u.b.size())));
+
+  const std::int64_t rows = std::exchange(u.parameters[NUQ_PDS_LAST_ROW], 1000);
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
+  u.parameters[NUQ_PDS_LAST_ROW] = rows;
+  u.parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_ALL;
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID) << "the solution doesn't fit in b";
+}
+
+TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
+  const group all(MPI_COMM_WORLD);
+  const std::int64_t before = controls().allocations;
+  {
+    user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, true, 1);
+    std::int64_t last = 77;
+    with_each_allocation_failing_on_one(all, [&] {
+      last = u.run(NUQ_PDS_ALL);
+      EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
+    });
+    EXPECT_EQ(last, 0);
+    EXPECT_LT(u.error_of_x(), 10);
+    if (all.rank() == all.size() - 1) u.values[0] = -1000;  // the first row's diagonal
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+  }
+  EXPECT_EQ(controls().allocations, before);
+}
+
+TEST(SpreadSolver, OneProcessNeedsNoCommunicator) {
+  const std::int64_t one = 1, two = 2, kind = 11, phase = NUQ_PDS_ALL, silent = 0, starts[] = {1, 3, 5},
+                     columns[] = {1, 2, 1, 2};
+  const double values[] = {2, 1, 1, 3}, b[] = {4, 7};
+  double x[2];
+  void* handle[64] = {};
+  std::int64_t error = 77;
+  const std::int32_t alone = -1;
+  const auto run = [&](std::int64_t phase) {
+    nuq_cpds_zarelo(handle, &one, &one, &kind, &phase, &two, values, starts, columns, nullptr, &one, nullptr, &silent,
+                    const_cast<double*>(b), x, &error, &alone);
+    return error;
+  };
+  EXPECT_EQ(run(phase), 0);
+  EXPECT_NEAR(x[0], 1, 1e-14);
+  EXPECT_NEAR(x[1], 2, 1e-14);
+  EXPECT_EQ(run(NUQ_PDS_RELEASE), 0);
+}
+
+}  // namespace
+}  // namespace nuq::test
