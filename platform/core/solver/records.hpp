@@ -173,6 +173,8 @@ struct value_map {
   const I* u_column_start = nullptr;
   const position* u_target = nullptr;
   const I* entry_column = nullptr;  // for each entry of the matrix its column, whose scale factor counts too
+  const I* u_source = nullptr;      // null: U's entries follow those of L, here and among the scale indices
+  const I* u_scale_index = nullptr;
 };
 
 // The dissection: (first, last) pairs of supernodes, for N leaf domains, a power of two. Pairs 0 to N - 1 are the leaves from

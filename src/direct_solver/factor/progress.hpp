@@ -68,11 +68,16 @@ class factor_progress {
   void open() const {
     if (prints_) print(-1);
   }
+  // False: the handler, which hears of the beginning too, wants none.
+  bool open_with_handler() {
+    open();
+    return tell(0);
+  }
   void add(std::int64_t work) { std::atomic_ref(done_).fetch_add(work, std::memory_order_relaxed); }
-  // False: the handler wants to stop.
-  bool report() {
+  // False: the handler wants to stop. It hears of no more than `most` per cent.
+  bool report(std::int32_t most = 100) {
     const std::int64_t done = std::atomic_ref(done_).load(std::memory_order_relaxed);
-    return tell(total_ > 0 ? static_cast<std::int32_t>(static_cast<__int128>(done) * 100 / total_) : 0);
+    return tell(total_ > 0 ? std::min(static_cast<std::int32_t>(static_cast<__int128>(done) * 100 / total_), most) : 0);
   }
   // The reporting thread may have had no panel for long, or none at all: the handler hears of the end in any case.
   bool complete() { return total_ <= 0 || percent_ >= 100 || tell(100); }

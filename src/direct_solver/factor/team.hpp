@@ -6,18 +6,17 @@
 
 namespace nuq::solver {
 
-// Of `threads`, how many this factorisation pays for.
-template <class T, class I>
-int paying_threads_for(const factor_call<T, I>& call, int threads) {
+// Of `threads`, how many a factorisation pays for. `size`: scalars behind a row; `bytes`: of a number.
+template <class I>
+int paying_threads_for(const supernodes<I>& all, double size, double bytes, int threads) {
   double operations = 0, values = 0;
-  for (I s = 1; s <= call.all.count; ++s) {
-    const double rows = static_cast<double>(call.all.row_start[s] - call.all.row_start[s - 1]);
-    const double columns = static_cast<double>(call.all.first_column[s] - call.all.first_column[s - 1]);
+  for (I s = 1; s <= all.count; ++s) {
+    const double rows = static_cast<double>(all.row_start[s] - all.row_start[s - 1]);
+    const double columns = static_cast<double>(all.first_column[s] - all.first_column[s - 1]);
     operations += rows * rows * columns;
     values += rows * columns;
   }
-  const double size = static_cast<double>(call.all.shape.size);
-  return paying_threads(threads, operations * size * size * size, values * size * size * sizeof(T));
+  return paying_threads(threads, operations * size * size * size, values * size * size * bytes);
 }
 
 // take_panels(worker, rank, size) runs on each thread and together takes every panel once. Answers with a status, or the
@@ -29,7 +28,7 @@ std::int64_t factor_on_team(const factor_call<T, I>& call, int threads, pivot_co
   std::int32_t percent = 0;
   factor_progress progress(call.total_work, call.prints, work_done, percent);
   progress.open();
-  run_team(paying_threads_for(call, threads), [&](int rank, int size) {
+  run_team(paying_threads_for(call.all, static_cast<double>(call.all.shape.size), sizeof(T), threads), [&](int rank, int size) {
     panel_worker<T, I> worker(call, states, progress, rank == 0, rank);
     take_panels(worker, rank, size);
 #pragma omp critical(nuq_pivovts)

@@ -19,6 +19,7 @@ namespace nuq::solver {
 namespace transfer {
 enum : int { done = 0, no_file = -20, no_room = -21, not_written = -22, not_read = -23, no_window = -24 };
 }
+constexpr bool is_transfer_error(std::int64_t status) { return status <= transfer::no_file && status >= transfer::no_window; }
 
 // A file that has no name: nothing can clash with it or stay behind, even when the process is killed. Many threads may read and
 // write at a time. The first error stays, and every later transfer answers with it.

@@ -19,7 +19,12 @@ class assembly {
  public:
   assembly(const factor<T, I>& to, const value_map<I>& map, const I* permutation, I order, const factor_rules& rules,
            const matrix_values<T, I>& from)
-      : to_(to), map_(map), permutation_(permutation), order_(order), rules_(rules), from_(from) {}
+      : to_(to), map_(map), permutation_(permutation), order_(order), rules_(rules), from_(from) {
+    if (!rules.unsymmetric || map.u_source != nullptr) return;
+    const position in_l = map.column_start[order] - 1;
+    map_.u_source = map.source + in_l;
+    if (map.scale_index != nullptr) map_.u_scale_index = map.scale_index + in_l;
+  }
 
   void run(I first, I last) const {
     clear(first, last);
@@ -42,8 +47,6 @@ class assembly {
   }
 
   T mirrored(T value) const { return rules_.hermitian ? conjugate(value) : value; }
-  // Entries of U follow those of L where both have numbers.
-  position u_entry(I k) const { return map_.column_start[order_] - 1 + k; }
 
   void copy_values(I column) const {
     const real_of<T>* s = from_.scaling;
@@ -60,9 +63,9 @@ class assembly {
     }
     if (!rules_.unsymmetric) return;
     for (I k = map_.u_column_start[column - 1] - 1; k < map_.u_column_start[column] - 1; ++k) {
-      const I source = map_.source[u_entry(k)] - 1;
+      const I source = map_.u_source[k] - 1;
       T value = from_.values[source];
-      if (s != nullptr) value *= s[map_.entry_column[source] - 1] * rows[map_.scale_index[u_entry(k)] - 1];
+      if (s != nullptr) value *= s[map_.entry_column[source] - 1] * rows[map_.u_scale_index[k] - 1];
       to_.u_values[map_.u_target[k] - 1] = value;
     }
   }
@@ -79,8 +82,7 @@ class assembly {
     }
     if (!rules_.unsymmetric) return;
     for (I k = map_.u_column_start[column - 1] - 1; k < map_.u_column_start[column] - 1; ++k) {
-      copy_block(map_.source[u_entry(k)], to_.u_values, to_.u_column_start, column, map_.u_target[k], !from_.blocks_by_row,
-                 false);
+      copy_block(map_.u_source[k], to_.u_values, to_.u_column_start, column, map_.u_target[k], !from_.blocks_by_row, false);
     }
   }
 
@@ -97,7 +99,7 @@ class assembly {
   }
 
   const factor<T, I>& to_;
-  const value_map<I>& map_;
+  value_map<I> map_;
   const I* permutation_;
   I order_;
   const factor_rules& rules_;

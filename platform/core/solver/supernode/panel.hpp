@@ -21,7 +21,12 @@ struct panel {
   I* pivots = nullptr;                   // the panel's own entries
   I* column_pivots = nullptr;
 
-  position below() const { return height - width; }
+  // Of a panel that others are updated with, only the last rows may be there. Then D comes apart, each column's number followed
+  // by the one below it, or alone where no pivot takes two columns.
+  bool has_own_rows = true;
+  const T* diagonal = nullptr;
+
+  position below() const { return has_own_rows ? height - width : height; }
   I last_column() const { return first_column + column_count - 1; }
   // Scalar rows above place i of the row list, counted from 0.
   position offset(position i, const blocks& shape) const { return row_offset != nullptr ? row_offset[i] : i * shape.size; }

@@ -51,7 +51,7 @@ class panel_update {
       return subtract_l(scaled, inside_, op);
     }
     const position u_height = source_.below();
-    const T* u = source_.u_values + (skipped_ - source_.width);
+    const T* u = source_.u_values + (skipped_ + u_height - source_.height);
     subtract_l(u, u_height, "T");
     if (height_ > inside_) subtract_u(u + inside_, u_height, own);
   }
@@ -117,16 +117,17 @@ class panel_update {
 
   // The source's rows inside the target's columns, times its D.
   void times_diagonal(const T* rows, T* scaled) const {
-    const position ld = source_.height;
+    const position ld = source_.height, ldd = source_.has_own_rows ? ld : rules_.bunch_kaufman() ? 1 : 0;
+    const T* const block = source_.has_own_rows ? source_.values : source_.diagonal;
     for (position k = 0; k < source_.width; ++k) {
       const T* x = rows + k * ld;
-      const T* d = source_.values + k * ld + k;
+      const T* d = block + k * ldd + k;
       T* to = scaled + k * inside_;
       if (!rules_.bunch_kaufman() || source_.pivots[k] > 0) {
         for (position i = 0; i < inside_; ++i) to[i] = x[i] * d[0];
         continue;
       }
-      const T d21 = d[1], d12 = rules_.hermitian ? conjugate(d21) : d21, d22 = d[ld + 1];
+      const T d21 = d[1], d12 = rules_.hermitian ? conjugate(d21) : d21, d22 = d[ldd + 1];
       for (position i = 0; i < inside_; ++i) {
         to[i] = x[i] * d[0] + x[i + ld] * d21;
         to[i + inside_] = x[i] * d12 + x[i + ld] * d22;

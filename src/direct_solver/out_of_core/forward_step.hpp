@@ -1,0 +1,43 @@
+#pragma once
+
+#include "direct_solver/out_of_core/call.hpp"
+
+namespace nuq::solver {
+
+// The forward step for one right-hand side, while the panels are in memory: they come in the factor's order.
+template <class T, class I>
+class fused_forward {
+ public:
+  explicit fused_forward(const ooc_factor_call<T, I>& call) : call_(call), is_wanted_(call.solves_forward()) {}
+
+  // False: no memory.
+  [[nodiscard]] bool begin() {
+    if (!is_wanted_) return true;
+    changes_ = make_work<T>(call_.record->solve_length);
+    if (changes_) conjugate();
+    return changes_ != nullptr;
+  }
+  void end() {
+    if (changes_) conjugate();
+  }
+
+  bool is_wanted() const { return is_wanted_; }
+  void run(const panel<T, I>& p) const {
+    const columns_view<T> x{call_.rhs, call_.order, 1};
+    const panel_solve<T, I> solve(p, call_.solve, scalars_);
+    solve.forward(x, changes_.get());
+    solve.spread(changes_.get(), p.column_count, p.row_count, x);
+  }
+
+ private:
+  void conjugate() const {
+    if (call_.solve.conjugated) conjugate_all(call_.rhs, call_.order);
+  }
+
+  const ooc_factor_call<T, I>& call_;
+  bool is_wanted_;
+  blocks scalars_;
+  work_array<T> changes_;
+};
+
+}  // namespace nuq::solver
