@@ -59,7 +59,11 @@
   X(hetrs)                             \
   X(lahef)                             \
   X(lahpf)                             \
-  X(latrsm_uxny)
+  X(latrsm_uxny)                       \
+  X(gghrd)                             \
+  X(gghrd_applycr)                     \
+  X(hgeqz)                             \
+  X(hgeqz_applycr)
 
 /* X(routine): for real elements alone. */
 #define NUQ_LAPACK_REAL_ROUTINES(X) \

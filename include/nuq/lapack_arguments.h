@@ -109,6 +109,22 @@
 #define NUQ_ARGS_laeh2(T, R, I) \
   const I *m, const I *n, const I *nb, const T *tau, const T *v, const I *ldv, T *a, const I *lda, T *work
 
+/* A pair of matrices, the second one upper triangular: to Hessenberg and triangular form, then to eigenvalues alpha / beta. */
+#define NUQ_ARGS_gghrd(T, R, I)                                                                                              \
+  const char *compq, const char *compz, const I *n, const I *ilo, const I *ihi, T *a, const I *lda, T *b, const I *ldb, T *q, \
+      const I *ldq, T *z, const I *ldz, I *info
+#define NUQ_ARGS_hgeqz(T, R, I)                                                                                               \
+  const char *job, const char *compq, const char *compz, const I *n, const I *ilo, const I *ihi, T *h, const I *ldh, T *t,    \
+      const I *ldt, T *alpha, T *beta, T *q, const I *ldq, T *z, const I *ldz, T *work, const I *lwork, R *rwork, I *info
+/* The rotations that both leave to Q and Z: nbat sequences, of which number k turns columns jfirst to jlast. Column k of the four
+ * arrays, each n x nbat, has its cosines and sines. gghrd_applycr goes from the last columns to the first, and the rotation of
+ * columns i - 1 and i stands in row i; hgeqz_applycr from the first to the last, and there it stands in row i - 1. Before that,
+ * column jlast of Z is multiplied by zscale. nbat is 0 afterwards, and all of zscale 1. */
+#define NUQ_ARGS_gghrd_applycr(T, R, I)                                                                                   \
+  I *nbat, const I *n, const I *wantq, T *q, const I *ldq, const I *wantz, T *z, const I *ldz, const I *jfirst,           \
+      const I *jlast, R *cq, R *cz, T *sq, T *sz, T *zscale
+#define NUQ_ARGS_hgeqz_applycr(T, R, I) NUQ_ARGS_gghrd_applycr(T, R, I)
+
 /* Norms. */
 #define NUQ_ARGS_lange(T, R, I) const char *norm, const I *m, const I *n, const T *a, const I *lda, R *work
 #define NUQ_ARGS_lansy(T, R, I) const char *norm, const char *uplo, const I *n, const T *a, const I *lda, R *work

@@ -78,11 +78,8 @@ template <class T> using hbtrd_f = void(letter vect, letter uplo, ints n, ints k
 template <class T> using latrd_f = void(letter uplo, ints n, ints nb, T* a, ints lda, real_of<T>* e, T* tau, T* w, ints ldw, int);
 template <class T> using labrd_f = void(ints m, ints n, ints nb, T* a, ints lda, real_of<T>* d, real_of<T>* e, T* tauq, T* taup,
                                         T* x, ints ldx, T* y, ints ldy);
-template <class T> using gghrd_f = void(letter compq, letter compz, ints n, ints ilo, ints ihi, T* a, ints lda, T* b, ints ldb, T* q,
-                                        ints ldq, T* z, ints ldz, index_t* info, int, int);
-template <class T> using hgeqz_f = void(letter job, letter compq, letter compz, ints n, ints ilo, ints ihi, T* h, ints ldh, T* t,
-                                        ints ldt, T* alpha, T* beta, T* q, ints ldq, T* z, ints ldz, T* work, ints lwork,
-                                        real_of<T>* rwork, index_t* info, int, int, int);
+template <class T> using gghrd_f = void(NUQ_ARGS_gghrd(T, real_of<T>, index_t), int, int);
+template <class T> using hgeqz_f = void(NUQ_ARGS_hgeqz(T, real_of<T>, index_t), int, int, int);
 
 // Eigenvalues and eigenvectors of tridiagonal matrices.
 template <class T> using steqr_f = void(letter compz, ints n, T* d, T* e, T* z, ints ldz, T* work, index_t* info, int);

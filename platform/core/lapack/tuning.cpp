@@ -50,6 +50,10 @@ constexpr row table[] = {
     {"?HETD2", crossover, 200},
     {"?LATRD", crossover, no_limit},  // the largest order for threads
     {"?LABRD", crossover, 300},
+    {"?GGHRD", crossover, 450},
+    {"?HGEQZ", crossover, 450},
+    {"?GGHRD", block, 32},
+    {"?HGEQZ", block, 32},
     {"?LASET", scheme, 1},  // 1: threads allowed
     {"?LASET", crossover, 64},
     {"?LAED0", leaf, 25},

@@ -61,6 +61,11 @@
 #define NUQ_PASS_hbrdbn uplo, n, kd, ab, ldab, d, e, work, lwork, info
 #define NUQ_PASS_hbrdbm vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, lwork, info
 #define NUQ_PASS_laeh2 m, n, nb, tau, v, ldv, a, lda, work
+#define NUQ_PASS_gghrd compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info
+#define NUQ_PASS_hgeqz \
+  job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, lwork, rwork, info
+#define NUQ_PASS_gghrd_applycr nbat, n, wantq, q, ldq, wantz, z, ldz, jfirst, jlast, cq, cz, sq, sz, zscale
+#define NUQ_PASS_hgeqz_applycr NUQ_PASS_gghrd_applycr
 #define NUQ_PASS_lange norm, m, n, a, lda, work
 #define NUQ_PASS_lansy norm, uplo, n, a, lda, work
 #define NUQ_PASS_lanhe NUQ_PASS_lansy

@@ -1,0 +1,71 @@
+#include <nuq/service.h>
+
+#include "lapack/common/exports.hpp"
+#include "lapack/common/routine.hpp"
+#include "lapack/geneig/rotations.hpp"
+
+// Q and Z go through a batch of rotations. Every thread has rows of its own, which are independent.
+namespace nuq {
+namespace {
+
+// The rotations of a sequence run up the matrix in the reduction to Hessenberg form, and down it in the QZ iteration.
+enum class direction { up, down };
+
+template <class Turn>
+void for_each_rotation(direction way, index_t first, index_t last, const Turn& turn) {
+  if (way == direction::up) {
+    for (index_t i = last - 1; i >= first; --i) turn(i);
+  } else {
+    for (index_t i = first; i < last; ++i) turn(i);
+  }
+}
+
+template <class T>
+void apply(const routine<T>& self, direction way, int threads, NUQ_ARGS_gghrd_applycr(T, real_of<T>, index_t)) {
+  if (*nbat > 0 && (*wantq != 0 || *wantz != 0)) {
+    const index_t height = std::max<index_t>(1, self.tuning(query::block, " ", *n, threads)), unit = 1;
+    const index_t skew = way == direction::up ? 1 : 0;
+    const auto for_each_sequence = [&](range rows, const auto& turn_all) {
+      for_each_block(rows, height, false, [&](range block) {
+        for (index_t k = 0; k < *nbat; ++k) turn_all(block, k, k * *n + skew);
+      });
+    };
+    run_region(threads, [&](int rank, int size) {
+      const range rows = split::balanced(*n, size, rank);
+      if (*wantq != 0) {
+        for_each_sequence(rows, [&, q = rotated_matrix<T>{q, *ldq}](range block, index_t k, index_t start) {
+          const rotations<T> left{cq + start, sq + start};
+          for_each_rotation(way, jfirst[k] - 1, jlast[k] - 1,
+                            [&](index_t i) { q.turn_columns_back(left, i, block.start, block.end()); });
+        });
+      }
+      if (*wantz != 0) {
+        for_each_sequence(rows, [&, z = rotated_matrix<T>{z, *ldz}](range block, index_t k, index_t start) {
+          const rotations<T> right{cz + start, sz + start};
+          if (zscale[k] != T{1}) xscal(&block.length, zscale + k, &z(block.start, jlast[k] - 1), &unit);
+          for_each_rotation(way, jfirst[k] - 1, jlast[k] - 1,
+                            [&](index_t i) { z.turn_columns(right, i, block.start, block.end()); });
+        });
+      }
+    });
+    std::fill_n(zscale, *nbat, T{1});
+  }
+  *nbat = 0;
+}
+
+template <class T>
+void gghrd_applycr(NUQ_ARGS_gghrd_applycr(T, real_of<T>, index_t)) {
+  const int threads = nuq_serv_cbwr_get(1) == 1 ? nuq_serv_get_max_threads() : 1;
+  apply(routine<T>("GGHRD"), direction::up, threads, NUQ_PASS_gghrd_applycr);
+}
+
+template <class T>
+void hgeqz_applycr(NUQ_ARGS_hgeqz_applycr(T, real_of<T>, index_t)) {
+  apply(routine<T>("HGEQZ"), direction::down, nuq_serv_get_max_threads(), NUQ_PASS_hgeqz_applycr);
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_LAPACK_EXPORT_COMPLEX(gghrd_applycr)
+NUQ_LAPACK_EXPORT_COMPLEX(hgeqz_applycr)
