@@ -45,20 +45,16 @@ enum {
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
   NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
   NUQ_PDS_SINGLE_PRECISION = 27,
-  NUQ_PDS_ZERO_BASED = 34, /* 1: row starts and columns count from 0 */
-  NUQ_PDS_SPREAD = 39,     /* which process has what, for nuq_cpds_zarelo */
-  NUQ_PDS_FIRST_ROW = 40,  /* the rows that this process holds, counted from 1, both included; none where the last is smaller */
+  NUQ_PDS_ZERO_BASED = 34,   /* 1: row starts and columns count from 0 */
+  NUQ_PDS_CHANGED_ROWS = 38, /* 1: only the rows that `permutation` names may have new values since the last factorisation */
+  NUQ_PDS_SPREAD = 39,       /* which process has what, for nuq_cpds_zarelo */
+  NUQ_PDS_FIRST_ROW = 40, /* the rows that this process holds, counted from 1, both included; none where the last is smaller */
   NUQ_PDS_LAST_ROW = 41
 };
 
 /* Matrix and b stand whole on process 0, or each process has its rows: in any order, and what several give for one place is
  * added up. The solution comes whole to process 0, or by the same rows, or whole to everyone. */
-enum {
-  NUQ_PDS_ON_FIRST = 0,
-  NUQ_PDS_ROWS_TO_FIRST = 1,
-  NUQ_PDS_ROWS_TO_ROWS = 2,
-  NUQ_PDS_ROWS_TO_ALL = 3
-};
+enum { NUQ_PDS_ON_FIRST = 0, NUQ_PDS_ROWS_TO_FIRST = 1, NUQ_PDS_ROWS_TO_ROWS = 2, NUQ_PDS_ROWS_TO_ALL = 3 };
 
 enum {
   NUQ_PDS_DONE = 0,
@@ -90,7 +86,10 @@ enum {
 
 /* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
  * starts and columns are read in the analysis only. `values` are read by every phase; with a null pointer a solution isn't
- * refined. b and x have n rows and nrhs columns. `permutation` isn't used. message_level 1 prints how far a factorisation is.
+ * refined. b and x have n rows and nrhs columns. message_level 1 prints how far a factorisation is, and how long it took.
+ *
+ * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
+ * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.
  *
  * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
  * at the same time. */
@@ -101,8 +100,8 @@ enum {
 
 /* The same on several processes, which all call it with a handle of their own. Numbers and parameters count as process 0 has
  * them, except for the rows that each process holds. Those, with b and x, have as many columns as process 0 says, and as many
- * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can be
- * replaced by the solution. Every process gets the same error, and the same written parameters.
+ * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can
+ * be replaced by the solution. Every process gets the same error, and the same written parameters.
  *
  * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
  * such library. Only the calling thread sends messages. */

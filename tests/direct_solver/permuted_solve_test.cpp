@@ -72,7 +72,6 @@ void expect_solutions(std::initializer_list<int> kinds) {
 }
 
 TEST(PermutedSolve, KeepsTheCallersOrder) {
-  const with<int> any_size(nuq_core_least_share, 0);
   expect_solutions<double>({2, -2, 11});
   expect_solutions<cdouble>({4, -4, 6, 13});
 }

@@ -12,17 +12,17 @@ namespace {
 
 std::int64_t call_solver(void* handle, const std::int64_t* factors, const std::int64_t* factor, const std::int64_t* kind,
                          const std::int64_t* phase, const std::int64_t* n, const void* a, const std::int64_t* rows,
-                         const std::int64_t* columns, const std::int64_t* nrhs, std::int64_t* parameters,
-                         const std::int64_t* level, void* b, void* x, std::int64_t* error) {
-  return nuq_pds_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, nullptr, nrhs, parameters, level, b, x,
+                         const std::int64_t* columns, std::int64_t* permutation, const std::int64_t* nrhs,
+                         std::int64_t* parameters, const std::int64_t* level, void* b, void* x, std::int64_t* error) {
+  return nuq_pds_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, permutation, nrhs, parameters, level, b, x,
                         error);
 }
 std::int64_t call_solver(void* handle, const std::int32_t* factors, const std::int32_t* factor, const std::int32_t* kind,
                          const std::int32_t* phase, const std::int32_t* n, const void* a, const std::int32_t* rows,
-                         const std::int32_t* columns, const std::int32_t* nrhs, std::int32_t* parameters,
-                         const std::int32_t* level, void* b, void* x, std::int32_t* error) {
-  return nuq_pds_lp64_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, nullptr, nrhs, parameters, level, b, x,
-                             error);
+                         const std::int32_t* columns, std::int32_t* permutation, const std::int32_t* nrhs,
+                         std::int32_t* parameters, const std::int32_t* level, void* b, void* x, std::int32_t* error) {
+  return nuq_pds_lp64_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, permutation, nrhs, parameters, level, b,
+                             x, error);
 }
 
 // A caller's program: a matrix, its handle, and two right-hand sides.
@@ -49,7 +49,7 @@ class user {
     I error = 77;
     const std::int64_t result =
         call_solver(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(), given_.row_start.data(),
-                    given_.columns.data(), &columns, parameters, &silent, b.data(), x.data(), &error);
+                    given_.columns.data(), changes.data(), &columns, parameters, &silent, b.data(), x.data(), &error);
     EXPECT_EQ(result, error);
     return result;
   }
@@ -62,6 +62,7 @@ class user {
   I factors = 1;
   I parameters[64] = {};
   std::vector<T> b, x;
+  std::vector<I> changes;
 
  private:
   double error_of(I c) const {
@@ -155,6 +156,18 @@ TEST(PublicEntry, KeepsFactorsOfSeveralMatricesAndCountsEigenvalues) {
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 3), NUQ_PDS_INVALID);
 }
 
+TEST(PublicEntry, TakesNewValuesOfFewRows) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), 2);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.values()[0] *= 3;
+  u.changes = {1, 0, 0};
+  u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+  EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 17 * 13) << "of all panels";
+}
+
 TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
   user<double, std::int64_t> u(grid_pattern(9, 8), 2);
   for (int phase : std::initializer_list<int>{NUQ_PDS_FACTOR, NUQ_PDS_SOLVE, NUQ_PDS_SOLVE_DIAGONAL, 0, 21, 34})
@@ -199,8 +212,8 @@ TEST(PublicEntry, ThreadsShareAFactorAndAForkedChildSolves) {
     const std::int64_t one = 1, two = 2, kind = -4, phase = NUQ_PDS_SOLVE, n = static_cast<std::int64_t>(b.size() / 2),
                        silent = 0;
     std::int64_t error;
-    call_solver(u.handle, &one, &one, &kind, &phase, &n, u.values().data(), nullptr, nullptr, &two, parameters.data(), &silent,
-                b.data(), x.data(), &error);
+    call_solver(u.handle, &one, &one, &kind, &phase, &n, u.values().data(), nullptr, nullptr, nullptr, &two, parameters.data(),
+                &silent, b.data(), x.data(), &error);
     double difference = error == 0 ? 0 : INFINITY;
     for (std::size_t i = 0; i < x.size(); ++i)
       difference = std::max(difference, std::abs(x[i] - (trans == 2 ? std::conj(expected[i]) : expected[i])));

@@ -1,0 +1,328 @@
+#include <nuq/direct_solver.h>
+#include <nuq/service.h>
+
+#include <cstring>
+#include <map>
+#include <thread>
+
+#include "direct_solver/fused/members.hpp"
+#include "direct_solver/matrices.hpp"
+#include "platform/core/solver/phases/kept_system.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+enum class system { plain, transposed, conjugate_transposed };
+
+// One function, and what its name says.
+template <class T, class I>
+struct member {
+  const char* name;
+  solver::fused::function<T, I>* call;
+  int kind, pivoting;
+  system solved;
+  I columns;
+};
+
+template <class T, class I>
+std::vector<member<T, I>> members() {
+  std::vector<member<T, I>> found;
+  const auto add = [&]<class U, class J>(const char* name, solver::fused::function<U, J>* call, solver::matrix_kind kind,
+                                         int pivoting, system solved, bool several) {
+    if constexpr (std::is_same_v<T, U> && std::is_same_v<I, J>)
+      found.push_back({name, call, static_cast<int>(kind), pivoting, solved, several ? 2 : 1});
+  };
+#define NUQ_ADD(name, U, J, on_calling_thread, several, kind, pivots, solved) \
+  add.template operator()<U, J>(#name, name, solver::matrix_kind::kind, solver::pivoting::pivots, system::solved, several);
+#define K(name, end, ...) NUQ_FUSED_NAMES(NUQ_ADD, name, end, __VA_ARGS__)
+#include "direct_solver/fused/members.def"
+#undef K
+  return found;
+}
+
+// A handle made by the solver's main entry, with room for two factors, and two right-hand sides.
+template <class T, class I>
+class analysed {
+ public:
+  analysed(const pattern& rows, int kind) : matrix(make_matrix<T, I>(rows, kind)), given(matrix.one_based()) {
+    parameters[NUQ_PDS_ARE_SET] = 1;
+    parameters[NUQ_PDS_SCALING] = 1;
+    parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
+    EXPECT_EQ(enter(NUQ_PDS_ANALYSE), 0);
+    for (I i = 0; i < 2 * matrix.n; ++i) b.push_back(T(static_cast<real_of<T>>(i % 7) - 2));
+    x.assign(b.size(), T(77));
+  }
+  analysed(const analysed&) = delete;
+  ~analysed() { enter(NUQ_PDS_RELEASE); }
+
+  I call(const member<T, I>& m, I phase, I factor = 1, const I* changes = nullptr) {
+    const I silent = 0;
+    I error = 77;
+    parameters[NUQ_PDS_CHANGED_ROWS] = changes != nullptr;
+    m.call(&factor, &phase, parameters, nullptr, nullptr, given.values.data(), &smallest_pivot, changes, x.data(), b.data(),
+           handle, &silent, &error);
+    return error;
+  }
+
+  // Of the first `columns` solutions, in units of rounding error.
+  double error_of_x(const member<T, I>& m) const {
+    sparse_matrix<T, I> a = given;
+    a.row_start = matrix.row_start;
+    a.columns = matrix.columns;
+    double error = 0;
+    for (I c = 0; c < m.columns; ++c) {
+      std::vector<T> r(b.begin() + c * a.n, b.begin() + (c + 1) * a.n);
+      const T* const from = x.data() + c * a.n;
+      std::vector<double> sizes(a.n);
+      for_each_entry(a, [&](I i, I j, T value) {
+        if (m.solved != system::plain) std::swap(i, j);
+        r[i] -= (m.solved == system::conjugate_transposed ? conjugate(value) : value) * from[j];
+        sizes[i] += std::abs(value) * std::abs(from[j]);
+      });
+      const double largest = *std::max_element(sizes.begin(), sizes.end());
+      for (const T& value : r) {
+        const double units = std::abs(value) / largest / std::numeric_limits<real_of<T>>::epsilon();
+        if (!(units <= error)) error = units;
+      }
+    }
+    return error;
+  }
+
+  solver::kept_factor<I>& factor(int number) { return static_cast<solver::kept_system<I>*>(handle[1])->factors[number - 1]; }
+  const solver::solver_record<I>& record() { return static_cast<solver::kept_system<I>*>(handle[1])->record; }
+  std::vector<T> factor_values(int number) {
+    const solver::kept_factor<I>& set = factor(number);
+    const T *const l = set.values.template values<T>(), *const u = set.u_values.template values<T>();
+    std::vector<T> all(l, l + record().value_count);
+    if (solver::is_unsymmetric(record().kind)) all.insert(all.end(), u, u + record().u_value_count);
+    return all;
+  }
+
+  sparse_matrix<T, I> matrix, given;
+  void* handle[64] = {};
+  I parameters[64] = {};
+  real_of<T> smallest_pivot = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
+  std::vector<T> b, x;
+
+ private:
+  std::int64_t enter(I phase) {
+    const I two = 2, one = 1, silent = 0, kind = matrix.kind;
+    I error;
+    const auto run = [&](auto* entry) {
+      return entry(handle, &two, &one, &kind, &phase, &matrix.n, given.values.data(), given.row_start.data(),
+                   given.columns.data(), nullptr, &two, parameters, &silent, nullptr, nullptr, &error);
+    };
+    if constexpr (sizeof(I) == 8) {
+      return run(nuq_pds_zarelo);
+    } else {
+      return run(nuq_pds_lp64_zarelo);
+    }
+  }
+};
+
+constexpr double roundoff = 1e4;  // without corrections, of matrices that have no large diagonal
+
+template <class T, class I>
+void expect_solutions() {
+  std::map<int, analysed<T, I>> systems;
+  for (const member<T, I>& m : members<T, I>()) {
+    analysed<T, I>& s = systems.try_emplace(m.kind, grid_pattern(8, 7, 5), m.kind).first->second;
+    SCOPED_TRACE(m.name);
+    const auto expect_solution = [&](const char* phases) {
+      EXPECT_LT(s.error_of_x(m), roundoff) << phases;
+      for (std::size_t i = m.columns * s.matrix.n; i < s.x.size(); ++i) ASSERT_EQ(s.x[i], T(77)) << "beyond the columns";
+      std::fill(s.x.begin(), s.x.end(), T(77));
+    };
+    ASSERT_EQ(s.call(m, 12), 0);
+    ASSERT_EQ(s.call(m, 33), 0);
+    expect_solution("12, 33");
+    ASSERT_EQ(s.call(m, 23), 0);
+    expect_solution("23");
+    const std::vector<T> b = s.b;
+    for (I phase : {331, 332, 333}) {
+      ASSERT_EQ(s.call(m, phase), 0);
+      std::copy_n(s.x.begin(), m.columns * s.matrix.n, s.b.begin());
+    }
+    s.b = b;
+    expect_solution("331, 332, 333");
+  }
+}
+
+TEST(Fused, EveryFunctionSolvesItsSystem) {
+  expect_solutions<double, std::int64_t>();
+  expect_solutions<float, std::int64_t>();
+  expect_solutions<cdouble, std::int64_t>();
+  expect_solutions<cfloat, std::int64_t>();
+  expect_solutions<double, std::int32_t>();
+  expect_solutions<float, std::int32_t>();
+  expect_solutions<cdouble, std::int32_t>();
+  expect_solutions<cfloat, std::int32_t>();
+}
+
+template <class T>
+member<T, std::int64_t> function_for(int kind, const char* part = "") {
+  for (const member<T, std::int64_t>& m : members<T, std::int64_t>())
+    if (m.kind == kind && m.columns == 2 && std::strstr(m.name, "seq") == nullptr && std::strstr(m.name, part) != nullptr)
+      return m;
+  return {};
+}
+
+template <class T>
+void expect_same_factor(std::initializer_list<int> kinds) {
+  for (int kind : kinds) {
+    const member<T, std::int64_t> m = function_for<T>(kind);
+    analysed<T, std::int64_t> s(grid_pattern(9, 8, 7), kind);
+    const auto solve = [&] {
+      EXPECT_EQ(s.call(m, 23), 0);
+      EXPECT_LT(s.error_of_x(m), roundoff);
+      return s.factor_values(1);
+    };
+    const int dynamic = nuq_serv_get_dynamic();
+    nuq_serv_set_dynamic(0);  // which leaves small systems to one thread
+    std::vector<T> expected;
+    for (int threads : {1, 2, 3, 8}) {
+      const with_threads count(threads);
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", threads " << threads);
+      const std::vector<T> factor = solve(), x = s.x;
+      if (threads == 1) expected = factor;
+      EXPECT_EQ(factor, expected);
+      solve();
+      EXPECT_EQ(s.x, x) << "the second time";
+    }
+    const with_threads eight(8);
+    {
+      const with_granted fewer(2);
+      EXPECT_EQ(solve(), expected) << "fewer threads than asked";
+    }
+#pragma omp parallel num_threads(2)
+#pragma omp single
+    EXPECT_EQ(solve(), expected) << "inside a caller's region";
+    nuq_serv_set_dynamic(dynamic);
+  }
+}
+
+TEST(Fused, FactorsDontDependOnThreads) {
+  expect_same_factor<double>({2, -2, 11});
+  expect_same_factor<cdouble>({4, -4, 6, 13});
+}
+
+// Each row of the table changes values of the same factor, which a complete factorisation then gives as well.
+template <class T>
+void expect_complete_factor(int kind, const pattern& rows, const char* pivoting = "") {
+  SCOPED_TRACE(testing::Message() << "kind " << kind << ' ' << pivoting);
+  const member<T, std::int64_t> m = function_for<T>(kind, pivoting);
+  analysed<T, std::int64_t> s(rows, kind);
+  const std::int64_t n = s.matrix.n;
+  ASSERT_EQ(s.call(m, 12), 0);
+  std::vector<std::int64_t> all{n};
+  for (std::int64_t row = 0; row < n; ++row) all.insert(all.end(), {row, -7});
+  const struct {
+    const char* name;
+    std::vector<std::int64_t> list;
+    real_of<T> factor;
+  } changes[] = {{"none", {0}, 1},
+                 {"first row", {1, 0, -7}, 1.25},
+                 {"last row", {1, n - 1, -7}, 1.25},
+                 {"a row named twice, and others", {4, n / 2, -7, 3, -7, n / 2, -7, n / 3, -7}, 1.5},
+                 {"the same values", {1, n / 2, -7}, 1},
+                 {"all", all, 2}};
+  for (const auto& [name, list, factor] : changes) {
+    SCOPED_TRACE(name);
+    std::vector<bool> is_changed(n);
+    for (std::size_t i = 1; i < list.size(); i += 2) is_changed[list[i]] = true;
+    for (std::int64_t row = 0; row < n; ++row)
+      for (std::int64_t e = s.matrix.row_start[row]; is_changed[row] && e < s.matrix.row_start[row + 1]; ++e)
+        s.given.values[e] *= factor;
+    ASSERT_EQ(s.call(m, 22, 1, list.data()), 0);
+    ASSERT_EQ(s.call(m, 22, 2), 0);
+    EXPECT_EQ(s.factor_values(1), s.factor_values(2));
+    const solver::kept_factor<std::int64_t>&changed = s.factor(1), &complete = s.factor(2);
+    EXPECT_EQ(changed.positive, complete.positive);
+    EXPECT_EQ(changed.negative, complete.negative);
+    EXPECT_EQ(changed.replaced_pivots, complete.replaced_pivots);
+    ASSERT_EQ(s.call(m, 23, 1, std::vector<std::int64_t>{0}.data()), 0);
+    EXPECT_LT(s.error_of_x(m), roundoff);
+  }
+}
+
+TEST(Fused, ChangedRowsGiveTheCompleteFactor) {
+  const pattern grid = grid_pattern(9, 8, 7), shuffled = shuffled_rows_pattern(15, 14);
+  expect_complete_factor<double>(2, grid);
+  expect_complete_factor<double>(-2, saddle_point_pattern(15, 12, 40), "bk");
+  expect_complete_factor<double>(11, shuffled);
+  expect_complete_factor<cdouble>(-4, grid, "diag");
+  expect_complete_factor<cdouble>(13, shuffled);
+}
+
+TEST(Fused, ChangedRowsLeaveOtherPanelsAlone) {
+  const member<double, std::int64_t> m = function_for<double>(2);
+  analysed<double, std::int64_t> s(grid_pattern(9, 8, 7), 2);
+  ASSERT_EQ(s.call(m, 12), 0);
+  double& first = s.factor(1).values.values<double>()[0];
+  const double mark = first = 123;
+  const std::int64_t last_row = s.record().permutation[s.matrix.n - 1] - 1, list[] = {1, last_row, 0};
+  s.given.values[s.matrix.row_start[last_row]] *= 2;  // its diagonal entry, whatever else it has
+  ASSERT_EQ(s.call(m, 22, 1, list), 0);
+  EXPECT_EQ(first, mark);
+}
+
+TEST(Fused, SaysWhatFailedAndGoesOn) {
+  const member<double, std::int64_t> m = function_for<double>(2);
+  analysed<double, std::int64_t> s(grid_pattern(9, 8), 2);
+  const std::vector<double> untouched = s.x;
+  const std::vector<std::int64_t> list{1, 0, 0}, beyond{1, s.matrix.n, 0};
+  s.parameters[NUQ_PDS_CHECK_VALUES] = 1;
+  EXPECT_EQ(s.call(m, 33), NUQ_PDS_INVALID) << "no factor yet";
+  EXPECT_EQ(s.call(m, 11), NUQ_PDS_INVALID);
+  EXPECT_EQ(s.call(m, 23, 3), NUQ_PDS_INVALID) << "no such factor";
+  EXPECT_EQ(s.call(function_for<double>(11), 23), NUQ_PDS_INVALID) << "another kind";
+  ASSERT_EQ(s.call(m, 12), 0);
+  EXPECT_EQ(s.call(m, 22, 1, beyond.data()), NUQ_PDS_INVALID);
+  const double good = s.given.values[0];
+  for (const auto& [value, error] : {std::pair{double{NAN}, NUQ_PDS_STOPPED}, std::pair{-1.0, NUQ_PDS_NOT_POSITIVE}}) {
+    for (const std::int64_t* changes : {list.data(), static_cast<const std::int64_t*>(nullptr)}) {
+      s.given.values[0] = value;
+      EXPECT_EQ(s.call(m, 23, 1, changes), error);
+      EXPECT_EQ(s.call(m, 33), NUQ_PDS_INVALID) << "the factor isn't whole";
+      EXPECT_EQ(s.x, untouched);
+      s.given.values[0] = good;
+      ASSERT_EQ(s.call(m, 23, 1, std::vector<std::int64_t>{0}.data()), 0) << "a failed factor is made anew";
+      EXPECT_LT(s.error_of_x(m), roundoff);
+      s.x = untouched;
+    }
+  }
+  with_each_allocation_failing([&] {
+    s.given.values[0] *= 1.5;
+    std::int64_t error = s.call(m, 23, 1, list.data());
+    EXPECT_TRUE(error == 0 || error == NUQ_PDS_NO_MEMORY) << error;
+    if (error == 0) EXPECT_LT(s.error_of_x(m), roundoff);
+  });
+}
+
+TEST(Fused, TwoThreadsSolveWithOneFactor) {
+  const member<cdouble, std::int64_t> m = function_for<cdouble>(13), t = function_for<cdouble>(13, "_c_");
+  analysed<cdouble, std::int64_t> s(grid_pattern(9, 8, 7), 13);
+  ASSERT_EQ(s.call(m, 12), 0);
+  const auto solve = [&](const member<cdouble, std::int64_t>& by) {
+    const std::int64_t one = 1, phase = 33, silent = 0;
+    const double smallest = 0;
+    std::vector<std::int64_t> parameters(64);
+    std::vector<cdouble> x(s.b.size());
+    std::int64_t error;
+    by.call(&one, &phase, parameters.data(), nullptr, nullptr, nullptr, &smallest, nullptr, x.data(), s.b.data(), s.handle,
+            &silent, &error);
+    return x;
+  };
+  const std::vector<cdouble> expected = solve(m), expected_t = solve(t);
+  bool agrees = true;
+  std::thread neighbour([&] {
+    for (int i = 0; i < 20; ++i) agrees = agrees && solve(t) == expected_t;
+  });
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(solve(m), expected);
+  neighbour.join();
+  EXPECT_TRUE(agrees);
+}
+
+}  // namespace
+}  // namespace nuq::test
