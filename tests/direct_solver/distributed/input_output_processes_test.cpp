@@ -80,12 +80,12 @@ class spread {
     }
   }
 
-  I assemble(int phase) {
+  I assemble(int phase, int shifted_columns = 0) {
     std::vector<I> start{static_cast<I>(base_)}, columns;
     std::vector<T> values;
     for_each_entry(all_.rank(), [&](int i, int j) {
       start.resize(i - mine_.first + 1, static_cast<I>(columns.size() + base_));
-      columns.push_back(static_cast<I>(j + base_));
+      columns.push_back(static_cast<I>(j + base_ + shifted_columns));
       for (int a = 0; a < block_; ++a)
         for (int b = 0; b < block_; ++b) values.push_back(number(all_.rank(), i, j, a, b));
     });
@@ -208,6 +208,14 @@ TEST(SpreadMatrix, SharedRowsHaveNoValuesInTheAnalysis) {
   spread<build<double, std::int64_t>, double> system(all, layouts[4], 11, 1, 1);
   EXPECT_EQ(system.assemble(11), 0);
   system.expect_all_entries(all.size() == 1);
+}
+
+TEST(SpreadMatrix, EveryoneLearnsOfAColumnThatDoesNotExist) {
+  const group all(MPI_COMM_WORLD);
+  if (all.size() == 1) return;  // the solver looks at columns that nobody had to add up
+  spread<build<double, std::int64_t>, double> system(all, layouts[4], 11, 1, 1);
+  EXPECT_EQ(system.assemble(22, all.rank() == 1 ? 1 : 0), -1);
+  EXPECT_EQ(system.assemble(22, all.rank() == 0 ? -n : 0), -1);
 }
 
 TEST(SpreadMatrix, EveryoneLearnsOfAFailedAllocation) {

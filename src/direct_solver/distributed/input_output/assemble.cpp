@@ -119,53 +119,62 @@ class assembly {
     }
   }
 
-  // What the processes sent for this one's share of the rows. Each process's rows and entries lie together, in the order of
-  // ranks; a process that has rows here also sent where the last one ends.
+  // What the other processes sent for this one's share of the rows, in the order of ranks. Whoever has rows here also sent
+  // where the last one ends.
   struct received {
     portions rows, entries;
     work_array<I> start, columns;
     work_array<T> values;
+    work_array<matrix_piece<T, I>> pieces;  // by process; that of this one lies in the caller's arrays
 
-    explicit received(int processes) : rows(processes), entries(processes) {}
+    explicit received(int processes) : rows(processes), entries(processes), pieces(make_work<matrix_piece<T, I>>(processes)) {}
   };
 
   // Everyone adds up the rows of one `share`.
   int add_up(const matrix_piece<T, I>& own, matrix_arrays<T, I>& sums, range& share) {
-    const int size = processes_.size();
+    const int size = processes_.size(), rank = processes_.rank();
     const auto before = make_work<std::int64_t>(n_ + 1);  // entries in earlier rows, all processes together
     const portions rows_out(size), entries_out(size);
     received in(size);
-    if (const int error = agree_on(before && rows_out && entries_out && in.rows && in.entries); error != 0) return error;
+    const bool has_tables = before && rows_out && entries_out && in.rows && in.entries && in.pieces;
+    if (const int error = agree_on(has_tables); error != 0) return error;
     const std::int64_t longest_row = count_entries(own, before.get());
     const auto share_of = [&](int p) { return split::rows_by_entries(before.get(), n_, size, p); };
-    share = share_of(processes_.rank());
-    const auto with_end = [](range rows) { return rows.length > 0 ? rows.length + 1 : 0; };
+    share = share_of(rank);
     for (int p = 0; p < size; ++p) {
-      const range to = common_rows(own.rows, share_of(p));
-      const std::int64_t first = to.length > 0 ? to.start - own.rows.start : 0;
-      rows_out.set(p, first, with_end(to));
-      entries_out.set(p, 0, 0);
-      if (to.length > 0) entries_out.set(p, own.start[first] - base_, own.start[first + to.length] - own.start[first]);
-      in.rows.counts()[p] = with_end(common_rows(holders_.of(p), share));
+      const matrix_piece<T, I> out = part_of(own, share_of(p));
+      in.pieces[p] = p == rank ? out : matrix_piece<T, I>{common_rows(holders_.of(p), share), nullptr, nullptr, nullptr};
+      const auto sent = [&](range rows) { return p != rank && rows.length > 0 ? rows.length + 1 : 0; };
+      in.rows.counts()[p] = sent(in.pieces[p].rows);
+      rows_out.set(p, out.start - own.start, sent(out.rows));
+      entries_out.set(p, out.columns - own.columns, p != rank ? entries_in(out) : 0);
     }
     in.rows.put_one_behind_the_other();
 
-    const std::int64_t entries = before[share.end()] - before[share.start];
+    const std::int64_t entries = before[share.end()] - before[share.start], to_come = entries - entries_in(in.pieces[rank]);
     in.start = make_work<I>(in.rows.total());
-    in.columns = make_work<I>(entries);
-    in.values = make_work<T>(numbers_in(entries));
+    in.columns = make_work<I>(to_come);
+    in.values = make_work<T>(numbers_in(to_come));
     const bool has_room = in.start && in.columns && in.values && sums.allocate(share.length, entries, numbers_in(entries));
     row_merge<T, I> merge(n_, base_, block_size_ * block_size_, sums.columns.get(), has_values_ ? sums.values.get() : nullptr,
                           std::min(longest_row, n_));
     if (const int error = agree_on(has_room && merge); error != 0) return error;
 
     exchange(own, rows_out, entries_out, in);
-    const auto exists = [&](I column) { return column >= base_ && column - base_ < n_; };
-    const bool is_valid = std::all_of(in.columns.get(), in.columns.get() + entries, exists);
-    if (const int error = agree_on(true, is_valid); error != 0) return error;
     merge_rows(share, in, merge, sums.start.get());
     holders_.set(share_of);
-    return 0;
+    return agree_on(true, merge.is_valid());
+  }
+
+  static std::int64_t entries_in(const matrix_piece<T, I>& piece) {
+    return piece.rows.length > 0 ? piece.start[piece.rows.length] - piece.start[0] : 0;
+  }
+  matrix_piece<T, I> part_of(const matrix_piece<T, I>& own, range rows) const {
+    const range common = common_rows(own.rows, rows);
+    if (common.length == 0) return {common, own.start, own.columns, own.values};
+    const I* const start = own.start + (common.start - own.rows.start);
+    const std::int64_t before = start[0] - base_;
+    return {common, start, own.columns + before, own.values + numbers_in(before)};
   }
 
   // Answers the longest row that could come out.
@@ -183,31 +192,36 @@ class assembly {
     const auto pass = [&](const auto* from, const portions& out, auto* to, const portions& here) {
       processes_.exchange(from, out.counts(), out.starts(), to, here.counts(), here.starts());
     };
+    const auto for_others = [&](const auto& visit) {
+      for (int p = 0; p < processes_.size(); ++p) {
+        if (p != processes_.rank()) visit(p, in.pieces[p]);
+      }
+    };
+    in.entries.set(processes_.rank(), 0, 0);
     pass(own.start, rows_out, in.start.get(), in.rows);
-    for (int p = 0; p < processes_.size(); ++p) {
-      const I* const start = in.start.get() + in.rows.starts()[p];
-      const std::int64_t length = in.rows.counts()[p];
-      in.entries.counts()[p] = length > 0 ? start[length - 1] - start[0] : 0;
-    }
+    for_others([&](int p, matrix_piece<T, I>& piece) {
+      piece.start = in.start.get() + in.rows.starts()[p];
+      in.entries.counts()[p] = entries_in(piece);
+    });
     in.entries.put_one_behind_the_other();
     pass(own.columns, entries_out, in.columns.get(), in.entries);
+    for_others([&](int p, matrix_piece<T, I>& piece) { piece.columns = in.columns.get() + in.entries.starts()[p]; });
     if (!has_values_) return;
     entries_out.multiply(block_size_ * block_size_);
     in.entries.multiply(block_size_ * block_size_);
     pass(own.values, entries_out, in.values.get(), in.entries);
+    for_others([&](int p, matrix_piece<T, I>& piece) { piece.values = in.values.get() + in.entries.starts()[p]; });
   }
 
   void merge_rows(range share, const received& in, row_merge<T, I>& merge, I* start) const {
-    const std::int64_t numbers = has_values_ ? block_size_ * block_size_ : 1;  // in.entries counts them by now
     *start = base_;
     for (std::int64_t row = share.start; row < share.end(); ++row) {
       for (int p = 0; p < processes_.size(); ++p) {
-        const range rows = common_rows(holders_.of(p), share);
-        if (row < rows.start || row >= rows.end()) continue;
-        const I* const starts = in.start.get() + in.rows.starts()[p];
-        const I* const here = starts + row - rows.start;
-        const std::int64_t first = in.entries.starts()[p] / numbers + here[0] - starts[0];
-        merge.add(in.columns.get() + first, in.values.get() + first * numbers, here[1] - here[0]);
+        const matrix_piece<T, I>& piece = in.pieces[p];
+        if (row < piece.rows.start || row >= piece.rows.end()) continue;
+        const I* const here = piece.start + (row - piece.rows.start);
+        const std::int64_t first = here[0] - piece.start[0];
+        merge.add(piece.columns + first, piece.values + numbers_in(first), here[1] - here[0]);
       }
       *++start = base_ + merge.end_row();
     }

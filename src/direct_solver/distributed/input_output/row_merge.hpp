@@ -1,7 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
+#include <functional>
 #include <numeric>
 
 #include "threading/work_array.hpp"
@@ -19,6 +19,7 @@ class row_merge {
         values_(values),
         block_(block),
         base_(base),
+        n_(n),
         place_(make_work<I>(n)),
         order_(make_work<I>(longest_row)),
         old_columns_(make_work<I>(longest_row)),
@@ -28,31 +29,52 @@ class row_merge {
   explicit operator bool() const { return place_ && order_ && old_columns_ && old_values_; }
 
   void add(const I* columns, const T* values, I count) {
+    if (end_ == row_ && is_increasing(columns, count)) {
+      append(columns, values, count);
+      return;
+    }
     if (count == end_ - row_ && std::equal(columns, columns + count, columns_ + row_)) {  // copies of one matrix
       if (values_ != nullptr) add_to(values_ + row_ * block_, values, count * block_);
       return;
     }
+    for (; found_ < end_; ++found_) place_[columns_[found_] - base_] = found_;
     for (I e = 0; e < count; ++e) {
+      if (columns[e] < base_ || columns[e] - base_ >= n_) {
+        is_valid_ = false;
+        continue;
+      }
       I& place = place_[columns[e] - base_];
       if (place >= row_) {
         if (values_ != nullptr) add_to(values_ + place * block_, values + e * block_, block_);
         continue;
       }
       is_sorted_ = is_sorted_ && (end_ == row_ || columns_[end_ - 1] < columns[e]);
-      place = end_++;
-      columns_[place] = columns[e];
-      if (values_ != nullptr) std::copy_n(values + e * block_, block_, values_ + place * block_);
+      place = end_;
+      append(columns + e, values + e * block_, 1);
     }
+    found_ = end_;
   }
+
+  // False: a column doesn't exist. Its entries are left out.
+  bool is_valid() const { return is_valid_; }
 
   // Answers where the next row begins.
   I end_row() {
     if (!is_sorted_) sort();
     is_sorted_ = true;
-    return row_ = end_;
+    return row_ = found_ = end_;
   }
 
  private:
+  bool is_increasing(const I* columns, I count) const {
+    if (count > 0 && (columns[0] < base_ || columns[count - 1] - base_ >= n_)) return false;
+    return std::adjacent_find(columns, columns + count, std::greater_equal<>{}) == columns + count;
+  }
+  void append(const I* columns, const T* values, I count) {
+    std::copy_n(columns, count, columns_ + end_);
+    if (values_ != nullptr) std::copy_n(values, count * block_, values_ + end_ * block_);
+    end_ += count;
+  }
   static void add_to(T* to, const T* from, std::int64_t count) {
     for (std::int64_t i = 0; i < count; ++i) to[i] += from[i];
   }
@@ -72,8 +94,10 @@ class row_merge {
   T* values_;
   std::int64_t block_;
   I base_;
+  std::int64_t n_;
   I row_ = 0, end_ = 0;  // of the row that is being written
-  bool is_sorted_ = true;
+  I found_ = 0;          // up to here place_ knows the entries
+  bool is_sorted_ = true, is_valid_ = true;
   work_array<I> place_;  // of each column's last entry; only those from row_ on belong to this row
   work_array<I> order_, old_columns_;
   work_array<T> old_values_;
