@@ -236,6 +236,13 @@ NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
+/* C := alpha * op(A) + B, as a new handle; A and B are both csr or both bsr, with blocks of one size. */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                             \
+  NUQ_VISIBLE int nuq_sparse_##p##_add_##w(int operation, const nuq_sparse_matrix_##w* a, T alpha, \
+                                           const nuq_sparse_matrix_##w* b, nuq_sparse_matrix_##w** c);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
 /* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them; products
  * keep their results, up to the order of sums. While the memory hint allows further copies, 199 and 299 calls of a product
  * aren't counts: they ask for storage in padded slices of rows, or by diagonals, without a look at the matrix. */

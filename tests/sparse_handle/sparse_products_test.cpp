@@ -129,6 +129,50 @@ TYPED_TEST(SparseProducts, OfThree) {
       }
 }
 
+template <class T>
+matrix<T> sum(T alpha, const matrix<T>& a, const matrix<T>& b) {
+  matrix<T> c = b;
+  for (index_t i = 0; i < *c.rows(); ++i)
+    for (index_t j = 0; j < *c.columns(); ++j) c(i, j) += alpha * a(i, j);
+  return c;
+}
+
+TYPED_TEST(SparseProducts, SumsOfTwo) {
+  NUQ_HANDLE_TYPES;
+  auto storages = pairs();
+  const storage_case in_order{.format = storage_format::csr, .sorted = true};
+  storages.push_back({in_order, in_order});
+  for (const auto& [case_a, case_b] : storages)
+    for (const int operation : operations)
+      for (const int threads : {1, 3}) {
+        SCOPED_TRACE(testing::Message() << case_a << " + " << case_b << ", " << operation);
+        const with_threads use(threads);
+        const auto a = operation == NUQ_SPARSE_AS_IS ? some_entries<T>(12, 16, 1) : some_entries<T>(16, 12, 1);
+        const auto b = some_entries<T>(12, 16, 2);
+        const matrix_under_test<T, I> x(a, case_a), y(b, case_b);
+        sparse_matrix_handle<I>* c = nullptr;
+        const bool by_columns = case_a.format == storage_format::csc;
+        ASSERT_EQ(call::add(operation, x.handle(), T{3}, y.handle(), &c), by_columns ? NUQ_SPARSE_NOT_SUPPORTED : 0);
+        if (!by_columns) EXPECT_EQ(dense_of<T>(c), sum(T{3}, apply(operation, a), b));
+        call::destroy(c);
+      }
+}
+
+TYPED_TEST(SparseProducts, SumWithTheOwnTranspose) {
+  NUQ_HANDLE_TYPES;
+  const auto a = some_entries<T>(8, 8, 1);
+  const matrix_under_test<T, I> x(a, {.format = storage_format::csr});
+  with_each_allocation_failing([&] {
+    sparse_matrix_handle<I>* c = nullptr;
+    const int status = call::add(NUQ_SPARSE_TRANSPOSED, x.handle(), T{1}, x.handle(), &c);
+    if (status == 0)
+      EXPECT_EQ(dense_of<T>(c), sum(T{1}, transposed(a), a));
+    else
+      EXPECT_TRUE(status == NUQ_SPARSE_NO_MEMORY && !c);
+    call::destroy(c);
+  });
+}
+
 TYPED_TEST(SparseProducts, FailuresLoseNothing) {
   NUQ_HANDLE_TYPES;
   const auto a = some_entries<T>(8, 8, 1);

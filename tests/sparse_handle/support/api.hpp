@@ -32,6 +32,7 @@ struct api;
     static constexpr auto symgs = nuq_sparse_##p##_symgs_##w;                             \
     static constexpr auto symgs_mv = nuq_sparse_##p##_symgs_mv_##w;                       \
     static constexpr auto lu_smoother = nuq_sparse_##p##_lu_smoother_##w;                 \
+    static constexpr auto add = nuq_sparse_##p##_add_##w;                                 \
     static constexpr auto set_symgs_hint = nuq_sparse_set_symgs_hint_##w;                 \
     static constexpr auto copy = nuq_sparse_copy_##w;                                     \
     static constexpr auto spmm = nuq_sparse_spmm_##w;                                     \

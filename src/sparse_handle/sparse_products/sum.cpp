@@ -1,0 +1,166 @@
+// C = alpha * op(A) + B as a new handle. Its rows hold A's entries, then those of B for which A has none.
+
+#include "sparse_handle/codes.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/make_handle.hpp"
+#include "sparse_handle/sparse_products/operand.hpp"
+#include "sparse_handle/sparse_products/two_stage.hpp"
+
+#define NUQ_SPARSE_ARGS_add(T, I)                                                                         \
+  int operation, const ::nuq::sparse_matrix_handle<I>*a, T alpha, const ::nuq::sparse_matrix_handle<I>*b, \
+      ::nuq::sparse_matrix_handle<I>**created
+#define NUQ_SPARSE_PASS_add operation, a, alpha, b, created
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+struct sum_kernels;
+#define NUQ_SUM_KERNELS(p, T, w, I)                                          \
+  template <>                                                                \
+  struct sum_kernels<T, I> {                                                 \
+    static constexpr auto* sorted = nuq_sparse_##p##_add_sorted_ker_##w;     \
+    static constexpr auto* unsorted = nuq_sparse_##p##_add_unsorted_ker_##w; \
+  };
+NUQ_SPARSE_EACH_TYPE(NUQ_SUM_KERNELS)
+#undef NUQ_SUM_KERNELS
+
+template <class T, class I>
+class sum_of_two {
+ public:
+  sum_of_two(const line_view<T, I>& a, const line_view<T, I>& b, I a_layout, I b_layout)
+      : a_(a), b_(b), a_layout_(a_layout), b_layout_(b_layout) {
+    const double entries = static_cast<double>(a.entries() + b.entries());
+    threads_ = paying_threads(nuq_serv_get_max_threads(), 0,
+                              entries * static_cast<double>(sizeof(I) + sizeof(T) * a.block_elements()));
+    std::atomic<bool> sorted = true;
+    share_rows([&](range rows) {
+      if (!is_sorted(a_, rows) || !is_sorted(b_, rows)) sorted = false;
+    });
+    is_sorted_ = sorted;
+  }
+  bool is_sorted() const { return is_sorted_; }
+
+  int count(I* starts) const {
+    return with_markers([&](range rows, I* marks) {
+      for (index_t row = rows.start; row < rows.end(); ++row) {
+        const index_t both = a_.last(row) - a_.first(row) + b_.last(row) - b_.first(row);
+        starts[row + 1] = static_cast<I>(both - (marks ? met_by_marks(row, marks) : met_in_order(row)));
+      }
+    });
+  }
+
+  int fill(const I* starts, I* columns, T* values) const {
+    const index_t elements = a_.block_elements();
+    const I base = a_.base & b_.base, layout = a_layout_ & b_layout_;
+    return with_markers([&](range rows, I* marks) {
+      for (index_t row = rows.start; row < rows.end(); ++row) {
+        const index_t i = a_.first(row), j = b_.first(row), place = static_cast<index_t>(starts[row]) - base;
+        const auto call = [&](auto* kernel, auto... rest) {
+          kernel(static_cast<I>(a_.block_size), static_cast<I>(a_.width), a_.base, b_.base, base, a_layout_, b_layout_, layout,
+                 a_.starts + row, a_.ends + row, a_.indices + i, a_.values + i * elements, b_.starts + row, b_.ends + row,
+                 b_.indices + j, b_.values + j * elements, columns + place, values + place * elements, rest...);
+        };
+        marks ? call(sum_kernels<T, I>::unsorted, marks, alpha) : call(sum_kernels<T, I>::sorted, alpha);
+      }
+    });
+  }
+
+  T alpha{1};
+
+ private:
+  static bool is_sorted(const line_view<T, I>& lines, range rows) {
+    for (index_t row = rows.start; row < rows.end(); ++row)
+      if (!std::is_sorted(lines.indices + lines.first(row), lines.indices + std::max(lines.first(row), lines.last(row))))
+        return false;
+    return true;
+  }
+
+  template <class Body>
+  void share_rows(const Body& body) const {
+    run_team(threads_, [&](int rank, int size) { body(a_.part(size, rank)); });
+  }
+  // Rows in order need no markers.
+  template <class Body>
+  int with_markers(const Body& body) const {
+    if (is_sorted_) {
+      share_rows([&](range rows) { body(rows, nullptr); });
+      return NUQ_SPARSE_SUCCESS;
+    }
+    const auto marks = make_work<I>(threads_ * a_.width);
+    if (!marks) return NUQ_SPARSE_NO_MEMORY;
+    run_team(threads_, [&](int rank, int size) {
+      I* const mine = marks.get() + rank * a_.width;
+      std::fill_n(mine, a_.width, I{});
+      body(a_.part(size, rank), mine);
+    });
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  // How many entries of B have a column that A's row has, too.
+  index_t met_in_order(index_t row) const {
+    index_t met = 0, i = a_.first(row);
+    for (index_t j = b_.first(row); j < b_.last(row); ++j) {
+      const index_t column = b_.indices[j] - b_.base;
+      while (i < a_.last(row) && a_.indices[i] - a_.base < column) ++i;
+      met += i < a_.last(row) && a_.indices[i] - a_.base == column;
+    }
+    return met;
+  }
+  index_t met_by_marks(index_t row, I* marks) const {
+    const auto mark = [&](I value) {
+      for (index_t i = a_.first(row); i < a_.last(row); ++i) marks[a_.indices[i] - a_.base] = value;
+    };
+    mark(1);
+    index_t met = 0;
+    for (index_t j = b_.first(row); j < b_.last(row); ++j) met += marks[b_.indices[j] - b_.base];
+    mark(0);
+    return met;
+  }
+
+  line_view<T, I> a_, b_;
+  I a_layout_, b_layout_;
+  int threads_ = 1;
+  bool is_sorted_ = false;
+};
+
+template <class T, class I>
+int add_handles(NUQ_SPARSE_ARGS_add(T, I)) {
+  if (!a || !b || !created) return NUQ_SPARSE_MISSING;
+  const typed_handle<T, I>*const left = typed<T>(a), *const right = typed<T>(b);
+  if (!is_operation(operation) || !left || !right) return NUQ_SPARSE_INVALID;
+  if (a->format != b->format || (a->format != storage_format::csr && a->format != storage_format::bsr)) {
+    return NUQ_SPARSE_NOT_SUPPORTED;
+  }
+  *created = nullptr;
+  line_view<T, I> x, y;
+  if (const int status = find_operand(*right, NUQ_SPARSE_AS_IS, true, y)) return status;
+  if (const int status = find_operand(*left, operation, true, x)) return status;
+  if (x.block_size != y.block_size) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (x.lines != y.lines || x.width != y.width) return NUQ_SPARSE_INVALID;
+
+  sum_of_two<T, I> sum(x, y, left->storage->block_layout, right->storage->block_layout);
+  sum.alpha = alpha;
+  storage_shape<I> shape = *right->storage;
+  shape.base = x.base & y.base;
+  shape.block_layout &= left->storage->block_layout;
+  I *starts = nullptr, *columns = nullptr;
+  T* values = nullptr;
+  const int status = make_in_steps<T, I>(
+      NUQ_SPARSE_WHOLE, x.lines, x.block_elements(), {shape.base, &values, &columns, &starts},
+      [&](I* lengths) { return sum.count(lengths); },
+      [&](filling, const I* from, I* to_columns, T* to_values) { return sum.fill(from, to_columns, to_values); });
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  auto handle = make_handle<T, I>(shape, {work_array<I>(starts), {}, work_array<I>(columns), work_array<T>(values)});
+  if (!handle) return NUQ_SPARSE_NO_MEMORY;
+  handle->storage->sorted = sum.is_sorted();
+  handle->memory_hint = a->memory_hint;
+  handle->cpu_branch = a->cpu_branch;
+  *created = handle.release();
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(add, add, add_handles)
