@@ -115,8 +115,11 @@ int find_epsilon(sparse_qr_record<T, I>& qr) {
   for (std::int64_t j = 0; j < qr.num_cols; ++j)
     if (columns[j].entries > 1) most = std::max(most, columns[j].squares);
   const T norm = static_cast<T>(std::sqrt(most));
-  const T unit = 20 * std::numeric_limits<T>::epsilon() * static_cast<T>(qr.num_rows + qr.num_cols);
-  qr.pivot_tol = std::max(unit * norm, std::numeric_limits<T>::min());
+  // Of a column that depends on others, rounding leaves more the larger the matrix is. But half of the digits are enough: in a
+  // large matrix of floats the first bound would reject columns that are merely short.
+  constexpr T epsilon = std::numeric_limits<T>::epsilon();
+  const T least_part = std::min(20 * epsilon * static_cast<T>(qr.num_rows + qr.num_cols), std::sqrt(epsilon));
+  qr.pivot_tol = std::max(least_part * norm, std::numeric_limits<T>::min());
   qr.max_col_norm = norm > 0 ? norm : T{1};
   return NUQ_SPARSE_SUCCESS;
 }
