@@ -1,7 +1,5 @@
 #include "sparse_handle/qr/columns.hpp"
 
-#include "platform/kernels/blas/processor_clones.hpp"
-
 // Vectors stay inside inlined functions, so that no calling convention is concerned.
 #pragma GCC diagnostic ignored "-Wpsabi"
 
@@ -16,14 +14,14 @@ struct lanes {
 };
 
 template <class T>
-NUQ_INLINE_IN_CLONES T sum(typename lanes<T>::type v) {
+[[gnu::always_inline]] inline T sum(typename lanes<T>::type v) {
   T total = v[0];
   for (int i = 1; i < lanes<T>::count; ++i) total += v[i];
   return total;
 }
 
 template <class T, int columns>
-NUQ_INLINE_IN_CLONES void reflect(index_t rows, const T* v, T tau, T* c, index_t ldc) {
+[[gnu::always_inline]] inline void reflect(index_t rows, const T* v, T tau, T* c, index_t ldc) {
   using V = typename lanes<T>::type;
   using stored = typename lanes<T>::in_memory;
   constexpr index_t width = lanes<T>::count;
@@ -41,7 +39,7 @@ NUQ_INLINE_IN_CLONES void reflect(index_t rows, const T* v, T tau, T* c, index_t
 }
 
 template <class T>
-NUQ_INLINE_IN_CLONES void reflect_all(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) {
+[[gnu::always_inline]] inline void reflect_all(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) {
   for (; columns >= 4; columns -= 4, c += 4 * ldc) reflect<T, 4>(rows, v, tau, c, ldc);
   if (columns >= 2) {
     reflect<T, 2>(rows, v, tau, c, ldc);
@@ -52,7 +50,7 @@ NUQ_INLINE_IN_CLONES void reflect_all(index_t rows, const T* v, T tau, index_t c
 }
 
 template <class T>
-NUQ_INLINE_IN_CLONES T squares(index_t rows, const T* x) {
+[[gnu::always_inline]] inline T squares(index_t rows, const T* x) {
   typename lanes<T>::type total{};
   for (index_t i = 0; i < rows; i += lanes<T>::count) {
     const typename lanes<T>::type part = *reinterpret_cast<const typename lanes<T>::in_memory*>(x + i);
@@ -61,14 +59,35 @@ NUQ_INLINE_IN_CLONES T squares(index_t rows, const T* x) {
   return sum<T>(total);
 }
 
+// Which of two versions runs is decided here and not by the loader: that would be before a thread sanitizer is ready.
+bool has_fused_operations() {
+  static const bool has = (__builtin_cpu_init(), __builtin_cpu_supports("x86-64-v3"));
+  return has;
+}
+template <class T>
+[[gnu::target("arch=x86-64-v3")]] void reflect_fused(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) {
+  reflect_all(rows, v, tau, columns, c, ldc);
+}
+template <class T>
+[[gnu::target("arch=x86-64-v3")]] T squares_fused(index_t rows, const T* x) {
+  return squares(rows, x);
+}
+
 }  // namespace
 
-#define NUQ_FRONT_COLUMNS(T)                                                                                       \
-  NUQ_PROCESSOR_CLONES void reflect_columns(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) { \
-    reflect_all(rows, v, tau, columns, c, ldc);                                                                    \
-  }                                                                                                                \
-  NUQ_PROCESSOR_CLONES T sum_of_squares(index_t rows, const T* x) { return squares(rows, x); }
-NUQ_FRONT_COLUMNS(float)
-NUQ_FRONT_COLUMNS(double)
+template <class T>
+void reflect_columns(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) {
+  if (has_fused_operations()) return reflect_fused(rows, v, tau, columns, c, ldc);
+  reflect_all(rows, v, tau, columns, c, ldc);
+}
+template <class T>
+T sum_of_squares(index_t rows, const T* x) {
+  return has_fused_operations() ? squares_fused(rows, x) : squares(rows, x);
+}
+
+template void reflect_columns(index_t, const float*, float, index_t, float*, index_t);
+template void reflect_columns(index_t, const double*, double, index_t, double*, index_t);
+template float sum_of_squares(index_t, const float*);
+template double sum_of_squares(index_t, const double*);
 
 }  // namespace nuq

@@ -7,10 +7,10 @@
 namespace nuq {
 
 // C := C - tau v v' C
-void reflect_columns(index_t rows, const float* v, float tau, index_t columns, float* c, index_t ldc);
-void reflect_columns(index_t rows, const double* v, double tau, index_t columns, double* c, index_t ldc);
+template <class T>
+void reflect_columns(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc);
 
-float sum_of_squares(index_t rows, const float* x);
-double sum_of_squares(index_t rows, const double* x);
+template <class T>
+T sum_of_squares(index_t rows, const T* x);
 
 }  // namespace nuq
