@@ -155,15 +155,22 @@ TEST(StructureRoutines, EachPanelGoesToOneThread) {
 TEST(StructureRoutines, OneThreadInsideARegionWithoutNesting) {
   with_threads team(5);
   std::int64_t outside = 0, inside = 0;
+  std::int32_t spread_outside = 0, spread_inside = 0;  // of the solver on several processes
   nuq_pds_pds_get_num_threads(&outside);
+  nuq_cpds_lp64_cpds_get_num_threads(&spread_outside);
   EXPECT_EQ(outside, 5);
+  EXPECT_EQ(spread_outside, 5);
 #pragma omp parallel num_threads(2)
 #pragma omp single
   {
     with_threads own(5);
     nuq_pds_pds_get_omp_num_threads(&inside);
+    nuq_cpds_lp64_cpds_get_num_threads(&spread_inside);
   }
-  if (omp_get_thread_limit() > 1) EXPECT_EQ(inside, 1);
+  if (omp_get_thread_limit() > 1) {
+    EXPECT_EQ(inside, 1);
+    EXPECT_EQ(spread_inside, 1);
+  }
 }
 
 }  // namespace
