@@ -52,7 +52,8 @@
   X(labrd, labrd)              \
   X(sbrdbn, hbrdbn)            \
   X(sbrdbm, hbrdbm)            \
-  X(laeh2, laeh2)
+  X(laeh2, laeh2)              \
+  X(gbbrdm, gbbrdm)
 /* X(routine): for complex elements alone. */
 #define NUQ_LAPACK_COMPLEX_ROUTINES(X) \
   X(hptrs)                             \
@@ -69,6 +70,7 @@
 #define NUQ_LAPACK_REAL_ROUTINES(X) \
   X(laed2)                          \
   X(laed3)                          \
+  X(lasinc)                         \
   X(stein)
 
 #define NUQ_LAPACK_DECLARE(result, name, T, R, routine) NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, int64_t));

@@ -109,6 +109,21 @@
 #define NUQ_ARGS_laeh2(T, R, I) \
   const I *m, const I *n, const I *nb, const T *tau, const T *v, const I *ldv, T *a, const I *lda, T *work
 
+/* An m x n matrix in full storage, zero outside its kl diagonals below and ku above the main one, to upper bidiagonal form
+ * B = Q^H A P. Afterwards work has the diagonal in its first n elements and the one above behind them. vect "Q", "P", "B": q and
+ * pt are multiplied by Q and P^H (layout > 0: q Q and P^H pt), or by Q^H and P (Q^H q and pt P). The other dimension of q is m, or
+ * ncc when m > n. c isn't used. With complex elements and more than one thread, reflectors I - tau v v^H are left instead: from the
+ * left in the columns of a, from the right as conjugates in its rows. The tau of the first in each column and row stand in the
+ * last 2 max(m, n) elements of work, the others in front of their vectors. */
+#define NUQ_ARGS_gbbrdm(T, R, I)                                                                                              \
+  const char *vect, const I *layout, const I *m, const I *n, const I *ncc, const I *kl, const I *ku, T *a, const I *lda, T *q, \
+      const I *ldq, T *pt, const I *ldpt, T *c, const I *ldc, T *work, const I *lwork, I *info
+/* Applies the reflectors of kg sweeps: those from the left, job "C", or from the right. The first ones have l1 elements, the next
+ * ones lb. t has a square of order nslot for each thread, one below the other; w as many elements as nslot rows or columns of x. */
+#define NUQ_ARGS_lasinc(T, R, I)                                                                                               \
+  const char *job, const I *layout, const I *nv, const I *kg, const I *l1, const I *lb, const T *a, const I *lda, const T *tau, \
+      const I *nx, T *x, const I *ldx, const I *nslot, T *t, const I *ldt, T *w, const I *ldw
+
 /* A pair of matrices, the second one upper triangular: to Hessenberg and triangular form, then to eigenvalues alpha / beta. */
 #define NUQ_ARGS_gghrd(T, R, I)                                                                                              \
   const char *compq, const char *compz, const I *n, const I *ilo, const I *ihi, T *a, const I *lda, T *b, const I *ldb, T *q, \

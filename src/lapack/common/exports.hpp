@@ -61,6 +61,8 @@
 #define NUQ_PASS_hbrdbn uplo, n, kd, ab, ldab, d, e, work, lwork, info
 #define NUQ_PASS_hbrdbm vect, uplo, n, kd, ab, ldab, d, e, q, ldq, work, lwork, info
 #define NUQ_PASS_laeh2 m, n, nb, tau, v, ldv, a, lda, work
+#define NUQ_PASS_gbbrdm vect, layout, m, n, ncc, kl, ku, a, lda, q, ldq, pt, ldpt, c, ldc, work, lwork, info
+#define NUQ_PASS_lasinc job, layout, nv, kg, l1, lb, a, lda, tau, nx, x, ldx, nslot, t, ldt, w, ldw
 #define NUQ_PASS_gghrd compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info
 #define NUQ_PASS_hgeqz \
   job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, lwork, rwork, info
