@@ -30,11 +30,16 @@ struct factor_call {
   const I* stays = nullptr;              // for each panel, not 0: it is in the factor already; null: none
   pivot_counts* panel_counts = nullptr;  // what each panel that is factored counts; null: not wanted
 
-  // The matrix's row (or block of rows) behind a scalar column of a panel, counted from 1.
+  // Where a panel stands, and whether a source in the update lists counts. Processes that have only some panels say otherwise.
+  panel<T, I> at(I s) const { return panel_of(all, s); }
+  static constexpr bool has(I) { return true; }
+
+  // The matrix's row behind a scalar column of a panel, counted from 1; without a permutation the factor's. Rows count blocks
+  // where all have the same size.
   I matrix_row(const panel<T, I>& p, std::int64_t column) const {
-    I block = p.first_column;
-    while (all.shape.before(block + 1) - all.shape.before(p.first_column) < column) ++block;
-    return permutation[block - 1];
+    std::int64_t row = all.shape.before(p.first_column) + column;
+    if (all.shape.start == nullptr) row = (row - 1) / all.shape.size + 1;
+    return permutation != nullptr ? permutation[row - 1] : static_cast<I>(row);
   }
 };
 

@@ -8,11 +8,11 @@ namespace nuq::solver {
 
 // One thread's part of a factorisation: it brings panels, one at a time, from the matrix's values to their place in the factor.
 // Each gets its updates in the order of their list, so the result doesn't depend on who takes which panel.
-template <class T, class I>
+template <class T, class I, class Call = factor_call<T, I>>
 class panel_worker {
  public:
   // `stretch` counts the threads' parts of the buffers.
-  panel_worker(const factor_call<T, I>& call, panel_states<I>& states, factor_progress& progress, bool reports, int stretch)
+  panel_worker(const Call& call, panel_states<I>& states, factor_progress& progress, bool reports, int stretch)
       : call_(call),
         states_(states),
         progress_(progress),
@@ -24,7 +24,7 @@ class panel_worker {
   void run(I s) {
     if (states_.gives_up(std::min(s, call_.schur.first_panel))) return;
     if (call_.stays != nullptr && call_.stays[s - 1] != 0) return states_.finish(s);
-    const panel<T, I> target = panel_of(call_.all, s);
+    const panel<T, I> target = call_.at(s);
     map_rows(target.row_count, target.rows, map_);
     if (call_.entries.column_start != nullptr) assemble_panel(target);
     if (!update_and_factor(target, s)) return;
@@ -87,9 +87,9 @@ class panel_worker {
   bool update(const panel<T, I>& target, I s, position& next, I end) {
     for (; next < call_.updates.start[s] && call_.updates.source[next] < end; ++next) {
       const I source = call_.updates.source[next];
+      if (!call_.has(source)) continue;
       if (!states_.wait_for(source, end)) return false;
-      update_panel(target, panel_of(call_.all, source), call_.updates.rows[next], call_.rules, call_.all.shape, map_, places_,
-                   work_);
+      update_panel(target, call_.at(source), call_.updates.rows[next], call_.rules, call_.all.shape, map_, places_, work_);
     }
     return !states_.gives_up(end);
   }
@@ -102,7 +102,7 @@ class panel_worker {
     }
   }
 
-  const factor_call<T, I>& call_;
+  const Call& call_;
   panel_states<I>& states_;
   factor_progress& progress_;
   bool reports_;

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <string_view>
 
 #include "platform/core/solver/exports/kernels.hpp"
 #include "platform/core/solver/records.hpp"
@@ -62,8 +63,9 @@ class panel_states {
 class factor_progress {
  public:
   // `done` and `percent`, 0 at first, are what all threads share.
-  factor_progress(std::int64_t total, bool prints, std::int64_t& done, std::int32_t& percent)
-      : total_(total), prints_(prints), done_(done), percent_(percent) {}
+  factor_progress(std::int64_t total, bool prints, std::int64_t& done, std::int32_t& percent,
+                  std::string_view stage = "Zarelo: factorization phase")
+      : total_(total), prints_(prints), done_(done), percent_(percent), stage_(stage) {}
 
   void open() const {
     if (prints_) print(-1);
@@ -83,13 +85,12 @@ class factor_progress {
   bool complete() { return total_ <= 0 || percent_ >= 100 || tell(100); }
 
  private:
-  static constexpr char stage[] = "Zarelo: factorization phase";
   bool tell(std::int32_t percent) {
     const bool has_grown = percent > percent_;
     percent_ = percent;
     if (has_grown && prints_) print(1);
     const std::int32_t thread = 0;
-    return nuq_serv_progress(&thread, &percent, stage, sizeof stage) == 0;
+    return nuq_serv_progress(&thread, &percent, stage_.data(), static_cast<int>(stage_.size()) + 1) == 0;
   }
   void print(std::int32_t mode) const { nuq_pds_prints_per_cent(&mode, &percent_); }
 
@@ -97,6 +98,7 @@ class factor_progress {
   bool prints_;
   std::int64_t& done_;
   std::int32_t& percent_;
+  std::string_view stage_;  // of a literal, which ends with a zero
 };
 
 }  // namespace nuq::solver

@@ -55,18 +55,24 @@ class process_tree {
   }
 
   // How much of an array with these starts belongs to the panels of a range, or to all panels that a process has.
-  position length(const position* starts, supernode_range<I> panels) const {
+  template <class P>
+  position length(const P* starts, supernode_range<I> panels) const {
     return panels.empty() ? 0 : start_of(starts, panels.last + 1) - start_of(starts, panels.first);
   }
-  position length(const position* starts, I rank) const { return level_start(starts, rank, levels()); }
+  template <class P>
+  position length(const P* starts, I rank) const {
+    return level_start(starts, rank, levels());
+  }
 
   // Where a process keeps what it has of a level, and of a panel, from 0. -1: the panel isn't its own.
-  position level_start(const position* starts, I rank, I level) const {
+  template <class P>
+  position level_start(const P* starts, I rank, I level) const {
     position sum = 0;
     for (I l = 0; l < level; ++l) sum += length(starts, share(rank, l));
     return sum;
   }
-  position place(const position* starts, I rank, I panel) const {
+  template <class P>
+  position place(const P* starts, I rank, I panel) const {
     position before = 0;
     for (I level = 0; level < levels(); ++level) {
       const supernode_range<I> own = share(rank, level);
@@ -102,10 +108,12 @@ class process_tree {
     return top.has(panel) ? row_count(own) + row_start_[panel - 1] - row_start_[top.first - 1] : -1;
   }
 
-  // With two processes the threads of each may work on its leaves in four groups, each with as many leaves.
+  // The threads of a process start in groups at its leaves, each group with as many: a power of two, 1 in a shared leaf.
   I thread_groups(I rank, I threads) const {
-    if (processes() != 2 || threads < 4) return 1;
-    return node_of(rank, 0).is_shared() || own_leaves(rank).count % 4 != 0 ? 1 : 4;
+    const I leaves = own_leaves(rank).count;
+    I groups = 1;
+    while (2 * groups <= threads && leaves > 0 && leaves % (2 * groups) == 0) groups *= 2;
+    return groups;
   }
   // Group 0 has the last leaves.
   supernode_range<I> group_share(I rank, I group, I groups) const {
@@ -127,7 +135,10 @@ class process_tree {
     I first = 0, count = 0;  // from the left
   };
 
-  position start_of(const position* starts, I panel) const { return starts[first_column_[panel - 1] - 1]; }
+  template <class P>
+  position start_of(const P* starts, I panel) const {
+    return starts[first_column_[panel - 1] - 1];
+  }
   supernode_range<I> leaf_panels(I leaf) const { return range_of_group<I>(tree_, shares_.leaves - 1 - leaf, 0); }
   leaf_run own_leaves(I rank) const {
     leaf_run found;
