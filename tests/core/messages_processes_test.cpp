@@ -41,7 +41,7 @@ using element_types = testing::Types<float, double, std::complex<float>, std::co
 TYPED_TEST_SUITE(Messages, element_types);
 
 TYPED_TEST(Messages, SumsAndBroadcastsReachEveryone) {
-  constexpr std::int64_t count = 5;
+  constexpr std::int64_t count = 5000;  // long operands go other ways
   auto values = this->words(this->rank, count);
   this->all.sum(values.data(), count);
   std::vector<TypeParam> expected(count);

@@ -9,17 +9,21 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
+
+#include "threading/work_array.hpp"
 
 // We compile against MPICH's header but don't link it: its functions are found in the caller's program. So it costs nothing
 // to programs that don't use it. Those that end in _c take 64-bit counts.
 namespace nuq::processes {
 namespace {
 
-#define NUQ_FOR_EACH_MPI_FUNCTION(X)                                                                                  \
-  X(Comm_rank)                                                                                                        \
-  X(Comm_size)                                                                                                        \
-  X(Comm_split) X(Comm_free) X(Barrier) X(Bcast_c) X(Allgather_c) X(Allreduce_c) X(Reduce_c) X(Alltoallv_c) X(Send_c) \
-      X(Recv_c) X(Gatherv) X(Gatherv_c) X(Scatterv) X(Scatterv_c) X(Ibcast) X(Test)
+#define NUQ_FOR_EACH_MPI_FUNCTION(X)                                                                                         \
+  X(Comm_rank)                                                                                                               \
+  X(Comm_size)                                                                                                               \
+  X(Comm_split)                                                                                                              \
+  X(Comm_free) X(Barrier) X(Bcast_c) X(Allgather_c) X(Allreduce_c) X(Reduce_c) X(Alltoallv_c) X(Send_c) X(Recv_c) X(Gatherv) \
+      X(Gatherv_c) X(Scatterv) X(Scatterv_c) X(Ibcast) X(Test)
 
 MPI_Datatype datatype(int code) {
   switch (code) {
@@ -30,6 +34,14 @@ MPI_Datatype datatype(int code) {
     case nuq_mpi_int32: return MPI_INT32_T;
     case nuq_mpi_int64: return MPI_INT64_T;
     default: return MPI_DATATYPE_NULL;
+  }
+}
+std::int64_t size_of(int code) {
+  switch (code) {
+    case nuq_mpi_single:
+    case nuq_mpi_int32: return 4;
+    case nuq_mpi_double_complex: return 16;
+    default: return 8;
   }
 }
 MPI_Op operation(int code) { return code == nuq_mpi_min ? MPI_MIN : MPI_SUM; }
@@ -83,8 +95,15 @@ class library final : public transport {
   int reduce(const void* send, void* receive, std::int64_t count, int type, int op, int root, int communicator) const override {
     int own;
     if (const int error = Comm_rank_(communicator, &own); error != MPI_SUCCESS) return error;
-    const void* from = send == receive && own == root ? MPI_IN_PLACE : send;
-    return Reduce_c_(from, own == root ? receive : nullptr, count, datatype(type), operation(op), root, communicator);
+    if (own != root) return Reduce_c_(send, nullptr, count, datatype(type), operation(op), root, communicator);
+    // MPICH 4.0 crashes where a root other than 0 gives long operands in place.
+    work_array<char> copy;
+    if (send == receive && root != 0) {
+      const std::int64_t bytes = count * size_of(type);
+      copy = make_work<char>(bytes);
+      if (copy) send = std::memcpy(copy.get(), receive, bytes);
+    }
+    return Reduce_c_(send == receive ? MPI_IN_PLACE : send, receive, count, datatype(type), operation(op), root, communicator);
   }
   int exchange(const void* send, const std::int64_t* counts, const std::int64_t* starts, int type, void* receive,
                const std::int64_t* receive_counts, const std::int64_t* receive_starts, int receive_type,

@@ -58,6 +58,10 @@ class group {
   void sum_at(int root, T* values, std::int64_t count) const {  // in place, on the root; the others keep theirs
     nuq_cpds_cpds_mpi_reduce(values, values, count, message_type<T>, nuq_mpi_sum, root, communicator_);
   }
+  template <class T>
+  void sum_at(int root, const T* values, T* sums, std::int64_t count) const {  // into `sums` of the root, which are others
+    nuq_cpds_cpds_mpi_reduce(values, sums, count, message_type<T>, nuq_mpi_sum, root, communicator_);
+  }
   std::int64_t least(std::int64_t value) const {
     nuq_cpds_cpds_mpi_allreduce(&value, &value, 1, nuq_mpi_int64, nuq_mpi_min, communicator_);
     return value;

@@ -42,8 +42,13 @@ class panel_states {
     if (panel != everything || status_ == status::done) status_ = status;
     failed_.store(panel, std::memory_order_relaxed);
     if (error_ == nullptr) return;
-    I none = 0;
-    std::atomic_ref(*error_).compare_exchange_strong(none, static_cast<I>(status), std::memory_order_relaxed);
+    // The smallest row, else the first other failure.
+    const std::atomic_ref error(*error_);
+    const I own = static_cast<I>(status);
+    I before = 0;
+    while ((before == 0 || (own > 0 && (before < 0 || own < before))) &&
+           !error.compare_exchange_weak(before, own, std::memory_order_relaxed)) {
+    }
   }
   void stop() { fail(everything, status::stopped); }
   std::int64_t status() const { return status_; }

@@ -24,7 +24,7 @@ class analysis {
     graph_ = {};
 
     factor_structure<I> structure(a_, groups_, order_, partition_, below_, record_);
-    const bool written = structure.write(settings_.panel_width) && write_tree(structure) &&
+    const bool written = structure.write(settings_) && write_tree(structure) &&
                          update_schedule<I>(record_).write() && value_places<I>(a_, record_).write();
     return written ? status::done : status::out_of_memory;
   }

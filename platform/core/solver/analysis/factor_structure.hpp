@@ -14,8 +14,8 @@ class factor_structure {
                    const supernode_partition<I>& partition, const rows_below<I>& below, solver_record<I>& record)
       : a_(a), groups_(groups), order_(order), partition_(partition), below_(below), record_(record), memory_(record.memory) {}
 
-  bool write(std::int64_t panel_width) {
-    return place_rows() && cut(panel_width) && list_rows() && place_values() && place_block_values();
+  bool write(const analysis_settings& settings) {
+    return place_rows() && cut(settings) && list_rows() && place_values() && place_block_values();
   }
 
   // The supernode of each place, for the ranges of the dissection.
@@ -55,13 +55,16 @@ class factor_structure {
   }
 
   // Into equal parts, groups whole. cut_(place) = 1 where a panel begins.
-  bool cut(std::int64_t panel_width) {
+  bool cut(const analysis_settings& settings) {
     if (!panel_place_.allocate(order_.count + std::int64_t{1}, memory_)) return false;
     I count = 0;
     for (I s = 0; s < partition_.count; ++s) {
       std::int64_t width = 0, done = 0;
       for (I place = partition_.first[s]; place < partition_.first[s + 1]; ++place) width += group_size(place);
       width *= a_.block_size;
+      const bool in_leaf = order_.leaves == 1 || partition_.first[s] < order_.tree[2 * order_.leaves];
+      const std::int64_t panel_width =
+          in_leaf ? settings.panel_width : std::min(settings.panel_width, settings.separator_width);
       const std::int64_t parts = std::max<std::int64_t>((width + panel_width - 1) / panel_width, 1);
       std::int64_t part = 0;
       for (I place = partition_.first[s]; place < partition_.first[s + 1]; ++place) {

@@ -71,6 +71,12 @@ class process_tree {
     for (I l = 0; l < level; ++l) sum += length(starts, share(rank, l));
     return sum;
   }
+  // What places of a level's panels, counted from 0, lose to become those in the process's storage.
+  template <class P>
+  position level_shift(const P* starts, I rank, I level) const {
+    const supernode_range<I> own = share(rank, level);
+    return own.empty() ? 0 : start_of(starts, own.first) - 1 - level_start(starts, rank, level);
+  }
   template <class P>
   position place(const P* starts, I rank, I panel) const {
     position before = 0;

@@ -1,0 +1,209 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include "direct_solver/distributed/panels/levels.hpp"
+#include "direct_solver/distributed/panels/structure.hpp"
+#include "direct_solver/factor/team.hpp"
+
+namespace nuq::solver {
+
+// A factorisation by several processes, from the matrix on process 0 to the panels where they stay. All processes call it
+// alike. A process whose memory is short tells the others before any of them waits for it.
+template <class T, class I>
+class shared_factorisation {
+ public:
+  shared_factorisation(shared_call<T, I>& call, const distributed::group& all)
+      : call_(call), all_(all), structure_(call, all), is_root_(all.rank() == 0), part_{call, {}} {}
+
+  // The same status everywhere, or the matrix's row at which it isn't positive definite. `counts` are complete on
+  // process 0, and 0 on the others.
+  std::int64_t run(int threads, pivot_counts& counts) {
+    if (!structure_.run() || !distributed::all_have(all_, has_memory(threads))) {
+      if (!is_root_) call_.store.release(call_.matrix);
+      return status::out_of_memory;
+    }
+    all_.broadcast(&call_.smallest_pivot, 1);
+    describe_storage();
+    send_values();
+    run_team(paying_threads_for<T, I>(call_, threads), [&](int thread, int size) { assemble_share(thread, size); });
+    list_.reset();
+
+    const level_groups groups(structure_.tree(), all_);
+    level_walk<T, I> walk(part_, structure_.tree(), call_.targets, call_.column_panel, groups, buffer_.get(), u_buffer_.get());
+    std::int64_t result = distributed::agree(all_, walk.run(paying_threads_for<T, I>(call_, threads), counts));
+    gather(counts);
+    if (result <= 0) return result;
+    if (is_root_ && call_.permutation != nullptr) result = call_.permutation[result - 1];
+    all_.broadcast(&result, 1);
+    return result;
+  }
+
+  // Where this process has its panels.
+  const kept_panels<T, I>& kept() const { return part_.kept; }
+
+ private:
+  const process_tree<I>& tree() const { return structure_.tree(); }
+  I rank() const { return structure_.rank(); }
+  position area() const { return call_.all.shape.size * call_.all.shape.size; }
+  const position* value_start() const { return call_.varies ? call_.all.places.value_start : call_.all.column_start; }
+  position value_size() const { return call_.varies ? 1 : area(); }
+
+  bool has_memory(int threads) {
+    const bool has_u = call_.rules.unsymmetric;
+    const position l = list_length(call_.entries.column_start), u = has_u ? list_length(call_.entries.u_column_start) : 0;
+    list_ = make_work<T>(l + u);
+    u_list_ = list_.get() + l;
+    const auto [largest, u_largest] = largest_range();
+    buffer_ = make_work<T>(largest);
+    u_buffer_ = make_work<T>(u_largest);
+    gathered_ = make_work<I>(scalars());
+    if (!list_ || !buffer_ || !u_buffer_ || !gathered_) return false;
+    if (is_root_) return true;
+
+    maps_ = make_work<position>(2 * threads * position{call_.order});
+    work_ = make_work<T>(threads * call_.work_length);
+    done_ = make_work<I>(call_.all.count);
+    call_.maps = maps_.get();
+    call_.places = maps_.get() + threads * position{call_.order};
+    call_.work = work_.get();
+    call_.done = done_.get();
+    return maps_ && work_ && done_ && has_factor(process_store::values, call_.all.values, value_start(), value_size()) &&
+           (!has_u || has_factor(process_store::u_values, call_.all.u_values, call_.all.u_column_start, area()));
+  }
+  position scalars() const { return call_.all.shape.before(call_.order + 1); }
+  position list_length(const I* starts) const {
+    return area() * (is_root_ ? starts[call_.order] - 1 : tree().length(starts, rank()));
+  }
+
+  bool has_factor(int table, T*& values, const position* starts, position size) {
+    void*& kept = static_cast<void**>(call_.store[table])[call_.matrix - 1];
+    if (kept == nullptr) kept = make_work<T>(std::max<position>(tree().length(starts, rank()) * size, 1)).release();
+    values = static_cast<T*>(kept);
+    return values != nullptr;
+  }
+
+  // Of L and U: the largest part that a process has of a shared node.
+  std::pair<position, position> largest_range() const {
+    position l = 1, u = 1;
+    for (I level = 0; level < tree().levels(); ++level) {
+      for (I other = 0; other < tree().processes(); ++other) {
+        if (!tree().node_of(other, level).is_shared()) continue;
+        l = std::max(l, tree().length(value_start(), tree().share(other, level)) * value_size());
+        if (call_.rules.unsymmetric)
+          u = std::max(u, tree().length(call_.all.u_column_start, tree().share(other, level)) * area());
+      }
+    }
+    return {l, u};
+  }
+
+  void describe_storage() {
+    static_cast<factor_call<T, I>&>(part_) = call_;
+    part_.entries = {};
+    part_.permutation = nullptr;
+    kept_panels<T, I>& kept = part_.kept;
+    kept.all = call_.all;
+    kept.shares = structure_.shares();
+    kept.rank = rank();
+    const supernode_range<I> leaves = tree().leaves_of(rank()), top = tree().separators();
+    const position* const row_start = call_.all.row_start;
+    for (I level = 0; level < tree().levels(); ++level) {
+      place_shift& shift = kept.shift[level];
+      shift.l = tree().level_shift(value_start(), rank(), level) * value_size();
+      if (call_.rules.unsymmetric) shift.u = tree().level_shift(call_.all.u_column_start, rank(), level) * area();
+      if (is_root_) continue;
+      if (level == 0 && !leaves.empty()) shift.rows = row_start[leaves.first - 1] - 1;
+      if (level > 0 && !top.empty()) shift.rows = row_start[top.first - 1] - 1 - tree().row_count(leaves);
+    }
+    std::fill_n(call_.done, call_.all.count, I(0));
+    part_.total_work = 0;
+    for (I s = 1; s <= call_.all.count; ++s) {
+      if (!part_.has(s)) continue;
+      const panel<T, I> p = part_.at(s);
+      part_.total_work += p.width * p.row_count;
+    }
+    if (!is_root_) keep_sizes();
+  }
+
+  // For the solves to come.
+  void keep_sizes() const {
+    using store = process_store;
+    const store& to = call_.store;
+    const supernode_range<I> own = tree().share(rank(), 0), leaves = tree().leaves_of(rank());
+    const I column = own.empty() ? 1 : call_.all.first_column[own.first - 1];
+    to.size(store::own_length) = tree().length(value_start(), own);
+    to.size(store::leaf_rows) = tree().row_count(leaves);
+    to.size(store::first_value) = value_start()[column - 1];
+    to.size(store::first_row) = leaves.empty() ? 1 : call_.all.row_start[leaves.first - 1];
+    to.size(store::pivots_diagonally) = call_.rules.pivoting != pivoting::bunch_kaufman;
+    if (!call_.rules.unsymmetric) return;
+    to.size(store::own_u_length) = tree().length(call_.all.u_column_start, own);
+    to.size(store::first_u_value) = call_.all.u_column_start[column - 1];
+  }
+
+  // Each one goes to one process, in the order in which that process needs them.
+  void send_values() {
+    if (is_root_) {
+      assembly<T, I>(call_.all, call_.entries, call_.permutation, call_.order, call_.rules, call_.from)
+          .list(list_.get(), u_list_);
+    }
+    structure_.deal(list_.get(), call_.entries.column_start, area(), list_.get());
+    if (call_.rules.unsymmetric) structure_.deal(u_list_, call_.entries.u_column_start, area(), u_list_);
+  }
+
+  void assemble_share(int thread, int threads) const {
+    const factor<T, I>& all = call_.all;
+    for (I level = 0; level < tree().levels(); ++level) {
+      const supernode_range<I> share = tree().share(rank(), level);
+      const factor<T, I> to = part_.kept.at_level(level);
+      const auto place = [&](T* values, const position* start, const I* entry_start, const position* target, const T* list,
+                             I s) {
+        const position shift = is_root_ ? 0 : tree().level_shift(entry_start, rank(), level);
+        place_entries<T, I>(values, start, all.shape.size, {entry_start, target - shift, list - shift * area()},
+                            all.first_column[s - 1], all.first_column[s] - 1);
+      };
+      for (I s = share.first + thread; s <= share.last; s += threads) {
+        clear_columns(to, all.first_column[s - 1], all.first_column[s] - 1);
+        place(to.values, to.column_start, call_.entries.column_start, call_.entries.target, list_.get(), s);
+        if (!call_.rules.unsymmetric) continue;
+        place(to.u_values, to.u_column_start, call_.entries.u_column_start, call_.entries.u_target, u_list_, s);
+      }
+    }
+  }
+
+  // Process 0 gets the pivots of all panels, since it exchanges all rows of a right-hand side.
+  void gather(pivot_counts& counts) {
+    std::int64_t sums[] = {counts.replaced, counts.negative, counts.positive};
+    all_.sum_at(0, sums, 3);
+    counts = is_root_ ? pivot_counts{sums[0], sums[1], sums[2]} : pivot_counts{};
+    if (call_.rules.positive) return;
+    gather(call_.all.pivots);
+    if (call_.rules.unsymmetric) gather(call_.all.column_pivots);
+  }
+  void gather(I* pivots) {
+    std::fill_n(gathered_.get(), scalars(), I(0));
+    for (I s = 1; s <= call_.all.count; ++s) {
+      if (!part_.has(s)) continue;
+      const position first = call_.all.shape.before(call_.all.first_column[s - 1]);
+      std::copy_n(pivots + first, call_.all.shape.before(call_.all.first_column[s]) - first, gathered_.get() + first);
+    }
+    all_.sum_at(0, gathered_.get(), scalars());
+    if (is_root_) std::copy_n(gathered_.get(), scalars(), pivots);
+  }
+
+  shared_call<T, I>& call_;
+  const distributed::group& all_;
+  structure_exchange<T, I> structure_;
+  bool is_root_;
+  process_call<T, I> part_;
+
+  work_array<T> list_;  // the matrix's values: of L's columns, then of U's
+  T* u_list_ = nullptr;
+  work_array<T> buffer_, u_buffer_;
+  work_array<I> gathered_;
+  work_array<position> maps_;
+  work_array<T> work_;
+  work_array<I> done_;
+};
+
+}  // namespace nuq::solver

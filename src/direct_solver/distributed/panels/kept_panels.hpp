@@ -1,0 +1,72 @@
+#pragma once
+
+#include "direct_solver/distributed/panels/process_tree.hpp"
+#include "direct_solver/factor/call.hpp"
+
+namespace nuq::solver {
+
+// What places in the structure's numbering lose to become those in a process's own arrays: row lists, values of L and of U.
+struct place_shift {
+  position rows = 0, l = 0, u = 0;
+};
+
+template <class T, class I>
+factor<T, I> moved(factor<T, I> all, const place_shift& by) {
+  all.rows -= by.rows;
+  if (all.places.row_offset != nullptr) all.places.row_offset -= by.rows;
+  all.values -= by.l;
+  if (all.u_values != nullptr) all.u_values -= by.u;
+  return all;
+}
+
+// Numbers before a column in the values of L, and of U.
+template <class T, class I>
+position l_before(const factor<T, I>& all, I column) {
+  if (all.places.value_start != nullptr) return all.places.value_start[column - 1] - 1;
+  return (all.column_start[column - 1] - 1) * all.shape.size * all.shape.size;
+}
+template <class T, class I>
+position u_before(const factor<T, I>& all, I column) {
+  return all.u_column_start == nullptr ? 0 : (all.u_column_start[column - 1] - 1) * all.shape.size * all.shape.size;
+}
+
+// The panels that one process has. `all` has the structure of the whole factor, but the process's own row lists and values.
+template <class T, class I>
+struct kept_panels {
+  static constexpr int most_levels = 32;  // more than processes with 32-bit ranks could need
+
+  factor<T, I> all;
+  process_shares<I> shares;
+  I rank = 0;
+  place_shift shift[most_levels];
+
+  // -1: another process has it.
+  I level_of(I panel) const {
+    for (I level = 0; level < shares.levels(); ++level) {
+      if (shares.of(rank, level).has(panel)) return level;
+    }
+    return -1;
+  }
+  factor<T, I> at_level(I level) const { return moved(all, shift[level]); }
+  panel<T, I> at(I panel) const { return panel_of(at_level(level_of(panel)), panel); }
+
+  // Other processes' panels of a level, in buffers that begin with panel `first`.
+  factor<T, I> in_buffers(I level, I first, T* l, T* u) const {
+    factor<T, I> found = all;
+    found.values = l;
+    found.u_values = u;
+    const I column = all.first_column[first - 1];
+    return moved(found, {shift[level].rows, l_before(all, column), u_before(all, column)});
+  }
+};
+
+// One process's part in a factorisation: the panels stand already in its arrays, with the matrix's values.
+template <class T, class I>
+struct process_call : factor_call<T, I> {
+  kept_panels<T, I> kept;
+
+  panel<T, I> at(I s) const { return kept.at(s); }
+  bool has(I s) const { return kept.level_of(s) >= 0; }
+};
+
+}  // namespace nuq::solver
