@@ -26,12 +26,13 @@ class shared_factorisation {
     all_.broadcast(&call_.smallest_pivot, 1);
     describe_storage();
     send_values();
-    run_team(paying_threads_for<T, I>(call_, threads), [&](int thread, int size) { assemble_share(thread, size); });
+    threads = paying_threads_for(call_.all, static_cast<double>(call_.all.shape.size), sizeof(T), threads);
+    run_team(threads, [&](int thread, int size) { assemble_share(thread, size); });
     list_.reset();
 
     const level_groups groups(structure_.tree(), all_);
     level_walk<T, I> walk(part_, structure_.tree(), call_.targets, call_.column_panel, groups, buffer_.get(), u_buffer_.get());
-    std::int64_t result = distributed::agree(all_, walk.run(paying_threads_for<T, I>(call_, threads), counts));
+    std::int64_t result = distributed::agree(all_, walk.run(threads, counts));
     gather(counts);
     if (result <= 0) return result;
     if (is_root_ && call_.permutation != nullptr) result = call_.permutation[result - 1];
