@@ -41,9 +41,6 @@ struct solver_call {
   }
 
  private:
-  // Words of the handle that are ours.
-  enum : int { system_word = 1, pattern_word = 3 };
-
   matrix_kind type() const { return static_cast<matrix_kind>(*kind); }
   kept_system<I>* system() const { return static_cast<kept_system<I>*>(handle[system_word]); }
   int release() const {

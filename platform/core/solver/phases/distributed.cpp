@@ -5,10 +5,10 @@
 #include <nuq/direct_solver.h>
 
 #include <memory>
-#include <new>
 
 #include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/input_output/routines.hpp"
+#include "platform/core/solver/phases/kept_system.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 #include "threading/work_array.hpp"
@@ -39,12 +39,6 @@ inline constexpr auto solve_alone<std::int32_t> = nuq_pds_lp64_zarelo;
 // What process 0 asks for holds for all.
 struct request {
   std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
-};
-
-// The values of spread matrices, one for each factor. Process 0 keeps them to refine solutions.
-struct kept_matrices {
-  std::int64_t order = 0, count = 0;
-  std::unique_ptr<any_array[]> values;
 };
 
 // The system as process 0 hands it to the solver.
@@ -84,14 +78,7 @@ struct spread_call {
     return static_cast<int>(result);
   }
 
-  // Words of process 0's handle: the solver leaves its pattern in one, and the other one alone.
-  const I* const* pattern() const { return static_cast<const I* const*>(handle[3]); }
-  void*& matrices_word() const { return handle[5]; }
-  kept_matrices* matrices() const { return static_cast<kept_matrices*>(matrices_word()); }
-  void forget_matrices() const {
-    delete matrices();
-    matrices_word() = nullptr;
-  }
+  const kept_system<I>* kept() const { return static_cast<const kept_system<I>*>(handle[system_word]); }
 };
 
 // A system of which each process has some rows.
@@ -112,8 +99,8 @@ class pieces {
     whole_system<I> system;
     if (is_root_) {
       own_[parameter::zero_based] = 0;  // the assembled matrix counts from 1
-      const void* const values = call_.matrices()->values[factor_number() - 1].get();
-      system = {values, rows_.get(), columns_.get(), own_, b_.get(), x_ ? x_.get() : call_.x};
+      system = {
+          reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, b_.get(), x_ ? x_.get() : call_.x};
     }
     const int result = call_.solve(all_, system);
     for (const int place : written_parameters) call_.parameters[place] = own_[place];
@@ -132,51 +119,35 @@ class pieces {
     return (call_.b != nullptr || !has_rows) && (call_.x != nullptr || !gets_x) && (by_rows || wanted_.replaces_b == 0);
   }
   bool reads_matrix() const { return phases_.analysis || phases_.factorisation; }
-  std::int64_t factor_number() const { return call_.factor != nullptr ? *call_.factor : 1; }
   int agree_on(int status) const { return static_cast<int>(agree(all_, status)); }
 
   int get_matrix() {
-    any_array values;
-    if (reads_matrix()) {
-      const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), with_values = phase::analyse_and_factor;
-      I *rows = nullptr, *columns = nullptr, error = status::done;
-      void* numbers = nullptr;
-      transfers<R, I>::assemble(nullptr, &n, &kind, own_, call_.rows, call_.columns, call_.values, &rows, &columns, &numbers,
-                                nullptr, nullptr, nullptr, &with_values, call_.communicator, &error);
-      rows_.reset(rows);
-      columns_.reset(columns);
-      values.reset(numbers);
-      if (error != status::done) return static_cast<int>(error);
-    }
-    return agree_on(is_root_ ? keep(std::move(values)) : status::done);
-  }
-
-  int keep(any_array values) const {
-    if (phases_.analysis) {
-      call_.forget_matrices();
-      std::unique_ptr<kept_matrices> fresh(
-          new (std::nothrow) kept_matrices{wanted_.n, call_.factors != nullptr ? *call_.factors : 1, nullptr});
-      if (fresh == nullptr) return status::out_of_memory;
-      if (fresh->count < 1) return status::invalid;
-      fresh->values.reset(new (std::nothrow) any_array[fresh->count]);
-      if (fresh->values == nullptr) return status::out_of_memory;
-      call_.matrices_word() = fresh.release();
-    }
-    kept_matrices* const kept = call_.matrices();
-    if (kept == nullptr || kept->order != wanted_.n || factor_number() < 1 || factor_number() > kept->count)
-      return status::invalid;
     if (!reads_matrix()) return status::done;
-    if (!phases_.analysis && !has_analysed_pattern()) return status::invalid;
-    kept->values[factor_number() - 1] = std::move(values);
-    return status::done;
+    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), with_values = phase::analyse_and_factor;
+    I *rows = nullptr, *columns = nullptr, error = status::done;
+    void* values = nullptr;
+    transfers<R, I>::assemble(nullptr, &n, &kind, own_, call_.rows, call_.columns, call_.values, &rows, &columns, &values,
+                              nullptr, nullptr, nullptr, &with_values, call_.communicator, &error);
+    rows_.reset(rows);
+    columns_.reset(columns);
+    values_.reset(values);
+    if (error != status::done || phases_.analysis) return static_cast<int>(error);
+    return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
   }
 
   // The solver takes new values by their places in the pattern that it analysed.
   bool has_analysed_pattern() const {
-    const I* const* const pattern = call_.pattern();
-    const I* const rows = rows_.get();
-    return pattern != nullptr && std::equal(rows, rows + wanted_.n + 1, pattern[0]) &&
-           std::equal(columns_.get(), columns_.get() + rows[wanted_.n] - 1, pattern[1]);
+    const kept_system<I>* const kept = call_.kept();
+    return kept != nullptr && std::equal(kept->start.begin(), kept->start.end(), rows_.get(), rows_.get() + wanted_.n + 1) &&
+           std::equal(kept->columns.begin(), kept->columns.end(), columns_.get());
+  }
+
+  // What the factor was made of, to refine solutions. Null: unknown.
+  const void* kept_values() const {
+    const kept_system<I>* const kept = call_.kept();
+    const I number = call_.factor != nullptr ? *call_.factor : 1;
+    const bool exists = kept != nullptr && number > 0 && number <= kept->factor_count;
+    return exists ? kept->factors[number - 1].matrix.template values<R>() : nullptr;
   }
 
   // Also makes room for a solution that is handed out by rows.
@@ -215,7 +186,7 @@ class pieces {
   bool is_root_;
   I own_[parameter::count];       // what the caller set, for the whole system
   work_array<I> rows_, columns_;  // on process 0, from here on
-  any_array b_;
+  any_array values_, b_;
   work_array<R> x_;
 };
 
@@ -248,10 +219,7 @@ int run(const spread_call<I>& call) {
   if (all.rank() == 0) wanted = request_of(call);
   all.broadcast(&wanted.is_valid, sizeof(request) / sizeof(std::int64_t));
   if (wanted.is_valid == 0) return status::invalid;
-  if (wanted.phase == phase::release) {
-    if (all.rank() == 0) call.forget_matrices();
-    return call.solve(all, {});
-  }
+  if (wanted.phase == phase::release) return call.solve(all, {});
 
   int result;
   if (wanted.spread == NUQ_PDS_ON_FIRST) {

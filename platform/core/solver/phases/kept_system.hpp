@@ -15,6 +15,9 @@ struct kept_factor : factor_set<I> {
   double smallest_pivot = 0;
 };
 
+// Words of a caller's handle that are ours.
+enum handle_word : int { system_word = 1, pattern_word = 3 };
+
 // What stands behind a caller's handle: one pattern, analysed, and the factors of several matrices that have it.
 template <class I>
 struct kept_system {
