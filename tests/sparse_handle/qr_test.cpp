@@ -1,5 +1,5 @@
 #include "platform/core/lapack/routines.hpp"
-#include "sparse_handle/qr/record.hpp"
+#include "sparse_handle/qr/panels.hpp"
 #include "sparse_handle/support/matrix_under_test.hpp"
 #include "support/teams.hpp"
 
@@ -8,16 +8,29 @@
 namespace nuq::test {
 template <class T, class I>
 struct qr_api;
-#define NUQ_QR_API(p, T, w, I)                                           \
-  template <>                                                            \
-  struct qr_api<T, I> {                                                  \
-    static constexpr auto all = nuq_sparse_##p##_qr_##w;                 \
-    static constexpr auto reorder = nuq_sparse_qr_reorder_##w;           \
-    static constexpr auto set_hint = nuq_sparse_set_qr_hint_##w;         \
-    static constexpr auto factorize = nuq_sparse_##p##_qr_factorize_##w; \
-    static constexpr auto solve = nuq_sparse_##p##_qr_solve_##w;         \
-    static constexpr auto qmult = nuq_sparse_##p##_qr_qmult_##w;         \
-    static constexpr auto rsolve = nuq_sparse_##p##_qr_rsolve_##w;       \
+// The steps for one front are exported too.
+#define NUQ_QR_API(p, T, w, I)                                                                                                 \
+  extern "C" {                                                                                                                 \
+  void nuq_sparse_##p##_prepare_front_##w(const sparse_qr_record<T, I>*, I front, I* row_keys, I* col_map, I*, I* is_complete, \
+                                          I*, const T* cb_values, T* front_values);                                            \
+  void nuq_sparse_##p##_front_factorization_seq_##w(qr_front<I>*, T* cb_values, T* front_values, T* panel_work,                \
+                                                    const std::int64_t* cb_row_offset, T max_col_norm, T pivot_tol);           \
+  void nuq_sparse_##p##_compress_CB_##w(const qr_front<I>*, T* cb_values, const T* front_values, const std::int64_t*);         \
+  void nuq_sparse_##p##_compress_QR_##w(const qr_front<I>*, const T* front_values, I* row_position, I first_column);           \
+  }                                                                                                                            \
+  template <>                                                                                                                  \
+  struct qr_api<T, I> {                                                                                                        \
+    static constexpr auto all = nuq_sparse_##p##_qr_##w;                                                                       \
+    static constexpr auto reorder = nuq_sparse_qr_reorder_##w;                                                                 \
+    static constexpr auto set_hint = nuq_sparse_set_qr_hint_##w;                                                               \
+    static constexpr auto factorize = nuq_sparse_##p##_qr_factorize_##w;                                                       \
+    static constexpr auto solve = nuq_sparse_##p##_qr_solve_##w;                                                               \
+    static constexpr auto qmult = nuq_sparse_##p##_qr_qmult_##w;                                                               \
+    static constexpr auto rsolve = nuq_sparse_##p##_qr_rsolve_##w;                                                             \
+    static constexpr auto prepare_front = nuq_sparse_##p##_prepare_front_##w;                                                  \
+    static constexpr auto factor_front = nuq_sparse_##p##_front_factorization_seq_##w;                                         \
+    static constexpr auto compress_contribution = nuq_sparse_##p##_compress_CB_##w;                                            \
+    static constexpr auto compress_factor = nuq_sparse_##p##_compress_QR_##w;                                                  \
   };
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_QR_API, s, float)
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_QR_API, d, double)
@@ -98,7 +111,7 @@ void expect_close(const std::vector<T>& x, const std::vector<T>& expected, doubl
     difference = std::max(difference, std::abs(double(x[i]) - double(expected[i])));
     ASSERT_TRUE(std::isfinite(x[i]));
   }
-  EXPECT_LT(difference, errors * std::numeric_limits<T>::epsilon() * largest);
+  EXPECT_LE(difference, errors * std::numeric_limits<T>::epsilon() * largest);
 }
 
 template <class Pair>
@@ -127,7 +140,8 @@ class SparseQr : public handle_test<Pair> {
             {"dense, wider than a panel", random_rows<T>(150, 90, 100, 3), {}},
             {"empty rows and columns", with_gaps, {.base = 1}},
             {"no two columns meet", diagonal, {}},
-            {"one column", random_rows<T>(5, 1, 1, 4), {}}};
+            {"one column", random_rows<T>(5, 1, 1, 4), {}},
+            {"no entries", matrix<T>(5, 3), {}}};
   }
 
   static std::vector<T> solve(sparse_matrix_handle<I>* a, const std::vector<T>& b, index_t columns) {
@@ -211,6 +225,34 @@ TYPED_TEST(SparseQr, GivesTheSameInEveryTeamAndForNewValues) {
       EXPECT_EQ(doubled, x);
     });
   }
+}
+
+TYPED_TEST(SparseQr, CanBeDoneFrontByFront) {
+  NUQ_QR_TYPES;
+  const auto stored = grid_differences<T>(14, 13);
+  const matrix_under_test<T, I> a(stored, {});
+  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+  ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+  const auto b = right_side<T>(*stored.rows());
+  const auto x = TestFixture::solve(a.handle(), b, *stored.columns());
+
+  sparse_qr_record<T, I>& record = *a.records().qr;
+  std::fill_n(record.r_values_store.get(), record.r_values_total, T{});
+  std::fill_n(record.v_values_store.get(), record.v_values_total, T{});
+  std::vector<I> places(record.max_front_cols), local(record.factored_cols()), is_complete(record.num_fronts);
+  std::vector<T> contributions(record.cb_values_total), values(record.max_front_size),
+      work(front_factorization<T, I>::work_size(record.max_front_rows));
+  const std::int64_t* const slots = record.cb_row_offset.get();
+  for (I s = 0; s < record.num_fronts; ++s) {
+    qr_front<I>* const front = &record.fronts[s];
+    qr::prepare_front(&record, s, places.data(), local.data(), nullptr, is_complete.data(), nullptr, contributions.data(),
+                      values.data());
+    qr::factor_front(front, contributions.data(), values.data(), work.data(), slots, record.max_col_norm, record.pivot_tol);
+    qr::compress_contribution(front, contributions.data(), values.data(), slots);
+    qr::compress_factor(front, values.data(), record.row_position.get(), record.front_first_col[s]);
+    is_complete[s] = 1;
+  }
+  EXPECT_EQ(TestFixture::solve(a.handle(), b, *stored.columns()), x);
 }
 
 // A'(b - A x) is 0 for every solution, whichever columns have been left out.
@@ -297,6 +339,9 @@ TYPED_TEST(SparseQr, SurvivesEveryFailedAllocation) {
       call();
       failures += status == NUQ_SPARSE_NO_MEMORY;
       EXPECT_TRUE(status == 0 || status == NUQ_SPARSE_NO_MEMORY) << status;
+      if (status == 0) return;
+      const int without_reorder = qr::factorize(a.handle(), nullptr);
+      EXPECT_TRUE(without_reorder == 0 || without_reorder == NUQ_SPARSE_MISSING) << without_reorder;
     });
     EXPECT_GT(failures, 20);
     EXPECT_EQ(status, 0);

@@ -105,8 +105,6 @@ int do_qr_reorder(sparse_matrix_handle<I>* handle, nuq_sparse_descriptor) {
 
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_handle_descriptor(T, I) ::nuq::sparse_matrix_handle<I>*handle, nuq_sparse_descriptor descriptor
-#define NUQ_SPARSE_PASS_handle_descriptor handle, descriptor
 NUQ_QR_EXPORT(do_qr_reorder, handle_descriptor, do_qr_reorder)
 NUQ_QR_EXPORT_VALUE_STEP(init_struct, init_struct)
 NUQ_QR_EXPORT_VALUE_STEP(alloc_data, alloc_data)

@@ -65,7 +65,10 @@ int qr_factorize(sparse_matrix_handle<I>* handle, const T* new_values) {
   if (!qr.values && qr.nnz > 0) return NUQ_SPARSE_MISSING;
   if (qr.pivoting) {
     qr.factor_data_ready = false;
-    if (const int status = find_cntr_map_piv<I>(qr)) return status;
+    if (const int status = find_cntr_map_piv<I>(qr)) {
+      matrix->qr.reset();  // half of the old analysis is gone
+      return status;
+    }
   }
   qr.alloc_stage = qr_factor_stage;
   if (const int status = find_epsilon(qr)) return status;
@@ -101,8 +104,6 @@ int qr(int operation, sparse_matrix_handle<I>* handle, nuq_sparse_descriptor des
 
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_handle_descriptor(T, I) ::nuq::sparse_matrix_handle<I>*handle, nuq_sparse_descriptor descriptor
-#define NUQ_SPARSE_PASS_handle_descriptor handle, descriptor
 NUQ_SPARSE_EXPORT_UNTYPED(qr_reorder, handle_descriptor, qr_reorder)
 
 #define NUQ_SPARSE_ARGS_handle_values(T, I) ::nuq::sparse_matrix_handle<I>*handle, const T *new_values

@@ -70,6 +70,7 @@ int find_snode(qr_analysis<I>& qr) {
   }
   link_fronts(qr, front_of.get());
   order_fronts(qr, front_of.get());
+  qr.elimination = {};
   return provide_stage(qr, qr_front_columns_stage);
 }
 

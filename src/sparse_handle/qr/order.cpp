@@ -80,6 +80,7 @@ int prepare_perm(qr_analysis<I>& qr) {
     qr.col_position[column] = place;
   }
   order_rows(qr);
+  for (auto* array : {&qr.csc_col_start, &qr.csc_row_index, &qr.compressed_number, &qr.compressed_column}) array->reset();
   return NUQ_SPARSE_SUCCESS;
 }
 
