@@ -81,11 +81,13 @@ BENCHMARK_CAPTURE(sparse_product, plus_times, plus_times)->Apply(sizes);
 BENCHMARK_CAPTURE(sparse_product, min_plus, min_plus)->Apply(sizes);
 BENCHMARK_CAPTURE(sparse_product, any_pair, any_pair)->Apply(sizes);
 
-// From the vertex with the most edges, by products outside the mask of vertices already found.
+// From the vertex with the most edges, by products outside the mask of vertices already found. With the matrix by columns too,
+// levels with many vertices look at the vertices not found yet, instead of the edges.
 void search(benchmark::State& state) {
   const int threads = static_cast<int>(state.range(0));
   const std::int64_t n = graph().n;
   our_graph g;
+  if (state.range(1) != 0) nuq_graph_create_transposed_format_thr(g.a, 0, 0, 0);
   std::vector<std::int32_t> level(n);
   std::int32_t source = 0;
   unsigned char yes = 1;
@@ -130,7 +132,7 @@ void search(benchmark::State& state) {
       });
   state.counters["threads"] = threads;
 }
-BENCHMARK(search)->Arg(1)->Arg(8)->Apply(in_turns);
+BENCHMARK(search)->ArgNames({"threads", "both_halves"})->ArgsProduct({{1, 8}, {0, 1}})->Apply(in_turns);
 
 }  // namespace
 }  // namespace nuq::bench

@@ -64,8 +64,10 @@ nuq_graph_status multiply(ring over, uint32_t result_type, nuq_graph_vector& y, 
     nuq_graph_status status = open_columns(a, x.index_type == type_code<int64_t>);
     if (status != NUQ_GRAPH_SUCCESS) return status;
     if (a.csc_idx_type != x.index_type || (reads && a.csc_val_type != x.value_type)) return NUQ_GRAPH_UNSUPPORTED;
+    const bool has_rows = half(a, csr).complete() && a.csr_idx_type == a.csc_idx_type &&
+                          (!reads || (a.csr_val && a.csr_val_type == a.csc_val_type));
     status = multiply({over, reads, a.csc_ptr_type, a.csc_idx_type, x.value_type, a.csc_ptr, a.csc_idx, a.csc_val, x.nnz,
-                       x.indices, x.values, a.nrows},
+                       x.indices, x.values, a.nrows, has_rows ? &a : nullptr},
                       rows, product);
     if (status != NUQ_GRAPH_SUCCESS) return status;
   }

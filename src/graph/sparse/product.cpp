@@ -2,7 +2,7 @@
 //
 // The entries of A that meet an entry of x are numbered through and cut into equal shares. Each share is added up in a table of
 // its own; then the tables are joined, in their order, for a range of rows by each thread. A mask is asked only about rows that
-// the product reaches.
+// the product reaches. Where any product of a row will do and there are many, rows are searched instead (by_rows.hpp).
 
 #include "graph/sparse/product.hpp"
 
@@ -15,6 +15,7 @@
 #include "blas/split.hpp"
 #include "graph/kernels/stubs.hpp"
 #include "graph/mask_test.hpp"
+#include "graph/sparse/by_rows.hpp"
 #include "graph/sparse/selected.hpp"
 #include "graph/sparse/tables.hpp"
 #include "threading/paying_threads.hpp"
@@ -217,28 +218,16 @@ struct row_tables {
   }
 };
 
+// Joins the tables, and makes y of the rows that they have reached and the mask lets through.
 template <class Ring, class I>
-nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
-                               const selected_columns<typename Ring::result>& columns, int64_t products, int64_t nrows,
-                               result& y) {
-  // A share costs a table, which must not be more work than its products.
-  constexpr double bytes_per_product = 30, tables_per_product_and_row = 8;
-  const double affordable = 1 + tables_per_product_and_row * static_cast<double>(products) / static_cast<double>(nrows);
-  const int shares = paying_threads(static_cast<int>(std::min<double>(nuq_serv_get_max_threads(), affordable)), 0,
-                                    bytes_per_product * static_cast<double>(products));
-  row_tables<Ring> tables(shares, nrows);
-  const work_array<int64_t> places = make_work<int64_t>(shares + 1);
-  if (!tables.reached || !tables.values || !places) return NUQ_GRAPH_NO_MEMORY;
-  run_parts(shares, shares, [&](long share) {
-    const range mine = split::balanced(products, shares, share);
-    add_products<Ring, I>(given, columns, mine.start, mine.end(), tables.cleared(static_cast<int>(share)));
-  });
-
+nuq_graph_status join(row_tables<Ring>& tables, int threads, const mask_view& mask, result& y) {
+  const work_array<int64_t> places = make_work<int64_t>(threads + 1);
+  if (!places) return NUQ_GRAPH_NO_MEMORY;
   const auto rows_of = [&](int64_t part) {
-    const range eights = split::balanced(tables.rows / tables.together, shares, part);
+    const range eights = split::balanced(tables.rows / tables.together, threads, part);
     return range{eights.start * tables.together, eights.length * tables.together};
   };
-  run_parts(shares, shares, [&](long part) {
+  run_parts(threads, threads, [&](long part) {
     const range mine = rows_of(part);
     tables.join(mine.start, mine.end());
     if (asks(mask))
@@ -250,11 +239,11 @@ nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
     places[part + 1] = tables.reached_in(mine.start, mine.end());
   });
   places[0] = 0;
-  std::partial_sum(places.get(), places.get() + shares + 1, places.get());
+  std::partial_sum(places.get(), places.get() + threads + 1, places.get());
 
   output<Ring, I> out;
-  if (!out.make(places[shares])) return NUQ_GRAPH_NO_MEMORY;
-  run_parts(shares, shares, [&](long part) {
+  if (!out.make(places[threads])) return NUQ_GRAPH_NO_MEMORY;
+  run_parts(threads, threads, [&](long part) {
     const range mine = rows_of(part);
     int64_t next = places[part];
     tables.for_each(mine.start, mine.end(), [&](int64_t row) {
@@ -264,7 +253,46 @@ nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
         out.put(next++, row, {});
     });
   });
-  return out.hand_over(places[shares], y);
+  return out.hand_over(places[threads], y);
+}
+
+template <class Ring, class I>
+nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
+                               const selected_columns<typename Ring::result>& columns, int64_t products, int64_t nrows,
+                               result& y) {
+  // A share costs a table, which must not be more work than its products.
+  constexpr double bytes_per_product = 30, tables_per_product_and_row = 8;
+  const double affordable = 1 + tables_per_product_and_row * static_cast<double>(products) / static_cast<double>(nrows);
+  const int shares = paying_threads(static_cast<int>(std::min<double>(nuq_serv_get_max_threads(), affordable)), 0,
+                                    bytes_per_product * static_cast<double>(products));
+  row_tables<Ring> tables(shares, nrows);
+  if (!tables.reached || !tables.values) return NUQ_GRAPH_NO_MEMORY;
+  run_parts(shares, shares, [&](long share) {
+    const range mine = split::balanced(products, shares, share);
+    add_products<Ring, I>(given, columns, mine.start, mine.end(), tables.cleared(static_cast<int>(share)));
+  });
+  return join<Ring, I>(tables, shares, mask, y);
+}
+
+// Whether rows are found sooner by reading them than by adding up the columns. Their mask has a value for each.
+bool searches_rows(const operands& given, const mask_view& mask, int64_t products) {
+  constexpr int64_t entries_per_product = 20;
+  return given.rows != nullptr && mask.full && products > given.rows->nnz / entries_per_product;
+}
+
+template <class Ring, class I>
+nuq_graph_status search_rows(const operands& given, const mask_view& mask, const typename Ring::result* x, result& y) {
+  const row_search<Ring, I> search(given, x);
+  row_tables<Ring> tables(1, given.nrows);
+  if (!search.ready() || !tables.reached || !tables.values) return NUQ_GRAPH_NO_MEMORY;
+  tables.cleared(0);
+  with_mask(mask, [&](auto test) {
+    for (int64_t row = 0; row < given.nrows; ++row) tables.reached[row] = test.lets_through(row);
+  });
+  constexpr double bytes_per_row = 50;
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_row * static_cast<double>(given.nrows));
+  search.run(threads, tables.reached.get(), tables.values.get());
+  return join<Ring, I>(tables, threads, {}, y);
 }
 
 template <class I>
@@ -284,6 +312,8 @@ nuq_graph_status multiply(const operands& given, const mask_view& mask, result& 
     if (!selected.find(given, has_values<Ring>)) return NUQ_GRAPH_NO_MEMORY;
     return with_index_type(given.index_type, [&]<class I>(I) {
       const int64_t products = selected.products();
+      if constexpr (any_product_will_do<Ring>)
+        if (searches_rows(given, mask, products)) return search_rows<Ring, I>(given, mask, selected.x.get(), y);
       const int64_t nrows = given.nrows >= 0 ? given.nrows : rows_needed<I>(given, selected.begin.get(), selected.before.get());
       constexpr int64_t rows_per_product = 256;  // below, clearing and reading a byte for each row takes longer than hashing
       return products < nrows / rows_per_product ? multiply_few<Ring, I>(given, mask, selected.columns, products, y)

@@ -22,7 +22,8 @@ struct operands {
   const void *col_ptr, *row_idx, *values;
   std::int64_t x_nnz;
   const void *x_indices, *x_values;
-  std::int64_t nrows = -1;  // -1: not known, as the exported functions aren't told
+  std::int64_t nrows = -1;                 // -1: not known, as the exported functions aren't told
+  const nuq_graph_matrix* rows = nullptr;  // the same matrix by rows, with indices of the same type, where there is that
 };
 
 // New arrays, which belong to the caller. Written on success only; rows ascend.

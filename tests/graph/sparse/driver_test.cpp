@@ -66,6 +66,36 @@ TEST_F(sparse_driver, BreadthFirstSearchFindsEveryLevel) {
   for (int64_t v = 0; v < 300; ++v) EXPECT_EQ(levels[v], expected[v] == unreached ? 0 : expected[v] + 1);
 }
 
+// Where the matrix stands by rows and by columns, a mask has a value for each row and x many entries, rows are read until their
+// first product.
+TEST_F(sparse_driver, AnyProductIsOneOfTheRows) {
+  numbers at, values, odd;
+  for (int64_t v = 0; v < 300; ++v) odd.push_back(v % 2);
+  for (int64_t v = 0; v < 300; v += 3) at.push_back(v), values.push_back(v + 1);
+  typed_array indices(i32, at), x(i32, values), lets(i32, odd);
+  nuq_graph_vector_set_to_default_thr(q, 0);
+  nuq_graph_vector_set_sparse_internal(q, 300, static_cast<int64_t>(at.size()), indices.data(), i32, x.data(), i32);
+  nuq_graph_vector_set_dense_internal(mask, 300, lets.data(), i32);
+  ASSERT_EQ(nuq_graph_create_transposed_format_thr(m, 0, 0, 0), 0);
+  for (const uint32_t by_structure : {0, 1}) {
+    nuq_graph_descriptor words{0, 0, by_structure, 0, 0, 0};
+    ASSERT_EQ(nuq_graph_mxspv_any_times_int32_thr(y, mask, 0, m, q, &words, 0, 0), 0);
+    const numbers rows = numbers_of(i32, y->indices, y->nnz), found = numbers_of(i32, y->values, y->nnz);
+    size_t next = 0;
+    for (int64_t row = 1; row < 300; row += 2) {
+      numbers products;
+      for (int64_t k = a.pointer[row]; k < a.pointer[row + 1]; ++k)
+        if (a.index[k] % 3 == 0) products.push_back((by_structure ? 1 : a.value[k]) * (a.index[k] + 1));
+      if (products.empty()) continue;
+      ASSERT_LT(next, rows.size());
+      EXPECT_EQ(rows[next], row);
+      EXPECT_NE(std::find(products.begin(), products.end(), found[next]), products.end()) << row;
+      ++next;
+    }
+    EXPECT_EQ(next, rows.size());
+  }
+}
+
 // With the minimum as accumulator, y holds the distances and stays dense.
 TEST_F(sparse_driver, ShortestPathsKeepTheLess) {
   typed_array least(i32, numbers(300, unreached));
