@@ -5,6 +5,9 @@
 
 namespace nuq::solver {
 
+// op(A), where a system is solved or multiplied.
+enum class transposition { none, transposed, conjugate_transposed };
+
 // One call on a kept system: new values are factored, equations solved, or both.
 template <class T, class I>
 struct factor_solve_call {

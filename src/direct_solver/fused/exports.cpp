@@ -1,43 +1,30 @@
-#include <nuq/service.h>
-
-#include "direct_solver/analysis/routines.hpp"
-#include "direct_solver/fused/factor_solve.hpp"
+#include "direct_solver/fused/behind_handle.hpp"
+#include "direct_solver/fused/call.hpp"
 #include "direct_solver/fused/members.hpp"
-#include "platform/core/solver/phases/parameters.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver::fused {
 namespace {
 
-enum class system { plain, transposed, conjugate_transposed };
-
 // What a function's name says.
 struct member {
   matrix_kind kind;
   int pivoting;  // of an indefinite matrix; the caller's parameters choose that of an unsymmetric one
-  system solved;
+  transposition solved;
   bool on_calling_thread, takes_several;
 };
-
-int threads_for(std::int64_t order) {
-  std::int64_t threads = 1;
-  nuq_pds_pds_get_num_threads(&threads);
-  if (nuq_serv_get_dynamic() != 0 && order < 10000) threads = order < 1000 ? 1 : std::min<std::int64_t>(threads, 8);
-  return static_cast<int>(std::max<std::int64_t>(threads, 1));
-}
 
 template <class T, class I>
 int run(const member& m, const I* number, const I* phase, I* parameters, const T* values, const real_of<T>* smallest_pivot,
         const I* changes, T* x, const T* b, void* const* handle, const I* message_level) {
-  kept_system<I>* const kept = static_cast<kept_system<I>*>(handle[1]);
+  kept_system<I>* const kept = system_behind<T, I>(handle);
   const wanted_phases wanted(*phase);
-  if (kept == nullptr || kept->record.kind != m.kind || kept->is_single != (sizeof(real_of<T>) == sizeof(float)) ||
-      (!wanted.factorisation && !wanted.solution)) {
+  if (kept == nullptr || kept->record.kind != m.kind || (!wanted.factorisation && !wanted.solution)) {
     return status::invalid;
   }
   const call_parameters<I> given(parameters);
   solve_rules rules(m.kind, is_unsymmetric(m.kind) ? given.pivoting_of(m.kind) : m.pivoting);
-  rules.solve_with(m.solved != system::plain, m.solved == system::conjugate_transposed);
+  rules.solve_with(m.solved != transposition::none, m.solved == transposition::conjugate_transposed);
   const solver_record<I>& record = kept->record;
   std::int64_t replaced;
   const int result = factor_and_solve<T, I>({.system = *kept,
@@ -68,7 +55,7 @@ int run(const member& m, const I* number, const I* phase, I* parameters, const T
                        const nuq::real_of<T>* smallest_pivot, const I* changes, T* x, const T* b, void* const* handle,        \
                        const I* message_level, I* error) {                                                                    \
     using namespace nuq::solver;                                                                                              \
-    const fused::member m{matrix_kind::kind, pivoting::pivots, fused::system::solved, on_calling_thread, takes_several};      \
+    const fused::member m{matrix_kind::kind, pivoting::pivots, transposition::solved, on_calling_thread, takes_several};      \
     *error = static_cast<I>(                                                                                                  \
         fused::run<T, I>(m, factor_number, phase, parameters, values, smallest_pivot, changes, x, b, handle, message_level)); \
   }

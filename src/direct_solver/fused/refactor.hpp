@@ -44,6 +44,7 @@ class refactorisation {
     call.panel_counts = set_.counts.data();
     call.total_work = count_work(stays.data());
     set_.smallest_pivot = call.smallest_pivot;
+    set_.pivoting = pivoting_kind;
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
     return finish(result);
   }

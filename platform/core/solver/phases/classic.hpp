@@ -2,11 +2,10 @@
 
 #include <nuq/service.h>
 
-#include "direct_solver/fused/call.hpp"
+#include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/phases/kept_system.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
-#include "platform/core/solver/phases/refinement.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver {
@@ -72,7 +71,12 @@ class classic_phases {
   int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
     std::int64_t corrections = 0;
     if (call.step == step::all && values_ != nullptr) {
-      const int result = refined_solve<T, I>(call).run(corrections_allowed(set), corrections);
+      factor_solve_call<T, I> silent = call;
+      silent.prints_times = false;
+      refinement<T> wanted;
+      wanted.allowed = corrections_allowed(set);
+      wanted.goal = std::numeric_limits<real_of<T>>::epsilon();
+      const int result = refine_solutions(silent, wanted, corrections);
       if (result != status::done) return result;
     }
     if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);

@@ -1,14 +1,2 @@
-#include "direct_solver/fused/factor_solve.hpp"
-
 // What the phases call to factor and to solve.
-namespace nuq::solver {
-
-#define NUQ_FACTOR_AND_SOLVE(T)                                                                     \
-  template int factor_and_solve(const factor_solve_call<T, std::int64_t>&, std::int64_t& replaced); \
-  template int factor_and_solve(const factor_solve_call<T, std::int32_t>&, std::int64_t& replaced);
-NUQ_FACTOR_AND_SOLVE(float)
-NUQ_FACTOR_AND_SOLVE(double)
-NUQ_FACTOR_AND_SOLVE(cfloat)
-NUQ_FACTOR_AND_SOLVE(cdouble)
-
-}  // namespace nuq::solver
+#include "direct_solver/fused/instances.hpp"

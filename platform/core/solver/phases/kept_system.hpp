@@ -13,6 +13,7 @@ struct kept_factor : factor_set<I> {
   value_array matrix;  // empty: unknown
   array<pivot_counts> counts;
   double smallest_pivot = 0;
+  int pivoting = pivoting::diagonal;
 };
 
 // Words of a caller's handle that are ours.

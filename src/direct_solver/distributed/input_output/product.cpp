@@ -1,32 +1,13 @@
 // y = A x by all processes, each of which has the whole matrix. One vector: each process multiplies rows with an even share of
 // the entries. Several: each multiplies some of the vectors.
 
-#include <nuq/sparse_blas.h>
-
 #include "direct_solver/distributed/input_output/pieces.hpp"
 #include "direct_solver/distributed/input_output/routines.hpp"
+#include "direct_solver/solve/classic_products.hpp"
 #include "sparse_blas/split.hpp"
 
 namespace nuq::distributed {
 namespace {
-
-template <class T, class I>
-inline constexpr auto csrmv = nullptr;
-template <class T, class I>
-inline constexpr auto csrmm = nullptr;
-#define NUQ_CLASSIC_PRODUCTS(t, T)                                               \
-  template <>                                                                    \
-  inline constexpr auto csrmv<T, std::int64_t> = nuq_spblas_nuq_##t##csrmv;      \
-  template <>                                                                    \
-  inline constexpr auto csrmv<T, std::int32_t> = nuq_spblas_lp64_nuq_##t##csrmv; \
-  template <>                                                                    \
-  inline constexpr auto csrmm<T, std::int64_t> = nuq_spblas_nuq_##t##csrmm;      \
-  template <>                                                                    \
-  inline constexpr auto csrmm<T, std::int32_t> = nuq_spblas_lp64_nuq_##t##csrmm;
-NUQ_CLASSIC_PRODUCTS(s, float)
-NUQ_CLASSIC_PRODUCTS(d, double)
-NUQ_CLASSIC_PRODUCTS(c, cfloat)
-NUQ_CLASSIC_PRODUCTS(z, cdouble)
 
 template <class T, class I>
 struct spread_product {

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+
+#include "blas/scalar.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+namespace nuq::solver {
+
+// The sum of term(i) for i from 0 to n - 1. It is cut into the same blocks for every number of threads, and these are added in
+// their order: so is the result.
+template <class Sum, class Term>
+Sum ordered_sum(int threads, std::int64_t n, const Term& term) {
+  constexpr std::int64_t most_blocks = 64, least_length = 2048;
+  const std::int64_t blocks = std::clamp<std::int64_t>(n / least_length, 1, most_blocks);
+  std::array<Sum, most_blocks> partial{};
+  run_parts(paying_threads(threads, 0, static_cast<double>(n) * 2 * sizeof(Sum)), blocks, [&](long block) {
+    Sum sum{};
+    for (std::int64_t i = n * block / blocks; i < n * (block + 1) / blocks; ++i) sum += term(i);
+    partial[block] = sum;
+  });
+  Sum sum{};
+  for (std::int64_t block = 0; block < blocks; ++block) sum += partial[block];
+  return sum;
+}
+
+// In double precision, whatever the vector is.
+template <class T>
+double norm(int threads, std::int64_t n, const T* x) {
+  const auto square = [&](std::int64_t i) {
+    const double re = std::real(x[i]), im = std::imag(x[i]);
+    return re * re + im * im;
+  };
+  return std::sqrt(ordered_sum<double>(threads, n, square));
+}
+
+// visit(i) for i from 0 to n - 1; `bytes` are what each one reads and writes.
+template <class Visit>
+void each_element(int threads, std::int64_t n, std::int64_t bytes, const Visit& visit) {
+  run_team(paying_threads(threads, 0, static_cast<double>(n) * static_cast<double>(bytes)), [&](int rank, int size) {
+    for (std::int64_t i = n * rank / size; i < n * (rank + 1) / size; ++i) visit(i);
+  });
+}
+
+}  // namespace nuq::solver
