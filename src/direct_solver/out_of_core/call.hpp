@@ -10,62 +10,66 @@ namespace nuq::solver {
 // say so; `record` knows how long some of them are.
 template <class T, class I>
 struct ooc_factor_call {
-  ooc_record<I>* record;
+  ooc_record<I>* record = nullptr;
   factor_rules rules;
-  I panels, order;
-  int threads;
-  std::int64_t factor_entries;  // of L, all panels together
-  bool prints;
+  I panels = 0;
+  I order = 0;  // at least the number of columns: how long `maps`, `places` and a half of `scaling` are
+  int threads = 0;
+  std::int64_t factor_entries = 0;  // of L, all panels together
+  bool prints = false;
 
-  const I* first_column;
-  const I* column_supernode;
-  const position* row_start;
-  const position* column_start;
-  const position* u_column_start;  // null but for LU, as everything of U
-  const I* node_pairs;             // first and last panel of each node of the dissection
+  const I* first_column = nullptr;
+  const I* column_supernode = nullptr;
+  const position* row_start = nullptr;
+  const position* column_start = nullptr;
+  const position* u_column_start = nullptr;  // null but for LU, as everything of U
+  const I* node_pairs = nullptr;             // first and last panel of each node of the dissection
 
   // The matrix. Its lists come from disk, for some panels at a time.
-  const T* a_values;
-  const I* a_columns;         // of each entry; null: not scaled
-  const real_of<T>* scaling;  // the same
-  const I* matrix_column;     // behind each column of the factor
-  const I* entry_start;
-  const I* u_entry_start;
-  position* targets;  // by thread, in slices of `entry_slice`
-  position* u_targets;
-  I* sources;        // by thread, in slices of twice that for LU: first those of L
-  I* scale_indices;  // the same
+  const T* a_values = nullptr;
+  const I* a_columns = nullptr;         // of each entry; null: not scaled
+  const real_of<T>* scaling = nullptr;  // the same
+  const I* matrix_column = nullptr;     // behind each column of the factor
+  const I* entry_start = nullptr;
+  const I* u_entry_start = nullptr;
+  position* targets = nullptr;  // by thread, in slices of `entry_slice`
+  position* u_targets = nullptr;
+  I* sources = nullptr;        // by thread, in slices of twice that for LU: first those of L
+  I* scale_indices = nullptr;  // the same
 
   // Which panels update each one. The lists are filled from disk before anything else.
-  const position* update_start;    // from 1
-  const position* ancestor_start;  // from 1
-  I* ancestors;                    // by thread, in slices of `row_slot`: a buffer
-  I* ancestor_rows;
-  I* update_column;  // first column of the source
-  I* update_rows;
+  const position* update_start = nullptr;    // from 1
+  position* update_fill = nullptr;           // gets the end of each list
+  const position* ancestor_start = nullptr;  // from 1
+  I* ancestors = nullptr;                    // by thread, in slices of `row_slot`: a buffer
+  I* ancestor_rows = nullptr;
+  I* update_column = nullptr;  // first column of the source
+  I* update_rows = nullptr;
 
   // What stands in memory.
-  I* row_buffer;
-  T* value_buffer;
-  T* u_value_buffer;
-  position* maps;    // by thread, `order` numbers each
-  position* places;  // the same
-  T* work;           // by thread
-  position work_length;
+  I* row_buffer = nullptr;
+  T* value_buffer = nullptr;
+  T* u_value_buffer = nullptr;
+  position* maps = nullptr;    // by thread, `order` numbers each
+  position* places = nullptr;  // the same
+  T* work = nullptr;           // by thread
+  position work_length = 0;
 
   // Results besides the panels.
-  I* pivots;
-  I* column_pivots;
-  real_of<T> smallest_pivot;  // below 0: pivots stay as they are
-  T* matrix_diagonal;         // both null, or both wanted
-  T* factor_diagonal;
-  pivot_counts* counts;
+  I* pivots = nullptr;
+  I* column_pivots = nullptr;
+  real_of<T> smallest_pivot = 0;  // below 0: pivots stay as they are
+  T* matrix_diagonal = nullptr;   // both null, or both wanted
+  T* factor_diagonal = nullptr;
+  bool squares_diagonal = false;
+  pivot_counts* counts = nullptr;
 
   // One right-hand side may get its forward step on the way.
-  I rhs_count;
-  T* rhs;
+  I rhs_count = 0;
+  T* rhs = nullptr;
   solve_rules solve;
 
+  I columns() const { return first_column[panels] - 1; }
   panel_store<I>& store() const { return *record->store; }
   T* pivot_values() const { return static_cast<T*>(const_cast<void*>((*record->arrays)[kept_arrays::pivot_values])); }
   bool solves_forward() const {

@@ -65,9 +65,8 @@ class ooc_factorisation {
   // Sources come in their order, so each panel finds them in order too.
   int fill_update_lists() const {
     panel_stream<I>&targets = call_.store()[panel_data::ancestors], &rows = call_.store()[panel_data::ancestor_rows];
-    const work_array<position> next = make_work<position>(call_.panels);
-    if (!next) return status::out_of_memory;
-    std::copy_n(call_.update_start, call_.panels, next.get());
+    position* const next = call_.update_fill;
+    std::copy_n(call_.update_start, call_.panels, next);
     const position room = call_.record->row_slot * call_.threads;
     for (I first = 1, last; first <= call_.panels; first = last + 1) {
       const position begin = call_.ancestor_start[first - 1];

@@ -23,7 +23,7 @@ class fused_forward {
 
   bool is_wanted() const { return is_wanted_; }
   void run(const panel<T, I>& p) const {
-    const columns_view<T> x{call_.rhs, call_.order, 1};
+    const columns_view<T> x{call_.rhs, call_.columns(), 1};
     const panel_solve<T, I> solve(p, call_.solve, scalars_);
     solve.forward(x, changes_.get());
     solve.spread(changes_.get(), p.column_count, p.row_count, x);
@@ -31,7 +31,7 @@ class fused_forward {
 
  private:
   void conjugate() const {
-    if (call_.solve.conjugated) conjugate_all(call_.rhs, call_.order);
+    if (call_.solve.conjugated) conjugate_all(call_.rhs, call_.columns());
   }
 
   const ooc_factor_call<T, I>& call_;

@@ -159,7 +159,7 @@ class supernode_step {
   bool keep_diagonals(const panel<T, I>& p, I s) {
     for (position c = 0; c < p.width; ++c) {
       const T value = p.values[c * (p.height + 1)];
-      call_.factor_diagonal[p.first_column - 1 + c] = call_.rules.positive ? value * value : value;
+      call_.factor_diagonal[p.first_column - 1 + c] = call_.squares_diagonal ? value * value : value;
     }
     if (call_.matrix_diagonal == nullptr || !call_.rules.unsymmetric) return true;
     return keep_pivots_of_matrix(p, s);

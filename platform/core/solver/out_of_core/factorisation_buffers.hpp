@@ -5,26 +5,14 @@
 
 namespace nuq::solver {
 
-// One factorisation with a factor on disk: its buffers, which go when it is done.
+// The buffers of one factorisation with a factor on disk.
 template <class T, class I>
-class disk_factorisation {
+class factorisation_buffers {
  public:
-  disk_factorisation(solver_record<I>& system, disk_factor<I>& disk) : system_(system), disk_(disk) {}
+  factorisation_buffers(solver_record<I>& system, disk_factor<I>& disk) : system_(system), disk_(disk) {}
 
-  // A status, an error of `transfer`, or the matrix's column at which a positive definite factorisation failed. `a_columns`: of
-  // the matrix's entries.
-  std::int64_t run(const T* values, const I* a_columns, int pivoting, real_of<T> smallest_pivot, int threads, bool prints,
-                   pivot_counts& counts) {
-    if (!allocate(threads)) return status::out_of_memory;
-    use_buffers();
-    const ooc_factor_call<T, I> call = describe(values, a_columns, pivoting, smallest_pivot, threads, prints, counts);
-    return ooc_factorisation<T, I>(call).run();
-  }
-
- private:
-  bool has_u() const { return is_unsymmetric(system_.kind); }
-
-  bool allocate(int threads) {
+  [[nodiscard]] bool allocate(int threads) {
+    threads_ = threads;
     memory_use& memory = system_.memory;
     const position slices = threads * disk_.record.entry_slice, lists = has_u() ? 2 : 1;
     const position ancestors = threads * disk_.record.row_slot, updates = disk_.update_start[system_.supernode_count] - 1;
@@ -34,20 +22,19 @@ class disk_factorisation {
            u_targets_.allocate(has_u() ? slices : 0, memory) && sources_.allocate(lists * slices, memory) &&
            scale_indices_.allocate(system_.scaling ? lists * slices : 0, memory) && ancestors_.allocate(ancestors, memory) &&
            ancestor_rows_.allocate(ancestors, memory) && update_column_.allocate(updates, memory) &&
-           update_rows_.allocate(updates, memory) && maps_.allocate(numbers, memory) && places_.allocate(numbers, memory) &&
+           update_rows_.allocate(updates, memory) && update_fill_.allocate(system_.supernode_count, memory) &&
+           maps_.allocate(numbers, memory) && places_.allocate(numbers, memory) &&
            work_.allocate(threads * system_.work_length, memory);
   }
 
-  void use_buffers() {
+  // What ooc_factorisation works on. `a_columns`: of the matrix's entries.
+  ooc_factor_call<T, I> call(const T* values, const I* a_columns, int pivoting, real_of<T> smallest_pivot, bool prints,
+                             pivot_counts& counts) const {
     int kind = 0;
     for (panel_data data : {panel_data::rows, panel_data::values, panel_data::u_values}) {
       disk_.store[data].use_buffer(disk_.plan.buffer[kind], disk_.plan.places(kind));
       ++kind;
     }
-  }
-
-  ooc_factor_call<T, I> describe(const T* values, const I* a_columns, int pivoting, real_of<T> smallest_pivot, int threads,
-                                 bool prints, pivot_counts& counts) const {
     const solver_record<I>& s = system_;
     const factor_rules rules(s.kind, pivoting);
     return {
@@ -55,7 +42,7 @@ class disk_factorisation {
         .rules = rules,
         .panels = s.supernode_count,
         .order = s.order,
-        .threads = threads,
+        .threads = threads_,
         .factor_entries = s.value_count,
         .prints = prints,
         .first_column = s.first_column.data(),
@@ -75,6 +62,7 @@ class disk_factorisation {
         .sources = sources_.data(),
         .scale_indices = scale_indices_.data(),
         .update_start = disk_.update_start.data(),
+        .update_fill = update_fill_.data(),
         .ancestor_start = disk_.ancestor_start.data(),
         .ancestors = ancestors_.data(),
         .ancestor_rows = ancestor_rows_.data(),
@@ -90,23 +78,23 @@ class disk_factorisation {
         .pivots = disk_.pivots.data(),
         .column_pivots = disk_.column_pivots.data(),
         .smallest_pivot = smallest_pivot,
-        .matrix_diagonal = nullptr,
-        .factor_diagonal = nullptr,
         .counts = &counts,
-        .rhs_count = 0,
-        .rhs = nullptr,
         .solve = solve_rules(rules),
     };
   }
 
+ private:
+  bool has_u() const { return is_unsymmetric(system_.kind); }
+
   solver_record<I>& system_;
   disk_factor<I>& disk_;
+  int threads_ = 1;
   array<I> rows_;
   array<T> values_, u_values_;
   array<position> targets_, u_targets_;
   array<I> sources_, scale_indices_;
   array<I> ancestors_, ancestor_rows_, update_column_, update_rows_;
-  array<position> maps_, places_;
+  array<position> update_fill_, maps_, places_;
   array<T> work_;
 };
 
