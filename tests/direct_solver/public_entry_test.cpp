@@ -156,6 +156,18 @@ TEST(PublicEntry, KeepsFactorsOfSeveralMatricesAndCountsEigenvalues) {
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 3), NUQ_PDS_INVALID);
 }
 
+// Without scaling, rows without a diagonal entry get pivots that are not the matrix's.
+TEST(PublicEntry, MendsReplacedPivots) {
+  for (int kind : {-2, 11}) {
+    user<double, std::int64_t> u(saddle_point_pattern(15, 12, 40), kind);
+    u.parameters[NUQ_PDS_SCALING] = u.parameters[NUQ_PDS_PIVOTING] = u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_GT(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
+    EXPECT_LT(u.backward_error_of_x(), 10);
+  }
+}
+
 TEST(PublicEntry, TakesNewValuesOfFewRows) {
   user<double, std::int64_t> u(grid_pattern(17, 13), 2);
   ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
