@@ -8,16 +8,6 @@
 namespace nuq::bench {
 namespace {
 
-real_matrix grid(std::int64_t side, int kind) {
-  // A dominant diagonal for all: the references then need no pivots either.
-  real_matrix a = test::make_matrix<double, std::int32_t>(test::grid_pattern(side, side, side), kind == 11 ? 11 : 2);
-  for (std::int32_t i = 0; kind == 11 && i < a.n; ++i) {
-    for (std::int32_t p = a.row_start[i]; p < a.row_start[i + 1]; ++p) a.values[p] += a.columns[p] == i ? 8 : 0;
-  }
-  a.kind = kind;
-  return a;
-}
-
 class our_solver {
  public:
   explicit our_solver(const real_matrix& a) : a_(a.one_based()) { analyse(record_); }
@@ -49,17 +39,7 @@ void factor(benchmark::State& state, int kind) {
   });
   our_solver ours(a);
   const auto own_call = [&] { ours.factor(); };
-  std::vector<double> own, theirs;
-  for (auto _ : state) {
-    own.push_back(burst(own_call));
-    state.SetIterationTime(own.back());
-    settle();
-    theirs.push_back(reference.turn());
-  }
-  state.counters["ms"] = median(own) * 1e3;
-  state.counters["reference_ms"] = median(theirs) * 1e3;
-  state.counters["times_reference"] = median(theirs) / median(own);
-  state.counters["threads"] = 1;
+  take_turns(state, own_call, reference);
 }
 
 void steps(benchmark::State& state, int kind) {

@@ -1,55 +1,33 @@
 // New values for an analysed matrix, and a solution with them in the same call, as in a loop of time steps: beside the
 // factorisation alone of open solvers, and after changes in few rows beside a complete one. "side" is that of a grid in space.
 
-#include <nuq/direct_solver.h>
-
 #include <memory>
 
-#include "direct_solver/references.hpp"
+#include "direct_solver/public_solver.hpp"
 
 namespace nuq::bench {
 namespace {
 
-real_matrix grid(std::int64_t side, int kind) {
-  // A dominant diagonal for all: the references then need no pivots either.
-  real_matrix a = test::make_matrix<double, std::int32_t>(test::grid_pattern(side, side, side), kind == 11 ? 11 : 2);
-  for (std::int32_t i = 0; kind == 11 && i < a.n; ++i) {
-    for (std::int32_t p = a.row_start[i]; p < a.row_start[i + 1]; ++p) a.values[p] += a.columns[p] == i ? 8 : 0;
-  }
-  a.kind = kind;
-  return a;
-}
-
-class our_solver {
+class time_steps {
  public:
-  explicit our_solver(const real_matrix& a) : a_(a.one_based()), b_(a.n, 1), x_(a.n) { run(NUQ_PDS_ALL); }
-  ~our_solver() { run(NUQ_PDS_RELEASE); }
-  our_solver(const our_solver&) = delete;
-  our_solver& operator=(const our_solver&) = delete;
+  explicit time_steps(const real_matrix& a) : solver_(a), b_(a.n, 1), x_(a.n) { run(NUQ_PDS_ALL); }
 
   void factor_and_solve() { run(NUQ_PDS_FACTOR_AND_SOLVE); }
   // Rows far from each other, with another value each time.
   void change_and_factor(std::int32_t rows) {
+    real_matrix& a = solver_.matrix;
     std::vector<std::int32_t> list{rows};
     for (std::int32_t i = 0; i < rows; ++i) {
-      list.insert(list.end(), {a_.n / rows * i + a_.n / rows / 2, 0});
-      a_.values[a_.row_start[list[1 + 2 * i]] - 1] *= 1.0001;
+      list.insert(list.end(), {a.n / rows * i + a.n / rows / 2, 0});
+      a.values[a.row_start[list[1 + 2 * i]] - 1] *= 1.0001;
     }
     run(NUQ_PDS_FACTOR, list.data());
   }
 
  private:
-  void run(std::int32_t phase, std::int32_t* changes = nullptr) {
-    const std::int32_t one = 1, silent = 0;
-    std::int32_t error, parameters[64] = {1};  // the references don't refine either
-    parameters[NUQ_PDS_CHANGED_ROWS] = changes != nullptr;
-    nuq_pds_lp64_zarelo(handle_, &one, &one, &a_.kind, &phase, &a_.n, a_.values.data(), a_.row_start.data(), a_.columns.data(),
-                        changes, &one, parameters, &silent, b_.data(), x_.data(), &error);
-    if (error != NUQ_PDS_DONE) std::fprintf(stderr, "phase %d failed with %d\n", phase, error);
-  }
+  void run(std::int32_t phase, std::int32_t* changes = nullptr) { solver_.run(phase, 1, b_.data(), x_.data(), changes); }
 
-  void* handle_[64] = {};
-  real_matrix a_;
+  public_solver solver_;
   std::vector<double> b_, x_;
 };
 
@@ -63,23 +41,14 @@ void beside(benchmark::State& state, int kind) {
     return [other] { other->factor(); };
   });
   nuq_serv_set_num_threads(threads);
-  our_solver ours(a);
-  std::vector<double> own, theirs;
-  for (auto _ : state) {
-    own.push_back(burst([&] { ours.factor_and_solve(); }));
-    state.SetIterationTime(own.back());
-    settle();
-    theirs.push_back(reference.turn());
-  }
-  state.counters["ms"] = median(own) * 1e3;
-  state.counters["reference_ms"] = median(theirs) * 1e3;
-  state.counters["times_reference"] = median(theirs) / median(own);
+  time_steps ours(a);
+  take_turns(state, [&] { ours.factor_and_solve(); }, reference);
 }
 
 void changed_rows(benchmark::State& state) {
   spin_briefly();
   nuq_serv_set_num_threads(static_cast<int>(state.range(2)));
-  our_solver ours(grid(state.range(0), 2));
+  time_steps ours(grid(state.range(0), 2));
   std::vector<double> few, all;
   for (auto _ : state) {
     few.push_back(burst([&] { ours.change_and_factor(static_cast<std::int32_t>(state.range(1))); }));

@@ -20,6 +20,16 @@ namespace nuq::bench {
 
 using real_matrix = test::sparse_matrix<double, std::int32_t>;
 
+// The grid in space on which all are measured. Unsymmetric ones have a dominant diagonal: the references need no pivots then.
+inline real_matrix grid(std::int64_t side, int kind) {
+  real_matrix a = test::make_matrix<double, std::int32_t>(test::grid_pattern(side, side, side), kind == 11 ? 11 : 2);
+  for (std::int32_t i = 0; kind == 11 && i < a.n; ++i) {
+    for (std::int32_t p = a.row_start[i]; p < a.row_start[i + 1]; ++p) a.values[p] += a.columns[p] == i ? 8 : 0;
+  }
+  a.kind = kind;
+  return a;
+}
+
 #ifdef NUQ_HAS_SUITESPARSE
 class cholmod_reference {
  public:

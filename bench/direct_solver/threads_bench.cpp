@@ -1,47 +1,12 @@
 // Factorisation and solution through the public entry on 1 to 8 threads, beside open solvers whose dense kernels may use all
 // cores. "side" is that of a grid in space, "columns" are right-hand sides; 0: the factorisation.
 
-#include <nuq/direct_solver.h>
-
 #include <memory>
 
-#include "direct_solver/references.hpp"
+#include "direct_solver/public_solver.hpp"
 
 namespace nuq::bench {
 namespace {
-
-real_matrix grid(std::int64_t side, int kind) {
-  real_matrix a = test::make_matrix<double, std::int32_t>(test::grid_pattern(side, side, side), kind == 11 ? 11 : 2);
-  for (std::int32_t i = 0; kind == 11 && i < a.n; ++i) {
-    for (std::int32_t p = a.row_start[i]; p < a.row_start[i + 1]; ++p) a.values[p] += a.columns[p] == i ? 8 : 0;
-  }
-  a.kind = kind;
-  return a;
-}
-
-class our_solver {
- public:
-  explicit our_solver(const real_matrix& a) : a_(a.one_based()) { run(NUQ_PDS_ANALYSE, 0, nullptr, nullptr); }
-  ~our_solver() { run(NUQ_PDS_RELEASE, 0, nullptr, nullptr); }
-  our_solver(const our_solver&) = delete;
-  our_solver& operator=(const our_solver&) = delete;
-
-  void factor() { run(NUQ_PDS_FACTOR, 0, nullptr, nullptr); }
-  void solve(std::vector<double>& b, std::vector<double>& x) { run(NUQ_PDS_SOLVE, b.size() / a_.n, b.data(), x.data()); }
-
- private:
-  void run(std::int32_t phase, std::int32_t columns, double* b, double* x) {
-    const std::int32_t one = 1, silent = 0;
-    std::int32_t error, parameters[64] = {1};  // the references don't refine either
-    parameters[NUQ_PDS_PIVOTING] = 0;
-    nuq_pds_lp64_zarelo(handle_, &one, &one, &a_.kind, &phase, &a_.n, a_.values.data(), a_.row_start.data(), a_.columns.data(),
-                        nullptr, &columns, parameters, &silent, b, x, &error);
-    if (error != NUQ_PDS_DONE) std::fprintf(stderr, "phase %d failed with %d\n", phase, error);
-  }
-
-  void* handle_[64] = {};
-  real_matrix a_;
-};
 
 template <class Reference>
 void beside(benchmark::State& state, int kind) {
@@ -58,19 +23,12 @@ void beside(benchmark::State& state, int kind) {
     };
   });
   nuq_serv_set_num_threads(threads);
-  our_solver ours(a);
-  ours.factor();
-  const auto own_call = [&] { columns > 0 ? ours.solve(b, x) : ours.factor(); };
-  std::vector<double> own, theirs;
-  for (auto _ : state) {
-    own.push_back(burst(own_call));
-    state.SetIterationTime(own.back());
-    settle();
-    theirs.push_back(reference.turn());
-  }
-  state.counters["ms"] = median(own) * 1e3;
-  state.counters["reference_ms"] = median(theirs) * 1e3;
-  state.counters["times_reference"] = median(theirs) / median(own);
+  public_solver ours(a);
+  ours.run(NUQ_PDS_ANALYSE_AND_FACTOR);
+  const auto own_call = [&] {
+    ours.run(columns > 0 ? NUQ_PDS_SOLVE : NUQ_PDS_FACTOR, static_cast<std::int32_t>(columns), b.data(), x.data());
+  };
+  take_turns(state, own_call, reference);
 }
 
 void rows(benchmark::internal::Benchmark* benchmark) {

@@ -37,17 +37,7 @@ void row(benchmark::State& state, const auto& ours, const auto& prepare) {
   spin_briefly();
   reference_process reference(prepare);
   regain_pages(ours);
-  std::vector<double> taken, reference_taken;
-  for (auto _ : state) {
-    taken.push_back(burst(ours));
-    state.SetIterationTime(taken.back());
-    settle();
-    reference_taken.push_back(reference.turn());
-  }
-  state.counters["ms"] = median(taken) * 1e3;
-  state.counters["reference_ms"] = median(reference_taken) * 1e3;
-  state.counters["times_reference"] = median(reference_taken) / median(taken);
-  state.counters["threads"] = nuq_serv_get_max_threads();
+  take_turns(state, ours, reference);
 }
 
 void sytrd(benchmark::State& state) {

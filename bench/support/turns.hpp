@@ -95,8 +95,10 @@ class reference_process {
     close(to_child_[1]);  // so that the parent's end ends the child
     spin_briefly();       // a forked runtime starts from its defaults again
     const auto call = [&] {
-      if constexpr (std::is_invocable_v<Prepare, reference_library>) return prepare(reference_library());
-      else return prepare();
+      if constexpr (std::is_invocable_v<Prepare, reference_library>)
+        return prepare(reference_library());
+      else
+        return prepare();
     }();
     for (char turn; read(to_child_[0], &turn, 1) == 1;) {
       const double taken = burst(call);
@@ -189,6 +191,22 @@ void compare_with_twin(benchmark::State& state, const Ours& ours, const Twin& tw
   state.counters["us"] = own * 1e6;
   state.counters["twin_us"] = unthreaded * 1e6;
   state.counters["times_twin"] = unthreaded / own;
+  state.counters["threads"] = nuq_serv_get_max_threads();
+}
+
+// One row: milliseconds of ours and of the reference, and how many times ours is as fast.
+template <class Ours>
+void take_turns(benchmark::State& state, const Ours& ours, reference_process& reference) {
+  std::vector<double> own, theirs;
+  for (auto _ : state) {
+    own.push_back(burst(ours));
+    state.SetIterationTime(own.back());
+    settle();
+    theirs.push_back(reference.turn());
+  }
+  state.counters["ms"] = median(own) * 1e3;
+  state.counters["reference_ms"] = median(theirs) * 1e3;
+  state.counters["times_reference"] = median(theirs) / median(own);
   state.counters["threads"] = nuq_serv_get_max_threads();
 }
 
