@@ -1,0 +1,256 @@
+// All eigenvalues of an interval. A small matrix is solved as a dense one. Otherwise factors of A - shift B tell how many
+// eigenvalues lie below a shift, which cuts the interval into slices of about a hundred. In each, a Krylov space of the inverse
+// grows until it has shown as many eigenvalues as there are.
+
+#include <new>
+
+#include "platform/core/eigen/pencil.hpp"
+#include "platform/core/eigen/routines.hpp"
+
+namespace nuq::core {
+namespace {
+
+constexpr index_t dense_order = 1000, slice_size = 100;
+constexpr index_t no_memory = -2, not_found = 2;
+
+template <class T>
+struct eigenpairs {
+  index_t room, found = 0;
+  T *values, *vectors, *residuals;
+};
+
+// What a slice holds: vectors that are finished, and behind them the basis of the Krylov space at work. All are orthogonal in
+// the sense of B.
+template <class T>
+class slice {
+ public:
+  slice(pencil<T>& matrices, T shift, T lower, T upper, index_t count, double accuracy)
+      : m_(matrices),
+        n_(matrices.n),
+        shift_(shift),
+        lower_(lower),
+        upper_(upper),
+        count_(count),
+        accuracy_(accuracy),
+        room_(std::min(n_, 4 * count + 60)),
+        columns_((room_ + 1) * n_),
+        product_(n_),
+        work_(n_),
+        projections_(room_ + 1) {}
+
+  // One vector shows one copy of a multiple eigenvalue. The next ones begin where the finished vectors don't reach.
+  index_t solve(eigenpairs<T>& result) {
+    while (finished_ < count_) {
+      const index_t before = finished_;
+      if (const index_t error = grow()) return error;
+      if (finished_ == before) return not_found;
+    }
+    hand_over(result);
+    return 0;
+  }
+
+ private:
+  T* column(index_t i) { return columns_.data() + i * n_; }
+
+  // Takes out of a vector what `columns` columns have of it, twice, and gives it the length 1. The answer is what length it
+  // had.
+  T orthonormalise(index_t columns, T* x, T* last_projection) {
+    for (int pass = 0; pass < 2 && columns > 0; ++pass) {
+      const T one{1}, zero{}, minus{-1};
+      m_.multiply_b(x, product_.data());
+      driver::gemv("T", &n_, &columns, &one, column(0), &n_, product_.data(), &unit, &zero, projections_.data(), &unit);
+      driver::gemv("N", &n_, &columns, &minus, column(0), &n_, projections_.data(), &unit, &one, x, &unit);
+      if (last_projection) *last_projection += projections_[columns - 1];
+    }
+    m_.multiply_b(x, product_.data());
+    const T length = std::sqrt(std::max(dot(n_, x, product_.data()), T{}));
+    divide(n_, x, length, x);
+    return length;
+  }
+
+  index_t grow() {
+    random_.fill(3, n_, column(finished_));
+    orthonormalise(finished_, column(finished_), nullptr);
+    std::vector<T> alpha, beta;
+    for (index_t size = 1, next_look = 10;; ++size) {
+      const index_t last = finished_ + size - 1;
+      T* const next = column(last + 1);
+      m_.multiply_b(column(last), next);
+      if (m_.solve(next, work_.data()) != NUQ_PDS_DONE) return not_found;
+      T projection{};
+      const T length = orthonormalise(last + 1, next, &projection);
+      alpha.push_back(projection);
+      beta.push_back(length);
+      const bool is_full = last + 1 >= room_ || length <= 10 * std::numeric_limits<T>::epsilon() * std::abs(alpha[0]);
+      if (size < next_look && !is_full) continue;
+      next_look = std::max(size + 10, size * 5 / 4);
+      if (const index_t answer = look(alpha, beta, is_full); answer != 0) return std::max<index_t>(answer, 0);
+    }
+  }
+
+  // Finishes what has converged if the space has no more to show: then the answer is -1. It is 0 if the space should grow.
+  index_t look(const std::vector<T>& alpha, const std::vector<T>& beta, bool is_full) {
+    const index_t size = static_cast<index_t>(alpha.size());
+    std::vector<T> d = alpha, e = beta, s(size * size), work(2 * size);
+    index_t info = 0;
+    steqr("I", &size, d.data(), e.data(), s.data(), &size, work.data(), &info);
+    if (info != 0) return not_found;
+
+    // Cuts may touch an eigenvalue. Then the number decides, and those go first that lie well inside.
+    const double slack =
+        1e4 * static_cast<double>(std::numeric_limits<T>::epsilon()) * std::max(std::abs(lower_), std::abs(upper_));
+    std::vector<std::pair<double, index_t>> inside;
+    index_t unfinished = 0;
+    for (index_t i = 0; i < size; ++i) {
+      if (d[i] == T{}) continue;
+      const double value = static_cast<double>(shift_) + 1 / static_cast<double>(d[i]);
+      const double margin = std::min(value - static_cast<double>(lower_), static_cast<double>(upper_) - value);
+      if (margin < -slack) continue;
+      const double error = std::abs(static_cast<double>(beta.back()) * static_cast<double>(s[size - 1 + i * size]));
+      const bool has_converged = error <= accuracy_ * std::abs(static_cast<double>(d[i]));
+      if (has_converged) inside.emplace_back(-margin, i);
+      unfinished += !has_converged;
+    }
+    const index_t missing = count_ - finished_, converged = static_cast<index_t>(inside.size());
+    if (converged < missing && !is_full && (unfinished > 0 || converged == 0)) return 0;
+
+    std::sort(inside.begin(), inside.end());
+    inside.resize(std::min(converged, missing));
+    std::vector<T> chosen;
+    for (const auto& [margin, i] : inside) chosen.insert(chosen.end(), s.begin() + i * size, s.begin() + (i + 1) * size);
+    const index_t taken = static_cast<index_t>(inside.size());
+    std::vector<T> vectors(n_ * taken);
+    if (taken > 0) multiply("N", n_, taken, size, column(finished_), n_, chosen.data(), size, vectors.data(), n_);
+    std::copy(vectors.begin(), vectors.end(), column(finished_));
+    finished_ += taken;
+    return -1;
+  }
+
+  void hand_over(eigenpairs<T>& result) {
+    std::vector<std::pair<T, index_t>> order;
+    std::vector<T> residuals(count_);
+    for (index_t i = 0; i < count_; ++i) {
+      T value;
+      divide(n_, column(i), static_cast<T>(norm_of(n_, column(i))), column(i));
+      residuals[i] = m_.refine(value, column(i), product_.data(), work_.data());
+      order.emplace_back(value, i);
+    }
+    std::sort(order.begin(), order.end());
+    for (const auto& [value, i] : order) {
+      result.values[result.found] = value;
+      result.residuals[result.found] = residuals[i];
+      std::copy_n(column(i), n_, result.vectors + result.found++ * n_);
+    }
+  }
+
+  pencil<T>& m_;
+  index_t n_;
+  T shift_, lower_, upper_;
+  index_t count_;
+  double accuracy_;
+  index_t room_, finished_ = 0;
+  std::vector<T> columns_, product_, work_, projections_;
+  random_numbers random_{{1, 2, 3, 5}};
+};
+
+template <class T>
+class interval {
+ public:
+  interval(pencil<T>& matrices, double accuracy, eigenpairs<T>& result) : m_(matrices), accuracy_(accuracy), result_(result) {}
+
+  index_t solve(T lower, T upper) {
+    if (const index_t error = m_.factor(upper)) return error;
+    const index_t below_upper = m_.below();
+    if (const index_t error = m_.factor(lower)) return error;
+    const index_t below_lower = m_.below();
+    if (below_upper - below_lower > result_.room) return not_enough_room;
+    return cut(lower, below_lower, upper, below_upper);
+  }
+
+ private:
+  index_t cut(T lower, index_t below_lower, T upper, index_t below_upper) {
+    const index_t count = below_upper - below_lower;
+    if (count <= 0) return 0;
+    // Eigenvalues like to lie in the middle, where a factor says little.
+    const T shift = lower + static_cast<T>(0.4871) * (upper - lower);
+    if (const index_t error = m_.factor(shift)) return error;
+    const T size = std::max(std::abs(lower), std::abs(upper));
+    if (count <= slice_size || upper - lower <= std::sqrt(std::numeric_limits<T>::epsilon()) * size)
+      return slice<T>(m_, shift, lower, upper, count, accuracy_).solve(result_);
+    const index_t below = m_.below();
+    if (const index_t error = cut(lower, below_lower, shift, below)) return error;
+    return cut(shift, below, upper, below_upper);
+  }
+
+  pencil<T>& m_;
+  double accuracy_;
+  eigenpairs<T>& result_;
+};
+
+template <class T>
+index_t solve_dense(const pencil<T>& matrices, const triangle<T>& a, const triangle<T>& b, T lower, T upper,
+                    eigenpairs<T>& result) {
+  const index_t n = matrices.n, lwork = 40 * n;
+  const auto dense = [&](const triangle<T>& from) {
+    std::vector<T> full(n * n);
+    from.for_each_entry(n, [&](index_t i, index_t j, T value) { full[i + j * n] += value; });
+    return full;
+  };
+  std::vector<T> full_a = dense(a), values(n), vectors(n * n), work(std::max(lwork, 2 * n));
+  std::vector<index_t> integers(5 * n), failed(n);
+  const T tolerance = 2 * std::numeric_limits<T>::min();
+  index_t found = 0, info = 0;
+  if (b.values) {
+    std::vector<T> full_b = dense(b);
+    sygvx(&unit, "V", "V", "U", &n, full_a.data(), &n, full_b.data(), &n, &lower, &upper, &unit, &unit, &tolerance, &found,
+          values.data(), vectors.data(), &n, work.data(), &lwork, integers.data(), failed.data(), &info);
+  } else {
+    syevx("V", "V", "U", &n, full_a.data(), &n, &lower, &upper, &unit, &unit, &tolerance, &found, values.data(), vectors.data(),
+          &n, work.data(), &lwork, integers.data(), failed.data(), &info);
+  }
+  if (info != 0) return not_found;
+  if (found > result.room) return not_enough_room;
+  for (index_t i = 0; i < found; ++i) {
+    T* const x = vectors.data() + i * n;
+    divide(n, x, static_cast<T>(norm_of(n, x)), x);
+    result.residuals[i] = matrices.refine(values[i], x, full_a.data(), work.data());
+  }
+  std::copy_n(values.data(), found, result.values);
+  std::copy_n(vectors.data(), n * found, result.vectors);
+  result.found = found;
+  return 0;
+}
+
+template <class T>
+void solve(index_t n, const triangle<T>& a, const triangle<T>& b, const index_t* parameters, T* accuracy, index_t* loops,
+           const T* lower, const T* upper, const index_t* m0, T* values, T* vectors, index_t* m, T* residuals, index_t* info) {
+  eigenpairs<T> result{.room = *m0, .values = values, .vectors = vectors, .residuals = residuals};
+  try {
+    pencil<T> matrices(n, a, b);
+    const double digits = static_cast<double>(std::min<index_t>(parameters[2], sizeof(T) == 8 ? 12 : 5));
+    *info = n <= dense_order ? solve_dense(matrices, a, b, *lower, *upper, result)
+                             : interval<T>(matrices, std::pow(10, -digits), result).solve(*lower, *upper);
+  } catch (const std::bad_alloc&) {
+    *info = no_memory;
+  }
+  *m = result.found;
+  *loops = 1;
+  *accuracy = result.found > 0 ? *std::max_element(residuals, residuals + result.found) : T{};
+}
+
+}  // namespace
+}  // namespace nuq::core
+
+extern "C" void nuq_feast_feastinit(nuq::index_t* parameters) { std::fill_n(parameters, nuq::core::feast_words, 0); }
+
+#define NUQ_INTERVALS(p, T)                                                                                                \
+  extern "C" void nuq_feast_##p##feast_scsrev(NUQ_FEAST_ARGS_scsrev(T)) {                                                  \
+    nuq::core::solve<T>(*n, {a, a_rows, a_columns}, {}, parameters, accuracy, loops, lower, upper, m0, values, vectors, m, \
+                        residuals, info);                                                                                  \
+  }                                                                                                                        \
+  extern "C" void nuq_feast_##p##feast_scsrgv(NUQ_FEAST_ARGS_scsrgv(T)) {                                                  \
+    nuq::core::solve<T>(*n, {a, a_rows, a_columns}, {b, b_rows, b_columns}, parameters, accuracy, loops, lower, upper, m0, \
+                        values, vectors, m, residuals, info);                                                              \
+  }
+NUQ_INTERVALS(s, float)
+NUQ_INTERVALS(d, double)

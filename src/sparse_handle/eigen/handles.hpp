@@ -1,0 +1,44 @@
+#pragma once
+
+#include "blas/drivers.hpp"
+#include "sparse_handle/eigen/routines.hpp"
+
+// The public functions of handles by element type and index width.
+namespace nuq::handles {
+
+#define NUQ_HANDLE_FUNCTION(name)                                                                               \
+  inline constexpr driver::family<nuq_sparse_s_##name##_i4, nuq_sparse_s_##name##_i8, nuq_sparse_d_##name##_i4, \
+                                  nuq_sparse_d_##name##_i8>                                                     \
+      name;
+#define NUQ_UNTYPED_HANDLE_FUNCTION(name) inline constexpr driver::family<nuq_sparse_##name##_i4, nuq_sparse_##name##_i8> name;
+NUQ_HANDLE_FUNCTION(mv)
+NUQ_HANDLE_FUNCTION(mm)
+NUQ_HANDLE_FUNCTION(add)
+NUQ_HANDLE_FUNCTION(create_csr)
+NUQ_HANDLE_FUNCTION(create_bsr)
+NUQ_UNTYPED_HANDLE_FUNCTION(set_memory_hint)
+NUQ_UNTYPED_HANDLE_FUNCTION(set_mv_hint)
+NUQ_UNTYPED_HANDLE_FUNCTION(set_mm_hint)
+NUQ_UNTYPED_HANDLE_FUNCTION(optimize)
+NUQ_UNTYPED_HANDLE_FUNCTION(convert_csr)
+NUQ_UNTYPED_HANDLE_FUNCTION(destroy)
+#undef NUQ_HANDLE_FUNCTION
+#undef NUQ_UNTYPED_HANDLE_FUNCTION
+
+// A handle that a routine makes for itself.
+template <class I>
+struct destroy_handle {
+  void operator()(sparse_matrix_handle<I>* handle) const { destroy(handle); }
+};
+template <class I>
+using own = std::unique_ptr<sparse_matrix_handle<I>, destroy_handle<I>>;
+
+template <class I>
+int to_rows(const sparse_matrix_handle<I>* source, int operation, own<I>& rows) {
+  sparse_matrix_handle<I>* made = nullptr;
+  const int status = convert_csr(source, operation, &made);
+  rows.reset(made);
+  return status;
+}
+
+}  // namespace nuq::handles

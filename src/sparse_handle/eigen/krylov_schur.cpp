@@ -1,0 +1,258 @@
+// Eigenvalues at one end of the spectrum. A Krylov space grows to its full size; the operator projected on it gives approximate
+// eigenvalues and vectors. If they aren't good enough, the space shrinks to the best of them and grows again.
+
+#include <limits>
+#include <numeric>
+
+#include "sparse_handle/eigen/expand.hpp"
+#include "sparse_handle/eigen/projected.hpp"
+#include "sparse_handle/eigen/settings.hpp"
+
+namespace nuq {
+namespace {
+
+struct krylov_settings {
+  const char* which;
+  index_t k, space, limit, accuracy, vectors, absolute, check;
+
+  template <class T, class I>
+  static krylov_settings of(const char* which, index_t k, const I* parameters, T) {
+    const index_t space = k < 200 ? std::max<index_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
+    return {which,
+            k,
+            or_default(parameters[NUQ_SPARSE_EIG_SPACE], space),
+            or_default(parameters[NUQ_SPARSE_EIG_LIMIT], krylov_limit),
+            accuracy_of<T>(parameters),
+            parameters[NUQ_SPARSE_EIG_VECTORS],
+            parameters[NUQ_SPARSE_EIG_ABSOLUTE],
+            parameters[NUQ_SPARSE_EIG_CHECK]};
+  }
+};
+
+template <class T>
+class krylov_schur {
+ public:
+  krylov_schur(linear_operator<T>& m, bool is_symmetric, const krylov_settings& set)
+      : m_(m), is_symmetric_(is_symmetric), set_(set), n_(m.size), space_(std::min(set.space, m.size)) {}
+
+  int run(T* values, T* vectors, T* residuals) {
+    if (!make_room()) return NUQ_SPARSE_NO_MEMORY;
+    for (index_t iteration = 1;; ++iteration) {
+      int status = expand();
+      if (status == NUQ_SPARSE_SUCCESS) status = reduce(iteration);
+      if (status != NUQ_SPARSE_SUCCESS) return status;
+
+      const index_t converged = estimate(residuals);
+      const bool is_last = iteration >= set_.limit, is_enough = converged >= set_.k;
+      bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
+      if (set_.check == 1 || (is_enough && set_.vectors == 1) || (is_last && set_.vectors != 0)) {
+        status = check(residuals, is_done);
+        if (status != NUQ_SPARSE_SUCCESS) return status;
+      }
+      if (is_done && has_complex_values()) return NUQ_SPARSE_INTERNAL;
+      if (is_done || is_last) return hand_over(values, vectors, residuals);
+      restart(converged);
+    }
+  }
+
+ private:
+  bool make_room() {
+    basis_ = make_work<T>(n_ * space_);
+    other_basis_ = make_work<T>(n_ * space_);
+    next_ = make_work<T>(n_);
+    defect_ = make_work<T>(n_);
+    alpha_ = make_work<T>(space_);
+    beta_ = make_work<T>(space_);
+    h_ = make_work<T>(space_ * space_);
+    q_ = make_work<T>(space_ * space_);
+    if (!is_symmetric_) y_ = make_work<T>(space_ * space_);
+    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !h_ || !q_ || !(is_symmetric_ || y_))
+      return false;
+    std::fill_n(h_.get(), space_ * space_, T{});
+    std::fill_n(q_.get(), space_ * space_, T{});
+    return true;
+  }
+  T& h(index_t i, index_t j) const { return h_[i + j * space_]; }
+
+  // Whenever the space turns out to contain all products of its vectors, it goes on with a new vector, and no coupling.
+  int expand() {
+    for (index_t from = kept_; from < space_;) {
+      if (!has_next_) start_anew(from);
+      // The first step alone tells how large the products are, and which remainder is nothing but rounding.
+      index_t reached = digits_ ? space_ : 1;
+      const int status = is_symmetric_
+                             ? lanczos(from, reached)
+                             : arnoldi_steps(m_, from, reached, basis_.get(), next_.get(), digits_ + 1, h_.get(), coupling_);
+      if (status != NUQ_SPARSE_SUCCESS) return status;
+      if (!std::isfinite(coupling_)) return NUQ_SPARSE_INTERNAL;
+      if (digits_ == 0) measure(std::hypot(is_symmetric_ ? alpha_[0] : h_[0], coupling_));
+      has_next_ = std::log10(static_cast<double>(coupling_)) >= static_cast<double>(-digits_);
+      if (!has_next_) coupling_ = T{};
+      if (!is_symmetric_ && reached < space_) h(reached, reached - 1) = coupling_;
+      from = reached;
+    }
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  // The steps have added all projections on earlier vectors. Among the new ones the recurrence knows better.
+  int lanczos(index_t from, index_t& reached) {
+    const int status =
+        lanczos_steps(m_, true, from, reached, basis_.get(), next_.get(), alpha_.get(), beta_.get(), digits_, h_.get());
+    if (status != NUQ_SPARSE_SUCCESS) return status;
+    for (index_t j = from; j < reached; ++j) {
+      h(j, j) = alpha_[j - from];
+      if (j + 1 < reached) h(j + 1, j) = h(j, j + 1) = beta_[j - from];
+    }
+    coupling_ = beta_[reached - 1 - from];
+    return status;
+  }
+
+  void measure(T largest) {
+    rounding_ = 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * static_cast<double>(largest);
+    digits_ = static_cast<index_t>(std::floor(-std::log10(std::max(rounding_, 1e-300))));
+    if (digits_ == 0) digits_ = 1;
+  }
+
+  void start_anew(index_t columns) {
+    random_.fill(2, n_, next_.get());
+    for (int pass = 0; pass < 2 && columns > 0; ++pass) project(n_, columns, basis_.get(), next_.get(), alpha_.get());
+    divide(n_, next_.get(), static_cast<T>(norm_of(n_, next_.get())), next_.get());
+  }
+
+  int reduce(index_t iteration) {
+    int status = is_symmetric_ ? reduce_to_diag_form(set_.which, space_, h_.get(), space_, q_.get(), iteration)
+                               : reduce_to_shur_form(set_.which, set_.k, space_, h_.get(), space_, q_.get());
+    if (status == NUQ_SPARSE_SUCCESS && !is_symmetric_) status = find_vectors_of_triangle();
+    T largest{};
+    for (index_t i = 0; i < space_; ++i) largest = std::max(largest, std::abs(h(i, i)));
+    measure(largest);
+    return status;
+  }
+  int find_vectors_of_triangle() {
+    index_t found = 0, info = 0;
+    std::copy_n(q_.get(), space_ * space_, y_.get());
+    const auto work = make_work<T>(3 * space_);
+    if (!work) return NUQ_SPARSE_NO_MEMORY;
+    core::trevc("R", "B", nullptr, &space_, h_.get(), &space_, nullptr, &unit, y_.get(), &space_, &space_, &found, work.get(),
+                &info);
+    for (index_t j = 0; j < space_; ++j) {
+      T* const column = y_.get() + j * space_;
+      divide(space_, column, static_cast<T>(norm_of(space_, column)), column);
+    }
+    return info == 0 ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
+  }
+  const T* projected_vectors() const { return is_symmetric_ ? q_.get() : y_.get(); }
+
+  // What the coupling to the rest of the space makes of each vector.
+  double estimated(index_t i) const {
+    return std::abs(static_cast<double>(projected_vectors()[space_ - 1 + i * space_])) * static_cast<double>(coupling_);
+  }
+  T relative(double residual, index_t i) const {
+    const double value = std::abs(static_cast<double>(h(i, i)));
+    return static_cast<T>(set_.absolute == 0 && value > std::numeric_limits<float>::min() ? residual / value : residual);
+  }
+  // Or as good as it gets: against a value near 0 no residual is small.
+  bool has_converged(T residual, index_t i) const {
+    return std::log10(static_cast<double>(residual)) < static_cast<double>(1 - set_.accuracy) || estimated(i) <= rounding_;
+  }
+
+  index_t estimate(T* residuals) const {
+    index_t converged = 0;
+    for (index_t i = 0; i < set_.k; ++i) {
+      residuals[i] = relative(estimated(i), i);
+      converged += has_converged(residuals[i], i);
+    }
+    return converged;
+  }
+
+  // Forms the eigenvectors, in the other basis, and their true residuals.
+  int check(T* residuals, bool& all_converged) {
+    multiply("N", n_, set_.k, space_, basis_.get(), n_, projected_vectors(), space_, other_basis_.get(), n_);
+    all_converged = true;
+    for (index_t i = 0; i < set_.k; ++i) {
+      const int status = m_.defect(h(i, i), other_basis_.get() + i * n_, defect_.get());
+      if (status != NUQ_SPARSE_SUCCESS) return status;
+      const index_t place = driver::iamax(&n_, defect_.get(), &unit);
+      residuals[i] = relative(std::abs(static_cast<double>(defect_[place - 1])), i);
+      all_converged &= has_converged(residuals[i], i);
+    }
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  // On the way there may be some. In the end only a pencil that isn't definite has them; but rounding parts a double eigenvalue
+  // into a pair that is as far apart as the root of its error.
+  bool has_complex_values() const {
+    const double rounding = 10 * std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon()));
+    for (index_t i = 0; i < set_.k && i + 1 < space_; ++i) {
+      const double squared = -static_cast<double>(h(i + 1, i)) * static_cast<double>(h(i, i + 1));
+      if (squared > 0 && std::sqrt(squared) > std::max(0.001, rounding * std::abs(static_cast<double>(h(i, i))))) return true;
+    }
+    return false;
+  }
+
+  void restart(index_t converged) {
+    kept_ = std::max(converged, space_ / 2) + std::max<index_t>(1, converged / 2);
+    kept_ = std::max<index_t>(std::min(space_ - 2, kept_), 0);
+    // Not through the middle of a pair.
+    if (kept_ > 0 && h(kept_, kept_ - 1) != T{}) ++kept_;
+    std::fill(h_.get() + kept_ * space_, h_.get() + space_ * space_, T{});
+    for (index_t j = 0; j < kept_ && !is_symmetric_; ++j) h(kept_, j) = coupling_ * q_[space_ - 1 + j * space_];
+    if (kept_ > 0) multiply("N", n_, kept_, space_, basis_.get(), n_, q_.get(), space_, other_basis_.get(), n_);
+    std::swap(basis_, other_basis_);
+  }
+
+  int hand_over(T* values, T* vectors, T* residuals) const {
+    const index_t k = set_.k;
+    const auto order = make_work<index_t>(k);
+    const auto unsorted = make_work<T>(k);
+    if (!order || !unsorted) return NUQ_SPARSE_NO_MEMORY;
+    std::iota(order.get(), order.get() + k, index_t{0});
+    std::sort(order.get(), order.get() + k,
+              [&](index_t i, index_t j) { return std::pair(h(i, i), i) < std::pair(h(j, j), j); });
+    std::copy_n(residuals, k, unsorted.get());
+    for (index_t i = 0; i < k; ++i) {
+      const index_t from = order[i];
+      values[i] = h(from, from);
+      residuals[i] = unsorted[from];
+      if (set_.vectors != 0 && vectors) std::copy_n(other_basis_.get() + from * n_, n_, vectors + i * n_);
+    }
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  linear_operator<T>& m_;
+  bool is_symmetric_;
+  krylov_settings set_;
+  index_t n_, space_, kept_ = 0;
+  index_t digits_ = 0;   // remainders below 10 to the power -digits are rounding; 0 while unknown
+  double rounding_ = 0;  // of products
+  bool has_next_ = false;
+  T coupling_{};  // of the space with the next vector
+  random_numbers random_{{1254, 234, 154, 2001}};
+  work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, h_, q_, y_;
+};
+
+template <class T, class I>
+int krylovshur(NUQ_SPARSE_ARGS_krylovshur(T, I)) {
+  if (of_gram_matrix == 1 && *side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
+  const gram form = of_gram_matrix != 1 ? gram::none : *side == 'L' ? gram::of_rows : gram::of_columns;
+  const auto set = krylov_settings::of(which, k, parameters, T{});
+  const auto run = [&](linear_operator<T>& m) {
+    if (k < 1 || k > m.size || set.space <= k) return int{NUQ_SPARSE_INVALID};
+    const int status = krylov_schur<T>(m, of_pencil != 1, set).run(values, vectors, residuals);
+    if (status == NUQ_SPARSE_SUCCESS) *found = k;
+    return status;
+  };
+  if (of_pencil != 1) {
+    matrix_operator<T, I> m(NUQ_SPARSE_PASS_given(a), form, rows, columns);
+    return run(m);
+  }
+  pencil_operator<T, I> m(NUQ_SPARSE_PASS_given(a), factor, rows);
+  m.set_second(NUQ_SPARSE_PASS_given(b));
+  const int status = run(m);
+  return status == m.unsolved ? NUQ_SPARSE_INTERNAL : status;
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EIGEN_EXPORT(krylovshur, krylovshur)

@@ -1,0 +1,133 @@
+#include "sparse_handle/eigen/projected.hpp"
+
+#include <nuq/sparse.h>
+
+#include <limits>
+
+#include "lapack/drivers.hpp"
+
+namespace nuq {
+namespace {
+
+int status_of(index_t info) { return info == 0 ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL; }
+
+// call(work, &lwork, &info) is asked for the size of its work array, then called with one.
+template <class T, class Call>
+int with_work(const Call& call) {
+  T size{};
+  index_t length = -1, info = 0;
+  call(&size, &length, &info);
+  if (info != 0) return NUQ_SPARSE_INTERNAL;
+  length = static_cast<index_t>(size);
+  const auto work = make_work<T>(length);
+  if (!work) return NUQ_SPARSE_NO_MEMORY;
+  call(work.get(), &length, &info);
+  return status_of(info);
+}
+
+// H = Q tridiagonal(d, e) Qᵀ.
+template <class T>
+int make_tridiagonal(index_t m, T* h, index_t ldh, T* q, T* d, T* e) {
+  const auto tau = make_work<T>(m);
+  if (!tau) return NUQ_SPARSE_NO_MEMORY;
+  int status = with_work<T>([&](T* work, const index_t* lwork, index_t* info) {
+    driver::hetrd("U", &m, h, &ldh, d, e, tau.get(), work, lwork, info);
+  });
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  status = with_work<T>(
+      [&](T* work, const index_t* lwork, index_t* info) { core::orgtr("U", &m, h, &ldh, tau.get(), work, lwork, info); });
+  for (index_t j = 0; j < m; ++j) std::copy_n(h + j * ldh, m, q + j * m);
+  return status;
+}
+
+// Moves the `count` wanted eigenvalues to the front of a triangular H.
+template <class T>
+class front_selection {
+ public:
+  front_selection(const char* which, index_t m, T* h, index_t ldh, T* q, T* real, T* imaginary)
+      : largest_(*which == 'L'), m_(m), h_(h), ldh_(ldh), q_(q), real_(real), imaginary_(imaginary) {}
+
+  bool make_room() {
+    selected_ = make_work<index_t>(m_);
+    integers_ = make_work<index_t>(m_);
+    work_ = make_work<T>(m_);
+    return selected_ && integers_ && work_;
+  }
+
+  index_t select(index_t count) {
+    std::sort(real_, real_ + m_);
+    count = std::min(count, m_);
+    const T limit = largest_ ? real_[m_ - std::max<index_t>(count, 1)] : real_[std::max<index_t>(count, 1) - 1];
+    for (index_t i = 0; i < m_; ++i) {
+      const T value = h_[i + i * ldh_];
+      selected_[i] = count > 0 && (largest_ ? value >= limit : value <= limit);
+    }
+    index_t moved = 0, info = 0;
+    T unused;
+    core::trsen("N", "V", selected_.get(), &m_, h_, &ldh_, q_, &m_, real_, imaginary_, &moved, &unused, &unused, work_.get(),
+                &m_, integers_.get(), &m_, &info);
+    return info;
+  }
+
+ private:
+  bool largest_;
+  index_t m_;
+  T* h_;
+  index_t ldh_;
+  T *q_, *real_, *imaginary_;
+  work_array<index_t> selected_, integers_;
+  work_array<T> work_;
+};
+
+}  // namespace
+
+template <class T>
+int reduce_to_diag_form(const char* which, index_t m, T* h, index_t ldh, T* q, index_t iteration) {
+  const auto d = make_work<T>(m), e = make_work<T>(m), work = make_work<T>(2 * m);
+  if (!d || !e || !work) return NUQ_SPARSE_NO_MEMORY;
+  if (iteration <= 1) {
+    for (index_t i = 0; i < m; ++i) {
+      d[i] = h[i + i * ldh];
+      if (i + 1 < m) e[i] = h[i + (i + 1) * ldh];
+      q[i + i * m] = T{1};
+    }
+  } else if (const int status = make_tridiagonal(m, h, ldh, q, d.get(), e.get())) {
+    return status;
+  }
+  index_t info = 0;
+  core::steqr("V", &m, d.get(), e.get(), q, &m, work.get(), &info);
+  if (info != 0) return NUQ_SPARSE_INTERNAL;
+
+  std::fill_n(h, ldh * ldh, T{});
+  const bool descending = *which == 'L';
+  for (index_t i = 0; i < m; ++i) h[i + i * ldh] = d[descending ? m - 1 - i : i];
+  if (!descending) return NUQ_SPARSE_SUCCESS;
+  for (index_t j = 0; j < m / 2; ++j) std::swap_ranges(q + j * m, q + (j + 1) * m, q + (m - 1 - j) * m);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T>
+int reduce_to_shur_form(const char* which, index_t k, index_t m, T* h, index_t ldh, T* q) {
+  const auto real = make_work<T>(m), imaginary = make_work<T>(m);
+  front_selection<T> front(which, m, h, ldh, q, real.get(), imaginary.get());
+  if (!real || !imaginary || !front.make_room()) return NUQ_SPARSE_NO_MEMORY;
+  const int status = with_work<T>([&](T* work, const index_t* lwork, index_t* info) {
+    index_t unused;
+    core::gees("V", "N", nullptr, &m, h, &ldh, &unused, real.get(), imaginary.get(), q, &m, work, lwork, &unused, info);
+  });
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+
+  // First more of them than wanted: a restart keeps these too.
+  const index_t near_the_end = std::min(std::max(m / 3, k) + 2 * (k / 3), 3 * m / 5);
+  if (front.select(near_the_end) != 0) return NUQ_SPARSE_INTERNAL;
+  return status_of(front.select(k));
+}
+
+#define NUQ_INSTANTIATE(T)                                                          \
+  template int reduce_to_diag_form(const char*, index_t, T*, index_t, T*, index_t); \
+  template int reduce_to_shur_form(const char*, index_t, index_t, T*, index_t, T*);
+NUQ_INSTANTIATE(float)
+NUQ_INSTANTIATE(double)
+#undef NUQ_INSTANTIATE
+
+}  // namespace nuq

@@ -1,0 +1,153 @@
+// The largest or smallest singular values: roots of the eigenvalues of A Aᵀ or Aᵀ A, whichever is smaller. The larger one would
+// add zeros that are no singular values. Its vectors are products of A with those of the smaller one.
+
+#include "sparse_handle/eigen/handles.hpp"
+#include "sparse_handle/eigen/settings.hpp"
+#include "sparse_handle/eigen/subspace.hpp"
+#include "sparse_handle/eigen/vectors.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+class singular_values {
+  using routines = eigen_routines<T, I>;
+
+ public:
+  singular_values(const char* which, I* parameters, NUQ_SPARSE_ARGS_given(a, I), I rows, I columns, I k)
+      : which_(which), parameters_(parameters), a_(a), of_a_(of_a), rows_(rows), columns_(columns), k_(k) {}
+
+  // `vectors` may be null. `found` and the arrays are only good after success.
+  int find(char side, I* found, T* values, T* vectors, T* residuals) {
+    const char smaller = rows_ == columns_ ? side : rows_ < columns_ ? 'L' : 'R';
+    const bool is_krylov = takes_krylov_schur(parameters_, k_, rows_);
+    if (is_krylov && parameters_[NUQ_SPARSE_EIG_VECTORS] == 0) vectors = nullptr;
+    work_array<T> others;
+    if (vectors && side != smaller && !(others = make_work<T>(static_cast<index_t>(length_of(smaller)) * k_))) {
+      return NUQ_SPARSE_NO_MEMORY;
+    }
+    T* const first = others ? others.get() : vectors;
+    const int status = is_krylov ? by_krylov_schur(smaller, found, values, first, residuals)
+                                 : by_subspace(smaller, found, values, first, residuals);
+    if (status != NUQ_SPARSE_SUCCESS) return status;
+    if (!take_roots(*found, values)) return NUQ_SPARSE_INTERNAL;
+    return others ? cross_over(side, *found, values, others.get(), vectors) : NUQ_SPARSE_SUCCESS;
+  }
+
+ private:
+  I length_of(char side) const { return side == 'L' ? rows_ : columns_; }
+
+  int by_krylov_schur(char side, I* found, T* values, T* vectors, T* residuals) {
+    if (parameters_[NUQ_SPARSE_EIG_LIMIT] == 0) parameters_[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
+    if (const int status = routines::optimize_krylov(a_, of_a_, 1)) return status;
+    return krylov_schur(which_, side, parameters_, k_, found, values, vectors, residuals);
+  }
+  int krylov_schur(const char* which, char side, const I* parameters, I k, I* found, T* values, T* vectors, T* residuals) {
+    return routines::krylovshur(which, &side, rows_, columns_, a_, a_, of_a_, of_a_, {}, k, found, values, vectors, residuals,
+                                parameters, 0, 1);
+  }
+
+  int by_subspace(char side, I* found, T* values, T* vectors, T* residuals) {
+    if (parameters_[NUQ_SPARSE_EIG_LIMIT] == 0) parameters_[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
+    // Blocks of vectors need rows of entries.
+    handles::own<I> as_rows;
+    sparse_matrix_handle<I>* a = a_;
+    if (a->format != storage_format::csr) {
+      if (const int status = handles::to_rows(a, NUQ_SPARSE_AS_IS, as_rows)) return status;
+      a = as_rows.get();
+    }
+    if (const int status = routines::optimize_subiter(a, of_a_, 0)) return status;
+    // The interval may hold a few less than it should.
+    eigenpair_arrays<T> all;
+    const index_t n = length_of(side);
+    I count = 0;
+    for (I wanted = k_; count < k_; wanted += wanted / 4 + 1) {
+      T from, to, lower, upper;
+      if (routines::interval_partition(which_, a, of_a_, rows_, columns_, wanted, 1, &from, &to, &lower, &upper, 1) != 0) {
+        return NUQ_SPARSE_INTERNAL;
+      }
+      for (index_t room = wanted;; room = std::min(2 * room, n)) {
+        const index_t m0 = room + room / 2;
+        if (!all.make_room(m0, n)) return NUQ_SPARSE_NO_MEMORY;
+        const I error = routines::feast_polynomial(&side, rows_, columns_, static_cast<I>(room), a, all.values.get(), of_a_,
+                                                   all.vectors.get(), all.residuals.get(), &count, 0, 1, parameters_, from, to,
+                                                   lower, upper);
+        if (error == 0) break;
+        if (error != 3 || m0 >= n) return NUQ_SPARSE_INTERNAL;
+      }
+      if (wanted >= n) break;
+    }
+    *found = static_cast<I>(all.take_end(which_, count, k_, n, values, vectors, residuals));
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  // Rounding may push a zero below it, but not far.
+  static bool take_roots(I count, T* values) {
+    const T largest = count > 0 ? std::max(std::abs(values[0]), std::abs(values[count - 1])) : T{};
+    const T limit = std::max(static_cast<T>(0.001), 100 * std::numeric_limits<T>::epsilon() * largest);
+    for (I i = 0; i < count; ++i) {
+      if (!(values[i] >= -limit)) return false;
+      values[i] = std::sqrt(std::max(values[i], T{}));
+    }
+    return true;
+  }
+
+  // The length of A as a vector: no singular value is larger.
+  T length_of_matrix() const {
+    const storage_record<T, I>& a = *typed<T>(a_)->storage;
+    double sum = 0;
+    for (index_t line = 0; line < a.lines(); ++line) {
+      const index_t first = (a.starts[line] - a.base) * a.block_elements(),
+                    last = (a.ends()[line] - a.base) * a.block_elements();
+      for (index_t e = first; e < last; ++e) sum += static_cast<double>(a.values[e]) * static_cast<double>(a.values[e]);
+    }
+    return static_cast<T>(std::sqrt(sum));
+  }
+
+  // Vectors of the other side. Those of zeros can't be products: any vector serves that A makes zero, on the other side.
+  int cross_over(char side, I count, const T* values, const T* others, T* vectors) {
+    const index_t n = length_of(side), other_n = length_of(side == 'L' ? 'R' : 'L');
+    const int operation = side == 'L' ? NUQ_SPARSE_AS_IS : NUQ_SPARSE_TRANSPOSED;
+    const T smallest = std::sqrt(std::numeric_limits<T>::epsilon()) * length_of_matrix();
+    I zeros = 0;
+    while (zeros < count && values[zeros] <= smallest) ++zeros;
+    for (index_t i = zeros; i < count; ++i) {
+      T* const x = vectors + i * n;
+      if (const int status = handles::mv(operation, T{1}, a_, of_a_, others + i * other_n, T{}, x)) return status;
+      divide(n, x, static_cast<T>(norm_of(n, x)), x);
+    }
+    if (zeros == 0) return NUQ_SPARSE_SUCCESS;
+    const auto unused = make_work<T>(2 * static_cast<index_t>(zeros));
+    if (!unused) return NUQ_SPARSE_NO_MEMORY;
+    I found, parameters[NUQ_SPARSE_EIG_PARAMETERS];
+    std::copy_n(parameters_, NUQ_SPARSE_EIG_PARAMETERS, parameters);
+    parameters[NUQ_SPARSE_EIG_VECTORS] = 1;
+    return krylov_schur("S", side, parameters, zeros, &found, unused.get(), vectors, unused.get() + zeros);
+  }
+
+  const char* which_;
+  I* parameters_;
+  sparse_matrix_handle<I>* a_;
+  sparse_matrix_descriptor of_a_;
+  I rows_, columns_, k_;
+};
+
+template <class T, class I>
+int find_singular_values(NUQ_SPARSE_ARGS_svd(T, I)) {
+  if ((*side != 'L' && *side != 'R') || (*which != 'L' && *which != 'S')) return NUQ_SPARSE_INVALID;
+  if (const int status = eigen_routines<T, I>::check_input_data(NUQ_SPARSE_PASS_given(a), NUQ_SPARSE_PASS_given(a), 1)) {
+    return status;
+  }
+  const I block_size = typed<T>(a)->storage->block_size, rows = a->rows * block_size, columns = a->columns * block_size;
+  if (k < 1 || k > std::min(rows, columns)) return NUQ_SPARSE_INVALID;
+  I count = 0;
+  const int status = singular_values<T, I>(which, parameters, NUQ_SPARSE_PASS_given(a), rows, columns, k)
+                         .find(*side, &count, values, *side == 'L' ? left : right, residuals);
+  if (status == NUQ_SPARSE_SUCCESS) *found = count;
+  return status;
+}
+
+}  // namespace
+}  // namespace nuq
+
+NUQ_EIGEN_EXPORT(svd, find_singular_values)

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <nuq/direct_solver.h>
+
+#include "sparse_handle/eigen/handles.hpp"
+#include "sparse_handle/eigen/settings.hpp"
+
+// How the eigensolvers use the direct solver: for one real symmetric matrix at a time, which may be indefinite.
+namespace nuq {
+
+inline constexpr int solver_words = 64;  // of the solver's handle, and of its parameters
+
+template <class T, class I>
+void set_parameters(I* parameters) {
+  std::fill_n(parameters, solver_words, I{});
+  parameters[NUQ_PDS_ARE_SET] = 1;
+  parameters[1] = 2;  // order by nested dissection
+  parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+  parameters[NUQ_PDS_PIVOTING] = 1;  // shifted matrices have no sign that pivots on the diagonal could rely on
+  parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(T) == 4;
+}
+
+// The answer is the solver's error, 0 for none.
+template <class T, class I>
+I call_solver(const b_factor_record<T, I>& matrix, I phase, I n, I right_sides = 1, T* b = nullptr, T* x = nullptr) {
+  static constexpr driver::family<nuq_pds_zarelo, nuq_pds_lp64_zarelo> solver;
+  const I one = 1, kind = NUQ_PDS_REAL_INDEFINITE, silent = 0;
+  I error = 0;
+  solver(matrix.solver, &one, &one, &kind, &phase, &n, matrix.values, matrix.rows, matrix.columns, matrix.permutation,
+         &right_sides, matrix.parameters, &silent, b, x, &error);
+  return error;
+}
+
+// One-based rows of a handle's upper triangle.
+template <class T, class I>
+struct triangle_rows {
+  work_array<I> rows, columns;
+  work_array<T> values;
+
+  index_t entries(index_t n) const { return rows[n] - 1; }
+  // A handle in blocks is taken apart first. The answer is a status.
+  int take(NUQ_SPARSE_ARGS_given(a, I)) {
+    handles::own<I> as_rows;
+    if (a->format != storage_format::csr) {
+      if (const int status = handles::to_rows(a, NUQ_SPARSE_AS_IS, as_rows)) return status;
+      a = as_rows.get();
+    }
+    I *new_rows = nullptr, *new_columns = nullptr;
+    T* new_values = nullptr;
+    const int status =
+        eigen_routines<T, I>::convert_to_upper_tr(NUQ_SPARSE_PASS_given(a), &new_rows, &new_columns, &new_values);
+    rows.reset(new_rows);
+    columns.reset(new_columns);
+    values.reset(new_values);
+    return status;
+  }
+};
+
+}  // namespace nuq

@@ -1,0 +1,298 @@
+#include "sparse_handle/support/dense_eigen.hpp"
+#include "support/switches.hpp"
+
+// Eigenvalues and singular values against dense LAPACK, by both methods.
+namespace nuq::test {
+namespace {
+
+constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0},
+    lower{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
+    upper{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
+enum method { krylov_schur = 1, subspace = 2 };
+
+constexpr storage_case rows{}, rows_from_1{.base = 1, .gaps = true}, blocks{.format = storage_format::bsr, .block_size = 2},
+    blocks_from_1{
+        .format = storage_format::bsr, .base = 1, .block_size = 3, .block_layout = NUQ_SPARSE_COLUMN_MAJOR, .gaps = true};
+
+template <class Pair>
+class Eigenvalues : public testing::Test {
+ public:
+  using T = typename Pair::T;
+  using I = typename Pair::I;
+  using routines = eigen_routines<T, I>;
+
+  // Everything that a call takes and gives.
+  struct request {
+    char which;
+    I k;
+    method by = krylov_schur;
+    I parameters[NUQ_SPARSE_EIG_PARAMETERS] = {};
+    index_t n = 0;
+    I found = 0;
+    std::vector<T> values, vectors, residuals;
+
+    request(char which, index_t k, method by) : which(which), k(static_cast<I>(k)) {
+      parameters[NUQ_SPARSE_EIG_METHOD] = by;
+      parameters[NUQ_SPARSE_EIG_VECTORS] = 1;
+      values.resize(k);
+      residuals.resize(k);
+    }
+    void make_room(index_t length) {
+      n = length;
+      vectors.resize(length * k);
+    }
+  };
+
+  // Tests share out the smallest work, which takes long here: thousands of products, each with a team of its own. One test has
+  // more threads.
+  const with_threads on_one{1};
+
+  static constexpr double tolerance = sizeof(T) == 8 ? 1e-9 : 2e-4;
+
+  static void expect_values(const request& r, const std::vector<double>& expected) {
+    ASSERT_EQ(r.found, r.k);
+    const double size = std::max(std::abs(expected.front()), std::abs(expected.back()));
+    for (I i = 0; i < r.k; ++i) EXPECT_NEAR(r.values[i], expected[i], tolerance * std::max(size, 1.0)) << "value " << i;
+  }
+  // Each residual is that of the value beside it, as far as rounding allows.
+  static void expect_residuals(const request& r, const matrix<double>& a, const matrix<double>& b) {
+    for (I v = 0; v < r.k; ++v) {
+      const T* const x = r.vectors.data() + v * r.n;
+      double largest = 0, length = 0, size = 0;
+      for (index_t i = 0; i < r.n; ++i) {
+        double sum = 0;
+        for (index_t j = 0; j < r.n; ++j) sum += (a(i, j) - r.values[v] * b(i, j)) * x[j], size += std::abs(a(i, j) * x[j]);
+        largest = std::max(largest, std::abs(sum));
+        length += static_cast<double>(x[i]) * x[i];
+      }
+      EXPECT_NEAR(length, 1, tolerance) << "vector " << v;
+      const double value = std::abs(static_cast<double>(r.values[v]));
+      const double rounding = 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * (1 + size) / value;
+      EXPECT_NEAR(r.residuals[v], largest / value, rounding + 0.01 * largest / value) << "residual " << v;
+    }
+  }
+};
+TYPED_TEST_SUITE(Eigenvalues, eigen_types);
+
+struct standard_case {
+  const char* name;
+  matrix<double> a;
+  nuq_sparse_descriptor of;
+  storage_case storage;
+  index_t k;
+};
+
+TYPED_TEST(Eigenvalues, OfOneMatrix) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const standard_case cases[] = {
+      {"known values", diagonal(64, -20, 1), general, rows, 5},
+      {"random, as a whole", random_symmetric(300, 1), general, rows_from_1, 10},
+      {"lower triangle", random_symmetric(200, 2), lower, rows, 8},
+      {"upper triangle in blocks", random_symmetric(60, 3), upper, blocks, 6},
+      {"blocks by columns", random_symmetric(60, 4), lower, blocks_from_1, 6},
+      {"smaller than the usual space", random_symmetric(12, 5), general, rows, 3},
+      {"every eigenvalue", random_symmetric(12, 6), upper, rows, 12},
+      {"values far below 1", diagonal(64, 1e-6, 1e-6), general, rows, 5},
+  };
+  for (const standard_case& c : cases)
+    for (const char which : {'L', 'S'})
+      for (const method by : {krylov_schur, subspace}) {
+        if (by == subspace && *c.a.rows() > 64) continue;  // takes long
+        SCOPED_TRACE(testing::Message() << c.name << ", " << which << ", method " << by);
+        const matrix_under_test<T, I> a(stored_as<T>(c.a, c.of), c.storage);
+        typename TestFixture::request r(which, c.k, by);
+        r.make_room(*c.a.rows());
+        ASSERT_EQ(TestFixture::routines::ev(&which, r.parameters, a.handle(), c.of, r.k, &r.found, r.values.data(),
+                                            r.vectors.data(), r.residuals.data()),
+                  0);
+        this->expect_values(r, at_end(all_eigenvalues(c.a), which, c.k));
+        this->expect_residuals(r, c.a, diagonal(*c.a.rows(), 1, 0));
+      }
+}
+
+TYPED_TEST(Eigenvalues, OfAPencil) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const standard_case cases[] = {
+      {"as a whole", random_symmetric(150, 1), general, rows_from_1, 5},
+      {"lower triangle", random_symmetric(100, 2), lower, rows, 8},
+      {"upper triangle in blocks", random_symmetric(90, 3), upper, blocks, 4},
+      {"smaller than the usual space", random_symmetric(12, 5), general, rows, 3},
+  };
+  for (const standard_case& c : cases)
+    for (const char which : {'L', 'S'})
+      for (const method by : {krylov_schur, subspace}) {
+        SCOPED_TRACE(testing::Message() << c.name << ", " << which << ", method " << by);
+        const matrix<double> second = random_positive(*c.a.rows(), 9);
+        const matrix_under_test<T, I> a(stored_as<T>(c.a, c.of), c.storage), b(stored_as<T>(second, c.of), c.storage);
+        typename TestFixture::request r(which, c.k, by);
+        r.make_room(*c.a.rows());
+        ASSERT_EQ(TestFixture::routines::gv(&which, r.parameters, a.handle(), c.of, b.handle(), c.of, r.k, &r.found,
+                                            r.values.data(), r.vectors.data(), r.residuals.data()),
+                  0);
+        this->expect_values(r, at_end(all_eigenvalues(c.a, second), which, c.k));
+        this->expect_residuals(r, c.a, second);
+      }
+}
+
+TYPED_TEST(Eigenvalues, SingularValues) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  // Two columns that are multiples of others make two singular values 0.
+  struct {
+    const char* name;
+    index_t rows, columns;
+    bool has_zeros;
+    storage_case storage;
+  } const cases[] = {{"tall", 60, 40, false, rows},
+                     {"wide", 40, 60, false, rows_from_1},
+                     {"square, in blocks", 48, 48, false, blocks},
+                     {"tall, with zeros", 60, 40, true, rows}};
+  for (const auto& c : cases) {
+    matrix<double> dense(c.rows, c.columns, fractions<double>(c.rows * c.columns, 3));
+    for (index_t i = 0; i < std::min(c.rows, c.columns); ++i) dense(i, i) += static_cast<double>(i) / 4 + 3;
+    for (index_t i = 0; i < c.rows && c.has_zeros; ++i) dense(i, 3) = 2 * dense(i, 4), dense(i, 7) = -dense(i, 5);
+    const index_t shorter = std::min(c.rows, c.columns);
+    matrix<double> gram(shorter, shorter);
+    for (index_t i = 0; i < shorter; ++i)
+      for (index_t j = 0; j < shorter; ++j)
+        for (index_t l = 0; l < std::max(c.rows, c.columns); ++l)
+          gram(i, j) += c.rows < c.columns ? dense(i, l) * dense(j, l) : dense(l, i) * dense(l, j);
+    std::vector<double> expected = all_eigenvalues(gram);
+    for (double& value : expected) value = std::sqrt(std::max(value, 0.0));
+
+    const matrix_under_test<T, I> a(stored_as<T>(dense, general), c.storage);
+    for (const char which : {'L', 'S'})
+      for (const char side : {'L', 'R'})
+        for (const method by : {krylov_schur, subspace}) {
+          SCOPED_TRACE(testing::Message() << c.name << ", " << which << ", side " << side << ", method " << by);
+          typename TestFixture::request r(which, 4, by);
+          r.make_room(side == 'L' ? c.rows : c.columns);
+          r.parameters[NUQ_SPARSE_EIG_DEGREE] = 128;
+          ASSERT_EQ(TestFixture::routines::svd(&which, &side, r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
+                                               side == 'L' ? r.vectors.data() : nullptr,
+                                               side == 'R' ? r.vectors.data() : nullptr, r.residuals.data()),
+                    0);
+          const std::vector<double> wanted = at_end(expected, which, r.k);
+          ASSERT_EQ(r.found, r.k);
+          for (I v = 0; v < r.k; ++v) {
+            // Squares lose half of the digits of what is small.
+            const double rounding = std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon())) * expected.back();
+            EXPECT_NEAR(r.values[v], wanted[v], wanted[v] < 0.01 ? 10 * rounding : 10 * this->tolerance * expected.back());
+            // The operator makes a vector as long as the singular value.
+            const T* const x = r.vectors.data() + v * r.n;
+            double product = 0, length = 0;
+            for (index_t i = 0; i < (side == 'L' ? c.columns : c.rows); ++i) {
+              double sum = 0;
+              for (index_t j = 0; j < r.n; ++j) sum += (side == 'L' ? dense(j, i) : dense(i, j)) * x[j];
+              product += sum * sum;
+            }
+            for (index_t j = 0; j < r.n; ++j) length += static_cast<double>(x[j]) * x[j];
+            EXPECT_NEAR(length, 1, 10 * this->tolerance);
+            EXPECT_NEAR(std::sqrt(product), wanted[v], 10 * rounding);
+          }
+        }
+  }
+}
+
+TYPED_TEST(Eigenvalues, OnThreads) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const with_threads use(3);
+  const matrix<double> dense = random_symmetric(60, 1);
+  const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+  for (const method by : {krylov_schur, subspace}) {
+    typename TestFixture::request r('L', 5, by);
+    r.make_room(60);
+    ASSERT_EQ(TestFixture::routines::ev("L", r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
+                                        r.vectors.data(), r.residuals.data()),
+              0);
+    this->expect_values(r, at_end(all_eigenvalues(dense), 'L', 5));
+  }
+}
+
+// The basis is full after one product, and goes on with vectors of which the matrix says nothing new.
+TYPED_TEST(Eigenvalues, OfTheIdentity) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const matrix_under_test<T, I> a(stored_as<T>(diagonal(50, 1, 0), general), rows);
+  for (const char which : {'L', 'S'}) {
+    typename TestFixture::request r(which, 6, krylov_schur);
+    r.make_room(50);
+    ASSERT_EQ(TestFixture::routines::ev(&which, r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
+                                        r.vectors.data(), r.residuals.data()),
+              0);
+    this->expect_values(r, std::vector<double>(6, 1.0));
+    this->expect_residuals(r, diagonal(50, 1, 0), diagonal(50, 1, 0));
+  }
+}
+
+// Too few iterations are no failure: the residuals tell which values are good.
+TYPED_TEST(Eigenvalues, WhenIterationsRunOut) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const index_t n = 300;
+  const matrix<double> dense = random_symmetric(n, 1), second = random_positive(n, 2);
+  const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows), b(stored_as<T>(second, general), rows);
+  for (const bool is_pencil : {false, true}) {
+    SCOPED_TRACE(is_pencil);
+    typename TestFixture::request r('L', 8, krylov_schur);
+    r.make_room(n);
+    r.parameters[NUQ_SPARSE_EIG_LIMIT] = 2;
+    const int status = is_pencil ? TestFixture::routines::gv("L", r.parameters, a.handle(), general, b.handle(), general, r.k,
+                                                             &r.found, r.values.data(), r.vectors.data(), r.residuals.data())
+                                 : TestFixture::routines::ev("L", r.parameters, a.handle(), general, r.k, &r.found,
+                                                             r.values.data(), r.vectors.data(), r.residuals.data());
+    ASSERT_EQ(status, 0);
+    EXPECT_GT(*std::max_element(r.residuals.begin(), r.residuals.end()), 10 * TestFixture::tolerance);
+    this->expect_residuals(r, dense, is_pencil ? second : diagonal(n, 1, 0));
+  }
+}
+
+TYPED_TEST(Eigenvalues, WrongRequests) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const matrix_under_test<T, I> a(stored_as<T>(random_symmetric(40, 1), general), rows);
+  const matrix_under_test<T, I> by_columns(stored_as<T>(random_symmetric(40, 1), general), {.format = storage_format::csc});
+  const matrix_under_test<T, I> wide(matrix<T>(20, 40, 3), rows);
+  const auto ev = [&](const auto& matrix, const char* which, index_t k, I space = 0) {
+    typename TestFixture::request r(*which, std::max<index_t>(k, 1), krylov_schur);
+    r.make_room(40);
+    r.parameters[NUQ_SPARSE_EIG_SPACE] = space;
+    return TestFixture::routines::ev(which, r.parameters, matrix.handle(), general, static_cast<I>(k), &r.found,
+                                     r.values.data(), r.vectors.data(), r.residuals.data());
+  };
+  EXPECT_EQ(ev(a, "l", 3), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(ev(a, "L", 0), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(ev(a, "L", 41), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(ev(a, "L", 10, 10), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(ev(wide, "L", 3), NUQ_SPARSE_INVALID);
+  EXPECT_EQ(ev(by_columns, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
+}
+
+// Whatever allocation fails, the answer is right or no success, and nothing is left behind.
+TYPED_TEST(Eigenvalues, MissingMemory) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
+  const matrix<double> dense = random_symmetric(20, 1), second = random_positive(20, 2);
+  const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows), b(stored_as<T>(second, general), rows);
+  const std::vector<double> expected = all_eigenvalues(dense, second);
+  for (const method by : {krylov_schur, subspace}) {
+    const auto run = [&] {
+      typename TestFixture::request r('L', 2, by);
+      r.make_room(20);
+      const int status = TestFixture::routines::gv("L", r.parameters, a.handle(), general, b.handle(), general, r.k, &r.found,
+                                                   r.values.data(), r.vectors.data(), r.residuals.data());
+      if (status == 0) this->expect_values(r, at_end(expected, 'L', 2));
+    };
+    run();  // leaves its hints on the handles
+    const std::int64_t before = controls().allocations;
+    with_each_allocation_failing(run);
+    EXPECT_EQ(controls().allocations, before);
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test
