@@ -193,24 +193,25 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 /* Least-squares solutions by a sparse QR factorization, for real general matrices in csr with at least as many rows as columns:
  * x makes |A * x - b| smallest. Elements of x for columns without entries keep their values.
  *   qr:             all of it, in one call
- *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x becomes
- * 0 qr_factorize:   factors the handle's values, or others in the same order; as often as wanted qr_solve:       x from b; as
- * often as wanted qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A A
- * vector at a time: columns is 1, and by rows ldx at most 1. */
-#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                      \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_##w(int operation, nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor,   \
-                                          int layout, I columns, T* x, I ldx, const T* b, I ldb);                           \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_factorize_##w(nuq_sparse_matrix_##w* matrix, const T* new_values);                    \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_solve_##w(int operation, nuq_sparse_matrix_##w* matrix, const T* unused, int layout,  \
-                                                I columns, T* x, I ldx, const T* b, I ldb);                                 \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_qmult_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x,  \
-                                                I ldx, const T* b, I ldb);                                                  \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_rsolve_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x, \
+ *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x becomes 0
+ *   qr_factorize:   factors the handle's values, or others in the same order; as often as wanted
+ *   qr_solve:       x from b; as often as wanted
+ *   qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A
+ * A vector at a time: columns is 1, and by rows ldx at most 1. */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                       \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_##w(int operation, nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor,    \
+                                          int layout, I columns, T* x, I ldx, const T* b, I ldb);                            \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_factorize_##w(nuq_sparse_matrix_##w* matrix, const T* new_values);                     \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_solve_##w(int operation, nuq_sparse_matrix_##w* matrix, const T* unused, int layout,   \
+                                                I columns, T* x, I ldx, const T* b, I ldb);                                  \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_qmult_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x,   \
+                                                I ldx, const T* b, I ldb);                                                   \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_rsolve_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x,  \
                                                  I ldx, const T* b, I ldb);
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_SPARSE_DECLARE, s, float)
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_SPARSE_DECLARE, d, double)
 #undef NUQ_SPARSE_DECLARE
-#define NUQ_SPARSE_DECLARE(w, I)                                                                              \
+#define NUQ_SPARSE_DECLARE(w, I)                                                                          \
   NUQ_VISIBLE int nuq_sparse_qr_reorder_##w(nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor); \
   NUQ_VISIBLE int nuq_sparse_set_qr_hint_##w(nuq_sparse_matrix_##w* matrix, int hint);
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
@@ -265,12 +266,13 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
-/* A few eigenvalues of large symmetric matrices, and singular values of any, in CSR or in blocks, with a residual for each
- * value. ev:  A x = w x gv:  A x = w B x, with B positive definite svd: the left or the right vectors, as `side` says (L or R);
- * the other array isn't used `which` is L for the k largest and S for the k smallest values, in capitals. `found` tells how
- * many there are in the arrays, in increasing order; vectors stand in columns without gaps. The residual tells whether a value
- * is as accurate as was asked for, also when the iterations ran out, which is no failure. A null array of vectors is left out.
- */
+/* A few eigenvalues of large symmetric matrices, and singular values of any matrix, in csr or bsr.
+ *   ev:  A x = w x
+ *   gv:  A x = w B x, with B positive definite
+ *   svd: with the left or the right vectors, as `side` says (L or R); the other array isn't used
+ * `which` is L for the k largest and S for the k smallest values. `found` tells how many there are in the arrays, in
+ * increasing order. Vectors stand in columns without gaps; a null array is left out. The residual beside each value tells
+ * whether it is as accurate as was asked for, also when the iterations ran out, which is no failure. */
 enum {                               /* elements of `parameters`; 0 stands for the default */
        NUQ_SPARSE_EIG_ACCURACY = 1,  /* digits: residuals stay below 10 to the power 1 - digits. 12, for singles 5 */
        NUQ_SPARSE_EIG_METHOD = 2,    /* 1: Krylov-Schur, other: subspaces. Krylov-Schur, unless k is large */

@@ -79,12 +79,28 @@ class front_selection {
   work_array<T> work_;
 };
 
+// From Q and the tridiagonal matrix to eigenvectors and eigenvalues, by halves: with hundreds of values that takes a fraction
+// of the time of rotations.
+template <class T>
+int diagonalise(index_t m, T* d, T* e, T* q) {
+  index_t integers = 0, query = -1, info = 0;
+  T size{};
+  core::stedc("V", &m, d, e, q, &m, &size, &query, &integers, &query, &info);
+  if (info != 0) return NUQ_SPARSE_INTERNAL;
+  const index_t length = static_cast<index_t>(size);
+  const auto work = make_work<T>(length);
+  const auto more_work = make_work<index_t>(integers);
+  if (!work || !more_work) return NUQ_SPARSE_NO_MEMORY;
+  core::stedc("V", &m, d, e, q, &m, work.get(), &length, more_work.get(), &integers, &info);
+  return status_of(info);
+}
+
 }  // namespace
 
 template <class T>
 int reduce_to_diag_form(const char* which, index_t m, T* h, index_t ldh, T* q, index_t iteration) {
-  const auto d = make_work<T>(m), e = make_work<T>(m), work = make_work<T>(2 * m);
-  if (!d || !e || !work) return NUQ_SPARSE_NO_MEMORY;
+  const auto d = make_work<T>(m), e = make_work<T>(m);
+  if (!d || !e) return NUQ_SPARSE_NO_MEMORY;
   if (iteration <= 1) {
     for (index_t i = 0; i < m; ++i) {
       d[i] = h[i + i * ldh];
@@ -94,9 +110,7 @@ int reduce_to_diag_form(const char* which, index_t m, T* h, index_t ldh, T* q, i
   } else if (const int status = make_tridiagonal(m, h, ldh, q, d.get(), e.get())) {
     return status;
   }
-  index_t info = 0;
-  core::steqr("V", &m, d.get(), e.get(), q, &m, work.get(), &info);
-  if (info != 0) return NUQ_SPARSE_INTERNAL;
+  if (const int status = diagonalise(m, d.get(), e.get(), q)) return status;
 
   std::fill_n(h, ldh * ldh, T{});
   const bool descending = *which == 'L';
