@@ -135,6 +135,24 @@ void eigenvalues(benchmark::State& state, index side, index depth, char which) {
   state.counters["times_reference"] = median(theirs) / median(own);
 }
 
+// A thousand of twenty thousand, one by one and by slices of an interval.
+void many_eigenvalues(benchmark::State& state, index method) {
+  grid a(141, 1);
+  const index k = 1000;
+  std::vector<double> values(k), residuals(k);
+  for (auto _ : state) {
+    index parameters[NUQ_SPARSE_EIG_PARAMETERS] = {}, found = 0;
+    parameters[NUQ_SPARSE_EIG_ACCURACY] = accuracy;
+    parameters[NUQ_SPARSE_EIG_METHOD] = method;
+    if (nuq_sparse_d_ev_i4("S", parameters, a.handle, general, k, &found, values.data(), nullptr, residuals.data()) != 0 ||
+        found != k) {
+      std::exit(1);
+    }
+  }
+}
+BENCHMARK_CAPTURE(many_eigenvalues, krylov_schur, 1)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(many_eigenvalues, subspace, 2)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 void rows(benchmark::internal::Benchmark* benchmark) {
   benchmark->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond)->ArgNames({"k", "threads"});
   for (const int k : {10, 100})

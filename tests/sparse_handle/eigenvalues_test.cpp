@@ -1,5 +1,8 @@
+#include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/support/dense_eigen.hpp"
 #include "support/switches.hpp"
+
+extern "C" int nuq_sparse_d_default_csr_mv_i4(NUQ_SPARSE_ARGS_node_mv(double, std::int32_t));
 
 // Eigenvalues and singular values against dense LAPACK, by both methods.
 namespace nuq::test {
@@ -269,6 +272,35 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
   EXPECT_EQ(ev(a, "L", 10, 10), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(wide, "L", 3), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(by_columns, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
+}
+
+// Stands in for a handle's prepared product, and fails once.
+int products_left;
+int failing_product(NUQ_SPARSE_ARGS_node_mv(double, std::int32_t)) {
+  return products_left-- == 0 ? NUQ_SPARSE_INTERNAL : nuq_sparse_d_default_csr_mv_i4(NUQ_SPARSE_PASS_node_mv);
+}
+
+// Those that build the space, and those that check the vectors.
+TEST(EigenvaluesOfOneType, NoFailedProductIsOverlooked) {
+  using routines = eigen_routines<double, std::int32_t>;
+  const matrix_under_test<double, std::int32_t> a(random_symmetric(12, 1), rows);
+  ASSERT_EQ(routines::optimize_krylov(a.handle(), general, 0), 0);
+  hint_node<std::int32_t>& product = *a.handle()->hints[mv_hint];
+  product.procedure = reinterpret_cast<hint_node<std::int32_t>::any_function>(failing_product);
+  std::int32_t parameters[NUQ_SPARSE_EIG_PARAMETERS] = {}, found;
+  parameters[NUQ_SPARSE_EIG_VECTORS] = 1;
+  double values[3], vectors[3 * 12], residuals[3];
+  for (int which_fails = 0; which_fails < 100; ++which_fails) {
+    products_left = which_fails;
+    const int status = routines::krylovshur("L", "L", 12, 12, a.handle(), a.handle(), general, general, {}, 3, &found, values,
+                                            vectors, residuals, parameters, 0, 0);
+    if (products_left >= 0) {
+      EXPECT_EQ(status, 0);
+      EXPECT_GE(which_fails, 15);
+      return;
+    }
+    EXPECT_EQ(status, NUQ_SPARSE_INTERNAL) << "product " << which_fails;
+  }
 }
 
 // Whatever allocation fails, the answer is right or no success, and nothing is left behind.

@@ -32,6 +32,8 @@ class slice {
         upper_(upper),
         count_(count),
         accuracy_(accuracy),
+        least_margin_(100 *
+                      static_cast<double>(std::numeric_limits<T>::epsilon() * std::max(std::abs(lower), std::abs(upper)))),
         room_(std::min(n_, 4 * count + 60)),
         columns_((room_ + 1) * n_),
         product_(n_),
@@ -43,7 +45,9 @@ class slice {
     while (finished_ < count_) {
       const index_t before = finished_;
       if (const index_t error = grow()) return error;
-      if (finished_ == before) return not_found;
+      if (finished_ > before) continue;
+      if (least_margin_ < 0) return not_found;
+      least_margin_ = -least_margin_;
     }
     hand_over(result);
     return 0;
@@ -96,16 +100,13 @@ class slice {
     steqr("I", &size, d.data(), e.data(), s.data(), &size, work.data(), &info);
     if (info != 0) return not_found;
 
-    // Cuts may touch an eigenvalue. Then the number decides, and those go first that lie well inside.
-    const double slack =
-        1e4 * static_cast<double>(std::numeric_limits<T>::epsilon()) * std::max(std::abs(lower_), std::abs(upper_));
     std::vector<std::pair<double, index_t>> inside;
     index_t unfinished = 0;
     for (index_t i = 0; i < size; ++i) {
       if (d[i] == T{}) continue;
       const double value = static_cast<double>(shift_) + 1 / static_cast<double>(d[i]);
       const double margin = std::min(value - static_cast<double>(lower_), static_cast<double>(upper_) - value);
-      if (margin < -slack) continue;
+      if (margin < least_margin_) continue;
       const double error = std::abs(static_cast<double>(beta.back()) * static_cast<double>(s[size - 1 + i * size]));
       const bool has_converged = error <= accuracy_ * std::abs(static_cast<double>(d[i]));
       if (has_converged) inside.emplace_back(-margin, i);
@@ -148,6 +149,8 @@ class slice {
   T shift_, lower_, upper_;
   index_t count_;
   double accuracy_;
+  // A cut may touch an eigenvalue, of which only the number tells on what side it is. Such ones are taken last.
+  double least_margin_;
   index_t room_, finished_ = 0;
   std::vector<T> columns_, product_, work_, projections_;
   random_numbers random_{{1, 2, 3, 5}};
