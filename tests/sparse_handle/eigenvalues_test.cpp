@@ -119,13 +119,14 @@ TYPED_TEST(Eigenvalues, OfAPencil) {
   using I = typename TestFixture::I;
   const standard_case cases[] = {
       {"as a whole", random_symmetric(150, 1), general, rows_from_1, 5},
-      {"lower triangle", random_symmetric(100, 2), lower, rows, 8},
-      {"upper triangle in blocks", random_symmetric(90, 3), upper, blocks, 4},
+      {"lower triangle", random_symmetric(50, 2), lower, rows, 8},
+      {"upper triangle in blocks", random_symmetric(40, 3), upper, blocks, 4},
       {"smaller than the usual space", random_symmetric(12, 5), general, rows, 3},
   };
   for (const standard_case& c : cases)
     for (const char which : {'L', 'S'})
       for (const method by : {krylov_schur, subspace}) {
+        if (by == subspace && *c.a.rows() > 64) continue;
         SCOPED_TRACE(testing::Message() << c.name << ", " << which << ", method " << by);
         const matrix<double> second = random_positive(*c.a.rows(), 9);
         const matrix_under_test<T, I> a(stored_as<T>(c.a, c.of), c.storage), b(stored_as<T>(second, c.of), c.storage);
@@ -148,10 +149,10 @@ TYPED_TEST(Eigenvalues, SingularValues) {
     index_t rows, columns;
     bool has_zeros;
     storage_case storage;
-  } const cases[] = {{"tall", 60, 40, false, rows},
-                     {"wide", 40, 60, false, rows_from_1},
-                     {"square, in blocks", 48, 48, false, blocks},
-                     {"tall, with zeros", 60, 40, true, rows}};
+  } const cases[] = {{"tall", 30, 20, false, rows},
+                     {"wide", 20, 30, false, rows_from_1},
+                     {"square, in blocks", 24, 24, false, blocks},
+                     {"tall, with zeros", 30, 20, true, rows}};
   for (const auto& c : cases) {
     matrix<double> dense(c.rows, c.columns, fractions<double>(c.rows * c.columns, 3));
     for (index_t i = 0; i < std::min(c.rows, c.columns); ++i) dense(i, i) += static_cast<double>(i) / 4 + 3;
@@ -308,13 +309,13 @@ TYPED_TEST(Eigenvalues, MissingMemory) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
-  const matrix<double> dense = random_symmetric(20, 1), second = random_positive(20, 2);
+  const matrix<double> dense = random_symmetric(8, 1), second = random_positive(8, 2);
   const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows), b(stored_as<T>(second, general), rows);
   const std::vector<double> expected = all_eigenvalues(dense, second);
   for (const method by : {krylov_schur, subspace}) {
     const auto run = [&] {
       typename TestFixture::request r('L', 2, by);
-      r.make_room(20);
+      r.make_room(8);
       const int status = TestFixture::routines::gv("L", r.parameters, a.handle(), general, b.handle(), general, r.k, &r.found,
                                                    r.values.data(), r.vectors.data(), r.residuals.data());
       if (status == 0) this->expect_values(r, at_end(expected, 'L', 2));

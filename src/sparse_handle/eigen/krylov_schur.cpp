@@ -110,7 +110,7 @@ class krylov_schur {
   void measure(T largest) {
     rounding_ = 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * static_cast<double>(largest);
     digits_ = static_cast<index_t>(std::floor(-std::log10(std::max(rounding_, 1e-300))));
-    if (digits_ == 0) digits_ = 1;
+    if (digits_ == 0) digits_ = -1;  // 0 stands for unknown
   }
 
   void start_anew(index_t columns) {
