@@ -57,6 +57,38 @@ TYPED_TEST(EigenvalueCounts, AreExactInTheIntervalFound) {
   }
 }
 
+// From the signs of two factors, whatever the storage. The answer tells whether the number is near the target.
+TYPED_TEST(EigenvalueCounts, BetweenTwoNumbers) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const index_t n = 60;
+  const matrix<double> dense = random_symmetric(n, 1), second = random_positive(n, 2);
+  const std::vector<double> values = all_eigenvalues(dense), of_pencil = all_eigenvalues(dense, second);
+  const storage_case storages[] = {
+      {.base = 1},
+      {.format = storage_format::bsr, .block_size = 2},
+      {.format = storage_format::bsr, .base = 1, .block_size = 3, .block_layout = NUQ_SPARSE_COLUMN_MAJOR}};
+  for (const storage_case& storage : storages) {
+    SCOPED_TRACE(testing::Message() << storage);
+    const matrix_under_test<T, I> a(stored_as<T>(dense, lower), storage), b(stored_as<T>(second, lower), storage);
+    const auto expect_count = [&](index_t expected, const auto& check) {
+      for (const auto& [target, answer] : {std::pair{expected, 1}, std::pair{3 * expected, 0}}) {
+        I count = -1;
+        EXPECT_EQ(check(static_cast<I>(target), &count), answer) << "target " << target;
+        EXPECT_EQ(count, expected);
+      }
+    };
+    const T from = static_cast<T>(-1.01), to = static_cast<T>(2.02);
+    expect_count(count_of(values, from, to), [&](I target, I* count) {
+      return TestFixture::routines::sylvestr_check_ev(n, a.handle(), lower, target, count, from, to);
+    });
+    const T less = static_cast<T>(-0.101), more = static_cast<T>(0.502);
+    expect_count(count_of(of_pencil, less, more), [&](I target, I* count) {
+      return TestFixture::routines::sylvestr_check_gv(n, a.handle(), b.handle(), lower, target, count, less, more);
+    });
+  }
+}
+
 // With exact moments the expansion counts to within 2, at both ends.
 TYPED_TEST(EigenvalueCounts, FollowFromMoments) {
   using T = typename TestFixture::T;

@@ -41,4 +41,13 @@ int to_rows(const sparse_matrix_handle<I>* source, int operation, own<I>& rows) 
   return status;
 }
 
+// Leaves a handle of blocks for one with the same entries in rows.
+template <class I>
+int use_rows(sparse_matrix_handle<I>*& matrix, own<I>& rows) {
+  if (matrix->format == storage_format::csr) return NUQ_SPARSE_SUCCESS;
+  const int status = to_rows(matrix, NUQ_SPARSE_AS_IS, rows);
+  if (status == NUQ_SPARSE_SUCCESS) matrix = rows.get();
+  return status;
+}
+
 }  // namespace nuq::handles

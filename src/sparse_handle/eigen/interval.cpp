@@ -9,23 +9,15 @@ namespace {
 constexpr index_t any_scale = 300;
 
 template <class T>
-class short_expansion {
- public:
-  explicit short_expansion(index_t n) : n_(n), steps(std::min<index_t>(n, 100)) {}
-
-  bool start() {
-    next = make_work<T>(n_);
-    basis = make_work<T>(n_ * steps);
-    if (!next || !basis) return false;
-    random_numbers{{0, 0, 0, 1}}.fill(3, n_, next.get());
-    divide(n_, next.get(), static_cast<T>(norm_of(n_, next.get())), next.get());
-    return true;
+struct short_expansion {
+  explicit short_expansion(index_t n)
+      : steps(std::min<index_t>(n, 100)), next(make_work<T>(n)), basis(make_work<T>(n * steps)) {
+    if (!next || !basis) return;
+    random_numbers{{0, 0, 0, 1}}.fill(3, n, next.get());
+    divide(n, next.get(), static_cast<T>(norm_of(n, next.get())), next.get());
   }
+  explicit operator bool() const { return next && basis; }
 
- private:
-  index_t n_;
-
- public:
   index_t steps;
   work_array<T> next, basis;
 };
@@ -34,7 +26,7 @@ template <class T>
 int bound_symmetric(linear_operator<T>& m, T* lower, T* upper) {
   short_expansion<T> space(m.size);
   const auto alpha = make_work<T>(space.steps), beta = make_work<T>(space.steps);
-  if (!space.start() || !alpha || !beta) return NUQ_SPARSE_NO_MEMORY;
+  if (!space || !alpha || !beta) return NUQ_SPARSE_NO_MEMORY;
   index_t reached = space.steps, info = 0;
   const int status =
       lanczos_steps<T>(m, false, 0, reached, space.basis.get(), space.next.get(), alpha.get(), beta.get(), any_scale, nullptr);
@@ -51,7 +43,7 @@ int bound_pencil(linear_operator<T>& m, T* lower, T* upper) {
   short_expansion<T> space(m.size);
   const index_t ld = space.steps, lwork = 4 * ld;
   const auto h = make_work<T>(ld * ld), real = make_work<T>(ld), imaginary = make_work<T>(ld), work = make_work<T>(lwork);
-  if (!space.start() || !h || !real || !imaginary || !work) return NUQ_SPARSE_NO_MEMORY;
+  if (!space || !h || !real || !imaginary || !work) return NUQ_SPARSE_NO_MEMORY;
   std::fill_n(h.get(), ld * ld, T{});
   index_t reached = ld, info = 0;
   T unused;

@@ -49,13 +49,10 @@ class singular_values {
 
   int by_subspace(char side, I* found, T* values, T* vectors, T* residuals) {
     if (parameters_[NUQ_SPARSE_EIG_LIMIT] == 0) parameters_[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
-    // Blocks of vectors need rows of entries.
+    // Products with several vectors need rows of entries.
     handles::own<I> as_rows;
     sparse_matrix_handle<I>* a = a_;
-    if (a->format != storage_format::csr) {
-      if (const int status = handles::to_rows(a, NUQ_SPARSE_AS_IS, as_rows)) return status;
-      a = as_rows.get();
-    }
+    if (const int status = handles::use_rows(a, as_rows)) return status;
     if (const int status = routines::optimize_subiter(a, of_a_, 0)) return status;
     // The interval may hold a few less than it should.
     eigenpair_arrays<T> all;

@@ -41,10 +41,7 @@ struct triangle_rows {
   // A handle in blocks is taken apart first. The answer is a status.
   int take(NUQ_SPARSE_ARGS_given(a, I)) {
     handles::own<I> as_rows;
-    if (a->format != storage_format::csr) {
-      if (const int status = handles::to_rows(a, NUQ_SPARSE_AS_IS, as_rows)) return status;
-      a = as_rows.get();
-    }
+    if (const int status = handles::use_rows(a, as_rows)) return status;
     I *new_rows = nullptr, *new_columns = nullptr;
     T* new_values = nullptr;
     const int status =

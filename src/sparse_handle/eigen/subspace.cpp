@@ -27,76 +27,79 @@ struct long_rows {
 
 constexpr int no_eigenvalues = 1415;
 
-}  // namespace
+template <class T, class I>
+struct counted_interval {
+  T lower, upper;
+  I count = 0;
+};
+
+// The first one may hold a few less than it should.
+template <class T, class I>
+bool choose_interval(const subspace_request<T, I>& r, counted_interval<T, I>& chosen) {
+  using routines = eigen_routines<T, I>;
+  auto& [lower, upper, count] = chosen;
+  for (I wanted = r.k; count < r.k; wanted += wanted / 4 + 1) {
+    const I error = r.b ? routines::gvcount(r.which, r.n, r.a, r.of_a, r.b, r.factor, wanted, &count, &lower, &upper)
+                        : routines::evcount(r.which, r.n, r.a, r.of_a, wanted, &count, &lower, &upper);
+    if (error != 0) return false;
+    if (wanted >= r.n) break;
+  }
+  return true;
+}
 
 template <class T, class I>
-int find_by_subspace(const subspace_request<T, I>& r) {
-  using routines = eigen_routines<T, I>;
-  if (r.parameters[NUQ_SPARSE_EIG_LIMIT] == 0) r.parameters[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
-  // Factors are made from what is stored, and ones that aren't would be missing there.
-  if (r.of_a.type != NUQ_SPARSE_GENERAL && r.of_a.diagonal == NUQ_SPARSE_UNIT) return NUQ_SPARSE_NOT_SUPPORTED;
-  // Blocks of vectors need rows of entries.
-  handles::own<I> rows_of_a, rows_of_b;
-  sparse_matrix_handle<I>*a = r.a, *b = r.b;
-  if (a->format != storage_format::csr) {
-    if (const int status = handles::to_rows(a, NUQ_SPARSE_AS_IS, rows_of_a)) return status;
-    a = rows_of_a.get();
-    if (b) {
-      if (const int status = handles::to_rows(b, NUQ_SPARSE_AS_IS, rows_of_b)) return status;
-      b = rows_of_b.get();
-    }
-  }
-  if (const int status = routines::optimize_subiter(a, r.of_a, 0)) return status;
+int solve_interval(const subspace_request<T, I>& r, const counted_interval<T, I>& chosen) {
+  triangle_rows<T, I> triangle;
+  if (const int status = triangle.take(r.a, r.of_a)) return status;
+  long_rows<T, I> a, b;
+  if (!a.take(r.n, triangle.values.get(), triangle.rows.get(), triangle.columns.get())) return NUQ_SPARSE_NO_MEMORY;
+  if (r.b && !b.take(r.n, r.factor.values, r.factor.rows, r.factor.columns)) return NUQ_SPARSE_NO_MEMORY;
 
   index_t words[core::feast_words];
   nuq_feast_feastinit(words);
-  if (!b) words[1] = 16;
+  if (!r.b) words[1] = 16;
   words[2] = words[6] = accuracy_of<T>(r.parameters);
   words[3] = r.parameters[NUQ_SPARSE_EIG_LIMIT];
 
-  // The interval may hold a few less than it should.
-  I count = 0;
-  T lower, upper;
-  for (I wanted = r.k; count < r.k; wanted += wanted / 4 + 1) {
-    const I error = b ? routines::gvcount(r.which, r.n, a, r.of_a, b, r.factor, wanted, &count, &lower, &upper)
-                      : routines::evcount(r.which, r.n, a, r.of_a, wanted, &count, &lower, &upper);
-    if (error != 0) return NUQ_SPARSE_INTERNAL;
-    if (wanted >= r.n) break;
-  }
-  const index_t n = r.n;
-  index_t m0 = std::min<index_t>(count + count / (b ? 2 : 4), n);
-  if (m0 <= 0) {
-    nuq_serv_print(0, no_eigenvalues, 0);
-    return NUQ_SPARSE_INTERNAL;
-  }
-
-  triangle_rows<T, I> triangle;
-  if (const int status = triangle.take(a, r.of_a)) return status;
-  long_rows<T, I> long_a, long_b;
-  if (!long_a.take(r.n, triangle.values.get(), triangle.rows.get(), triangle.columns.get())) return NUQ_SPARSE_NO_MEMORY;
-  if (b && !long_b.take(r.n, r.factor.values, r.factor.rows, r.factor.columns)) return NUQ_SPARSE_NO_MEMORY;
-
+  const index_t n = r.n, count = chosen.count;
   eigenpair_arrays<T> results;
-  index_t m = r.k, loops = 0, info = 0;
-  for (T accuracy{};;) {
+  index_t m = 0, loops = 0, info = 0;
+  T accuracy;
+  for (index_t m0 = std::min(count + count / (r.b ? 2 : 4), n);; m0 = std::min(2 * m0, n)) {
     if (!results.make_room(m0, n)) return NUQ_SPARSE_NO_MEMORY;
     const auto solve = [&](const auto& routine, auto... second) {
-      routine("U", &n, long_a.values, long_a.rows.get(), long_a.columns.get(), second..., words, &accuracy, &loops, &lower,
-              &upper, &m0, results.values.get(), results.vectors.get(), &m, results.residuals.get(), &info);
+      routine("U", &n, a.values, a.rows.get(), a.columns.get(), second..., words, &accuracy, &loops, &chosen.lower,
+              &chosen.upper, &m0, results.values.get(), results.vectors.get(), &m, results.residuals.get(), &info);
     };
-    b ? solve(core::scsrgv, long_b.values, static_cast<const index_t*>(long_b.rows.get()),
-              static_cast<const index_t*>(long_b.columns.get()))
-      : solve(core::scsrev);
+    r.b ? solve(core::scsrgv, b.values, b.rows.get(), b.columns.get()) : solve(core::scsrev);
     if (info != core::not_enough_room || m0 >= n) break;
-    m0 = std::min(2 * m0, n);
   }
   if (info != 0) return NUQ_SPARSE_INTERNAL;
-
   *r.found = static_cast<I>(results.take_end(r.which, m, r.k, n, r.values, r.vectors, r.residuals));
   return NUQ_SPARSE_SUCCESS;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I) template int find_by_subspace(const subspace_request<T, I>&);
+}  // namespace
+
+template <class T, class I>
+int find_by_subspace(subspace_request<T, I> r) {
+  if (r.parameters[NUQ_SPARSE_EIG_LIMIT] == 0) r.parameters[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
+  // Factors are made from what is stored, and ones that aren't would be missing there.
+  if (r.of_a.type != NUQ_SPARSE_GENERAL && r.of_a.diagonal == NUQ_SPARSE_UNIT) return NUQ_SPARSE_NOT_SUPPORTED;
+  // Products with several vectors need rows of entries.
+  handles::own<I> rows_of_a, rows_of_b;
+  if (const int status = handles::use_rows(r.a, rows_of_a)) return status;
+  if (const int status = r.b ? handles::use_rows(r.b, rows_of_b) : 0) return status;
+  if (const int status = eigen_routines<T, I>::optimize_subiter(r.a, r.of_a, 0)) return status;
+
+  counted_interval<T, I> interval;
+  if (!choose_interval(r, interval)) return NUQ_SPARSE_INTERNAL;
+  if (interval.count > 0) return solve_interval(r, interval);
+  nuq_serv_print(0, no_eigenvalues, 0);
+  return NUQ_SPARSE_INTERNAL;
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I) template int find_by_subspace(subspace_request<T, I>);
 NUQ_EIGEN_EACH_TYPE(NUQ_INSTANTIATE)
 #undef NUQ_INSTANTIATE
 

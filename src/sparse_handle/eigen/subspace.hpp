@@ -44,6 +44,6 @@ struct subspace_request {
   T *values, *vectors, *residuals;
 };
 template <class T, class I>
-int find_by_subspace(const subspace_request<T, I>& request);
+int find_by_subspace(subspace_request<T, I> request);
 
 }  // namespace nuq
