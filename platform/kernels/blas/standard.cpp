@@ -13,7 +13,7 @@ const kernel_rows behind_threaded_drivers = {
     NUQ_SD(, asum, ) K(dzasum, , ) NUQ_SD(, nrm2, ) K(scnrm2, , ) K(dznrm2, , )
     NUQ_SDCZ(, scal, ) NUQ_CS_ZD(, scal, ) NUQ_SD(, dot, ) K(dsdot, , ) K(sdsdot, , )
     NUQ_SDCZ(, copy, ) NUQ_SDCZ(, swap, ) NUQ_SDCZ(, axpy, ) NUQ_SDCZ(, axpby, )
-    NUQ_SDCZ(, rot, ) NUQ_CS_ZD(, rot, ) NUQ_SD(, rotm, )
+    NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, ) NUQ_SD(, rotm, )
 
     NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, ) NUQ_SDCZ(, gemv, )
     NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
