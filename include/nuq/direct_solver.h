@@ -49,8 +49,13 @@ enum {
   NUQ_PDS_CHANGED_ROWS = 38, /* 1: only the rows that `permutation` names may have new values since the last factorisation */
   NUQ_PDS_SPREAD = 39,       /* which process has what, for nuq_cpds_zarelo */
   NUQ_PDS_FIRST_ROW = 40, /* the rows that this process holds, counted from 1, both included; none where the last is smaller */
-  NUQ_PDS_LAST_ROW = 41
+  NUQ_PDS_LAST_ROW = 41,
+  NUQ_PDS_OUT_OF_CORE = 59 /* not 0: the factor goes to disk */
 };
+
+/* A factor on disk stands in files without names, in the folder that the environment variable NUQ_SOLVER_FOLDER names, or else
+ * where temporary files go. NUQ_SOLVER_MEMORY is how many megabytes of it may be in memory; without it, as many as save reading
+ * anything back while it is made, which is a small part. */
 
 /* Matrix and b stand whole on process 0, or each process has its rows: in any order, and what several give for one place is
  * added up. The solution comes whole to process 0, or by the same rows, or whole to everyone. */
@@ -61,6 +66,7 @@ enum {
   NUQ_PDS_INVALID = -1, /* an argument, or the order of the phases */
   NUQ_PDS_NO_MEMORY = -2,
   NUQ_PDS_NOT_POSITIVE = -4,
+  NUQ_PDS_DISK_FAILED = -11, /* full, or no such folder; the next factorisation tries again */
   NUQ_PDS_STOPPED = -13 /* by the progress handler, or a value isn't a number */
 };
 

@@ -85,7 +85,7 @@ enum : int { all = 0, forward = 1, diagonal = 2, backward = 3 };
 
 // Positive: the column at which a positive definite factorisation failed.
 namespace status {
-enum : int { done = 0, invalid = -1, out_of_memory = -2, not_positive = -4, stopped = -13 };
+enum : int { done = 0, invalid = -1, out_of_memory = -2, not_positive = -4, stopped = -13, disk_failed = -11 };
 }
 
 // The caller's parameters, counted from 0. Those without a name here are accepted with every value.

@@ -33,14 +33,21 @@ class permuted_solve {
     return run(solve_part<I>(step, record_.supernode_count), columns, b, x);
   }
   int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x) const {
+    return run(part, columns, b, x, [&](const columns_view<T>& inner) {
+      solve_call<T, I> call{record_.template factor<T>(set_), rules_, inner, record_.dissection()};
+      call.forward = part.forward;
+      call.diagonal = part.diagonal;
+      call.backward = part.backward;
+      return solve_on_team(call, threads_);
+    });
+  }
+  // With a factor that isn't in memory: solve(vectors in the factor's order) answers with a status.
+  template <class Solve>
+  int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x, Solve&& solve) const {
     const work_array<T> inner = make_work<T>(n_ * columns);
     if (!inner) return status::out_of_memory;
     gather(part, columns, b, inner.get());
-    solve_call<T, I> call{record_.template factor<T>(set_), rules_, {inner.get(), n_, columns}, record_.dissection()};
-    call.forward = part.forward;
-    call.diagonal = part.diagonal;
-    call.backward = part.backward;
-    if (const int error = solve_on_team(call, threads_); error != status::done) return error;
+    if (const int error = solve(columns_view<T>{inner.get(), n_, columns}); error != status::done) return error;
     scatter(part, columns, inner.get(), x);
     return status::done;
   }

@@ -66,6 +66,8 @@ class nameless_file {
     });
   }
 
+  // Another attempt: the disk may have recovered.
+  void forget_error() { error_ = transfer::done; }
   int error() const { return error_.load(std::memory_order_relaxed); }
 
  private:

@@ -90,6 +90,7 @@ class panel_stream {
     return file_.reserve(folder, (start(panels + 1) - 1) * size);
   }
   int error() const { return file_.error(); }
+  void forget_error() { file_.forget_error(); }
   const panel_starts<I>& start() const { return start_; }
 
   [[nodiscard]] int write(I panel, position count, const void* from) {
@@ -180,6 +181,10 @@ class panel_store {
  public:
   panel_stream<I>& operator[](panel_data kind) { return streams_[static_cast<int>(kind) - 1]; }
   const panel_stream<I>& operator[](panel_data kind) const { return streams_[static_cast<int>(kind) - 1]; }
+  // Before each factorisation and solve: what failed in the last one may work now.
+  void forget_errors() {
+    for (panel_stream<I>& stream : streams_) stream.forget_error();
+  }
 
  private:
   std::array<panel_stream<I>, 11> streams_;

@@ -4,7 +4,7 @@
 
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
-#include "platform/core/solver/phases/kept_system.hpp"
+#include "platform/core/solver/phases/out_of_core.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 
@@ -28,7 +28,8 @@ class classic_phases {
     if (values_ != nullptr && !has_numbers && checks_values()) return status::stopped;
     // Without sound numbers there is nothing to match or scale by.
     const bool scales = !is_positive(kind) && parameters_[parameter::scaling] > 0 && has_numbers;
-    return scales ? analyse_scaled(record_, matrix, values_, {}) : solver::analyse(record_, matrix, {});
+    const analysis_settings settings = is_for_disk() ? settings_for_disk : analysis_settings{};
+    return scales ? analyse_scaled(record_, matrix, values_, settings) : solver::analyse(record_, matrix, settings);
   }
 
   // `changed_rows`: null when all values may be new.
@@ -53,6 +54,7 @@ class classic_phases {
                                        .b = b,
                                        .x = x};
     std::int64_t replaced;
+    if (wanted.factorisation && !choose_place(system_.factors[number - 1])) return status::out_of_memory;
     const int result = solver::factor_and_solve(call, replaced);
     const factor_set<I>& set = system_.factors[number - 1];
     if (wanted.factorisation) {
@@ -64,6 +66,13 @@ class classic_phases {
   }
 
  private:
+  bool is_for_disk() const { return parameters_[parameter::out_of_core] != 0; }
+  // False: no memory. A system whose lists have gone to disk stays there.
+  bool choose_place(kept_factor<I>& set) const {
+    if (is_for_disk() || !record_.rows) return move_to_disk<T>(set);
+    set.disk.reset();
+    return true;
+  }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });

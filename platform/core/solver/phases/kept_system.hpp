@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "platform/core/solver/out_of_core/disk_factor.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
@@ -14,6 +15,10 @@ struct kept_factor : factor_set<I> {
   array<pivot_counts> counts;
   double smallest_pivot = 0;
   int pivoting = pivoting::diagonal;
+
+  // Null where the factor is in memory. Else the function answers calls instead of factor_and_solve(), whose arguments it gets.
+  std::unique_ptr<disk_factor<I>> disk;
+  int (*answer_from_disk)(const void* call, std::int64_t& replaced_pivots) = nullptr;
 };
 
 // Words of a caller's handle that are ours.

@@ -30,8 +30,7 @@ class call_parameters {
   // Others would have to change what the arrays mean, or which results come back.
   bool are_supported() const {
     return (*this)[parameter::partial_solve] == 0 && (*this)[parameter::schur_complement] == 0 &&
-           (*this)[parameter::row_similarity] <= 0 && (*this)[parameter::inverted_blocks] == 0 &&
-           (*this)[parameter::out_of_core] < 2;
+           (*this)[parameter::row_similarity] <= 0 && (*this)[parameter::inverted_blocks] == 0;
   }
 
  private:

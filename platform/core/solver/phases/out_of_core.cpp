@@ -1,0 +1,168 @@
+#include "platform/core/solver/phases/out_of_core.hpp"
+
+#include <nuq/service.h>
+
+#include "direct_solver/fused/call.hpp"
+#include "direct_solver/out_of_core/panel_sweep.hpp"
+#include "direct_solver/solve/permuted_solve.hpp"
+#include "platform/core/solver/out_of_core/factorisation_buffers.hpp"
+
+namespace nuq::solver {
+namespace {
+
+const char* folder() {
+  for (const char* name : {folder_variable, "TMPDIR"}) {
+    const char* const value = std::getenv(name);
+    if (value != nullptr && *value != 0) return value;
+  }
+  return P_tmpdir;
+}
+
+// Bytes, 0 for the usual amount.
+std::int64_t memory_for_buffers() {
+  const char* const value = std::getenv(memory_variable);
+  return value != nullptr ? std::max<std::int64_t>(std::strtoll(value, nullptr, 10), 0) << 20 : 0;
+}
+
+int as_status(std::int64_t result) {
+  if (result > 0) return status::not_positive;
+  return is_transfer_error(result) ? status::disk_failed : static_cast<int>(result);
+}
+
+template <class T, class I>
+class disk_phases {
+ public:
+  explicit disk_phases(const factor_solve_call<T, I>& call)
+      : call_(call),
+        system_(call.system),
+        record_(system_.record),
+        set_(system_.factors[call.factor_number - 1]),
+        disk_(*set_.disk) {}
+
+  int factor() {
+    set_.complete = false;
+    const std::int64_t entries = system_.columns.size();
+    if (call_.refuses_nan && std::any_of(call_.values, call_.values + entries, [](const T& v) { return v != v; })) {
+      return status::stopped;
+    }
+    disk_.store.forget_errors();
+    if (disk_.record.store == nullptr) {
+      if (const int error = open(); error != status::done) return error;
+    }
+    factorisation_buffers<T, I> buffers(record_, disk_);
+    if (!buffers.allocate(call_.threads)) return status::out_of_memory;
+    real_of<T> largest = 0;
+    for (std::int64_t i = 0; i < entries; ++i) largest = std::max(largest, std::abs(call_.values[i]));
+    const real_of<T> smallest =
+        call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot(record_.scaling ? real_of<T>(1) : largest);
+    pivot_counts counts;
+    const ooc_factor_call<T, I> call =
+        buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);
+    const std::int64_t result = ooc_factorisation<T, I>(call).run();
+    set_.replaced_pivots = counts.replaced;
+    set_.positive = counts.positive;
+    set_.negative = counts.negative;
+    set_.pivoting = call_.rules.pivoting;
+    set_.complete = result == status::done;
+    return as_status(result);
+  }
+
+  int solve() const {
+    if (!set_.complete) return status::invalid;
+    const solve_part<I> part(call_.step, record_.supernode_count);
+    return permuted_solve<T, I>(record_, set_, call_.rules, call_.threads)
+        .run(part, call_.columns, call_.b, call_.x, [&](const columns_view<T>& x) { return solve(part, x); });
+  }
+
+ private:
+  // The first factorisation. Other factors of the system may still need its lists.
+  int open() {
+    std::int64_t needed = 0;
+    const int error = disk_.template open<T>(record_, folder(), memory_for_buffers(), needed);
+    if (error != status::done) {
+      disk_ = {};
+      if (needed > 0) nuq_serv_printf_s("%s must be at least %lld\n", memory_variable, (needed >> 20) + 1LL);
+      return as_status(error);
+    }
+    if (system_.factor_count == 1) release_lists();
+    return status::done;
+  }
+
+  void release_lists() {
+    for (array<I>* list : {&record_.rows, &record_.map_source, &record_.map_scale_index, &record_.update_source,
+                           &record_.update_rows, &record_.has_updates, &record_.order_of_work, &record_.entry_column}) {
+      list->release();
+    }
+    record_.map_target.release();
+    record_.u_map_target.release();
+    record_.update_start.release();
+  }
+
+  int solve(const solve_part<I>& part, const columns_view<T>& x) const {
+    array<I> rows;
+    array<T> values, u_values;
+    const work_array<T> work = make_work<T>(disk_.record.solve_length * x.count);
+    memory_use& memory = record_.memory;
+    const auto& buffer = disk_.plan.buffer;
+    if (!work || !rows.allocate(buffer[0], memory) || !values.allocate(buffer[1], memory) ||
+        !u_values.allocate(buffer[2], memory)) {
+      return status::out_of_memory;
+    }
+    disk_.store.forget_errors();
+    disk_.store[panel_data::rows].use_buffer(buffer[0]);
+    disk_.store[panel_data::values].use_buffer(buffer[1]);
+    disk_.store[panel_data::u_values].use_buffer(buffer[2]);
+    const ooc_factor_call<T, I> panels{.record = &disk_.record,
+                                       .rules = call_.rules,
+                                       .panels = record_.supernode_count,
+                                       .first_column = record_.first_column.data(),
+                                       .row_start = record_.row_start.data(),
+                                       .row_buffer = rows.data(),
+                                       .value_buffer = values.data(),
+                                       .u_value_buffer = u_values.data(),
+                                       .pivots = disk_.pivots.data(),
+                                       .column_pivots = disk_.column_pivots.data(),
+                                       .solve = call_.rules};
+    panel_sweep<T, I> sweep(panels, call_.rules, x, work.get(), disk_.record.solve_length);
+    return as_status(sweep.run(!part.forward.empty(), !part.diagonal.empty(), !part.backward.empty(), call_.threads));
+  }
+
+  const factor_solve_call<T, I>& call_;
+  kept_system<I>& system_;
+  solver_record<I>& record_;
+  kept_factor<I>& set_;
+  disk_factor<I>& disk_;
+};
+
+template <class T, class I>
+int answer_from_disk(const void* given, std::int64_t& replaced_pivots) {
+  const factor_solve_call<T, I>& call = *static_cast<const factor_solve_call<T, I>*>(given);
+  if (call.factors && call.values == nullptr) return status::invalid;
+  disk_phases<T, I> phases(call);
+  if (call.factors) {
+    if (const int error = phases.factor(); error != status::done) return error;
+    replaced_pivots = call.system.factors[call.factor_number - 1].replaced_pivots;
+  }
+  return call.solves ? phases.solve() : status::done;
+}
+
+}  // namespace
+
+template <class T, class I>
+bool move_to_disk(kept_factor<I>& set) {
+  if (set.disk != nullptr) return true;
+  set.disk.reset(new (std::nothrow) disk_factor<I>);
+  set.answer_from_disk = answer_from_disk<T, I>;
+  return set.disk != nullptr;
+}
+
+#define NUQ_ON_DISK(T)                                       \
+  template bool move_to_disk<T>(kept_factor<std::int64_t>&); \
+  template bool move_to_disk<T>(kept_factor<std::int32_t>&);
+NUQ_ON_DISK(float)
+NUQ_ON_DISK(double)
+NUQ_ON_DISK(cfloat)
+NUQ_ON_DISK(cdouble)
+#undef NUQ_ON_DISK
+
+}  // namespace nuq::solver

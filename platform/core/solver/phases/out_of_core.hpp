@@ -1,0 +1,19 @@
+#pragma once
+
+#include "platform/core/solver/analysis/matrix_pattern.hpp"
+#include "platform/core/solver/phases/kept_system.hpp"
+
+// Factors on disk. Two environment variables say how much memory their buffers get, in megabytes, and which folder: without the
+// first one they take what saves reading anything back, without the second one they go where temporary files do.
+namespace nuq::solver {
+
+inline constexpr char memory_variable[] = "NUQ_SOLVER_MEMORY", folder_variable[] = "NUQ_SOLVER_FOLDER";
+
+// Many levels, so that a branch of the dissection is a small part of the factor, and panels that threads can share.
+inline constexpr analysis_settings settings_for_disk{.leaf_domains = 32, .panel_width = 96};
+
+// From now on the factor, of numbers of this type, is made and used on disk. False: no memory.
+template <class T, class I>
+bool move_to_disk(kept_factor<I>& set);
+
+}  // namespace nuq::solver

@@ -1,0 +1,105 @@
+#include <set>
+
+#include "direct_solver/user.hpp"
+#include "support/switches.hpp"
+
+// The solver with its factor on disk, as callers use it.
+namespace nuq::test {
+namespace {
+
+class FactorOnDisk : public testing::Test {
+ protected:
+  ~FactorOnDisk() override {
+    unsetenv("NUQ_SOLVER_MEMORY");
+    unsetenv("NUQ_SOLVER_FOLDER");
+  }
+};
+
+template <class T, class I>
+void expect_solutions(std::initializer_list<int> kinds) {
+  for (const pattern& rows : {grid_pattern(12, 13, 14), grid_pattern(6, 5), diagonal_pattern(1)}) {
+    for (int kind : kinds) {
+      for (I pivoting : {0, 1}) {
+        if (is_definite(kind) && pivoting == 1) continue;
+        user<T, I> u(rows, kind);
+        u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+        u.parameters[NUQ_PDS_PIVOTING] = pivoting;
+        ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+        for (I trans : {0, 1, 2}) {
+          SCOPED_TRACE(testing::Message() << rows.size() << " rows, kind " << kind << ", transposed " << trans);
+          u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+          ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+          EXPECT_LT(u.backward_error_of_x(), 10);
+        }
+      }
+    }
+  }
+}
+
+TEST_F(FactorOnDisk, SolvesRealDouble) { expect_solutions<double, std::int64_t>({2, -2, 11}); }
+TEST_F(FactorOnDisk, SolvesComplexSingle) { expect_solutions<cfloat, std::int32_t>({4, -4, 6, 13}); }
+
+TEST_F(FactorOnDisk, StepsInTurnSolveLikeOneWithLittleMemory) {
+  setenv("NUQ_SOLVER_MEMORY", "1", 1);
+  for (int kind : {-2, 2, 11}) {
+    for (int trans : {0, 2}) {
+      user<double, std::int64_t> u(grid_pattern(16, 15, 14), kind);
+      u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+      u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      const std::vector<double> expected = u.x;
+      for (int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
+        ASSERT_EQ(u.run(phase), 0);
+        u.b = u.x;
+      }
+      double largest = 0, difference = 0;
+      for (std::size_t i = 0; i < expected.size(); ++i) {
+        largest = std::max(largest, std::abs(expected[i]));
+        difference = std::max(difference, std::abs(expected[i] - u.x[i]));
+      }
+      EXPECT_LE(difference, 1e-12 * largest) << "kind " << kind << ", transposed " << trans;
+    }
+  }
+}
+
+TEST_F(FactorOnDisk, AFailedDiskIsAnErrorAndTheNextFactorisationWorks) {
+  user<double, std::int64_t> u(grid_pattern(9, 9, 8), 11);
+  u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  setenv("NUQ_SOLVER_FOLDER", "/no/such/folder", 1);
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_DISK_FAILED);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+  unsetenv("NUQ_SOLVER_FOLDER");
+  std::set<std::int64_t> seen;
+  with_each_transfer_failing(
+      [&] {
+        const std::int64_t status = u.run(NUQ_PDS_FACTOR_AND_SOLVE);
+        seen.insert(status);
+        const std::int64_t left = std::exchange(controls().fail_transfer, 0);
+        EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+        EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        EXPECT_LT(u.backward_error_of_x(), 10);
+        controls().fail_transfer = left;
+      },
+      3);
+  EXPECT_EQ(seen, (std::set<std::int64_t>{0, NUQ_PDS_DISK_FAILED}));
+}
+
+TEST_F(FactorOnDisk, NewValuesAndSeveralFactors) {
+  user<double, std::int32_t> u(grid_pattern(9, 9, 8), 2);
+  u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+  u.factors = 2;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  const std::vector<double> first = u.values();
+  for (double& value : u.values()) value *= 3;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR, 2), 0);
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE, 2), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+  u.values() = first;
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE, 1), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+}  // namespace
+}  // namespace nuq::test
