@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <mpi.h>
 
+#include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/distributed/panels/drivers.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"
@@ -33,6 +35,16 @@ struct shared_system {
     return shared.factorise(all.rank() == 0 ? matrix.values.data() : nullptr, pivoting, threads, false, counts);
   }
 
+  // The L panels of this process, as they lie in its storage.
+  std::vector<T> own_values() const {
+    std::int64_t count = 0;
+    for (I s = 1; s <= record.supernode_count; ++s) {
+      if (shared.kept().level_of(s) >= 0) count += shared.kept().at(s).height * shared.kept().at(s).width;
+    }
+    const T* const values = shared.kept().all.values;
+    return {values, values + count};
+  }
+
   // Between the panels of this process and the same ones in the whole factor, in units of rounding error.
   double difference() {
     const solver::factor<T, I> whole = record.template factor<T>(record.factored);
@@ -58,26 +70,30 @@ struct shared_system {
   }
 };
 
+const struct {
+  const char* name;
+  pattern rows;
+  storage form;
+} systems[] = {
+    {"scalars", grid_pattern(9, 8, 7), storage::scalar},
+    {"one panel", dense_pattern(10), storage::scalar},
+    {"blocks of 2", grid_pattern(14, 11), storage::blocks_of_2},
+    {"blocks that differ", grid_pattern(13, 11), storage::blocks_that_differ},
+};
+
 template <class T, class I>
 void expect_the_same_factor(std::initializer_list<int> kinds) {
-  const struct {
-    const char* name;
-    pattern rows;
-    storage form;
-  } systems[] = {
-      {"scalars", grid_pattern(9, 8, 7), storage::scalar},
-      {"one panel", dense_pattern(10), storage::scalar},
-      {"blocks of 2", grid_pattern(14, 11), storage::blocks_of_2},
-      {"blocks that differ", grid_pattern(13, 11), storage::blocks_that_differ},
-  };
   for (const auto& [name, rows, form] : systems) {
     for (int kind : kinds) {
       for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
         SCOPED_TRACE(testing::Message() << name << ", kind " << kind << ", pivoting " << pivoting);
         shared_system<T, I> system(rows, kind, form);
         ASSERT_EQ(factor_all(system.record, system.matrix.values.data(), pivoting), 0);
-        for (int threads : {1, 2}) {
+        std::vector<T> on_one_thread;
+        for (int threads : {1, 2, 3}) {
           ASSERT_EQ(system.factorise(pivoting, threads), 0);
+          if (threads == 1) on_one_thread = system.own_values();
+          EXPECT_EQ(system.own_values(), on_one_thread) << threads << " threads";
           EXPECT_LT(system.difference(), 1e5);  // small pivots of indefinite matrices enlarge it
           if (system.all.rank() != 0) continue;
           EXPECT_EQ(system.counts.replaced, system.record.factored.replaced_pivots);
@@ -92,6 +108,124 @@ void expect_the_same_factor(std::initializer_list<int> kinds) {
 TEST(SharedFactorisation, MakesTheFactorOfOneProcessRealDouble) { expect_the_same_factor<double, std::int64_t>({2, -2, 11}); }
 TEST(SharedFactorisation, MakesTheFactorOfOneProcessComplexDouble) {
   expect_the_same_factor<cdouble, std::int32_t>({4, -4, 6, 13});
+}
+
+// The exported drivers take everything one by one. Their factor has the same bits.
+template <class T, class I, class Plain, class InBlocks>
+void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
+  for (const auto& [name, rows, form] : systems) {
+    SCOPED_TRACE(testing::Message() << name << ", kind " << kind);
+    shared_system<T, I> system(rows, kind, form);
+    const int pivoting = solver::pivoting::diagonal;
+    ASSERT_EQ(system.factorise(pivoting, 2), 0);
+    const std::vector<T> expected = system.own_values();
+
+    const bool is_root = system.all.rank() == 0;
+    solver::solver_record<I>& r = system.record;
+    const solver::target_lists<I> targets = system.shared.targets();
+    const I bs = static_cast<I>(r.block_size), has_u = is_unsymmetric(r.kind), factor = factor_kind(r.kind), none = 0, one = 1;
+    const I sign = conj_sign(r.kind), diagonally = pivoting, work_length = static_cast<I>(r.work_length);
+    const std::int64_t updates = r.update_source.size(), values = system.matrix.values.size();
+    const real_of<T> smallest = solver::smallest_pivot(largest_size(system.matrix.values.data(), r.entries * bs * bs));
+    std::vector<T> l(r.value_count), u(r.u_value_count), work(2 * r.work_length * bs * bs);
+    std::vector<std::int64_t> maps(2 * r.order), places(2 * r.order);
+    std::vector<I> done(r.supernode_count + 1), pivots(r.scalar_order), column_pivots(r.scalar_order);
+    void *words[56] = {}, *l_table[1] = {}, *u_table[1] = {};
+    words[21] = l_table;
+    words[33] = u_table;
+    const std::int32_t communicator = MPI_COMM_WORLD;
+    I status = 77, replaced = 77, positive = 77, negative = 77;
+    const auto here = [&](auto* array) { return is_root ? array : nullptr; };  // the others have only scalars
+    const auto call = [&](auto* driver, auto... of_blocks) {
+      driver(words, nullptr, here(r.entry_column.data()), here(system.matrix.values.data()), nullptr, &r.order,
+             &r.supernode_count, &r.value_count, nullptr, here(r.row_start.data()), here(r.rows.data()),
+             here(r.column_start.data()), here(l.data()), here(maps.data()), here(places.data()), &work_length,
+             here(work.data()), here(r.has_updates.data()), here(r.update_start.data()), here(r.column_supernode.data()),
+             here(r.first_column.data()), here(pivots.data()), here(r.map_column_start.data()), here(r.map_target.data()),
+             here(r.map_source.data()), here(r.permutation.data()), nullptr, here(r.tree.data()), &r.part_count, &none, &status,
+             &r.u_value_count, here(r.u_column_start.data()), here(u.data()), here(r.u_map_column_start.data()),
+             here(r.u_map_target.data()), here(column_pivots.data()), &replaced, here(&smallest), nullptr, &diagonally, &none,
+             &positive, &negative, here(r.map_scale_index.data()), here(&updates), here(done.data()), here(targets.start),
+             here(targets.column), here(targets.rows), here(r.update_source.data()), here(r.update_rows.data()), &has_u,
+             &factor, &sign, &one, &bs, &communicator, of_blocks...);
+    };
+    const auto places_of = [&](const auto& array) { return here(static_cast<const std::int64_t*>(array.data())); };
+    const with_threads two(2);
+    for (int time = 0; time < 2; ++time) {  // the second one finds the structure in the stores
+      std::fill(done.begin(), done.end(), I(0));
+      if (form == storage::blocks_that_differ) {
+        call(in_blocks, places_of(r.block_value_start), places_of(r.block_row_offset), places_of(r.block_entry_offset),
+             places_of(r.block_start), &values);
+      } else {
+        call(plain);
+      }
+      EXPECT_EQ(status, 0);
+      const T* const own = is_root ? l.data() : static_cast<const T*>(l_table[0]);
+      EXPECT_EQ(std::vector<T>(own, own + expected.size()), expected);
+      EXPECT_EQ(is_root ? replaced : 0, is_root ? system.counts.replaced : replaced);
+    }
+    if (!is_root) solver::process_store(words).release(1);
+  }
+}
+#define NUQ_DRIVERS(build, kind) build##blkl_czarelo_##kind, build##blkl_czarelo_vbsr_##kind
+
+TEST(SharedFactorisation, HasADriverForEachBuild) {
+  expect_the_same_from<double, std::int64_t>(2, NUQ_DRIVERS(nuq_pds_, real));
+  expect_the_same_from<float, std::int64_t>(11, NUQ_DRIVERS(nuq_pds_sp_, real));
+  expect_the_same_from<double, std::int32_t>(-2, NUQ_DRIVERS(nuq_pds_lp64_, real));
+  expect_the_same_from<float, std::int32_t>(2, NUQ_DRIVERS(nuq_pds_lp64_sp_, real));
+  expect_the_same_from<cdouble, std::int64_t>(4, NUQ_DRIVERS(nuq_pds_, cmplx));
+  expect_the_same_from<cfloat, std::int64_t>(13, NUQ_DRIVERS(nuq_pds_sp_, cmplx));
+  expect_the_same_from<cdouble, std::int32_t>(6, NUQ_DRIVERS(nuq_pds_lp64_, cmplx));
+  expect_the_same_from<cfloat, std::int32_t>(-4, NUQ_DRIVERS(nuq_pds_lp64_sp_, cmplx));
+}
+
+TEST(SharedFactorisation, FindsTheFirstRowThatIsNotPositiveOnEveryProcess) {
+  shared_system<double, std::int64_t> system(grid_pattern(9, 8, 7), 2, storage::scalar);
+  const std::vector<double> good = system.matrix.values;
+  const std::int64_t n = system.record.order;
+  for (const std::vector<std::int64_t>& places : std::vector<std::vector<std::int64_t>>{{1}, {n / 2}, {n}, {n / 3, n - 1}}) {
+    system.matrix.values = good;
+    for (std::int64_t place : places) {  // the diagonal comes first in its row
+      system.matrix.values[system.matrix.start[system.record.permutation[place - 1] - 1] - 1] = -1;
+    }
+    EXPECT_EQ(system.factorise(0, 2), system.record.permutation[places[0] - 1]);
+  }
+  system.matrix.values = good;
+  EXPECT_EQ(system.factorise(0, 3), 0);
+}
+
+int stop_at_half(const void*, const void* percent, const char*, int) { return *static_cast<const int*>(percent) >= 50; }
+
+TEST(SharedFactorisation, StopsEverywhereWhenProcess0IsAskedTo) {
+  shared_system<double, std::int64_t> system(grid_pattern(9, 8, 7), 11, storage::scalar);
+  const auto before = nuq_serv_set_progress(stop_at_half);
+  EXPECT_EQ(system.factorise(1, 2), solver::status::stopped);
+  nuq_serv_set_progress(before);
+  EXPECT_EQ(system.factorise(1, 2), 0);
+}
+
+TEST(SharedFactorisation, FailsTogetherWithoutMemoryAndWorksAfterwards) {
+  shared_system<double, std::int64_t> system(grid_pattern(9, 8), -2, storage::scalar);
+  shared_system<double, std::int64_t> other(grid_pattern(7, 6), -2, storage::scalar);
+  ASSERT_EQ(system.factorise(1, 2), 0);
+  const std::vector<double> expected = system.own_values();
+  const std::int64_t blocks = controls().allocations;
+  with_each_allocation_failing_on_one(system.all, [&] {
+    const std::int64_t status = system.shared.prepare(system.all.rank() == 0 ? &system.record : nullptr);
+    const std::int64_t result = status != 0 ? status : system.factorise(1, 2);
+    EXPECT_TRUE(result == 0 || result == solver::status::out_of_memory) << result;
+    EXPECT_EQ(distributed::agree(system.all, result), result) << "others have another status";
+  });
+  // Another structure in the same stores, then the first again.
+  ASSERT_EQ(system.shared.prepare(system.all.rank() == 0 ? &other.record : nullptr), 0);
+  std::swap(system.matrix, other.matrix);
+  ASSERT_EQ(system.factorise(1, 2), 0);
+  std::swap(system.matrix, other.matrix);
+  ASSERT_EQ(system.shared.prepare(system.all.rank() == 0 ? &system.record : nullptr), 0);
+  ASSERT_EQ(system.factorise(1, 2), 0);
+  EXPECT_EQ(system.own_values(), expected);
+  EXPECT_EQ(controls().allocations, blocks);
 }
 
 }  // namespace

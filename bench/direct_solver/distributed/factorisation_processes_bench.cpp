@@ -1,0 +1,87 @@
+// A factorisation shared by processes, beside the same one on process 0 with as many threads as all have together. Run by hand:
+// mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.factorisation_processes_bench 2 [side of the grid]
+// with 2 threads for each process.
+
+#include <mpi.h>
+
+#include <cstdio>
+
+#include "direct_solver/factor/dynamic_loop.hpp"
+#include "platform/core/solver/analysis/analyse.hpp"
+#include "platform/core/solver/phases/shared_panels.hpp"
+#include "tests/direct_solver/matrices.hpp"
+
+namespace {
+
+using namespace nuq;
+using I = std::int64_t;
+
+template <class Call>
+double median_ms(const distributed::group& all, const Call& call) {
+  std::vector<double> taken;
+  for (int i = 0; i < 7; ++i) {
+    MPI_Barrier(MPI_COMM_WORLD);
+    const double start = MPI_Wtime();
+    call();
+    all.wait_for(0);
+    taken.push_back(1e3 * (MPI_Wtime() - start));
+  }
+  std::nth_element(taken.begin(), taken.begin() + 3, taken.end());
+  return taken[3];
+}
+
+solver::matrix_pattern<I> view(const test::sparse_matrix<double, I>& a) {
+  solver::matrix_pattern<I> result;
+  result.kind = static_cast<solver::matrix_kind>(a.kind);
+  result.order = a.n;
+  result.start = a.row_start.data();
+  result.columns = a.columns.data();
+  return result;
+}
+
+double alone_ms(const distributed::group& all, const test::sparse_matrix<double, I>& a, int threads) {
+  solver::solver_record<I> record;
+  solver::factor_set<I> set;
+  if (all.rank() == 0) {
+    if (solver::analyse(record, view(a), {}) != 0 || !allocate_factor<double>(record, set)) return 0;
+  }
+  return median_ms(all, [&] {
+    if (all.rank() != 0) return;
+    solver::record_factorisation<double, I> own(record, set, threads);
+    solver::pivot_counts counts;
+    if (own.allocate()) solver::dynamic_loop<double, I>(own.call(a.values.data(), 1, false)).run(threads, counts);
+  });
+}
+
+double shared_ms(const distributed::group& all, const test::sparse_matrix<double, I>& a, int threads) {
+  solver::solver_record<I> record;
+  const bool is_root = all.rank() == 0;
+  if (is_root && solver::analyse(record, view(a), solver::settings_for_processes(all.size(), threads)) != 0) return 0;
+  solver::shared_panels<double, I> shared(all);
+  if (shared.prepare(is_root ? &record : nullptr) != 0) return 0;
+  return median_ms(all, [&] {
+    solver::pivot_counts counts;
+    shared.factorise(is_root ? a.values.data() : nullptr, 1, threads, false, counts);
+  });
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  int allowed;
+  MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &allowed);
+  {
+    const distributed::group all(MPI_COMM_WORLD);
+    const int threads = argc > 1 ? std::atoi(argv[1]) : 1;
+    const I side = argc > 2 ? std::atoi(argv[2]) : 40;
+    for (const int kind : {2, 11}) {
+      const auto a = test::make_matrix<double, I>(test::grid_pattern(side, side, side), kind).one_based();
+      const double shared = shared_ms(all, a, threads), alone = alone_ms(all, a, threads * all.size());
+      if (all.rank() == 0) {
+        std::printf("side %ld, kind %2d, %d processes with %d threads: %6.1f ms, one process %6.1f ms, times %.2f\n",
+                    static_cast<long>(side), kind, all.size(), threads, shared, alone, shared / alone);
+      }
+    }
+  }
+  MPI_Finalize();
+}
