@@ -1,0 +1,82 @@
+#pragma once
+
+#include "direct_solver/distributed/group.hpp"
+#include "direct_solver/distributed/panels/kept_panels.hpp"
+#include "platform/core/solver/analysis/matrix_pattern.hpp"
+
+namespace nuq::solver {
+
+// A process's rows of a spread matrix, in its caller's arrays. Rows follow each other by rank; a process may have none. Of
+// symmetric kinds there is one triangle.
+template <class I>
+struct own_rows {
+  I first = 1;  // from 1
+  I count = 0;
+  const I* start = nullptr;  // count + 1
+  const I* columns = nullptr;
+  I base = 1;  // what `start` and `columns` count from
+  const void* values = nullptr;
+
+  std::int64_t entries() const { return count > 0 ? start[count] - start[0] : 0; }
+};
+
+// The way of the matrix's values to the processes that factor them. Each goes to one process, which knows its place: so a
+// factorisation sends values only.
+template <class I>
+struct value_route {
+  array<std::int64_t> send_count, send_start, receive_count, receive_start;  // one for each process, starts from 0
+  array<I> entry;         // for each value that is sent the process's own entry, from 1; negative: its mirror image
+  array<position> place;  // of each one received, from 0: first all of L, then those of U
+};
+
+// What a process knows of a matrix whose rows are spread over several. All know the whole structure of the factor, each has
+// only its own panels' values, and nobody ever has all values of the matrix.
+template <class I>
+struct distributed_record {
+  // The structure is the same everywhere. `memory` counts for this record too, `factored` has the process's own panels, and
+  // the map of entries is used up by the route.
+  solver_record<I> whole;
+
+  distributed::group processes{-1};
+  I threads = 1;
+  bool prints = false;         // process 0 reports who had no memory
+  analysis_settings settings;  // those of process 0 count
+
+  I order = 0;  // in rows
+  own_rows<I> own;
+  const I* last = nullptr;  // for each row of the matrix, on all processes: 1 marks those of a Schur complement
+
+  array<I> pattern_start, pattern_columns;  // of the whole matrix, from 0: each row increases and has its diagonal
+  array<I> panels_by_process, ranks_by_node;
+  process_shares<I> shares;
+  value_route<I> route;
+  array<I> own_columns;  // whole rows of the pattern behind the columns that this process factors, one behind the other
+
+  process_tree<I> tree() const { return {whole.dissection(), shares, whole.structure()}; }
+  I rank() const { return static_cast<I>(processes.rank()); }
+
+  // Where columns of L start in the values: they count scalars in any case.
+  const position* value_start() const {
+    return whole.block_value_start ? whole.block_value_start.data() : whole.column_start.data();
+  }
+  position value_count(I rank) const { return tree().length(value_start(), rank); }
+  position u_value_count(I rank) const {
+    return is_unsymmetric(whole.kind) ? tree().length(whole.u_column_start.data(), rank) : 0;
+  }
+
+  // The process's panels, as the steps of a shared factorisation take them.
+  template <class T>
+  kept_panels<T, I> kept() const {
+    kept_panels<T, I> panels;
+    panels.all = whole.template factor<T>(whole.factored);
+    panels.shares = shares;
+    panels.rank = rank();
+    for (I level = 0; level < shares.levels(); ++level) {
+      panels.shift[level].l = tree().level_shift(value_start(), rank(), level);
+      if (is_unsymmetric(whole.kind)) panels.shift[level].u = tree().level_shift(whole.u_column_start.data(), rank(), level);
+    }
+    return panels;
+  }
+};
+
+}  // namespace nuq::solver
