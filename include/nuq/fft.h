@@ -67,10 +67,23 @@ enum {
   NUQ_DFT_NO_MEMORY = 1,
   NUQ_DFT_WRONG_SETTING = 2,
   NUQ_DFT_NO_ARRAY = 3,
-  NUQ_DFT_NOT_COMMITTED = 4
+  NUQ_DFT_NOT_COMMITTED = 4,
+  NUQ_DFT_NO_MESSAGE = 5 /* processes can't reach each other */
 };
 NUQ_VISIBLE int64_t DftErrorClass(int64_t status, int64_t error_class); /* whether the status belongs to the class, one of these */
 NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
+
+/* One long line of complex numbers, spread over the processes of a communicator: an MPI_Comm of MPICH, or -1 for this process
+ * alone. Process p of P has the elements from p * length / P on, and the same range of the frequencies afterwards. All
+ * processes call each function together, and all get an error if one of them does. */
+typedef struct nuq_dft_spread_line* nuq_dft_spread_handle;
+enum { NUQ_DFT_NINE_STEPS = 0 };
+
+NUQ_VISIBLE int64_t DftCreateSpreadLine_s(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
+NUQ_VISIBLE int64_t DftCreateSpreadLine_d(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
+NUQ_VISIBLE int64_t DftComputeSpreadForward(nuq_dft_spread_handle handle, void* data);
+NUQ_VISIBLE int64_t DftComputeSpreadBackward(nuq_dft_spread_handle handle, void* data);
+NUQ_VISIBLE int64_t DftFreeSpreadLine(nuq_dft_spread_handle* handle);
 
 NUQ_EXTERN_C_END
 

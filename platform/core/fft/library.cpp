@@ -331,6 +331,7 @@ const char* DftErrorMessage(int64_t status) {
     case NUQ_DFT_WRONG_SETTING: return "A setting or its value is not allowed";
     case NUQ_DFT_NO_ARRAY: return "An array is missing";
     case NUQ_DFT_NOT_COMMITTED: return "The transform must be committed first";
+    case NUQ_DFT_NO_MESSAGE: return "The processes can't reach each other";
     default: return "The transform failed";
   }
 }

@@ -1,0 +1,132 @@
+#include <mpi.h>
+
+#include <cmath>
+
+#include "direct_solver/distributed/one_process_fails.hpp"
+#include "platform/core/fft/distributed/nine_steps.hpp"
+#include "support/numbers.hpp"
+
+// Lines that are spread over processes, against the transform of the whole line in each of them.
+namespace nuq::test {
+namespace {
+
+template <class R>
+class whole_line {
+  using T = std::complex<R>;
+
+ public:
+  whole_line(const distributed::group& processes, std::uint64_t length, bool backward)
+      : first_(length * processes.rank() / processes.size()),
+        end_(length * (processes.rank() + 1) / processes.size()),
+        data_(fractions<T>(static_cast<std::int64_t>(length), 7)),
+        result_(data_) {
+    std::atomic<std::int64_t> status{0};
+    fft::lines line(status);
+    EXPECT_EQ(line.make<R>(length, 1, 1, 1, 0), 0);
+    backward ? line.transform<true>(&line, result_.data()) : line.transform<false>(&line, result_.data());
+    EXPECT_EQ(status, 0);
+  }
+
+  std::vector<T> own_data() const { return {data_.begin() + first_, data_.begin() + end_}; }
+
+  // The largest, in units of the largest result's rounding error.
+  double error(const std::vector<T>& found) const {
+    double error = 0, largest = 0;
+    for (const T& value : result_) largest = std::max<double>(largest, std::abs(value));
+    for (std::size_t i = first_; i < end_; ++i) {
+      const double off = std::abs(found[i - first_] - result_[i]);
+      error = off <= error ? error : off;  // also when it is no number
+    }
+    return error / largest / std::numeric_limits<R>::epsilon();
+  }
+
+ private:
+  std::size_t first_, end_;
+  std::vector<T> data_, result_;
+};
+
+template <class R>
+class SpreadLine : public testing::Test {};
+TYPED_TEST_SUITE(SpreadLine, real_types);
+
+// The numbers of elements in one process's share of n and m are given.
+TYPED_TEST(SpreadLine, InNineStepsEqualsTheWholeTransform) {
+  const distributed::group processes(MPI_COMM_WORLD);
+  const std::uint64_t p = processes.size();
+  for (const auto& [name, shape] : std::initializer_list<std::pair<const char*, fft::line_shape>>{
+           {"one element for each step", {p, 1, p}},
+           {"three factors", {5 * p, 6, 7 * p}},
+           {"no middle factor", {12 * p, 1, 9 * p}},
+           {"fewer rows than threads", {8 * p, 11, p}},
+           {"padded rows", {6 * p, 5, 4 * p, 3}},
+       }) {
+    for (const bool backward : {false, true}) {
+      SCOPED_TRACE(name);
+      const whole_line<TypeParam> expected(processes, shape.n * shape.l * shape.m, backward);
+      fft::nine_steps<TypeParam> steps(processes, shape);
+      ASSERT_EQ(steps.make(), 0);
+      auto data = expected.own_data();
+      EXPECT_EQ(steps.compute(data.data(), backward), 0);
+      EXPECT_LT(expected.error(data), 10);
+    }
+  }
+}
+
+struct spread_handle {
+  nuq_dft_spread_handle line = nullptr;
+  ~spread_handle() { DftFreeSpreadLine(&line); }
+};
+
+TYPED_TEST(SpreadLine, OfAnyLengthEqualsTheWholeTransform) {
+  const distributed::group processes(MPI_COMM_WORLD);
+  const auto create = sizeof(TypeParam) == sizeof(float) ? DftCreateSpreadLine_s : DftCreateSpreadLine_d;
+  for (const std::int64_t length : {1, 3, 1000, 1009, 100000, 1 << 18}) {
+    for (const bool backward : {false, true}) {
+      SCOPED_TRACE(length);
+      const whole_line<TypeParam> expected(processes, length, backward);
+      spread_handle handle;
+      ASSERT_EQ(create(&handle.line, length, NUQ_DFT_NINE_STEPS, MPI_COMM_WORLD), 0);
+      auto data = expected.own_data();
+      data.resize(data.size() + 1);  // an address also where this process has nothing
+      EXPECT_EQ((backward ? DftComputeSpreadBackward : DftComputeSpreadForward)(handle.line, data.data()), 0);
+      EXPECT_LT(expected.error(data), 10);
+    }
+  }
+}
+
+// Nobody waits for ever, and all know.
+TEST(SpreadLineFailure, OfOneProcessIsToldByAll) {
+  const distributed::group processes(MPI_COMM_WORLD);
+  for (const std::int64_t length : {3600, 1009}) {
+    const whole_line<double> expected(processes, length, false);
+    with_each_allocation_failing_on_one(processes, [&] {
+      spread_handle handle;
+      const std::int64_t created = DftCreateSpreadLine_d(&handle.line, length, NUQ_DFT_NINE_STEPS, MPI_COMM_WORLD);
+      auto data = expected.own_data();
+      const std::int64_t computed = created == 0 ? DftComputeSpreadForward(handle.line, data.data()) : 0;
+      EXPECT_EQ(processes.least(created), created);
+      EXPECT_EQ(processes.least(computed), computed);
+      if (created == 0 && computed == 0) EXPECT_LT(expected.error(data), 10);
+    });
+  }
+  const spread_handle nothing;
+  EXPECT_NE(DftComputeSpreadForward(nothing.line, nullptr), 0);
+}
+
+// Who calls the driver without asking the others afterwards sees it in the results.
+TEST(SpreadLineFailure, LeavesNoNumbers) {
+  const distributed::group processes(MPI_COMM_WORLD);
+  const std::uint64_t p = processes.size();
+  const whole_line<double> expected(processes, 24 * p * p, false);
+  fft::nine_steps<double> steps(processes, {2 * p, 3, 4 * p});
+  ASSERT_EQ(steps.make(), 0);
+  with_each_allocation_failing_on_one(processes, [&] {
+    auto data = expected.own_data();
+    steps.compute(data.data(), false);
+    const std::int64_t failed = !(expected.error(data) < 10);
+    EXPECT_EQ(processes.least(failed), failed);
+  });
+}
+
+}  // namespace
+}  // namespace nuq::test
