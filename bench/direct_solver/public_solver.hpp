@@ -20,12 +20,14 @@ class public_solver {
     const std::int32_t one = 1, silent = 0;
     std::int32_t error, parameters[64] = {1};
     parameters[NUQ_PDS_CHANGED_ROWS] = changes != nullptr;
+    parameters[NUQ_PDS_OUT_OF_CORE] = is_on_disk;
     nuq_pds_lp64_zarelo(handle_, &one, &one, &matrix.kind, &phase, &matrix.n, matrix.values.data(), matrix.row_start.data(),
                         matrix.columns.data(), changes, &columns, parameters, &silent, b, x, &error);
     if (error != NUQ_PDS_DONE) std::fprintf(stderr, "phase %d failed with %d\n", phase, error);
   }
 
   real_matrix matrix;
+  bool is_on_disk = false;
 
  private:
   void* handle_[64] = {};

@@ -101,7 +101,8 @@ class umfpack_reference {
 #ifdef NUQ_HAS_MUMPS
 class mumps_reference {
  public:
-  explicit mumps_reference(const real_matrix& a) : library_("libdmumps_seq-5.5.so", "libmumps-seq-dev"), a_(a.one_based()) {
+  explicit mumps_reference(const real_matrix& a, bool is_on_disk = false)
+      : library_("libdmumps_seq-5.5.so", "libmumps-seq-dev"), a_(a.one_based()) {
     call_ = library_.get<decltype(dmumps_c)>("dmumps_c");
     id_.par = 1;
     id_.sym = a.kind == 2 ? 1 : a.kind == -2 ? 2 : 0;
@@ -114,6 +115,7 @@ class mumps_reference {
     id_.irn = rows_.data();
     id_.jcn = a_.columns.data();
     id_.a = a_.values.data();
+    id_.icntl[21] = is_on_disk;
     run(1);
   }
   void factor() { run(2); }

@@ -1,16 +1,17 @@
 #pragma once
 
 #include "direct_solver/out_of_core/schedule.hpp"
+#include "direct_solver/out_of_core/work_order.hpp"
 
 namespace nuq::solver {
 
-// The threads take the panels of a branch in their order, each the next one when it is free, and add updates in the order of
-// their sources: so the result depends neither on the threads' number nor on their speed.
+// The threads take the panels of a branch one by one, each the next one when it is free, and add updates in the order of their
+// sources: so the result depends neither on the threads' number nor on their speed.
 template <class T, class I>
 class branch_walk {
  public:
-  branch_walk(const ooc_team<T, I>& team, const fused_forward<T, I>& forward)
-      : team_(team), call_(team.call), schedule_(team, forward) {}
+  branch_walk(const ooc_team<T, I>& team, const work_order<T, I>& order, const fused_forward<T, I>& forward)
+      : team_(team), call_(team.call), order_(order), schedule_(team, forward) {}
 
   pivot_counts run(int rank, int size) {
     supernode_step<T, I> step(team_, rank, rank == 0);
@@ -23,7 +24,7 @@ class branch_walk {
         assemble(step);
         meet();
       }
-      work(step);
+      work(step, size > 1);
       meet();
     }
   }
@@ -51,13 +52,14 @@ class branch_walk {
     }
   }
 
-  void work(supernode_step<T, I>& step) {
+  void work(supernode_step<T, I>& step, bool is_shared) {
     I before = 0;
     int node = 0;
     for (I k; (k = next_panel_.fetch_add(1, std::memory_order_relaxed)), true;) {
       for (; node < pass_.node_count && k - before >= count(node); ++node) before += count(node);
       if (node == pass_.node_count) return;
-      work_on(pass_.nodes[node].first + (k - before), node, step);
+      const I place = pass_.nodes[node].first + (k - before);
+      work_on(is_shared ? order_[place] : place, node, step);
     }
   }
   I count(int node) const { return pass_.nodes[node].last - pass_.nodes[node].first + 1; }
@@ -92,10 +94,11 @@ class branch_walk {
 
   const ooc_team<T, I>& team_;
   const ooc_factor_call<T, I>& call_;
+  const work_order<T, I>& order_;
   branch_schedule<T, I> schedule_;
   branch_pass<I> pass_;
   bool goes_on_ = false;
-  std::atomic<I> next_panel_{0};
+  alignas(64) std::atomic<I> next_panel_{0};  // apart from what all read all the time
   std::atomic<I> next_new_[branch_pass<I>::most];
   nuq_barrier barrier_{};
 };

@@ -37,8 +37,10 @@ class ooc_factorisation {
     }
     std::fill_n(done.get(), call_.panels, I{0});
     if (const int error = fill_update_lists(); error != transfer::done) return error;
+    work_order<T, I> order;
+    if (has_branches && !order.sort(call_, nodes)) return status::out_of_memory;
 
-    std::int64_t work_done = 0;
+    alignas(64) std::int64_t work_done = 0;
     std::int32_t percent = 0;
     factor_progress progress(call_.factor_entries, call_.prints, work_done, percent);
     if (!progress.open_with_handler()) return status::invalid;
@@ -46,15 +48,15 @@ class ooc_factorisation {
     panel_states<I> states(done.get());
     const ooc_team<T, I> team{call_, states, progress, writes};
     *call_.counts = {};
-    has_branches ? take_branches(team, forward) : void(*call_.counts = panel_by_panel<T, I>(team, forward).run());
+    has_branches ? take_branches(team, order, forward) : void(*call_.counts = panel_by_panel<T, I>(team, forward).run());
     forward.end();
     if (states.status() != status::done) return states.status();
     return has_branches && !progress.complete() ? status::invalid : status::done;
   }
 
-  void take_branches(const ooc_team<T, I>& team, const fused_forward<T, I>& forward) const {
+  void take_branches(const ooc_team<T, I>& team, const work_order<T, I>& order, const fused_forward<T, I>& forward) const {
     const supernodes<I> all{call_.panels, call_.first_column, call_.row_start};
-    branch_walk<T, I> walk(team, forward);
+    branch_walk<T, I> walk(team, order, forward);
     run_team(paying_threads_for(all, 1, sizeof(T), call_.threads), [&](int rank, int size) {
       const pivot_counts own = walk.run(rank, size);
 #pragma omp critical(nuq_pivovts)

@@ -10,7 +10,7 @@ namespace nuq::solver {
 inline constexpr char memory_variable[] = "NUQ_SOLVER_MEMORY", folder_variable[] = "NUQ_SOLVER_FOLDER";
 
 // Many levels, so that a branch of the dissection is a small part of the factor, and panels that threads can share.
-inline constexpr analysis_settings settings_for_disk{.leaf_domains = 32, .panel_width = 96};
+inline constexpr analysis_settings settings_for_disk{.leaf_domains = 16, .panel_width = 96};
 
 // From now on the factor, of numbers of this type, is made and used on disk. False: no memory.
 template <class T, class I>
