@@ -82,7 +82,7 @@ TEST_F(FactorOnDisk, AFailedDiskIsAnErrorAndTheNextFactorisationWorks) {
         EXPECT_LT(u.backward_error_of_x(), 10);
         controls().fail_transfer = left;
       },
-      3);
+      11);
   EXPECT_EQ(seen, (std::set<std::int64_t>{0, NUQ_PDS_DISK_FAILED}));
 }
 
