@@ -45,12 +45,15 @@ enum {
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
   NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
   NUQ_PDS_SINGLE_PRECISION = 27,
-  NUQ_PDS_ZERO_BASED = 34,   /* 1: row starts and columns count from 0 */
+  NUQ_PDS_PARTIAL_SOLVE = 30,    /* of the chosen rows: 1 reads b and writes x, 2 reads b, 3 writes x; 0: of all rows */
+  NUQ_PDS_ZERO_BASED = 34,       /* 1: row starts and columns count from 0 */
+  NUQ_PDS_SCHUR_COMPLEMENT = 35, /* 1: of the chosen rows, which aren't factored; 2: they are factored too */
   NUQ_PDS_CHANGED_ROWS = 38, /* 1: only the rows that `permutation` names may have new values since the last factorisation */
   NUQ_PDS_SPREAD = 39,       /* which process has what, for nuq_cpds_zarelo */
   NUQ_PDS_FIRST_ROW = 40, /* the rows that this process holds, counted from 1, both included; none where the last is smaller */
   NUQ_PDS_LAST_ROW = 41,
-  NUQ_PDS_OUT_OF_CORE = 59 /* not 0: the factor goes to disk */
+  NUQ_PDS_INVERTED_BLOCKS = 42, /* 1: keeps inverted diagonal blocks, for functions that read them */
+  NUQ_PDS_OUT_OF_CORE = 59      /* not 0: the factor goes to disk */
 };
 
 /* A factor on disk stands in files without names, in the folder that the environment variable NUQ_SOLVER_FOLDER names, or else
@@ -67,7 +70,7 @@ enum {
   NUQ_PDS_NO_MEMORY = -2,
   NUQ_PDS_NOT_POSITIVE = -4,
   NUQ_PDS_DISK_FAILED = -11, /* full, or no such folder; the next factorisation tries again */
-  NUQ_PDS_STOPPED = -13 /* by the progress handler, or a value isn't a number */
+  NUQ_PDS_STOPPED = -13      /* by the progress handler, or a value isn't a number */
 };
 
 /* An order of the vertices with little fill, by nested dissection: the same for every number of threads.
@@ -96,6 +99,10 @@ enum {
  *
  * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
  * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.
+ *
+ * An analysis with parameter 30 or 35 reads `permutation`, which marks the chosen rows with 1. The factorisation (phases 12 and
+ * 22) then writes their Schur complement, dense and by rows, to x. With parameter 35 = 1 the caller solves that system: phase
+ * 331 leaves its right-hand side in the chosen rows, phase 333 takes its solution from there.
  *
  * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
  * at the same time. */

@@ -216,6 +216,7 @@ struct solver_record {
   I order = 0;                    // in blocks
   std::int64_t scalar_order = 0;  // in scalars
   std::int64_t entries = 0;       // of the matrix, in blocks
+  std::int64_t last_rows = 0;     // that come last as they stand in the matrix, in panels of their own
   I parameters[parameter::count] = {};
   std::int64_t rhs_count = 1;  // for functions of several right-hand sides that don't take their number
 

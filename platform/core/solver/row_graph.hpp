@@ -32,6 +32,10 @@ struct row_graph {
   array<I> input_block_start, input_block_columns;  // the caller's pattern in blocks, where it is whole
   array<I> stands_alone;                            // 1: a row that shares no block while the Schur complement is wanted
 
+  // The matrix's values in these blocks: each block row is dense, by rows.
+  array<std::int64_t> block_value_start;
+  value_array block_values;
+
   array<I> node_at, place_of;  // the order of `graph`
   array<I> parent;             // its elimination tree, by places
   array<I> column_counts;      // nonzeros of the factor, the diagonal included

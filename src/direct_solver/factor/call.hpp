@@ -27,8 +27,9 @@ struct factor_call {
   position* places;
   T* work;
   position work_length;
-  const I* stays = nullptr;              // for each panel, not 0: it is in the factor already; null: none
-  pivot_counts* panel_counts = nullptr;  // what each panel that is factored counts; null: not wanted
+  const I* stays = nullptr;               // for each panel, not 0: it is in the factor already; null: none
+  pivot_counts* panel_counts = nullptr;   // what each panel that is factored counts; null: not wanted
+  const position* next_update = nullptr;  // for each panel, from where on its list is still to do; null: all of it
 
   // Where a panel stands, and whether a source in the update lists counts. Processes that have only some panels say otherwise.
   panel<T, I> at(I s) const { return panel_of(all, s); }

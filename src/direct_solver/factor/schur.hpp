@@ -1,19 +1,23 @@
 #pragma once
 
+#include "direct_solver/factor/sparse_schur.hpp"
 #include "platform/core/solver/supernode/factor.hpp"
 
 namespace nuq::solver {
 
-// The last rows and columns, once all others are eliminated: dense, row by row, both triangles.
+// The last rows and columns, once all others are eliminated: dense, row by row, both triangles, or with the factor's structure.
 template <class T, class I>
 struct schur_part {
   I first_panel = std::numeric_limits<I>::max();  // beyond the last one: no such part
   I first_column = 0;
   I size = 0;
-  T* values = nullptr;
-  bool is_factored = false;  // afterwards
+  T* values = nullptr;                      // null: nobody wants them
+  bool is_factored = false;                 // afterwards
+  const sparse_schur<I>* sparse = nullptr;  // takes the place of `values`
 
-  void store(const panel<T, I>& p, const factor_rules& rules) const {
+  void store(const panel<T, I>& p, const factor_rules& rules, position list) const {
+    if (sparse != nullptr) return sparse->store(p, list);
+    if (values == nullptr) return;
     for (I c = 0; c < p.column_count; ++c) {
       for (I r = rules.unsymmetric ? 0 : c; r < p.row_count; ++r) {
         const T value = p.values[c * p.height + r];

@@ -19,6 +19,11 @@ int paying_threads_for(const supernodes<I>& all, double size, double bytes, int 
   return paying_threads(threads, operations * size * size * size, values * size * size * bytes);
 }
 
+template <class T, class I>
+int paying_threads_for(const factor_call<T, I>& call, int threads) {
+  return paying_threads_for(call.all, static_cast<double>(call.all.shape.size), sizeof(T), threads);
+}
+
 // take_panels(worker, rank, size) runs on each thread and together takes every panel once. Answers with a status, or the
 // matrix's row at which a positive definite factorisation failed; `counts` are those of all panels that were factored.
 template <class T, class I, class TakePanels>
@@ -28,7 +33,7 @@ std::int64_t factor_on_team(const factor_call<T, I>& call, int threads, pivot_co
   std::int32_t percent = 0;
   factor_progress progress(call.total_work, call.prints, work_done, percent);
   progress.open();
-  run_team(paying_threads_for(call.all, static_cast<double>(call.all.shape.size), sizeof(T), threads), [&](int rank, int size) {
+  run_team(paying_threads_for(call, threads), [&](int rank, int size) {
     panel_worker<T, I> worker(call, states, progress, rank == 0, rank);
     take_panels(worker, rank, size);
 #pragma omp critical(nuq_pivovts)

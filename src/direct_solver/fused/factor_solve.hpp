@@ -31,9 +31,10 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
     if (call.prints_times) factored = nuq_serv_dsecnd();
   }
   if (call.solves && result == status::done) {
-    result = set.complete ? permuted_solve<T, I>(call.system.record, set, call.rules, call.threads)
-                                .run(call.step, call.columns, call.b, call.x)
-                          : status::invalid;
+    result = set.complete && set.extras.has_plain_factor()
+                 ? permuted_solve<T, I>(call.system.record, set, call.rules, call.threads)
+                       .run(call.step, call.columns, call.b, call.x)
+                 : status::invalid;
   }
   if (!call.prints_times) return result;
 

@@ -25,6 +25,7 @@ class refactorisation {
     if (rows != nullptr && !rows->is_valid(record_.order)) return status::invalid;
     if (was_complete && rows != nullptr && rows->count() == 0) return status::done;
     set_.complete = false;
+    if (!was_complete) set_.extras = {};
     record_factorisation<T, I> work(record_, set_, threads_);
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);

@@ -33,13 +33,7 @@ class permuted_solve {
     return run(solve_part<I>(step, record_.supernode_count), columns, b, x);
   }
   int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x) const {
-    return run(part, columns, b, x, [&](const columns_view<T>& inner) {
-      solve_call<T, I> call{record_.template factor<T>(set_), rules_, inner, record_.dissection()};
-      call.forward = part.forward;
-      call.diagonal = part.diagonal;
-      call.backward = part.backward;
-      return solve_on_team(call, threads_);
-    });
+    return run(part, columns, b, x, [&](const columns_view<T>& inner) { return solve_on_team(sweeps(part, inner), threads_); });
   }
   // With a factor that isn't in memory: solve(vectors in the factor's order) answers with a status.
   template <class Solve>
@@ -50,6 +44,30 @@ class permuted_solve {
     if (const int error = solve(columns_view<T>{inner.get(), n_, columns}); error != status::done) return error;
     scatter(part, columns, inner.get(), x);
     return status::done;
+  }
+
+  // One by one: into the factor's order, the solve there, and back.
+  void gather(const solve_part<I>& part, std::int64_t columns, const T* b, T* inner) const {
+    const side rows = part.forward.empty() ? side{} : side_of(!rules_.transposed);
+    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
+      for (std::int64_t j = 0; j < columns; ++j) {
+        inner[j * n_ + place] = place < part.first_read ? T(0) : b[j * n_ + row] * scale;
+      }
+    });
+  }
+  solve_call<T, I> sweeps(const solve_part<I>& part, const columns_view<T>& inner) const {
+    solve_call<T, I> call{record_.template factor<T>(set_), rules_, inner, record_.dissection()};
+    call.forward = part.forward;
+    call.diagonal = part.diagonal;
+    call.backward = part.backward;
+    return call;
+  }
+  void scatter(const solve_part<I>& part, std::int64_t columns, const T* inner, T* x) const {
+    const side rows = part.backward.empty() ? side{} : side_of(rules_.transposed);
+    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
+      if (place < part.first_written) return;
+      for (std::int64_t j = 0; j < columns; ++j) x[j * n_ + row] = inner[j * n_ + place] * scale;
+    });
   }
 
  private:
@@ -63,22 +81,6 @@ class permuted_solve {
     const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
     if (!rules_.unsymmetric) return {nullptr, scaling};
     return {rows ? record_.second_permutation.data() : nullptr, rows && scaling != nullptr ? scaling + n_ : scaling};
-  }
-
-  void gather(const solve_part<I>& part, std::int64_t columns, const T* b, T* inner) const {
-    const side rows = part.forward.empty() ? side{} : side_of(!rules_.transposed);
-    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
-      for (std::int64_t j = 0; j < columns; ++j) {
-        inner[j * n_ + place] = place < part.first_read ? T(0) : b[j * n_ + row] * scale;
-      }
-    });
-  }
-  void scatter(const solve_part<I>& part, std::int64_t columns, const T* inner, T* x) const {
-    const side rows = part.backward.empty() ? side{} : side_of(rules_.transposed);
-    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
-      if (place < part.first_written) return;
-      for (std::int64_t j = 0; j < columns; ++j) x[j * n_ + row] = inner[j * n_ + place] * scale;
-    });
   }
 
   // visit(place in the factor's order, row of the matrix, its scale factor), on threads where that pays.

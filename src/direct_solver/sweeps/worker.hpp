@@ -55,9 +55,6 @@ class solve_worker {
     return size_ > 1 && p.below() * p.width >= least_shared_values && p.row_count - p.column_count >= size_;
   }
   panel_solve<T, I> solve_with(const panel<T, I>& p) const { return {p, call_.rules, call_.all.shape}; }
-  static supernode_range<I> common(const supernode_range<I>& a, const supernode_range<I>& b) {
-    return {std::max(a.first, b.first), std::min(a.last, b.last)};
-  }
   supernode_range<I> shared_panels() const { return {shared_.first_shared, call_.all.count}; }
 
   void conjugate_share() {

@@ -17,6 +17,7 @@ class analysis {
 
   int run() {
     record_.kind = a_.kind;
+    if (a_.last != nullptr) record_.last_rows = std::count(a_.last, a_.last + a_.order, I{1}) * a_.block_size;
     if (!groups_.read(a_, record_.memory)) return status::out_of_memory;
     if (const int error = order(); error != status::done) return error;
     if (!partition_.build(order_, record_.memory)) return status::out_of_memory;

@@ -112,7 +112,7 @@ class dissection {
     I place = begin;
     for (I node = 1; node <= graph_.count; ++node) {
       if (!is_last(node)) continue;
-      order_.domain[place] = 2 * leaves;
+      order_.domain[place] = order_.last_domain();
       order_.node_at[place++] = node;
     }
     for (I i = 0; i < graph_.count; ++i) order_.place_of[order_.node_at[i] - 1] = i + 1;

@@ -18,6 +18,8 @@ struct elimination {
   array<I> tree;               // as tree_table, but ranges of places
   I leaves = 1;
 
+  I last_domain() const { return 2 * leaves; }
+
   [[nodiscard]] bool allocate(I nodes, memory_use& memory) {
     count = nodes;
     return node_at.allocate(nodes, memory) && place_of.allocate(nodes, memory) && domain.allocate(nodes, memory) &&
@@ -49,10 +51,12 @@ struct elimination {
   }
 
   // Inside each domain a subtree becomes one run of places. That changes no nonzero, and brings together columns that are
-  // alike.
+  // alike. Rows that come last keep their order: callers get what is left of them as a matrix.
   void order_children_first(I* first_child, I* sibling) {
     std::fill_n(first_child, count, I{0});
-    const auto is_inner = [&](I j) { return parent[j - 1] != 0 && domain[parent[j - 1] - 1] == domain[j - 1]; };
+    const auto is_inner = [&](I j) {
+      return parent[j - 1] != 0 && domain[parent[j - 1] - 1] == domain[j - 1] && domain[j - 1] != last_domain();
+    };
     for (I j = count; j > 0; --j) {
       if (!is_inner(j)) continue;
       sibling[j - 1] = first_child[parent[j - 1] - 1];

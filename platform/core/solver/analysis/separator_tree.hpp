@@ -13,6 +13,9 @@ struct supernode_range {
   I last = 1;
   bool empty() const { return last < first; }
   bool has(I supernode) const { return first <= supernode && supernode <= last; }
+  friend supernode_range common(const supernode_range& a, const supernode_range& b) {
+    return {std::max(a.first, b.first), std::min(a.last, b.last)};
+  }
 };
 
 // What threads (or processes) `start` to `start + 2^level - 1` share: their separator, or one thread's leaf at level 0.

@@ -68,6 +68,11 @@ class nameless_file {
 
   // Another attempt: the disk may have recovered.
   void forget_error() { error_ = transfer::done; }
+  // A read will come: the system may fetch what isn't in its memory while others work.
+  void announce(std::int64_t bytes, std::int64_t position) const {
+    ::posix_fadvise(handle_, position, bytes, POSIX_FADV_WILLNEED);
+  }
+
   int error() const { return error_.load(std::memory_order_relaxed); }
 
  private:

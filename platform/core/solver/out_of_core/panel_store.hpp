@@ -100,6 +100,9 @@ class panel_stream {
   [[nodiscard]] int read(I first, I last, void* to) {
     return file_.read(to, (start_(last + 1) - start_(first)) * size_, (start_(first) - 1) * size_);
   }
+  void announce(I first, I last) const {
+    file_.announce((start_(last + 1) - start_(first)) * size_, (start_(first) - 1) * size_);
+  }
   // The last `rows` of `height` rows of each column.
   [[nodiscard]] int read_rows(I panel, position rows, position height, position columns, void* to) {
     char* column = static_cast<char*>(to);

@@ -17,17 +17,19 @@ class classic_phases {
   classic_phases(kept_system<I>& system, const call_parameters<I>& parameters, const T* values, int threads)
       : system_(system), record_(system.record), parameters_(parameters), values_(values), threads_(threads) {}
 
-  int analyse(matrix_kind kind, I order) {
+  // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
+  int analyse(matrix_kind kind, I order, const I* last_rows) {
     matrix_pattern<I> matrix;
     matrix.kind = kind;
     matrix.order = order;
     matrix.start = system_.start.data();
     matrix.columns = system_.columns.data();
+    matrix.last = last_rows;
     if (!is_valid(matrix) || !has_one_triangle(matrix)) return status::invalid;
     const bool has_numbers = values_ != nullptr && !has_nan();
     if (values_ != nullptr && !has_numbers && checks_values()) return status::stopped;
     // Without sound numbers there is nothing to match or scale by.
-    const bool scales = !is_positive(kind) && parameters_[parameter::scaling] > 0 && has_numbers;
+    const bool scales = !is_positive(kind) && last_rows == nullptr && parameters_[parameter::scaling] > 0 && has_numbers;
     const analysis_settings settings = is_for_disk() ? settings_for_disk : analysis_settings{};
     return scales ? analyse_scaled(record_, matrix, values_, settings) : solver::analyse(record_, matrix, settings);
   }

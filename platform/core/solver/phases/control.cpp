@@ -6,6 +6,7 @@
 #include "direct_solver/analysis/routines.hpp"
 #include "platform/core/solver/phases/classic.hpp"
 #include "platform/core/solver/phases/distributed.hpp"
+#include "platform/core/solver/phases/parallel.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver {
@@ -50,7 +51,7 @@ struct solver_call {
   }
 
   template <class T>
-  int run_with(const wanted_phases& wanted, const call_parameters<I>& given) const {
+  int run_with(wanted_phases wanted, const call_parameters<I>& given) const {
     const int threads = solver_threads();
     const T* const a = static_cast<const T*>(values);
     if (wanted.analysis) {
@@ -63,10 +64,19 @@ struct solver_call {
       return status::invalid;
     }
     if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
+    const bool prints = message_level != nullptr && *message_level == 1;
+    const I count = nrhs != nullptr ? *nrhs : 0;
+    kept_factor<I>& set = kept->factors[number - 1];
+    const parallel_call<T, I> parallel{
+        *kept, set, parameters, *phase, threads, prints, a, count, static_cast<T*>(b), static_cast<T*>(x)};
+    if (wanted.factorisation && given.want_more_than_a_factor()) {
+      if (const int error = factor_in_parallel(parallel); error != status::done || !wanted.solution) return error;
+      wanted.factorisation = false;
+    }
+    if (!wanted.factorisation && wanted.solution && !is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
     return classic_phases<T, I>(*kept, given, a, threads)
-        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr,
-                          message_level != nullptr && *message_level == 1, nrhs != nullptr ? *nrhs : 0, static_cast<T*>(b),
-                          static_cast<T*>(x));
+        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, prints, count,
+                          static_cast<T*>(b), static_cast<T*>(x));
   }
   template <class T, class Single>
   static constexpr bool is_same_size() {
@@ -87,7 +97,10 @@ struct solver_call {
     fresh->is_single = is_same_size<T, float>();
     if (nrhs != nullptr && *nrhs > 0) fresh->record.rhs_count = *nrhs;
     if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
-    if (const int error = classic_phases<T, I>(*fresh, given, a, threads).analyse(type(), *n); error != status::done) {
+    const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
+    if (const int error =
+            classic_phases<T, I>(*fresh, given, a, threads).analyse(type(), *n, chooses_rows ? permutation : nullptr);
+        error != status::done) {
       return error;
     }
     handle[pattern_word] = fresh->pattern;

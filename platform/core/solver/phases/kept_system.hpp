@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "direct_solver/parallel/factor_extras.hpp"
 #include "platform/core/solver/out_of_core/disk_factor.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
@@ -19,6 +20,7 @@ struct kept_factor : factor_set<I> {
   // Null where the factor is in memory. Else the function answers calls instead of factor_and_solve(), whose arguments it gets.
   std::unique_ptr<disk_factor<I>> disk;
   int (*answer_from_disk)(const void* call, std::int64_t& replaced_pivots) = nullptr;
+  factor_extras<I> extras;
 };
 
 // Words of a caller's handle that are ours.

@@ -8,9 +8,8 @@
 #include "platform/core/solver/out_of_core/factorisation_buffers.hpp"
 
 namespace nuq::solver {
-namespace {
 
-const char* folder() {
+const char* folder_for_factors() {
   for (const char* name : {folder_variable, "TMPDIR"}) {
     const char* const value = std::getenv(name);
     if (value != nullptr && *value != 0) return value;
@@ -18,11 +17,12 @@ const char* folder() {
   return P_tmpdir;
 }
 
-// Bytes, 0 for the usual amount.
 std::int64_t memory_for_buffers() {
   const char* const value = std::getenv(memory_variable);
   return value != nullptr ? std::max<std::int64_t>(std::strtoll(value, nullptr, 10), 0) << 20 : 0;
 }
+
+namespace {
 
 int as_status(std::int64_t result) {
   if (result > 0) return status::not_positive;
@@ -78,7 +78,7 @@ class disk_phases {
   // The first factorisation. Other factors of the system may still need its lists.
   int open() {
     std::int64_t needed = 0;
-    const int error = disk_.template open<T>(record_, folder(), memory_for_buffers(), needed);
+    const int error = disk_.template open<T>(record_, folder_for_factors(), memory_for_buffers(), needed);
     if (error != status::done) {
       disk_ = {};
       if (needed > 0) nuq_serv_printf_s("%s must be at least %lld\n", memory_variable, (needed >> 20) + 1LL);

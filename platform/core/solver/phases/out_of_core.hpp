@@ -9,6 +9,9 @@ namespace nuq::solver {
 
 inline constexpr char memory_variable[] = "NUQ_SOLVER_MEMORY", folder_variable[] = "NUQ_SOLVER_FOLDER";
 
+const char* folder_for_factors();
+std::int64_t memory_for_buffers();  // bytes, 0 for the usual amount
+
 // Many levels, so that a branch of the dissection is a small part of the factor, and panels that threads can share.
 inline constexpr analysis_settings settings_for_disk{.leaf_domains = 16, .panel_width = 96};
 

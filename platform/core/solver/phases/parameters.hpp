@@ -28,9 +28,11 @@ class call_parameters {
   }
 
   // Others would have to change what the arrays mean, or which results come back.
-  bool are_supported() const {
-    return (*this)[parameter::partial_solve] == 0 && (*this)[parameter::schur_complement] == 0 &&
-           (*this)[parameter::row_similarity] <= 0 && (*this)[parameter::inverted_blocks] == 0;
+  bool are_supported() const { return (*this)[parameter::row_similarity] <= 0; }
+  // The Schur complement, parts of solutions, or inverted blocks.
+  bool want_more_than_a_factor() const {
+    return (*this)[parameter::partial_solve] != 0 || (*this)[parameter::schur_complement] != 0 ||
+           (*this)[parameter::inverted_blocks] != 0;
   }
 
  private:

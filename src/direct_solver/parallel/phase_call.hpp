@@ -1,0 +1,47 @@
+#pragma once
+
+#include "direct_solver/parallel/factor_extras.hpp"
+
+namespace nuq::solver {
+
+// One call of a phase, for drivers that take nothing else: a matrix, its factor, the caller's parameters and vectors.
+template <class I>
+struct phase_call {
+  solver_record<I>* record = nullptr;
+  factor_set<I>* set = nullptr;
+  factor_extras<I>* extras = nullptr;
+  I* parameters = nullptr;
+  I phase = 0;
+  I columns = 1;  // of the vectors
+  int threads = 1;
+  int process = 0;            // the others don't have the caller's vectors
+  bool prints = false;        // how far the factorisation is
+  bool wants_sparse = false;  // the Schur complement in `extras`, not in `x`
+
+  const void* values = nullptr;  // of the matrix
+  void* inner = nullptr;         // vectors in the factor's order
+  void* b = nullptr;             // the caller's
+  void* x = nullptr;
+
+  const char* folder = nullptr;  // for a factor on disk
+  position buffer_length = 0;    // numbers of L that may be in memory at a time, and as many of U
+
+  I parameter(int number) const { return parameters[number]; }
+  std::int64_t step() const { return phase >= phase::forward && phase <= phase::backward ? phase - phase::forward + 1 : 0; }
+  // 0: none, 1: the rows that come last stay as they are, 2: they are factored too.
+  int schur_mode() const {
+    const I mode = parameters[parameter::schur_complement];
+    return record->last_rows > 0 && (mode == 1 || mode == 2) ? static_cast<int>(mode) : 0;
+  }
+  // The first panel of the rows that come last; one past all where there are none.
+  I first_last_panel() const {
+    const std::int64_t rows_before = record->scalar_order - record->last_rows;
+    I panel = record->supernode_count + 1;
+    while (panel > 1 && record->shape().before(record->first_column[panel - 2]) >= rows_before) --panel;
+    return panel;
+  }
+  bool on_disk() const { return parameters[parameter::out_of_core] != 0; }
+  int pivoting_kind() const { return pivoting::from_parameter(parameters[parameter::pivoting_kind]); }
+};
+
+}  // namespace nuq::solver
