@@ -90,6 +90,14 @@ TEST(PublicEntry, MendsReplacedPivots) {
   }
 }
 
+TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), -2);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;  // the factor has pivots of order 2
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
 TEST(PublicEntry, TakesNewValuesOfFewRows) {
   user<double, std::int64_t> u(grid_pattern(17, 13), 2);
   ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);

@@ -22,7 +22,7 @@ bool allocate_factor(solver_record<I>& record, factor_set<I>& set) {
 template <class T, class I>
 class record_factorisation {
  public:
-  record_factorisation(solver_record<I>& record, const factor_set<I>& set, int threads)
+  record_factorisation(solver_record<I>& record, factor_set<I>& set, int threads)
       : record_(record), set_(set), threads_(threads) {}
 
   // What the threads need while they work.
@@ -33,7 +33,8 @@ class record_factorisation {
            work_.allocate(threads_ * work_length(), memory) && done_.allocate(record_.supernode_count, memory, 0);
   }
 
-  factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) const {
+  factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) {
+    set_.pivoting = pivoting_kind;
     const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
     return {
         .all = record_.template factor<T>(set_),
@@ -68,7 +69,7 @@ class record_factorisation {
   }
 
   solver_record<I>& record_;
-  const factor_set<I>& set_;
+  factor_set<I>& set_;
   int threads_;
   array<position> maps_, places_;
   array<T> work_;

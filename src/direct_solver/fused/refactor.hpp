@@ -45,7 +45,6 @@ class refactorisation {
     call.panel_counts = set_.counts.data();
     call.total_work = count_work(stays.data());
     set_.smallest_pivot = call.smallest_pivot;
-    set_.pivoting = pivoting_kind;
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
     return finish(result);
   }
@@ -75,9 +74,9 @@ class refactorisation {
       const std::int64_t rows = record_.row_start[s + 1] - record_.row_start[s];
       const std::int64_t columns = record_.first_column[s + 1] - record_.first_column[s];
       work += rows * columns;
-      for (std::int64_t c = 0; c < columns; ++c) {
-        operations_ += static_cast<double>(rows - c) * static_cast<double>(rows - c) * (is_unsymmetric(record_.kind) ? 2 : 1);
-      }
+      const auto squares_to = [](double m) { return m * (m + 1) * (2 * m + 1) / 6; };
+      const double squares = squares_to(static_cast<double>(rows)) - squares_to(static_cast<double>(rows - columns));
+      operations_ += is_unsymmetric(record_.kind) ? 2 * squares : squares;
     }
     return work;
   }

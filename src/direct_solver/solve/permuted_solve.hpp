@@ -26,7 +26,9 @@ template <class T, class I>
 class permuted_solve {
  public:
   permuted_solve(const solver_record<I>& record, const factor_set<I>& set, const solve_rules& rules, int threads)
-      : record_(record), set_(set), rules_(rules), threads_(threads), n_(record.scalar_order) {}
+      : record_(record), set_(set), rules_(rules), threads_(threads), n_(record.scalar_order) {
+    rules_.pivoting = set.pivoting;
+  }
 
   // A status. b and x may be the same; x is as before after a failure.
   int run(std::int64_t step, std::int64_t columns, const T* b, T* x) const {
@@ -100,7 +102,7 @@ class permuted_solve {
 
   const solver_record<I>& record_;
   const factor_set<I>& set_;
-  const solve_rules& rules_;
+  solve_rules rules_;
   int threads_;
   std::int64_t n_;
 };

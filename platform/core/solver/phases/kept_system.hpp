@@ -15,7 +15,6 @@ struct kept_factor : factor_set<I> {
   value_array matrix;  // empty: unknown
   array<pivot_counts> counts;
   double smallest_pivot = 0;
-  int pivoting = pivoting::diagonal;
 
   // Null where the factor is in memory. Else the function answers calls instead of factor_and_solve(), whose arguments it gets.
   std::unique_ptr<disk_factor<I>> disk;
