@@ -193,25 +193,24 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 /* Least-squares solutions by a sparse QR factorization, for real general matrices in csr with at least as many rows as columns:
  * x makes |A * x - b| smallest. Elements of x for columns without entries keep their values.
  *   qr:             all of it, in one call
- *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x becomes 0
- *   qr_factorize:   factors the handle's values, or others in the same order; as often as wanted
- *   qr_solve:       x from b; as often as wanted
- *   qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A
- * A vector at a time: columns is 1, and by rows ldx at most 1. */
-#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                       \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_##w(int operation, nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor,    \
-                                          int layout, I columns, T* x, I ldx, const T* b, I ldb);                            \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_factorize_##w(nuq_sparse_matrix_##w* matrix, const T* new_values);                     \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_solve_##w(int operation, nuq_sparse_matrix_##w* matrix, const T* unused, int layout,   \
-                                                I columns, T* x, I ldx, const T* b, I ldb);                                  \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_qmult_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x,   \
-                                                I ldx, const T* b, I ldb);                                                   \
-  NUQ_VISIBLE int nuq_sparse_##p##_qr_rsolve_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x,  \
+ *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x becomes
+ * 0 qr_factorize:   factors the handle's values, or others in the same order; as often as wanted qr_solve:       x from b; as
+ * often as wanted qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A A
+ * vector at a time: columns is 1, and by rows ldx at most 1. */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                      \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_##w(int operation, nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor,   \
+                                          int layout, I columns, T* x, I ldx, const T* b, I ldb);                           \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_factorize_##w(nuq_sparse_matrix_##w* matrix, const T* new_values);                    \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_solve_##w(int operation, nuq_sparse_matrix_##w* matrix, const T* unused, int layout,  \
+                                                I columns, T* x, I ldx, const T* b, I ldb);                                 \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_qmult_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x,  \
+                                                I ldx, const T* b, I ldb);                                                  \
+  NUQ_VISIBLE int nuq_sparse_##p##_qr_rsolve_##w(int operation, nuq_sparse_matrix_##w* matrix, int layout, I columns, T* x, \
                                                  I ldx, const T* b, I ldb);
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_SPARSE_DECLARE, s, float)
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_SPARSE_DECLARE, d, double)
 #undef NUQ_SPARSE_DECLARE
-#define NUQ_SPARSE_DECLARE(w, I)                                                                          \
+#define NUQ_SPARSE_DECLARE(w, I)                                                                              \
   NUQ_VISIBLE int nuq_sparse_qr_reorder_##w(nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor); \
   NUQ_VISIBLE int nuq_sparse_set_qr_hint_##w(nuq_sparse_matrix_##w* matrix, int hint);
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
@@ -234,6 +233,27 @@ NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
   NUQ_VISIBLE int nuq_sparse_sypr_##w(int operation, const nuq_sparse_matrix_##w* a, const nuq_sparse_matrix_##w* b, \
                                       nuq_sparse_descriptor of_b, nuq_sparse_matrix_##w** c, int request);
 NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
+#undef NUQ_SPARSE_DECLARE
+
+/* Products with a dense result of the caller's, by rows or by columns. Old elements of C aren't read where beta is 0. A and B
+ * are both csr, both csc or both bsr; syrkd and syprd take csr.
+ *   spmmd: C := op(A) * B
+ *   sp2md: C := alpha * op(A) * op(B) + beta * C; the descriptors must be general ones, and blocks by rows count from 0, those
+ *          by columns from 1
+ *   syrkd: the upper triangle of C := alpha * A * A' + beta * C, or with A' * A for any other operation; A' is the conjugate
+ *          transpose; the lower triangle isn't touched
+ *   syprd: C := alpha * A * B * A' + beta * C, or with A' * B * A, for a dense B in C's layout */
+#define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                         \
+  NUQ_VISIBLE int nuq_sparse_##p##_spmmd_##w(int operation, const nuq_sparse_matrix_##w* a, const nuq_sparse_matrix_##w* b,    \
+                                             int layout, T* c, I ldc);                                                         \
+  NUQ_VISIBLE int nuq_sparse_##p##_sp2md_##w(int operation_a, nuq_sparse_descriptor of_a, const nuq_sparse_matrix_##w* a,      \
+                                             int operation_b, nuq_sparse_descriptor of_b, const nuq_sparse_matrix_##w* b,      \
+                                             T alpha, T beta, T* c, int layout, I ldc);                                        \
+  NUQ_VISIBLE int nuq_sparse_##p##_syrkd_##w(int operation, const nuq_sparse_matrix_##w* a, T alpha, T beta, T* c, int layout, \
+                                             I ldc);                                                                           \
+  NUQ_VISIBLE int nuq_sparse_##p##_syprd_##w(int operation, const nuq_sparse_matrix_##w* a, const T* b, int b_layout, I ldb,   \
+                                             T alpha, T beta, T* c, int c_layout, I ldc);
+NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
 /* C := alpha * op(A) + B, as a new handle; A and B are both csr or both bsr, with blocks of one size. */

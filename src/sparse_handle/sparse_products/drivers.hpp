@@ -35,6 +35,27 @@
 #define NUQ_SPARSE_ARGS_bsr_sypr(T, I) NUQ_SPARSE_ARGS_sypr(T, I), I a_layout, I b_layout, I block_size
 #define NUQ_SPARSE_PASS_bsr_sypr NUQ_SPARSE_PASS_sypr, a_layout, b_layout, block_size
 
+// Dense results: C = alpha * A * B + beta * C, by rows or by columns as `layout` says.
+#define NUQ_SPARSE_ARGS_spmmd(T, I) \
+  I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), T *c, int layout, I ldc, T alpha, T beta
+#define NUQ_SPARSE_PASS_spmmd rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), c, layout, ldc, alpha, beta
+#define NUQ_SPARSE_ARGS_bsr_spmmd(T, I)                                                                                   \
+  I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), T *c, int layout, I ldc, I a_layout, I b_layout, \
+      I block_size, T alpha, T beta
+#define NUQ_SPARSE_PASS_bsr_spmmd \
+  rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), c, layout, ldc, a_layout, b_layout, block_size, alpha, beta
+
+// The upper triangle of A T, with T the conjugate transpose of A, or of T A without T.
+#define NUQ_SPARSE_ARGS_syrkd(T, I) NUQ_SPARSE_ARGS_spmmd(T, I)
+#define NUQ_SPARSE_PASS_syrkd NUQ_SPARSE_PASS_spmmd
+#define NUQ_SPARSE_ARGS_t_syrkd(T, I) I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), T *c, int layout, I ldc, T alpha, T beta
+#define NUQ_SPARSE_PASS_t_syrkd rows, columns, NUQ_PASS_ROWS(a), c, layout, ldc, alpha, beta
+
+// C = alpha * A * B * A' + beta * C with a dense B.
+#define NUQ_SPARSE_ARGS_syprd(T, I) \
+  I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), const T *b, int b_layout, I ldb, T *c, int c_layout, I ldc, T alpha, T beta
+#define NUQ_SPARSE_PASS_syprd rows, columns, NUQ_PASS_ROWS(a), b, b_layout, ldb, c, c_layout, ldc, alpha, beta
+
 #define NUQ_SPARSE_ARGS_balance(T, I) I rows, const I *starts, I parts, I *bounds
 #define NUQ_SPARSE_PASS_balance rows, starts, parts, bounds
 
@@ -54,6 +75,11 @@ struct product_drivers;
   NUQ_VISIBLE int nuq_sparse_##p##_bsr__g_n_syrk_##w(NUQ_SPARSE_ARGS_bsr_syrk(T, I));        \
   NUQ_VISIBLE int nuq_sparse_##p##_csr__g_n_sypr_##w(NUQ_SPARSE_ARGS_sypr(T, I));            \
   NUQ_VISIBLE int nuq_sparse_##p##_bsr__g_n_sypr_##w(NUQ_SPARSE_ARGS_bsr_sypr(T, I));        \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr_ng_n_spmmd_##w(NUQ_SPARSE_ARGS_spmmd(T, I));          \
+  NUQ_VISIBLE int nuq_sparse_##p##_bsr_ng_n_spmmd_##w(NUQ_SPARSE_ARGS_bsr_spmmd(T, I));      \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr__g_n_syrkd_##w(NUQ_SPARSE_ARGS_syrkd(T, I));          \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr__g_t_syrkd_##w(NUQ_SPARSE_ARGS_t_syrkd(T, I));        \
+  NUQ_VISIBLE int nuq_sparse_##p##_csr__g_n_syprd_##w(NUQ_SPARSE_ARGS_syprd(T, I));          \
   NUQ_VISIBLE void nuq_sparse_##p##_spmultspeqsp_balance_##w(NUQ_SPARSE_ARGS_balance(T, I)); \
   }                                                                                          \
   template <>                                                                                \
@@ -65,6 +91,11 @@ struct product_drivers;
     static constexpr auto* bsr_syrk = nuq_sparse_##p##_bsr__g_n_syrk_##w;                    \
     static constexpr auto* csr_sypr = nuq_sparse_##p##_csr__g_n_sypr_##w;                    \
     static constexpr auto* bsr_sypr = nuq_sparse_##p##_bsr__g_n_sypr_##w;                    \
+    static constexpr auto* csr_spmmd = nuq_sparse_##p##_csr_ng_n_spmmd_##w;                  \
+    static constexpr auto* bsr_spmmd = nuq_sparse_##p##_bsr_ng_n_spmmd_##w;                  \
+    static constexpr auto* csr_syrkd = nuq_sparse_##p##_csr__g_n_syrkd_##w;                  \
+    static constexpr auto* csr_t_syrkd = nuq_sparse_##p##_csr__g_t_syrkd_##w;                \
+    static constexpr auto* csr_syprd = nuq_sparse_##p##_csr__g_n_syprd_##w;                  \
     static constexpr auto* balance = nuq_sparse_##p##_spmultspeqsp_balance_##w;              \
   };
 NUQ_SPARSE_EACH_TYPE(NUQ_DECLARE_DRIVERS)

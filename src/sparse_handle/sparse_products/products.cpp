@@ -8,35 +8,6 @@
 namespace nuq {
 namespace {
 
-// Elements for each thread, all of one value.
-template <class X>
-class thread_scratch {
- public:
-  thread_scratch(int threads, index_t length, X initial = {})
-      : length_(length), initial_(initial), data_(make_work<X>(threads * length)) {}
-  explicit operator bool() const { return data_ != nullptr; }
-  X* fresh(int rank) const {
-    std::fill_n(of(rank), length_, initial_);
-    return of(rank);
-  }
-  X* of(int rank) const { return data_.get() + rank * length_; }
-
- private:
-  index_t length_;
-  X initial_;
-  work_array<X> data_;
-};
-
-template <class T, class I>
-double bytes_of_product(I block_size) {
-  return static_cast<double>(sizeof(I) + 2 * sizeof(T) * block_size);
-}
-
-template <class T, class I>
-auto length_in(const line_view<T, I>& matrix) {
-  return [&](index_t line) { return matrix.last(line) - matrix.first(line); };
-}
-
 constexpr bool is_layout(index_t code) { return code == 0 || code == 1; }
 
 // Whether the operands are blocks; without them a block is one element.

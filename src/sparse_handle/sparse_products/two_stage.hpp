@@ -1,14 +1,8 @@
 #pragma once
 
-#include <nuq/service.h>
-
-#include <atomic>
 #include <limits>
 
-#include "sparse_handle/storage/lines.hpp"
-#include "threading/paying_threads.hpp"
-#include "threading/team.hpp"
-#include "threading/work_array.hpp"
+#include "sparse_handle/sparse_products/rows_by_cost.hpp"
 
 // Sparse results of unknown size: the rows' entries are counted, their sums become the row pointer, then the rows are filled. A
 // caller may ask for one step at a time, and hands the arrays of the first to the second.
@@ -84,53 +78,5 @@ int make_in_steps(int request, index_t rows, index_t block_elements, const resul
   static_cast<void>(new_values.release());
   return NUQ_SPARSE_SUCCESS;
 }
-
-// Rows of a product in pieces of equal work: a row costs what the lines cost that its entries lead to.
-class rows_by_cost {
- public:
-  // cost(line) of the right factor. `element_bytes`: what one product reads and writes.
-  template <class T, class I, class Cost>
-  rows_by_cost(const line_view<T, I>& left, double element_bytes, const Cost& cost)
-      : rows_(left.lines), sums_(make_work<index_t>(left.lines + 1)) {
-    if (!sums_) return;
-    const int most = nuq_serv_get_max_threads();
-    const int counting = paying_threads(most, 0, 8.0 * static_cast<double>(left.entries()));
-    run_team(counting, [&](int rank, int size) {
-      const range part = left.part(size, rank);
-      for (index_t row = part.start; row < part.end(); ++row) {
-        index_t sum = 1;  // so that rows without entries are shared out too
-        for (index_t p = left.first(row); p < left.last(row); ++p)
-          sum += cost(static_cast<index_t>(left.indices[p]) - left.base);
-        sums_[row + 1] = sum;
-      }
-    });
-    sums_[0] = 0;
-    for (index_t row = 0; row < rows_; ++row) sums_[row + 1] += sums_[row];
-    threads_ = paying_threads(most, 0, element_bytes * static_cast<double>(sums_[rows_]));
-  }
-  explicit operator bool() const { return sums_ != nullptr; }
-  int threads() const { return threads_; }
-  index_t of(index_t row) const { return sums_[row + 1] - sums_[row]; }
-
-  // begin(rank) readies a thread's scratch and answers the function that takes its rows, from `first` up to `last`. They
-  // ascend, which markers and starts rely on.
-  template <class Begin>
-  void run(const Begin& begin) const {
-    const index_t pieces = threads_ > 1 ? index_t{16} * threads_ : 1;
-    std::atomic<index_t> next = 0;
-    run_team(threads_, [&](int rank, int) {
-      const auto take = begin(rank);
-      for (index_t piece; (piece = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) {
-        const range rows = split::rows_by_entries(sums_.get(), rows_, pieces, piece);
-        if (rows.length > 0) take(rows.start, rows.end());
-      }
-    });
-  }
-
- private:
-  index_t rows_;
-  int threads_ = 1;
-  work_array<index_t> sums_;
-};
 
 }  // namespace nuq

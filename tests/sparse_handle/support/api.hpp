@@ -39,6 +39,10 @@ struct api;
     static constexpr auto sp2m = nuq_sparse_sp2m_##w;                                     \
     static constexpr auto syrk = nuq_sparse_syrk_##w;                                     \
     static constexpr auto sypr = nuq_sparse_sypr_##w;                                     \
+    static constexpr auto spmmd = nuq_sparse_##p##_spmmd_##w;                             \
+    static constexpr auto sp2md = nuq_sparse_##p##_sp2md_##w;                             \
+    static constexpr auto syrkd = nuq_sparse_##p##_syrkd_##w;                             \
+    static constexpr auto syprd = nuq_sparse_##p##_syprd_##w;                             \
     static constexpr auto order = nuq_sparse_order_##w;                                   \
     static constexpr auto optimize = nuq_sparse_optimize_##w;                             \
     static constexpr auto set_mv_hint = nuq_sparse_set_mv_hint_##w;                       \

@@ -1,0 +1,154 @@
+// Products of sparse matrices with a dense result: the kernels for rows of C, and the plain product of two handles. Where
+// arrays are said to be moved back, an index reaches its element as it is stored, whatever it counts from.
+
+#include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse_handle/sparse_rows.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/sparse_products/dense_view.hpp"
+
+namespace nuq {
+namespace {
+
+// f(value of A's row, position in B, column as stored). B's arrays are moved back.
+template <class T, class I, class F>
+void for_each_product(I count, const I* a_columns, const T* a, const I* b_starts, const I* b_ends, const I* b_columns, T alpha,
+                      const F& f) {
+  for (I i = 0; i < count; ++i) {
+    const T value = alpha == T{1} ? a[i] : alpha * a[i];
+    for (I p = b_starts[a_columns[i]]; p < b_ends[a_columns[i]]; ++p) f(value, p, b_columns[p]);
+  }
+}
+
+// One row of C = alpha A B + beta C by rows. `c` is moved back.
+template <class T, class I>
+int row_with_alpha(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, const I* b_starts, const I* b_ends,
+                   const I* b_columns, T* c, T beta, T alpha) {
+  dense_view<T>(c, true, 0).scale(0, {b_base, n}, beta);
+  for_each_product(count, a_columns, a, b_starts, b_ends, b_columns, alpha, [&](T value, I p, I at) { c[at] += value * b[p]; });
+  return NUQ_SPARSE_SUCCESS;
+}
+template <class T, class I>
+int row(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, const I* b_starts, const I* b_ends,
+        const I* b_columns, T* c, T beta) {
+  return row_with_alpha(count, a_columns, a, n, b_base, b, b_starts, b_ends, b_columns, c, beta, T{1});
+}
+
+// The same by columns, of which the driver has taken care of beta.
+template <class T, class I>
+int spread_row_with_alpha(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends,
+                          const I* b_columns, T* c, I ldc, T alpha) {
+  for_each_product(count, a_columns, a, b_starts, b_ends, b_columns, alpha,
+                   [&](T value, I p, I at) { c[index_t{at} * ldc] += value * b[p]; });
+  return NUQ_SPARSE_SUCCESS;
+}
+template <class T, class I>
+int spread_row(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends, const I* b_columns,
+               T* c, I ldc) {
+  return spread_row_with_alpha(count, a_columns, a, b, b_starts, b_ends, b_columns, c, ldc, T{1});
+}
+
+// A row of blocks. `c` is moved back.
+template <class T, class I>
+void add_blocks(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends, const I* b_columns,
+                const dense_view<T>& c, I a_layout, I b_layout, I block_size, T alpha) {
+  const index_t order = block_size;
+  for (index_t i = 0; i < count; ++i) {
+    const dense_view<const T> left(a + i * order * order, a_layout == 0, order);
+    for (index_t p = b_starts[a_columns[i]]; p < b_ends[a_columns[i]]; ++p) {
+      const dense_view<const T> right(b + p * order * order, b_layout == 0, order);
+      const index_t column = b_columns[p] * order;
+      for (index_t r = 0; r < order; ++r)
+        for (index_t k = 0; k < order; ++k) {
+          const T value = alpha * left(r, k);
+          for (index_t s = 0; s < order; ++s) c(r, column + s) += value * right(k, s);
+        }
+    }
+  }
+}
+template <class T, class I>
+int block_row(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, const I* b_starts, const I* b_ends,
+              const I* b_columns, T* c, I a_layout, I b_layout, I block_size, I ldc, T beta, T alpha) {
+  const dense_view<T> result(c, true, ldc);
+  for (index_t r = 0; r < block_size; ++r) result.scale(r, {index_t{b_base} * block_size, n}, beta);
+  add_blocks(count, a_columns, a, b, b_starts, b_ends, b_columns, result, a_layout, b_layout, block_size, alpha);
+  return NUQ_SPARSE_SUCCESS;
+}
+template <class T, class I>
+int spread_block_row(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends,
+                     const I* b_columns, T* c, I ldc, I a_layout, I b_layout, I block_size, T alpha) {
+  add_blocks(count, a_columns, a, b, b_starts, b_ends, b_columns, dense_view<T>(c, false, ldc), a_layout, b_layout, block_size,
+             alpha);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// Rows `first` to `last` of the upper triangle of C = alpha A T + beta C.
+template <class T, class I, bool by_rows>
+void upper_rows_with_alpha(I first, I last, I m, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends,
+                           I t_base, const T* t, const I* t_columns, const I* t_starts, const I* t_ends, I* passed, T* c, I ldc,
+                           T alpha, T beta) {
+  const line_view<T, I> left{m, 0, a_base, 1, a_starts, a_ends, a_columns, a};
+  const sparse_rows::lines_from_diagonal<T, I> right{{0, m, t_base, 1, t_starts, t_ends, t_columns, t}, passed};
+  const dense_view<T> result(c, by_rows, ldc);
+  for (index_t row = first; row < last; ++row) {
+    result.scale(row, {row, m - row}, beta);
+    for (index_t i = left.first(row); i < left.last(row); ++i) {
+      const T value = alpha == T{1} ? a[i] : alpha * a[i];
+      right.for_each_entry(row, static_cast<index_t>(a_columns[i]) - a_base,
+                           [&](index_t column, index_t p) { result(row, column) += value * t[p]; });
+    }
+  }
+}
+template <class T, class I, bool by_rows>
+void upper_rows(I first, I last, I m, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I t_base,
+                const T* t, const I* t_columns, const I* t_starts, const I* t_ends, I* passed, T* c, I ldc, T beta) {
+  upper_rows_with_alpha<T, I, by_rows>(first, last, m, a_base, a, a_columns, a_starts, a_ends, t_base, t, t_columns, t_starts,
+                                       t_ends, passed, c, ldc, T{1}, beta);
+}
+
+// Rows `first` to `last` of C = alpha X B X' + beta C. `middle` takes a row of X B.
+template <class T, class I, bool by_rows>
+void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns, const I* starts, const I* ends, const T* b,
+                 I ldb, T* c, I ldc, T* middle, T alpha, T beta) {
+  const line_view<T, I> lines{m, k, base, 1, starts, ends, columns, x};
+  const dense_view<const T> factor(b, by_rows, ldb);
+  const dense_view<T> result(c, by_rows, ldc);
+  for (index_t row = first; row < last; ++row) {
+    std::fill_n(middle, k, T{});
+    lines.for_each_entry({row, 1}, [&](index_t, index_t column, index_t p) {
+      for (index_t i = 0; i < k; ++i) middle[i] += x[p] * factor(column, i);
+    });
+    result.scale(row, {0, m}, beta);
+    for (index_t other = 0; other < m; ++other) {
+      T sum{};
+      lines.for_each_entry({other, 1}, [&](index_t, index_t column, index_t p) { sum += middle[column] * conjugate(x[p]); });
+      result(row, other) += alpha * sum;
+    }
+  }
+}
+
+#define NUQ_DENSE_RESULTS(p, T, w, I)                                                                \
+  NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_c_ker_##w, row<T, I>),                                  \
+      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w, row_with_alpha<T, I>),               \
+      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_f_ker_##w, spread_row<T, I>),                       \
+      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w, spread_row_with_alpha<T, I>),        \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w, block_row<T, I>),                        \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w, spread_block_row<T, I>),                 \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_c_ker_##w, upper_rows<T, I, true>),                 \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_f_ker_##w, upper_rows<T, I, false>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_alf_c_ker_##w, upper_rows_with_alpha<T, I, true>),  \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_alf_f_ker_##w, upper_rows_with_alpha<T, I, false>), \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syprd_c_ker_##w, triple_rows<T, I, true>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syprd_f_ker_##w, triple_rows<T, I, false>),               \
+      NUQ_KERNEL(nuq_sparse_##p##_spmmd_##w, (plain_product<T, I, nuq_sparse_##p##_sp2md_##w>)),
+
+// The public product without scalars.
+template <class T, class I, auto sp2md>
+int plain_product(int operation, const sparse_matrix_handle<I>* a, const sparse_matrix_handle<I>* b, int layout, T* c, I ldc) {
+  constexpr sparse_matrix_descriptor general{NUQ_SPARSE_GENERAL, NUQ_SPARSE_FULL, NUQ_SPARSE_NON_UNIT};
+  return sp2md(operation, general, a, NUQ_SPARSE_AS_IS, general, b, T{1}, T{}, c, layout, ldc);
+}
+
+const kernel_rows kernels{NUQ_SPARSE_EACH_TYPE(NUQ_DENSE_RESULTS)};
+
+}  // namespace
+}  // namespace nuq

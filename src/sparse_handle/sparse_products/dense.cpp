@@ -1,0 +1,275 @@
+// Products of sparse matrices into a caller's dense matrix. Each row of the result belongs to one thread.
+
+#include "sparse_handle/codes.hpp"
+#include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/sparse_products/dense_view.hpp"
+#include "sparse_handle/sparse_products/operand.hpp"
+#include "sparse_handle/sparse_products/rows_by_cost.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+struct dense_kernels;
+#define NUQ_DENSE_KERNELS(p, T, w, I)                                                          \
+  template <>                                                                                  \
+  struct dense_kernels<T, I> {                                                                 \
+    static constexpr auto* row = nuq_sparse_##p##_csr_ng_n_spmmd_c_ker_##w;                    \
+    static constexpr auto* row_alpha = nuq_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w;          \
+    static constexpr auto* spread_row = nuq_sparse_##p##_csr_ng_n_spmmd_f_ker_##w;             \
+    static constexpr auto* spread_row_alpha = nuq_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w;   \
+    static constexpr auto* blocks = nuq_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w;                 \
+    static constexpr auto* spread_blocks = nuq_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w;          \
+    static constexpr auto* upper = nuq_sparse_##p##_csr__g_n_syrkd_c_ker_##w;                  \
+    static constexpr auto* spread_upper = nuq_sparse_##p##_csr__g_n_syrkd_f_ker_##w;           \
+    static constexpr auto* upper_alpha = nuq_sparse_##p##_csr__g_n_syrkd_alf_c_ker_##w;        \
+    static constexpr auto* spread_upper_alpha = nuq_sparse_##p##_csr__g_n_syrkd_alf_f_ker_##w; \
+    static constexpr auto* triple = nuq_sparse_##p##_csr__g_n_syprd_c_ker_##w;                 \
+    static constexpr auto* spread_triple = nuq_sparse_##p##_csr__g_n_syprd_f_ker_##w;          \
+  };
+NUQ_SPARSE_EACH_TYPE(NUQ_DENSE_KERNELS)
+#undef NUQ_DENSE_KERNELS
+
+// Of all rows, the first failure that was seen.
+class first_failure {
+ public:
+  void note(int status) {
+    int none = NUQ_SPARSE_SUCCESS;
+    if (status != none) status_.compare_exchange_strong(none, status, std::memory_order_relaxed);
+  }
+  int status() const { return status_; }
+
+ private:
+  std::atomic<int> status_ = NUQ_SPARSE_SUCCESS;
+};
+
+template <class T>
+void scale_all(const dense_view<T>& c, index_t rows, index_t columns, T beta) {
+  if (beta == T{1}) return;
+  const double bytes = 2.0 * sizeof(T) * static_cast<double>(rows) * static_cast<double>(columns);
+  run_team(paying_threads(nuq_serv_get_max_threads(), 0, bytes), [&](int rank, int size) {
+    const range mine = split::proportional(columns, size, rank);
+    for (index_t column = mine.start; column < mine.end(); ++column)
+      for (index_t row = 0; row < rows; ++row) c.scale(row, {column, 1}, beta);
+  });
+}
+
+template <class T, class I>
+int multiply(const line_view<T, I>& a, const line_view<T, I>& b, bool has_blocks, I a_layout, I b_layout, T* c, bool by_rows,
+             I ldc, T alpha, T beta) {
+  using kernels = dense_kernels<T, I>;
+  const I size = static_cast<I>(a.block_size);
+  const index_t n = b.width * size, elements = a.block_elements();
+  constexpr index_t clears_at_once = 8;
+  const rows_by_cost rows(a, bytes_of_product<T>(size), length_in(b), 1 + n / clears_at_once);
+  if (!rows) return NUQ_SPARSE_NO_MEMORY;
+  const dense_view<T> result(c, by_rows, ldc);
+  if (!by_rows) scale_all(result, a.lines * size, n, beta);
+
+  // The kernels are told no base for A, and none for B by columns: indices lead into the arrays as they are.
+  const T* const b_values = b.values - b.base * elements;
+  const I *const b_columns = b.indices - b.base, *const b_starts = b.starts - a.base, *const b_ends = b.ends - a.base;
+  first_failure failure;
+  rows.run([&](int) {
+    return [&](index_t first, index_t last) {
+      for (index_t row = first; row < last; ++row) {
+        const index_t start = a.first(row);
+        const I* const at = a.indices + start;
+        const T* const values = a.values + start * elements;
+        const I count = static_cast<I>(a.last(row) - start), width = static_cast<I>(n);
+        T* const to = &result(row * size, -index_t{b.base} * size);
+        if (has_blocks) {
+          failure.note(by_rows ? kernels::blocks(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to,
+                                                 a_layout, b_layout, size, ldc, beta, alpha)
+                               : kernels::spread_blocks(count, at, values, b_values, b_starts, b_ends, b_columns, to, ldc,
+                                                        a_layout, b_layout, size, alpha));
+        } else if (by_rows) {
+          failure.note(alpha == T{1}
+                           ? kernels::row(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to, beta)
+                           : kernels::row_alpha(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to,
+                                                beta, alpha));
+        } else {
+          failure.note(alpha == T{1} ? kernels::spread_row(count, at, values, b_values, b_starts, b_ends, b_columns, to, ldc)
+                                     : kernels::spread_row_alpha(count, at, values, b_values, b_starts, b_ends, b_columns, to,
+                                                                 ldc, alpha));
+        }
+      }
+    };
+  });
+  return failure.status();
+}
+
+}  // namespace
+
+template <class T, class I>
+int csr_spmmd(NUQ_SPARSE_ARGS_spmmd(T, I)) {
+  return multiply<T, I>({rows, 0, a_base, 1, a_starts, a_ends, a_columns, a},
+                        {0, columns, b_base, 1, b_starts, b_ends, b_columns, b}, false, 0, 0, c, layout == NUQ_SPARSE_ROW_MAJOR,
+                        ldc, alpha, beta);
+}
+template <class T, class I>
+int bsr_spmmd(NUQ_SPARSE_ARGS_bsr_spmmd(T, I)) {
+  return multiply<T, I>({rows, 0, a_base, block_size, a_starts, a_ends, a_columns, a},
+                        {0, columns, b_base, block_size, b_starts, b_ends, b_columns, b}, true, a_layout, b_layout, c,
+                        layout == NUQ_SPARSE_ROW_MAJOR, ldc, alpha, beta);
+}
+
+template <class T, class I>
+int csr_syrkd(NUQ_SPARSE_ARGS_syrkd(T, I)) {
+  using kernels = dense_kernels<T, I>;
+  const line_view<T, I> left{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
+  const line_view<T, I> right{columns, rows, b_base, 1, b_starts, b_ends, b_columns, b};
+  const rows_by_cost shares(left, bytes_of_product<T>(I{1}), length_in(right));
+  const thread_scratch<I> passed(shares.threads(), columns);
+  if (!shares || !passed) return NUQ_SPARSE_NO_MEMORY;
+  const bool by_rows = layout != NUQ_SPARSE_COLUMN_MAJOR;
+  shares.run([&](int rank) {
+    return [&, scratch = passed.fresh(rank)](index_t first, index_t last) {
+      const auto call = [&](auto* kernel, auto... scalars) {
+        kernel(static_cast<I>(first), static_cast<I>(last), rows, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), scratch, c, ldc,
+               scalars...);
+      };
+      if (alpha == T{1})
+        call(by_rows ? kernels::upper : kernels::spread_upper, beta);
+      else
+        call(by_rows ? kernels::upper_alpha : kernels::spread_upper_alpha, alpha, beta);
+    };
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+// A row of A gives C all products of its entries. Each thread owns stripes of C's rows and looks at all of A for them: no
+// element is added to by two threads, and the sums are the same for any number of them.
+template <class T, class I>
+int csr_t_syrkd(NUQ_SPARSE_ARGS_t_syrkd(T, I)) {
+  const line_view<T, I> lines{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
+  const dense_view<T> result(c, layout != NUQ_SPARSE_COLUMN_MAJOR, ldc);
+  double products = static_cast<double>(columns) * static_cast<double>(columns) / 2;
+  for (index_t row = 0; row < rows; ++row) {
+    const double length = static_cast<double>(lines.last(row) - lines.first(row));
+    products += length * length / 2;
+  }
+  constexpr index_t stripe = 8;  // a line of memory where C stands by columns
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_of_product<T>(I{1}) * products);
+  run_team(threads, [&](int rank, int size) {
+    const auto is_mine = [&](index_t row) { return row / stripe % size == rank; };
+    for (index_t row = 0; row < columns; ++row)
+      if (is_mine(row)) result.scale(row, {row, columns - row}, beta);
+    lines.for_each_entry({0, rows}, [&](index_t line, index_t row, index_t p) {
+      if (!is_mine(row)) return;
+      const T value = alpha * conjugate(a[p]);
+      lines.for_each_entry({line, 1}, [&](index_t, index_t column, index_t q) {
+        if (column >= row) result(row, column) += value * a[q];
+      });
+    });
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int csr_syprd(NUQ_SPARSE_ARGS_syprd(T, I)) {
+  using kernels = dense_kernels<T, I>;
+  const line_view<T, I> lines{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
+  // A row of A B takes as many operations as B is wide for each entry, and then all of A once more.
+  const rows_by_cost shares(lines, bytes_of_product<T>(I{1}), [&](index_t) { return index_t{columns}; }, 1 + lines.entries());
+  const thread_scratch<T> middle(shares.threads(), columns);
+  if (!shares || !middle) return NUQ_SPARSE_NO_MEMORY;
+  const bool by_rows = b_layout == NUQ_SPARSE_ROW_MAJOR && c_layout == NUQ_SPARSE_ROW_MAJOR;
+  const auto kernel = by_rows ? kernels::triple : kernels::spread_triple;
+  shares.run([&](int rank) {
+    return [&, rank](index_t first, index_t last) {
+      kernel(static_cast<I>(first), static_cast<I>(last), rows, columns, NUQ_PASS_ROWS(a), b, ldb, c, ldc, middle.of(rank),
+             alpha, beta);
+    };
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
+namespace {
+
+// Whoever can't get a transpose has no record to work with, whatever the reason.
+template <class T, class I>
+int find_factor(const sparse_matrix_handle<I>* a, int operation, line_view<T, I>& lines) {
+  const int status = find_operand(*typed<T>(a), operation, true, lines);
+  return status == NUQ_SPARSE_NO_MEMORY ? NUQ_SPARSE_INTERNAL : status;
+}
+
+template <class I>
+bool has_usual_blocks(const storage_shape<I>& shape) {
+  return shape.format != storage_format::bsr || (shape.block_layout == 1) == (shape.base == 1);
+}
+
+}  // namespace
+
+#define NUQ_SPARSE_ARGS_sp2md(T, I)                                                                               \
+  int operation_a, ::nuq::sparse_matrix_descriptor of_a, const ::nuq::sparse_matrix_handle<I>*a, int operation_b, \
+      ::nuq::sparse_matrix_descriptor of_b, const ::nuq::sparse_matrix_handle<I>*b, T alpha, T beta, T *c, int layout, I ldc
+#define NUQ_SPARSE_PASS_sp2md operation_a, of_a, a, operation_b, of_b, b, alpha, beta, c, layout, ldc
+
+template <class T, class I>
+int multiply_handles(NUQ_SPARSE_ARGS_sp2md(T, I)) {
+  if (!a || !b || !c) return NUQ_SPARSE_MISSING;
+  if (!is_dense_layout(layout) || !is_operation(operation_a) || !is_operation(operation_b) || ldc < 0)
+    return NUQ_SPARSE_INVALID;
+  if (!typed<T>(a) || !typed<T>(b)) return NUQ_SPARSE_INVALID;
+  if (!is_as_stored(of_a) || !is_as_stored(of_b) || a->format != b->format) return NUQ_SPARSE_NOT_SUPPORTED;
+  line_view<T, I> x, y;
+  if (const int status = find_factor<T>(a, operation_a, x)) return status;
+  if (const int status = find_factor<T>(b, operation_b, y)) return status;
+  const storage_record<T, I>&left = *typed<T>(a)->storage, &right = *typed<T>(b)->storage;
+  if (!has_usual_blocks<I>(left) || !has_usual_blocks<I>(right)) return NUQ_SPARSE_NOT_SUPPORTED;
+  // Columns of entries are the rows of the transposes, whose product has its factors exchanged and the other layout.
+  const bool by_columns = a->format == storage_format::csc;
+  if (by_columns) std::swap(x, y);
+  if (x.width != y.lines) return NUQ_SPARSE_INVALID;
+  if (x.block_size != y.block_size) return NUQ_SPARSE_NOT_SUPPORTED;
+  return multiply<T, I>(x, y, a->format == storage_format::bsr, left.block_layout, right.block_layout, c,
+                        (layout == NUQ_SPARSE_ROW_MAJOR) != by_columns, ldc, alpha, beta);
+}
+
+#define NUQ_SPARSE_ARGS_syrkd_entry(T, I) \
+  int operation, const ::nuq::sparse_matrix_handle<I>*a, T alpha, T beta, T *c, int layout, I ldc
+#define NUQ_SPARSE_PASS_syrkd_entry operation, a, alpha, beta, c, layout, ldc
+
+template <class T, class I>
+int multiply_by_own(NUQ_SPARSE_ARGS_syrkd_entry(T, I)) {
+  if (!a || !c) return NUQ_SPARSE_MISSING;
+  if (!is_operation(operation) || ldc < 0 || !typed<T>(a)) return NUQ_SPARSE_INVALID;
+  if (a->format != storage_format::csr) return NUQ_SPARSE_NOT_SUPPORTED;
+  line_view<T, I> x, t;
+  if (const int status = find_factor<T>(a, NUQ_SPARSE_AS_IS, x)) return status;
+  const I rows = static_cast<I>(x.lines), columns = static_cast<I>(x.width);
+  if (operation != NUQ_SPARSE_AS_IS)
+    return csr_t_syrkd<T, I>(rows, columns, x.base, x.values, x.indices, x.starts, x.ends, c, layout, ldc, alpha, beta);
+  if (const int status = find_factor<T>(a, NUQ_SPARSE_CONJUGATED, t)) return status;
+  return csr_syrkd<T, I>(rows, columns, x.base, x.values, x.indices, x.starts, x.ends, t.base, t.values, t.indices, t.starts,
+                         t.ends, c, layout, ldc, alpha, beta);
+}
+
+#define NUQ_SPARSE_ARGS_syprd_entry(T, I)                                                                                      \
+  int operation, const ::nuq::sparse_matrix_handle<I>*a, const T *b, int b_layout, I ldb, T alpha, T beta, T *c, int c_layout, \
+      I ldc
+#define NUQ_SPARSE_PASS_syprd_entry operation, a, b, b_layout, ldb, alpha, beta, c, c_layout, ldc
+
+template <class T, class I>
+int multiply_around(NUQ_SPARSE_ARGS_syprd_entry(T, I)) {
+  if (!a || !b || !c) return NUQ_SPARSE_MISSING;
+  if (!is_operation(operation) || ldb < 0 || ldc < 0 || !typed<T>(a)) return NUQ_SPARSE_INVALID;
+  if (b_layout != c_layout || a->format != storage_format::csr) return NUQ_SPARSE_NOT_SUPPORTED;
+  line_view<T, I> x;
+  const int transposition = operation == NUQ_SPARSE_AS_IS ? NUQ_SPARSE_AS_IS : NUQ_SPARSE_CONJUGATED;
+  if (const int status = find_factor<T>(a, transposition, x)) return status;
+  return csr_syprd<T, I>(static_cast<I>(x.lines), static_cast<I>(x.width), x.base, x.values, x.indices, x.starts, x.ends, b,
+                         b_layout, ldb, c, c_layout, ldc, alpha, beta);
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(csr_ng_n_spmmd, spmmd, csr_spmmd)
+NUQ_SPARSE_EXPORT(bsr_ng_n_spmmd, bsr_spmmd, bsr_spmmd)
+NUQ_SPARSE_EXPORT(csr__g_n_syrkd, syrkd, csr_syrkd)
+NUQ_SPARSE_EXPORT(csr__g_t_syrkd, t_syrkd, csr_t_syrkd)
+NUQ_SPARSE_EXPORT(csr__g_n_syprd, syprd, csr_syprd)
+NUQ_SPARSE_EXPORT(sp2md, sp2md, multiply_handles)
+NUQ_SPARSE_EXPORT(syrkd, syrkd_entry, multiply_by_own)
+NUQ_SPARSE_EXPORT(syprd, syprd_entry, multiply_around)
