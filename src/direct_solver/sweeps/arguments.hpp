@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/core/solver/supernode/panel.hpp"
+#include "platform/core/solver/supernode/sweep.hpp"
 
 // The factor behind the argument lists of exported solves.
 namespace nuq::solver::driver {
@@ -28,6 +28,14 @@ factor<T, I> factor_from(const I* panels, const I* first_column, const int64_t* 
                    {}};
   set_blocks(all, of_blocks...);
   return all;
+}
+
+// `trans`: 1 transposed, 2 conjugate-transposed.
+template <class I>
+solve_rules rules_from(I unsymmetric, I factor_kind, I conj_sign, I pivoting, I trans) {
+  solve_rules rules(factor_rules(unsymmetric != 0, static_cast<int>(factor_kind), conj_sign, pivoting));
+  rules.solve_with(trans != 0, trans == 2);
+  return rules;
 }
 
 }  // namespace nuq::solver::driver

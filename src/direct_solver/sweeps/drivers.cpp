@@ -8,13 +8,6 @@ namespace {
 
 constexpr int no_memory = 2;  // as these drivers report it
 
-template <class I>
-solve_rules rules_from(const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* pivoting, const I* trans) {
-  solve_rules rules(factor_rules(*unsymmetric != 0, static_cast<int>(*factor_kind), *conj_sign, *pivoting));
-  rules.solve_with(*trans != 0, *trans == 2);
-  return rules;
-}
-
 }  // namespace
 
 template <class T, class I, class... Places>
@@ -27,7 +20,7 @@ void columns_driver<T, I, Places...>::run(const I* block_size, const I*, const I
                                           I* status, Places... of_blocks) {
   solve_call<T, I> call{factor_from(panels, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                     column_pivots, block_size, *unsymmetric != 0, of_blocks...),
-                        rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans),
+                        rules_from(*unsymmetric, *factor_kind, *conj_sign, *pivoting, *trans),
                         {x, 0, *columns}};
   call.x.ld = call.scalar_order();
   call.take_steps(*step, {*first, *last}, *diagonal_follows != 0);
@@ -44,7 +37,7 @@ void dissected_driver<T, I, Places...>::run(const I* block_size, const I*, const
                                             const I* conj_sign, const I* step, const I* trans, I* status, Places... of_blocks) {
   solve_call<T, I> call{factor_from(panels, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                     column_pivots, block_size, *unsymmetric != 0, of_blocks...),
-                        rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans),
+                        rules_from(*unsymmetric, *factor_kind, *conj_sign, *pivoting, *trans),
                         {x, 0, 1},
                         {tree, *leaves}};
   call.x.ld = call.scalar_order();

@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "direct_solver/distributed/panel_solve/solve.hpp"
 #include "direct_solver/distributed/panels/factorisation.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "platform/core/solver/analysis/matrix_pattern.hpp"
@@ -86,9 +87,28 @@ class shared_panels {
     };
     shared_factorisation<T, I> factorisation(shared, all_);
     const std::int64_t result = factorisation.run(threads, counts);
+    pivoting_kind_ = pivoting_kind;
     kept_ = factorisation.kept();
     if (is_root_) kept_.shares = shares_;
     return result;
+  }
+
+  // One step of a solve, or all, for right-hand sides on process 0, in the factor's order. The solutions replace them; the
+  // others' `x` isn't looked at.
+  int solve(T* x, index_t columns, std::int64_t step, bool transpose, bool conjugate, int threads) {
+    const position rows = kept_.all.shape.before(order_ + 1);
+    const work_array<T> room = is_root_ ? nullptr : make_work<T>(rows * columns);
+    if (!distributed::all_have(all_, is_root_ || room)) return status::out_of_memory;
+    solve_rules rules(kind_, pivoting_kind_);
+    rules.solve_with(transpose, conjugate);
+    const process_tree<I> tree = this->tree();
+    return solve_from_root<T, I>(
+        all_, {kept_, tree, level_groups(tree, all_), rules, {is_root_ ? x : room.get(), rows, columns}, step}, threads);
+  }
+
+  process_tree<I> tree() const {
+    const void* const pairs = is_root_ ? record_->tree.data() : words_[process_store::tree];
+    return {{static_cast<const I*>(pairs), leaves_}, kept_.shares, kept_.all};
   }
 
   // The share of this process, after a factorisation. Those other than 0 also have it in their stores.
@@ -160,6 +180,7 @@ class shared_panels {
   I order_ = 0, panels_ = 0, leaves_ = 1;
   std::int64_t work_length_ = 0, block_size_ = 1;
   bool varies_ = false;
+  int pivoting_kind_ = pivoting::diagonal;
 
   solver_record<I>* record_ = nullptr;
   array<position> target_start_;

@@ -88,17 +88,26 @@ class panel_solve {
     }
   }
 
-  // Takes from the panel's scalar columns `begin` to `end`, counted from 0, what the rows below give them. `gathered`: p.below()
-  // numbers a column.
+  // Takes from the panel's scalar columns `begin` to `end`, counted from 0, what the rows below give them. `gathered`:
+  // p.below() numbers a column.
   void take_from_below(const columns_view<T>& x, index_t begin, index_t end, T* gathered) const {
-    if (p_.below() == 0 || begin >= end) return;
-    each_row(p_.column_count, p_.row_count, [&](position to, position from) {
+    if (begin >= end) return;
+    gather(x, p_.column_count, p_.row_count, gathered);
+    take(gathered, p_.column_count, p_.row_count, x, begin, end);
+  }
+  // The same in two steps, for the rows at places `first` to `last` of the panel's list, counted from 0.
+  void gather(const columns_view<T>& x, I first, I last, T* gathered) const {
+    each_row(first, last, [&](position to, position from) {
       for (index_t j = 0; j < x.count; ++j) gathered[j * p_.below() + to] = x.values[j * x.ld + from];
     });
+  }
+  void take(const T* gathered, I first, I last, const columns_view<T>& x, index_t begin, index_t end) const {
+    const position from = below_before(first), to = below_before(last);
+    if (from >= to) return;
     const bool from_u = rules_.unsymmetric && !rules_.transposed;
     const index_t ld = from_u ? p_.below() : p_.height;
-    product(mirror(), end - begin, p_.below(), T(-1), (from_u ? p_.u_values : p_.values + n_) + begin * ld, ld, gathered,
-            p_.below(), T(1), x.values + own_ + begin, x.ld, x.count);
+    product(mirror(), end - begin, to - from, T(-1), (from_u ? p_.u_values : p_.values + n_) + begin * ld + from, ld,
+            gathered + from, p_.below(), T(1), x.values + own_ + begin, x.ld, x.count);
   }
 
   void backward_own(const columns_view<T>& x) const {
@@ -117,17 +126,18 @@ class panel_solve {
     backward_own(x);
   }
 
+  // Scalar rows below the diagonal block and above place i of the list.
+  position below_before(I i) const {
+    if (lists_scalars()) return i - p_.column_count;
+    return i < p_.row_count ? p_.offset(i, shape_) - n_ : p_.below();
+  }
+
  private:
   bunch_kaufman_solve<T, I> block() const { return {n_, p_.values, p_.height, p_.pivots, rules_.hermitian}; }
   const I* first_exchanges() const { return rules_.transposed ? p_.column_pivots : p_.pivots; }
   const I* last_exchanges() const { return rules_.unsymmetric && !rules_.transposed ? p_.column_pivots : p_.pivots; }
   const char* mirror() const { return rules_.hermitian ? "C" : "T"; }
   index_t lower_ld() const { return rules_.transposed ? p_.below() : p_.height; }
-  // Scalar rows below the diagonal block and above place i of the list.
-  position below_before(I i) const {
-    if (lists_scalars()) return i - p_.column_count;
-    return i < p_.row_count ? p_.offset(i, shape_) - n_ : p_.below();
-  }
   bool lists_scalars() const { return shape_.scalar() || p_.lists_scalar_rows; }
 
   void solve_block(const char* uplo, const char* op, const char* diagonal, T* own, const columns_view<T>& x) const {

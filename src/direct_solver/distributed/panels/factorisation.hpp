@@ -102,20 +102,7 @@ class shared_factorisation {
     static_cast<factor_call<T, I>&>(part_) = call_;
     part_.entries = {};
     part_.permutation = nullptr;
-    kept_panels<T, I>& kept = part_.kept;
-    kept.all = call_.all;
-    kept.shares = structure_.shares();
-    kept.rank = rank();
-    const supernode_range<I> leaves = tree().leaves_of(rank()), top = tree().separators();
-    const position* const row_start = call_.all.row_start;
-    for (I level = 0; level < tree().levels(); ++level) {
-      place_shift& shift = kept.shift[level];
-      shift.l = tree().level_shift(value_start(), rank(), level) * value_size();
-      if (call_.rules.unsymmetric) shift.u = tree().level_shift(call_.all.u_column_start, rank(), level) * area();
-      if (is_root_) continue;
-      if (level == 0 && !leaves.empty()) shift.rows = row_start[leaves.first - 1] - 1;
-      if (level > 0 && !top.empty()) shift.rows = row_start[top.first - 1] - 1 - tree().row_count(leaves);
-    }
+    part_.kept = panels_kept_by(rank(), call_.all, tree(), structure_.shares());
     std::fill_n(call_.done, call_.all.count, I(0));
     part_.total_work = 0;
     for (I s = 1; s <= call_.all.count; ++s) {

@@ -60,6 +60,26 @@ struct kept_panels {
   }
 };
 
+// `all` leads to the process's own arrays; only process 0 has all row lists.
+template <class T, class I>
+kept_panels<T, I> panels_kept_by(I rank, const factor<T, I>& all, const process_tree<I>& tree,
+                                 const process_shares<I>& shares) {
+  kept_panels<T, I> kept{all, shares, rank, {}};
+  const position area = all.shape.size * all.shape.size;
+  const bool varies = all.places.value_start != nullptr;
+  const supernode_range<I> leaves = tree.leaves_of(rank), top = tree.separators();
+  for (I level = 0; level < tree.levels(); ++level) {
+    place_shift& shift = kept.shift[level];
+    shift.l =
+        varies ? tree.level_shift(all.places.value_start, rank, level) : tree.level_shift(all.column_start, rank, level) * area;
+    if (all.u_column_start != nullptr) shift.u = tree.level_shift(all.u_column_start, rank, level) * area;
+    if (rank == 0) continue;
+    if (level == 0 && !leaves.empty()) shift.rows = all.row_start[leaves.first - 1] - 1;
+    if (level > 0 && !top.empty()) shift.rows = all.row_start[top.first - 1] - 1 - tree.row_count(leaves);
+  }
+  return kept;
+}
+
 // One process's part in a factorisation: the panels stand already in its arrays, with the matrix's values.
 template <class T, class I>
 struct process_call : factor_call<T, I> {

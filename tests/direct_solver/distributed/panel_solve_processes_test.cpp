@@ -1,0 +1,190 @@
+// Processes that share a factor solve with it as one process does with the whole one.
+
+#include <gtest/gtest.h>
+#include <mpi.h>
+
+#include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/one_thread.hpp"
+#include "direct_solver/systems.hpp"
+#include "platform/core/solver/phases/shared_panels.hpp"
+
+namespace nuq::test {
+namespace {
+
+using distributed::group;
+
+template <class T, class I>
+struct factored_system {
+  group all{MPI_COMM_WORLD};
+  stored_matrix<T, I> matrix;
+  solver::solver_record<I> record;  // every process also makes the whole factor for itself, to compare
+  solver::shared_panels<T, I> shared{all};
+  int pivoting;
+
+  factored_system(const pattern& rows, int kind, storage form, int pivoting, int separator_width = 12)
+      : matrix(rows, kind, form), pivoting(pivoting) {
+    solver::analysis_settings settings = solver::settings_for_processes(all.size(), 4);
+    settings.panel_width = 24;
+    settings.separator_width = separator_width;
+    solver::pivot_counts counts;
+    EXPECT_EQ(solver::analyse(record, matrix.pattern_view(), settings), 0);
+    EXPECT_EQ(factor_all(record, matrix.values.data(), pivoting), 0);
+    EXPECT_EQ(shared.prepare(all.rank() == 0 ? &record : nullptr), 0);
+    EXPECT_EQ(shared.factorise(all.rank() == 0 ? matrix.values.data() : nullptr, pivoting, 2, false, counts), 0);
+  }
+
+  // The same bits as on one process: then solutions differ by the order of sums alone.
+  void take_whole_factor() {
+    const solver::factor<T, I> whole = record.template factor<T>(record.factored);
+    each_own_panel([&](const solver::panel<T, I>& own, I s) {
+      const solver::panel<T, I> p = panel_of(whole, s);
+      std::copy_n(p.values, p.height * p.width, own.values);
+      if (p.u_values != nullptr) std::copy_n(p.u_values, p.below() * p.width, own.u_values);
+      std::copy_n(p.pivots, p.width, own.pivots);
+      if (own.column_pivots != nullptr) std::copy_n(p.column_pivots, p.width, own.column_pivots);
+    });
+  }
+  std::vector<T> own_values() const {
+    std::vector<T> found;
+    each_own_panel([&](const solver::panel<T, I>& own, I) {
+      found.insert(found.end(), own.values, own.values + own.height * own.width);
+      if (own.u_values != nullptr) found.insert(found.end(), own.u_values, own.u_values + own.below() * own.width);
+    });
+    return found;
+  }
+
+  std::vector<T> right_hand_sides(index_t columns) const {
+    std::vector<T> b(record.scalar_order * columns);
+    for (std::size_t i = 0; i < b.size(); ++i) {
+      b[i] = T(static_cast<real_of<T>>(i % 7) - 2);
+      if constexpr (is_complex<T>) b[i] += T(0, static_cast<real_of<T>>(i % 5));
+    }
+    return b;
+  }
+  std::vector<T> solution(std::vector<T> b, index_t columns, bool transpose, bool conjugate) const {
+    solver::solve_rules rules(record.kind, pivoting);
+    rules.solve_with(transpose, conjugate);
+    EXPECT_TRUE(solve_all(record, rules, b.data(), columns));
+    return b;
+  }
+
+  // On process 0, in units of rounding error.
+  double distance(const std::vector<T>& x, const std::vector<T>& expected) const {
+    if (all.rank() != 0) return 0;
+    double largest = 0, size = 0;
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      const double difference = std::abs(x[i] - expected[i]);
+      if (!(difference <= largest)) largest = difference;
+      size = std::max<double>(size, std::abs(expected[i]));
+    }
+    return largest / size / std::numeric_limits<real_of<T>>::epsilon();
+  }
+
+ private:
+  template <class Visit>
+  void each_own_panel(Visit&& visit) const {
+    for (I s = 1; s <= record.supernode_count; ++s) {
+      if (shared.kept().level_of(s) >= 0) visit(shared.kept().at(s), s);
+    }
+  }
+};
+
+const struct {
+  const char* name;
+  pattern rows;
+  storage form;
+  int separator_width;
+} systems[] = {
+    {"scalars", grid_pattern(9, 8, 7), storage::scalar, 12},
+    {"fewer panels in a separator than processes", grid_pattern(17, 16), storage::scalar, 64},
+    {"one panel", dense_pattern(10), storage::scalar, 12},
+    {"blocks of 2", grid_pattern(14, 11), storage::blocks_of_2, 12},
+    {"blocks that differ", grid_pattern(13, 11), storage::blocks_that_differ, 12},
+};
+
+template <class T, class I>
+void expect_the_solutions_of_one_process(std::initializer_list<int> kinds) {
+  for (const auto& [name, rows, form, separator_width] : systems) {
+    for (int kind : kinds) {
+      for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
+        if (is_definite(kind) && pivoting == solver::pivoting::diagonal) continue;
+        SCOPED_TRACE(testing::Message() << name << ", kind " << kind << ", pivoting " << pivoting);
+        factored_system<T, I> system(rows, kind, form, pivoting, separator_width);
+        system.take_whole_factor();
+        const std::vector<T> factor = system.own_values();
+        for (const auto& [transpose, conjugate] : {std::pair(false, false), {true, false}, {true, true}}) {
+          for (index_t columns : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << columns << " columns, " << transpose << conjugate);
+            const std::vector<T> b = system.right_hand_sides(columns);
+            const std::vector<T> expected = system.solution(b, columns, transpose, conjugate);
+            std::vector<T> x = b, by_steps = b;
+            ASSERT_EQ(system.shared.solve(x.data(), columns, solver::step::all, transpose, conjugate, 2), 0);
+            EXPECT_LT(system.distance(x, expected), 1e5);
+            for (int step : {solver::step::forward, solver::step::diagonal, solver::step::backward}) {
+              ASSERT_EQ(system.shared.solve(by_steps.data(), columns, step, transpose, conjugate, 1), 0);
+            }
+            EXPECT_LT(system.distance(by_steps, expected), 1e5) << "step by step";
+          }
+        }
+        EXPECT_EQ(system.own_values(), factor) << "the factor was written to";
+      }
+    }
+  }
+}
+
+TEST(SharedSolve, FindsTheSolutionsOfOneProcessRealDouble) {
+  expect_the_solutions_of_one_process<double, std::int64_t>({2, -2, 11});
+}
+TEST(SharedSolve, FindsTheSolutionsOfOneProcessComplexDouble) {
+  expect_the_solutions_of_one_process<cdouble, std::int32_t>({4, -4, 6, 13});
+}
+
+TEST(SharedSolve, GivesTheSameBitsAgainWithManyThreadsAndColumns) {
+  factored_system<double, std::int64_t> system(grid_pattern(20, 19, 5), 11, storage::scalar, solver::pivoting::diagonal, 48);
+  for (index_t columns : {1, 17}) {
+    const std::vector<double> b = system.right_hand_sides(columns);
+    const std::vector<double> expected = system.solution(b, columns, false, false);
+    std::vector<double> x = b;
+    ASSERT_EQ(system.shared.solve(x.data(), columns, solver::step::all, false, false, 4), 0);
+    EXPECT_LT(system.distance(x, expected), 1e6);
+    for (int i = 0; i < 3; ++i) {
+      std::vector<double> again = b;
+      ASSERT_EQ(system.shared.solve(again.data(), columns, solver::step::all, false, false, 4), 0);
+      EXPECT_EQ(again, x);
+    }
+  }
+}
+
+TEST(SharedSolve, FailsTogetherWithoutMemoryAndWorksAfterwards) {
+  factored_system<double, std::int64_t> system(grid_pattern(9, 8, 7), -2, storage::scalar, solver::pivoting::diagonal);
+  for (index_t columns : {1, 3}) {
+    const std::vector<double> b = system.right_hand_sides(columns);
+    const std::vector<double> expected = system.solution(b, columns, false, false);
+    const std::int64_t blocks = controls().allocations;
+    with_each_allocation_failing_on_one(system.all, [&] {
+      std::vector<double> x = b;
+      const std::int64_t result = system.shared.solve(x.data(), columns, solver::step::all, false, false, 4);
+      EXPECT_TRUE(result == 0 || result == solver::status::out_of_memory) << result;
+      EXPECT_EQ(distributed::agree(system.all, result), result) << "others have another status";
+      if (result == 0) EXPECT_LT(system.distance(x, expected), 1e6);
+    });
+    EXPECT_EQ(controls().allocations, blocks);
+  }
+}
+
+// Those that are granted need not be those that memory was allocated for.
+TEST(SharedSolve, WorksWithFewerThreadsThanAsked) {
+  factored_system<double, std::int64_t> system(grid_pattern(9, 8, 7), 11, storage::scalar, solver::pivoting::diagonal);
+  for (int granted : {1, 2, 3}) {
+    const with_granted cap(granted);
+    for (index_t columns : {1, 5}) {
+      std::vector<double> x = system.right_hand_sides(columns);
+      const std::vector<double> expected = system.solution(x, columns, false, false);
+      ASSERT_EQ(system.shared.solve(x.data(), columns, solver::step::all, false, false, 8), 0);
+      EXPECT_LT(system.distance(x, expected), 1e6);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test
