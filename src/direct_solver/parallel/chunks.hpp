@@ -24,7 +24,8 @@ class paged_factorisation {
     threads_ = paying_threads_for(call_, threads);
     next_ = make_work<position>(count);
     if (!next_ || !chunk_.allocate()) return status::out_of_memory;
-    if (chunk_.count_that_fit(1, count) < count && !sources_.allocate()) return status::out_of_memory;
+    const bool is_one_chunk = schur_.first_panel > count && chunk_.count_that_fit(1, count) == count;
+    if (!is_one_chunk && !sources_.allocate()) return status::out_of_memory;
     std::copy_n(call_.updates.start, count, next_.get());
     call_.next_update = next_.get();
 
