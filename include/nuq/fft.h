@@ -75,9 +75,12 @@ NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
 
 /* One long line of complex numbers, spread over the processes of a communicator: an MPI_Comm of MPICH, or -1 for this process
  * alone. Process p of P has the elements from p * length / P on, and the same range of the frequencies afterwards. All
- * processes call each function together, and all get an error if one of them does. */
+ * processes call each function together, and all get an error if one of them does.
+ *
+ * Nine steps send the line three times. Windows send it once and a quarter, with errors of 1e-13 of the largest result: for
+ * forward transforms of doubles. Lengths that they can't take, which are no multiple of 64 P * P or short, go in nine steps. */
 typedef struct nuq_dft_spread_line* nuq_dft_spread_handle;
-enum { NUQ_DFT_NINE_STEPS = 0 };
+enum { NUQ_DFT_NINE_STEPS = 0, NUQ_DFT_WINDOWS = 1 };
 
 NUQ_VISIBLE int64_t DftCreateSpreadLine_s(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
 NUQ_VISIBLE int64_t DftCreateSpreadLine_d(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);

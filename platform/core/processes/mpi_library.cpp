@@ -22,8 +22,9 @@ namespace {
   X(Comm_rank)                                                                                                               \
   X(Comm_size)                                                                                                               \
   X(Comm_split)                                                                                                              \
-  X(Comm_free) X(Barrier) X(Bcast_c) X(Allgather_c) X(Allreduce_c) X(Reduce_c) X(Alltoallv_c) X(Send_c) X(Recv_c) X(Gatherv) \
-      X(Gatherv_c) X(Scatterv) X(Scatterv_c) X(Ibcast) X(Test)
+  X(Comm_free)                                                                                                               \
+  X(Barrier) X(Bcast_c) X(Allgather_c) X(Allreduce_c) X(Reduce_c) X(Alltoallv_c) X(Send_c) X(Recv_c) X(Gatherv) X(Gatherv_c) \
+      X(Scatterv) X(Scatterv_c) X(Ibcast) X(Test) X(Isend_c) X(Irecv_c) X(Wait)
 
 MPI_Datatype datatype(int code) {
   switch (code) {
@@ -116,6 +117,25 @@ class library final : public transport {
   }
   int receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator) const override {
     return Recv_c_(buffer, count, datatype(type), source, tag, communicator, MPI_STATUS_IGNORE);
+  }
+
+  int start_send(const void* buffer, std::int64_t count, int type, int destination, int tag, int communicator,
+                 std::int64_t* request) const override {
+    MPI_Request started = MPI_REQUEST_NULL;
+    const int error = Isend_c_(buffer, count, datatype(type), destination, tag, communicator, &started);
+    *request = started;
+    return error;
+  }
+  int start_receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator,
+                    std::int64_t* request) const override {
+    MPI_Request started = MPI_REQUEST_NULL;
+    const int error = Irecv_c_(buffer, count, datatype(type), source, tag, communicator, &started);
+    *request = started;
+    return error;
+  }
+  int finish(std::int64_t* request) const override {
+    auto started = static_cast<MPI_Request>(*request);
+    return Wait_(&started, MPI_STATUS_IGNORE);
   }
 
   int gather(const void* send, std::int64_t count, int type, void* receive, const std::int32_t* counts,

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <utility>
 
 #include "platform/core/processes/transport.hpp"
 
@@ -32,6 +33,26 @@ int scatter_own(const void* send, const I* starts, int type, void* receive, std:
   return count > 0 ? copy(send, starts[0], receive, 0, count, type) : 0;
 }
 
+// One side of a message to oneself: a thread that starts the one starts the other next.
+struct half_message {
+  const void* from;
+  void* to;
+  std::int64_t count;
+  int type, tag;
+};
+int start(const half_message& half) {
+  static thread_local half_message waiting{};
+  const half_message other = std::exchange(waiting, half_message{});
+  if (!other.from && !other.to) {
+    waiting = half;
+    return 0;
+  }
+  const void* const from = half.from ? half.from : other.from;
+  void* const to = half.to ? half.to : other.to;
+  if (!from || !to || half.tag != other.tag || half.count != other.count) return 1;
+  return copy(from, 0, to, 0, half.count, half.type);
+}
+
 class copies final : public transport {
  public:
   int rank(int, std::int32_t* result) const override { return *result = 0; }
@@ -63,6 +84,14 @@ class copies final : public transport {
   // Nobody is there to take or send a message.
   int send(const void*, std::int64_t, int, int, int, int) const override { return 1; }
   int receive(void*, std::int64_t, int, int, int, int) const override { return 1; }
+
+  int start_send(const void* buffer, std::int64_t count, int type, int, int tag, int, std::int64_t*) const override {
+    return start({buffer, nullptr, count, type, tag});
+  }
+  int start_receive(void* buffer, std::int64_t count, int type, int, int tag, int, std::int64_t*) const override {
+    return start({nullptr, buffer, count, type, tag});
+  }
+  int finish(std::int64_t*) const override { return 0; }  // what is started is done
 
   int gather(const void* send, std::int64_t count, int type, void* receive, const std::int32_t*, const std::int32_t* starts,
              int, int, int) const override {

@@ -160,3 +160,21 @@ int32_t nuq_cpds_cpds_mpi_recv(void* buffer, int64_t count, int32_t type, int32_
 int32_t nuq_core_wait_for_process(int32_t root, int64_t communicator) {
   return carry(communicator, [=](const transport& way, int handle) { return way.wait_for(root, handle); });
 }
+
+int32_t nuq_core_start_send(const void* buffer, int64_t count, int32_t type, int32_t destination, int32_t tag,
+                            int64_t communicator, int64_t* request) {
+  *request = 0;
+  return carry(communicator, [&](const transport& way, int handle) {
+    return way.start_send(buffer, count, type, destination, tag, handle, request);
+  });
+}
+int32_t nuq_core_start_receive(void* buffer, int64_t count, int32_t type, int32_t source, int32_t tag, int64_t communicator,
+                               int64_t* request) {
+  *request = 0;
+  return carry(communicator, [&](const transport& way, int handle) {
+    return way.start_receive(buffer, count, type, source, tag, handle, request);
+  });
+}
+int32_t nuq_core_finish_message(int64_t* request) {  // 0: nothing is under way
+  return *request != 0 ? nuq::processes::mpi_library()->finish(request) : 0;
+}

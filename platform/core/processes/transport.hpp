@@ -29,6 +29,13 @@ class transport {
   virtual int send(const void* buffer, std::int64_t count, int type, int destination, int tag, int communicator) const = 0;
   virtual int receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator) const = 0;
 
+  // These return at once; the buffers are the message's until `finish`.
+  virtual int start_send(const void* buffer, std::int64_t count, int type, int destination, int tag, int communicator,
+                         std::int64_t* request) const = 0;
+  virtual int start_receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator,
+                            std::int64_t* request) const = 0;
+  virtual int finish(std::int64_t* request) const = 0;
+
   virtual int gather(const void* send, std::int64_t count, int type, void* receive, const std::int32_t* counts,
                      const std::int32_t* starts, int receive_type, int root, int communicator) const = 0;
   virtual int gather(const void* send, std::int64_t count, int type, void* receive, const std::int64_t* counts,

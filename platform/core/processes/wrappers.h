@@ -85,6 +85,14 @@ NUQ_VISIBLE int32_t nuq_cpds_cpds_mpi_recv(void* buffer, int64_t count, int32_t 
  * core busy, which the threads of the working one may need. */
 NUQ_VISIBLE int32_t nuq_core_wait_for_process(int32_t root, int64_t communicator);
 
+/* Messages that travel while their sender and receiver do other work. Buffers and request are in use until the message is
+ * finished on this side. */
+NUQ_VISIBLE int32_t nuq_core_start_send(const void* buffer, int64_t count, int32_t type, int32_t destination, int32_t tag,
+                                        int64_t communicator, int64_t* request);
+NUQ_VISIBLE int32_t nuq_core_start_receive(void* buffer, int64_t count, int32_t type, int32_t source, int32_t tag,
+                                           int64_t communicator, int64_t* request);
+NUQ_VISIBLE int32_t nuq_core_finish_message(int64_t* request);
+
 NUQ_EXTERN_C_END
 
 #endif

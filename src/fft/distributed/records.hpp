@@ -4,6 +4,7 @@
 #include <nuq/fft.h>
 
 #include <complex>
+#include <cstddef>
 #include <cstdint>
 
 // What the FFT library and this layer know of a line that is spread over several processes. The library owns the records and
@@ -41,7 +42,7 @@ struct cfft_dsoi_services {
   int (*send)(const void* buffer, int count, int type, int destination, int tag, void* communicator, void* request);
   int (*receive)(void* buffer, int count, int type, int source, int tag, void* communicator, void* request);
   int (*wait_for_all)(int count, void* requests, void* status);
-  const void* before_10[7];
+  void* before_10[7];  // the library's own
   int (*wait)(void* request, void* status);
   void (*coefficients)(cfft_dsoi_state*, std::uint64_t i, std::uint64_t first, std::uint64_t count);
   item_kernel *groups_of_four, *items, *items_at_the_end;
@@ -93,8 +94,14 @@ struct cfft_dsoi_state {
   std::int64_t *send_requests, *receive_requests;
   std::uint64_t halo_rows;  // g - m2
   cfft_dsoi_services* services;
+
+  // What `factor` remembers: how the window changes the outputs of a segment, at some of them.
+  struct {
+    int lock, is_known;
+    double at[64];
+  } response;
 };
-static_assert(sizeof(cfft_dsoi_state) == 26 * 8);
+static_assert(offsetof(cfft_dsoi_state, services) == 25 * 8);
 
 }  // namespace nuq
 

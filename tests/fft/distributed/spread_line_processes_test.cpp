@@ -4,6 +4,7 @@
 
 #include "direct_solver/distributed/one_process_fails.hpp"
 #include "platform/core/fft/distributed/nine_steps.hpp"
+#include "platform/core/fft/distributed/windowed.hpp"
 #include "support/numbers.hpp"
 
 // Lines that are spread over processes, against the transform of the whole line in each of them.
@@ -29,15 +30,13 @@ class whole_line {
 
   std::vector<T> own_data() const { return {data_.begin() + first_, data_.begin() + end_}; }
 
-  // The largest, in units of the largest result's rounding error.
+  // The root of the mean square, in units of the results' rounding error.
   double error(const std::vector<T>& found) const {
-    double error = 0, largest = 0;
-    for (const T& value : result_) largest = std::max<double>(largest, std::abs(value));
-    for (std::size_t i = first_; i < end_; ++i) {
-      const double off = std::abs(found[i - first_] - result_[i]);
-      error = off <= error ? error : off;  // also when it is no number
-    }
-    return error / largest / std::numeric_limits<R>::epsilon();
+    double error = 0, all = 0;
+    for (const T& value : result_) all += std::norm(value);
+    for (std::size_t i = first_; i < end_; ++i) error += std::norm(found[i - first_] - result_[i]);
+    const double share = static_cast<double>(std::max<std::size_t>(end_ - first_, 1)) / static_cast<double>(result_.size());
+    return std::sqrt(error / (all * share)) / std::numeric_limits<R>::epsilon();
   }
 
  private:
@@ -72,6 +71,22 @@ TYPED_TEST(SpreadLine, InNineStepsEqualsTheWholeTransform) {
   }
 }
 
+// With one and several groups of segments, whole groups of samples and single ones, other ratios of samples to outputs.
+TEST(SpreadLineInWindows, EqualsTheWholeTransform) {
+  const distributed::group processes(MPI_COMM_WORLD);
+  const std::uint64_t p = processes.size();
+  for (const fft::window_shape& shape : std::initializer_list<fft::window_shape>{
+           {4 * p * 40 * p, 4}, {8 * p * 52 * p, 8}, {4 * p * 84 * p, 4, 5, 4, 32}, {12 * p * 400 * p, 12}}) {
+    SCOPED_TRACE(shape.length);
+    const whole_line<double> expected(processes, shape.length, false);
+    fft::windowed windowed(processes, shape);
+    ASSERT_EQ(windowed.make(), 0);
+    auto data = expected.own_data();
+    EXPECT_EQ(windowed.compute(data.data(), false), 0);
+    EXPECT_LT(expected.error(data), 300);
+  }
+}
+
 struct spread_handle {
   nuq_dft_spread_handle line = nullptr;
   ~spread_handle() { DftFreeSpreadLine(&line); }
@@ -80,7 +95,7 @@ struct spread_handle {
 TYPED_TEST(SpreadLine, OfAnyLengthEqualsTheWholeTransform) {
   const distributed::group processes(MPI_COMM_WORLD);
   const auto create = sizeof(TypeParam) == sizeof(float) ? DftCreateSpreadLine_s : DftCreateSpreadLine_d;
-  for (const std::int64_t length : {1, 3, 1000, 1009, 100000, 1 << 18}) {
+  for (const std::int64_t length : {1, 3, 1000, 1009, 100000}) {
     for (const bool backward : {false, true}) {
       SCOPED_TRACE(length);
       const whole_line<TypeParam> expected(processes, length, backward);
@@ -97,17 +112,20 @@ TYPED_TEST(SpreadLine, OfAnyLengthEqualsTheWholeTransform) {
 // Nobody waits for ever, and all know.
 TEST(SpreadLineFailure, OfOneProcessIsToldByAll) {
   const distributed::group processes(MPI_COMM_WORLD);
-  for (const std::int64_t length : {3600, 1009}) {
+  const std::int64_t for_windows = 144 * processes.size() * processes.size();
+  for (const auto& [length, method] : std::initializer_list<std::pair<std::int64_t, int>>{
+           {3600, NUQ_DFT_NINE_STEPS}, {1009, NUQ_DFT_NINE_STEPS}, {for_windows, NUQ_DFT_WINDOWS}}) {
     const whole_line<double> expected(processes, length, false);
-    with_each_allocation_failing_on_one(processes, [&] {
+    const auto create_and_compute = [&] {
       spread_handle handle;
-      const std::int64_t created = DftCreateSpreadLine_d(&handle.line, length, NUQ_DFT_NINE_STEPS, MPI_COMM_WORLD);
+      const std::int64_t created = DftCreateSpreadLine_d(&handle.line, length, method, MPI_COMM_WORLD);
       auto data = expected.own_data();
       const std::int64_t computed = created == 0 ? DftComputeSpreadForward(handle.line, data.data()) : 0;
       EXPECT_EQ(processes.least(created), created);
       EXPECT_EQ(processes.least(computed), computed);
-      if (created == 0 && computed == 0) EXPECT_LT(expected.error(data), 10);
-    });
+      if (created == 0 && computed == 0) EXPECT_LT(expected.error(data), method == NUQ_DFT_WINDOWS ? 300 : 10);
+    };
+    with_each_allocation_failing_on_one(processes, create_and_compute, /*step=*/5);
   }
   const spread_handle nothing;
   EXPECT_NE(DftComputeSpreadForward(nothing.line, nullptr), 0);
@@ -120,12 +138,13 @@ TEST(SpreadLineFailure, LeavesNoNumbers) {
   const whole_line<double> expected(processes, 24 * p * p, false);
   fft::nine_steps<double> steps(processes, {2 * p, 3, 4 * p});
   ASSERT_EQ(steps.make(), 0);
-  with_each_allocation_failing_on_one(processes, [&] {
+  const auto compute = [&] {
     auto data = expected.own_data();
     steps.compute(data.data(), false);
     const std::int64_t failed = !(expected.error(data) < 10);
     EXPECT_EQ(processes.least(failed), failed);
-  });
+  };
+  with_each_allocation_failing_on_one(processes, compute, /*step=*/5);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <new>
 
 #include "platform/core/fft/distributed/nine_steps.hpp"
+#include "platform/core/fft/distributed/windowed.hpp"
 #include "threading/paying_threads.hpp"
 
 using nuq::distributed::agree;
@@ -65,6 +66,10 @@ std::int64_t make(nuq_dft_spread_line& line, const Arguments&... arguments) {
 template <class R>
 std::int64_t make_method(nuq_dft_spread_line& line) {
   if (line.processes.size() == 1) return make<alone<R>>(line, line.length);
+  if (line.is_forward_only) {  // of doubles
+    const window_shape shape = choose_windows(line.length, line.processes.size());
+    if (shape.b > 0) return make<windowed>(line, line.processes, shape);
+  }
   return make<nine_steps<R>>(line, line.processes, choose_shape(line.length, line.processes.size()));
 }
 
@@ -73,13 +78,14 @@ std::int64_t create(nuq_dft_spread_handle* handle, std::int64_t length, int meth
   if (handle) *handle = nullptr;
   distributed::group processes(communicator);
   if (!processes) return NUQ_DFT_NO_MESSAGE;
+  const bool is_known = method == NUQ_DFT_NINE_STEPS || (method == NUQ_DFT_WINDOWS && sizeof(R) == sizeof(double));
   std::int64_t first[] = {length, method, sizeof(R)};
   processes.broadcast(first, 3);
   const bool is_same = first[0] == length && first[1] == method && first[2] == sizeof(R);
-  std::int64_t status = handle && length > 0 && method == NUQ_DFT_NINE_STEPS && is_same ? 0 : NUQ_DFT_WRONG_SETTING;
+  std::int64_t status = handle && length > 0 && is_known && is_same ? 0 : NUQ_DFT_WRONG_SETTING;
   std::unique_ptr<nuq_dft_spread_line> line;
   if (status == 0) {
-    line.reset(new (std::nothrow) nuq_dft_spread_line{std::move(processes), length, false, nullptr});
+    line.reset(new (std::nothrow) nuq_dft_spread_line{std::move(processes), length, method == NUQ_DFT_WINDOWS, nullptr});
     if (!line) status = NUQ_DFT_NO_MEMORY;
   }
   status = agree(line ? line->processes : processes, status);
