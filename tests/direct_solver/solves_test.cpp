@@ -1,4 +1,8 @@
+#include <optional>
+
+#include "direct_solver/distance.hpp"
 #include "direct_solver/one_thread.hpp"
+#include "direct_solver/scalar_rows.hpp"
 #include "direct_solver/sweeps/drivers.hpp"
 #include "direct_solver/sweeps/one_vector.hpp"
 #include "direct_solver/systems.hpp"
@@ -54,25 +58,25 @@ class factored {
       for (const I columns : {1, 5}) {
         std::vector<T> x = b;
         each_step(one_by_one, [&](I step) { solve_columns(by, step, trans, threads, columns, x.data()); });
-        EXPECT_LT(distance(x, expected, columns), roundoff) << columns << " columns, step by step: " << one_by_one;
+        EXPECT_LT(distance(x, expected, columns * n_), roundoff) << columns << " columns, step by step: " << one_by_one;
       }
       std::vector<T> x = b;
       each_step(one_by_one, [&](I step) { solve_dissected(by, step, trans, x.data()); });
-      EXPECT_LT(distance(x, expected, 1), roundoff) << "dissected, step by step: " << one_by_one;
+      EXPECT_LT(distance(x, expected, n_), roundoff) << "dissected, step by step: " << one_by_one;
     }
   }
 
   void expect_agreement(const one_vector_solves<T, I>& by) {
     const auto [b, expected] = five_solutions(by.trans);
-    list_scalar_rows();
+    scalar_rows_.emplace(record_.template factor<T>(record_.factored));
     for (const bool one_by_one : {false, true}) {
       std::vector<T> x = b;
       each_step(one_by_one, [&](I step) { solve_on_one_thread(by, step, x.data()); });
-      EXPECT_LT(distance(x, expected, 1), roundoff) << "one thread, step by step: " << one_by_one;
+      EXPECT_LT(distance(x, expected, n_), roundoff) << "one thread, step by step: " << one_by_one;
       if (by.tl == nullptr) continue;
       x = b;
       each_step(one_by_one, [&](I step) { solve_on_tree(by, step, x.data()); });
-      EXPECT_LT(distance(x, expected, 1), roundoff) << "on the tree, step by step: " << one_by_one;
+      EXPECT_LT(distance(x, expected, n_), roundoff) << "on the tree, step by step: " << one_by_one;
     }
   }
 
@@ -87,28 +91,11 @@ class factored {
     return {b, expected};
   }
 
-  // As the functions for one vector take them: a number for each scalar row below the diagonal blocks.
-  void list_scalar_rows() {
-    const solver::factor<T, I> all = record_.template factor<T>(record_.factored);
-    scalar_rows_.clear();
-    scalar_row_start_ = {1};
-    for (I s = 1; s <= record_.supernode_count; ++s) {
-      const solver::panel<T, I> p = solver::panel_of(all, s);
-      scalar_rows_.insert(scalar_rows_.end(), p.column_count, I(-1));
-      for (I i = p.column_count; i < p.row_count; ++i) {
-        for (std::int64_t r = 0; r < all.shape.in(p.rows[i]); ++r) {
-          scalar_rows_.push_back(static_cast<I>(all.shape.before(p.rows[i]) + r + 1));
-        }
-      }
-      scalar_row_start_.push_back(static_cast<std::int64_t>(scalar_rows_.size()) + 1);
-    }
-  }
-
   void solve_on_one_thread(const one_vector_solves<T, I>& by, I step, T* x) {
     const I state[2] = {}, n = static_cast<I>(n_), last = record_.supernode_count;
     I error = 0;
     const auto call = [&](auto* driver, auto... blocks) {
-      driver(n, 1, 1, n, last, 1, last, record_.first_column.data(), scalar_row_start_.data(), scalar_rows_.data(),
+      driver(n, 1, 1, n, last, 1, last, record_.first_column.data(), scalar_rows_->start.data(), scalar_rows_->rows.data(),
              record_.column_start.data(), l(), record_.u_column_start.data(), u(), record_.factored.pivots.data(),
              record_.factored.column_pivots.data(), x, state, step, 0, &error, blocks...);
     };
@@ -120,9 +107,10 @@ class factored {
     const I state[2] = {}, n = static_cast<I>(n_);
     I error = 0;
     const auto call = [&](auto* driver, auto... blocks) {
-      driver(n, 4, 1, n, record_.supernode_count, record_.first_column.data(), scalar_row_start_.data(), scalar_rows_.data(),
-             record_.column_start.data(), l(), record_.u_column_start.data(), u(), record_.factored.pivots.data(),
-             record_.factored.column_pivots.data(), x, record_.part_count, record_.tree.data(), state, step, &error, blocks...);
+      driver(n, 4, 1, n, record_.supernode_count, record_.first_column.data(), scalar_rows_->start.data(),
+             scalar_rows_->rows.data(), record_.column_start.data(), l(), record_.u_column_start.data(), u(),
+             record_.factored.pivots.data(), record_.factored.column_pivots.data(), x, record_.part_count, record_.tree.data(),
+             state, step, &error, blocks...);
     };
     in_any_storage(by.tl, by.tl_bsr, by.tl_vbsr, call);
     EXPECT_EQ(error, 0);
@@ -148,16 +136,6 @@ class factored {
   static void each_step(bool one_by_one, Run&& run) {
     if (!one_by_one) return run(I(0));
     for (I step : {1, 2, 3}) run(step);
-  }
-
-  // In units of rounding error against the largest element.
-  double distance(const std::vector<T>& x, const std::vector<T>& expected, I columns) const {
-    double largest = 0, difference = 0;
-    for (std::int64_t i = 0; i < n_ * columns; ++i) {
-      largest = std::max<double>(largest, std::abs(expected[i]));
-      difference = std::abs(x[i] - expected[i]) <= difference ? difference : std::abs(x[i] - expected[i]);
-    }
-    return difference / largest / std::numeric_limits<real_of<T>>::epsilon();
   }
 
   void solve_columns(const solves<T, I>& by, I step, I trans, I threads, I columns, T* x) {
@@ -203,8 +181,7 @@ class factored {
 
   solver::solver_record<I> record_;
   std::int64_t n_;
-  std::vector<I> scalar_rows_;
-  std::vector<std::int64_t> scalar_row_start_;
+  std::optional<scalar_rows<I>> scalar_rows_;
   I pivoting_, block_size_, kind_, has_u_, sign_, status_;
 };
 
