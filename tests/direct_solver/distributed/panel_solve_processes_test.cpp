@@ -4,6 +4,8 @@
 #include <mpi.h>
 
 #include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/distributed/panel_solve/drivers.hpp"
+#include "direct_solver/distributed/panel_solve/sweep_exports.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"
@@ -184,6 +186,102 @@ TEST(SharedSolve, WorksWithFewerThreadsThanAsked) {
       EXPECT_LT(system.distance(x, expected), 1e6);
     }
   }
+}
+
+// The exported drivers take everything one by one, the other processes from their stores.
+template <class T, class I, class Column, class Columns, class ColumnInBlocks, class ColumnsInBlocks>
+void expect_the_same_from(int kind, Column* column, Columns* columns, ColumnInBlocks* column_in_blocks,
+                          ColumnsInBlocks* columns_in_blocks) {
+  for (const auto& [name, rows, form, separator_width] : systems) {
+    SCOPED_TRACE(testing::Message() << name << ", kind " << kind);
+    factored_system<T, I> system(rows, kind, form, solver::pivoting::diagonal, separator_width);
+    const solver::kept_panels<T, I>& kept = system.shared.kept();
+    const solver::factor<T, I>& own = kept.all;
+    const bool is_root = system.all.rank() == 0;
+    const I n = system.record.order, panels = own.count, leaves = kept.shares.leaves, diagonally = system.pivoting;
+    const I bs = static_cast<I>(own.shape.size), factor = factor_kind(system.record.kind);
+    const I has_u = is_unsymmetric(system.record.kind), sign = conj_sign(system.record.kind), whole = 0;
+    const I* const tree = system.shared.tree().tree().pairs;
+    const I *const shares = is_root ? nullptr : kept.shares.panels, *const ranks = is_root ? nullptr : kept.shares.ranks;
+    const std::int32_t communicator = MPI_COMM_WORLD;
+    std::vector<I> state(panels);
+    for (const I trans : {0, 2}) {
+      for (const I count : {1, 4}) {
+        std::vector<T> expected = system.right_hand_sides(count), x = expected;
+        ASSERT_EQ(system.shared.solve(expected.data(), count, whole, trans != 0, trans == 2, 2), 0);
+        I status = 77;
+        const auto call = [&](auto* driver, auto... with_state) {
+          return [&, driver, with_state...](auto... places) {
+            driver(nullptr, &n, nullptr, &count, nullptr, &panels, own.first_column, own.row_start, own.rows, own.column_start,
+                   own.values, own.u_column_start, own.u_values, own.pivots, own.column_pivots, x.data(), &diagonally,
+                   with_state..., &leaves, tree, shares, ranks, &has_u, &factor, &sign, &whole, &trans, &bs, &status,
+                   &communicator, places...);
+          };
+        };
+        const auto& places = own.places;
+        if (form == storage::blocks_that_differ) {
+          count == 1 ? call(column_in_blocks, state.data())(places.value_start, places.row_offset, own.shape.start)
+                     : call(columns_in_blocks)(places.value_start, places.row_offset, own.shape.start);
+        } else {
+          count == 1 ? call(column, state.data())() : call(columns)();
+        }
+        EXPECT_EQ(status, 0);
+        EXPECT_LT(system.distance(x, expected), 1e5);
+      }
+    }
+  }
+}
+#define NUQ_DRIVERS(build, kind) \
+  build##slv_omp_##kind, build##slv_omp_nrhs_##kind, build##slv_omp_vbsr_##kind, build##slv_omp_nrhs_vbsr_##kind
+
+TEST(SharedSolve, WorksThroughEachDriver) {
+  const with_threads threads(2);
+  expect_the_same_from<double, std::int64_t>(11, NUQ_DRIVERS(nuq_pds_, real));
+  expect_the_same_from<float, std::int64_t>(2, NUQ_DRIVERS(nuq_pds_sp_, real));
+  expect_the_same_from<double, std::int32_t>(-2, NUQ_DRIVERS(nuq_pds_lp64_, real));
+  expect_the_same_from<float, std::int32_t>(2, NUQ_DRIVERS(nuq_pds_lp64_sp_, real));
+  expect_the_same_from<cdouble, std::int64_t>(4, NUQ_DRIVERS(nuq_pds_, cmplx));
+  expect_the_same_from<cfloat, std::int64_t>(4, NUQ_DRIVERS(nuq_pds_sp_, cmplx));
+  expect_the_same_from<cdouble, std::int32_t>(6, NUQ_DRIVERS(nuq_pds_lp64_, cmplx));
+  expect_the_same_from<cfloat, std::int32_t>(4, NUQ_DRIVERS(nuq_pds_lp64_sp_, cmplx));
+}
+
+// Each process has a run of panels with two columns each, the last one none.
+template <class T, class I, class Reduce, class... Start>
+void expect_sums(Reduce* reduce, I block_size, Start... scalar_start) {
+  const group all(MPI_COMM_WORLD);
+  const I size = all.size(), columns = 2, panels = 2 * size, blocks = 2 * panels, rows = blocks * 2;
+  std::vector<I> shares, first_column;
+  for (I rank = 0; rank < size; ++rank) {
+    const bool has_some = rank + 1 < size || size == 1;
+    shares.insert(shares.end(), {static_cast<I>(2 * rank + 1), static_cast<I>(has_some ? 2 * rank + 2 : 2 * rank)});
+  }
+  for (I s = 0; s <= panels; ++s) first_column.push_back(2 * s + 1);
+  std::vector<T> x(rows * columns), work(rows * columns);
+  for (std::size_t i = 0; i < x.size(); ++i) x[i] = T(static_cast<real_of<T>>((i + 1) * (all.rank() + 1)));
+  std::vector<T> expected = x;
+  for (I i = 0; all.rank() + 1 < size && i < 8; ++i) {
+    for (I j = 0; j < columns; ++j) {
+      T& sum = expected[j * rows + all.rank() * 8 + i] = 0;
+      for (I rank = all.rank(); rank < size; ++rank)
+        sum += T(static_cast<real_of<T>>((j * rows + all.rank() * 8 + i + 1) * (rank + 1)));
+    }
+  }
+  I status = -2;
+  reduce(x.data(), work.data(), block_size == 2 ? blocks : rows, blocks, columns, shares.data(), first_column.data(), 0, 1, 0,
+         block_size, MPI_COMM_WORLD, &status, scalar_start...);
+  EXPECT_EQ(x, expected);
+  EXPECT_EQ(status, -2) << "an earlier failure is forgotten";
+}
+
+TEST(Reduction, GivesEachProcessTheSumsOfThoseBehindIt) {
+  std::vector<std::int64_t> start;
+  for (int i = 0; i < 100; ++i) start.push_back(2 * i + 1);
+  const std::int64_t* const two_each = start.data();
+  expect_sums<double, std::int64_t>(nuq_pds_reduce_rhs_real, 2);
+  expect_sums<float, std::int32_t>(nuq_pds_lp64_sp_reduce_rhs_real, 2);
+  expect_sums<cdouble, std::int32_t>(nuq_pds_lp64_reduce_rhs_vbsr_cmplx, 1, two_each);
+  expect_sums<cfloat, std::int64_t>(nuq_pds_sp_reduce_rhs_vbsr_cmplx, 1, two_each);
 }
 
 }  // namespace

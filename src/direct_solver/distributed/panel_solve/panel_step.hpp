@@ -38,14 +38,14 @@ class panel_step {
   void backward(const columns_view<T>& x) const { solve_.backward_own(x); }
   // Takes from `to` what the panel's rows of x change in the rows at places `first` to `last`.
   void change(const columns_view<T>& x, I first, I last, const columns_view<T>& to, T* buffer) const {
-    if (first >= last) return;
+    if (first >= last || x.count == 0) return;
     solve_.find_changes(x, first, last, buffer);
     conjugate(buffer, first, last, x.count);
     solve_.spread(buffer, first, last, to);
   }
   // Takes from the panel's rows what those at places `first` to `last` give them.
   void take(const columns_view<T>& x, I first, I last, T* buffer) const {
-    if (first >= last) return;
+    if (first >= last || x.count == 0) return;
     solve_.gather(x, first, last, buffer);
     conjugate(buffer, first, last, x.count);
     solve_.take(buffer, first, last, x, 0, panel_.width);
