@@ -148,11 +148,13 @@ class factored {
     });
   }
 
+  // All steps at once take the leaves from the threads' ways, single ones from the tree.
   void solve_dissected(const solves<T, I>& by, I step, I trans, T* x) {
     const I none = 0;
-    std::vector<I> state(record_.supernode_count);
+    const I* const ways = step == 0 ? record_.tree.data() + solver::tree_table<I>::by_thread : nullptr;
+    std::vector<I> state(record_.supernode_count, ways != nullptr ? 777 : 0);
     in_storage(by.dissected, by.dissected_in_blocks, [&](auto* driver, auto... places) {
-      driver(&block_size_, &record_.order, nullptr, nullptr, &none, &record_.supernode_count, record_.first_column.data(),
+      driver(&block_size_, &record_.order, nullptr, ways, &none, &record_.supernode_count, record_.first_column.data(),
              record_.row_start.data(), record_.rows.data(), record_.column_start.data(), l(), record_.u_column_start.data(),
              u(), record_.factored.pivots.data(), record_.factored.column_pivots.data(), x, &pivoting_, &record_.part_count,
              record_.tree.data(), state.data(), &kind_, &has_u_, &sign_, &step, &trans, &status_, places...);
