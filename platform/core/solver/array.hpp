@@ -12,6 +12,7 @@ namespace nuq::solver {
 struct memory_use {
   std::int64_t now = 0;
   std::int64_t peak = 0;
+  std::int64_t refused = 0;  // by the last array that got none
 
   void add(std::int64_t bytes) {
     now += bytes;
@@ -35,7 +36,10 @@ class array {
   [[nodiscard]] bool allocate(std::int64_t count, memory_use& use) {
     release();
     block_ = make_work<T>(count);
-    if (!block_) return false;
+    if (!block_) {
+      use.refused = count * static_cast<std::int64_t>(sizeof(T));
+      return false;
+    }
     size_ = count;
     use_ = &use;
     use.add(bytes());

@@ -36,6 +36,31 @@ void dissection<I>::begin(graph<I>&& vertices, I end, const tree_place<I>& place
 }
 
 template <class I>
+void dissection<I>::keep_share(int rank, int processes) {
+  if (processes == 1) return;
+  waiting_ = nullptr;
+  unfinished_ = 0;
+  subgraph<I> own;
+  subgraph<I>* part = &top_;
+  int low = 0, high = processes - 1;
+  while (low < high && (part == &top_ || part->vertices.count > smallest_cut)) {
+    record_leaf(*part);
+    subgraph<I> left, right;
+    if (!cut(*part, left, right)) return fail(out_of_memory);
+    const int middle = low + (high - low) / 2;
+    if (rank <= middle) {
+      high = middle;
+      own = std::move(right);
+    } else {
+      low = middle + 1;
+      own = std::move(left);
+    }
+    part = &own;
+  }
+  if (rank == low && !hand_over(own)) fail(out_of_memory);
+}
+
+template <class I>
 void dissection<I>::work(int team) {
   const auto is_over = [&] { return unfinished_.load(std::memory_order_acquire) == 0 || error() != 0; };
   while (!is_over()) {
@@ -55,9 +80,8 @@ void dissection<I>::work(int team) {
 template <class I>
 void dissection<I>::order(subgraph<I>& part, bool is_top, int team) {
   if (error() != 0) return;
-  const I n = part.vertices.count;
-  const auto [leaf, leaves, separator] = part.place;
-  if (leaves == 1 && n > 0) record(leaf, part.end - n, part.end - 1);
+  const I n = part.vertices.count, leaves = part.place.leaves, separator = part.place.separator;
+  record_leaf(part);
   if (n <= smallest_cut && !is_top) {
     if (!order_by_minimum_degree(top_.vertices, part.vertices, part.end, position_)) return fail(out_of_memory);
     if (leaves > 1 && n > 0) record(separator + 1, part.end - n, part.end - 1);

@@ -56,6 +56,9 @@ class dissection {
 
   // Before the threads start. The vertices' labels are their own numbers.
   void begin(graph<I>&& vertices, I end, const tree_place<I>& place);
+  // One of several processes that all have the graph: they cut it alike, and each goes on with the half that it belongs to,
+  // lower ranks with the later one. What other processes place stays -1.
+  void keep_share(int rank, int processes);
   // Called by each thread of a team, whose size is `team`; comes back when the whole graph is ordered, or after a failure.
   void work(int team);
   // 0, or the first failure. The positions and the tree are of no use then.
@@ -67,6 +70,10 @@ class dissection {
   bool hand_over(subgraph<I>& part);                                   // the same
   subgraph<I>* take();                                                 // null when none waits
   void release(subgraph<I>* part);
+  void record_leaf(const subgraph<I>& part) {
+    const I n = part.vertices.count;
+    if (part.place.leaves == 1 && n > 0) record(part.place.leaf, part.end - n, part.end - 1);
+  }
   void record(I place, I first, I last) { tree_[place] = {first, last}; }
   void announce() {
     events_.fetch_add(1, std::memory_order_release);

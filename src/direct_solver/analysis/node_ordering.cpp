@@ -5,6 +5,8 @@
 
 #include "direct_solver/analysis/dissection.hpp"
 #include "direct_solver/analysis/merged_vertices.hpp"
+#include "direct_solver/analysis/node_ordering.hpp"
+#include "direct_solver/distributed/agreement.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::solver::ordering {
@@ -59,31 +61,45 @@ void complete(pds_separator_tree<J>* tree, J leaves, J count) {
     if (tree[k].first >= count || tree[k].last >= count) --tree[k].first, --tree[k].last;
 }
 
+// What only some processes know, everyone gets. Unknown numbers are -1.
+template <class J>
+void join_results(const distributed::group& processes, J* numbers, std::int64_t count) {
+  std::transform(numbers, numbers + count, numbers, std::negate<>());
+  processes.least(numbers, count);
+  std::transform(numbers, numbers + count, numbers, std::negate<>());
+}
+
 // perm, iperm and tree count from 0. J: integers that hold the graph's size; narrow ones are read faster.
 template <class J, class I>
 int order(const pattern_rows<I>& g, const ordering_options<I>& options, I threads, J leaves, I* perm, I* iperm,
-          pds_separator_tree<I>* tree) {
+          pds_separator_tree<I>* tree, const distributed::group& processes) {
   const I n = g.count;
   I* leader = perm;  // until the places are known
-  if (!choose_leaders(g, options, leader)) return out_of_memory;
-  const J count = static_cast<J>(count_leaders(g, leader));
+  const bool has_leaders = choose_leaders(g, options, leader);
+  const J count = has_leaders ? static_cast<J>(count_leaders(g, leader)) : 0;
   const auto number = make_work<J>(n), place = make_work<J>(count), start = make_work<J>(count + std::int64_t{1});
+  const auto weight = make_work<J>(count);
   const auto ranges = make_work<pds_separator_tree<J>>(2 * static_cast<std::int64_t>(leaves));
   graph<J> merged;
-  if (!number || !place || !start || !ranges || !merge(g, leader, count, number.get(), merged)) return out_of_memory;
+  const bool is_ready =
+      has_leaders && number && place && start && weight && ranges && merge(g, leader, count, number.get(), merged);
+  if (!distributed::all_have(processes, is_ready)) return out_of_memory;
   std::fill_n(ranges.get(), 2 * leaves, pds_separator_tree<J>{-1, -1});
 
   // The places of each vertex's followers are counted below, when the dissection has used the graph up.
   std::fill_n(start.get(), count + 1, J{0});
-  const auto weight = make_work<J>(count);
-  if (!weight) return out_of_memory;
   std::copy_n(merged.weight, count, weight.get());
 
   const bool is_compressed = options.merge_twins && 2 * static_cast<I>(count) < n;
   dissection<J> work(place.get(), ranges.get(), imbalance, std::max<int>(options.cuts, is_compressed ? 2 : 1));
   work.begin(std::move(merged), count, options.one_leaf ? tree_place<J>{0, 0, -1} : tree_place<J>{0, leaves, leaves});
+  work.keep_share(processes.rank(), processes.size());
   run_team(useful_threads(threads, count), [&](int, int size) { work.work(size); });
-  if (work.error() != 0) return work.error();
+  if (const auto error = distributed::agree(processes, work.error()); error != 0) return static_cast<int>(error);
+  if (processes.size() > 1) {
+    join_results(processes, place.get(), count);
+    join_results(processes, &ranges[0].first, 4 * static_cast<std::int64_t>(leaves));
+  }
   if (options.one_leaf) ranges[0] = {0, count - 1};
   complete(ranges.get(), leaves, count);
 
@@ -106,7 +122,7 @@ int order(const pattern_rows<I>& g, const ordering_options<I>& options, I thread
 
 template <class I>
 void order_nodes(const I* count, const I* row_start, const I* neighbours, const I* numbering, const I* options, I* perm,
-                 I* iperm, const I* threads, I* tree, I* parts, I* error) {
+                 I* iperm, const I* threads, I* tree, I* parts, I* error, const distributed::group& processes) {
   const double begin = nuq_serv_dsecnd();
   const I base = *numbering == 1 ? 1 : 0;
   const ordering_options<I> chosen(options);
@@ -116,8 +132,8 @@ void order_nodes(const I* count, const I* row_start, const I* neighbours, const 
   auto* ranges = reinterpret_cast<pds_separator_tree<I>*>(tree);
 
   const bool fits = std::max<std::int64_t>({g.count, g.entries(), leaves}) < std::numeric_limits<std::int32_t>::max() / 2;
-  *error = fits ? order<std::int32_t>(g, chosen, *threads, static_cast<std::int32_t>(leaves), perm, iperm, ranges)
-                : order<I>(g, chosen, *threads, leaves, perm, iperm, ranges);
+  *error = fits ? order<std::int32_t>(g, chosen, *threads, static_cast<std::int32_t>(leaves), perm, iperm, ranges, processes)
+                : order<I>(g, chosen, *threads, leaves, perm, iperm, ranges, processes);
   if (*error != 0) return;
   *parts = leaves;
   for (I k = 0; k < 4 * leaves; ++k) tree[k] += base;
@@ -127,13 +143,26 @@ void order_nodes(const I* count, const I* row_start, const I* neighbours, const 
 }
 
 }  // namespace
+
+template <class I>
+bool order_together(const distributed::group& processes, const pattern_rows<I>& graph, I threads, I* node_at, I* place_of,
+                    I* tree, I& leaves) {
+  const I defaults = 0;
+  I error = 0;
+  order_nodes(&graph.count, graph.start, graph.columns, &graph.base, &defaults, node_at, place_of, &threads, tree, &leaves,
+              &error, processes);
+  return error == 0;
+}
+template decltype(order_together<std::int32_t>) order_together<std::int32_t>;
+template decltype(order_together<std::int64_t>) order_together<std::int64_t>;
+
 }  // namespace nuq::solver::ordering
 
 #define NUQ_NODE_ORDERING(name, I)                                                                                             \
   extern "C" void name(const I* count, const I* row_start, const I* neighbours, const I* numbering, const I* options, I* perm, \
                        I* iperm, const I* threads, I* tree, I* parts, I* error) {                                              \
     nuq::solver::ordering::order_nodes(count, row_start, neighbours, numbering, options, perm, iperm, threads, tree, parts,    \
-                                       error);                                                                                 \
+                                       error, nuq::distributed::group(-1));                                                    \
   }
 NUQ_NODE_ORDERING(nuq_pds_metis_nodend_zarelo_hcx, std::int64_t)
 NUQ_NODE_ORDERING(nuq_pds_lp64_metis_nodend_zarelo_hcx, std::int32_t)

@@ -66,6 +66,10 @@ class group {
     nuq_cpds_cpds_mpi_allreduce(&value, &value, 1, nuq_mpi_int64, nuq_mpi_min, communicator_);
     return value;
   }
+  template <class T>
+  void least(T* values, std::int64_t count) const {  // of each integer, in place, on every process
+    nuq_cpds_cpds_mpi_allreduce(values, values, count, message_type<T>, nuq_mpi_min, communicator_);
+  }
 
   template <class T>
   void broadcast(T* values, std::int64_t count, int root = 0) const {

@@ -2,7 +2,7 @@
 
 #include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/kept_panels.hpp"
-#include "platform/core/solver/analysis/matrix_pattern.hpp"
+#include "platform/core/solver/analysis/elimination.hpp"
 
 namespace nuq::solver {
 
@@ -29,6 +29,16 @@ struct value_route {
   array<position> place;  // of each one received, from 0: first all of L, then those of U
 };
 
+// What the steps of the analysis pass on until the structure is there.
+template <class I>
+struct unfinished_structure {
+  matrix_pattern<I> rows;  // without entries
+  array<I> group;          // of each row, from 1, where similar rows form blocks
+  row_groups<I> groups;
+  symmetric_graph<I> graph;
+  elimination<I> order;
+};
+
 // What a process knows of a matrix whose rows are spread over several. All know the whole structure of the factor, each has
 // only its own panels' values, and nobody ever has all values of the matrix.
 template <class I>
@@ -49,6 +59,7 @@ struct distributed_record {
   array<I> pattern_start, pattern_columns;  // of the whole matrix, from 0: each row increases and has its diagonal
   array<I> panels_by_process, ranks_by_node;
   process_shares<I> shares;
+  unfinished_structure<I> unfinished;
   value_route<I> route;
   array<I> own_columns;  // whole rows of the pattern behind the columns that this process factors, one behind the other
 

@@ -25,8 +25,8 @@ class analysis {
     graph_ = {};
 
     factor_structure<I> structure(a_, groups_, order_, partition_, below_, record_);
-    const bool written = structure.write(settings_) && write_tree(structure) &&
-                         update_schedule<I>(record_).write() && value_places<I>(a_, record_).write();
+    const bool written = structure.write(settings_) && structure.write_tree() && update_schedule<I>(record_).write() &&
+                         value_places<I>(a_, record_).write();
     return written ? status::done : status::out_of_memory;
   }
 
@@ -45,33 +45,6 @@ class analysis {
       return error;
     }
     return order_.analyse(graph_, memory);
-  }
-
-  // The dissection's ranges of places become ranges of supernodes.
-  bool write_tree(const factor_structure<I>& structure) {
-    using table = tree_table<I>;
-    const I leaves = record_.part_count = order_.leaves, count = record_.supernode_count;
-    const std::int64_t ways = 2 * std::int64_t{leaves} * tree_levels(leaves);
-    if (!record_.tree.allocate(table::by_thread + ways, record_.memory, 0)) return false;
-    const auto write = [&](I pair, I first, I last) {
-      record_.tree[2 * pair] = first;
-      record_.tree[2 * pair + 1] = last;
-    };
-    if (leaves == 1) {
-      write(0, 1, count - 1);
-      write(1, count, count);
-    } else {
-      for (I pair = 0; pair < 2 * leaves; ++pair) {
-        const I first = order_.tree[2 * pair], last = order_.tree[2 * pair + 1];
-        if (first <= last) {
-          write(pair, structure.supernode_at(first), structure.supernode_at(last));
-        } else {
-          write(pair, 2, 1);
-        }
-      }
-    }
-    write_ways(record_.dissection(), record_.tree.data() + table::by_thread);
-    return true;
   }
 
   solver_record<I>& record_;

@@ -18,17 +18,44 @@ class dissection {
       : graph_(graph), groups_(groups), last_rows_(last_rows), order_(order), memory_(memory) {}
 
   int run(int leaf_domains) {
+    const auto order_alone = [](I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& leaves) {
+      const I from_one = 1, defaults = 0;
+      I threads = 1, error = 0;
+      if constexpr (sizeof(I) == 8) {
+        nuq_pds_pds_get_omp_num_threads(&threads);
+        nuq_pds_metis_nodend_zarelo_hcx(&count, start, neighbours, &from_one, &defaults, node_at, place_of, &threads, tree,
+                                        &leaves, &error);
+      } else {
+        nuq_pds_lp64_pds_get_omp_num_threads(&threads);
+        nuq_pds_lp64_metis_nodend_zarelo_hcx(&count, start, neighbours, &from_one, &defaults, node_at, place_of, &threads, tree,
+                                             &leaves, &error);
+      }
+      return error == 0;
+    };
+    return prepare(leaf_domains) && order_with(order_alone) && take_order() ? status::done : status::out_of_memory;
+  }
+
+  // The same in steps, for processes that have to agree in between. False: no memory.
+  [[nodiscard]] bool prepare(int leaf_domains) {
     order_.leaves = std::clamp<I>(static_cast<I>(leaf_domains), 1, tree_table<I>::most_leaves);
     order_.leaves = static_cast<I>(std::bit_ceil(static_cast<std::uint64_t>(order_.leaves)));
-    if (!order_.tree.allocate(4 * std::int64_t{order_.leaves}, memory_) || !find_free_nodes() ||
-        !node_at_.allocate(free_count_, memory_) || !place_of_.allocate(free_count_, memory_)) {
-      return status::out_of_memory;
+    return order_.tree.allocate(4 * std::int64_t{order_.leaves}, memory_) && find_free_nodes() &&
+           node_at_.allocate(free_count_, memory_) && place_of_.allocate(free_count_, memory_);
+  }
+  template <class Order>
+  [[nodiscard]] bool order_with(const Order& order) {
+    if (free_count_ == 0) {
+      order_.leaves = 1, order_.tree[0] = 1, order_.tree[1] = 0;
+      return true;
     }
-    if (free_count_ > 0 && !order_free_nodes()) return status::out_of_memory;
-    if (free_count_ == 0) order_.leaves = 1, order_.tree[0] = 1, order_.tree[1] = 0;
-    if (!take_ranges()) return status::out_of_memory;
+    const I *start = free_ ? start_.data() : graph_.start.data(),
+            *neighbours = free_ ? neighbours_.data() : graph_.neighbours.data();
+    return order(free_count_, start, neighbours, node_at_.data(), place_of_.data(), order_.tree.data(), order_.leaves);
+  }
+  [[nodiscard]] bool take_order() {
+    if (!take_ranges()) return false;
     append_last_nodes();
-    return status::done;
+    return true;
   }
 
  private:
@@ -60,23 +87,6 @@ class dissection {
     }
     start_[free_count_] = next;
     return true;
-  }
-
-  bool order_free_nodes() {
-    const I *start = free_ ? start_.data() : graph_.start.data(),
-            *neighbours = free_ ? neighbours_.data() : graph_.neighbours.data();
-    const I from_one = 1, defaults = 0;
-    I threads = 1, error = 0;
-    if constexpr (sizeof(I) == 8) {
-      nuq_pds_pds_get_omp_num_threads(&threads);
-      nuq_pds_metis_nodend_zarelo_hcx(&free_count_, start, neighbours, &from_one, &defaults, node_at_.data(), place_of_.data(),
-                                      &threads, order_.tree.data(), &order_.leaves, &error);
-    } else {
-      nuq_pds_lp64_pds_get_omp_num_threads(&threads);
-      nuq_pds_lp64_metis_nodend_zarelo_hcx(&free_count_, start, neighbours, &from_one, &defaults, node_at_.data(),
-                                           place_of_.data(), &threads, order_.tree.data(), &order_.leaves, &error);
-    }
-    return error == 0;
   }
 
   I size(I pair) const {

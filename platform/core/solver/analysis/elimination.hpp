@@ -27,11 +27,16 @@ struct elimination {
   }
 
   int analyse(const symmetric_graph<I>& graph, memory_use& memory) {
+    return find_tree(graph, memory) && count_nonzeros(graph, memory) ? status::done : status::out_of_memory;
+  }
+
+  // Also moves columns inside their domains.
+  [[nodiscard]] bool find_tree(const symmetric_graph<I>& graph, memory_use& memory) {
     array<I> work;
-    if (!work.allocate(2 * std::int64_t{count}, memory)) return status::out_of_memory;
+    if (!work.allocate(2 * std::int64_t{count}, memory)) return false;
     find_parents(graph, work.data());
     order_children_first(work.data(), work.data() + count);
-    return count_nonzeros(graph, work.data()) ? status::done : status::out_of_memory;
+    return true;
   }
 
  private:
@@ -84,12 +89,14 @@ struct elimination {
     std::fill_n(nonzeros.data(), count, I{0});
   }
 
-  bool count_nonzeros(const symmetric_graph<I>& graph, I* rows) {
+  bool count_nonzeros(const symmetric_graph<I>& graph, memory_use& memory) {
+    array<I> rows;
+    if (!rows.allocate(count, memory)) return false;
     std::int64_t all;
     I failed = 0;
     const auto count_with = [&](auto* routine) {
-      routine(&count, graph.start.data(), graph.neighbours.data(), node_at.data(), place_of.data(), parent.data(), &all, rows,
-              nonzeros.data(), nullptr, &failed);
+      routine(&count, graph.start.data(), graph.neighbours.data(), node_at.data(), place_of.data(), parent.data(), &all,
+              rows.data(), nonzeros.data(), nullptr, &failed);
     };
     if constexpr (sizeof(I) == 8) {
       count_with(nuq_pds_lnnt_zarelo);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/core/solver/analysis/rows_below.hpp"
+#include "platform/core/solver/analysis/separator_tree.hpp"
 #include "platform/core/solver/supernode/update.hpp"
 
 namespace nuq::solver {
@@ -18,10 +19,35 @@ class factor_structure {
     return place_rows() && cut(settings) && list_rows() && place_values() && place_block_values();
   }
 
-  // The supernode of each place, for the ranges of the dissection.
-  I supernode_at(I place) const { return record_.column_supernode[column_[place - 1] - 1]; }
+  // The dissection's ranges of places become ranges of supernodes.
+  [[nodiscard]] bool write_tree() {
+    using table = tree_table<I>;
+    const I leaves = record_.part_count = order_.leaves, count = record_.supernode_count;
+    const std::int64_t ways = 2 * std::int64_t{leaves} * tree_levels(leaves);
+    if (!record_.tree.allocate(table::by_thread + ways, memory_, 0)) return false;
+    const auto write = [&](I pair, I first, I last) {
+      record_.tree[2 * pair] = first;
+      record_.tree[2 * pair + 1] = last;
+    };
+    if (leaves == 1) {
+      write(0, 1, count - 1);
+      write(1, count, count);
+    } else {
+      for (I pair = 0; pair < 2 * leaves; ++pair) {
+        const I first = order_.tree[2 * pair], last = order_.tree[2 * pair + 1];
+        if (first <= last) {
+          write(pair, supernode_at(first), supernode_at(last));
+        } else {
+          write(pair, 2, 1);
+        }
+      }
+    }
+    write_ways(record_.dissection(), record_.tree.data() + table::by_thread);
+    return true;
+  }
 
  private:
+  I supernode_at(I place) const { return record_.column_supernode[column_[place - 1] - 1]; }
   bool in_blocks() const { return a_.stores_blocks; }
   I group_size(I place) const { return groups_.size(order_.node_at[place - 1]); }
   I columns_of(I place) const { return column_[place] - column_[place - 1]; }

@@ -10,24 +10,29 @@ class update_schedule {
  public:
   explicit update_schedule(solver_record<I>& record) : record_(record) {}
 
-  [[nodiscard]] bool write() {
+  [[nodiscard]] bool write() { return count_updates() && list_updates(); }
+
+  // Leaves the starts one place further on, until the lists are there.
+  [[nodiscard]] bool count_updates() {
     const I count = record_.supernode_count;
-    if (!record_.update_start.allocate(count + std::int64_t{2}, record_.memory, 0) ||
-        !record_.has_updates.allocate(count, record_.memory) || !record_.order_of_work.allocate(count, record_.memory)) {
-      return false;
-    }
+    if (!record_.update_start.allocate(count + std::int64_t{2}, record_.memory, 0)) return false;
     position* const next = record_.update_start.data();
-    position largest = 0, largest_square = 1;
-    each_update([&](I source, I target, position from, position to) {
-      ++next[target + 1];
-      largest = std::max(largest, length(source, from, to));
-    });
+    each_update([&](I, I target, position, position) { ++next[target + 1]; });
     for (I s = 0; s <= count; ++s) next[s + 1] += next[s];
-    if (!record_.update_source.allocate(next[count + 1], record_.memory) ||
+    return true;
+  }
+
+  [[nodiscard]] bool list_updates() {
+    const I count = record_.supernode_count;
+    position* const next = record_.update_start.data();
+    if (!record_.has_updates.allocate(count, record_.memory) || !record_.order_of_work.allocate(count, record_.memory) ||
+        !record_.update_source.allocate(next[count + 1], record_.memory) ||
         !record_.update_rows.allocate(next[count + 1], record_.memory)) {
       return false;
     }
-    each_update([&](I source, I target, position from, position) {
+    position largest = 0, largest_square = 1;
+    each_update([&](I source, I target, position from, position to) {
+      largest = std::max(largest, length(source, from, to));
       record_.update_source[next[target]] = source;
       record_.update_rows[next[target]++] = static_cast<I>(record_.row_start[source] - 1 - from);
     });

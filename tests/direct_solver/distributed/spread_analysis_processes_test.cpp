@@ -1,0 +1,137 @@
+// Rows spread over processes become the panels that one process would assemble from the whole matrix.
+
+#include <gtest/gtest.h>
+#include <mpi.h>
+
+#include "direct_solver/distributed/analysis/analyse.hpp"
+#include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/systems.hpp"
+#include "platform/core/solver/analysis/value_places.hpp"
+#include "platform/core/solver/supernode/assemble.hpp"
+
+namespace nuq::test {
+namespace {
+
+using distributed::group;
+
+template <class T, class I>
+std::int32_t send_values(solver::distributed_record<I>& record) {
+  if constexpr (std::is_same_v<T, double>) return nuq_cpds_copy_a2l_value_real(&record);
+  if constexpr (std::is_same_v<T, cdouble>) return nuq_cpds_copy_a2l_value_cmplx(&record);
+  if constexpr (std::is_same_v<T, float>) return nuq_cpds_lp64_sp_copy_a2l_value_real(&record);
+  if constexpr (std::is_same_v<T, cfloat>) return nuq_cpds_lp64_sp_copy_a2l_value_cmplx(&record);
+}
+
+template <class T, class I>
+struct spread_system {
+  sparse_matrix<T, I> matrix;
+  solver::distributed_record<I> record;
+
+  spread_system(const pattern& rows, int kind, bool in_blocks) : matrix(make_matrix<T, I>(rows, kind)) {
+    record.processes = group(MPI_COMM_WORLD);
+    record.threads = 1 + record.processes.rank() % 3;
+    record.settings = {4, 24, 12};
+    record.order = matrix.n;
+    record.whole.kind = static_cast<solver::matrix_kind>(kind);
+    record.whole.parameters[solver::parameter::row_similarity] = in_blocks ? -80 : 0;
+    // The first process has fewer rows than the others, or none.
+    const int rank = record.processes.rank(), size = record.processes.size();
+    const auto begin = [&](std::int64_t r) { return static_cast<I>(matrix.n * r * (r + 1) / (size * (size + 1))); };
+    record.own = {static_cast<I>(begin(rank) + 1),
+                  static_cast<I>(begin(rank + 1) - begin(rank)),
+                  matrix.row_start.data() + begin(rank),
+                  matrix.columns.data() + matrix.row_start[begin(rank)],
+                  0,
+                  nullptr};
+    starts.assign(record.own.start, record.own.start + record.own.count + 1);
+    for (I& start : starts) start -= matrix.row_start[begin(rank)];
+    record.own.start = starts.data();
+    record.own.values = matrix.values.data() + matrix.row_start[begin(rank)];
+  }
+  std::vector<I> starts;
+
+  // Of what must be the same on all processes.
+  template <class E>
+  void expect_same(const char* what, const solver::array<E>& mine) {
+    std::vector<std::int64_t> numbers{mine.size()};
+    numbers.insert(numbers.end(), mine.begin(), mine.end());
+    std::vector<std::int64_t> least = numbers;
+    std::int64_t length = mine.size();
+    record.processes.broadcast(&length, 1);
+    ASSERT_EQ(length, mine.size()) << what;
+    record.processes.broadcast(least.data(), length + 1);
+    EXPECT_EQ(numbers, least) << what;
+  }
+
+  void expect_panels_of_one_process() {
+    solver::solver_record<I>& whole = record.whole;
+    expect_same("permutation", whole.permutation);
+    expect_same("tree", whole.tree);
+    expect_same("rows", whole.rows);
+    expect_same("updates", whole.update_source);
+
+    // What one process makes of the same structure.
+    const sparse_matrix<T, I> from_one = matrix.one_based();
+    solver::matrix_pattern<I> a{
+        .kind = whole.kind, .order = matrix.n, .start = from_one.row_start.data(), .columns = from_one.columns.data()};
+    a.stores_blocks = static_cast<bool>(whole.block_start);
+    ASSERT_TRUE(solver::value_places<I>(a, whole).write());
+    std::vector<T> l(whole.value_count), u(whole.u_value_count);
+    std::vector<I> pivots(whole.scalar_order);
+    solver::factor<T, I> expected = whole.template factor<T>(whole.factored);
+    expected.values = l.data();
+    expected.u_values = u.data();
+    const solver::factor_rules rules(whole.kind, 0);
+    solver::assemble<T, I>(expected, whole.map(), whole.permutation.data(), whole.order, rules, {matrix.values.data()}, 1,
+                           whole.order);
+    const solver::kept_panels<T, I> kept = record.template kept<T>();
+    std::int64_t owned = 0;
+    for (I s = 1; s <= whole.supernode_count; ++s) {
+      if (kept.level_of(s) < 0) continue;
+      ++owned;
+      const auto own = kept.at(s), other = panel_of(expected, s);
+      ASSERT_TRUE(std::equal(own.values, own.values + own.height * own.width, other.values)) << "panel " << s;
+      if (solver::is_unsymmetric(whole.kind))
+        ASSERT_TRUE(std::equal(own.u_values, own.u_values + own.below() * own.width, other.u_values)) << "panel " << s;
+    }
+    record.processes.sum(&owned, 1);
+    EXPECT_EQ(owned, whole.supernode_count);
+  }
+};
+
+template <class T, class I>
+void expect_all_panels(std::initializer_list<int> kinds) {
+  for (const pattern_case& c : patterns()) {
+    for (int kind : kinds) {
+      for (bool in_blocks : {false, true}) {
+        if (!c.suits(kind)) continue;
+        SCOPED_TRACE(testing::Message() << c.name << ", kind " << kind << (in_blocks ? ", in blocks" : ""));
+        spread_system<T, I> system(c.make(), kind, in_blocks);
+        ASSERT_EQ(solver::analyse_spread(system.record), 0);
+        for (int repeat = 0; repeat < 2; ++repeat) {
+          ASSERT_EQ((send_values<T, I>(system.record)), 0);
+          system.expect_panels_of_one_process();
+          for (T& value : system.matrix.values) value *= 2;
+        }
+      }
+    }
+  }
+}
+
+TEST(SpreadAnalysis, GivesThePanelsOfOneProcessReal) { expect_all_panels<double, std::int64_t>({2, -2, 11}); }
+TEST(SpreadAnalysis, GivesThePanelsOfOneProcessComplex) { expect_all_panels<cfloat, std::int32_t>({4, -4, 6, 13}); }
+
+TEST(SpreadAnalysis, SaysEverywhereThatOneProcessHasNoMemory) {
+  spread_system<double, std::int64_t> system(grid_pattern(6, 5), 11, true);
+  with_each_allocation_failing_on_one(system.record.processes, [&] {
+    std::int64_t status = solver::analyse_spread(system.record);
+    if (status == 0) status = send_values<double>(system.record);
+    EXPECT_EQ(system.record.processes.least(status), -system.record.processes.least(-status));
+  });
+  ASSERT_EQ(solver::analyse_spread(system.record), 0);
+  ASSERT_EQ(send_values<double>(system.record), 0);
+  system.expect_panels_of_one_process();
+}
+
+}  // namespace
+}  // namespace nuq::test
