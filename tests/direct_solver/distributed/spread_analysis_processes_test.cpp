@@ -162,7 +162,8 @@ TEST(SpreadAnalysis, LeavesMarkedRowsToTheEnd) {
     ASSERT_EQ(solver::analyse_spread(system.record), 0);
     ASSERT_EQ(send_values<double>(system.record), 0);
     const auto& order = system.record.whole.permutation;
-    EXPECT_TRUE(std::is_permutation(marked.begin(), marked.end(), order.end() - marked.size()));
+    EXPECT_TRUE(std::equal(marked.begin(), marked.end(), order.end() - marked.size()));
+    EXPECT_EQ(system.record.whole.last_rows, 3);
     system.expect_panels_of_one_process();
   }
 }

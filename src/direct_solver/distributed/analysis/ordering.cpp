@@ -75,6 +75,7 @@ class range_sizes {
 template <class I>
 std::int32_t order_rows(distributed_record<I>& record, I* sizes) {
   unfinished_structure<I>& work = record.unfinished;
+  record.whole.last_rows = record.last != nullptr ? std::count(record.last, record.last + record.order, I{1}) : 0;
   const bool has_graph = take_graph(record);
   dissection<I> order(work.graph, work.groups, record.last, work.order, record.whole.memory);
   const bool is_ready = has_graph && order.prepare(record.settings.leaf_domains);
