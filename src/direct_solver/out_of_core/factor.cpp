@@ -5,8 +5,8 @@
 namespace nuq::solver {
 namespace {
 
-template <class T, class I>
-void factor_on_disk(void* const* addresses, matrix_kind kind, driver_form form) {
+template <matrix_kind kind, driver_form form, class T, class I>
+void factor_on_disk(void* const* addresses) {
   const driver_arguments<T, I> arguments(addresses, kind, form);
   pivot_counts counts;
   arguments.report(counts);
@@ -18,27 +18,15 @@ void factor_on_disk(void* const* addresses, matrix_kind kind, driver_form form) 
   arguments.report(counts);
 }
 
-template <std::size_t>
-using address = void*;
-
-template <matrix_kind Kind, driver_form Form, class T, class I, class = std::make_index_sequence<argument_count(Form)>>
-struct driver;
-template <matrix_kind Kind, driver_form Form, class T, class I, std::size_t... i>
-struct driver<Kind, Form, T, I, std::index_sequence<i...>> {
-  static void run(address<i>... arguments) {
-    void* const all[] = {arguments...};
-    factor_on_disk<T, I>(all, Kind, Form);
-  }
-};
-
 }  // namespace
 }  // namespace nuq::solver
 
 // factor_jumps.S reads it by position.
 extern "C" constinit const struct {
-#define K(name, kind, form, T, I)                                                             \
-  nuq::family::addresses<nuq::solver::argument_count(nuq::solver::driver_form::form)>* name = \
-      nuq::solver::driver<nuq::solver::matrix_kind::kind, nuq::solver::driver_form::form, T, I>::run;
+#define K(name, kind, form, T, I)                                                                                     \
+  nuq::family::addresses<nuq::solver::argument_count(nuq::solver::driver_form::form)>* name = nuq::family::from_list< \
+      nuq::solver::argument_count(nuq::solver::driver_form::form),                                                    \
+      nuq::solver::factor_on_disk<nuq::solver::matrix_kind::kind, nuq::solver::driver_form::form, T, I>>();
 #include "direct_solver/out_of_core/factor.def"
 #undef K
 } nuq_disk_factorisations{};

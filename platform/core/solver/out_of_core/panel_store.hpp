@@ -53,6 +53,14 @@ class panel_starts {
     const I column = first_column_[panel - 1];
     return wide_ != nullptr ? wide_[column] - wide_[column - 1] : narrow_[column] - narrow_[column - 1];
   }
+  // Panels from `panel` up to `end`, or down to it, whose data fit into `room` numbers. 0: not even one.
+  I count_that_fit(I panel, I end, position room) const {
+    const position from = (*this)(panel), to = (*this)(panel + 1);
+    const I step = panel <= end ? 1 : -1;
+    I last = panel - step;
+    while (last != end && (step > 0 ? (*this)(last + 2) - from : to - (*this)(last - 1)) <= room) last += step;
+    return std::abs(last - panel + step);
+  }
 
  private:
   const position* wide_ = nullptr;
@@ -138,14 +146,9 @@ class panel_stream {
     return true;
   }
 
-  // How many panels the window can take: those from `panel` up to `end`, or down to it. 0: not even one.
-  I count_that_fit(I panel, I end) const {
-    const position room = buffer_length_ - window_place_ + 1, from = start_(panel), to = start_(panel + 1);
-    const I step = panel <= end ? 1 : -1;
-    I last = panel - step;
-    while (last != end && (step > 0 ? start_(last + 2) - from : to - start_(last - 1)) <= room) last += step;
-    return std::abs(last - panel + step);
-  }
+  // How many panels the window can take: see panel_starts.
+  I count_that_fit(I panel, I end) const { return start_.count_that_fit(panel, end, buffer_length_ - window_place_ + 1); }
+  position buffer_length() const { return buffer_length_; }
   // Where the next run goes, from 1.
   position window_place() const { return window_place_; }
   // The window has these panels and no others. `to` is its place in the caller's buffer.

@@ -3,7 +3,7 @@
 #include <nuq/service.h>
 
 #include "direct_solver/fused/call.hpp"
-#include "direct_solver/out_of_core/panel_sweep.hpp"
+#include "direct_solver/out_of_core/solve_steps.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 #include "platform/core/solver/out_of_core/factorisation_buffers.hpp"
 
@@ -98,33 +98,27 @@ class disk_phases {
     record_.update_start.release();
   }
 
+  // Buffers are the solve's own, so that others can run at the same time.
   int solve(const solve_part<I>& part, const columns_view<T>& x) const {
-    array<I> rows;
-    array<T> values, u_values;
+    const buffer_lengths& lengths = disk_.plan.buffer;
+    const work_array<I> rows = make_work<I>(lengths[0]);
+    const work_array<T> values = make_work<T>(lengths[1]), u_values = make_work<T>(lengths[2]);
     const work_array<T> work = make_work<T>(disk_.record.solve_length * x.count);
-    memory_use& memory = record_.memory;
-    const auto& buffer = disk_.plan.buffer;
-    if (!work || !rows.allocate(buffer[0], memory) || !values.allocate(buffer[1], memory) ||
-        !u_values.allocate(buffer[2], memory)) {
-      return status::out_of_memory;
-    }
+    if (!rows || !values || !u_values || !work) return status::out_of_memory;
     disk_.store.forget_errors();
-    disk_.store[panel_data::rows].use_buffer(buffer[0]);
-    disk_.store[panel_data::values].use_buffer(buffer[1]);
-    disk_.store[panel_data::u_values].use_buffer(buffer[2]);
     const ooc_factor_call<T, I> panels{.record = &disk_.record,
                                        .rules = call_.rules,
                                        .panels = record_.supernode_count,
                                        .first_column = record_.first_column.data(),
                                        .row_start = record_.row_start.data(),
-                                       .row_buffer = rows.data(),
-                                       .value_buffer = values.data(),
-                                       .u_value_buffer = u_values.data(),
+                                       .row_buffer = rows.get(),
+                                       .value_buffer = values.get(),
+                                       .u_value_buffer = u_values.get(),
                                        .pivots = disk_.pivots.data(),
                                        .column_pivots = disk_.column_pivots.data(),
                                        .solve = call_.rules};
-    panel_sweep<T, I> sweep(panels, call_.rules, x, work.get(), disk_.record.solve_length);
-    return as_status(sweep.run(!part.forward.empty(), !part.diagonal.empty(), !part.backward.empty(), call_.threads));
+    disk_solve<T, I> solve(panels, lengths, x, work.get(), disk_.record.solve_length);
+    return as_status(solve.run({!part.forward.empty(), !part.diagonal.empty(), !part.backward.empty()}, call_.threads));
   }
 
   const factor_solve_call<T, I>& call_;

@@ -51,7 +51,7 @@ class panel_solve {
     if (rules_.bunch_kaufman()) {
       block().forward(x.count, own, x.ld);
     } else {
-      if (!rules_.positive && n_ > 1) exchange_rows(false, false, n_, first_exchanges(), x.count, own, x.ld);
+      exchange(false, first_exchanges(), own, x);
       rules_.transposed ? solve_block("U", "T", "N", own, x) : solve_block("L", "N", rules_.positive ? "N" : "U", own, x);
     }
   }
@@ -118,7 +118,7 @@ class panel_solve {
     } else {
       solve_block("L", mirror(), rules_.positive ? "N" : "U", own, x);
     }
-    if (!rules_.positive && n_ > 1) exchange_rows(false, true, n_, last_exchanges(), x.count, own, x.ld);
+    exchange(true, last_exchanges(), own, x);
   }
 
   void backward(const columns_view<T>& x, T* gathered) const {
@@ -136,6 +136,10 @@ class panel_solve {
   bunch_kaufman_solve<T, I> block() const { return {n_, p_.values, p_.height, p_.pivots, rules_.hermitian}; }
   const I* first_exchanges() const { return rules_.transposed ? p_.column_pivots : p_.pivots; }
   const I* last_exchanges() const { return rules_.unsymmetric && !rules_.transposed ? p_.column_pivots : p_.pivots; }
+  // `entries` null: rows or columns that stayed in their places.
+  void exchange(bool backwards, const I* entries, T* own, const columns_view<T>& x) const {
+    if (!rules_.positive && n_ > 1 && entries != nullptr) exchange_rows(false, backwards, n_, entries, x.count, own, x.ld);
+  }
   const char* mirror() const { return rules_.hermitian ? "C" : "T"; }
   index_t lower_ld() const { return rules_.transposed ? p_.below() : p_.height; }
   bool lists_scalars() const { return shape_.scalar() || p_.lists_scalar_rows; }
