@@ -2,42 +2,16 @@
 // mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.factorisation_processes_bench 2 [side of the grid]
 // with 2 threads for each process.
 
-#include <mpi.h>
-
 #include <cstdio>
 
+#include "direct_solver/distributed/on_processes.hpp"
 #include "direct_solver/factor/dynamic_loop.hpp"
-#include "platform/core/solver/analysis/analyse.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"
-#include "tests/direct_solver/matrices.hpp"
 
 namespace {
 
 using namespace nuq;
-using I = std::int64_t;
-
-template <class Call>
-double median_ms(const distributed::group& all, const Call& call) {
-  std::vector<double> taken;
-  for (int i = 0; i < 7; ++i) {
-    MPI_Barrier(MPI_COMM_WORLD);
-    const double start = MPI_Wtime();
-    call();
-    all.wait_for(0);
-    taken.push_back(1e3 * (MPI_Wtime() - start));
-  }
-  std::nth_element(taken.begin(), taken.begin() + 3, taken.end());
-  return taken[3];
-}
-
-solver::matrix_pattern<I> view(const test::sparse_matrix<double, I>& a) {
-  solver::matrix_pattern<I> result;
-  result.kind = static_cast<solver::matrix_kind>(a.kind);
-  result.order = a.n;
-  result.start = a.row_start.data();
-  result.columns = a.columns.data();
-  return result;
-}
+using namespace nuq::bench;
 
 double alone_ms(const distributed::group& all, const test::sparse_matrix<double, I>& a, int threads) {
   solver::solver_record<I> record;

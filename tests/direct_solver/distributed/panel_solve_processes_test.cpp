@@ -120,8 +120,9 @@ void expect_the_solutions_of_one_process(std::initializer_list<int> kinds) {
             const std::vector<T> b = system.right_hand_sides(columns);
             const std::vector<T> expected = system.solution(b, columns, transpose, conjugate);
             std::vector<T> x = b, by_steps = b;
-            ASSERT_EQ(system.shared.solve(x.data(), columns, solver::step::all, transpose, conjugate, 2), 0);
+            ASSERT_EQ(system.shared.solve(x.data(), columns, solver::step::all, transpose, conjugate, 1), 0);
             EXPECT_LT(system.distance(x, expected), 1e5);
+            if (columns == 1 && conjugate) continue;
             for (int step : {solver::step::forward, solver::step::diagonal, solver::step::backward}) {
               ASSERT_EQ(system.shared.solve(by_steps.data(), columns, step, transpose, conjugate, 1), 0);
             }

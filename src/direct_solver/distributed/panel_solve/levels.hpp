@@ -41,7 +41,7 @@ class solve_walk {
       }
     }
     buffer_length_ = longest;
-    buffers_ = make_work<T>((in_slices_ ? x_.count : threads) * longest);
+    buffers_ = make_work<T>((in_slices_ ? x_.count : paying(threads)) * longest);
     if (!buffers_) return false;
     const I groups = in_slices_ ? 1 : thread_groups(threads);
     if (groups == 1) return true;
@@ -53,8 +53,7 @@ class solve_walk {
 
   // At most as many threads as memory was allocated for.
   void run(int threads) {
-    if (in_slices_) threads = static_cast<int>(std::min<index_t>(threads, x_.count));
-    run_team(threads, [&](int thread, int size) { walk(thread, size); });
+    run_team(paying(threads), [&](int thread, int size) { walk(thread, size); });
   }
 
  private:
@@ -90,6 +89,11 @@ class solve_walk {
   };
 
   position first_row(I panel) const { return kept_.all.shape.before(kept_.all.first_column[panel - 1]); }
+  // Threads without leaves of their own would only help with large panels, which gains nothing here: four processes need 5.9 ms
+  // for a cube of 40³ points with one thread each, and 5.8 with two. Where cores are busy, such threads cost more than they do.
+  int paying(int threads) const {
+    return static_cast<int>(in_slices_ ? std::min<index_t>(threads, x_.count) : thread_groups(threads));
+  }
   I thread_groups(int threads) const { return std::min(tree_.thread_groups(rank_, static_cast<I>(threads)), most_groups); }
   bool shares(I level) const { return tree_.node_of(rank_, level).is_shared(); }
   supernode_range<I> own_separators() const {
