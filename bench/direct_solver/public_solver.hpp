@@ -21,6 +21,8 @@ class public_solver {
     std::int32_t error, parameters[64] = {1};
     parameters[NUQ_PDS_CHANGED_ROWS] = changes != nullptr;
     parameters[NUQ_PDS_OUT_OF_CORE] = is_on_disk;
+    parameters[NUQ_PDS_SCHUR_COMPLEMENT] = !chosen.empty();
+    if (!chosen.empty()) changes = chosen.data();
     nuq_pds_lp64_zarelo(handle_, &one, &one, &matrix.kind, &phase, &matrix.n, matrix.values.data(), matrix.row_start.data(),
                         matrix.columns.data(), changes, &columns, parameters, &silent, b, x, &error);
     if (error != NUQ_PDS_DONE) std::fprintf(stderr, "phase %d failed with %d\n", phase, error);
@@ -28,6 +30,7 @@ class public_solver {
 
   real_matrix matrix;
   bool is_on_disk = false;
+  std::vector<std::int32_t> chosen;  // 1 marks rows whose Schur complement a factorisation writes to x
 
  private:
   void* handle_[64] = {};

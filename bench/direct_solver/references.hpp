@@ -101,8 +101,12 @@ class umfpack_reference {
 #ifdef NUQ_HAS_MUMPS
 class mumps_reference {
  public:
-  explicit mumps_reference(const real_matrix& a, bool is_on_disk = false)
-      : library_("libdmumps_seq-5.5.so", "libmumps-seq-dev"), a_(a.one_based()) {
+  // With `chosen` rows it gives their Schur complement.
+  explicit mumps_reference(const real_matrix& a, bool is_on_disk = false, const std::vector<std::int32_t>& chosen = {})
+      : library_("libdmumps_seq-5.5.so", "libmumps-seq-dev"),
+        a_(a.one_based()),
+        chosen_(chosen),
+        schur_(chosen.size() * chosen.size()) {
     call_ = library_.get<decltype(dmumps_c)>("dmumps_c");
     id_.par = 1;
     id_.sym = a.kind == 2 ? 1 : a.kind == -2 ? 2 : 0;
@@ -116,6 +120,10 @@ class mumps_reference {
     id_.jcn = a_.columns.data();
     id_.a = a_.values.data();
     id_.icntl[21] = is_on_disk;
+    id_.icntl[18] = !chosen_.empty();
+    id_.size_schur = static_cast<int>(chosen_.size());
+    id_.listvar_schur = chosen_.data();
+    id_.schur = schur_.data();
     run(1);
   }
   void factor() { run(2); }
@@ -135,7 +143,8 @@ class mumps_reference {
 
   reference_library library_;
   real_matrix a_;
-  std::vector<std::int32_t> rows_;
+  std::vector<std::int32_t> rows_, chosen_;
+  std::vector<double> schur_;
   DMUMPS_STRUC_C id_{};
   decltype(dmumps_c)* call_;
 };

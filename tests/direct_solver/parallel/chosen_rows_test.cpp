@@ -3,6 +3,7 @@
 #include <nuq/direct_solver.h>
 
 #include "direct_solver/matrices.hpp"
+#include "direct_solver/parallel/several_vectors.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -201,6 +202,35 @@ TEST(ChosenRows, RealDouble) { expect_for_all<double, std::int64_t>({2, -2, 11})
 TEST(ChosenRows, RealSingle) { expect_for_all<float, std::int32_t>({2, -2, 11}); }
 TEST(ChosenRows, ComplexDouble) { expect_for_all<cdouble, std::int32_t>({4, -4, 6, 13}); }
 TEST(ChosenRows, ComplexSingle) { expect_for_all<cfloat, std::int64_t>({4, -4, 6, 13}); }
+
+template <class T, class I, class Solve>
+void expect_solutions_behind_handle(int kind, Solve* solve) {
+  user<T, I> u(grid_pattern(14, 12), kind, 40);
+  const I one = 1, phase = 33, silent = 0;
+  I error = 77;
+  const auto run = [&] {
+    solve(&one, &phase, u.parameters, nullptr, nullptr, nullptr, nullptr, nullptr, u.x.data(), u.b.data(), u.handle, &silent,
+          &error);
+    return error;
+  };
+  EXPECT_EQ(run(), NUQ_PDS_INVALID) << "before the analysis";
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  EXPECT_EQ(run(), NUQ_PDS_INVALID) << "before the factorisation";
+  std::vector<T> complement(40 * 40);
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR, u.b, complement), 0);
+  ASSERT_EQ(run(), 0);
+  EXPECT_LT(largest_difference(u.expected_solution(), u.x), 1e-12);
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR, u.b, complement), 0);
+  EXPECT_EQ(run(), NUQ_PDS_INVALID) << "the chosen rows aren't factored";
+}
+
+TEST(SeveralVectors, AreSolvedBehindAHandle) {
+  for (int kind : {2, -2, 11}) expect_solutions_behind_handle<double, std::int64_t>(kind, nuq_pds_pds_slv_nrhs_par_real);
+  for (int kind : {4, -4, 6, 13}) {
+    expect_solutions_behind_handle<cdouble, std::int32_t>(kind, nuq_pds_lp64_pds_slv_nrhs_seq_cmplx);
+  }
+}
 
 }  // namespace
 }  // namespace nuq::test
