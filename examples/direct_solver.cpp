@@ -1,14 +1,20 @@
 // A sparse system, solved with a factor of its matrix: analysed once, factored once, solved for two right-hand sides.
+//
+// The factor takes 170 MB. With a number as argument, only so many of them are in memory at a time, and the factor is on disk:
+// try 42.
 
 #include <nuq/direct_solver.h>
+
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
 
-int main() {
+int main(int argc, char** argv) {
   // The upper triangle of a grid's matrix: each point has an entry for itself and for its neighbours to the right, below,
   // behind.
   const int side = 40, n = side * side * side, columns_of_b = 2;
@@ -24,13 +30,19 @@ int main() {
   }
   std::vector<double> b(n * columns_of_b, 1), x(b.size());
 
+  int parameters[64] = {};  // the defaults
+  if (argc > 1) {
+    setenv("NUQ_SOLVER_MEMORY", argv[1], 1);
+    parameters[NUQ_PDS_ARE_SET] = parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+  }
+
   void* handle[64] = {};
   const int one = 1, kind = NUQ_PDS_REAL_POSITIVE, silent = 0;
   const auto run = [&](const char* name, int phase) {
     int error;
     const auto start = std::chrono::steady_clock::now();
     nuq_pds_lp64_zarelo(handle, &one, &one, &kind, &phase, &n, values.data(), starts.data(), columns.data(), nullptr,
-                        &columns_of_b, nullptr, &silent, b.data(), x.data(), &error);
+                        &columns_of_b, parameters, &silent, b.data(), x.data(), &error);
     const double ms = std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
     std::printf("%-14s %8.2f ms, error %d\n", name, ms, error);
     return error == NUQ_PDS_DONE;
@@ -52,6 +64,8 @@ int main() {
   }
   double largest = 0;
   for (double r : residual) largest = std::max(largest, std::abs(r));
-  std::printf("largest residual %.1e\n", largest);
+  rusage use;
+  getrusage(RUSAGE_SELF, &use);
+  std::printf("largest residual %.1e, most memory used %ld MB\n", largest, use.ru_maxrss / 1024);
   return largest < 1e-12 ? 0 : 1;
 }
