@@ -60,14 +60,14 @@ class solve_walk {
   static constexpr I most_groups = 64;
 
   void walk(int thread, int size) {
-    const bool is_last = call_.step == step::backward, is_whole = call_.step == step::all;
+    const bool goes_back = call_.step == step::backward, is_whole = call_.step == step::all;
     const auto meet = [&] { nuq_barrier_wait(&barrier_, thread, size); };
     const index_t begin = in_slices_ ? x_.count * thread / size : 0, end = in_slices_ ? x_.count * (thread + 1) / size : 1;
     const part own{thread,
                    size,
                    {x_.values + begin * x_.ld, x_.ld, end - begin},
                    buffers_.get() + (in_slices_ ? begin : thread) * buffer_length_};
-    if (call_.step == step::diagonal || is_last) exchange(own, false);
+    if (call_.step == step::diagonal || goes_back) exchange(own, false);
     meet();
     if (is_whole || call_.step == step::forward) forward(own, meet);
     if (call_.rules.has_diagonal() && (is_whole || call_.step == step::diagonal)) {
@@ -78,7 +78,7 @@ class solve_walk {
       });
     }
     meet();
-    if (is_whole || is_last) backward(own, meet);
+    if (is_whole || goes_back) backward(own, meet);
     if (call_.step == step::forward || call_.step == step::diagonal) exchange(own, true);
   }
 
