@@ -1,0 +1,149 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+
+#include "sparse_handle/records.hpp"
+#include "sparse_handle/storage/lines.hpp"
+#include "threading/barrier.hpp"
+#include "threading/team.hpp"
+
+// Rows of a triangular system by levels: a row's level is one more than the highest of the rows that it needs, so that the rows
+// of a level may be solved side by side. It serves matrices whose levels are wide, whatever their order; a task graph
+// (task_graph.hpp) has fewer waits where neighbours follow each other.
+namespace nuq {
+
+// The order of the rows, cut into pieces: a part of a wide level, or thin levels in a row, which one thread solves faster than
+// many that have to meet. The cuts depend on the pattern alone, so that any number of threads may take the pieces.
+template <class I>
+struct triangular_structure {
+  index_t rows = 0, levels = 0, pieces = 0;
+  index_t widest = 0;            // pieces of one level
+  work_array<I> row_order;       // rising within a level
+  work_array<I> first_position;  // of each piece in row_order, and the number of rows
+  work_array<I> needed;          // for each piece, how many must be done before it: those of all earlier levels
+
+  range positions(index_t piece) const {
+    return {first_position[piece], index_t{first_position[piece + 1]} - first_position[piece]};
+  }
+};
+
+namespace level_details {
+
+// A piece has at least so many elements of the matrix: below that, handing it over takes longer than solving it.
+inline constexpr index_t least_elements = 1024;
+inline constexpr index_t most_pieces = 32;  // of one level
+
+template <class I>
+index_t find_levels(const auto& a, bool upper, I* level_of) {
+  index_t levels = 0;
+  for (index_t k = 0; k < a.lines; ++k) {
+    const index_t row = upper ? a.lines - 1 - k : k;
+    I level = 0;
+    for (index_t p = a.first(row), end = a.last(row); p < end; ++p)
+      if (const index_t other = a.indices[p] - a.base; upper ? other > row : other < row)
+        level = std::max<I>(level, level_of[other] + 1);
+    level_of[row] = level;
+    levels = std::max<index_t>(levels, level + 1);
+  }
+  return levels;
+}
+
+// `level_start` has the first position of each level, and the number of rows.
+template <class I>
+void cut_levels(const auto& a, const I* level_start, triangular_structure<I>& s) {
+  const auto elements = [&](index_t position) {
+    const index_t row = s.row_order[position];
+    return (a.last(row) - a.first(row) + 1) * a.block_elements();
+  };
+  bool in_thin_run = false;
+  const auto open_piece = [&](index_t position, index_t needed) {
+    s.first_position[s.pieces] = static_cast<I>(position);
+    s.needed[s.pieces++] = static_cast<I>(needed);
+  };
+  for (index_t level = 0; level < s.levels; ++level) {
+    const index_t first = level_start[level], end = level_start[level + 1], before = s.pieces;
+    index_t work = 0;
+    for (index_t position = first; position < end; ++position) work += elements(position);
+    const index_t count = std::min({work / least_elements, most_pieces, end - first});
+    if (count < 2) {
+      if (!in_thin_run) open_piece(first, before);
+      in_thin_run = true;
+      continue;
+    }
+    in_thin_run = false;
+    index_t passed = 0;
+    for (index_t position = first; position < end; passed += elements(position++))
+      if (passed * count >= (s.pieces - before) * work) open_piece(position, before);
+    s.widest = std::max(s.widest, s.pieces - before);
+  }
+  s.first_position[s.pieces] = static_cast<I>(s.rows);
+}
+
+}  // namespace level_details
+
+// Of one triangle of the lines; null when memory is short. Only the pattern is read, in any order within the lines.
+template <class T, class I>
+record_ptr<triangular_structure<I>> make_levels(const line_view<T, I>& a, bool upper) {
+  auto s = make_record<triangular_structure<I>>();
+  const work_array<I> level_of = make_work<I>(a.lines);
+  if (!s || !level_of) return {};
+  s->rows = a.lines;
+  s->levels = level_details::find_levels(a, upper, level_of.get());
+
+  const work_array<I> starts = make_work<I>(s->levels + 2);
+  s->row_order = make_work<I>(a.lines);
+  if (!starts || !s->row_order) return {};
+  std::fill_n(starts.get(), s->levels + 2, I{0});
+  for (index_t row = 0; row < a.lines; ++row) ++starts[level_of[row] + 2];
+  for (index_t level = 0; level < s->levels; ++level) starts[level + 2] += starts[level + 1];
+  for (index_t row = 0; row < a.lines; ++row) s->row_order[starts[level_of[row] + 1]++] = static_cast<I>(row);
+
+  const index_t most = std::min(a.lines, s->levels * level_details::most_pieces);
+  s->first_position = make_work<I>(most + 1);
+  s->needed = make_work<I>(most + 1);
+  if (!s->first_position || !s->needed) return {};
+  level_details::cut_levels(a, starts.get(), *s);
+  return s;
+}
+
+// One solve of a team over levels. Whoever is free takes the next piece and waits until all earlier levels are done.
+template <class I>
+class level_walk {
+ public:
+  explicit level_walk(const triangular_structure<I>& structure) : structure_(structure) {}
+
+  // Every member of the team calls this once; solve(positions in row_order) runs for each piece after all that it needs.
+  template <class Solve>
+  void run(const Solve& solve) {
+    for (index_t piece; (piece = next_.fetch_add(1, std::memory_order_relaxed)) < structure_.pieces;) {
+      spin_until([&] { return done_.load(std::memory_order_acquire) >= structure_.needed[piece]; });
+      solve(structure_.positions(piece));
+      done_.fetch_add(1, std::memory_order_acq_rel);
+    }
+  }
+
+ private:
+  const triangular_structure<I>& structure_;
+  alignas(64) std::atomic<index_t> next_ = 0;
+  alignas(64) std::atomic<index_t> done_ = 0;
+};
+
+// solve_row(at, order) for all rows: the row order[at], or `at` itself where `order` is null. One thread takes the rows as they
+// lie in memory.
+template <class I, class Solve>
+void solve_by_levels(const triangular_structure<I>& structure, bool upper, int threads, const Solve& solve_row) {
+  const I rows = static_cast<I>(structure.rows);
+  if (std::min<index_t>(threads, structure.widest) < 2) {
+    for (I k = 0; k < rows; ++k) solve_row(upper ? rows - 1 - k : k, static_cast<const I*>(nullptr));
+    return;
+  }
+  level_walk<I> walk(structure);
+  run_team(threads, [&](int, int) {
+    walk.run([&](range positions) {
+      for (index_t at = positions.start; at < positions.end(); ++at) solve_row(static_cast<I>(at), structure.row_order.get());
+    });
+  });
+}
+
+}  // namespace nuq
