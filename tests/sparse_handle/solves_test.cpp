@@ -93,18 +93,31 @@ class HandleSolves : public handle_test<Pair> {
   using T = typename Pair::T;
   using I = typename Pair::I;
 
+  // What nothing can prepare is no failure.
+  static void prepare_every_call(const matrix_under_test<T, I>& a) {
+    using call = api<T, I>;
+    for (const int operation : every_operation)
+      for (const nuq_sparse_descriptor& of : every_descriptor()) {
+        ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
+        for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
+          ASSERT_EQ(call::set_sm_hint(a.handle(), operation, of, layout, 5, 100), 0);
+      }
+    ASSERT_EQ(call::optimize(a.handle()), 0);
+  }
+
   // body(solve, storage, operation, descriptor) for everything that a call may name.
   template <class Body>
-  static void for_each_call(const Body& body) {
+  static void for_each_call(bool prepared, const Body& body) {
     const auto stored = some_system<T>(12);
     std::vector<storage_case> cases = every_case();
     cases.push_back({.format = storage_format::bsr, .block_size = 3, .block_layout = NUQ_SPARSE_COLUMN_MAJOR});
     for (const storage_case& c : cases) {
       const matrix_under_test<T, I> a(stored, c);
+      if (prepared) prepare_every_call(a);
       for (const int operation : every_operation)
         for (const nuq_sparse_descriptor& of : every_descriptor()) {
-          SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << of.type << ", fill " << of.fill
-                                          << ", diagonal " << of.diagonal);
+          SCOPED_TRACE(testing::Message() << c << (prepared ? ", prepared" : "") << ", operation " << operation << ", type "
+                                          << of.type << ", fill " << of.fill << ", diagonal " << of.diagonal);
           body(solve_call<T, I>(a, stored, c, operation, of), c, operation, of);
         }
     }
@@ -118,17 +131,21 @@ bool has_unusual_blocks(const storage_case& c) {
 
 TYPED_TEST(HandleSolves, FindTheVectorThatGivesTheRightHandSide) {
   NUQ_HANDLE_TYPES;
-  this->for_each_call([](const auto& solve, const storage_case& c, int, const nuq_sparse_descriptor& of) {
-    const bool served = of.type != NUQ_SPARSE_GENERAL && !has_unusual_blocks(c) && !c.pattern;
-    for (const T alpha : {T{1}, make_value<T>(2, -1)}) solve.expect_trsv(alpha, served ? 0 : NUQ_SPARSE_NOT_SUPPORTED);
-  });
+  for (const bool prepared : {false, true})
+    this->for_each_call(prepared, [](const auto& solve, const storage_case& c, int, const nuq_sparse_descriptor& of) {
+      const bool served = of.type != NUQ_SPARSE_GENERAL && !has_unusual_blocks(c) && !c.pattern;
+      for (const T alpha : {T{1}, make_value<T>(2, -1)}) solve.expect_trsv(alpha, served ? 0 : NUQ_SPARSE_NOT_SUPPORTED);
+    });
 }
 
-int status_of_trsm(const storage_case& c, int operation, const nuq_sparse_descriptor& of, int layout) {
+int status_of_trsm(bool prepared, const storage_case& c, int operation, const nuq_sparse_descriptor& of, int layout) {
   if (of.type == NUQ_SPARSE_GENERAL || has_unusual_blocks(c) || c.pattern) return NUQ_SPARSE_NOT_SUPPORTED;
   if (c.format == storage_format::csr) return 0;
+  const bool blocks = c.format == storage_format::bsr;
+  if (prepared && blocks && of.type == NUQ_SPARSE_BLOCK_DIAGONAL && layout == NUQ_SPARSE_COLUMN_MAJOR)
+    return operation == NUQ_SPARSE_CONJUGATED ? NUQ_SPARSE_NOT_SUPPORTED : 0;
   if ((c.base == 0) != (layout == NUQ_SPARSE_ROW_MAJOR)) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (c.format != storage_format::bsr || of.type == NUQ_SPARSE_DIAGONAL) return 0;
+  if (!blocks || of.type == NUQ_SPARSE_DIAGONAL) return 0;
   return operation == NUQ_SPARSE_CONJUGATED || of.type == NUQ_SPARSE_BLOCK_DIAGONAL ? NUQ_SPARSE_NOT_SUPPORTED : 0;
 }
 
@@ -136,95 +153,135 @@ TYPED_TEST(HandleSolves, FindTheMatrixThatGivesTheRightHandSides) {
   NUQ_HANDLE_TYPES;
   for (const int threads : {1, 3}) {
     const with_threads count(threads);
-    this->for_each_call([](const auto& solve, const storage_case& c, int operation, const nuq_sparse_descriptor& of) {
+    const bool prepared = threads == 3;
+    this->for_each_call(prepared, [&](const auto& solve, const storage_case& c, int operation, const auto& of) {
       for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
-        solve.expect_trsm(make_value<T>(2, -1), layout, status_of_trsm(c, operation, of, layout));
+        solve.expect_trsm(make_value<T>(2, -1), layout, status_of_trsm(prepared, c, operation, of, layout));
     });
   }
 }
 
-// Rows of a grid: many blocks may run at the same time.
+// Rows of a grid `width` points wide, joined to those next to them and `apart` rows away.
 template <class T>
-matrix<T> some_wide_grid(index_t order) {
+matrix<T> some_grid(index_t order, index_t width, index_t apart) {
   matrix<T> stored(order, order);
   const auto numbers = whole_numbers<T>(4 * order, 3, 3);
   for (index_t i = 0; i < order; ++i) {
     stored(i, i) = make_value<T>(8, 1);
-    for (const index_t apart : {1, 100})
-      if (i + apart < order && i % 100 + apart != 100) {
-        stored(i, i + apart) = numbers[i] / real_of<T>(4);
-        stored(i + apart, i) = numbers[i + apart] / real_of<T>(4);
+    for (const index_t distance : {index_t{1}, apart})
+      if (i + distance < order && i % width + distance != width) {
+        stored(i, i + distance) = numbers[i] / real_of<T>(4);
+        stored(i + distance, i) = numbers[i + distance] / real_of<T>(4);
       }
   }
   return stored;
 }
 
+// One where many rows of CSR may be solved at the same time, and one where many block rows may.
+struct wide_system {
+  storage_case storage;
+  index_t width, apart;
+  std::vector<int> types;
+};
+inline const wide_system wide_rows{{}, 100, 100, {NUQ_SPARSE_TRIANGULAR}};
+inline const wide_system wide_blocks{
+    {.format = storage_format::bsr, .block_size = 4},
+    4,
+    800,
+    {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_BLOCK_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL}};
+
 // Whatever their number was when the handle was prepared.
 TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
   NUQ_HANDLE_TYPES;
   constexpr index_t order = 1600;
-  const auto stored = some_wide_grid<T>(order);
   const auto x = fractions<T>(order, 1);
-  for (const int threads : {1, 8}) {
-    const storage_case c{.base = threads == 8, .gaps = threads == 8};
-    const matrix_under_test<T, I> a(stored, c);
-    const auto for_each_triangle = [&](const auto& body) {
-      for (const int operation : every_operation)
-        for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER})
-          for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT})
-            body(operation, nuq_sparse_descriptor{NUQ_SPARSE_TRIANGULAR, fill, diagonal});
-    };
-    std::vector<operand<T>> expected;  // by the usual way, before anything is prepared
-    for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
-      operand<T> y(order, 1, 'f', 1);
-      ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), y.data()), 0);
-      expected.push_back(y);
-    });
-    {
-      const with_threads count(threads);
-      for_each_triangle(
-          [&](int operation, nuq_sparse_descriptor of) { ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0); });
-      ASSERT_EQ(call::optimize(a.handle()), 0);
-    }
-    auto next = expected.begin();
-    for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
-      SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", fill " << of.fill << ", diagonal "
-                                      << of.diagonal);
-      const bool served = !is_complex<T> || operation != NUQ_SPARSE_CONJUGATED;
-      EXPECT_EQ(find_prepared(*a.handle(), sv_hint, operation, of) != nullptr, served);
-      std::vector<T> first(order);
-      ASSERT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), first.data()), 0);
-      in_every_team([&] {
-        std::vector<T> y(order, std::numeric_limits<real_of<T>>::quiet_NaN());
-        EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
-        EXPECT_TRUE(y == first);
+  for (const wide_system& system : {wide_rows, wide_blocks})
+    for (const int threads : {1, 8}) {
+      storage_case c = system.storage;
+      c.base = c.gaps = threads == 8;
+      if (c.base == 1) c.block_layout = NUQ_SPARSE_COLUMN_MAJOR;
+      const matrix_under_test<T, I> a(some_grid<T>(order, system.width, system.apart), c);
+      const auto for_each_triangle = [&](const auto& body) {
+        for (const int type : system.types)
+          for (const int operation : every_operation)
+            for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER})
+              for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT})
+                body(operation, nuq_sparse_descriptor{type, fill, diagonal});
+      };
+      std::vector<operand<T>> expected;  // by the usual way, before anything is prepared
+      for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
+        operand<T> y(order, 1, 'f', 1);
+        ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), y.data()), 0);
+        expected.push_back(y);
       });
-      expect_close(operand<T>(order, 1, 'f', first), *next++, T{2});
-    });
-  }
+      {
+        const with_threads count(threads);
+        for_each_triangle(
+            [&](int operation, nuq_sparse_descriptor of) { ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0); });
+        ASSERT_EQ(call::optimize(a.handle()), 0);
+      }
+      auto next = expected.begin();
+      for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
+        SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << of.type << ", fill " << of.fill
+                                        << ", diagonal " << of.diagonal);
+        const bool served = !is_complex<T> || operation != NUQ_SPARSE_CONJUGATED;
+        EXPECT_EQ(find_prepared(*a.handle(), sv_hint, operation, of) != nullptr, served);
+        std::vector<T> first(order);
+        ASSERT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), first.data()), 0);
+        in_every_team([&] {
+          std::vector<T> y(order, std::numeric_limits<real_of<T>>::quiet_NaN());
+          EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
+          EXPECT_TRUE(y == first);
+        });
+        expect_close(operand<T>(order, 1, 'f', first), *next++, T{2});
+      });
+    }
 }
 
 TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
   NUQ_HANDLE_TYPES;
-  const auto stored = some_wide_grid<T>(400);
-  const nuq_sparse_descriptor of{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
   const with_threads count(3);
-  bool failed = false;
-  with_each_allocation_failing([&] {
-    const int left = controls().fail_allocation;
-    controls().fail_allocation = 0;
-    const matrix_under_test<T, I> a(stored, {});
-    ASSERT_EQ(call::set_sv_hint(a.handle(), 10, of, 100), 0);
-    controls().fail_allocation = left;
-    const int status = call::optimize(a.handle());
-    const int rest = controls().fail_allocation;
-    controls().fail_allocation = 0;
-    EXPECT_EQ(status, rest <= 0 ? NUQ_SPARSE_NO_MEMORY : 0);
-    failed |= status != 0;
-    solve_call<T, I>(a, stored, {}, 10, of).expect_trsv(T{2});
-    controls().fail_allocation = rest;
-  });
-  EXPECT_TRUE(failed);
+  for (const wide_system& system : {wide_rows, wide_blocks}) {
+    const storage_case& c = system.storage;
+    const auto stored = some_grid<T>(400, system.width, system.apart);
+    const nuq_sparse_descriptor of{system.types.front(), NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+    for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED}) {
+      bool failed = false;
+      with_each_allocation_failing([&] {
+        const int left = controls().fail_allocation;
+        controls().fail_allocation = 0;
+        const matrix_under_test<T, I> a(stored, c);
+        ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
+        controls().fail_allocation = left;
+        const int status = call::optimize(a.handle());
+        const int rest = controls().fail_allocation;
+        controls().fail_allocation = 0;
+        EXPECT_EQ(status, rest <= 0 ? NUQ_SPARSE_NO_MEMORY : 0);
+        failed |= status != 0;
+        solve_call<T, I>(a, stored, c, operation, of).expect_trsv(T{2});
+        controls().fail_allocation = rest;
+      });
+      EXPECT_TRUE(failed);
+    }
+  }
+}
+
+// A hint for a unit diagonal doesn't need it.
+TYPED_TEST(HandleSolves, AMissingDiagonalIsReported) {
+  NUQ_HANDLE_TYPES;
+  auto stored = some_system<T>(12);
+  for (index_t j = 0; j < 12; ++j) stored(5, j) = T{};
+  for (const storage_format format : {storage_format::csr, storage_format::bsr})
+    for (const int type : {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_BLOCK_TRIANGULAR})
+      for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT}) {
+        const storage_case c{.format = format, .block_size = format == storage_format::bsr ? 3 : 1};
+        const matrix_under_test<T, I> a(stored, c);
+        const nuq_sparse_descriptor of{type, NUQ_SPARSE_LOWER, diagonal};
+        ASSERT_EQ(call::set_sv_hint(a.handle(), NUQ_SPARSE_AS_IS, of, 100), 0);
+        const bool usable = diagonal == NUQ_SPARSE_UNIT;
+        EXPECT_EQ(call::optimize(a.handle()), usable ? 0 : NUQ_SPARSE_INVALID) << c << ", type " << type;
+        if (usable) solve_call<T, I>(a, stored, c, NUQ_SPARSE_AS_IS, of).expect_trsv(T{2});
+      }
 }
 
 TYPED_TEST(HandleSolves, BadArgumentsAreNamed) {

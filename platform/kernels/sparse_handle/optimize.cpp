@@ -24,8 +24,8 @@ int provide_transposed(sparse_matrix_handle<std::int64_t>* handle, int operation
 
 // Symmetric matrices and triangles are read in place, whatever the operation; in blocks that is only true of symmetric ones.
 template <class I>
-bool reads_transposed(storage_format format, const hint_node<I>& node) {
-  if (node.operation == NUQ_SPARSE_AS_IS) return false;
+bool reads_transposed(storage_format format, int kind, const hint_node<I>& node) {
+  if (node.operation == NUQ_SPARSE_AS_IS || kind == sm_hint) return false;
   switch (node.descriptor.type) {
     case NUQ_SPARSE_GENERAL: return true;
     case NUQ_SPARSE_TRIANGULAR:
@@ -49,7 +49,7 @@ int optimize(sparse_matrix_handle<I>* matrix) {
     if (!inspect) continue;
     for (hint_node<I>* node = matrix->hints[kind].get(); node; node = node->next.get()) {
       int status = NUQ_SPARSE_SUCCESS;
-      if (reads_transposed(matrix->format, *node)) status = provide_transposed(matrix, node->operation);
+      if (reads_transposed(matrix->format, kind, *node)) status = provide_transposed(matrix, node->operation);
       if (status == NUQ_SPARSE_SUCCESS) status = inspect(matrix, node);
       if (is_failure(kind, status) && first_failure == NUQ_SPARSE_SUCCESS) first_failure = status;
     }

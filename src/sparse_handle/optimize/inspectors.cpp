@@ -11,22 +11,24 @@ NUQ_DECLARE(optimize_csr_mm)
 NUQ_DECLARE(optimize_bsr_mv)
 NUQ_DECLARE(optimize_bsr_mm)
 NUQ_DECLARE(optimize_csr_trsv)
+NUQ_DECLARE(optimize_bsr_trsv)
+NUQ_DECLARE(optimize_bsr_trsm)
 NUQ_DECLARE(optimize_csr_symgs)
 #undef NUQ_DECLARE
 }
 
 // One row for each kind of hint; columns: coordinates, CSR, CSC, BSR.
-#define NUQ_INSPECTORS(w)                                                                                       \
-  {                                                                                                             \
-    {                                                                                                           \
-      {nullptr, nuq_sparse_optimize_csr_mv_##w, nullptr, nuq_sparse_optimize_bsr_mv_##w},     /* mv */          \
-          {nullptr, nuq_sparse_optimize_csr_dotmv_##w, nullptr, nullptr},                     /* dotmv */       \
-          {nullptr, nuq_sparse_optimize_csr_mm_##w, nullptr, nuq_sparse_optimize_bsr_mm_##w}, /* mm */          \
-          {nullptr, nuq_sparse_optimize_csr_trsv_##w, nullptr, nullptr},                      /* sv */          \
-          {},                                                                                 /* sm */          \
-          {nullptr, nuq_sparse_optimize_csr_symgs_##w, nullptr, nullptr},                     /* symgs */       \
-          {},                                                                                 /* lu_smoother */ \
-    }                                                                                                           \
+#define NUQ_INSPECTORS(w)                                                                                           \
+  {                                                                                                                 \
+    {                                                                                                               \
+      {nullptr, nuq_sparse_optimize_csr_mv_##w, nullptr, nuq_sparse_optimize_bsr_mv_##w},         /* mv */          \
+          {nullptr, nuq_sparse_optimize_csr_dotmv_##w, nullptr, nullptr},                         /* dotmv */       \
+          {nullptr, nuq_sparse_optimize_csr_mm_##w, nullptr, nuq_sparse_optimize_bsr_mm_##w},     /* mm */          \
+          {nullptr, nuq_sparse_optimize_csr_trsv_##w, nullptr, nuq_sparse_optimize_bsr_trsv_##w}, /* sv */          \
+          {nullptr, nullptr, nullptr, nuq_sparse_optimize_bsr_trsm_##w},                          /* sm */          \
+          {nullptr, nuq_sparse_optimize_csr_symgs_##w, nullptr, nullptr},                         /* symgs */       \
+          {},                                                                                     /* lu_smoother */ \
+    }                                                                                                               \
   }
 
 nuq::inspector_table<std::int32_t> nuq_sparse_inspectors_i4 = NUQ_INSPECTORS(i4);

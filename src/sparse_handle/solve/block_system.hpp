@@ -1,9 +1,7 @@
 #pragma once
 
-#include <cmath>
-#include <utility>
-
 #include "sparse_handle/solve/dense_columns.hpp"
+#include "sparse_handle/solve/diagonal_block.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
 // Solves with matrices of square blocks, block row by block row. Transposed, a block row is a column of the system: its
@@ -18,53 +16,6 @@ struct block_meaning {
   bool by_columns;    // how a block lies
 
   bool system_is_upper() const { return upper != transposed; }
-};
-
-// A diagonal block of the system and what solves with it. Its memory is the caller's: order * order elements and `order`
-// pivots.
-template <class T>
-class diagonal_block {
- public:
-  diagonal_block(index_t order, T* elements, index_t* pivots) : order_(order), elements_(elements), pivots_(pivots) {}
-
-  void clear() const { std::fill_n(elements_, order_ * order_, T{}); }
-  T& operator()(index_t i, index_t j) const { return elements_[i * order_ + j]; }
-
-  // With row interchanges: nothing is known about the blocks.
-  void factor() const {
-    for (index_t k = 0; k < order_; ++k) {
-      index_t best = k;
-      for (index_t i = k + 1; i < order_; ++i)
-        if (std::abs((*this)(i, k)) > std::abs((*this)(best, k))) best = i;
-      pivots_[k] = best;
-      if (best != k)
-        for (index_t j = 0; j < order_; ++j) std::swap((*this)(k, j), (*this)(best, j));
-      for (index_t i = k + 1; i < order_; ++i) {
-        const T factor = (*this)(i, k) /= (*this)(k, k);
-        for (index_t j = k + 1; j < order_; ++j) (*this)(i, j) -= factor * (*this)(k, j);
-      }
-    }
-  }
-  // x has its elements `step` apart.
-  void solve_factored(T* x, index_t step) const {
-    for (index_t i = 0; i < order_; ++i) std::swap(x[i * step], x[pivots_[i] * step]);
-    substitute<false>(x, step, true);
-    substitute<true>(x, step, false);
-  }
-  template <bool upper>
-  void substitute(T* x, index_t step, bool unit) const {
-    for (index_t k = 0; k < order_; ++k) {
-      const index_t i = upper ? order_ - 1 - k : k;
-      T rest = x[i * step];
-      for (index_t j = upper ? i + 1 : 0; j < (upper ? order_ : i); ++j) rest -= (*this)(i, j) * x[j * step];
-      x[i * step] = unit ? rest : rest / (*this)(i, i);
-    }
-  }
-
- private:
-  index_t order_;
-  T* elements_;
-  index_t* pivots_;
 };
 
 template <class T, class I>
@@ -135,11 +86,13 @@ class block_system {
     if (how_.whole_blocks) {
       d.factor();
       for_columns([&](T* x, index_t step) { d.solve_factored(x, step); });
-    } else if (how_.system_is_upper()) {
-      for_columns([&](T* x, index_t step) { d.template substitute<true>(x, step, how_.unit); });
-    } else {
-      for_columns([&](T* x, index_t step) { d.template substitute<false>(x, step, how_.unit); });
+      return;
     }
+    if (!how_.unit) d.invert_diagonal();
+    if (how_.system_is_upper())
+      for_columns([&](T* x, index_t step) { d.template substitute<true>(x, step, how_.unit); });
+    else
+      for_columns([&](T* x, index_t step) { d.template substitute<false>(x, step, how_.unit); });
   }
 
   line_view<T, I> a_;

@@ -1,20 +1,12 @@
 #pragma once
 
 #include "sparse_handle/records.hpp"
+#include "sparse_handle/solve/plain_product.hpp"
 #include "sparse_handle/solve/task_graph.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
 // What solves and Gauss-Seidel steps read: the rows of both triangles apart, because each sweep needs one of them only.
 namespace nuq {
-
-// The plain product: the one of the language repairs infinite complex results, which costs more than the rest.
-template <class T>
-[[gnu::always_inline]] inline T plain_product(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-  else
-    return a * b;
-}
 
 // Without the diagonal, counted from 0.
 template <class T, class I>

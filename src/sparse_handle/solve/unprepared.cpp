@@ -1,11 +1,13 @@
 // Triangular solves that nothing has been prepared for: straight from the matrix as the caller gave it.
 
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/optimize/ways.hpp"
 #include "sparse_handle/products/form_of.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/block_system.hpp"
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/classic.hpp"
+#include "sparse_handle/solve/kernels.hpp"
 
 namespace nuq {
 namespace {
@@ -19,6 +21,7 @@ struct right_hand_sides {
   T* y;
   I ldy;
 
+  bool is_vector() const { return columns == 1 && (!by_rows || (ldx == 1 && ldy == 1)); }
   void copy(index_t rows, T alpha) const {
     copy_scaled(rows, columns, alpha, columns_by(by_rows, x, ldx), columns_by(by_rows, y, ldy));
   }
@@ -70,21 +73,26 @@ template <class T, class I>
 int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
                  const right_hand_sides<T, I>& sides) {
   const index_t order = a.block_size, columns = sides.columns;
+  if (sides.is_vector() && operation == NUQ_SPARSE_AS_IS && counts_whole_blocks(of.type)) {
+    const char part = of.type == NUQ_SPARSE_BLOCK_DIAGONAL ? 'D' : is_upper(of.fill) ? 'U' : 'L';
+    return block_solve_kernels<T, I>::whole(a.rows, a.block_size, a.block_layout, a.values.get(), a.indices.get(),
+                                            a.starts.get(), a.ends(), sides.x, sides.y, of.diagonal, a.base, part, alpha);
+  }
   const int threads = static_cast<int>(std::min<index_t>(
       columns < 2 ? 1 : paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), columns), columns));
   const work_array<T> blocks = make_work<T>(threads * order * order);
-  const work_array<index_t> pivots = make_work<index_t>(threads * order);
+  const work_array<std::int64_t> pivots = make_work<std::int64_t>(threads * order);
   if (!blocks || !pivots) return NUQ_SPARSE_NO_MEMORY;
 
   sides.copy(a.rows * order, alpha);
-  const block_system<T, I> system(
-      view_of(a), {.upper = of.fill != NUQ_SPARSE_LOWER,
-                   .unit = of.diagonal == NUQ_SPARSE_UNIT,
-                   .transposed = operation != NUQ_SPARSE_AS_IS,
-                   .conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED,
-                   .only_diagonal = of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
-                   .whole_blocks = of.type == NUQ_SPARSE_BLOCK_TRIANGULAR || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
-                   .by_columns = a.block_layout != 0});
+  const block_system<T, I> system(view_of(a),
+                                  {.upper = of.fill != NUQ_SPARSE_LOWER,
+                                   .unit = of.diagonal == NUQ_SPARSE_UNIT,
+                                   .transposed = operation != NUQ_SPARSE_AS_IS,
+                                   .conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED,
+                                   .only_diagonal = of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
+                                   .whole_blocks = counts_whole_blocks(of.type),
+                                   .by_columns = a.block_layout != 0});
   run_parts(threads, threads, [&](long part) {
     system.solve(split::proportional(columns, threads, part), columns_by(sides.by_rows, sides.y, sides.ldy),
                  {order, &blocks[part * order * order], &pivots[part * order]});
