@@ -9,29 +9,23 @@
 namespace nuq::test {
 namespace {
 
-// Triangles of rows, from a list of the places below the diagonal and one of those above it.
 struct pattern {
-  explicit pattern(index_t rows) : lower(rows), upper(rows) {}
+  explicit pattern(index_t rows) : columns_of(rows) {}
 
-  triangle_pattern<int> view() {
-    for (bool above : {false, true}) {
-      auto& starts = above ? upper_starts : lower_starts;
-      auto& columns = above ? upper_columns : lower_columns;
-      starts.assign(1, 0);
-      columns.clear();
-      for (const auto& row : above ? upper : lower) {
-        columns.insert(columns.end(), row.begin(), row.end());
-        starts.push_back(static_cast<int>(columns.size()));
-      }
+  square_pattern<int> view() {
+    starts.assign(1, 0);
+    columns.clear();
+    for (const auto& row : columns_of) {
+      columns.insert(columns.end(), row.begin(), row.end());
+      starts.push_back(static_cast<int>(columns.size()));
     }
-    return {static_cast<index_t>(lower.size()), lower_starts.data(), lower_columns.data(), upper_starts.data(),
-            upper_columns.data()};
+    return {static_cast<index_t>(columns_of.size()), 0, starts.data(), starts.data() + 1, columns.data()};
   }
-  void add(int row, int column) { (column < row ? lower : upper)[row].push_back(column); }
+  void add(int row, int column) { columns_of[row].push_back(column); }
   void add_pair(int row, int column) { add(row, column), add(column, row); }
 
-  std::vector<std::vector<int>> lower, upper;
-  std::vector<int> lower_starts, lower_columns, upper_starts, upper_columns;
+  std::vector<std::vector<int>> columns_of;
+  std::vector<int> starts, columns;
 };
 
 // Six blocks of 8 rows, which need each other as 0-1, 0-4, 1-4, 2-3, 3-4 and 4-5. Block 2 could run before block 1 is done, so
@@ -52,16 +46,18 @@ TEST(TaskGraph, ColoursAreRunsOfBlocksWithOneEdgeForAll) {
 
 // Each row looks at all the rows that it needs: they must be done.
 void expect_order(pattern& a, bool symmetric, bool forward, int threads) {
-  const index_t rows = static_cast<index_t>(a.lower.size());
+  const index_t rows = static_cast<index_t>(a.columns_of.size());
   const task_graph<int> graph = make_task_graph(a.view(), symmetric);
   std::vector<std::atomic<int>> done(rows);
   std::atomic<int> early = 0;
   graph_walk<int> walk(graph, forward);
-  run_team(threads, [&](int, int) {
-    walk.run([&](range some) {
+  run_team(threads, [&](int rank, int size) {
+    walk.run(rank, size, [&](index_t block) {
+      const range some = graph.rows(block);
       for (index_t k = 0; k < some.length; ++k) {
         const index_t row = forward ? some.start + k : some.end() - 1 - k;
-        for (const int needed : forward ? a.lower[row] : a.upper[row]) early += done[needed] != 1;
+        for (const int column : a.columns_of[row])
+          if (forward ? column < row : column > row) early += done[column] != 1;
         ++done[row];
       }
     });

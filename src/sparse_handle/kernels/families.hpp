@@ -219,7 +219,7 @@ template <class T, class I> using syprd = void(I first, I last, I m, I k, I base
                                                const I* ends, const T* b, I ldb, T* c, I ldc, T* scratch, T alpha, T beta);
 
 // Gauss-Seidel steps and solves over a task graph: one task a call, in slices of `height` rows, the last of `rest` rows unless
-// that is 0. Arrays begin at the task's first slice or row, `x` is whole; `in_` arrays have the entries inside the slices.
+// that is 0. Arrays begin at the task's first slice or row, `x` is whole; `in_` arrays have the entries that stand by rows.
 template <class T, class I> using symgs = int(I rows, I base, const T* values, const I* starts, const I* ends, const I* columns,
                                               const T* b, T* x, descriptor, T alpha);
 template <class T, class I> using symgs_mv = int(I rows, I base, const T* values, const I* starts, const I* ends,

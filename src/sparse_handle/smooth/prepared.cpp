@@ -1,6 +1,6 @@
 // Gauss-Seidel steps on what `optimize` has prepared. With A = L + D + U, a step has three half passes and needs no other:
-//   above := alpha * U * x
-//   rest := b - L * x;  x := (rest - above) / D     from the first row on
+//   above := -alpha * U * x
+//   rest := b - L * x;  x := (rest + above) / D     from the first row on
 //   y := U * x;  x := (rest - y) / D                from the last row back
 // and, for the product, y := y + D * x + L * x.
 
@@ -8,6 +8,7 @@
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/smooth/calls.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
+#include "sparse_handle/solve/slice_kernels.hpp"
 #include "sparse_handle/solve/walk.hpp"
 
 #define NUQ_SPARSE_ARGS_step(T, I)                                                                       \
@@ -32,35 +33,42 @@ struct prepared_step {
   T *x, *y;  // y may be null
   T *rest, *above;
 
-  void multiply_upper(range rows) const {
-    for (index_t i = rows.start; i < rows.end(); ++i) above[i] = plain_product(alpha, a.upper.template sum<false>(i, x));
+  using kernels = slice_kernels<T, I>;
+
+  void multiply_upper(index_t number) const {
+    const sweep_block<T, I> block(a, number);
+    block.multiply_upper(x, above);
+    if (alpha != T{1})
+      for (index_t i = block.rows().start; i < block.rows().end(); ++i) above[i] = plain_product(alpha, above[i]);
   }
-  void forward(range rows) const {
-    for (index_t i = rows.start; i < rows.end(); ++i) {
-      rest[i] = b[i] - a.lower.template sum<true>(i, x);
-      x[i] = plain_product(alpha == T{} ? rest[i] : rest[i] - above[i], a.reciprocal[i]);
-    }
+  void forward(index_t number) const {
+    const sweep_block<T, I> block(a, number);
+    const T* const own_b = b + block.rows().start;
+    if (alpha == T{})
+      block.solve_lower(kernels::step_forward, own_b, x, rest);
+    else
+      block.solve_lower(kernels::step_forward_add, own_b, x, rest, above);
   }
-  void backward(range rows) const {
-    for (index_t i = rows.end() - 1; i >= rows.start; --i) {
-      const T sum = a.upper.template sum<false>(i, x);
-      x[i] = plain_product(rest[i] - sum, a.reciprocal[i]);
-      if (y) y[i] = sum;
-    }
+  void backward(index_t number) const {
+    const sweep_block<T, I> block(a, number);
+    const T* const own_rest = rest + block.rows().start;
+    if (y)
+      block.solve_upper(kernels::step_backward_mv, own_rest, x, y);
+    else
+      block.solve_upper(kernels::solve_upper, own_rest, x);
   }
-  void finish_product(range rows) const {
-    for (index_t i = rows.start; i < rows.end(); ++i)
-      y[i] += plain_product(a.diagonal[i], x[i]) + a.lower.template sum<true>(i, x);
-  }
+  void finish_product(index_t number) const { sweep_block<T, I>(a, number).add_lower_product(x, y); }
 };
 
 template <class T, class I>
 void run_alone(const prepared_step<T, I>& step) {
-  const range all{0, step.a.rows};
-  if (step.alpha != T{}) step.multiply_upper(all);
-  step.forward(all);
-  step.backward(all);
-  if (step.y) step.finish_product(all);
+  const index_t blocks = step.a.graph.blocks;
+  if (step.alpha != T{})
+    for (index_t i = 0; i < blocks; ++i) step.multiply_upper(i);
+  for (index_t i = 0; i < blocks; ++i) step.forward(i);
+  for (index_t i = blocks - 1; i >= 0; --i) step.backward(i);
+  if (step.y)
+    for (index_t i = 0; i < blocks; ++i) step.finish_product(i);
 }
 
 template <class T, class I>
@@ -68,19 +76,17 @@ void run_on_graph(const prepared_step<T, I>& step, int threads, graph_walk<I>& f
   nuq_barrier barrier;
   run_team(threads, [&](int rank, int size) {
     const auto meet = [&] { nuq_barrier_wait(&barrier, rank, static_cast<std::uint64_t>(size)); };
-    const auto share = [&](const triangle_rows<T, I>& triangle) {
-      return split::rows_by_entries(triangle.starts.get(), step.a.rows, size, rank);
-    };
+    const range share = split::proportional(step.a.graph.blocks, size, rank);
     if (step.alpha != T{}) {
-      step.multiply_upper(share(step.a.upper));
+      for (index_t i = share.start; i < share.end(); ++i) step.multiply_upper(i);
       meet();
     }
-    forward.run([&](range rows) { step.forward(rows); });
+    forward.run(rank, size, [&](index_t block) { step.forward(block); });
     meet();
-    backward.run([&](range rows) { step.backward(rows); });
+    backward.run(rank, size, [&](index_t block) { step.backward(block); });
     if (!step.y) return;
     meet();
-    step.finish_product(share(step.a.lower));
+    for (index_t i = share.start; i < share.end(); ++i) step.finish_product(i);
   });
 }
 
@@ -92,7 +98,7 @@ int symgs_mv_on_graph(NUQ_SPARSE_ARGS_step_mv(T, I)) {
   const work_array<T> rest = make_work<T>(a.rows), above = make_work<T>(a.rows);
   if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
   const prepared_step<T, I> step{a, alpha, b, x, y, rest.get(), above.get()};
-  const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries()) : 1;
+  const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries) : 1;
   if (threads > 1)
     if (graph_walk<I> forward(a.graph, true), backward(a.graph, false); forward && backward) {
       run_on_graph(step, threads, forward, backward);

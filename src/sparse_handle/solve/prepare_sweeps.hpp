@@ -19,6 +19,16 @@ const symgs_optimal_data<T, I>& sweeps_of(const sparse_matrix_handle<I>* handle,
   return *analysed_record(const_cast<typed_handle<T, I>&>(*typed<T>(handle)), fill)->optimized->symgs;
 }
 
+// Unsorted rows are sorted in a copy: on the handle, other operations would add in another order than before.
+template <class T, class I>
+record_ptr<symgs_optimal_data<T, I>> analyse_sweeps(const storage_record<T, I>& record, bool symmetric) {
+  if (record.sorted || is_sorted(view_of(record))) return make_sweep_record(view_of(record), symmetric);
+  storage_record<T, I> sorted{static_cast<const storage_shape<I>&>(record), packed_copy(record)};
+  if (!sorted.starts) return {};
+  sort_lines(sorted);
+  return make_sweep_record(view_of(sorted), symmetric);
+}
+
 // Leaves complete data on the handle or none.
 template <class T, class I>
 int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& of) {
@@ -30,7 +40,7 @@ int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& o
     if (const int status = make_general_copy(*matrix.storage, {is_upper(of.fill), false, false}, record)) return status;
   optimized_data<T, I>* const data = provide_optimized(*record);
   if (!data) return NUQ_SPARSE_NO_MEMORY;
-  if (!data->symgs) data->symgs = make_sweep_record(view_of(*record), of.fill != NUQ_SPARSE_FULL);
+  if (!data->symgs) data->symgs = analyse_sweeps(*record, of.fill != NUQ_SPARSE_FULL);
   if (!data->symgs) return NUQ_SPARSE_NO_MEMORY;
   return of.diagonal == NUQ_SPARSE_NON_UNIT && data->symgs->zero_diagonals > 0 ? NUQ_SPARSE_INVALID : NUQ_SPARSE_SUCCESS;
 }

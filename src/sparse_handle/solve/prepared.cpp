@@ -5,6 +5,7 @@
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
+#include "sparse_handle/solve/slice_kernels.hpp"
 #include "sparse_handle/solve/walk.hpp"
 
 #define NUQ_SPARSE_ARGS_sweep(T, I)                                                                                         \
@@ -21,21 +22,28 @@ struct triangle_sweep {
   template <class T, class I>
   static int solve(NUQ_SPARSE_ARGS_sweep(T, I)) {
     const symgs_optimal_data<T, I>& a = *data;
-    const triangle_rows<T, I>& triangle = forward ? a.lower : a.upper;
-    const auto solve_rows = [&](range rows) {
-      for (index_t k = 0; k < rows.length; ++k) {
-        const index_t i = forward ? rows.start + k : rows.end() - 1 - k;
-        const T rest = plain_product(alpha, x[i]) - triangle.template sum<forward>(i, y);
-        y[i] = unit ? rest : plain_product(rest, a.reciprocal[i]);
+    using kernels = slice_kernels<T, I>;
+    const auto solve_block = [&](index_t number) {
+      const sweep_block<T, I> block(a, number);
+      const range rows = block.rows();
+      const T* b = x + rows.start;
+      T scaled[block_limits{}.longest];
+      if (alpha != T{1}) {
+        for (index_t i = 0; i < rows.length; ++i) scaled[i] = plain_product(alpha, b[i]);
+        b = scaled;
       }
+      if constexpr (forward)
+        block.solve_lower(unit ? kernels::solve_unit_lower : kernels::solve_lower, b, y);
+      else
+        block.solve_upper(unit ? kernels::solve_unit_upper : kernels::solve_upper, b, y);
     };
-    const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), triangle.starts[a.rows]) : 1;
+    const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries / 2) : 1;
     if (threads > 1)
       if (graph_walk<I> walk(a.graph, forward); walk) {
-        run_team(threads, [&](int, int) { walk.run(solve_rows); });
+        run_team(threads, [&](int rank, int size) { walk.run(rank, size, solve_block); });
         return NUQ_SPARSE_SUCCESS;
       }
-    solve_rows({0, a.rows});
+    for (index_t i = 0; i < a.graph.blocks; ++i) solve_block(forward ? i : a.graph.blocks - 1 - i);
     return NUQ_SPARSE_SUCCESS;
   }
 };

@@ -2,97 +2,73 @@
 
 #include "sparse_handle/records.hpp"
 #include "sparse_handle/solve/plain_product.hpp"
+#include "sparse_handle/solve/slices.hpp"
 #include "sparse_handle/solve/task_graph.hpp"
-#include "sparse_handle/storage/lines.hpp"
 
-// What solves and Gauss-Seidel steps read: the rows of both triangles apart, because each sweep needs one of them only.
+// What solves and Gauss-Seidel steps read: both triangles apart, because each sweep needs one of them only.
 namespace nuq {
-
-// Without the diagonal, counted from 0.
-template <class T, class I>
-struct triangle_rows {
-  work_array<I> starts, columns;
-  work_array<T> values;
-
-  bool reserve(index_t entries) {
-    columns = make_work<I>(entries);
-    values = make_work<T>(entries);
-    return columns && values;
-  }
-
-  // The entry next to the diagonal comes last: it is the one whose unknown was found last.
-  template <bool lower>
-  [[gnu::always_inline]] T sum(index_t row, const T* x) const {
-    T total{};
-    const index_t first = starts[row], last = starts[row + 1];
-    if constexpr (lower)
-      for (index_t p = first; p < last; ++p) total += plain_product(values[p], x[columns[p]]);
-    else
-      for (index_t p = last - 1; p >= first; --p) total += plain_product(values[p], x[columns[p]]);
-    return total;
-  }
-};
 
 template <class T, class I>
 struct symgs_optimal_data {
-  index_t rows = 0, zero_diagonals = 0;  // missing ones too
-  triangle_rows<T, I> lower, upper;
-  work_array<T> diagonal, reciprocal;
+  index_t rows = 0, entries = 0;
+  index_t zero_diagonals = 0;  // missing ones too
   task_graph<I> graph;
-
-  index_t entries() const { return index_t{lower.starts[rows]} + upper.starts[rows]; }
+  work_array<I> first_slice;  // of each of the graph's blocks, and their number
+  sliced_triangle<T, I> lower, upper;
+  work_array<T> diagonal, reciprocal;
 
   // Signals cost time too: with too many of them, or nothing to do side by side, one thread is faster alone.
-  bool pays() const { return graph.colors > 1 && rows >= 4 * graph.colors && 32 * graph.edges() <= entries(); }
+  bool pays() const { return graph.colors > 1 && rows >= 4 * graph.colors && 32 * graph.edges() <= entries; }
 };
+
+namespace sweep_record_details {
+
+// Answers how many are zero.
+template <class T, class I>
+index_t invert_diagonal(const line_view<T, I>& a, int threads, T* diagonal, T* reciprocal) {
+  std::atomic<index_t> zeros = 0;
+  run_team(threads, [&](int rank, int size) {
+    index_t own_zeros = 0;
+    const range own = a.part(size, rank);
+    for (index_t row = own.start; row < own.end(); ++row) {
+      T sum{};
+      for (index_t p = a.first(row); p < a.last(row); ++p)
+        if (a.indices[p] - a.base == row) sum += a.values[p];
+      own_zeros += sum == T{};
+      diagonal[row] = sum;
+      reciprocal[row] = T{1} / sum;
+    }
+    zeros += own_zeros;
+  });
+  return zeros;
+}
+
+}  // namespace sweep_record_details
 
 // Null when memory is short. `symmetric`: no need to look for entries without a partner.
 template <class T, class I>
-record_ptr<symgs_optimal_data<T, I>> make_sweep_record(const line_view<T, I>& a, bool symmetric) {
+record_ptr<symgs_optimal_data<T, I>> make_sweep_record(const line_view<T, I>& a, bool symmetric, block_limits limits = {}) {
   auto record = make_record<symgs_optimal_data<T, I>>();
   if (!record) return {};
-  triangle_rows<T, I>&lower = record->lower, &upper = record->upper;
   record->rows = a.lines;
+  record->entries = a.entries() - a.lines;
   record->diagonal = make_work<T>(a.lines);
   record->reciprocal = make_work<T>(a.lines);
-  lower.starts = make_work<I>(a.lines + 1);
-  upper.starts = make_work<I>(a.lines + 1);
-  if (!record->diagonal || !record->reciprocal || !lower.starts || !upper.starts) return {};
+  if (!record->diagonal || !record->reciprocal) return {};
+  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), a.entries(), 1);
+  record->zero_diagonals = sweep_record_details::invert_diagonal(a, threads, record->diagonal.get(), record->reciprocal.get());
+  if (a.lines < 1) return record;
 
-  index_t below = 0, above = 0;
-  for (index_t row = 0; row < a.lines; ++row) {
-    lower.starts[row] = static_cast<I>(below);
-    upper.starts[row] = static_cast<I>(above);
-    for (index_t p = a.first(row); p < a.last(row); ++p) {
-      below += a.indices[p] - a.base < row;
-      above += a.indices[p] - a.base > row;
-    }
-  }
-  lower.starts[a.lines] = static_cast<I>(below);
-  upper.starts[a.lines] = static_cast<I>(above);
-  if (!lower.reserve(below) || !upper.reserve(above)) return {};
-
-  below = above = 0;
-  for (index_t row = 0; row < a.lines; ++row) {
-    T diagonal{};
-    const auto append = [&](triangle_rows<T, I>& rows, index_t& place, index_t p) {
-      rows.columns[place] = static_cast<I>(a.indices[p] - a.base);
-      rows.values[place++] = a.values[p];
-    };
-    for (index_t p = a.first(row); p < a.last(row); ++p) {
-      const index_t column = a.indices[p] - a.base;
-      if (column == row)
-        diagonal += a.values[p];
-      else
-        column < row ? append(lower, below, p) : append(upper, above, p);
-    }
-    record->zero_diagonals += diagonal == T{};
-    record->diagonal[row] = diagonal;
-    record->reciprocal[row] = T{1} / diagonal;
-  }
-  record->graph = make_task_graph<I>(
-      {a.lines, lower.starts.get(), lower.columns.get(), upper.starts.get(), upper.columns.get()}, symmetric);
-  if (a.lines > 0 && !record->graph) return {};
+  task_graph<I>& graph = record->graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, symmetric, limits);
+  if (!graph) return {};
+  record->first_slice = make_work<I>(graph.blocks + 1);
+  if (!record->first_slice) return {};
+  record->first_slice[0] = 0;
+  for (index_t block = 0; block < graph.blocks; ++block)
+    record->first_slice[block + 1] =
+        static_cast<I>(record->first_slice[block] + (graph.rows(block).length + slice_height - 1) / slice_height);
+  const slice_cuts<I> cuts{graph.blocks, graph.first_row.get(), record->first_slice.get()};
+  if (!make_slices<true>(a, cuts, record->lower) || !make_slices<false>(a, cuts, record->upper)) return {};
   return record;
 }
 

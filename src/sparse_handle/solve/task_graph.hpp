@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "blas/split.hpp"
+#include "sparse_blas/split.hpp"
 #include "threading/work_array.hpp"
 
 // Which rows of a triangular system may be solved at the same time. Rows that follow each other form blocks, and blocks that
@@ -23,6 +23,7 @@ struct task_graph {
   index_t blocks = 0, colors = 0;
   work_array<I> first_row;            // of each block, and the number of rows
   work_array<I> first_block, length;  // of each colour
+  work_array<I> color;                // of each block
   // What a solve waits for, from the first row on or from the last one back. One edge stands for all those between a colour and
   // a block: the colour's last block that this one needs is finished after the others.
   block_edges<I> before, after;
@@ -32,11 +33,19 @@ struct task_graph {
   index_t edges() const { return before.starts[blocks]; }
 };
 
-// Strict triangles by rows, counted from 0. Without `upper`, the pattern is symmetric.
+// The columns of a square matrix, row by row.
 template <class I>
-struct triangle_pattern {
+struct square_pattern {
   index_t rows;
-  const I *lower_starts, *lower, *upper_starts, *upper;
+  I base;
+  const I *starts, *ends, *columns;
+
+  // f(column) for the entries of one strict triangle.
+  template <bool lower, class F>
+  void for_each(index_t row, const F& f) const {
+    for (index_t p = index_t{starts[row]} - base, end = index_t{ends[row]} - base; p < end; ++p)
+      if (const index_t column = index_t{columns[p]} - base; lower ? column < row : column > row) f(column);
+  }
 };
 
 // Shorter blocks cost more signals than they give work to others; longer ones keep a grid in two dimensions on one thread.
@@ -73,21 +82,21 @@ block_edges<I> reversed(index_t blocks, const block_edges<I>& edges) {
 // A block ends where the next rows don't need it at once: its last row's nearest entry to come is far away, or has none after
 // others that had. The answer is the number of blocks; block_of tells where each row is.
 template <class I>
-index_t cut_rows(const triangle_pattern<I>& a, block_limits limits, I* block_of) {
+index_t cut_rows(const square_pattern<I>& a, block_limits limits, I* block_of) {
   constexpr index_t far = 5;
   index_t block = 0, length = 0;
   bool pending = false;
   if (a.rows > 0) block_of[0] = 0;
   for (index_t row = 1; row < a.rows; ++row) {
     ++length;
-    const I* const first = a.upper + a.upper_starts[row - 1];
-    const I* const last = a.upper + a.upper_starts[row];
-    const bool may_end = first == last ? pending : *std::min_element(first, last) > row + far;
+    index_t nearest = a.rows;
+    a.template for_each<false>(row - 1, [&](index_t column) { nearest = std::min(nearest, column); });
+    const bool has_entries = nearest < a.rows, may_end = has_entries ? nearest > row + far : pending;
     if ((may_end && length >= limits.shortest) || length >= limits.longest) {
       ++block;
       length = 0;
       pending = false;
-    } else if (first != last) {
+    } else if (has_entries) {
       pending = true;
     }
     block_of[row] = static_cast<I>(block);
@@ -97,23 +106,22 @@ index_t cut_rows(const triangle_pattern<I>& a, block_limits limits, I* block_of)
 
 // The blocks that each block needs, perhaps some of them twice.
 template <class I>
-block_edges<I> needed_blocks(const triangle_pattern<I>& a, bool symmetric, index_t blocks, const I* first_row,
-                             const I* block_of, I* marks) {
+block_edges<I> needed_blocks(const square_pattern<I>& a, bool symmetric, index_t blocks, const I* first_row, const I* block_of,
+                             I* marks) {
   return collect<I>(blocks, [&](const auto& send) {
-    const auto distinct = [&](index_t block, const I* starts, const I* columns, const auto& found) {
-      for (index_t p = starts[first_row[block]]; p < starts[first_row[block + 1]]; ++p)
-        if (const I other = block_of[columns[p]]; other != block && marks[other] != block) {
-          marks[other] = static_cast<I>(block);
-          found(other);
-        }
+    const auto distinct = [&]<bool lower>(std::bool_constant<lower>, const auto& found) {
+      std::fill_n(marks, blocks, I{-1});
+      for (index_t block = 0; block < blocks; ++block)
+        for (index_t row = first_row[block]; row < first_row[block + 1]; ++row)
+          a.template for_each<lower>(row, [&](index_t column) {
+            const I other = block_of[column];
+            if (other == block || marks[other] == block) return;
+            marks[other] = static_cast<I>(block);
+            found(block, other);
+          });
     };
-    std::fill_n(marks, blocks, I{-1});
-    for (index_t block = 0; block < blocks; ++block)
-      distinct(block, a.lower_starts, a.lower, [&](index_t other) { send(block, other); });
-    if (symmetric) return;
-    std::fill_n(marks, blocks, I{-1});
-    for (index_t block = 0; block < blocks; ++block)
-      distinct(block, a.upper_starts, a.upper, [&](index_t other) { send(other, block); });
+    distinct(std::true_type(), send);
+    if (!symmetric) distinct(std::false_type(), [&](index_t block, index_t other) { send(other, block); });
   });
 }
 
@@ -143,17 +151,19 @@ index_t color_blocks(index_t blocks, const block_edges<I>& needs, const block_ed
 
 }  // namespace task_graph_details
 
-// Without blocks when memory is short or there are no rows.
+// Without blocks when memory is short or there are no rows. A symmetric pattern is read by one triangle.
 template <class I>
-task_graph<I> make_task_graph(const triangle_pattern<I>& a, bool symmetric, block_limits limits = {}) {
+task_graph<I> make_task_graph(const square_pattern<I>& a, bool symmetric, block_limits limits = {}) {
   using namespace task_graph_details;
   const work_array<I> block_of = make_work<I>(a.rows);
   if (!block_of) return {};
   const index_t blocks = cut_rows(a, limits, block_of.get());
   task_graph<I> graph;
   graph.first_row = make_work<I>(blocks + 1);
-  const work_array<I> marks = make_work<I>(blocks), color = make_work<I>(blocks), queue = make_work<I>(blocks);
-  if (blocks < 1 || !graph.first_row || !marks || !color || !queue) return {};
+  graph.color = make_work<I>(blocks);
+  const work_array<I> marks = make_work<I>(blocks), queue = make_work<I>(blocks);
+  if (blocks < 1 || !graph.first_row || !graph.color || !marks || !queue) return {};
+  I* const color = graph.color.get();
   for (index_t row = a.rows - 1; row >= 0; --row) graph.first_row[block_of[row]] = static_cast<I>(row);
   graph.first_row[blocks] = static_cast<I>(a.rows);
 
@@ -161,7 +171,7 @@ task_graph<I> make_task_graph(const triangle_pattern<I>& a, bool symmetric, bloc
   if (!needs.list) return {};
   const block_edges<I> needed_by = reversed(blocks, needs);
   if (!needed_by.list) return {};
-  graph.colors = color_blocks(blocks, needs, needed_by, color.get(), marks.get(), queue.get());
+  graph.colors = color_blocks(blocks, needs, needed_by, color, marks.get(), queue.get());
   graph.first_block = make_work<I>(graph.colors);
   graph.length = make_work<I>(graph.colors);
   if (!graph.first_block || !graph.length) return {};
