@@ -1,24 +1,9 @@
-#include "sparse_handle/support/matrix_under_test.hpp"
+#include "sparse_handle/support/factors.hpp"
 #include "sparse_handle/support/products.hpp"
 
 // Products of sparse matrices into a caller's dense one, whose old elements aren't read where beta is 0.
 namespace nuq::test {
 namespace {
-
-constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, NUQ_SPARSE_FULL, NUQ_SPARSE_NON_UNIT};
-
-template <class T>
-matrix<T> product(const matrix<T>& a, const matrix<T>& b) {
-  matrix<T> c(*a.rows(), *b.columns());
-  for (index_t i = 0; i < *a.rows(); ++i)
-    for (index_t j = 0; j < *b.columns(); ++j)
-      for (index_t k = 0; k < *a.columns(); ++k) c(i, j) += a(i, k) * b(k, j);
-  return c;
-}
-template <class T>
-matrix<T> apply(int operation, const matrix<T>& a) {
-  return operation == NUQ_SPARSE_AS_IS ? a : transposed(a, operation == NUQ_SPARSE_CONJUGATED);
-}
 
 template <class Pair>
 class DenseResults : public handle_test<Pair> {
@@ -69,7 +54,7 @@ TYPED_TEST(DenseResults, OfTwo) {
         const auto b = of_b == NUQ_SPARSE_AS_IS ? some_entries<T>(8, 10, 2) : some_entries<T>(10, 8, 2);
         const matrix_under_test<T, I> x(a, case_a), y(b, case_b);
         this->expect_sum(product(apply(of_a, a), apply(of_b, b)), false, [&](const scale<T>& s, T* c, int layout, I ldc) {
-          return call::sp2md(of_a, general, x.handle(), of_b, general, y.handle(), s.alpha, s.beta, c, layout, ldc);
+          return call::sp2md(of_a, as_stored, x.handle(), of_b, as_stored, y.handle(), s.alpha, s.beta, c, layout, ldc);
         });
       }
 }

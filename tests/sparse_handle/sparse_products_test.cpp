@@ -1,26 +1,12 @@
 #include "sparse_handle/sparse_products/drivers.hpp"
-#include "sparse_handle/support/matrix_under_test.hpp"
+#include "sparse_handle/support/factors.hpp"
+#include "sparse_handle/support/products.hpp"
 #include "support/switches.hpp"
 
 // Products of two and three sparse matrices against dense ones, at once and in steps.
 namespace nuq::test {
 namespace {
 
-constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, NUQ_SPARSE_FULL, NUQ_SPARSE_NON_UNIT};
-constexpr int operations[] = {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED, NUQ_SPARSE_CONJUGATED};
-
-template <class T>
-matrix<T> product(const matrix<T>& a, const matrix<T>& b) {
-  matrix<T> c(*a.rows(), *b.columns());
-  for (index_t i = 0; i < *a.rows(); ++i)
-    for (index_t j = 0; j < *b.columns(); ++j)
-      for (index_t k = 0; k < *a.columns(); ++k) c(i, j) += a(i, k) * b(k, j);
-  return c;
-}
-template <class T>
-matrix<T> apply(int operation, const matrix<T>& a) {
-  return operation == NUQ_SPARSE_AS_IS ? a : transposed(a, operation == NUQ_SPARSE_CONJUGATED);
-}
 // What syrk keeps: whole blocks on the diagonal.
 template <class T>
 matrix<T> upper_half(matrix<T> a, index_t block_size) {
@@ -78,8 +64,8 @@ std::vector<std::pair<storage_case, storage_case>> pairs() {
 TYPED_TEST(SparseProducts, OfTwo) {
   NUQ_HANDLE_TYPES;
   for (const auto& [case_a, case_b] : pairs())
-    for (const int of_a : operations)
-      for (const int of_b : operations)
+    for (const int of_a : every_operation)
+      for (const int of_b : every_operation)
         for (const int threads : {1, 3}) {
           SCOPED_TRACE(testing::Message() << case_a << " * " << case_b << ", " << of_a << ", " << of_b);
           const with_threads use(threads);
@@ -87,7 +73,7 @@ TYPED_TEST(SparseProducts, OfTwo) {
           const auto b = of_b == NUQ_SPARSE_AS_IS ? some_entries<T>(16, 10, 2) : some_entries<T>(10, 16, 2);
           const matrix_under_test<T, I> x(a, case_a), y(b, case_b);
           this->expect_steps(product(apply(of_a, a), apply(of_b, b)), [&](int request, auto** c) {
-            return call::sp2m(of_a, general, x.handle(), of_b, general, y.handle(), request, c);
+            return call::sp2m(of_a, as_stored, x.handle(), of_b, as_stored, y.handle(), request, c);
           });
         }
 }
@@ -95,7 +81,7 @@ TYPED_TEST(SparseProducts, OfTwo) {
 TYPED_TEST(SparseProducts, WithTheOwnTranspose) {
   NUQ_HANDLE_TYPES;
   for (const auto& [case_a, other] : pairs())
-    for (const int operation : operations)
+    for (const int operation : every_operation)
       for (const int threads : {1, 3}) {
         if (case_a.format == storage_format::csc) continue;
         SCOPED_TRACE(testing::Message() << case_a << ", " << operation);
@@ -111,7 +97,7 @@ TYPED_TEST(SparseProducts, WithTheOwnTranspose) {
 TYPED_TEST(SparseProducts, OfThree) {
   NUQ_HANDLE_TYPES;
   for (const auto& [case_a, case_b] : pairs())
-    for (const int operation : operations)
+    for (const int operation : every_operation)
       for (const nuq_sparse_descriptor of :
            {nuq_sparse_descriptor{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
             nuq_sparse_descriptor{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_UNIT},
@@ -143,7 +129,7 @@ TYPED_TEST(SparseProducts, SumsOfTwo) {
   const storage_case in_order{.format = storage_format::csr, .sorted = true};
   storages.push_back({in_order, in_order});
   for (const auto& [case_a, case_b] : storages)
-    for (const int operation : operations)
+    for (const int operation : every_operation)
       for (const int threads : {1, 3}) {
         SCOPED_TRACE(testing::Message() << case_a << " + " << case_b << ", " << operation);
         const with_threads use(threads);
@@ -158,19 +144,26 @@ TYPED_TEST(SparseProducts, SumsOfTwo) {
       }
 }
 
-TYPED_TEST(SparseProducts, SumWithTheOwnTranspose) {
+// Rows of equal columns have a way of their own.
+TYPED_TEST(SparseProducts, SumsWithItself) {
   NUQ_HANDLE_TYPES;
   const auto a = some_entries<T>(8, 8, 1);
-  const matrix_under_test<T, I> x(a, {.format = storage_format::csr});
-  with_each_allocation_failing([&] {
-    sparse_matrix_handle<I>* c = nullptr;
-    const int status = call::add(NUQ_SPARSE_TRANSPOSED, x.handle(), T{1}, x.handle(), &c);
-    if (status == 0)
-      EXPECT_EQ(dense_of<T>(c), sum(T{1}, transposed(a), a));
-    else
-      EXPECT_TRUE(status == NUQ_SPARSE_NO_MEMORY && !c);
-    call::destroy(c);
-  });
+  const with_threads use(3);
+  for (const storage_case& storage : {storage_case{}, storage_case{.base = 1, .sorted = true},
+                                      storage_case{.format = storage_format::bsr, .block_size = 2, .sorted = true}})
+    for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED}) {
+      SCOPED_TRACE(testing::Message() << storage << ", " << operation);
+      const matrix_under_test<T, I> x(a, storage);
+      with_each_allocation_failing([&] {
+        sparse_matrix_handle<I>* c = nullptr;
+        const int status = call::add(operation, x.handle(), T{3}, x.handle(), &c);
+        if (status == 0)
+          EXPECT_EQ(dense_of<T>(c), sum(T{3}, apply(operation, a), a));
+        else
+          EXPECT_TRUE(status == NUQ_SPARSE_NO_MEMORY && !c);
+        call::destroy(c);
+      });
+    }
 }
 
 TYPED_TEST(SparseProducts, FailuresLoseNothing) {
@@ -179,14 +172,16 @@ TYPED_TEST(SparseProducts, FailuresLoseNothing) {
   const matrix_under_test<T, I> x(a, {.format = storage_format::csr});
   const nuq_sparse_descriptor symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_UNIT};
   const auto expected = product(a, a);
+  const with_threads use(3);
   with_each_allocation_failing([&] {
     sparse_matrix_handle<I>*c = nullptr, *square = nullptr, *triple = nullptr;
-    int status =
-        call::sp2m(NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_ROW_POINTER, &c);
+    int status = call::sp2m(NUQ_SPARSE_AS_IS, as_stored, x.handle(), NUQ_SPARSE_AS_IS, as_stored, x.handle(),
+                            NUQ_SPARSE_ROW_POINTER, &c);
     EXPECT_EQ(status == 0, c != nullptr);
     // A second try finds the row pointer that the first one has read.
     for (int tries = status = NUQ_SPARSE_NO_MEMORY; c && status != 0 && tries > 0; --tries)
-      status = call::sp2m(NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_AS_IS, general, x.handle(), NUQ_SPARSE_REST, &c);
+      status =
+          call::sp2m(NUQ_SPARSE_AS_IS, as_stored, x.handle(), NUQ_SPARSE_AS_IS, as_stored, x.handle(), NUQ_SPARSE_REST, &c);
     if (c) {
       EXPECT_EQ(status, 0);
       EXPECT_EQ(dense_of<T>(c), expected);
@@ -209,7 +204,7 @@ TYPED_TEST(SparseProducts, UnfitOperandsAreRefused) {
   EXPECT_EQ(multiply(a, blocks), NUQ_SPARSE_NOT_SUPPORTED);
   EXPECT_EQ(call::spmm(NUQ_SPARSE_AS_IS, a.handle(), nullptr, &c), NUQ_SPARSE_MISSING);
   EXPECT_EQ(call::sp2m(NUQ_SPARSE_AS_IS, {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, a.handle(),
-                       NUQ_SPARSE_TRANSPOSED, general, a.handle(), NUQ_SPARSE_WHOLE, &c),
+                       NUQ_SPARSE_TRANSPOSED, as_stored, a.handle(), NUQ_SPARSE_WHOLE, &c),
             NUQ_SPARSE_NOT_SUPPORTED);
   EXPECT_EQ(c, nullptr);
   ASSERT_EQ(multiply(empty, a), 0);

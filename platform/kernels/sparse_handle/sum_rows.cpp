@@ -62,12 +62,29 @@ row_of_sum<T, I> row_for(I block_size, I a_base, I b_base, I c_base, I a_layout,
           c};
 }
 
+// A matrix and its transpose often have the same columns: their values are added where they stand, in vectors.
+template <class T, class I>
+bool add_equal_columns(const row_of_sum<T, I>& row) {
+  if (row.a.entries != row.b.entries || row.a.is_turned || row.b.is_turned) return false;
+  const I *const a_columns = row.a.columns, *const b_columns = row.b.columns, shift = row.a.base - row.b.base;
+  I differences = 0;
+  for (index_t i = 0; i < row.a.entries; ++i) differences |= a_columns[i] ^ (b_columns[i] + shift);
+  if (differences) return false;
+  I* __restrict const columns = row.columns;
+  for (index_t i = 0; i < row.a.entries; ++i) columns[i] = a_columns[i] + row.base - row.a.base;
+  const T *const a = row.a.values, *const b = row.b.values;
+  T* __restrict const values = row.values;
+  for (index_t i = 0; i < row.a.entries * row.elements(); ++i) values[i] = row.alpha * a[i] + b[i];
+  return true;
+}
+
 template <class T, class I>
 void add_sorted(I block_size, I, I a_base, I b_base, I c_base, I a_layout, I b_layout, I c_layout, const I* a_start,
                 const I* a_end, const I* a_columns, const T* a, const I* b_start, const I* b_end, const I* b_columns,
                 const T* b, I* c_columns, T* c, T alpha) {
   auto row = row_for(block_size, a_base, b_base, c_base, a_layout, b_layout, c_layout, a_start, a_end, a_columns, a, b_start,
                      b_end, b_columns, b, c_columns, c, alpha);
+  if (add_equal_columns(row)) return;
   index_t j = 0;
   for (index_t i = 0; i < row.a.entries; ++i) {
     const index_t column = row.a.column(i);

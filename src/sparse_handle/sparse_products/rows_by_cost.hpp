@@ -79,9 +79,11 @@ class thread_scratch {
   work_array<X> data_;
 };
 
+// Each product finds its place in the result by its column: a line of memory, besides what it reads of the factors.
 template <class T, class I>
 double bytes_of_product(I block_size) {
-  return static_cast<double>(sizeof(I) + 2 * sizeof(T) * block_size);
+  constexpr std::size_t memory_line = 64;
+  return static_cast<double>(memory_line + sizeof(I) + 2 * sizeof(T) * block_size);
 }
 
 template <class T, class I>

@@ -25,28 +25,45 @@ struct sum_kernels;
 NUQ_SPARSE_EACH_TYPE(NUQ_SUM_KERNELS)
 #undef NUQ_SUM_KERNELS
 
+// Columns that never fall, and columns that two rows share at the same places: without branches, so that vectors do it.
+template <class I>
+bool is_in_order(const I* columns, index_t entries) {
+  bool falls = false;
+  for (index_t i = 1; i < entries; ++i) falls |= columns[i] < columns[i - 1];
+  return !falls;
+}
+template <class I>
+bool are_equal(const I* a, const I* b, index_t entries, I shift) {
+  I differences = 0;
+  for (index_t i = 0; i < entries; ++i) differences |= a[i] ^ (b[i] + shift);
+  return differences == 0;
+}
+
 template <class T, class I>
 class sum_of_two {
  public:
   sum_of_two(const line_view<T, I>& a, const line_view<T, I>& b, I a_layout, I b_layout)
       : a_(a), b_(b), a_layout_(a_layout), b_layout_(b_layout) {
-    const double entries = static_cast<double>(a.entries() + b.entries());
-    threads_ = paying_threads(nuq_serv_get_max_threads(), 0,
-                              entries * static_cast<double>(sizeof(I) + sizeof(T) * a.block_elements()));
-    std::atomic<bool> sorted = true;
-    share_rows([&](range rows) {
-      if (!is_sorted(a_, rows) || !is_sorted(b_, rows)) sorted = false;
-    });
-    is_sorted_ = sorted;
+    // Columns are read to count them, then everything is read and written.
+    const double entry_bytes = static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements());
+    threads_ = paying_threads(nuq_serv_get_max_threads(), 0, entry_bytes * static_cast<double>(a.entries() + b.entries()));
   }
+  // Known when the rows have been counted.
   bool is_sorted() const { return is_sorted_; }
 
-  int count(I* starts) const {
-    return with_markers([&](range rows, I* marks) {
+  int count(I* starts) {
+    std::atomic<bool> sorted = true;
+    share_rows([&](int, range rows) {
       for (index_t row = rows.start; row < rows.end(); ++row) {
-        const index_t both = a_.last(row) - a_.first(row) + b_.last(row) - b_.first(row);
-        starts[row + 1] = static_cast<I>(both - (marks ? met_by_marks(row, marks) : met_in_order(row)));
+        const index_t length = length_in_order(row);
+        if (length < 0) return sorted.store(false, std::memory_order_relaxed);
+        starts[row + 1] = static_cast<I>(length);
       }
+    });
+    is_sorted_ = sorted;
+    if (is_sorted_) return NUQ_SPARSE_SUCCESS;
+    return with_markers([&](range rows, I* marks) {
+      for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(length_by_marks(row, marks));
     });
   }
 
@@ -69,53 +86,54 @@ class sum_of_two {
   T alpha{1};
 
  private:
-  static bool is_sorted(const line_view<T, I>& lines, range rows) {
-    for (index_t row = rows.start; row < rows.end(); ++row)
-      if (!std::is_sorted(lines.indices + lines.first(row), lines.indices + std::max(lines.first(row), lines.last(row))))
-        return false;
-    return true;
-  }
-
+  // body(rank, rows), for pieces that any thread may take.
   template <class Body>
   void share_rows(const Body& body) const {
-    run_team(threads_, [&](int rank, int size) { body(a_.part(size, rank)); });
+    const index_t pieces = threads_ > 1 ? index_t{8} * threads_ : 1;
+    std::atomic<index_t> next = 0;
+    run_team(threads_, [&](int rank, int) {
+      for (index_t piece; (piece = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) body(rank, a_.part(pieces, piece));
+    });
   }
-  // Rows in order need no markers.
+  // Rows in order need no markers. Others find them all 0, and leave them so.
   template <class Body>
   int with_markers(const Body& body) const {
     if (is_sorted_) {
-      share_rows([&](range rows) { body(rows, nullptr); });
+      share_rows([&](int, range rows) { body(rows, nullptr); });
       return NUQ_SPARSE_SUCCESS;
     }
-    const auto marks = make_work<I>(threads_ * a_.width);
+    const thread_scratch<I> marks(threads_, a_.width);
     if (!marks) return NUQ_SPARSE_NO_MEMORY;
-    run_team(threads_, [&](int rank, int size) {
-      I* const mine = marks.get() + rank * a_.width;
-      std::fill_n(mine, a_.width, I{});
-      body(a_.part(size, rank), mine);
-    });
+    run_team(threads_, [&](int rank, int size) { body(a_.part(size, rank), marks.fresh(rank)); });
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // How many entries of B have a column that A's row has, too.
-  index_t met_in_order(index_t row) const {
-    index_t met = 0, i = a_.first(row);
-    for (index_t j = b_.first(row); j < b_.last(row); ++j) {
-      const index_t column = b_.indices[j] - b_.base;
-      while (i < a_.last(row) && a_.indices[i] - a_.base < column) ++i;
-      met += i < a_.last(row) && a_.indices[i] - a_.base == column;
+  // Of a row of the sum: A's entries, and those of B for whose column A has none. Negative when the columns aren't in order.
+  index_t length_in_order(index_t row) const {
+    const I *const a = a_.indices + a_.first(row), *const b = b_.indices + b_.first(row);
+    const index_t in_a = a_.last(row) - a_.first(row), in_b = b_.last(row) - b_.first(row);
+    const I shift = a_.base - b_.base;
+    if (!is_in_order(a, in_a)) return -1;
+    if (in_a == in_b && are_equal(a, b, in_a, shift)) return in_a;
+    if (!is_in_order(b, in_b)) return -1;
+    index_t met = 0;
+    for (index_t i = 0, j = 0; i < in_a && j < in_b;) {
+      const I of_a = a[i], of_b = b[j] + shift;
+      met += of_a == of_b;
+      i += of_a < of_b;
+      j += of_b <= of_a;
     }
-    return met;
+    return in_a + in_b - met;
   }
-  index_t met_by_marks(index_t row, I* marks) const {
+  index_t length_by_marks(index_t row, I* marks) const {
     const auto mark = [&](I value) {
       for (index_t i = a_.first(row); i < a_.last(row); ++i) marks[a_.indices[i] - a_.base] = value;
     };
     mark(1);
-    index_t met = 0;
-    for (index_t j = b_.first(row); j < b_.last(row); ++j) met += marks[b_.indices[j] - b_.base];
+    index_t length = a_.last(row) - a_.first(row);
+    for (index_t j = b_.first(row); j < b_.last(row); ++j) length += 1 - marks[b_.indices[j] - b_.base];
     mark(0);
-    return met;
+    return length;
   }
 
   line_view<T, I> a_, b_;
