@@ -2,8 +2,22 @@
 
 #include "sparse_handle/kernels/stubs.hpp"
 
-// The kernels of solves with matrices of blocks, by element type and index width.
+// The kernels of solves with rows and with matrices of blocks, by element type and index width.
 namespace nuq {
+
+template <class T, class I>
+struct row_solve_kernels;
+
+#define NUQ_ROW_SOLVE_KERNELS(p, T, w, I)                                            \
+  template <>                                                                        \
+  struct row_solve_kernels<T, I> {                                                   \
+    static constexpr auto* lower_row = nuq_sparse_##p##_csr_ntl_sv_ker_##w;          \
+    static constexpr auto* upper_row = nuq_sparse_##p##_csr_ntu_sv_ker_##w;          \
+    static constexpr auto* diagonal_element = nuq_sparse_##p##_csr_ntd_sv_ker_##w;   \
+    static constexpr auto* conjugated_element = nuq_sparse_##p##_csr_ctd_sv_ker_##w; \
+  };
+NUQ_SPARSE_EACH_TYPE(NUQ_ROW_SOLVE_KERNELS)
+#undef NUQ_ROW_SOLVE_KERNELS
 
 template <class T, class I>
 struct block_solve_kernels;

@@ -21,27 +21,37 @@ const symgs_optimal_data<T, I>& sweeps_of(const sparse_matrix_handle<I>* handle,
 
 // Unsorted rows are sorted in a copy: on the handle, other operations would add in another order than before.
 template <class T, class I>
-record_ptr<symgs_optimal_data<T, I>> analyse_sweeps(const storage_record<T, I>& record, bool symmetric) {
-  if (record.sorted || is_sorted(view_of(record))) return make_sweep_record(view_of(record), symmetric);
+bool fill_sweeps_sorted(const storage_record<T, I>& record, symgs_optimal_data<T, I>& sweeps) {
+  if (record.sorted || is_sorted(view_of(record))) return fill_sweeps(view_of(record), sweeps);
   storage_record<T, I> sorted{static_cast<const storage_shape<I>&>(record), packed_copy(record)};
-  if (!sorted.starts) return {};
+  if (!sorted.starts) return false;
   sort_lines(sorted);
-  return make_sweep_record(view_of(sorted), symmetric);
+  return fill_sweeps(view_of(sorted), sweeps);
 }
 
-// Leaves complete data on the handle or none.
+// Leaves complete data on the handle or none; `for_teams`: only if several threads can use them.
 template <class T, class I>
-int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& of) {
+int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& of, bool for_teams = false) {
   if (!matrix.storage) return NUQ_SPARSE_INTERNAL;
   if (matrix.rows != matrix.columns) return NUQ_SPARSE_INVALID;
   if (matrix.storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
   auto& record = analysed_record(matrix, of.fill);
-  if (!record)
+  const bool is_new = !record;
+  if (is_new)
     if (const int status = make_general_copy(*matrix.storage, {is_upper(of.fill), false, false}, record)) return status;
   optimized_data<T, I>* const data = provide_optimized(*record);
   if (!data) return NUQ_SPARSE_NO_MEMORY;
-  if (!data->symgs) data->symgs = analyse_sweeps(*record, of.fill != NUQ_SPARSE_FULL);
-  if (!data->symgs) return NUQ_SPARSE_NO_MEMORY;
+  if (!data->symgs) {
+    auto sweeps = make_sweep_graph(view_of(*record), of.fill != NUQ_SPARSE_FULL);
+    if (!sweeps) return NUQ_SPARSE_NO_MEMORY;
+    if (for_teams && !sweeps->pays()) {
+      if (is_new) record.reset();
+      return NUQ_SPARSE_NOT_SUPPORTED;
+    }
+    if (!fill_sweeps_sorted(*record, *sweeps)) return NUQ_SPARSE_NO_MEMORY;
+    data->symgs = std::move(sweeps);
+  }
+  if (for_teams && !data->symgs->pays()) return NUQ_SPARSE_NOT_SUPPORTED;
   return of.diagonal == NUQ_SPARSE_NON_UNIT && data->symgs->zero_diagonals > 0 ? NUQ_SPARSE_INVALID : NUQ_SPARSE_SUCCESS;
 }
 

@@ -1,12 +1,16 @@
-// Triangular solves with CSR matrices that `optimize` has analysed: a team walks the task graph. Each row is solved by one
-// thread in one order of its entries, so that teams of all sizes find the same bits.
+// Triangular solves with CSR matrices that `optimize` has analysed. A team walks the task graph where neighbouring rows need
+// each other, and takes wide levels where the pattern has no order; otherwise one thread goes from row to row. Each row is
+// solved by one thread in one order of its entries, so that teams of all sizes find the same bits.
 
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/calls.hpp"
+#include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
+#include "sparse_handle/solve/row_drivers.hpp"
 #include "sparse_handle/solve/slice_kernels.hpp"
 #include "sparse_handle/solve/walk.hpp"
+#include "sparse_handle/storage/services.hpp"
 
 #define NUQ_SPARSE_ARGS_sweep(T, I)                                                                                         \
   [[maybe_unused]] const ::nuq::diagonal_data<T, I>*diagonal, const ::nuq::symgs_optimal_data<T, I>*data, const T *x, T *y, \
@@ -63,7 +67,80 @@ int graph_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
   return solve(nullptr, data, x, y, alpha);
 }
 
-inline constexpr int least_calls = 4;  // fewer don't pay for the analysis
+using forward_rows = row_sweep<true, false>;
+using forward_unit_rows = row_sweep<true, true>;
+using backward_rows = row_sweep<false, false>;
+using backward_unit_rows = row_sweep<false, true>;
+using lower_levels = level_solve<false>;
+using upper_levels = level_solve<true>;
+using plain_diagonal = diagonal_solve<false>;
+using conjugated_diagonal = diagonal_solve<true>;
+
+// A transposed triangle is the other one of the transposed record.
+template <class T, class I>
+const storage_record<T, I>& rows_of(const sparse_matrix_handle<I>* handle, int operation, const sparse_matrix_descriptor& of) {
+  return reads_transposed(operation, of.type) ? *typed<T>(handle)->transposed : *typed<T>(handle)->storage;
+}
+constexpr bool solves_upper(int operation, const sparse_matrix_descriptor& of) {
+  return is_upper(of.fill) == (operation == NUQ_SPARSE_AS_IS);
+}
+
+template <class T, class I>
+int row_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+  const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
+  const bool unit = of.diagonal == NUQ_SPARSE_UNIT;
+  const auto solve = solves_upper(operation, of) ? (unit ? backward_unit_rows::solve<T, I> : backward_rows::solve<T, I>)
+                                                 : (unit ? forward_unit_rows::solve<T, I> : forward_rows::solve<T, I>);
+  return solve(&a, a.diagonal.get(), x, y, alpha);
+}
+
+template <class T, class I>
+int level_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+  const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
+  const bool upper = solves_upper(operation, of), conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
+  const auto solve = upper ? upper_levels::solve<T, I> : lower_levels::solve<T, I>;
+  return solve(a.rows, (conjugated ? a.conjugated_values : a.values).get(), a.indices.get(), a.starts.get(), a.ends(), x, y,
+               of.diagonal, a.base, levels_of(a, upper).get(), a.diagonal.get(), alpha);
+}
+
+template <class T, class I>
+int diagonal_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+  const storage_record<T, I>& a = *typed<T>(handle)->storage;
+  const auto solve = operation == NUQ_SPARSE_CONJUGATED ? conjugated_diagonal::solve<T, I> : plain_diagonal::solve<T, I>;
+  return solve(a.rows, a.values.get(), a.indices.get(), a.starts.get(), a.ends(), x, y, of.diagonal, a.base, a.diagonal.get(),
+               alpha);
+}
+
+inline constexpr int least_calls = 4;                     // fewer don't pay for an analysis
+inline constexpr index_t least_entries_a_level = 10'000;  // on average
+
+template <class T, class I>
+int provide_wide_levels(storage_record<T, I>& record, bool upper) {
+  if (const int status = provide_levels(record, upper)) return status;
+  auto& levels = levels_of(record, upper);
+  if (view_of(record).entries() < 2 * least_entries_a_level * levels->levels) {
+    levels.reset();
+    return NUQ_SPARSE_NOT_SUPPORTED;
+  }
+  return provide_diagonal_positions(view_of(record), *record.diagonal) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+}
+
+template <class T, class I>
+int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node, bool may_copy) {
+  const sparse_matrix_descriptor& of = node.descriptor;
+  const bool transposed = reads_transposed(node.operation, of.type);
+  if (!may_copy && (transposed || !is_sorted(view_of(*matrix.storage)))) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (transposed)
+    if (const int status = provide_transposed(matrix, node.operation)) return status;
+  storage_record<T, I>& record = transposed ? *matrix.transposed : *matrix.storage;
+  if (const int status = provide_usable_diagonal(record, of)) return status;
+  if (of.type == NUQ_SPARSE_DIAGONAL)
+    return provide_diagonal_positions(view_of(record), *record.diagonal) ? install(&node, diagonal_trsv<T, I>)
+                                                                         : int{NUQ_SPARSE_NO_MEMORY};
+  const int status = may_copy ? provide_wide_levels(record, solves_upper(node.operation, of)) : int{NUQ_SPARSE_NOT_SUPPORTED};
+  if (status == NUQ_SPARSE_SUCCESS) return install(&node, level_trsv<T, I>);
+  return status == NUQ_SPARSE_NOT_SUPPORTED ? install(&node, row_trsv<T, I>) : status;
+}
 
 template <class T, class I>
 int inspect_csr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
@@ -71,15 +148,20 @@ int inspect_csr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
   typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || matrix->format != storage_format::csr) return NUQ_SPARSE_INVALID;
   const sparse_matrix_descriptor& of = node->descriptor;
-  const bool is_triangle = of.type >= NUQ_SPARSE_SYMMETRIC && of.type <= NUQ_SPARSE_BLOCK_TRIANGULAR &&
-                           of.type != NUQ_SPARSE_DIAGONAL && of.fill != NUQ_SPARSE_FULL;
-  const bool conjugates = is_complex<T> && node->operation == NUQ_SPARSE_CONJUGATED;
+  if (of.type == NUQ_SPARSE_GENERAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  if (matrix->rows != matrix->columns) return NUQ_SPARSE_INVALID;
+  if (matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+
   const bool may_copy = matrix->memory_hint == NUQ_SPARSE_MEMORY_AGGRESSIVE && node->expected_calls >= least_calls;
-  if (!is_triangle || conjugates || !may_copy) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (const int status = provide_sweeps(*matrix, of)) return status;
-  if (!sweeps_of<T>(handle, of.fill).pays()) return NUQ_SPARSE_NOT_SUPPORTED;
-  node->procedure = reinterpret_cast<typename hint_node<I>::any_function>(graph_trsv<T, I>);
-  return NUQ_SPARSE_SUCCESS;
+  if (of.type != NUQ_SPARSE_DIAGONAL) {
+    const bool conjugates = is_complex<T> && node->operation == NUQ_SPARSE_CONJUGATED;
+    if (of.fill == NUQ_SPARSE_FULL || conjugates) return NUQ_SPARSE_NOT_SUPPORTED;
+    const int status = may_copy ? provide_sweeps(*matrix, of, true) : int{NUQ_SPARSE_NOT_SUPPORTED};
+    if (status == NUQ_SPARSE_SUCCESS) return install(node, graph_trsv<T, I>);
+    if (status != NUQ_SPARSE_NOT_SUPPORTED) return status;
+  }
+  return inspect_rows(*matrix, *node, may_copy);
 }
 template <class I>
 int inspect_any_csr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
@@ -101,8 +183,21 @@ NUQ_SWEEP(nlu, forward_unit_sweep)
 NUQ_SWEEP(tln, backward_sweep)
 NUQ_SWEEP(tlu, backward_unit_sweep)
 
+#define NUQ_ROWS(name, direction) NUQ_SPARSE_EXPORT(sv_seq_csr_##name, row_sweep, direction::solve)
+NUQ_ROWS(nln, forward_rows)
+NUQ_ROWS(nlu, forward_unit_rows)
+NUQ_ROWS(tln, backward_rows)
+NUQ_ROWS(tlu, backward_unit_rows)
+
+NUQ_SPARSE_EXPORT(csr_ntl_sv, row_levels, lower_levels::solve)
+NUQ_SPARSE_EXPORT(csr_ntu_sv, row_levels, upper_levels::solve)
+NUQ_SPARSE_EXPORT(csr_ntd_sv, row_diagonal, plain_diagonal::solve)
+NUQ_SPARSE_EXPORT(csr_ctd_sv, row_diagonal, conjugated_diagonal::solve)
+
 // One name for each operation, triangle and diagonal; the call's descriptor tells them anyway.
-#define NUQ_TRSV(name) NUQ_SPARSE_EXPORT(optimized_csr_trsv_dag_##name, node_trsv, graph_trsv)
+#define NUQ_TRSV(name)                                                    \
+  NUQ_SPARSE_EXPORT(optimized_csr_trsv_dag_##name, node_trsv, graph_trsv) \
+  NUQ_SPARSE_EXPORT(optimized_csr_trsv_seq_##name, node_trsv, row_trsv)
 NUQ_TRSV(nln)
 NUQ_TRSV(nlu)
 NUQ_TRSV(nun)
@@ -111,3 +206,9 @@ NUQ_TRSV(tln)
 NUQ_TRSV(tlu)
 NUQ_TRSV(tun)
 NUQ_TRSV(tuu)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntl, node_trsv, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntu, node_trsv, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttl, node_trsv, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttu, node_trsv, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_td, node_trsv, diagonal_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_cd, node_trsv, diagonal_trsv)

@@ -3,14 +3,11 @@
 // of all sizes find the same bits.
 
 #include "sparse_handle/exports.hpp"
-#include "sparse_handle/optimize/partition.hpp"
 #include "sparse_handle/optimize/ways.hpp"
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/dense_columns.hpp"
-#include "sparse_handle/solve/diagonal.hpp"
 #include "sparse_handle/solve/kernels.hpp"
-#include "sparse_handle/solve/levels.hpp"
-#include "sparse_handle/storage/order.hpp"
+#include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/storage/services.hpp"
 
 #define NUQ_SPARSE_ARGS_block_levels(T, I)                                                                                     \
@@ -101,15 +98,6 @@ int solve_block_diagonal_columns(NUQ_SPARSE_ARGS_block_diagonal_columns(T, I)) {
   return NUQ_SPARSE_SUCCESS;
 }
 
-// A transposed triangle is the other one of the transposed record; diagonals need no such record.
-constexpr bool has_triangle(int type) { return type != NUQ_SPARSE_DIAGONAL && type != NUQ_SPARSE_BLOCK_DIAGONAL; }
-constexpr bool reads_transposed(int operation, int type) { return operation != NUQ_SPARSE_AS_IS && has_triangle(type); }
-
-template <class T, class I>
-record_ptr<triangular_structure<I>>& levels_of(const storage_record<T, I>& record, bool upper) {
-  return upper ? record.optimized->upper_levels : record.optimized->lower_levels;
-}
-
 template <class T, class I>
 int block_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
   const typed_handle<T, I>& matrix = *typed<T>(handle);
@@ -151,22 +139,6 @@ int check_blocks(const typed_handle<T, I>* matrix, const sparse_matrix_descripto
   return matrix->storage->lacks_values() ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
 }
 
-// Whole blocks are factored for a unit diagonal too: such hints serve calls with either.
-template <class T, class I>
-int provide_usable_diagonal(storage_record<T, I>& record, const sparse_matrix_descriptor& of) {
-  if (!sort_if_required(record)) return NUQ_SPARSE_NO_MEMORY;
-  const bool whole = counts_whole_blocks(of.type);
-  if (const int status = provide_diagonal(record, whole)) return status;
-  const I unusable = whole ? record.diagonal->singular_blocks : record.diagonal->zero_diagonals;
-  return of.diagonal == NUQ_SPARSE_NON_UNIT && unusable > 0 ? NUQ_SPARSE_INVALID : NUQ_SPARSE_SUCCESS;
-}
-
-template <class I, class Procedure>
-int install(hint_node<I>* node, Procedure* procedure) {
-  node->procedure = reinterpret_cast<typename hint_node<I>::any_function>(procedure);
-  return NUQ_SPARSE_SUCCESS;
-}
-
 }  // namespace
 
 template <class T, class I>
@@ -184,12 +156,8 @@ int inspect_bsr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
   if (const int status = provide_usable_diagonal(record, of)) return status;
   if (of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return install(node, block_diagonal_trsv<T, I>);
   if (!provide_optimized(record)) return NUQ_SPARSE_NO_MEMORY;
-  if (has_triangle(of.type)) {
-    const bool upper = is_upper(of.fill) != transposed;
-    auto& levels = levels_of(record, upper);
-    if (!levels) levels = make_levels(view_of(record), upper);
-    if (!levels) return NUQ_SPARSE_NO_MEMORY;
-  }
+  if (has_triangle(of.type))
+    if (const int status = provide_levels(record, is_upper(of.fill) != transposed)) return status;
   return install(node, block_trsv<T, I>);
 }
 

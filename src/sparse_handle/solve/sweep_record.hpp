@@ -45,21 +45,15 @@ index_t invert_diagonal(const line_view<T, I>& a, int threads, T* diagonal, T* r
 
 }  // namespace sweep_record_details
 
-// Null when memory is short. `symmetric`: no need to look for entries without a partner.
+// What the pattern alone tells; null when memory is short. `symmetric`: no need to look for entries without a partner.
 template <class T, class I>
-record_ptr<symgs_optimal_data<T, I>> make_sweep_record(const line_view<T, I>& a, bool symmetric, block_limits limits = {}) {
+record_ptr<symgs_optimal_data<T, I>> make_sweep_graph(const line_view<T, I>& a, bool symmetric) {
   auto record = make_record<symgs_optimal_data<T, I>>();
   if (!record) return {};
   record->rows = a.lines;
   record->entries = a.entries() - a.lines;
-  record->diagonal = make_work<T>(a.lines);
-  record->reciprocal = make_work<T>(a.lines);
-  if (!record->diagonal || !record->reciprocal) return {};
-  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), a.entries(), 1);
-  record->zero_diagonals = sweep_record_details::invert_diagonal(a, threads, record->diagonal.get(), record->reciprocal.get());
   if (a.lines < 1) return record;
-
-  task_graph<I>& graph = record->graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, symmetric, limits);
+  task_graph<I>& graph = record->graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, symmetric);
   if (!graph) return {};
   record->first_slice = make_work<I>(graph.blocks + 1);
   if (!record->first_slice) return {};
@@ -67,9 +61,19 @@ record_ptr<symgs_optimal_data<T, I>> make_sweep_record(const line_view<T, I>& a,
   for (index_t block = 0; block < graph.blocks; ++block)
     record->first_slice[block + 1] =
         static_cast<I>(record->first_slice[block] + (graph.rows(block).length + slice_height - 1) / slice_height);
-  const slice_cuts<I> cuts{graph.blocks, graph.first_row.get(), record->first_slice.get()};
-  if (!make_slices<true>(a, cuts, record->lower) || !make_slices<false>(a, cuts, record->upper)) return {};
   return record;
+}
+
+// The rest, from sorted rows. False when memory is short.
+template <class T, class I>
+bool fill_sweeps(const line_view<T, I>& a, symgs_optimal_data<T, I>& record) {
+  record.diagonal = make_work<T>(a.lines);
+  record.reciprocal = make_work<T>(a.lines);
+  if (!record.diagonal || !record.reciprocal) return false;
+  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), a.entries(), 1);
+  record.zero_diagonals = sweep_record_details::invert_diagonal(a, threads, record.diagonal.get(), record.reciprocal.get());
+  const slice_cuts<I> cuts{record.graph.blocks, record.graph.first_row.get(), record.first_slice.get()};
+  return a.lines < 1 || (make_slices<true>(a, cuts, record.lower) && make_slices<false>(a, cuts, record.upper));
 }
 
 }  // namespace nuq

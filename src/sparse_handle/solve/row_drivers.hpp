@@ -1,0 +1,83 @@
+#pragma once
+
+#include "sparse_handle/products/own_lines.hpp"
+#include "sparse_handle/solve/kernels.hpp"
+#include "sparse_handle/solve/levels.hpp"
+#include "sparse_handle/solve/plain_product.hpp"
+
+// Drivers of solves with sorted rows as they are stored, and with what provide_usable_diagonal has left beside them.
+namespace nuq {
+
+#define NUQ_SPARSE_ARGS_row_levels(T, I)                                                                                       \
+  [[maybe_unused]] I rows, const T *values, const I *columns, const I *starts, const I *ends, const T *x, T *y, int unit_code, \
+      I base, const ::nuq::triangular_structure<I>*levels, const ::nuq::diagonal_data<T, I>*diagonal, T alpha
+#define NUQ_SPARSE_PASS_row_levels rows, values, columns, starts, ends, x, y, unit_code, base, levels, diagonal, alpha
+#define NUQ_SPARSE_ARGS_row_diagonal(T, I)                                                                                     \
+  I rows, const T *values, const I *columns, const I *starts, [[maybe_unused]] const I *ends, const T *x, T *y, int unit_code, \
+      I base, const ::nuq::diagonal_data<T, I>*diagonal, T alpha
+#define NUQ_SPARSE_PASS_row_diagonal rows, values, columns, starts, ends, x, y, unit_code, base, diagonal, alpha
+#define NUQ_SPARSE_ARGS_row_sweep(T, I) \
+  const ::nuq::storage_record<T, I>*record, const ::nuq::diagonal_data<T, I>*diagonal, const T *x, T *y, T alpha
+#define NUQ_SPARSE_PASS_row_sweep record, diagonal, x, y, alpha
+
+// Level by level, on a team.
+template <bool upper>
+struct level_solve {
+  template <class T, class I>
+  static int solve(NUQ_SPARSE_ARGS_row_levels(T, I)) {
+    if (!levels) return NUQ_SPARSE_INTERNAL;
+    const bool unit = unit_code == NUQ_SPARSE_UNIT;
+    const auto kernel = upper ? row_solve_kernels<T, I>::upper_row : row_solve_kernels<T, I>::lower_row;
+    const I* const positions = (upper || unit ? diagonal->lower_end : diagonal->diagonal_position).get();
+    const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries_about(starts, ends, levels->rows) / 2);
+    solve_by_levels(*levels, upper, threads, [&](I at, const I* order) {
+      kernel(unit, at, values, columns, upper ? ends : starts, order, positions, x, y, base, alpha);
+    });
+    return NUQ_SPARSE_SUCCESS;
+  }
+};
+
+template <bool conjugated>
+struct diagonal_solve {
+  template <class T, class I>
+  static int solve(NUQ_SPARSE_ARGS_row_diagonal(T, I)) {
+    const bool unit = unit_code == NUQ_SPARSE_UNIT;
+    const auto kernel = conjugated ? row_solve_kernels<T, I>::conjugated_element : row_solve_kernels<T, I>::diagonal_element;
+    const I* const positions = (unit ? diagonal->lower_end : diagonal->diagonal_position).get();
+    run_team(paying_for<T, I>(nuq_serv_get_max_threads(), rows), [&](int rank, int size) {
+      const range own = split::proportional(rows, size, rank);
+      for (index_t row = own.start; row < own.end(); ++row)
+        kernel(unit, static_cast<I>(row), values, columns, starts, positions, x, y, base, alpha);
+    });
+    return NUQ_SPARSE_SUCCESS;
+  }
+};
+
+// One thread, from the first row on or from the last one back; y may be x.
+template <bool forward, bool unit>
+struct row_sweep {
+  template <class T, class I>
+  static int solve(NUQ_SPARSE_ARGS_row_sweep(T, I)) {
+    const index_t rows = record->rows, base = record->base;
+    const I *const starts = record->starts.get(), *const ends = record->ends(), *const columns = record->indices.get();
+    const T* const values = record->values.get();
+    for (index_t i = 0; i < rows; ++i) {
+      const index_t row = forward ? i : rows - 1 - i;
+      T sum{};
+      // The entry next to the diagonal comes last: it is the one whose unknown was found last.
+      if constexpr (forward) {
+        for (index_t p = starts[row] - base, end = diagonal->lower_end[row]; p < end; ++p)
+          sum += plain_product(values[p], y[columns[p] - base]);
+      } else {
+        const index_t first = diagonal->lower_end[row];
+        for (index_t p = ends[row] - base - 1; p >= first && columns[p] - base != row; --p)
+          sum += plain_product(values[p], y[columns[p] - base]);
+      }
+      const T rest = plain_product(alpha, x[row]) - sum;
+      y[row] = unit ? rest : plain_product(rest, diagonal->diagonal_values[row]);
+    }
+    return NUQ_SPARSE_SUCCESS;
+  }
+};
+
+}  // namespace nuq
