@@ -39,8 +39,8 @@ void expect_order(const pattern& a, int block_size, bool upper, int threads) {
   std::vector<std::atomic<int>> done(view.lines);
   std::atomic<int> early = 0;
   level_walk<int> walk(*structure);
-  run_team(threads, [&](int, int) {
-    walk.run([&](range positions) {
+  run_team(threads, [&](int rank, int size) {
+    walk.run(rank, size, [&](range positions) {
       for (index_t at = positions.start; at < positions.end(); ++at) {
         const int row = structure->row_order[at];
         for (index_t p = view.first(row); p < view.last(row); ++p)

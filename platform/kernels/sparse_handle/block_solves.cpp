@@ -43,25 +43,6 @@ void solve_diagonal(const diagonal_data<T, I>& data, index_t order, index_t row,
   }
 }
 
-// A solve by order and layout of the blocks.
-template <class Solve>
-int with_order(index_t order, bool by_columns, const Solve& solve) {
-  const auto with_layout = [&]<int fixed>() {
-    by_columns ? solve.template operator()<fixed, true>() : solve.template operator()<fixed, false>();
-    return NUQ_SPARSE_SUCCESS;
-  };
-  switch (order) {
-    case 2: return with_layout.template operator()<2>();
-    case 3: return with_layout.template operator()<3>();
-    case 4: return with_layout.template operator()<4>();
-    case 5: return with_layout.template operator()<5>();
-    case 6: return with_layout.template operator()<6>();
-    case 7: return with_layout.template operator()<7>();
-    case 8: return with_layout.template operator()<8>();
-    default: return with_layout.template operator()<0>();
-  }
-}
-
 // `positions` has where each row's blocks at or right of the diagonal begin.
 template <class T, class I, bool upper>
 int bsr_level_sv(I unit, I at, I block_size, I block_layout, const T* values, const I* columns, const I* starts_or_ends,
@@ -71,7 +52,7 @@ int bsr_level_sv(I unit, I at, I block_size, I block_layout, const T* values, co
   index_t first = upper ? positions[row] : starts_or_ends[row] - base;
   const index_t end = type == NUQ_SPARSE_DIAGONAL ? first : upper ? starts_or_ends[row] - base : positions[row];
   while (upper && first < end && columns[first] - base == row) ++first;
-  return with_order(block_size, block_layout != 0, [&]<int fixed, bool by_columns>() {
+  const auto solve = [&]<int fixed, bool by_columns>() {
     const index_t size = fixed ? fixed : block_size;
     T* const own = y + row * size;
     T local[fixed ? fixed : 1];
@@ -81,7 +62,11 @@ int bsr_level_sv(I unit, I at, I block_size, I block_layout, const T* values, co
       subtract_product<fixed, by_columns>(size, values + p * size * size, y + (columns[p] - base) * size, rest);
     solve_diagonal<fixed>(*diagonal, size, row, type, upper, unit, rest);
     if (fixed) std::copy_n(rest, size, own);
+  };
+  with_order<2, 3, 4, 5, 6, 7, 8>(block_size, [&]<int fixed>() {
+    block_layout ? solve.template operator()<fixed, true>() : solve.template operator()<fixed, false>();
   });
+  return NUQ_SPARSE_SUCCESS;
 }
 
 // `letter` is T for the transposed blocks.
@@ -121,15 +106,17 @@ int bsr_whole_sv(I rows, I block_size, I block_layout, const T* values, const I*
   const work_array<std::int64_t> pivots = make_work<std::int64_t>(order);
   if (!block || !pivots) return NUQ_SPARSE_NO_MEMORY;
   for (index_t i = 0; i < rows * order; ++i) y[i] = plain_product(alpha, x[i]);
-  const block_system<T, I> system({rows, rows, base, block_size, starts, ends, columns, values},
-                                  {.upper = part == 'U',
-                                   .unit = diagonal == NUQ_SPARSE_UNIT,
-                                   .transposed = false,
-                                   .conjugated = false,
-                                   .only_diagonal = part == 'D',
-                                   .whole_blocks = true,
-                                   .by_columns = block_layout != 0});
-  system.solve({0, 1}, {y, 1, rows * order}, {order, block.get(), pivots.get()});
+  const line_view<T, I> a{rows, rows, base, block_size, starts, ends, columns, values};
+  const block_meaning how{.upper = part == 'U',
+                          .unit = diagonal == NUQ_SPARSE_UNIT,
+                          .transposed = false,
+                          .conjugated = false,
+                          .only_diagonal = part == 'D',
+                          .whole_blocks = true,
+                          .by_columns = block_layout != 0};
+  with_order<2, 3, 4>(order, [&]<int fixed>() {
+    block_system<T, I, fixed>(a, how).solve({0, 1}, {y, 1, rows * order}, {order, block.get(), pivots.get()});
+  });
   return NUQ_SPARSE_SUCCESS;
 }
 

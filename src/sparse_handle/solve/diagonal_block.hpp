@@ -16,6 +16,13 @@ constexpr bool counts_whole_blocks(int type) {
   return type == NUQ_SPARSE_BLOCK_TRIANGULAR || type == NUQ_SPARSE_BLOCK_DIAGONAL;
 }
 
+// body.operator()<fixed>(): the order if it's among the known ones, for which the compiler unrolls all loops, or 0.
+template <int... known, class Body>
+void with_order(index_t order, const Body& body) {
+  const bool found = ((order == known && (body.template operator()<known>(), true)) || ...);
+  if (!found) body.template operator()<0>();
+}
+
 // A diagonal block of a system of blocks and what solves with it: by rows, with the reciprocals of its diagonal, so that no
 // solve divides. The memory is the caller's: order * order elements, and `order` pivots for whole blocks. `fixed` is the order
 // if the compiler knows it.

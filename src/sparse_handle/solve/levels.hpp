@@ -13,15 +13,16 @@
 // (task_graph.hpp) has fewer waits where neighbours follow each other.
 namespace nuq {
 
-// The order of the rows, cut into pieces: a part of a wide level, or thin levels in a row, which one thread solves faster than
-// many that have to meet. The cuts depend on the pattern alone, so that any number of threads may take the pieces.
+// The order of the rows in stages: a wide level, or thin levels in a row, which one thread solves faster than many that have to
+// meet. A stage has pieces with about the same work. All cuts depend on the pattern alone, so that any number of threads may
+// share them.
 template <class I>
 struct triangular_structure {
-  index_t rows = 0, levels = 0, pieces = 0;
-  index_t widest = 0;            // pieces of one level
+  index_t rows = 0, levels = 0, stages = 0, pieces = 0;
+  index_t widest = 0;            // pieces of one stage
   work_array<I> row_order;       // rising within a level
   work_array<I> first_position;  // of each piece in row_order, and the number of rows
-  work_array<I> needed;          // for each piece, how many must be done before it: those of all earlier levels
+  work_array<I> first_piece;     // of each stage, and the number of pieces
 
   range positions(index_t piece) const {
     return {first_position[piece], index_t{first_position[piece + 1]} - first_position[piece]};
@@ -57,26 +58,20 @@ void cut_levels(const auto& a, const I* level_start, triangular_structure<I>& s)
     return (a.last(row) - a.first(row) + 1) * a.block_elements();
   };
   bool in_thin_run = false;
-  const auto open_piece = [&](index_t position, index_t needed) {
-    s.first_position[s.pieces] = static_cast<I>(position);
-    s.needed[s.pieces++] = static_cast<I>(needed);
-  };
   for (index_t level = 0; level < s.levels; ++level) {
     const index_t first = level_start[level], end = level_start[level + 1], before = s.pieces;
     index_t work = 0;
     for (index_t position = first; position < end; ++position) work += elements(position);
-    const index_t count = std::min({work / least_elements, most_pieces, end - first});
-    if (count < 2) {
-      if (!in_thin_run) open_piece(first, before);
-      in_thin_run = true;
-      continue;
-    }
-    in_thin_run = false;
+    const index_t count = std::clamp<index_t>(work / least_elements, 1, std::min(most_pieces, end - first));
+    if (count < 2 && in_thin_run) continue;
+    in_thin_run = count < 2;
+    s.first_piece[s.stages++] = static_cast<I>(before);
     index_t passed = 0;
     for (index_t position = first; position < end; passed += elements(position++))
-      if (passed * count >= (s.pieces - before) * work) open_piece(position, before);
+      if (passed * count >= (s.pieces - before) * work) s.first_position[s.pieces++] = static_cast<I>(position);
     s.widest = std::max(s.widest, s.pieces - before);
   }
+  s.first_piece[s.stages] = static_cast<I>(s.pieces);
   s.first_position[s.pieces] = static_cast<I>(s.rows);
 }
 
@@ -101,13 +96,14 @@ record_ptr<triangular_structure<I>> make_levels(const line_view<T, I>& a, bool u
 
   const index_t most = std::min(a.lines, s->levels * level_details::most_pieces);
   s->first_position = make_work<I>(most + 1);
-  s->needed = make_work<I>(most + 1);
-  if (!s->first_position || !s->needed) return {};
+  s->first_piece = make_work<I>(s->levels + 1);
+  if (!s->first_position || !s->first_piece) return {};
   level_details::cut_levels(a, starts.get(), *s);
   return s;
 }
 
-// One solve of a team over levels. Whoever is free takes the next piece and waits until all earlier levels are done.
+// One solve of a team over levels. Each member has its part of every stage: rows near each other stay with one thread, which
+// has most of what they need in its own cache.
 template <class I>
 class level_walk {
  public:
@@ -115,18 +111,20 @@ class level_walk {
 
   // Every member of the team calls this once; solve(positions in row_order) runs for each piece after all that it needs.
   template <class Solve>
-  void run(const Solve& solve) {
-    for (index_t piece; (piece = next_.fetch_add(1, std::memory_order_relaxed)) < structure_.pieces;) {
-      spin_until([&] { return done_.load(std::memory_order_acquire) >= structure_.needed[piece]; });
-      solve(structure_.positions(piece));
-      done_.fetch_add(1, std::memory_order_acq_rel);
+  void run(int rank, int size, const Solve& solve) {
+    for (index_t stage = 0; stage < structure_.stages; ++stage) {
+      const index_t before = structure_.first_piece[stage];
+      const range own = split::proportional(structure_.first_piece[stage + 1] - before, size, rank);
+      if (own.length < 1) continue;
+      spin_until([&] { return done_.load(std::memory_order_acquire) >= before; });
+      for (index_t i = own.start; i < own.end(); ++i) solve(structure_.positions(before + i));
+      done_.fetch_add(own.length, std::memory_order_acq_rel);
     }
   }
 
  private:
   const triangular_structure<I>& structure_;
-  alignas(64) std::atomic<index_t> next_ = 0;
-  alignas(64) std::atomic<index_t> done_ = 0;
+  alignas(64) std::atomic<index_t> done_ = 0;  // pieces
 };
 
 // solve_row(at, order) for all rows: the row order[at], or `at` itself where `order` is null. One thread takes the rows as they
@@ -139,8 +137,8 @@ void solve_by_levels(const triangular_structure<I>& structure, bool upper, int t
     return;
   }
   level_walk<I> walk(structure);
-  run_team(threads, [&](int, int) {
-    walk.run([&](range positions) {
+  run_team(threads, [&](int rank, int size) {
+    walk.run(rank, size, [&](range positions) {
       for (index_t at = positions.start; at < positions.end(); ++at) solve_row(static_cast<I>(at), structure.row_order.get());
     });
   });

@@ -85,17 +85,19 @@ int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matr
   if (!blocks || !pivots) return NUQ_SPARSE_NO_MEMORY;
 
   sides.copy(a.rows * order, alpha);
-  const block_system<T, I> system(view_of(a),
-                                  {.upper = of.fill != NUQ_SPARSE_LOWER,
-                                   .unit = of.diagonal == NUQ_SPARSE_UNIT,
-                                   .transposed = operation != NUQ_SPARSE_AS_IS,
-                                   .conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED,
-                                   .only_diagonal = of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
-                                   .whole_blocks = counts_whole_blocks(of.type),
-                                   .by_columns = a.block_layout != 0});
-  run_parts(threads, threads, [&](long part) {
-    system.solve(split::proportional(columns, threads, part), columns_by(sides.by_rows, sides.y, sides.ldy),
-                 {order, &blocks[part * order * order], &pivots[part * order]});
+  const block_meaning how{.upper = of.fill != NUQ_SPARSE_LOWER,
+                          .unit = of.diagonal == NUQ_SPARSE_UNIT,
+                          .transposed = operation != NUQ_SPARSE_AS_IS,
+                          .conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED,
+                          .only_diagonal = of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
+                          .whole_blocks = counts_whole_blocks(of.type),
+                          .by_columns = a.block_layout != 0};
+  with_order<2, 3, 4>(order, [&]<int fixed>() {
+    const block_system<T, I, fixed> system(view_of(a), how);
+    run_parts(threads, threads, [&](long part) {
+      system.solve(split::proportional(columns, threads, part), columns_by(sides.by_rows, sides.y, sides.ldy),
+                   {order, &blocks[part * order * order], &pivots[part * order]});
+    });
   });
   return NUQ_SPARSE_SUCCESS;
 }
