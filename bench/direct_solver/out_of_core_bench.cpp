@@ -11,7 +11,8 @@ namespace nuq::bench {
 namespace {
 
 struct measured {
-  double factor, solve, peak;  // seconds, seconds, megabytes
+  double factor, solve, solve_32;  // seconds; one column and 32
+  double peak;                     // megabytes, before the 32
 };
 
 // prepare(matrix) makes a solver with factor() and solve(b), which has analysed the matrix.
@@ -23,7 +24,7 @@ measured in_a_process(std::int64_t side, int kind, const Prepare& prepare) {
   if (child == 0) {
     const real_matrix a = grid(side, kind);
     auto solver = prepare(a);
-    std::vector<double> b(a.n, 1), factor, solve;
+    std::vector<double> b(a.n, 1), factor, solve, solve_32;
     const auto time = [](const auto& call) {
       const auto start = std::chrono::steady_clock::now();
       call();
@@ -35,7 +36,9 @@ measured in_a_process(std::int64_t side, int kind, const Prepare& prepare) {
     }
     rusage use;
     getrusage(RUSAGE_SELF, &use);
-    const measured result{median(factor), median(solve), use.ru_maxrss / 1024.0};
+    b.resize(32 * b.size(), 1);
+    for (int i = 0; i < 5; ++i) solve_32.push_back(time([&] { solver->solve(b); }));
+    const measured result{median(factor), median(solve), median(solve_32), use.ru_maxrss / 1024.0};
     std::_Exit(write(ends[1], &result, sizeof result) != sizeof result);
   }
   close(ends[1]);
@@ -55,6 +58,7 @@ void measure(benchmark::State& state, int kind, const Prepare& prepare) {
   }
   state.counters["factor_ms"] = m.factor * 1e3;
   state.counters["solve_ms"] = m.solve * 1e3;
+  state.counters["solve_32_ms"] = m.solve_32 * 1e3;
   state.counters["peak_MB"] = m.peak;
 }
 
@@ -67,7 +71,7 @@ struct own_solver {
   void factor() { solver.run(NUQ_PDS_FACTOR); }
   void solve(std::vector<double>& b) {
     x.resize(b.size());
-    solver.run(NUQ_PDS_SOLVE, 1, b.data(), x.data());
+    solver.run(NUQ_PDS_SOLVE, static_cast<std::int32_t>(b.size()) / solver.matrix.n, b.data(), x.data());
   }
   public_solver solver;
   std::vector<double> x;
