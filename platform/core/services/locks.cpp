@@ -3,11 +3,39 @@
 #include <immintrin.h>
 #include <sched.h>
 
+#include <atomic>
+#include <chrono>
+#include <thread>
+
 #include "platform/core/services.h"
+
+namespace nuq {
+namespace {
+
+// Where other programs use the cores, a thread that yields comes back after their turn, often milliseconds late, while one that
+// sleeps gets its core soon after it wakes. So after a yield that took long, all threads sleep for a while in its place.
+void give_the_core_away() {
+  using clock = std::chrono::steady_clock;
+  constexpr clock::duration long_yield = std::chrono::microseconds(100);
+  constexpr int memory = 50;  // times the yield: trying again costs little
+  static std::atomic<clock::rep> sleeps_until{0};
+
+  const clock::time_point start = clock::now();
+  if (start.time_since_epoch().count() < sleeps_until.load(std::memory_order_relaxed)) {
+    return std::this_thread::sleep_for(std::chrono::microseconds(1));  // the system makes that fifty
+  }
+  sched_yield();
+  const clock::time_point end = clock::now();
+  if (end - start < long_yield) return;
+  sleeps_until.store((end + memory * (end - start)).time_since_epoch().count(), std::memory_order_relaxed);
+}
+
+}  // namespace
+}  // namespace nuq
 
 extern "C" {
 
-void nuq_serv_thread_yield() { sched_yield(); }
+void nuq_serv_thread_yield() { nuq::give_the_core_away(); }
 
 void nuq_serv_lock(int32_t* word) {
   constexpr int spins_before_yield = 5000;
