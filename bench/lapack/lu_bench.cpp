@@ -1,5 +1,6 @@
 // LU factorizations, against their unthreaded twins and OpenBLAS.
 
+#include <cmath>
 #include <random>
 
 #include "lapack/drivers.hpp"
@@ -73,6 +74,18 @@ void dgetrfnpi(benchmark::State& state) {
   compare_with_twin(state, p.factored_by(by(driver::getrfnpi)), p.factored_by(by(core::xgetrfnpi)));
 }
 
+void dgbtrf(benchmark::State& state) {
+  const index_t n = state.range(0), k = state.range(1), ldab = 3 * k + 1;
+  std::vector<double> original = random_matrix<double>(static_cast<index_t>(std::sqrt(n * ldab)) + 1), ab(n * ldab);
+  std::vector<index_t> pivots(n);
+  index_t info;
+  const auto by = [&](const auto& routine) {
+    return in_place{[&] { std::copy_n(original.begin(), ab.size(), ab.begin()); },
+                    [&] { routine(&n, &n, &k, &k, ab.data(), &ldab, pivots.data(), &info); }};
+  };
+  compare_with_twin(state, by(driver::gbtrf), by(core::xgbtrf));
+}
+
 void orders(benchmark::internal::Benchmark* benchmark) {
   for (const int n : {50, 100, 200, 300, 500, 1000, 2000, 4000}) benchmark->Arg(n);
   benchmark->Apply(in_turns);
@@ -84,6 +97,15 @@ BENCHMARK(sgetrf)->Apply(large_orders);
 BENCHMARK(zgetrf)->Apply(large_orders);
 BENCHMARK(dgetrf_ib)->Apply(large_orders);
 BENCHMARK(dgetrfnpi)->Apply(large_orders);
+BENCHMARK(dgbtrf)
+    ->ArgNames({"n", "band"})
+    ->Args({300, 40})
+    ->Args({4000, 20})
+    ->Args({4000, 40})
+    ->Args({4000, 100})
+    ->Args({4000, 400})
+    ->Args({4000, 1000})
+    ->Apply(in_turns);
 
 }  // namespace
 }  // namespace nuq::bench

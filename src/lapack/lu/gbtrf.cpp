@@ -14,25 +14,24 @@
 // LU factorization of a band matrix with partial pivoting. One thread factors a block of columns; then all apply it to the
 // columns on its right that the band and the interchanges reach, each thread to columns of its own.
 //
-// With a leading dimension one smaller than that of its array, a band is an ordinary matrix. Only two corners lie outside:
-// A31, the block's last rows, and A13, the first rows of the last columns that it changes. Their triangles within the band are
-// kept in squares of their own.
-//
-//   A11 A12 A13    the block's own rows
-//   A21 A22 A23
-//   A31 A32 A33    as many rows as the block has, from the end of the band in its first column on
+// With a leading dimension one smaller than that of its array, a band is an ordinary matrix, as long as nobody touches what
+// lies outside of the band. Two corners do:
+//  - The block's columns begin in the band together but end one after the other. They are factored in a copy, the panel, which
+//    has zeros below their ends.
+//  - The last columns that a block changes begin one after the other. Their part in the block's rows is a triangle, which is
+//    solved in a square of its own.
 namespace nuq {
 namespace {
 
 template <class T>
 constexpr routine<T> self("GBTRF");
 constexpr index_t stopped = -1002;
-constexpr index_t corner_ld = 64, widest_block = corner_ld, one = 1;
+constexpr index_t widest_block = 64, one = 1;
 
 template <class T>
 class band_factorization {
  public:
-  band_factorization(index_t m, index_t n, index_t kl, index_t ku, T* ab, index_t ldab, index_t* ipiv, T* corners)
+  band_factorization(index_t m, index_t n, index_t kl, index_t ku, T* ab, index_t ldab, index_t* ipiv, T* work)
       : m_(m),
         n_(n),
         kl_(kl),
@@ -42,129 +41,115 @@ class band_factorization {
         ldab_(ldab),
         ld_(ldab - 1),
         ipiv_(ipiv),
-        a31_(corners),
-        a13_(corners + corner_ld * corner_ld) {}
+        triangle_(work),
+        panel_(work + widest_block * widest_block),
+        panel_ld_(kl + widest_block) {}
 
-  static constexpr index_t corner_length = 2 * corner_ld * corner_ld;
+  static index_t work_length(index_t kl) { return (widest_block + kl + widest_block) * widest_block; }
 
   index_t run(index_t width, int threads) {
-    std::fill_n(a31_, corner_length, T{});  // what lies outside the band stays zero
-    for (index_t c = ku_ + 1; c < std::min(kv_, n_); ++c) std::fill(ab_ + kv_ - c + c * ldab_, ab_ + kl_ + c * ldab_, T{});
+    std::fill_n(triangle_, widest_block * widest_block, T{});  // what lies outside the band stays zero
+    for (index_t c = ku_ + 1; c < std::min(kv_, n_); ++c) clear_room_for_interchanges(c, kv_ - c);
     for (index_t start = 0; start < std::min(m_, n_); start += width) {
-      const block b = block_at(start, std::min(width, std::min(m_, n_) - start));
-      for (index_t j = b.start; j < b.end(); ++j) factor_column(b, j);
-      if (self<T>.is_stopped(0, b.end())) return stopped;
-      apply(b, threads);
-      for (index_t j = b.start; j < b.end(); ++j) ipiv_[j] += b.start;
-      for (index_t j = b.end() - 1; j >= b.start; --j) restore_column(b, j);
+      const range block = clipped(start, width, std::min(m_, n_));
+      for (index_t c = start + kv_; c < std::min(block.end() + kv_, n_); ++c) clear_room_for_interchanges(c, 0);
+      factor(block);
+      if (self<T>.is_stopped(0, block.end())) return stopped;
+      apply(block, threads);
+      put_back(block);
     }
     return info_;
   }
 
  private:
-  struct block : range {
-    index_t middle, last;  // rows of A21 and A31
-  };
-  block block_at(index_t start, index_t width) const {
-    return {{start, width}, std::min(kl_ - width, m_ - start - width), std::max<index_t>(std::min(width, m_ - start - kl_), 0)};
-  }
-
   T* at(index_t i, index_t j) const { return ab_ + kv_ + i + j * ld_; }
+  T* panel_at(index_t i, index_t j) const { return panel_ + i + j * panel_ld_; }
+  index_t panel_rows(range block) const { return std::min(kl_ + block.length, m_ - block.start); }
 
-  void factor_column(const block& b, index_t j) {
-    if (j + kv_ < n_) std::fill_n(ab_ + (j + kv_) * ldab_, kl_, T{});
-    const index_t below = std::min(kl_, m_ - j - 1), candidates = below + 1;
-    const index_t pivot = j + xiamax(&candidates, at(j, j), &one) - 1;
-    ipiv_[j] = pivot - b.start + 1;
-    if (*at(pivot, j) != T{}) {
-      last_column_ = std::max(last_column_, std::min(pivot + ku_, n_ - 1));
-      if (pivot != j) {
-        interchange_left_part(b, j, pivot);
-        const index_t rest = b.end() - j;
-        xswap(&rest, at(j, j), &ld_, at(pivot, j), &ld_);
-      }
-      const T reciprocal = T(1) / *at(j, j), minus_one = -1;
-      xscal(&below, &reciprocal, at(j + 1, j), &one);
-      const index_t rest = std::min(last_column_, b.end() - 1) - j;
-      if (rest > 0) xgeru(&below, &rest, &minus_one, at(j + 1, j), &one, at(j, j + 1), &ld_, at(j + 1, j + 1), &ld_);
-    } else if (info_ == 0) {
-      info_ = j + 1;
-    }
-    std::copy_n(at(b.start + kl_, j), std::min(j - b.start + 1, b.last), a31_ + (j - b.start) * corner_ld);
+  void clear_room_for_interchanges(index_t column, index_t first) const {
+    std::fill(ab_ + first + column * ldab_, ab_ + kl_ + column * ldab_, T{});
   }
 
-  // In the block's columns on the left of column j. Rows behind the band's end have them in the corner.
-  void interchange_left_part(const block& b, index_t j, index_t pivot) const {
-    const index_t count = j - b.start, behind = pivot - b.start - kl_;
-    if (behind < 0) {
-      xswap(&count, at(j, b.start), &ld_, at(pivot, b.start), &ld_);
-    } else {
-      xswap(&count, at(j, b.start), &ld_, a31_ + behind, &corner_ld);
+  // Leaves the block's pivots counted from its own first row.
+  void factor(range block) {
+    const index_t rows = panel_rows(block);
+    for (index_t c = 0; c < block.length; ++c) {
+      const index_t stored = std::min(c + kl_ + 1, rows);
+      std::copy_n(at(block.start, block.start + c), stored, panel_at(0, c));
+      std::fill_n(panel_at(stored, c), rows - stored, T{});
+    }
+    index_t first_zero = 0;
+    core::xgetrf(&rows, &block.length, panel_, &panel_ld_, ipiv_ + block.start, &first_zero);
+    if (first_zero > 0 && info_ == 0) info_ = block.start + first_zero;
+    for (index_t c = 0; c < block.length; ++c) {
+      const index_t pivot = block.start + ipiv_[block.start + c] - 1;
+      if (*panel_at(c, c) != T{}) last_column_ = std::max(last_column_, std::min(pivot + ku_, n_ - 1));
     }
   }
 
   // L has no interchanges on the left of the column that asked for them: only so does it fit into the band.
-  void restore_column(const block& b, index_t j) const {
-    const index_t pivot = ipiv_[j] - 1;
-    if (pivot != j) interchange_left_part(b, j, pivot);
-    std::copy_n(a31_ + (j - b.start) * corner_ld, std::min(j - b.start + 1, b.last), at(b.start + kl_, j));
+  void put_back(range block) const {
+    for (index_t c = block.length - 1; c >= 0; --c) {
+      index_t& pivot = ipiv_[block.start + c];
+      if (pivot - 1 != c) xswap(&c, panel_at(c, 0), &panel_ld_, panel_at(pivot - 1, 0), &panel_ld_);
+      pivot += block.start;
+    }
+    for (index_t c = 0; c < block.length; ++c) {
+      std::copy_n(panel_at(0, c), std::min(c + kl_ + 1, panel_rows(block)), at(block.start, block.start + c));
+    }
   }
 
-  void apply(const block& b, int threads) const {
-    const index_t reached = std::min(last_column_ + 1, n_), edge = b.start + kv_;
-    const index_t inner = std::min(reached, edge) - b.end(), outer = reached - edge;  // columns of A12 and A13
+  void apply(range block, int threads) const {
+    const index_t reached = std::min(last_column_ + 1, n_), edge = block.start + kv_;
+    // Columns that the band has from the block's first row on, and those in which it begins further down.
+    const index_t inner = std::min(reached, edge) - block.end(), outer = reached - edge;
     if (inner <= 0 && outer <= 0) return;
-    const double elements = static_cast<double>(reached - b.end()) * (kl_ + b.length);
-    const int paying = paying_threads(threads, 2 * elements * b.length, 2 * elements * sizeof(T));
+    const double elements = static_cast<double>(reached - block.end()) * (kl_ + block.length);
+    const int paying = paying_threads(threads, 2 * elements * block.length, 2 * elements * sizeof(T));
     run_region(paying, [&](int rank, int size) {
-      if (inner > 0) apply_inside(b, split::balanced(inner, size, rank));
-      if (outer > 0) apply_at_edge(b, split::balanced(outer, size, rank));
+      if (inner > 0) apply_inside(block, split::balanced(inner, size, rank));
+      if (outer > 0) apply_at_edge(block, split::balanced(outer, size, rank));
     });
   }
 
-  void apply_inside(const block& b, range share) const {
+  void apply_inside(range block, range share) const {
     if (share.length == 0) return;
-    const index_t first = b.end() + share.start;
-    core::xlaswp(&share.length, at(b.start, first), &ld_, &one, &b.length, ipiv_ + b.start, &one);
-    solve_and_subtract(b, share.length, at(b.start, first), ld_, first);
+    const index_t first = block.end() + share.start;
+    core::xlaswp(&share.length, at(block.start, first), &ld_, &one, &block.length, ipiv_ + block.start, &one);
+    solve_and_subtract(block, share.length, at(block.start, first), ld_, first);
   }
 
-  void apply_at_edge(const block& b, range share) const {
+  void apply_at_edge(range block, range share) const {
     if (share.length == 0) return;
-    const index_t edge = b.start + kv_;
+    const index_t edge = block.start + kv_;
     for (index_t c = share.start; c < share.end(); ++c) {
-      for (index_t i = b.start + c; i < b.end(); ++i) {
-        const index_t pivot = b.start + ipiv_[i] - 1;
+      for (index_t i = block.start + c; i < block.end(); ++i) {
+        const index_t pivot = block.start + ipiv_[i] - 1;
         if (pivot != i) std::swap(*at(i, edge + c), *at(pivot, edge + c));
       }
-      std::copy_n(at(b.start + c, edge + c), b.length - c, a13_ + c + c * corner_ld);
+      std::copy_n(at(block.start + c, edge + c), block.length - c, triangle_ + c + c * widest_block);
     }
-    solve_and_subtract(b, share.length, a13_ + share.start * corner_ld, corner_ld, edge + share.start);
+    solve_and_subtract(block, share.length, triangle_ + share.start * widest_block, widest_block, edge + share.start);
     for (index_t c = share.start; c < share.end(); ++c) {
-      std::copy_n(a13_ + c + c * corner_ld, b.length - c, at(b.start + c, edge + c));
+      std::copy_n(triangle_ + c + c * widest_block, block.length - c, at(block.start + c, edge + c));
     }
   }
 
   // `top` has the block's rows of some columns, which begin with column `first`.
-  void solve_and_subtract(const block& b, index_t columns, T* top, index_t ld, index_t first) const {
+  void solve_and_subtract(range block, index_t columns, T* top, index_t ld, index_t first) const {
     const T plus_one = 1, minus_one = -1;
-    xtrsm("L", "L", "N", "U", &b.length, &columns, &plus_one, at(b.start, b.start), &ld_, top, &ld);
-    if (b.middle > 0) {
-      xgemm("N", "N", &b.middle, &columns, &b.length, &minus_one, at(b.end(), b.start), &ld_, top, &ld, &plus_one,
-            at(b.end(), first), &ld_);
-    }
-    if (b.last > 0) {
-      xgemm("N", "N", &b.last, &columns, &b.length, &minus_one, a31_, &corner_ld, top, &ld, &plus_one, at(b.start + kl_, first),
-            &ld_);
-    }
+    const index_t below = panel_rows(block) - block.length;
+    xtrsm("L", "L", "N", "U", &block.length, &columns, &plus_one, panel_, &panel_ld_, top, &ld);
+    xgemm("N", "N", &below, &columns, &block.length, &minus_one, panel_at(block.length, 0), &panel_ld_, top, &ld, &plus_one,
+          at(block.end(), first), &ld_);
   }
 
   const index_t m_, n_, kl_, ku_, kv_;
   T* const ab_;
   const index_t ldab_, ld_;
-  index_t* const ipiv_;  // while a block is factored, its pivots count from its own first row
-  T* const a31_;
-  T* const a13_;
+  index_t* const ipiv_;
+  T *const triangle_, *const panel_;
+  const index_t panel_ld_;
   index_t last_column_ = 0;  // that the factorization has changed so far
   index_t info_ = 0;
 };
@@ -188,9 +173,9 @@ void gbtrf(const index_t* m, const index_t* n, const index_t* kl, const index_t*
   const index_t width = std::min(self<T>.tuning(query::block, " ", *m, *n, *kl, *ku), widest_block);
   using factorization = band_factorization<T>;
   const bool is_blocked = has_blocks && width >= 2 && width <= *kl;
-  const work_array<T> corners = is_blocked ? make_work<T>(factorization::corner_length) : nullptr;
-  if (corners) {
-    *info = factorization(*m, *n, *kl, *ku, ab, *ldab, ipiv, corners.get()).run(width, threads);
+  const work_array<T> work = is_blocked ? make_work<T>(factorization::work_length(*kl)) : nullptr;
+  if (work) {
+    *info = factorization(*m, *n, *kl, *ku, ab, *ldab, ipiv, work.get()).run(width, threads);
     return;
   }
   core::gbtf2(m, n, kl, ku, ab, ldab, ipiv, info);

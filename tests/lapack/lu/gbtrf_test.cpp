@@ -71,7 +71,7 @@ TYPED_TEST(Gbtrf, GivesTheFactors) {
     const with_granted cap(granted);
     for (const band& b : {band{"no columns above", 260, 260, 2, 0, 2},
                           {"narrow", 260, 260, 5, 9, 3},
-                          {"as many columns in a block as rows below", 90, 90, 20, 0, 20},
+                          {"as many columns in a block as rows below", 60, 60, 20, 0, 20},
                           {"many rows below", 300, 300, 70, 3, 64},
                           {"many columns above", 120, 120, 10, 60, 8},
                           {"tall", 230, 60, 33, 20, 16},
