@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
+#include "blas/split.hpp"
 #include "lapack/kernels/stubs.hpp"
 #include "platform/kernels/blas/compact/layout.hpp"
 #include "platform/kernels/registry.hpp"
@@ -78,7 +80,35 @@ NUQ_INLINE_IN_CLONES void factor_cholesky(index_t n, const view<lanes<T, width>>
   }
 }
 
-// Reflectors I - tau v v^H whose v begins with 1.
+template <class Lanes>
+NUQ_INLINE_IN_CLONES Lanes sum_of_squares(const view<Lanes>& a, range rows, index_t column) {
+  Lanes sum{};
+  for (index_t i = rows.start; i < rows.end(); ++i) sum.add_product(a(i, column), a(i, column).conjugated(-1));
+  return sum;
+}
+
+// For columns whose squares are too large or too small for numbers, a power of 2 that brings them back. 1 for all others.
+template <class T, int width>
+NUQ_INLINE_IN_CLONES lanes<T, width> rescaling(const lanes<T, width>& squares) {
+  using R = real_of<T>;
+  constexpr bool is_double = sizeof(R) == sizeof(double);
+  constexpr R smallest = static_cast<R>(is_double ? 0x1p-960 : 0x1p-100), largest = std::numeric_limits<R>::max();
+  constexpr R enlarging = static_cast<R>(is_double ? 0x1p700 : 0x1p90), reducing = 1 / enlarging;
+  lanes<T, width> factors{};
+  for (int l = 0; l < width; ++l) {
+    factors.re[l] = squares.re[l] < smallest ? enlarging : squares.re[l] <= largest ? 1 : reducing;
+  }
+  return factors;
+}
+
+template <class T, int width>
+NUQ_INLINE_IN_CLONES bool are_ones(const lanes<T, width>& factors) {
+  bool result = true;
+  for (int l = 0; l < width; ++l) result = result && factors.re[l] == 1;
+  return result;
+}
+
+// Reflectors I - tau v v^H whose v begins with 1. They are the same for a column and its multiples.
 template <class T, int width>
 NUQ_INLINE_IN_CLONES void factor_qr(index_t m, index_t n, const view<lanes<T, width>>& a, lanes<T, width>* tau,
                                     const scalar<T>& unit) {
@@ -86,12 +116,17 @@ NUQ_INLINE_IN_CLONES void factor_qr(index_t m, index_t n, const view<lanes<T, wi
   using vector = typename element::vector;
   const element one = element::all(unit);
   for (index_t k = 0; k < std::min(m, n); ++k) {
-    element below{}, alpha = a(k, k), beta{}, size{};
-    for (index_t i = k + 1; i < m; ++i) below.add_product(a(i, k), a(i, k).conjugated(-1));
+    const range rest{k + 1, m - k - 1};
+    element alpha = a(k, k), below = sum_of_squares(a, rest, k), beta{}, size = below;
+    size.add_product(alpha, alpha.conjugated(-1));
+    const element scale = rescaling(size);
+    if (!are_ones(scale)) {
+      for (index_t i = k; i < m; ++i) a(i, k) = a(i, k) * scale;
+      alpha = a(k, k), below = sum_of_squares(a, rest, k), size = below;
+      size.add_product(alpha, alpha.conjugated(-1));
+    }
     element outside_line = below;  // what keeps a column from being real and done
     if constexpr (is_complex<T>) outside_line.re += alpha.im * alpha.im;
-    size.add_product(alpha, alpha.conjugated(-1));
-    size.re += below.re;
     const element norm = root(size);
     beta.re = alpha.re < 0 ? norm.re : -norm.re;
     const auto is_done = outside_line.re == 0;
@@ -106,7 +141,7 @@ NUQ_INLINE_IN_CLONES void factor_qr(index_t m, index_t n, const view<lanes<T, wi
     own.re = is_done ? vector{} : own.re;
     if constexpr (is_complex<T>) own.im = is_done ? vector{} : own.im;
     tau[k] = own;
-    beta.re = is_done ? alpha.re : beta.re;
+    beta.re = (is_done ? alpha.re : beta.re) / scale.re;
     a(k, k) = beta;
     for (index_t i = k + 1; i < m; ++i) a(i, k) = a(i, k) / difference;
     for (index_t j = k + 1; j < n; ++j) {

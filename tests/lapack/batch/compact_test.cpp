@@ -142,13 +142,22 @@ TYPED_TEST(CompactFactors, Cholesky) {
   });
 }
 
+// Some of the matrices are so large or small that the squares of their elements aren't numbers.
 TYPED_TEST(CompactFactors, Qr) {
+  const bool is_single = sizeof(real_of<TypeParam>) == sizeof(float);
+  const auto size_of = [=](index_t l) -> TypeParam {
+    return static_cast<real_of<TypeParam>>(std::pow(2, (l % 3 - 1) * (is_single ? 100 : 900)));
+  };
   for (const auto [m, n] : {std::pair<index_t, index_t>{8, 5}, {5, 8}}) {
     const auto given = matrices<TypeParam>(m, n, 0);
+    std::vector<matrix<TypeParam>> sized;
+    for (index_t l = 0; l < count; ++l) {
+      sized.push_back(filled<TypeParam>(m, n, [&](index_t i, index_t j) { return given[l](i, j) * size_of(l); }));
+    }
     const index_t order = std::min(m, n);
     for_each_layout([&](int layout, int format) {
       packs<TypeParam> p{layout, format};
-      p.put(given);
+      p.put(sized);
       std::vector<real_of<TypeParam>> tau(64 * order * 2), work(100);
       index_t info = 7;
       routines<TypeParam>::geqrf(layout, m, n, p.values.data(), ld, tau.data(), work.data(), 100, &info, format, count);
@@ -165,7 +174,9 @@ TYPED_TEST(CompactFactors, Qr) {
           q = q - (q * scaled) * adjoint(v);
         }
         EXPECT_LT(orthogonality_error(q), sound) << l;
-        EXPECT_LT(error(q * upper_part(f), given[l]), sound) << l;
+        const auto r =
+            filled<TypeParam>(m, n, [&](index_t i, index_t j) { return i <= j ? f(i, j) / size_of(l) : TypeParam{}; });
+        EXPECT_LT(error(q * r, given[l]), sound) << l;
       }
     });
   }
