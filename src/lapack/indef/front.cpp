@@ -15,6 +15,7 @@ namespace nuq {
 namespace {
 
 constexpr index_t largest_small_order = 100;
+constexpr index_t fewest_columns_for_tiles = 8;  // fewer don't pay for the copy
 
 enum class form { reciprocal, unit_factor };  // 1/D and L D, or D and L
 
@@ -23,10 +24,8 @@ T reciprocal(T pivot) {
   return std::abs(pivot) > 0 ? T(1) / pivot : T{};  // 0 for NaN too
 }
 
-index_t tile_width(index_t n, int threads) {
-  const index_t width = n < 450 ? 32 : n < 750 ? 48 : n < 1200 ? 64 : n < 2500 ? 96 : n < 3500 ? 128 : 192;
-  return threads > 4 && n <= 5000 ? width / 2 : width;
-}
+// One thread wants tiles that fit into its caches, several want few of them: each costs some microseconds to hand out.
+index_t tile_width(index_t n, int threads) { return threads == 1 ? 48 : std::clamp<index_t>(n / 16 / 16 * 16, 64, 128); }
 
 template <class T>
 void factor_in_place(T* ap, index_t n, index_t factored, form kind) {
@@ -50,15 +49,17 @@ class tiled_front {
  public:
   tiled_front(index_t n, index_t factored, index_t width, T* full) : n_(n), factored_(factored), width_(width), full_(full) {}
 
-  void add_tasks() const {
+  // `run` is as_tasks or at_once.
+  template <class Run>
+  void factor(const Run& run) const {
     for (index_t k = 0; k < factored_; k = tile(k).end()) {
-      add_task({}, at(k, k), [=, this] { factor(tile(k)); });
+      run({}, at(k, k), [=, this] { factor_diagonal(tile(k)); });
       for (index_t i = tile(k).end(); i < n_; i = tile(i).end()) {
-        add_task({at(k, k)}, at(i, k), [=, this] { solve(tile(k), tile(i)); });
+        run({at(k, k)}, at(i, k), [=, this] { solve(tile(k), tile(i)); });
       }
       for (index_t j = tile(k).end(); j < n_; j = tile(j).end()) {
         for (index_t i = j; i < n_; i = tile(i).end()) {
-          add_task({at(i, k), at(j, k)}, at(i, j), [=, this] { update(tile(k), tile(i), tile(j)); });
+          run({at(i, k), at(j, k)}, at(i, j), [=, this] { update(tile(k), tile(i), tile(j)); });
         }
       }
     }
@@ -88,7 +89,7 @@ class tiled_front {
     for (index_t i = rows.start; i < rows.end(); ++i) *at(c, i) = *at(i, c) * inverse;
   }
 
-  void factor(range k) const {
+  void factor_diagonal(range k) const {
     for (index_t c = k.start; c < k.end(); ++c) {
       mirror(c, {c + 1, k.end() - c - 1});
       for (index_t j = c + 1; j < k.end(); ++j) {
@@ -115,22 +116,18 @@ template <class T>
 index_t factor_front(T* ap, index_t n, index_t factored, form kind) {
   if (n == 0 || factored == 0) return 0;
   const double elements = static_cast<double>(n) * static_cast<double>(n);
-  const int threads =
-      paying_threads(nuq_serv_get_max_threads(), elements * static_cast<double>(factored), elements * sizeof(T));
-  const work_array<T> full = n > largest_small_order && threads > 1 ? make_work<T>(n * n) : nullptr;
+  constexpr double cost_of_tasks = 16;  // they must be worth so many times what plain work must be
+  const int threads = paying_threads(nuq_serv_get_max_threads(), elements * static_cast<double>(factored) / cost_of_tasks, 0);
+  const bool has_tiles = n > largest_small_order && factored >= fewest_columns_for_tiles;
+  const work_array<T> full = has_tiles ? make_work<T>(n * n) : nullptr;
   if (!full) {
     factor_in_place(ap, n, factored, kind);
     return 0;
   }
   const tiled_front<T> front(n, factored, tile_width(n, threads), full.get());
-  bool is_done = true;
   front.unpack(ap, threads);
-  run_tasks(threads, [&] { front.add_tasks(); }, [&] { is_done = false; });
-  if (is_done) {
-    front.pack(ap, threads, kind);
-  } else {
-    factor_in_place(ap, n, factored, kind);
-  }
+  run_tasks(threads, [&] { front.factor(as_tasks()); }, [&] { front.factor(at_once()); });
+  front.pack(ap, threads, kind);
   return 0;
 }
 

@@ -17,6 +17,20 @@ void add_task(std::initializer_list<const T*> read, T* changed, const Work& work
   work();
 }
 
+// For algorithms that also run on one thread: they get one of these and give it each step, in place of `add_task`.
+struct as_tasks {
+  template <class T, class Work>
+  void operator()(std::initializer_list<const T*> read, T* changed, const Work& work) const {
+    add_task(read, changed, work);
+  }
+};
+struct at_once {
+  template <class T, class Work>
+  void operator()(std::initializer_list<const T*>, T*, const Work& work) const {
+    work();
+  }
+};
+
 // Returns when all tasks that `tell` adds have run. A team of one has no region, where tasks would go to the threads of one
 // that the caller is in: `alone` does the whole work then.
 template <class Tell, class Alone>

@@ -60,6 +60,24 @@ TYPED_TEST(Fronts, AreFactoredAndUpdated) {
   }
 }
 
+// The order in which tasks run differs from time to time.
+TEST(Fronts, ManyTilesGiveTheSameEveryTime) {
+  const with_threads count(8);
+  const index_t n = 450, factored = 200;
+  std::vector<double> given(n * (n + 1) / 2, 0.5), first;
+  for (index_t j = 0, diagonal = 0; j < n; diagonal += n - j, ++j) given[diagonal] = static_cast<double>(n + j);
+  double* const none = nullptr;
+  for (int i = 0; i < 50; ++i) {
+    std::vector<double> ap = given;
+    with_reciprocals(ap.data(), &n, &factored, none, none);
+    if (i == 0) first = ap;
+    ASSERT_EQ(ap, first) << i;
+  }
+  const auto a = unpacked(n, given);
+  const auto whole = filled<double>(n, n, [&](index_t i, index_t j) { return a(std::max(i, j), std::min(i, j)); });
+  EXPECT_LT(error(product(unpacked(n, first), factored, false), whole), sound);
+}
+
 TEST(Fronts, ZeroPivotsChangeNoLaterColumn) {
   const with_threads count(4);
   const index_t n = 120, factored = 40;
