@@ -67,13 +67,13 @@ constexpr row table[] = {
     {"?GEQRF", by_number + panel_width, 128},
     {"?GETRF", by_number + smallest_panel_width, 32},
     {"?GEQRF", by_number + smallest_panel_width, 32},
-    {"?GE?RF", by_number + 7, 100},   // width of the last panels, in percent of the first
-    {"?GE?RF", by_number + 10, 100},  // likewise of the panels that are taken together
-    {"?GETSQR", by_number + 2, 32},    // height of a block of rows, in widths of the matrix
+    {"?GE?RF", by_number + 7, 100},        // width of the last panels, in percent of the first
+    {"?GE?RF", by_number + 10, 100},       // likewise of the panels that are taken together
+    {"?GETSQR", by_number + 2, 32},        // height of a block of rows, in widths of the matrix
     {"?GETSQR", by_number + 6, no_limit},  // blocks of rows: one for each thread
-    {"?COMPACT", by_number + 9, -2},  // cap on threads: none
-    {"?POTRF", by_number + 3, 160},   // tile
-    {"?TPTRS", by_number + 8, 8},     // right-hand sides from which threads take columns
+    {"?COMPACT", by_number + 9, -2},       // cap on threads: none
+    {"?POTRF", by_number + 3, 160},        // tile
+    {"?TPTRS", by_number + 8, 8},          // right-hand sides from which threads take columns
 
     {"*", block, 64},
     {"*", smallest_block, 2},
@@ -114,6 +114,12 @@ index_t answer(const char* name, index_t query) {
   return answer(name, static_cast<int>(query), [](index_t listed) { return listed; });
 }
 
+// Smaller matrices have enough panels or tiles for all threads only when these are narrow.
+index_t width_for(index_t order, index_t parts, index_t narrowest, index_t widest) {
+  constexpr index_t step = 16;
+  return std::clamp(order / parts / step * step, narrowest, widest);
+}
+
 std::string name_of(index_t precision, index_t routine) {
   constexpr std::array names = {"COMPACT", "GETSQR", "GEQRF", "GETRF", "POTRF", "TPTRS"};
   return "SDCZ"[precision] + std::string(names[routine]);
@@ -130,6 +136,7 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
   const bool is_lu = nuq::fits("?GETRF", name);
   return nuq::answer(name, static_cast<int>(*query), [=](nuq::index_t listed) -> nuq::index_t {
     if (is_lu && *query == nuq::query::crossover) return std::max(*n1, *n2) < listed;
+    if (*query == nuq::query::block && nuq::fits("?TRTRI", name)) return nuq::width_for(*n1, 7, 64, listed);
     // With the option P for blocks within blocks.
     if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
     // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side.
@@ -154,16 +161,21 @@ nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, 
   const std::string name = nuq::name_of(precision, routine);
   const int number = nuq::query::by_number + static_cast<int>(query);
   return nuq::answer(name.c_str(), number, [&](nuq::index_t listed) {
-    // Smaller matrices have enough panels for all threads only when these are narrow.
     constexpr nuq::index_t large = 3000;
-    const bool narrows = number == nuq::query::by_number + nuq::query::panel_width && nuq::fits("?GETRF", name.c_str());
-    return narrows && std::min(m, n) < large ? listed / 2 : listed;
+    const nuq::index_t order = std::min(m, n);
+    if (number != nuq::query::by_number + nuq::query::panel_width) return listed;
+    if (nuq::fits("?GEQRF", name.c_str())) return nuq::width_for(order, 20, 48, listed);
+    return nuq::fits("?GETRF", name.c_str()) && order < large ? listed / 2 : listed;
   });
 }
 
 nuq::index_t nuq_lapack_ilaenv_dt_f(nuq::family::ints precision, nuq::family::ints routine, nuq::family::ints query,
-                                    nuq::family::ints, nuq::family::ints) {
-  return nuq::answer(nuq::name_of(*precision, *routine).c_str(), nuq::query::by_number + *query);
+                                    nuq::family::ints, nuq::family::ints n) {
+  const std::string name = nuq::name_of(*precision, *routine);
+  constexpr int tile = 3;
+  return nuq::answer(name.c_str(), nuq::query::by_number + static_cast<int>(*query), [&](nuq::index_t listed) {
+    return *query == tile && nuq::fits("?POTRF", name.c_str()) ? nuq::width_for(*n, 10, 96, listed) : listed;
+  });
 }
 
 }  // extern "C"
