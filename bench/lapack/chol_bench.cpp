@@ -1,8 +1,10 @@
-// Cholesky factorizations and triangular inverses against OpenBLAS and the unthreaded twins, and packed solutions.
+// Cholesky factorizations and triangular inverses against OpenBLAS and the unthreaded twins; packed forms and fronts against
+// one thread.
 
 #include "lapack/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "support/turns.hpp"
+#include "threading/local_threads.hpp"
 
 namespace nuq::bench {
 namespace {
@@ -52,6 +54,31 @@ void pptrs(benchmark::State& state) {
   compare_with_twin(state, by(driver::pptrs), by(core::xpptrs));
 }
 
+void pptrf(benchmark::State& state) {
+  const index_t n = state.range(0);
+  std::vector<double> original(n * (n + 1) / 2, 0.1), ap(original.size());
+  for (index_t j = 0, diagonal = 0; j < n; diagonal += n - j, ++j) original[diagonal] = static_cast<double>(n);
+  index_t info;
+  const auto by = [&](const auto& routine) {
+    return in_place{[&] { std::copy(original.begin(), original.end(), ap.begin()); },
+                    [&] { routine("L", &n, ap.data(), &info); }};
+  };
+  compare_with_twin(state, by(driver::pptrf), by(core::xpptrf));
+}
+
+void front(benchmark::State& state) {
+  const index_t n = state.range(0), factored = state.range(1);
+  std::vector<double> original(n * (n + 1) / 2, 0.1), ap(original.size());
+  for (index_t j = 0, diagonal = 0; j < n; diagonal += n - j, ++j) original[diagonal] = static_cast<double>(n);
+  double* const unused = nullptr;
+  const auto restore = [&] { std::copy(original.begin(), original.end(), ap.begin()); };
+  const auto factor = [&] { nuq_lapack_dspffrt2(ap.data(), &n, &factored, unused, unused); };
+  compare_with_twin(state, in_place{restore, factor}, in_place{restore, [&] {
+                                                                 const local_threads alone(1);
+                                                                 factor();
+                                                               }});
+}
+
 void orders(benchmark::internal::Benchmark* benchmark) {
   for (const int n : {50, 200, 500, 1000, 2000, 3000}) benchmark->Arg(n);
   benchmark->Apply(in_turns);
@@ -59,10 +86,21 @@ void orders(benchmark::internal::Benchmark* benchmark) {
 }
 BENCHMARK(potrf)->Apply(orders)->Arg(4000);
 BENCHMARK(trtri)->Apply(orders);
+BENCHMARK(pptrf)->Arg(400)->Arg(1500)->Arg(4000)->Apply(in_turns);
+BENCHMARK(front)
+    ->ArgNames({"n", "factored"})
+    ->Args({120, 8})
+    ->Args({120, 60})
+    ->Args({450, 1})
+    ->Args({450, 8})
+    ->Args({450, 150})
+    ->Args({2000, 500})
+    ->Apply(in_turns);
 BENCHMARK(pptrs)
     ->ArgNames({"n", "nrhs"})
     ->Args({500, 1})
     ->Args({1500, 1})
+    ->Args({1500, 16})
     ->Args({1500, 64})
     ->Args({2000, 500})
     ->Apply(in_turns);

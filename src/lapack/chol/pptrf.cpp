@@ -1,5 +1,6 @@
 #include <nuq/service.h>
 
+#include "lapack/chol/in_place.hpp"
 #include "lapack/chol/steps.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
@@ -95,13 +96,17 @@ class packed_factorization {
 template <class T>
 void pptrf(const char* uplo, const index_t* n, T* ap, index_t* info) {
   if (self<T>.refuses(info, {{1, !is_one_of(uplo, "UL")}, {2, *n < 0}}) || *n == 0) return;
-  const auto in_place = [=] { core::xpptrf(uplo, n, ap, info); };
   const int threads = nuq_serv_get_max_threads();
-  if (threads <= 1 || *n <= self<T>.tuning(query::crossover, " ", -1)) return in_place();
+  if (threads <= 1 || *n <= self<T>.tuning(query::crossover, " ", -1)) return core::xpptrf(uplo, n, ap, info);
   const index_t width = std::min(self<T>.tuning(query::block, "Memory", *n, threads), *n);
-  const work_array<T> work = make_work<T>(packed_factorization<T>::work_length(*n, width, threads));
-  if (!work) return in_place();
-  *info = packed_factorization<T>(uplo, *n, ap, width, work.get()).run(threads);
+  if (const work_array<T> work = make_work<T>(packed_factorization<T>::work_length(*n, width, threads))) {
+    *info = packed_factorization<T>(uplo, *n, ap, width, work.get()).run(threads);
+    return;
+  }
+  const index_t width_in_place = self<T>.tuning(query::block, "No Memory", *n, threads);
+  *info = cholesky::in_place_factorization<T>(uplo, *n, ap).run(width_in_place, threads, stopped, [](index_t columns) {
+    return self<T>.is_stopped(0, columns);
+  });
 }
 
 }  // namespace

@@ -1,11 +1,12 @@
 #include "blas/kernels.hpp"
+#include "lapack/chol/in_place.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/work_array.hpp"
 
-// Solution from a packed Cholesky factor. Threads take columns of B. A thread with enough of them unpacks the factor, panel by
-// panel, for level 3 routines.
+// Solution from a packed Cholesky factor. Threads take columns of B. With enough of them, a thread unpacks the factor, panel by
+// panel, for level 3 routines; otherwise it solves them side by side on the packed factor.
 namespace nuq {
 namespace {
 
@@ -82,16 +83,21 @@ void pptrs(const char* uplo, ints n, ints nrhs, const T* ap, T* b, ints ldb, ind
       *n == 0 || *nrhs == 0) {
     return;
   }
-  const auto column_by_column = [=](ints count, T* x, index_t* status) { core::xpptrs(uplo, n, count, ap, x, ldb, status); };
-  const index_t crossover = self.tuning(query::crossover, "  ", *n, *nrhs);
-  const int threads = *n <= crossover ? 1 : solving_threads<T>(*nrhs, 2, static_cast<double>(*n) * *n);
+  if (*n <= self.tuning(query::crossover, "  ", *n, *nrhs)) return core::xpptrs(uplo, n, nrhs, ap, b, ldb, info);
+  const int threads = solving_threads<T>(*nrhs, 2, static_cast<double>(*n) * *n);
   const index_t width = std::min(self.tuning(query::block, "Memory", *n, *nrhs, threads), *n), length = *n * width;
-  const bool has_panels = *n > crossover && *nrhs / threads >= fewest_for_panels;
-  const work_array<T> work = has_panels ? make_work<T>(threads * length) : nullptr;
-  if (!work) return solve_columns(threads, nrhs, b, ldb, info, column_by_column);
+  const work_array<T> work = *nrhs / threads >= fewest_for_panels ? make_work<T>(threads * length) : nullptr;
   run_region(threads, [&](int rank, int size) {
     const range share = split::balanced(*nrhs, size, rank);
-    panel_solver<T>(uplo, *n, ap, width, work.get() + rank * length).solve(share.length, b + share.start * *ldb, *ldb);
+    T* const own = b + share.start * *ldb;
+    if (work) {
+      panel_solver<T>(uplo, *n, ap, width, work.get() + rank * length).solve(share.length, own, *ldb);
+    } else if (share.length > 1) {
+      cholesky::in_place_solution<T>(uplo, *n, ap).solve(share.length, own, *ldb);
+    } else {
+      index_t nothing_new;  // arguments have been tested
+      core::xpptrs(uplo, n, &share.length, ap, own, ldb, &nothing_new);
+    }
   });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/split.hpp"
+#include "lapack/common/dot.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
@@ -50,19 +51,6 @@ struct column_step {
   range rows;             // where v and w have elements
   T* v;
 };
-
-// The sum of conj(x) * y.
-template <class T>
-T dot(range rows, const T* x, const T* y) {
-  const index_t one = 1;
-  T sum{};
-  if constexpr (is_complex<T>) {
-    xdotc(&sum, &rows.length, x + rows.start, &one, y + rows.start, &one);
-  } else {
-    sum = xdot(&rows.length, x + rows.start, &one, y + rows.start, &one);
-  }
-  return sum;
-}
 
 // The threads that find w together. Each multiplies v with columns of its own, into a vector of its own; then each adds up some
 // rows of these vectors, in thread order.

@@ -45,16 +45,20 @@ TYPED_TEST(PackedCholesky, FactorsAndSolves) {
     const with_threads count(8);
     const with_granted cap(granted);
     for (const char* uplo : {"U", "l"}) {
-      for (const index_t n : {1, 20, 21, 33, 64, 107}) {
+      for (const index_t n : {1, 20, 21, 107, 170}) {
         SCOPED_TRACE(testing::Message() << uplo << " " << n << " on " << granted);
         const auto a = definite_matrix<TypeParam>(n, 1);
         const std::vector<TypeParam> given = packed(uplo, stored_triangle(uplo, a));
+        with_each_allocation_failing([&] {
+          std::vector<TypeParam> ap = given;
+          ASSERT_EQ(factor(uplo, n, ap), 0);
+          EXPECT_LT(error(product_of_triangle(uplo, unpacked(uplo, n, ap)), a), sound);
+        });
+        std::vector<TypeParam> ap = given;
+        factor(uplo, n, ap);
         for (const index_t nrhs : {1, 9, 70}) {
           const matrix<TypeParam> x(n, nrhs, fractions<TypeParam>(n * nrhs, 2));
           with_each_allocation_failing([&] {
-            std::vector<TypeParam> ap = given;
-            ASSERT_EQ(factor(uplo, n, ap), 0);
-            EXPECT_LT(error(product_of_triangle(uplo, unpacked(uplo, n, ap)), a), sound);
             matrix<TypeParam> b = a * x;
             index_t info = 7;
             driver::pptrs(uplo, &n, &nrhs, ap.data(), b.data(), b.ld(), &info);
@@ -75,8 +79,11 @@ TYPED_TEST(PackedCholesky, NamesTheFirstColumnThatIsNotPositive) {
     for (const index_t column : {1, 16, 17, 70}) {
       auto a = definite_matrix<TypeParam>(n, 2);
       for (const index_t each : {column, n}) a(each - 1, each - 1) = -1;
-      std::vector<TypeParam> ap = packed(uplo, a);
-      EXPECT_EQ(factor(uplo, n, ap), column) << uplo;
+      const std::vector<TypeParam> given = packed(uplo, a);
+      with_each_allocation_failing([&] {
+        std::vector<TypeParam> ap = given;
+        EXPECT_EQ(factor(uplo, n, ap), column) << uplo;
+      });
     }
   }
 }
