@@ -1,3 +1,5 @@
+#include "sparse_handle/smooth/calls.hpp"
+#include "sparse_handle/smooth/lu_record.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
@@ -154,6 +156,72 @@ TYPED_TEST(HandleSmoothers, BlockStepsAreTwoSweepsOverBlocks) {
     x = expected;
     ASSERT_EQ(call::lu_smoother(10, a.handle(), general, added.data(), inverses.data(), x.data(), right_hand_side.data()), 0);
     expect_close(x, expected);
+  }
+}
+
+// One step as its formula says: r := b - (A - D) * x; z := E * (r - L * z); z := z - E * U * z; x := x + z.
+template <class T>
+void plain_block_step(const matrix<T>& a, index_t size, const std::vector<T>& added, const std::vector<T>& inverses,
+                      std::vector<T>& x, std::vector<T> rest) {
+  const index_t rows = *a.rows();
+  std::vector<T> z(rows);
+  const auto add_block = [&](const std::vector<T>& blocks, index_t row, const T* from, T* to) {
+    for (index_t i = 0; i < size; ++i)
+      for (index_t j = 0; j < size; ++j) to[i] += blocks[(row * size + i) * size + j] * from[j];
+  };
+  const auto subtract = [&](index_t row, index_t first, index_t last, const std::vector<T>& from, T* to) {
+    for (index_t i = 0; i < size; ++i)
+      for (index_t j = first; j < last; ++j) to[i] -= a(row * size + i, j) * from[j];
+  };
+  for (index_t row = 0; row < rows / size; ++row) {
+    subtract(row, 0, *a.columns(), x, &rest[row * size]);
+    add_block(added, row, &x[row * size], &rest[row * size]);
+    subtract(row, 0, row * size, z, &rest[row * size]);
+    add_block(inverses, row, &rest[row * size], &z[row * size]);
+  }
+  for (index_t row = rows / size - 1; row >= 0; --row) {
+    std::vector<T> sums(size);
+    subtract(row, (row + 1) * size, rows, z, sums.data());
+    add_block(inverses, row, sums.data(), &z[row * size]);
+  }
+  for (index_t i = 0; i < rows; ++i) x[i] += z[i];
+}
+
+// The blocks are points of a grid. Calls the prepared way itself, which also serves what the public function refuses. The last
+// columns have no row.
+TYPED_TEST(HandleSmoothers, PreparedBlockStepsFollowTheFormula) {
+  NUQ_HANDLE_TYPES;
+  constexpr index_t rows = 120;
+  for (const storage_case& c :
+       {storage_case{.format = storage_format::bsr, .block_size = 4},
+        storage_case{.format = storage_format::bsr, .base = 1, .block_size = 3, .sorted = false},
+        storage_case{.format = storage_format::bsr, .block_size = 4, .block_layout = NUQ_SPARSE_COLUMN_MAJOR}}) {
+    const index_t size = c.block_size, order = rows * size;
+    matrix<T> stored(order, order + 2 * size);
+    const auto numbers = fractions<T>(order * (order + 2 * size), 3);
+    for (index_t i = 0; i < order; ++i)
+      for (index_t j = 0; j < order + 2 * size; ++j)
+        if (const index_t row = i / size, column = j / size, apart = std::abs(row - column);
+            apart == 0 || apart == 12 || (apart == 1 && row / 12 == column / 12))
+          stored(i, j) = numbers[i + j * order];
+    const matrix_under_test<T, I> a(stored, c);
+    const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
+    ASSERT_EQ(call::set_lu_smoother_hint(a.handle(), 10, general, 100), 0);
+    for (int times = 0; times < 2; ++times) ASSERT_EQ(call::optimize(a.handle()), 0);
+    EXPECT_TRUE(a.records().storage->optimized->lu_smoother->pays());
+
+    const auto b = fractions<T>(order, 1), start = fractions<T>(order + 2 * size, 2), added = fractions<T>(order * size, 4);
+    auto inverses = fractions<T>(order * size, 5);
+    for (T& value : inverses) value /= real_of<T>(16);
+    auto expected = start;
+    plain_block_step(stored, size, added, inverses, expected, b);
+    const auto step = reinterpret_cast<lu_smoother_procedure<T, I>*>(a.handle()->hints[lu_smoother_hint]->procedure);
+    in_every_team([&] {
+      SCOPED_TRACE(testing::Message() << c);
+      auto x = start;
+      ASSERT_EQ(step(10, a.handle(), general, added.data(), inverses.data(), x.data(), b.data()), 0);
+      expect_close(x, expected);
+    });
   }
 }
 

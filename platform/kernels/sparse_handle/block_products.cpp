@@ -93,6 +93,15 @@ void bsr_mv(I first, I last, I block_size, I base, T* y, const T* x, const T* va
   multiply<by_columns>(a, nullptr, {first, last - first}, x, y, alpha, beta);
 }
 
+// Rows that follow each other, from the first of `starts` on.
+template <class T, class I>
+int bsr_whole_mv(I rows, I, I block_size, const I* starts, const I* columns, const T* values, const T* x, T* y, I base,
+                 I block_layout, T alpha, T beta) {
+  (block_layout ? bsr_mv<T, I, true> : bsr_mv<T, I, false>)(0, rows, block_size, base, y, x, values, starts, columns, beta,
+                                                            alpha);
+  return NUQ_SPARSE_SUCCESS;
+}
+
 template <class T, class I, bool by_columns>
 void bsr_triangle_mv(I first, I last, I block_size, I base, T* y, const T* x, const T* values, const I* starts,
                      const I* columns, sparse_matrix_descriptor of, T beta, T alpha) {
@@ -104,6 +113,7 @@ void bsr_triangle_mv(I first, I last, I block_size, I base, T* y, const T* x, co
 
 #define NUQ_BLOCK_PRODUCTS(p, T, w, I)                                                  \
   NUQ_KERNEL(nuq_sparse_##p##_bsr0ng_n_mv_ker_##w, bsr_mv<T, I, false>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_avx521_sp_mv_##w, bsr_whole_mv<T, I>),         \
       NUQ_KERNEL(nuq_sparse_##p##_bsr1ng_n_mv_ker_##w, bsr_mv<T, I, true>),             \
       NUQ_KERNEL(nuq_sparse_##p##_bsr0nt_n_mv_ker_##w, bsr_triangle_mv<T, I, false>),   \
       NUQ_KERNEL(nuq_sparse_##p##_bsr1nt_n_mv_ker_##w, bsr_triangle_mv<T, I, true>),    \

@@ -89,10 +89,65 @@ int solve_upper(I, I rows, I, const T* inverses, I block_size, I block_layout, c
   return NUQ_SPARSE_SUCCESS;
 }
 
+template <class Order>
+inline constexpr index_t most_rows = 8;
+template <index_t order>
+inline constexpr index_t most_rows<std::integral_constant<index_t, order>> = order;
+
+// y -= (the blocks from `first` to `last`) * x, with blocks by columns and counted from 0. The sums of a group of rows stay in
+// registers.
+template <class T, class I, class Order>
+[[gnu::always_inline]] inline void subtract_columns(Order order, const T* values, const I* columns, index_t first, index_t last,
+                                                    const T* x, T* y) {
+  constexpr index_t widest = most_rows<Order>;
+  for (index_t group = 0; group < order; group += widest) {
+    const index_t height = std::min<index_t>(widest, order - group);
+    T sums[widest] = {};
+    for (index_t p = first; p < last; ++p) {
+      const T *const block = values + p * order * order + group, *const from = x + columns[p] * index_t{order};
+      for (index_t j = 0; j < order; ++j)
+        for (index_t i = 0; i < height; ++i) sums[i] += times(block[j * order + i], from[j]);
+    }
+    for (index_t i = 0; i < height; ++i) y[group + i] -= sums[i];
+  }
+}
+
+// As solve_lower and solve_upper, on triangles that stand apart and for the rows from `first_row` on: the others may be another
+// thread's.
+template <class T, class I>
+int sweep_lower(I, I rows, const T* inverses, I block_size, I first_row, I, const T* values, const I* starts, const I* columns,
+                T* from, T* to, const lu_smoother_optimal_data<T, I>*) {
+  with_order(block_size, [&](auto order) {
+    for (index_t row = first_row; row < index_t{first_row} + rows; ++row) {
+      T* const rest = from + row * order;
+      subtract_columns(order, values, columns, starts[row], starts[row + 1], to, rest);
+      std::fill_n(to + row * order, index_t{order}, T{});
+      add_block<T>(order, false, 1, inverses + row * order * order, rest, to + row * order);
+    }
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+template <class T, class I>
+int sweep_upper(I, I rows, const T* inverses, I block_size, I first_row, I, const T* values, const I* starts, const I* columns,
+                T* from, T* x, T* work, const lu_smoother_optimal_data<T, I>*) {
+  with_order(block_size, [&](auto order) {
+    for (index_t row = index_t{first_row} + rows - 1; row >= first_row; --row) {
+      T* const minus_sums = work + row * order;
+      std::fill_n(minus_sums, index_t{order}, T{});
+      subtract_columns(order, values, columns, starts[row], starts[row + 1], from, minus_sums);
+      add_block<T>(order, false, 1, inverses + row * order * order, minus_sums, from + row * order);
+      for (index_t i = row * order; i < (row + 1) * order; ++i) x[i] += from[i];
+    }
+  });
+  return NUQ_SPARSE_SUCCESS;
+}
+
 #define NUQ_LU_SMOOTHER(p, T, w, I)                                                           \
   NUQ_KERNEL(nuq_sparse_##p##_block_diag_mv_ker_##w, add_diagonal<T, I>),                     \
       NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_lu_smoother_lower_solve_def_##w, solve_lower<T, I>), \
-      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w, solve_upper<T, I>),
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_lu_smoother_upper_solve_def_##w, solve_upper<T, I>), \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_fused_lower_solve_##w, sweep_lower<T, I>),           \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_fused_upper_solve_##w, sweep_upper<T, I>),
 const kernel_rows kernels{NUQ_SPARSE_EACH_TYPE(NUQ_LU_SMOOTHER)};
 
 }  // namespace

@@ -134,12 +134,12 @@ template <class T, class I> using smoother_product = int(I rows, I columns, I bl
                                                          T beta);
 template <class T, class I> using smoother_diagonal = int(I zero, I rows, I block_size, const T* blocks, const T* x, const T* b,
                                                           T* product);
-template <class T, class I> using smoother_fused = int(I step, I rows, const T* blocks, I block_size, I zero1, I zero2,
-                                                       const T* values, const I* counts, const I* columns, T* from, T* to,
+template <class T, class I> using smoother_fused = int(I forward, I rows, const T* blocks, I block_size, I first_row, I zero,
+                                                       const T* values, const I* starts, const I* columns, T* from, T* to,
                                                        const lu_smoother_optimal_data<T, I>* data);
-template <class T, class I> using smoother_fused_last = int(I step, I rows, const T* blocks, I block_size, I zero1, I zero2,
-                                                            const T* values, const I* counts, const I* columns, T* from, T* x,
-                                                            T* work, const lu_smoother_optimal_data<T, I>* data);
+template <class T, class I> using smoother_fused_last = int(I forward, I rows, const T* blocks, I block_size, I first_row,
+                                                            I zero, const T* values, const I* starts, const I* columns, T* from,
+                                                            T* x, T* work, const lu_smoother_optimal_data<T, I>* data);
 template <class T, class I> using smoother_lower = int(I zero, I rows, const T* blocks, I block_size, I block_layout,
                                                        const T* values, const I* starts, const I* indices, T* from, T* to);
 template <class T, class I> using smoother_upper = int(I zero, I rows, I columns, const T* blocks, I block_size, I block_layout,

@@ -14,6 +14,7 @@ NUQ_DECLARE(optimize_csr_trsv)
 NUQ_DECLARE(optimize_bsr_trsv)
 NUQ_DECLARE(optimize_bsr_trsm)
 NUQ_DECLARE(optimize_csr_symgs)
+NUQ_DECLARE(optimize_bsr_lu_smoother)
 #undef NUQ_DECLARE
 }
 
@@ -27,7 +28,7 @@ NUQ_DECLARE(optimize_csr_symgs)
           {nullptr, nuq_sparse_optimize_csr_trsv_##w, nullptr, nuq_sparse_optimize_bsr_trsv_##w}, /* sv */          \
           {nullptr, nullptr, nullptr, nuq_sparse_optimize_bsr_trsm_##w},                          /* sm */          \
           {nullptr, nuq_sparse_optimize_csr_symgs_##w, nullptr, nullptr},                         /* symgs */       \
-          {},                                                                                     /* lu_smoother */ \
+          {nullptr, nullptr, nullptr, nuq_sparse_optimize_bsr_lu_smoother_##w},                   /* lu_smoother */ \
     }                                                                                                               \
   }
 

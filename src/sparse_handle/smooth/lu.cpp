@@ -54,7 +54,8 @@ int lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
   if (is_complex<T> || handle->format != storage_format::bsr) return NUQ_SPARSE_NOT_SUPPORTED;
   if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
   if (matrix->storage->base != 0 || matrix->storage->block_layout != 0) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (const hint_node<I>* node = find_prepared(*handle, lu_smoother_hint, operation, of))
+  const bool may_be_prepared = matrix->storage->block_size == 4;
+  if (const hint_node<I>* node = may_be_prepared ? find_prepared(*handle, lu_smoother_hint, operation, of) : nullptr)
     return reinterpret_cast<lu_smoother_procedure<T, I>*>(node->procedure)(NUQ_SPARSE_PASS_lu_smoother);
   return default_lu_smoother(NUQ_SPARSE_PASS_lu_smoother);
 }

@@ -33,7 +33,7 @@ struct task_graph {
   index_t edges() const { return before.starts[blocks]; }
 };
 
-// The columns of a square matrix, row by row.
+// The columns of a matrix, row by row. Those without a row of their own don't count.
 template <class I>
 struct square_pattern {
   index_t rows;
@@ -44,7 +44,7 @@ struct square_pattern {
   template <bool lower, class F>
   void for_each(index_t row, const F& f) const {
     for (index_t p = index_t{starts[row]} - base, end = index_t{ends[row]} - base; p < end; ++p)
-      if (const index_t column = index_t{columns[p]} - base; lower ? column < row : column > row) f(column);
+      if (const index_t column = index_t{columns[p]} - base; lower ? column < row : column > row && column < rows) f(column);
   }
 };
 

@@ -34,6 +34,7 @@ struct api;
     static constexpr auto lu_smoother = nuq_sparse_##p##_lu_smoother_##w;                 \
     static constexpr auto add = nuq_sparse_##p##_add_##w;                                 \
     static constexpr auto set_symgs_hint = nuq_sparse_set_symgs_hint_##w;                 \
+    static constexpr auto set_lu_smoother_hint = nuq_sparse_set_lu_smoother_hint_##w;     \
     static constexpr auto copy = nuq_sparse_copy_##w;                                     \
     static constexpr auto spmm = nuq_sparse_spmm_##w;                                     \
     static constexpr auto sp2m = nuq_sparse_sp2m_##w;                                     \

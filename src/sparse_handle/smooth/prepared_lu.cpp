@@ -1,0 +1,121 @@
+// Steps of the block LU smoother on what `optimize` has prepared: teams walk the task graph. The formula stands in lu.cpp.
+
+#include "sparse_handle/exports.hpp"
+#include "sparse_handle/optimize/partition.hpp"
+#include "sparse_handle/smooth/calls.hpp"
+#include "sparse_handle/smooth/kernels.hpp"
+#include "sparse_handle/smooth/lu_record.hpp"
+#include "sparse_handle/solve/walk.hpp"
+
+#define NUQ_SPARSE_ARGS_step(T, I)                                                                            \
+  const ::nuq::storage_record<T, I>*matrix, const ::nuq::lu_smoother_optimal_data<T, I>*data, const T *added, \
+      const T *inverses, T *x, const T *b
+#define NUQ_SPARSE_PASS_step matrix, data, added, inverses, x, b
+#define NUQ_SPARSE_ARGS_inspect(T, I) ::nuq::sparse_matrix_handle<I>*handle, ::nuq::hint_node<I>*node
+#define NUQ_SPARSE_PASS_inspect handle, node
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+struct block_step {
+  const storage_record<T, I>& a;
+  const lu_smoother_optimal_data<T, I>& data;
+  const T *added, *inverses;
+  T* x;
+  const T* b;
+  T *rest, *correction;
+
+  using kernels = smoother_kernels<T, I>;
+
+  void find_rest(range rows) const {
+    const index_t start = rows.start * a.block_size;
+    kernels::multiply(length(rows), a.columns, a.block_size, &a.starts[rows.start], a.indices.get(), a.values.get(), x,
+                      rest + start, a.base, a.block_layout, T{-1}, T{});
+    kernels::add_blocks(0, length(rows), a.block_size, added + start * a.block_size, x + start, b + start, rest + start);
+  }
+  void forward(range rows) const {
+    kernels::sweep_lower_blocks(1, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0, data.lower.values.get(),
+                                data.lower.starts.get(), data.lower.columns.get(), rest, correction, &data);
+  }
+  void backward(range rows) const {
+    kernels::sweep_upper_blocks(0, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0, data.upper.values.get(),
+                                data.upper.starts.get(), data.upper.columns.get(), correction, x, rest, &data);
+  }
+  static I length(range rows) { return static_cast<I>(rows.length); }
+};
+
+template <class T, class I>
+void run_on_graph(const block_step<T, I>& step, int threads, graph_walk<I>& forward, graph_walk<I>& backward) {
+  nuq_barrier barrier;
+  run_team(threads, [&](int rank, int size) {
+    const auto meet = [&] { nuq_barrier_wait(&barrier, rank, static_cast<std::uint64_t>(size)); };
+    step.find_rest(split::rows_by_entries(step.a.starts.get(), step.a.rows, size, rank));
+    meet();
+    forward.run(rank, size, [&](index_t block) { step.forward(step.data.graph.rows(block)); });
+    meet();
+    backward.run(rank, size, [&](index_t block) { step.backward(step.data.graph.rows(block)); });
+  });
+}
+
+}  // namespace
+
+template <class T, class I>
+int prepared_lu_step(NUQ_SPARSE_ARGS_step(T, I)) {
+  const storage_record<T, I>& a = *matrix;
+  const index_t length = index_t{a.rows} * a.block_size;
+  const work_array<T> rest = make_work<T>(length), correction = make_work<T>(length);
+  if (!rest || !correction) return NUQ_SPARSE_NO_MEMORY;
+  const block_step<T, I> step{a, *data, added, inverses, x, b, rest.get(), correction.get()};
+  const int threads = data->pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements()) : 1;
+  if (threads > 1)
+    if (graph_walk<I> forward(data->graph, true), backward(data->graph, false); forward && backward) {
+      run_on_graph(step, threads, forward, backward);
+      return NUQ_SPARSE_SUCCESS;
+    }
+  const range all{0, a.rows};
+  step.find_rest(all);
+  step.forward(all);
+  step.backward(all);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+int prepared_lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
+  const storage_record<T, I>* const matrix = typed<T>(handle)->storage.get();
+  return prepared_lu_step<T, I>(matrix, matrix->optimized->lu_smoother.get(), added, inverses, x, b);
+}
+
+// The values may have changed since the last time: they are copied again.
+template <class T, class I>
+int inspect_bsr_lu_smoother(NUQ_SPARSE_ARGS_inspect(T, I)) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  if (!matrix || matrix->format != storage_format::bsr) return NUQ_SPARSE_INVALID;
+  if (node->operation != NUQ_SPARSE_AS_IS || node->descriptor.type != NUQ_SPARSE_GENERAL) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
+  storage_record<T, I>& a = *matrix->storage;
+  if (a.rows > a.columns || !a.is_packed() || a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+  optimized_data<T, I>* const data = provide_optimized(a);
+  if (!data) return NUQ_SPARSE_NO_MEMORY;
+  data->lu_smoother = make_lu_record(a);
+  if (!data->lu_smoother) {  // hints served earlier have lost their data too
+    for (hint_node<I>* other = handle->hints[lu_smoother_hint].get(); other; other = other->next.get())
+      other->procedure = nullptr;
+    return NUQ_SPARSE_NO_MEMORY;
+  }
+  node->procedure = reinterpret_cast<typename hint_node<I>::any_function>(prepared_lu_smoother<T, I>);
+  return NUQ_SPARSE_SUCCESS;
+}
+template <class I>
+int inspect_any_bsr_lu_smoother(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
+  if (!handle) return NUQ_SPARSE_MISSING;
+  return with_type(*handle, [&]<class T>(typed_handle<T, I>&) { return inspect_bsr_lu_smoother<T, I>(handle, node); });
+}
+
+}  // namespace nuq
+
+NUQ_SPARSE_EXPORT(optimize_bsr_lu_smoother, inspect, inspect_bsr_lu_smoother)
+NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_lu_smoother, inspect, inspect_any_bsr_lu_smoother)
+NUQ_SPARSE_EXPORT(optimized_bsr_lu_smoother_ng, lu_smoother, prepared_lu_smoother)
+NUQ_SPARSE_EXPORT(bsr__g_n_lu_smoother, step, prepared_lu_step)
