@@ -1,5 +1,6 @@
 #include "sparse_handle/smooth/calls.hpp"
 #include "sparse_handle/smooth/lu_record.hpp"
+#include "sparse_handle/smooth/reuse.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
@@ -82,18 +83,41 @@ TYPED_TEST(HandleSmoothers, GaussSeidelStepsAreTwoSweeps) {
   }
 }
 
+// Products and solves with the whole matrix and its triangles, one after the other.
+template <class T, class I>
+std::vector<T> other_operations(const sparse_matrix_handle<I>* a, int fill, const std::vector<T>& x) {
+  using call = api<T, I>;
+  std::vector<T> results;
+  const auto keep = [&](int status, std::vector<T>& y, T dot) {
+    EXPECT_EQ(status, 0);
+    for (const T& value : y) results.push_back(value / real_of<T>(64));
+    results.push_back(dot / real_of<T>(64 * x.size()));
+  };
+  for (const nuq_sparse_descriptor& of : {nuq_sparse_descriptor{NUQ_SPARSE_SYMMETRIC, fill, NUQ_SPARSE_NON_UNIT},
+                                          nuq_sparse_descriptor{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
+                                          nuq_sparse_descriptor{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT}})
+    for (const auto& [alpha, beta] : std::vector<scale<T>>{{T{1}, T{}}, {T{1}, T{1}}, {T{2}, T{1}}}) {
+      auto y = x, with_dot = x, solution = x;
+      T dot{};
+      keep(call::mv(10, alpha, a, of, x.data(), beta, y.data()), y, T{});
+      keep(call::dotmv(10, alpha, a, of, x.data(), beta, with_dot.data(), &dot), with_dot, dot);
+      keep(call::trsv(10, alpha, a, of, x.data(), solution.data()), solution, T{});
+    }
+  return results;
+}
+
 // Teams of all sizes find the same bits, and what else the handle does stays as it was.
 TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
   NUQ_HANDLE_TYPES;
   const T nan = std::numeric_limits<real_of<T>>::quiet_NaN();
   constexpr index_t order = 1000;
-  const auto stored = some_grid<T>(order);
+  auto stored = some_grid<T>(order);
   const auto b = fractions<T>(order, 1), start = fractions<T>(order, 2);
   for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER, NUQ_SPARSE_FULL}) {
+    if (fill == NUQ_SPARSE_FULL) stored = meant(10, {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, stored);
     const matrix_under_test<T, I> a(stored, {.base = 1, .gaps = true});
     const nuq_sparse_descriptor of{NUQ_SPARSE_SYMMETRIC, fill, NUQ_SPARSE_NON_UNIT};
-    std::vector<T> product_before(order), product(order);
-    ASSERT_EQ(call::mv(10, T{1}, a.handle(), of, b.data(), T{}, product_before.data()), 0);
+    const auto others_before = other_operations<T, I>(a.handle(), fill, b);
     std::vector<std::vector<T>> expected;
     const T alphas[] = {T{1}, T{}, make_value<T>(2, 1)};
     const auto step = [&](T alpha) {
@@ -116,8 +140,10 @@ TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
       expect_close(first, expected[i]);
       in_every_team([&] { EXPECT_TRUE(step(alphas[i]) == first); });
     }
-    ASSERT_EQ(call::mv(10, T{1}, a.handle(), of, b.data(), T{}, product.data()), 0);
-    EXPECT_TRUE(product == product_before);
+    EXPECT_EQ(find_step(*a.handle(), 10, {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, true) != nullptr,
+              fill != NUQ_SPARSE_UPPER);
+    const with_threads three(3);
+    expect_close(other_operations<T, I>(a.handle(), fill, b), others_before);
   }
 }
 
@@ -191,7 +217,7 @@ void plain_block_step(const matrix<T>& a, index_t size, const std::vector<T>& ad
 // columns have no row.
 TYPED_TEST(HandleSmoothers, PreparedBlockStepsFollowTheFormula) {
   NUQ_HANDLE_TYPES;
-  constexpr index_t rows = 120;
+  constexpr index_t line = 24, rows = 7 * line;
   for (const storage_case& c :
        {storage_case{.format = storage_format::bsr, .block_size = 4},
         storage_case{.format = storage_format::bsr, .base = 1, .block_size = 3, .sorted = false},
@@ -202,7 +228,7 @@ TYPED_TEST(HandleSmoothers, PreparedBlockStepsFollowTheFormula) {
     for (index_t i = 0; i < order; ++i)
       for (index_t j = 0; j < order + 2 * size; ++j)
         if (const index_t row = i / size, column = j / size, apart = std::abs(row - column);
-            apart == 0 || apart == 12 || (apart == 1 && row / 12 == column / 12))
+            apart == 0 || apart == line || (apart == 1 && row / line == column / line))
           stored(i, j) = numbers[i + j * order];
     const matrix_under_test<T, I> a(stored, c);
     const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};

@@ -3,7 +3,7 @@
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/products/entry.hpp"
-#include "sparse_handle/products/symgs_data.hpp"
+#include "sparse_handle/smooth/reuse.hpp"
 
 namespace nuq {
 namespace {
@@ -21,7 +21,7 @@ int mv(NUQ_SPARSE_ARGS_mv(T, I)) {
   if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, mv_hint, operation, of))
     return call_prepared<mv_procedure<T, I>>(node, NUQ_SPARSE_PASS_mv);
-  if (const int status = mv_from_symgs_data(NUQ_SPARSE_PASS_mv); status != not_served) return status;
+  if (find_step_for_product(*handle, operation, of, alpha, beta)) return mv_with_symgs_data(NUQ_SPARSE_PASS_mv);
   return default_mv(NUQ_SPARSE_PASS_mv);
 }
 
@@ -32,7 +32,7 @@ int dotmv(NUQ_SPARSE_ARGS_dotmv(T, I)) {
   if (const operand_sizes sizes = sizes_of(*typed<T>(handle), operation); sizes.rows > sizes.columns) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, dotmv_hint, operation, of))
     return call_prepared<dotmv_procedure<T, I>>(node, NUQ_SPARSE_PASS_dotmv);
-  if (const int status = dotmv_from_symgs_data(NUQ_SPARSE_PASS_dotmv); status != not_served) return status;
+  if (find_step_for_product(*handle, operation, of, alpha, beta)) return dotmv_with_symgs_data(NUQ_SPARSE_PASS_dotmv);
   return default_dotmv(NUQ_SPARSE_PASS_dotmv);
 }
 

@@ -38,4 +38,9 @@ int default_trsv(NUQ_SPARSE_ARGS_default_trsv(T, I));
 template <class T, class I>
 int default_trsm(NUQ_SPARSE_ARGS_default_trsm(T, I));
 
+// With what `optimize` keeps of both triangles.
+template <class T, class I>
+int solve_with_sweeps(const symgs_optimal_data<T, I>& data, int operation, const sparse_matrix_descriptor& of, T alpha,
+                      const T* x, T* y);
+
 }  // namespace nuq

@@ -2,6 +2,7 @@
 
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/entry.hpp"
+#include "sparse_handle/smooth/reuse.hpp"
 #include "sparse_handle/solve/calls.hpp"
 
 namespace nuq {
@@ -25,6 +26,7 @@ int trsv(NUQ_SPARSE_ARGS_trsv(T, I)) {
   if (const int status = check_system(*typed<T>(handle), of)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, sv_hint, operation, of))
     return call_prepared<trsv_procedure<T, I>>(node, NUQ_SPARSE_PASS_default_trsv);
+  if (find_step(*handle, operation, of, true)) return sv_with_symgs_data(NUQ_SPARSE_PASS_trsv);
   return default_trsv(NUQ_SPARSE_PASS_default_trsv);
 }
 

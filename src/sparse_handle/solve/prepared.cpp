@@ -59,12 +59,21 @@ using backward_unit_sweep = triangle_sweep<false, true>;
 
 // The transposed triangle is the other one of the same data.
 template <class T, class I>
-int graph_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
-  const symgs_optimal_data<T, I>* const data = &sweeps_of<T>(handle, of.fill);
+int solve_with_sweeps(const symgs_optimal_data<T, I>& data, int operation, const sparse_matrix_descriptor& of, T alpha,
+                      const T* x, T* y) {
   const bool forward = is_upper(of.fill) == (operation != NUQ_SPARSE_AS_IS), unit = of.diagonal == NUQ_SPARSE_UNIT;
   const auto solve = forward ? (unit ? forward_unit_sweep::solve<T, I> : forward_sweep::solve<T, I>)
                              : (unit ? backward_unit_sweep::solve<T, I> : backward_sweep::solve<T, I>);
-  return solve(nullptr, data, x, y, alpha);
+  return solve(nullptr, &data, x, y, alpha);
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I) \
+  template int solve_with_sweeps<T, I>(const symgs_optimal_data<T, I>&, int, const sparse_matrix_descriptor&, T, const T*, T*);
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
+
+template <class T, class I>
+int graph_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+  return solve_with_sweeps(sweeps_of<T>(handle, of.fill), operation, of, alpha, x, y);
 }
 
 using forward_rows = row_sweep<true, false>;

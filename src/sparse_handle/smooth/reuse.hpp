@@ -1,0 +1,41 @@
+#pragma once
+
+#include "sparse_handle/products/calls.hpp"
+#include "sparse_handle/solve/calls.hpp"
+
+// What `optimize` keeps for Gauss-Seidel steps also serves products and triangular solves that nobody has announced.
+namespace nuq {
+
+// A prepared step that knows the matrix or, of a triangle, at least that; else null. A step for the whole matrix has both
+// triangles as they are stored; others have only one of them so.
+template <class I>
+const hint_node<I>* find_step(const sparse_matrix_handle<I>& handle, int operation, const sparse_matrix_descriptor& of,
+                              bool triangle) {
+  const bool known = of.type == NUQ_SPARSE_SYMMETRIC || of.type == NUQ_SPARSE_TRIANGULAR;
+  if (!known || of.diagonal != NUQ_SPARSE_NON_UNIT || operation != NUQ_SPARSE_AS_IS) return nullptr;
+  for (const hint_node<I>* node = handle.hints[symgs_hint].get(); node; node = node->next.get())
+    if (const int fill = node->descriptor.fill; node->procedure && (fill == of.fill || (triangle && fill == NUQ_SPARSE_FULL)))
+      return node;
+  return nullptr;
+}
+
+// Products have the forms that steps need: y := A * x, y := U * x and y := y + L * x, where U and L have the diagonal.
+constexpr bool adds_to_result(const sparse_matrix_descriptor& of) {
+  return of.type == NUQ_SPARSE_TRIANGULAR && of.fill == NUQ_SPARSE_LOWER;
+}
+template <class T, class I>
+const hint_node<I>* find_step_for_product(const sparse_matrix_handle<I>& handle, int operation,
+                                          const sparse_matrix_descriptor& of, T alpha, T beta) {
+  if (alpha != T{1} || beta != (adds_to_result(of) ? T{1} : T{})) return nullptr;
+  return find_step(handle, operation, of, of.type == NUQ_SPARSE_TRIANGULAR);
+}
+
+// For calls that the functions above have accepted.
+template <class T, class I>
+int mv_with_symgs_data(NUQ_SPARSE_ARGS_mv(T, I));
+template <class T, class I>
+int dotmv_with_symgs_data(NUQ_SPARSE_ARGS_dotmv(T, I));
+template <class T, class I>
+int sv_with_symgs_data(NUQ_SPARSE_ARGS_trsv(T, I));
+
+}  // namespace nuq
