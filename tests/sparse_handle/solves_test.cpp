@@ -1,4 +1,5 @@
 #include "sparse_handle/products/entry.hpp"
+#include "sparse_handle/solve/levels.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
@@ -177,25 +178,28 @@ matrix<T> some_grid(index_t order, index_t width, index_t apart) {
   return stored;
 }
 
-// One where many rows of CSR may be solved at the same time, and one where many block rows may.
+// Systems in which threads may share the solve, and whether they do so by a task graph, as on wide grids, or by levels.
 struct wide_system {
   storage_case storage;
   index_t width, apart;
-  std::vector<int> types;
+  bool by_graph;
+  std::vector<int> types = {NUQ_SPARSE_TRIANGULAR};
 };
-inline const wide_system wide_rows{{}, 100, 100, {NUQ_SPARSE_TRIANGULAR}};
-inline const wide_system wide_blocks{
-    {.format = storage_format::bsr, .block_size = 4},
-    4,
-    800,
-    {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_BLOCK_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL}};
+inline const wide_system wide_systems[] = {
+    {{}, 100, 100, true},
+    {{.format = storage_format::bsr, .block_size = 4}, 400, 400, true},
+    {{.format = storage_format::bsr, .block_size = 4},
+     4,
+     800,
+     false,
+     {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_BLOCK_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL}}};
 
 // Whatever their number was when the handle was prepared.
 TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
   NUQ_HANDLE_TYPES;
   constexpr index_t order = 1600;
   const auto x = fractions<T>(order, 1);
-  for (const wide_system& system : {wide_rows, wide_blocks})
+  for (const wide_system& system : wide_systems)
     for (const int threads : {1, 8}) {
       storage_case c = system.storage;
       c.base = c.gaps = threads == 8;
@@ -220,6 +224,11 @@ TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
             [&](int operation, nuq_sparse_descriptor of) { ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0); });
         ASSERT_EQ(call::optimize(a.handle()), 0);
       }
+      if (c.format == storage_format::bsr) {
+        const auto& levels = *a.records().storage->optimized->lower_levels;
+        EXPECT_EQ(static_cast<bool>(levels.graph), system.by_graph);
+        EXPECT_TRUE(levels.graph || levels.widest > 1);
+      }
       auto next = expected.begin();
       for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
         SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << of.type << ", fill " << of.fill
@@ -241,7 +250,7 @@ TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
 TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
   NUQ_HANDLE_TYPES;
   const with_threads count(3);
-  for (const wide_system& system : {wide_rows, wide_blocks}) {
+  for (const wide_system& system : wide_systems) {
     const storage_case& c = system.storage;
     const auto stored = some_grid<T>(400, system.width, system.apart);
     const nuq_sparse_descriptor of{system.types.front(), NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};

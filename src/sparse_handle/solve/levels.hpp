@@ -4,13 +4,14 @@
 #include <atomic>
 
 #include "sparse_handle/records.hpp"
+#include "sparse_handle/solve/walk.hpp"
 #include "sparse_handle/storage/lines.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
 
 // Rows of a triangular system by levels: a row's level is one more than the highest of the rows that it needs, so that the rows
-// of a level may be solved side by side. It serves matrices whose levels are wide, whatever their order; a task graph
-// (task_graph.hpp) has fewer waits where neighbours follow each other.
+// of a level may be solved side by side. It serves matrices whose levels are wide, whatever their order; where neighbours
+// follow each other, a task graph has fewer waits and reads longer pieces of the matrix.
 namespace nuq {
 
 // The order of the rows in stages: a wide level, or thin levels in a row, which one thread solves faster than many that have to
@@ -23,6 +24,7 @@ struct triangular_structure {
   work_array<I> row_order;       // rising within a level
   work_array<I> first_position;  // of each piece in row_order, and the number of rows
   work_array<I> first_piece;     // of each stage, and the number of pieces
+  task_graph<I> graph;           // if it is there, it is used in place of all that
 
   range positions(index_t piece) const {
     return {first_position[piece], index_t{first_position[piece + 1]} - first_position[piece]};
@@ -131,17 +133,24 @@ class level_walk {
 // lie in memory.
 template <class I, class Solve>
 void solve_by_levels(const triangular_structure<I>& structure, bool upper, int threads, const Solve& solve_row) {
-  const I rows = static_cast<I>(structure.rows);
-  if (std::min<index_t>(threads, structure.widest) < 2) {
-    for (I k = 0; k < rows; ++k) solve_row(upper ? rows - 1 - k : k, static_cast<const I*>(nullptr));
-    return;
-  }
-  level_walk<I> walk(structure);
-  run_team(threads, [&](int rank, int size) {
-    walk.run(rank, size, [&](range positions) {
-      for (index_t at = positions.start; at < positions.end(); ++at) solve_row(static_cast<I>(at), structure.row_order.get());
+  const auto solve_rows = [&](range rows) {
+    for (index_t i = 0; i < rows.length; ++i)
+      solve_row(static_cast<I>(upper ? rows.end() - 1 - i : rows.start + i), static_cast<const I*>(nullptr));
+  };
+  const task_graph<I>& graph = structure.graph;
+  if (threads > 1 && graph) {
+    if (graph_walk<I> walk(graph, !upper); walk)
+      return run_team(threads,
+                      [&](int rank, int size) { walk.run(rank, size, [&](index_t block) { solve_rows(graph.rows(block)); }); });
+  } else if (threads > 1 && structure.widest > 1) {
+    level_walk<I> walk(structure);
+    return run_team(threads, [&](int rank, int size) {
+      walk.run(rank, size, [&](range positions) {
+        for (index_t at = positions.start; at < positions.end(); ++at) solve_row(static_cast<I>(at), structure.row_order.get());
+      });
     });
-  });
+  }
+  solve_rows({0, structure.rows});
 }
 
 }  // namespace nuq

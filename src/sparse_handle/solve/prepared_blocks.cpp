@@ -139,6 +139,21 @@ int check_blocks(const typed_handle<T, I>* matrix, const sparse_matrix_descripto
   return matrix->storage->lacks_values() ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
 }
 
+template <class T, class I>
+int provide_schedule(storage_record<T, I>& record, bool upper) {
+  auto& levels = levels_of(record, upper);
+  if (levels || record.rows < 1) return provide_levels(record, upper);
+  const line_view<T, I> a = view_of(record);
+  task_graph<I> graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, false);
+  if (!graph) return NUQ_SPARSE_NO_MEMORY;
+  if (!graph.pays(a.entries() * a.block_elements())) return provide_levels(record, upper);
+  levels = make_record<triangular_structure<I>>();
+  if (!levels) return NUQ_SPARSE_NO_MEMORY;
+  levels->rows = a.lines;
+  levels->graph = std::move(graph);
+  return NUQ_SPARSE_SUCCESS;
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -157,7 +172,7 @@ int inspect_bsr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
   if (of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return install(node, block_diagonal_trsv<T, I>);
   if (!provide_optimized(record)) return NUQ_SPARSE_NO_MEMORY;
   if (has_triangle(of.type))
-    if (const int status = provide_levels(record, is_upper(of.fill) != transposed)) return status;
+    if (const int status = provide_schedule(record, is_upper(of.fill) != transposed)) return status;
   return install(node, block_trsv<T, I>);
 }
 

@@ -17,8 +17,7 @@ struct symgs_optimal_data {
   sliced_triangle<T, I> lower, upper;
   work_array<T> diagonal, reciprocal;
 
-  // Signals cost time too: with too many of them, or nothing to do side by side, one thread is faster alone.
-  bool pays() const { return graph.colors > 1 && rows >= 4 * graph.colors && 32 * graph.edges() <= entries; }
+  bool pays() const { return graph && graph.pays(entries); }
 };
 
 namespace sweep_record_details {

@@ -31,6 +31,8 @@ struct task_graph {
   explicit operator bool() const { return blocks > 0; }
   range rows(index_t block) const { return {first_row[block], index_t{first_row[block + 1]} - first_row[block]}; }
   index_t edges() const { return before.starts[blocks]; }
+  // Signals cost time too: with too many of them, or nothing to do side by side, one thread is faster alone.
+  bool pays(index_t elements) const { return colors > 1 && first_row[blocks] >= 4 * colors && 32 * edges() <= elements; }
 };
 
 // The columns of a matrix, row by row. Those without a row of their own don't count.
