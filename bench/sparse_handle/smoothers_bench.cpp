@@ -39,8 +39,8 @@ class handle {
   }
   // Each entry stands for a block of 4 rows.
   handle(rows& a, std::vector<double>& blocks) {
-    nuq_sparse_d_create_bsr_i4(&handle_, 0, 0, order(a), order(a), 4, a.starts.data(), a.starts.data() + 1, a.indices.data(),
-                               blocks.data());
+    nuq_sparse_d_create_bsr_i4(&handle_, 0, NUQ_SPARSE_ROW_MAJOR, order(a), order(a), 4, a.starts.data(), a.starts.data() + 1,
+                               a.indices.data(), blocks.data());
   }
   ~handle() { nuq_sparse_destroy_i4(handle_); }
   handle(const handle&) = delete;

@@ -217,7 +217,7 @@ void plain_block_step(const matrix<T>& a, index_t size, const std::vector<T>& ad
 // columns have no row.
 TYPED_TEST(HandleSmoothers, PreparedBlockStepsFollowTheFormula) {
   NUQ_HANDLE_TYPES;
-  constexpr index_t line = 24, rows = 7 * line;
+  constexpr index_t line = 40, rows = 5 * line;
   for (const storage_case& c :
        {storage_case{.format = storage_format::bsr, .block_size = 4},
         storage_case{.format = storage_format::bsr, .base = 1, .block_size = 3, .sorted = false},

@@ -77,7 +77,7 @@ record_ptr<lu_smoother_optimal_data<T, I>> make_lu_record(const storage_record<T
   if (!copy_triangle<true>(a, parts, record->lower) || !copy_triangle<false>(a, parts, record->upper)) return {};
   record->rows = a.rows;
   record->elements = a.entries() * a.block_elements();
-  constexpr block_limits few{2, 8};  // a row of blocks is as long as many of numbers
+  constexpr block_limits few{4, 16};  // a row of blocks is as long as many of numbers
   record->graph = make_task_graph<I>({a.rows, a.base, a.starts.get(), a.ends(), a.indices.get()}, false, few);
   if (a.rows > 0 && !record->graph) return {};
   return record;
