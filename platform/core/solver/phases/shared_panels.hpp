@@ -116,7 +116,7 @@ class shared_panels {
   process_store store() { return process_store(words_); }
   // On process 0.
   const process_shares<I>& shares() const { return shares_; }
-  target_lists<I> targets() const { return {target_start_.data(), target_column_.data(), target_rows_.data()}; }
+  target_lists<I> targets() const { return targets_.lists(); }
 
  private:
   bool describe(std::int64_t* numbers) {
@@ -130,28 +130,7 @@ class shared_panels {
                                   r.block_size,
                                   varies};
     std::copy(std::begin(found), std::end(found), numbers);
-    return turn_updates_round() && make_room(varies);
-  }
-
-  // For each source its targets: the first of its rows in the target's columns, and how many there are from it on.
-  bool turn_updates_round() {
-    solver_record<I>& r = *record_;
-    const I count = r.supernode_count;
-    const std::int64_t updates = r.update_start[count];
-    if (!target_start_.allocate(count + std::int64_t{2}, r.memory, 0) || !target_column_.allocate(updates, r.memory) ||
-        !target_rows_.allocate(updates, r.memory)) {
-      return false;
-    }
-    for (std::int64_t u = 0; u < updates; ++u) ++target_start_[r.update_source[u] + 1];
-    target_start_[0] = target_start_[1] = 1;
-    for (I s = 1; s <= count; ++s) target_start_[s + 1] += target_start_[s];
-    for (std::int64_t u = 0; u < updates; ++u) {
-      const I source = r.update_source[u];
-      const position place = target_start_[source]++ - 1;  // starts move to where the next source begins
-      target_rows_[place] = r.update_rows[u];
-      target_column_[place] = r.rows[r.row_start[source] - 1 - r.update_rows[u]];
-    }
-    return true;
+    return targets_.build(r) && make_room(varies);
   }
 
   // As much as the distribution gives to process 0.
@@ -183,8 +162,7 @@ class shared_panels {
   int pivoting_kind_ = pivoting::diagonal;
 
   solver_record<I>* record_ = nullptr;
-  array<position> target_start_;
-  array<I> target_column_, target_rows_;
+  turned_updates<I> targets_;
   array<I> panels_by_process_, ranks_by_node_;
   process_shares<I> shares_;
   factor_set<I> set_;

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "direct_solver/distributed/panels/levels.hpp"
+#include "direct_solver/distributed/panels/node_buffers.hpp"
 #include "direct_solver/distributed/panels/structure.hpp"
 #include "direct_solver/factor/team.hpp"
 
@@ -31,7 +32,7 @@ class shared_factorisation {
     list_.reset();
 
     const level_groups groups(structure_.tree(), all_);
-    level_walk<T, I> walk(part_, structure_.tree(), call_.targets, call_.column_panel, groups, buffer_.get(), u_buffer_.get());
+    level_walk<T, I> walk(part_, structure_.tree(), call_.targets, call_.column_panel, groups, buffers_.l(), buffers_.u());
     std::int64_t result = distributed::agree(all_, walk.run(threads, counts));
     gather(counts);
     if (result <= 0) return result;
@@ -55,11 +56,8 @@ class shared_factorisation {
     const position l = list_length(call_.entries.column_start), u = has_u ? list_length(call_.entries.u_column_start) : 0;
     list_ = make_work<T>(l + u);
     u_list_ = list_.get() + l;
-    const auto [largest, u_largest] = largest_range();
-    buffer_ = make_work<T>(largest);
-    u_buffer_ = make_work<T>(u_largest);
     gathered_ = make_work<I>(scalars());
-    if (!list_ || !buffer_ || !u_buffer_ || !gathered_) return false;
+    if (!list_ || !buffers_.allocate(tree(), call_.all) || !gathered_) return false;
     if (is_root_) return true;
 
     maps_ = make_work<position>(2 * threads * position{call_.order});
@@ -84,32 +82,13 @@ class shared_factorisation {
     return values != nullptr;
   }
 
-  // Of L and U: the largest part that a process has of a shared node.
-  std::pair<position, position> largest_range() const {
-    position l = 1, u = 1;
-    for (I level = 0; level < tree().levels(); ++level) {
-      for (I other = 0; other < tree().processes(); ++other) {
-        if (!tree().node_of(other, level).is_shared()) continue;
-        l = std::max(l, tree().length(value_start(), tree().share(other, level)) * value_size());
-        if (call_.rules.unsymmetric)
-          u = std::max(u, tree().length(call_.all.u_column_start, tree().share(other, level)) * area());
-      }
-    }
-    return {l, u};
-  }
-
   void describe_storage() {
     static_cast<factor_call<T, I>&>(part_) = call_;
     part_.entries = {};
     part_.permutation = nullptr;
     part_.kept = panels_kept_by(rank(), call_.all, tree(), structure_.shares());
     std::fill_n(call_.done, call_.all.count, I(0));
-    part_.total_work = 0;
-    for (I s = 1; s <= call_.all.count; ++s) {
-      if (!part_.has(s)) continue;
-      const panel<T, I> p = part_.at(s);
-      part_.total_work += p.width * p.row_count;
-    }
+    part_.total_work = part_.own_work();
     if (!is_root_) keep_sizes();
   }
 
@@ -187,7 +166,7 @@ class shared_factorisation {
 
   work_array<T> list_;  // the matrix's values: of L's columns, then of U's
   T* u_list_ = nullptr;
-  work_array<T> buffer_, u_buffer_;
+  node_buffers<T, I> buffers_;
   work_array<I> gathered_;
   work_array<position> maps_;
   work_array<T> work_;

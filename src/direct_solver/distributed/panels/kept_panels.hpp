@@ -87,6 +87,17 @@ struct process_call : factor_call<T, I> {
 
   panel<T, I> at(I s) const { return kept.at(s); }
   bool has(I s) const { return kept.level_of(s) >= 0; }
+
+  // As `total_work` counts it, of this process's panels.
+  std::int64_t own_work() const {
+    std::int64_t sum = 0;
+    for (I s = 1; s <= kept.all.count; ++s) {
+      if (!has(s)) continue;
+      const panel<T, I> p = at(s);
+      sum += p.width * p.row_count;
+    }
+    return sum;
+  }
 };
 
 }  // namespace nuq::solver

@@ -2,18 +2,10 @@
 
 #include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/own_range.hpp"
+#include "direct_solver/distributed/panels/target_lists.hpp"
 #include "platform/core/solver/supernode/update.hpp"
 
 namespace nuq::solver {
-
-// Which later panels each one changes: a column of the target, and how many of the source's last rows take part. Starts count
-// from 1.
-template <class I>
-struct target_lists {
-  const position* start = nullptr;
-  const I* column = nullptr;
-  const I* rows = nullptr;
-};
 
 // The panels of one node that several processes share, from first to last: the owner factors each and sends it to the whole
 // node, then every process updates its own later ones. Processes whose panels are all done go on receiving: so all of them
