@@ -7,8 +7,8 @@
  *   DftComputeForward(transform, data);                          // any number of times, from any number of threads
  *   DftFreeDescriptor(&transform);
  *
- * Every function returns a status, 0 for success. Forward: y(j) = sum of x(k) exp(-2 pi i j k / n); backward with the other sign.
- * Neither divides by n: that is what the scales are for. */
+ * Every function returns a status, 0 for success. Forward: y(j) = sum of x(k) exp(-2 pi i j k / n); backward with the other
+ * sign. Neither divides by n: that is what the scales are for. */
 #ifndef NUQ_FFT_H
 #define NUQ_FFT_H
 
@@ -20,13 +20,13 @@ NUQ_EXTERN_C_BEGIN
 
 typedef struct nuq_dft_transform* nuq_dft_handle;
 
-/* Domains. The frequencies of reals are complex numbers, of which the first length / 2 + 1 along the first dimension are stored,
- * unless NUQ_DFT_STORAGE says that they are packed into reals. */
+/* Domains. The frequencies of reals are complex numbers, of which the first length / 2 + 1 along the first dimension are
+ * stored, unless NUQ_DFT_STORAGE says that they are packed into reals. */
 enum { NUQ_DFT_COMPLEX = 32, NUQ_DFT_REAL = 33 };
 
-/* Settings, with the type of their value. Strides and distances count elements: complex or real ones, as the array has them. They
- * describe the array with the data (input of the forward transform) and the array with the frequencies (its output); backward
- * transforms go from the latter to the former. */
+/* Settings, with the type of their value. Strides and distances count elements: complex or real ones, as the array has them.
+ * They describe the array with the data (input of the forward transform) and the array with the frequencies (its output);
+ * backward transforms go from the latter to the former. */
 enum {
   NUQ_DFT_FORWARD_SCALE = 1,  /* double, 1 */
   NUQ_DFT_BACKWARD_SCALE = 2, /* double, 1 */
@@ -38,8 +38,9 @@ enum {
   NUQ_DFT_OUTPUT_STRIDES = 8, /* likewise; in place that of complex data follows the input's */
   NUQ_DFT_INPUT_DISTANCE = 9, /* int64_t: from one transform to the next; without gaps */
   NUQ_DFT_OUTPUT_DISTANCE = 10,
-  NUQ_DFT_USER_THREADS = 11,  /* int, 1: above 1, several threads of the caller compute at once, and each call stays on its thread */
-  NUQ_DFT_THREAD_LIMIT = 26   /* int: the most threads that a call uses */
+  NUQ_DFT_USER_THREADS =
+      11, /* int, 1: above 1, several threads of the caller compute at once, and each call stays on its thread */
+  NUQ_DFT_THREAD_LIMIT = 26 /* int: the most threads that a call uses */
 };
 
 enum { NUQ_DFT_IN_PLACE = 43, NUQ_DFT_NOT_IN_PLACE = 44 };
@@ -70,7 +71,8 @@ enum {
   NUQ_DFT_NOT_COMMITTED = 4,
   NUQ_DFT_NO_MESSAGE = 5 /* processes can't reach each other */
 };
-NUQ_VISIBLE int64_t DftErrorClass(int64_t status, int64_t error_class); /* whether the status belongs to the class, one of these */
+NUQ_VISIBLE int64_t DftErrorClass(int64_t status,
+                                  int64_t error_class); /* whether the status belongs to the class, one of these */
 NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
 
 /* One long line of complex numbers, spread over the processes of a communicator: an MPI_Comm of MPICH, or -1 for this process
@@ -78,7 +80,8 @@ NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
  * processes call each function together, and all get an error if one of them does.
  *
  * Nine steps send the line three times. Windows send it once and a quarter, with errors of 1e-13 of the largest result: for
- * forward transforms of doubles. Lengths that they can't take, which are no multiple of 64 P * P or short, go in nine steps. */
+ * forward transforms of doubles. Lengths that they can't take, which are no multiple of 16 P * P or shorter than 144 P * P, go
+ * in nine steps. */
 typedef struct nuq_dft_spread_line* nuq_dft_spread_handle;
 enum { NUQ_DFT_NINE_STEPS = 0, NUQ_DFT_WINDOWS = 1 };
 

@@ -276,7 +276,8 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
 TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
   using T = std::complex<TypeParam>;
   const with_threads threads(8);
-  for (const index_t n : {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{100003}}) {
+  constexpr index_t with_long_columns = 2058 * 2058;  // more elements than lines side by side have otherwise
+  for (const index_t n : {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{100003}, with_long_columns}) {
     SCOPED_TRACE(n);
     std::vector<T> x(n);
     const index_t waves[] = {0, 1, n / 3, n - 1};

@@ -3,28 +3,15 @@
 
 #include <mpi.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <vector>
 
 #include "direct_solver/distributed/input_output/routines.hpp"
 #include "platform/core/services.h"
+#include "support/on_processes.hpp"
 #include "support/sparse_matrices.hpp"
 
 namespace {
-
-template <class Call>
-double median_ms(const Call& call) {
-  std::vector<double> taken;
-  for (int i = 0; i < 7; ++i) {
-    MPI_Barrier(MPI_COMM_WORLD);
-    const double start = MPI_Wtime();
-    call();
-    taken.push_back(1e3 * (MPI_Wtime() - start));
-  }
-  std::nth_element(taken.begin(), taken.begin() + 3, taken.end());
-  return taken[3];
-}
 
 using I = std::int64_t;
 
@@ -38,7 +25,7 @@ double assembly_ms(const nuq::bench::sparse_rows<I>& a, I first, I end) {
   parameters[40] = first + 1;
   parameters[41] = end;
   const std::int32_t world = MPI_COMM_WORLD;
-  return median_ms([&] {
+  return nuq::bench::median_ms_of_all([&] {
     I *all_starts = nullptr, *columns = nullptr, error;
     void* values = nullptr;
     nuq_pds_assemble_csr_full(nullptr, &n, &kind, parameters, starts.data(), a.indices.data() + a.starts[first],
@@ -56,7 +43,7 @@ double gather_ms(const nuq::bench::sparse_rows<I>& a, int rank, int processes) {
     starts.push_back(static_cast<int>(entries * p / processes));
     counts.push_back(static_cast<int>(entries * (p + 1) / processes) - starts[p]);
   }
-  return median_ms([&] {
+  return nuq::bench::median_ms_of_all([&] {
     auto* const columns = static_cast<I*>(nuq_serv_malloc(rank == 0 ? entries * sizeof(I) : 0, 128));
     auto* const values = static_cast<double*>(nuq_serv_malloc(rank == 0 ? entries * sizeof(double) : 0, 128));
     MPI_Gatherv(a.indices.data() + starts[rank], counts[rank], MPI_INT64_T, columns, counts.data(), starts.data(), MPI_INT64_T,
@@ -74,7 +61,7 @@ double product_ms(nuq::bench::sparse_rows<I> a, I vectors, I processes) {
   std::vector<double> x(a.rows * vectors, 1), y(x.size());
   const I kind = 11;
   const std::int32_t world = MPI_COMM_WORLD;
-  return median_ms([&] {
+  return nuq::bench::median_ms_of_all([&] {
     I status;
     nuq_pds_amuxy_czarelo(&status, &a.rows, &vectors, &kind, &processes, nullptr, a.starts.data(), a.indices.data(),
                           a.values.data(), x.data(), y.data(), nullptr, &world);

@@ -29,7 +29,7 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   release_plans<R>(node);
   node->release = release_plans<R>;
   const auto plan = [&](index_t length, void*& place) {
-    auto made = make_plan<R>(length);
+    auto made = make_plan<R>(length, &place == &node->real_plan);
     if (!made) return false;
     node->work_size = std::max(node->work_size, made->work_bytes());
     place = made.release();
@@ -89,7 +89,7 @@ template <class R>
 int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   const bool is_test = nuq_core_least_share <= 0;
   if (descriptor->length < shortest_for_teams && !is_test) return 1;
-  auto line = make_plan<R>(descriptor->length);
+  auto line = make_plan<R>(descriptor->length, false);
   if (!line || !line->is_matrix()) return 1;
   auto* const plan = static_cast<dft_1d_via_2d_data*>(nuq_serv_calloc(1, sizeof(dft_1d_via_2d_data), 64));
   if (!plan) return 1;
@@ -99,8 +99,10 @@ int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   plan->k = line->rows->length;
   constexpr index_t cache_line = 64 / (2 * sizeof(R));
   plan->pitch = (plan->k + cache_line - 1) / cache_line * cache_line + cache_line;  // rows begin in different sets of the cache
+  const index_t for_groups = line->columns->work_bytes();  // also of columns so long that each by itself needs less
   plan->factors = line.release();
   plan->column = make_side<R>(plan->m);
+  if (plan->column) plan->column->work_size = for_groups;
   plan->row = make_side<R>(plan->k);
   plan->matrix = nuq_serv_malloc(plan->m * plan->pitch * 2 * sizeof(R), 64);
   if (plan->column && plan->row && plan->matrix) return 0;

@@ -7,17 +7,17 @@
 namespace nuq::fft {
 namespace {
 
+using wide = std::complex<long double>;
+
 // exp(-2 pi i position / length), exact to the last digit wherever the position lies.
-template <class R>
-std::complex<R> root_of_unity(unsigned __int128 position, index_t length) {
-  const auto place = static_cast<index_t>(position % static_cast<unsigned __int128>(length));
+wide root_of_unity(index_t position, index_t length) {
   // Eighths of a turn: the functions then see small angles only.
-  const index_t eighth = 8 * static_cast<__int128>(place) / length;
+  const __int128 in_eighths = static_cast<__int128>(8) * position;
+  const auto eighth = static_cast<index_t>(in_eighths / length);
   const long double turn = 2 * 3.14159265358979323846264338327950288L;
   const auto angle = [&](__int128 numerator) {  // numerator / (8 length) of a turn
     return turn * static_cast<long double>(numerator) / (8 * static_cast<long double>(length));
   };
-  const __int128 in_eighths = static_cast<__int128>(8) * place;
   const bool is_near_next = eighth % 2 == 1;
   const long double rest = is_near_next ? angle((eighth + 1) * static_cast<__int128>(length) - in_eighths)
                                         : angle(in_eighths - eighth * static_cast<__int128>(length));
@@ -29,8 +29,29 @@ std::complex<R> root_of_unity(unsigned __int128 position, index_t length) {
     case 3: std::swap(c, s), s = -s; break;
     default: break;
   }
-  return {static_cast<R>(c), static_cast<R>(-s)};
+  return {c, -s};
 }
+
+// Many of them: the product of two from tables of about sqrt(length) is as good once it is rounded, and takes a twentieth of
+// the time. Positions are below the length.
+class roots_of_unity {
+ public:
+  explicit roots_of_unity(index_t length) {
+    while (index_t{1} << 2 * shift_ < length) ++shift_;
+    for (index_t k = 0; k < index_t{1} << shift_; ++k) fine_.push_back(root_of_unity(k, length));
+    for (index_t k = 0; k < length; k += index_t{1} << shift_) coarse_.push_back(root_of_unity(k, length));
+  }
+  template <class R>
+  std::complex<R> at(index_t position) const {
+    const wide a = coarse_[position >> shift_], b = fine_[position & ((index_t{1} << shift_) - 1)];
+    return {static_cast<R>(a.real() * b.real() - a.imag() * b.imag()),
+            static_cast<R>(a.real() * b.imag() + a.imag() * b.real())};
+  }
+
+ private:
+  int shift_ = 0;
+  std::vector<wide> fine_, coarse_;
+};
 
 constexpr int radices[] = {8, 4, 2, 3, 5, 7, 11, 13};
 
@@ -64,9 +85,10 @@ void plan_passes(line_plan<R>& plan, const std::vector<int>& factors) {
   left = plan.length;
   for (const int radix : factors) {
     const index_t m = left / radix;
+    const roots_of_unity roots(left);
     const std::complex<R>* const first = plan.factors.data() + plan.factors.size();
     for (index_t p = 0; m > 1 && p < m; ++p) {
-      for (int k = 1; k < radix; ++k) plan.factors.push_back(root_of_unity<R>(p * k, left));
+      for (int k = 1; k < radix; ++k) plan.factors.push_back(roots.at<R>(p * k));
     }
     plan.passes.push_back({radix, m, s, first});
     left = m;
@@ -102,12 +124,13 @@ void plan_matrix(line_plan<R>& plan) {
   const index_t m = best_columns<R>(plan.length);
   if (m == 0) return;
   const index_t k = plan.length / m, groups = (k + w - 1) / w;
+  const roots_of_unity roots(plan.length);
   plan.between.reset(new (std::align_val_t{64}) cvec<R>[groups * m]);
   for (index_t group = 0; group < groups; ++group) {
     for (index_t row = 0; row < m; ++row) {
       cvec<R>& factors = plan.between[group * m + row];
       for (int lane = 0; lane < w; ++lane) {
-        const auto factor = root_of_unity<R>(static_cast<unsigned __int128>(group * w + lane) * row, plan.length);
+        const auto factor = roots.at<R>(std::min(group * w + lane, k - 1) * row);
         factors.re[lane] = factor.real();
         factors.im[lane] = factor.imag();
       }
@@ -128,24 +151,27 @@ template <class R>
 void plan_convolution(line_plan<R>& plan);
 
 template <class R>
-std::unique_ptr<line_plan<R>> plan_of(index_t length) {
+std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
   auto plan = std::make_unique<line_plan<R>>();
   plan->length = length;
   const std::vector<int> factors = factors_of(length);
   if (length > 1 && factors.empty()) {
     plan_convolution(*plan);
   } else {
-    plan_passes(*plan, factors);
     plan_matrix(*plan);
+    // Longer lines never stand side by side, not even the convolutions of lines that do.
+    if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
-  for (index_t k = 0; k <= length / 2; ++k) plan->combining.push_back(root_of_unity<R>(k, 2 * length));
+  if (!has_reals) return plan;
+  const roots_of_unity roots(2 * length);
+  for (index_t k = 0; k <= length / 2; ++k) plan->combining.push_back(roots.at<R>(k));
   return plan;
 }
 
-// A plain transform of a table, in double precision or better.
-template <class R>
-void transform_table(std::vector<std::complex<long double>>& x) {
+// A plain transform of a table whose length is a power of two.
+void transform_table(std::vector<wide>& x) {
   const index_t n = static_cast<index_t>(x.size());
+  const roots_of_unity roots(n);
   for (index_t i = 1, j = 0; i < n; ++i) {
     index_t bit = n >> 1;
     for (; j & bit; bit >>= 1) j ^= bit;
@@ -154,7 +180,7 @@ void transform_table(std::vector<std::complex<long double>>& x) {
   }
   for (index_t length = 2; length <= n; length *= 2) {
     for (index_t k = 0; k < length / 2; ++k) {
-      const std::complex<long double> w = root_of_unity<long double>(k, length);
+      const wide w = roots.at<long double>(k * (n / length));
       for (index_t start = 0; start < n; start += length) {
         const auto a = x[start + k], b = x[start + k + length / 2] * w;
         x[start + k] = a + b;
@@ -169,16 +195,17 @@ void plan_convolution(line_plan<R>& plan) {
   const index_t n = plan.length;
   index_t padded = 1;
   while (padded < 2 * n - 1) padded *= 2;
-  plan.convolution = plan_of<R>(padded);
-  std::vector<std::complex<long double>> spectrum(padded);
-  for (index_t j = 0; j < n; ++j) {
-    const auto square = static_cast<unsigned __int128>(j) * static_cast<unsigned __int128>(j);
-    plan.chirp.push_back(root_of_unity<R>(square, 2 * n));
-    const auto inverse = std::conj(root_of_unity<long double>(square, 2 * n)) / static_cast<long double>(padded);
+  plan.convolution = plan_of<R>(padded, false);
+  std::vector<wide> spectrum(padded);
+  const roots_of_unity roots(2 * n);
+  for (index_t j = 0, square = 0; j < n; ++j) {
+    plan.chirp.push_back(roots.at<R>(square));
+    const wide inverse = std::conj(roots.at<long double>(square)) / static_cast<long double>(padded);
+    square = (square + 2 * j + 1) % (2 * n);
     spectrum[j] = inverse;
     if (j > 0) spectrum[padded - j] = inverse;
   }
-  transform_table<R>(spectrum);
+  transform_table(spectrum);
   for (const auto& value : spectrum) plan.spectrum.emplace_back(static_cast<R>(value.real()), static_cast<R>(value.imag()));
 }
 
@@ -207,15 +234,15 @@ index_t line_plan<R>::work_bytes() const {
 }
 
 template <class R>
-std::unique_ptr<line_plan<R>> make_plan(index_t length) try {
-  return plan_of<R>(length);
+std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals) try {
+  return plan_of<R>(length, has_reals);
 } catch (const std::bad_alloc&) {
   return nullptr;
 }
 
 template struct line_plan<float>;
 template struct line_plan<double>;
-template std::unique_ptr<line_plan<float>> make_plan(index_t);
-template std::unique_ptr<line_plan<double>> make_plan(index_t);
+template std::unique_ptr<line_plan<float>> make_plan(index_t, bool);
+template std::unique_ptr<line_plan<double>> make_plan(index_t, bool);
 
 }  // namespace nuq::fft

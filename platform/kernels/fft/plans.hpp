@@ -51,9 +51,9 @@ struct line_plan {
   index_t work_bytes() const;
 };
 
-// Null when memory ran out.
+// With `has_reals` it also serves real lines of twice the length. Null when memory ran out.
 template <class R>
-std::unique_ptr<line_plan<R>> make_plan(index_t length);
+std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals);
 
 // Up to this length, lines side by side stay in the second-level cache.
 template <class R>
