@@ -38,9 +38,8 @@ enum {
   NUQ_DFT_OUTPUT_STRIDES = 8, /* likewise; in place that of complex data follows the input's */
   NUQ_DFT_INPUT_DISTANCE = 9, /* int64_t: from one transform to the next; without gaps */
   NUQ_DFT_OUTPUT_DISTANCE = 10,
-  NUQ_DFT_USER_THREADS =
-      11, /* int, 1: above 1, several threads of the caller compute at once, and each call stays on its thread */
-  NUQ_DFT_THREAD_LIMIT = 26 /* int: the most threads that a call uses */
+  NUQ_DFT_USER_THREADS = 11, /* int, 1: above 1, as many threads of the caller compute at once, each call on its own */
+  NUQ_DFT_THREAD_LIMIT = 26  /* int: the most threads that a call uses */
 };
 
 enum { NUQ_DFT_IN_PLACE = 43, NUQ_DFT_NOT_IN_PLACE = 44 };
@@ -71,8 +70,8 @@ enum {
   NUQ_DFT_NOT_COMMITTED = 4,
   NUQ_DFT_NO_MESSAGE = 5 /* processes can't reach each other */
 };
-NUQ_VISIBLE int64_t DftErrorClass(int64_t status,
-                                  int64_t error_class); /* whether the status belongs to the class, one of these */
+/* Whether the status belongs to the class, one of these. */
+NUQ_VISIBLE int64_t DftErrorClass(int64_t status, int64_t error_class);
 NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
 
 /* One long line of complex numbers, spread over the processes of a communicator: an MPI_Comm of MPICH, or -1 for this process
