@@ -43,7 +43,7 @@ sparse_rows<I> skewed(std::int64_t n = 300000) {
   sparse_rows<I> a{n, n, {0}, {}, {}};
   std::vector<I> row;
   for (std::int64_t i = 0; i < n; ++i) {
-    const std::int64_t length = std::min<std::int64_t>(n, 5 + 485000 / (i + 30));
+    const std::int64_t length = std::min<std::int64_t>(n, 5 + n * 97 / 60 / (i + 30));
     row.clear();
     for (std::int64_t j = 0; j < length; ++j) row.push_back(static_cast<I>(engine() % n));
     std::sort(row.begin(), row.end());

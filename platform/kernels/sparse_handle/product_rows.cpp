@@ -23,15 +23,15 @@ struct new_lines {
 
 template <fill wanted, class T, class I, class Right, class Values>
 void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
-              const Values& values) {
-  const index_t start = c.first(row);
-  if constexpr (wanted == fill::values) {
-    fill_values(row, left, right, marks, start, c.first(row + 1), c.columns, c.base, values);
-  } else {
-    const index_t end = gather_row(row, left, right, marks, start, c.columns, values);
-    sort_row(marks, start, end, c.columns, values);
-    for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
+              const Values& values, row_scratch<T, I>& room) {
+  const index_t start = c.first(row), end = c.first(row + 1);
+  if constexpr (wanted == fill::values) return fill_values(row, left, right, marks, start, end, c.columns, c.base, values);
+  if constexpr (wanted == fill::all) make_row(row, left, right, marks, start, end, c.columns, values, room);
+  if constexpr (wanted == fill::pattern) {
+    gather_row(row, left, right, marks, start, c.columns, values);
+    room.sorter.sort(c.columns + start, end - start);
   }
+  for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
 }
 
 // These kernels get arrays that begin as many elements earlier as the indices into them begin later: A's columns lead to B's
@@ -51,7 +51,8 @@ void spmm_rows(I first, I last, I* marks, const line_view<T, I>& a, const I* b_s
   // Positions in B's arrays are told in its base, lines in A's.
   const whole_lines<T, I> right{{0, 0, b_base, 1, b_starts, b_ends, b_columns + b_base, nullptr}};
   const new_lines<T, I> c{c_base, c_starts, c_columns + c_base};
-  for (index_t row = first; row < last; ++row) fill_row<wanted>(row, row_of(a, row), right, marks, c, values);
+  row_scratch<T, I> room;
+  for (index_t row = first; row < last; ++row) fill_row<wanted>(row, row_of(a, row), right, marks, c, values, room);
 }
 
 template <class T, class I, fill wanted>
@@ -94,7 +95,8 @@ template <class T, class I, class Values>
 void syrk_rows(I* marks, I* passed, I first, I last, const line_view<T, I>& x, const line_view<T, I>& y,
                const new_lines<T, I>& c, const Values& values) {
   const lines_from_diagonal<T, I> right{y, passed};
-  for (index_t row = first; row < last; ++row) fill_row<fill::all>(row, row_of(x, row), right, marks, c, values);
+  row_scratch<T, I> room;
+  for (index_t row = first; row < last; ++row) fill_row<fill::all>(row, row_of(x, row), right, marks, c, values, room);
 }
 
 template <class T, class I>
@@ -152,9 +154,10 @@ void bsr_sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I la
   const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
   const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
   const new_lines<T, I> to{c_base, c_starts, c_columns};
+  row_scratch<T, I> room;
   const auto run = [&](const auto& middle_values, const auto& values) {
     for (index_t row = first; row < last; ++row)
-      fill_row<wanted>(row, middle.make(row, row_of(left, row), inner, middle_values), right, marks, to, values);
+      fill_row<wanted>(row, middle.make(row, row_of(left, row), inner, middle_values), right, marks, to, values, room);
   };
   if constexpr (wanted == fill::pattern)
     run(no_values{}, no_values{});

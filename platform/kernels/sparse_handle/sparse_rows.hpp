@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/kernels/sparse/column_sorter.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
 // Rows of products of sparse matrices. A marker for each column of the result tells where the row at hand has that column:
@@ -26,7 +27,7 @@ struct whole_lines {
   line_view<T, I> lines;
 
   template <class F>
-  void for_each_entry(index_t, index_t line, const F& f) const {
+  [[gnu::always_inline]] void for_each_entry(index_t, index_t line, const F& f) const {
     for (index_t p = lines.first(line), end = lines.last(line); p < end; ++p)
       f(static_cast<index_t>(lines.indices[p]) - lines.base, p);
   }
@@ -40,7 +41,7 @@ struct lines_from_diagonal {
   I* passed;  // entries at each line's start
 
   template <class F>
-  void for_each_entry(index_t row, index_t line, const F& f) const {
+  [[gnu::always_inline]] void for_each_entry(index_t row, index_t line, const F& f) const {
     const auto column = [&](index_t p) { return static_cast<index_t>(lines.indices[p]) - lines.base; };
     const index_t end = lines.last(line);
     index_t p = lines.first(line) + passed[line];
@@ -51,9 +52,10 @@ struct lines_from_diagonal {
   }
 };
 
-// f(column, position in the left factor, position in the right one)
+// f(column, position in the left factor, position in the right one). Inlined, or f reads all that it has captured again for
+// each product.
 template <class I, class Right, class F>
-void for_each_product(index_t row, const left_row<I>& left, const Right& right, const F& f) {
+[[gnu::always_inline]] inline void for_each_product(index_t row, const left_row<I>& left, const Right& right, const F& f) {
   for (index_t i = left.first; i < left.last; ++i)
     right.for_each_entry(row, static_cast<index_t>(left.columns[i]) - left.base,
                          [&, i](index_t column, index_t j) { f(column, i, j); });
@@ -63,16 +65,16 @@ void for_each_product(index_t row, const left_row<I>& left, const Right& right, 
 struct no_values {
   void set(index_t, index_t, index_t) const {}
   void add(index_t, index_t, index_t) const {}
-  void exchange(index_t, index_t) const {}
 };
 template <class T>
 struct numbers {
   const T *a, *b;
   T* c;
-  void clear(index_t place) const { c[place] = T{}; }
-  void set(index_t place, index_t i, index_t j) const { c[place] = a[i] * b[j]; }
-  void add(index_t place, index_t i, index_t j) const { c[place] += a[i] * b[j]; }
-  void exchange(index_t i, index_t j) const { std::swap(c[i], c[j]); }
+  index_t first = 0;  // the place at which c begins
+  static constexpr index_t elements() { return 1; }
+  void clear(index_t place) const { c[place - first] = T{}; }
+  void set(index_t place, index_t i, index_t j) const { c[place - first] = a[i] * b[j]; }
+  void add(index_t place, index_t i, index_t j) const { c[place - first] += a[i] * b[j]; }
 };
 
 struct block_layouts {
@@ -100,17 +102,16 @@ struct blocks {
   block_layouts layouts;
   const T *a, *b;
   T* c;
+  index_t first = 0;
   index_t elements() const { return layouts.order * layouts.order; }
-  void clear(index_t place) const { std::fill_n(c + place * elements(), elements(), T{}); }
+  T* at(index_t place) const { return c + (place - first) * elements(); }
+  void clear(index_t place) const { std::fill_n(at(place), elements(), T{}); }
   void set(index_t place, index_t i, index_t j) const {
     clear(place);
     add(place, i, j);
   }
   void add(index_t place, index_t i, index_t j) const {
-    add_block_product(layouts, a + i * elements(), b + j * elements(), c + place * elements());
-  }
-  void exchange(index_t i, index_t j) const {
-    std::swap_ranges(c + i * elements(), c + (i + 1) * elements(), c + j * elements());
+    add_block_product(layouts, a + i * elements(), b + j * elements(), at(place));
   }
 };
 
@@ -140,22 +141,6 @@ index_t gather_row(index_t row, const left_row<I>& left, const Right& right, I* 
   return end;
 }
 
-// The markers still tell where each column's value stands: each cycle of such moves is a chain of exchanges.
-template <class I, class Values>
-void sort_row(I* marks, index_t start, index_t end, I* columns, const Values& values) {
-  if (std::is_sorted(columns + start, columns + end)) return;
-  std::sort(columns + start, columns + end);
-  for (index_t first = start; first < end; ++first)
-    for (index_t place = first;;) {
-      I& mark = marks[columns[place]];
-      const index_t source = mark;
-      mark = static_cast<I>(place);
-      if (source == first) break;
-      values.exchange(place, source);
-      place = source;
-    }
-}
-
 // Into the columns that are there already. Products for which there is none are left out.
 template <class I, class Right, class Values>
 void fill_values(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, index_t end,
@@ -167,6 +152,46 @@ void fill_values(index_t row, const left_row<I>& left, const Right& right, I* ma
   for_each_product(row, left, right, [&](index_t column, index_t i, index_t j) {
     if (const index_t place = marks[column]; place >= start) values.add(place, i, j);
   });
+}
+
+// What the rows of one call use after each other.
+template <class T, class I>
+class row_scratch {
+ public:
+  sparse::column_sorter<I> sorter;
+
+  // Room for a row's sums, or null.
+  T* sums(index_t count) {
+    if (count <= capacity_) return sums_.get();
+    sums_ = make_work<T>(2 * count);
+    capacity_ = sums_ ? 2 * count : 0;
+    return sums_.get();
+  }
+
+ private:
+  work_array<T> sums_;
+  index_t capacity_ = 0;
+};
+
+// Columns and values of a new row, by columns. The sums stand in the order in which their columns were met, until that of all
+// columns is known; without room for them the products are formed once the columns are there.
+template <class T, class I, class Right, class Values>
+void make_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, index_t end, I* columns,
+              const Values& values, row_scratch<T, I>& room) {
+  const index_t elements = values.elements();
+  T* const sums = room.sums((end - start) * elements);
+  if (sums) {
+    Values met = values;
+    met.c = sums;
+    met.first = start;
+    gather_row(row, left, right, marks, start, columns, met);
+  } else {
+    gather_row(row, left, right, marks, start, columns, no_values{});
+  }
+  room.sorter.sort(columns + start, end - start);
+  if (!sums) return fill_values(row, left, right, marks, start, end, columns, I{0}, values);
+  for (index_t place = start; place < end; ++place)
+    std::copy_n(sums + (marks[columns[place]] - start) * elements, elements, values.c + place * elements);
 }
 
 }  // namespace nuq::sparse_rows

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "platform/kernels/sparse/column_sorter.hpp"
 #include "platform/kernels/sparse/sparse_sparse/rows.hpp"
 
 // Rows of a product of two sparse matrices, with their columns in order.
@@ -51,13 +52,14 @@ class column_sums {
         }
       }
     }
-    std::sort(columns, columns + count);
+    sorter_.sort(columns, count);
     for (index_t i = 0; i < count; ++i) values[i] = sums_[columns[i] - 1];
   }
 
  private:
   work_array<I> marks_, found_;
   work_array<T> sums_;
+  column_sorter<I> sorter_;
   index_t count_ = 0;
 };
 
