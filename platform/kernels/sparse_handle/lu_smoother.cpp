@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
@@ -97,8 +98,8 @@ inline constexpr index_t most_rows<std::integral_constant<index_t, order>> = ord
 // y -= (the blocks from `first` to `last`) * x, with blocks by columns and counted from 0. The sums of a group of rows stay in
 // registers.
 template <class T, class I, class Order>
-[[gnu::always_inline]] inline void subtract_columns(Order order, const T* values, const I* columns, index_t first, index_t last,
-                                                    const T* x, T* y) {
+NUQ_INLINE_IN_CLONES void subtract_columns(Order order, const T* values, const I* columns, index_t first, index_t last,
+                                           const T* x, T* y) {
   constexpr index_t widest = most_rows<Order>;
   for (index_t group = 0; group < order; group += widest) {
     const index_t height = std::min<index_t>(widest, order - group);
@@ -111,6 +112,16 @@ template <class T, class I, class Order>
     for (index_t i = 0; i < height; ++i) y[group + i] -= sums[i];
   }
 }
+
+#define NUQ_CLONES(T, I)                                                                                                  \
+  NUQ_PROCESSOR_CLONES void subtract_columns(std::integral_constant<index_t, 4> order, const T* values, const I* columns, \
+                                             index_t first, index_t last, const T* x, T* y) {                             \
+    subtract_columns<T, I>(order, values, columns, first, last, x, y);                                                    \
+  }
+NUQ_CLONES(float, std::int32_t)
+NUQ_CLONES(float, std::int64_t)
+NUQ_CLONES(double, std::int32_t)
+NUQ_CLONES(double, std::int64_t)
 
 // As solve_lower and solve_upper, on triangles that stand apart and for the rows from `first_row` on: the others may be another
 // thread's.
