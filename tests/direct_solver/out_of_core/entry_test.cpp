@@ -1,4 +1,7 @@
+#include <nuq/service.h>
+
 #include <set>
+#include <thread>
 
 #include "direct_solver/user.hpp"
 #include "support/switches.hpp"
@@ -84,6 +87,54 @@ TEST_F(FactorOnDisk, AFailedDiskIsAnErrorAndTheNextFactorisationWorks) {
       },
       11);
   EXPECT_EQ(seen, (std::set<std::int64_t>{0, NUQ_PDS_DISK_FAILED}));
+}
+
+TEST_F(FactorOnDisk, SolvesForSeveralThreadsAtTheSameTime) {
+  setenv("NUQ_SOLVER_MEMORY", "1", 1);
+  const with_threads team(2);
+  for (int keeps_inverted_blocks : {0, 1}) {  // which are kept by another way through the solver
+    for (int kind : {-2, 11}) {
+      const auto make = [&] {
+        auto u = std::make_unique<user<double, std::int64_t>>(grid_pattern(12, 11, 10), kind);
+        u->parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+        u->parameters[NUQ_PDS_INVERTED_BLOCKS] = keeps_inverted_blocks;
+        return u;
+      };
+      const auto owner = make(), guest = make();
+      ASSERT_EQ(owner->run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+      std::copy_n(owner->handle, 64, guest->handle);
+      for (double& value : guest->b) value = 3 - value;
+      for (auto* u : {owner.get(), guest.get()}) ASSERT_EQ(u->run(NUQ_PDS_SOLVE), 0);
+      const auto solve_again = [](user<double, std::int64_t>& u) {
+        const with_threads team(2);
+        const std::vector<double> alone = u.x;
+        for (int i = 0; i < 8; ++i) {
+          std::fill(u.x.begin(), u.x.end(), 0);
+          EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+          EXPECT_EQ(u.x, alone);
+        }
+      };
+      std::thread other([&] { solve_again(*guest); });
+      solve_again(*owner);
+      other.join();
+      std::fill_n(guest->handle, 64, nullptr);
+    }
+  }
+}
+
+int keep_pivot(const void*, double*, const double*) { return 0; }
+
+TEST_F(FactorOnDisk, APivotThatStaysZeroIsAnError) {
+  user<double, std::int64_t> u(diagonal_pattern(9), 11);
+  u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+  u.parameters[NUQ_PDS_SCALING] = 0;
+  u.values()[4] = 0;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 1);
+  const auto usual = nuq_serv_set_zarelo_pivot(keep_pivot);
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_NOT_POSITIVE);
+  nuq_serv_set_zarelo_pivot(usual);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
 }
 
 TEST_F(FactorOnDisk, NewValuesAndSeveralFactors) {

@@ -169,6 +169,30 @@ void with_small_buffers(Check&& check) {
   EXPECT_EQ(status.status, status::done);
 }
 
+TEST(SolvesOnDisk, ReadEachPanelOnceOnEachWay) {
+  with_small_buffers([](const solver_record<std::int64_t>& system, ooc_factor_call<double, std::int64_t> call) {
+    const buffer_lengths least = smallest_buffers<double, std::int64_t>(system);
+    const buffer_lengths whole{system.row_start[system.supernode_count], system.value_count, system.u_value_count};
+    std::vector<std::int64_t> rows(whole[0]);
+    std::vector<double> values(whole[1]), u_values(whole[2]);
+    call.row_buffer = rows.data();
+    call.value_buffer = values.data();
+    call.u_value_buffer = u_values.data();
+    for (int runs : {1, 2, 5}) {  // that are enough to have each panel once
+      buffer_lengths lengths;
+      for (int kind = 0; kind < 3; ++kind) lengths[kind] = std::min(whole[kind], whole[kind] / runs + least[kind]);
+      use_buffers(call, lengths);
+      written_solve<double, std::int64_t> s(call, system, driver_form::complete_lu, 0, 2);
+      constexpr std::int64_t many = 1000;
+      test::controls().fail_transfer = many;
+      s.run<22>(nuq_pds_blkslv_unsym_ooc_zarelo);
+      const std::int64_t reads = many - std::exchange(test::controls().fail_transfer, 0);
+      // The way back has the last run already. It alone needs U.
+      EXPECT_LE(reads, 2 * (runs + runs - 1) + runs);
+    }
+  });
+}
+
 TEST(SolvesOnDisk, SayWhenAPanelCannotBeRead) {
   with_small_buffers([](const auto& system, const auto& call) {
     const auto solve = [&](int threads) {

@@ -189,7 +189,8 @@ void expect_for_all(std::initializer_list<int> kinds) {
   const with<int> any_size(nuq_core_least_share, 0);
   for (int kind : kinds) {
     for (std::int64_t chosen : {0, 1, 40, 168}) {
-      for (int threads : {1, 3}) {
+      for (int threads : {1, 2, 3, 8}) {
+        if (threads % 2 == 0 && chosen != 40) continue;
         SCOPED_TRACE(testing::Message() << "kind " << kind << ", " << chosen << " rows, threads " << threads);
         const with_threads team(threads);
         expect_complement_and_solutions<T, I>(grid_pattern(14, 12), kind, chosen);

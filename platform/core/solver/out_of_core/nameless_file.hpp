@@ -90,7 +90,7 @@ class nameless_file {
   // The system may move fewer bytes than asked. An end of the file where there should be more is an error.
   template <class Move>
   int transfer_all(std::int64_t bytes, std::int64_t position, int failure, Move&& move) {
-    if (error() != transfer::done) return error();
+    if (const int earlier = error(); earlier != transfer::done) return earlier;
     const bool comes_short = bytes > 0 && test_wants_failure();
     const std::int64_t end = comes_short ? bytes / 2 : bytes;
     for (std::int64_t done = 0; done < end;) {
@@ -102,10 +102,10 @@ class nameless_file {
     return comes_short ? fail(failure) : transfer::done;
   }
 
+  // Another thread may forget the error at any time, so the caller's answer doesn't come from `error_`.
   int fail(int error) {
-    int none = transfer::done;
-    error_.compare_exchange_strong(none, error, std::memory_order_relaxed);
-    return this->error();
+    int earlier = transfer::done;
+    return error_.compare_exchange_strong(earlier, error, std::memory_order_relaxed) ? error : earlier;
   }
 
   static bool test_wants_failure() {
