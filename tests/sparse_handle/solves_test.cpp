@@ -50,12 +50,13 @@ class solve_call {
       expect_close(y, solution, alpha);
   }
   void expect_trsm(T alpha, int layout, int status = 0) const {
+    constexpr I columns = 21;
     const char letter = layout == NUQ_SPARSE_ROW_MAJOR ? 'c' : 'f';
-    const operand<T> solution(*system_.rows(), 5, letter, 5);
+    const operand<T> solution(*system_.rows(), columns, letter, 5);
     const auto right_hand_side = times_system(solution, letter);
-    auto y = without_numbers<T>(solution.rows(), 5, letter);
+    auto y = without_numbers<T>(solution.rows(), columns, letter);
     const auto before = y;
-    ASSERT_EQ(call::trsm(operation_, alpha, handle_, of_, layout, right_hand_side.data(), 5,
+    ASSERT_EQ(call::trsm(operation_, alpha, handle_, of_, layout, right_hand_side.data(), columns,
                          static_cast<I>(right_hand_side.ld()), y.data(), static_cast<I>(y.ld())),
               status);
     if (status)

@@ -4,6 +4,7 @@
 #include "platform/kernels/registry.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/solve/block_system.hpp"
+#include "sparse_handle/solve/dense_columns.hpp"
 #include "sparse_handle/solve/diagonal.hpp"
 
 namespace nuq {
@@ -114,9 +115,8 @@ int bsr_whole_sv(I rows, I block_size, I block_layout, const T* values, const I*
                           .only_diagonal = part == 'D',
                           .whole_blocks = true,
                           .by_columns = block_layout != 0};
-  with_order<2, 3, 4>(order, [&]<int fixed>() {
-    block_system<T, I, fixed>(a, how).solve({0, 1}, {y, 1, rows * order}, {order, block.get(), pivots.get()});
-  });
+  with_order<2, 3, 4>(order,
+                      [&]<int fixed>() { block_system<T, I, fixed>(a, how).solve(y, 1, {order, block.get(), pivots.get()}); });
   return NUQ_SPARSE_SUCCESS;
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sparse_handle/solve/dense_columns.hpp"
 #include "sparse_handle/solve/diagonal_block.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
@@ -27,10 +26,10 @@ class block_system {
         step_down_(how.by_columns != how.transposed ? 1 : order()),
         step_right_(how.by_columns != how.transposed ? order() : 1) {}
 
-  // In place, for some of the columns of c.
-  void solve(range columns, dense_columns<T> c, const diagonal_block<T, fixed>& diagonal) const {
+  // In place, for `width` vectors side by side.
+  void solve(T* c, index_t width, const diagonal_block<T, fixed>& diagonal) const {
     const bool rising = how_.upper == how_.transposed;
-    for (index_t i = 0; i < a_.lines; ++i) solve_line(rising ? i : a_.lines - 1 - i, columns, c, diagonal);
+    for (index_t i = 0; i < a_.lines; ++i) solve_line(rising ? i : a_.lines - 1 - i, c, width, diagonal);
   }
 
  private:
@@ -51,43 +50,46 @@ class block_system {
     }
   }
 
-  // Rows of c that belong to blocks: to -= op(block) * from.
-  template <bool conjugated>
-  void subtract(index_t position, index_t from, index_t to, range columns, dense_columns<T> c) const {
-    const index_t order = this->order();
-    const auto element = [&, block = a_.values + position * order * order](index_t i, index_t j) {
-      return conjugate_if(conjugated, block[i * step_down_ + j * step_right_]);
-    };
-    if (c.column_step == 1 && columns.length > 1) {
-      for (index_t i = 0; i < order; ++i)
-        for (index_t j = 0; j < order; ++j) {
-          const T factor = element(i, j), *const x = &c(from * order + j, columns.start);
-          T* const y = &c(to * order + i, columns.start);
-          for (index_t k = 0; k < columns.length; ++k) y[k] -= plain_product(factor, x[k]);
-        }
-      return;
-    }
-    for (index_t k = columns.start; k < columns.end(); ++k)
-      for (index_t i = 0; i < order; ++i) {
-        T sum{};
-        for (index_t j = 0; j < order; ++j) sum += plain_product(element(i, j), c(from * order + j, k));
-        c(to * order + i, k) -= sum;
+  // to -= op(block) * from, for some of the vectors: their sums stay in registers.
+  template <int some, bool conjugated>
+  void subtract(const T* block, const T* from, T* to, index_t width) const {
+    for (index_t i = 0; i < order(); ++i) {
+      T sums[some] = {};
+      for (index_t j = 0; j < order(); ++j) {
+        const T factor = conjugate_if(conjugated, block[i * step_down_ + j * step_right_]);
+        for (int k = 0; k < some; ++k) sums[k] += plain_product(factor, from[j * width + k]);
       }
+      for (int k = 0; k < some; ++k) to[i * width + k] -= sums[k];
+    }
   }
-  void subtract(index_t position, index_t from, index_t to, range columns, dense_columns<T> c) const {
-    how_.conjugated ? subtract<true>(position, from, to, columns, c) : subtract<false>(position, from, to, columns, c);
+  template <bool conjugated>
+  void subtract(index_t position, const T* from, T* to, index_t width) const {
+    const T* const block = a_.values + position * order() * order();
+    index_t k = 0;
+    for (; k + 8 <= width; k += 8) subtract<8, conjugated>(block, from + k, to + k, width);
+    for (; k + 2 <= width; k += 2) subtract<2, conjugated>(block, from + k, to + k, width);
+    for (; k < width; ++k) subtract<1, conjugated>(block, from + k, to + k, width);
   }
 
-  void solve_line(index_t line, range columns, dense_columns<T> c, const diagonal_block<T, fixed>& diagonal) const {
-    if (!how_.transposed) for_each_other(line, [&](index_t p, index_t index) { subtract(p, index, line, columns, c); });
+  void solve_line(index_t line, T* c, index_t width, const diagonal_block<T, fixed>& diagonal) const {
+    T* const own = c + line * order() * width;
+    const auto subtract_others = [&] {
+      for_each_other(line, [&](index_t p, index_t index) {
+        T* const other = c + index * order() * width;
+        const T* const from = how_.transposed ? own : other;
+        T* const to = how_.transposed ? other : own;
+        how_.conjugated ? subtract<true>(p, from, to, width) : subtract<false>(p, from, to, width);
+      });
+    };
+    if (!how_.transposed) subtract_others();
     solve_diagonal(line, diagonal, [&](const auto& solve) {
-      for (index_t j = columns.start; j < columns.end(); ++j) solve(&c(line * order(), j), c.row_step);
+      for (index_t k = 0; k < width; ++k) solve(own + k, width);
     });
-    if (how_.transposed) for_each_other(line, [&](index_t p, index_t index) { subtract(p, line, index, columns, c); });
+    if (how_.transposed) subtract_others();
   }
 
-  template <class Columns>
-  void solve_diagonal(index_t line, const diagonal_block<T, fixed>& d, const Columns& for_columns) const {
+  template <class Vectors>
+  void solve_diagonal(index_t line, const diagonal_block<T, fixed>& d, const Vectors& for_vectors) const {
     if (how_.unit && (how_.whole_blocks || how_.only_diagonal)) return;
     d.clear();
     for (index_t p = a_.first(line); p < a_.last(line); ++p) {
@@ -98,14 +100,14 @@ class block_system {
     }
     if (how_.whole_blocks) {
       d.factor();
-      for_columns([&](T* x, index_t step) { d.solve_factored(x, step); });
+      for_vectors([&](T* x, index_t step) { d.solve_factored(x, step); });
       return;
     }
     if (!how_.unit) d.invert_diagonal();
     if (how_.system_is_upper())
-      for_columns([&](T* x, index_t step) { d.template substitute<true>(x, step, how_.unit); });
+      for_vectors([&](T* x, index_t step) { d.template substitute<true>(x, step, how_.unit); });
     else
-      for_columns([&](T* x, index_t step) { d.template substitute<false>(x, step, how_.unit); });
+      for_vectors([&](T* x, index_t step) { d.template substitute<false>(x, step, how_.unit); });
   }
 
   line_view<T, I> a_;

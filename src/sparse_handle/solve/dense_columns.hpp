@@ -11,6 +11,7 @@ struct dense_columns {
   index_t row_step, column_step;
 
   T& operator()(index_t row, index_t column) const { return data[row * row_step + column * column_step]; }
+  dense_columns from(index_t column) const { return {data + column * column_step, row_step, column_step}; }
 };
 
 template <class T, class I>

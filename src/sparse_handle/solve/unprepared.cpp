@@ -2,11 +2,13 @@
 
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/optimize/ways.hpp"
+#include "sparse_handle/products/entry.hpp"
 #include "sparse_handle/products/form_of.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/block_system.hpp"
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/classic.hpp"
+#include "sparse_handle/solve/dense_columns.hpp"
 #include "sparse_handle/solve/kernels.hpp"
 
 namespace nuq {
@@ -69,22 +71,27 @@ int solve_coordinates(const coo_record<T, I>& a, int operation, const sparse_mat
   return NUQ_SPARSE_SUCCESS;
 }
 
+// Each thread takes some columns at a time and brings them side by side, so that threads never write to the same lines of
+// memory and a block is read once for all of them.
 template <class T, class I>
 int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
                  const right_hand_sides<T, I>& sides) {
-  const index_t order = a.block_size, columns = sides.columns;
   if (sides.is_vector() && operation == NUQ_SPARSE_AS_IS && counts_whole_blocks(of.type)) {
     const char part = of.type == NUQ_SPARSE_BLOCK_DIAGONAL ? 'D' : is_upper(of.fill) ? 'U' : 'L';
     return block_solve_kernels<T, I>::whole(a.rows, a.block_size, a.block_layout, a.values.get(), a.indices.get(),
                                             a.starts.get(), a.ends(), sides.x, sides.y, of.diagonal, a.base, part, alpha);
   }
-  const int threads = static_cast<int>(std::min<index_t>(
-      columns < 2 ? 1 : paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), columns), columns));
+  constexpr index_t most_at_once = 16;  // with fewer, threads would only read the matrix more often
+  const index_t order = a.block_size, rows = a.rows * order, columns = sides.columns;
+  const index_t width = std::min(columns, most_at_once), parts = (columns + most_at_once - 1) / most_at_once;
+  const int threads = static_cast<int>(
+      std::min<index_t>(parts, paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), columns)));
+  const bool in_place = sides.is_vector();
+  const work_array<T> vectors = in_place ? nullptr : make_work<T>(threads * rows * width);
   const work_array<T> blocks = make_work<T>(threads * order * order);
   const work_array<std::int64_t> pivots = make_work<std::int64_t>(threads * order);
-  if (!blocks || !pivots) return NUQ_SPARSE_NO_MEMORY;
+  if ((!in_place && !vectors) || !blocks || !pivots) return NUQ_SPARSE_NO_MEMORY;
 
-  sides.copy(a.rows * order, alpha);
   const block_meaning how{.upper = of.fill != NUQ_SPARSE_LOWER,
                           .unit = of.diagonal == NUQ_SPARSE_UNIT,
                           .transposed = operation != NUQ_SPARSE_AS_IS,
@@ -92,11 +99,18 @@ int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matr
                           .only_diagonal = of.type == NUQ_SPARSE_DIAGONAL || of.type == NUQ_SPARSE_BLOCK_DIAGONAL,
                           .whole_blocks = counts_whole_blocks(of.type),
                           .by_columns = a.block_layout != 0};
+  const auto x = columns_by(sides.by_rows, sides.x, sides.ldx);
+  const auto y = columns_by(sides.by_rows, sides.y, sides.ldy);
   with_order<2, 3, 4>(order, [&]<int fixed>() {
     const block_system<T, I, fixed> system(view_of(a), how);
-    run_parts(threads, threads, [&](long part) {
-      system.solve(split::proportional(columns, threads, part), columns_by(sides.by_rows, sides.y, sides.ldy),
-                   {order, &blocks[part * order * order], &pivots[part * order]});
+    run_team(threads, [&](int rank, int size) {
+      T* const own = in_place ? sides.y : &vectors[rank * rows * width];
+      for (index_t part = rank; part < parts; part += size) {
+        const index_t first = part * width, count = std::min(width, columns - first);
+        copy_scaled(rows, count, alpha, x.from(first), {own, count, 1});
+        system.solve(own, count, {order, &blocks[rank * order * order], &pivots[rank * order]});
+        if (!in_place) copy_scaled(rows, count, T{1}, {own, count, 1}, y.from(first));
+      }
     });
   });
   return NUQ_SPARSE_SUCCESS;
@@ -140,6 +154,8 @@ int default_trsv(NUQ_SPARSE_ARGS_default_trsv(T, I)) {
 
 template <class T, class I>
 int default_trsm(NUQ_SPARSE_ARGS_default_trsm(T, I)) {
+  if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
+  if (const int status = check_dense<I>(layout, 1, ldx, ldy)) return status;
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (const int status = check_solve(matrix)) return status;
   if (matrix->format != storage_format::csr && !pairs(*matrix, layout)) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -147,6 +163,7 @@ int default_trsm(NUQ_SPARSE_ARGS_default_trsm(T, I)) {
     if (of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return NUQ_SPARSE_NOT_SUPPORTED;
     if (operation == NUQ_SPARSE_CONJUGATED && of.type != NUQ_SPARSE_DIAGONAL) return NUQ_SPARSE_NOT_SUPPORTED;
   }
+  if (columns < 1) return NUQ_SPARSE_SUCCESS;
   return solve<T, I>(*matrix, operation, of, alpha, {layout == NUQ_SPARSE_ROW_MAJOR, x, columns, ldx, y, ldy});
 }
 
