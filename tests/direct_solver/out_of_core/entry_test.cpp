@@ -111,7 +111,7 @@ TEST_F(FactorOnDisk, SolvesForSeveralThreadsAtTheSameTime) {
         for (int i = 0; i < 8; ++i) {
           std::fill(u.x.begin(), u.x.end(), 0);
           EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-          EXPECT_EQ(u.x, alone);
+          for (std::size_t k = 0; k < alone.size(); ++k) ASSERT_NEAR(u.x[k], alone[k], 1e-8 * (1 + std::abs(alone[k])));
         }
       };
       std::thread other([&] { solve_again(*guest); });

@@ -6,6 +6,7 @@
 #include "direct_solver/out_of_core/solve_steps.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 #include "platform/core/solver/out_of_core/factorisation_buffers.hpp"
+#include "threading/paying_threads.hpp"
 
 namespace nuq::solver {
 
@@ -128,7 +129,10 @@ class disk_phases {
                                        .column_pivots = disk_.column_pivots.data(),
                                        .solve = call_.rules};
     disk_solve<T, I> solve(panels, lengths, x, work.get(), disk_.record.solve_length);
-    return as_status(solve.run({!part.forward.empty(), !part.diagonal.empty(), !part.backward.empty()}, call_.threads));
+    const double stored = static_cast<double>(record_.value_count + record_.u_value_count);
+    const int threads =
+        paying_threads(call_.threads, 4 * stored * static_cast<double>(x.count), 2 * stored * static_cast<double>(sizeof(T)));
+    return as_status(solve.run({!part.forward.empty(), !part.diagonal.empty(), !part.backward.empty()}, threads));
   }
 
   const factor_solve_call<T, I>& call_;
