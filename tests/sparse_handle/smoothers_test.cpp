@@ -248,6 +248,17 @@ TYPED_TEST(HandleSmoothers, PreparedBlockStepsFollowTheFormula) {
       ASSERT_EQ(step(10, a.handle(), general, added.data(), inverses.data(), x.data(), b.data()), 0);
       expect_close(x, expected);
     });
+
+    if (is_complex<T> || c.base != 0 || c.block_layout != NUQ_SPARSE_ROW_MAJOR) continue;
+    with_each_allocation_failing([&] {  // new data replace the old ones: steps go on without either
+      const int status = call::optimize(a.handle());
+      EXPECT_TRUE(status == NUQ_SPARSE_SUCCESS || status == NUQ_SPARSE_NO_MEMORY);
+      const auto left = std::exchange(controls().fail_allocation, 0);
+      auto x = start;
+      EXPECT_EQ(call::lu_smoother(10, a.handle(), general, added.data(), inverses.data(), x.data(), b.data()), 0);
+      expect_close(x, expected);
+      controls().fail_allocation = left;
+    });
   }
 }
 
