@@ -7,9 +7,9 @@
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/smooth/calls.hpp"
+#include "sparse_handle/smooth/sweep_both_ways.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
 #include "sparse_handle/solve/slice_kernels.hpp"
-#include "sparse_handle/solve/walk.hpp"
 
 #define NUQ_SPARSE_ARGS_step(T, I)                                                                       \
   [[maybe_unused]] I rows, const T *b, T *x, [[maybe_unused]] const ::nuq::diagonal_data<T, I>*diagonal, \
@@ -35,11 +35,14 @@ struct prepared_step {
 
   using kernels = slice_kernels<T, I>;
 
-  void multiply_upper(index_t number) const {
-    const sweep_block<T, I> block(a, number);
-    block.multiply_upper(x, above);
-    if (alpha != T{1})
-      for (index_t i = block.rows().start; i < block.rows().end(); ++i) above[i] = plain_product(alpha, above[i]);
+  void begin(range blocks) const {
+    if (alpha == T{}) return;
+    for (index_t number = blocks.start; number < blocks.end(); ++number) {
+      const sweep_block<T, I> block(a, number);
+      block.multiply_upper(x, above);
+      if (alpha != T{1})
+        for (index_t i = block.rows().start; i < block.rows().end(); ++i) above[i] = plain_product(alpha, above[i]);
+    }
   }
   void forward(index_t number) const {
     const sweep_block<T, I> block(a, number);
@@ -57,38 +60,11 @@ struct prepared_step {
     else
       block.solve_upper(kernels::solve_upper, own_rest, x);
   }
-  void finish_product(index_t number) const { sweep_block<T, I>(a, number).add_lower_product(x, y); }
+  void finish(range blocks) const {
+    if (!y) return;
+    for (index_t number = blocks.start; number < blocks.end(); ++number) sweep_block<T, I>(a, number).add_lower_product(x, y);
+  }
 };
-
-template <class T, class I>
-void run_alone(const prepared_step<T, I>& step) {
-  const index_t blocks = step.a.graph.blocks;
-  if (step.alpha != T{})
-    for (index_t i = 0; i < blocks; ++i) step.multiply_upper(i);
-  for (index_t i = 0; i < blocks; ++i) step.forward(i);
-  for (index_t i = blocks - 1; i >= 0; --i) step.backward(i);
-  if (step.y)
-    for (index_t i = 0; i < blocks; ++i) step.finish_product(i);
-}
-
-template <class T, class I>
-void run_on_graph(const prepared_step<T, I>& step, int threads, graph_walk<I>& forward, graph_walk<I>& backward) {
-  nuq_barrier barrier;
-  run_team(threads, [&](int rank, int size) {
-    const auto meet = [&] { nuq_barrier_wait(&barrier, rank, static_cast<std::uint64_t>(size)); };
-    const range share = split::proportional(step.a.graph.blocks, size, rank);
-    if (step.alpha != T{}) {
-      for (index_t i = share.start; i < share.end(); ++i) step.multiply_upper(i);
-      meet();
-    }
-    forward.run(rank, size, [&](index_t block) { step.forward(block); });
-    meet();
-    backward.run(rank, size, [&](index_t block) { step.backward(block); });
-    if (!step.y) return;
-    meet();
-    for (index_t i = share.start; i < share.end(); ++i) step.finish_product(i);
-  });
-}
 
 }  // namespace
 
@@ -97,14 +73,8 @@ int symgs_mv_on_graph(NUQ_SPARSE_ARGS_step_mv(T, I)) {
   const symgs_optimal_data<T, I>& a = *data;
   const work_array<T> rest = make_work<T>(a.rows), above = make_work<T>(a.rows);
   if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
-  const prepared_step<T, I> step{a, alpha, b, x, y, rest.get(), above.get()};
   const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries) : 1;
-  if (threads > 1)
-    if (graph_walk<I> forward(a.graph, true), backward(a.graph, false); forward && backward) {
-      run_on_graph(step, threads, forward, backward);
-      return NUQ_SPARSE_SUCCESS;
-    }
-  run_alone(step);
+  sweep_both_ways(a.graph, threads, prepared_step<T, I>{a, alpha, b, x, y, rest.get(), above.get()});
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>

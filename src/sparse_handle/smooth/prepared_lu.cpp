@@ -5,7 +5,7 @@
 #include "sparse_handle/smooth/calls.hpp"
 #include "sparse_handle/smooth/kernels.hpp"
 #include "sparse_handle/smooth/lu_record.hpp"
-#include "sparse_handle/solve/walk.hpp"
+#include "sparse_handle/smooth/sweep_both_ways.hpp"
 
 #define NUQ_SPARSE_ARGS_step(T, I)                                                                            \
   const ::nuq::storage_record<T, I>*matrix, const ::nuq::lu_smoother_optimal_data<T, I>*data, const T *added, \
@@ -28,35 +28,30 @@ struct block_step {
 
   using kernels = smoother_kernels<T, I>;
 
-  void find_rest(range rows) const {
+  void begin(range blocks) const {
+    if (blocks.length < 1) return;
+    const index_t first = data.graph.first_row[blocks.start];
+    const range rows{first, data.graph.first_row[blocks.end()] - first};
     const index_t start = rows.start * a.block_size;
     kernels::multiply(length(rows), a.columns, a.block_size, &a.starts[rows.start], a.indices.get(), a.values.get(), x,
                       rest + start, a.base, a.block_layout, T{-1}, T{});
     kernels::add_blocks(0, length(rows), a.block_size, added + start * a.block_size, x + start, b + start, rest + start);
   }
-  void forward(range rows) const {
+  void forward(index_t block) const {
+    const range rows = data.graph.rows(block);
     kernels::sweep_lower_blocks(1, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0, data.lower.values.get(),
                                 data.lower.starts.get(), data.lower.columns.get(), rest, correction, &data);
   }
-  void backward(range rows) const {
+  void backward(index_t block) const {
+    const range rows = data.graph.rows(block);
     kernels::sweep_upper_blocks(0, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0, data.upper.values.get(),
                                 data.upper.starts.get(), data.upper.columns.get(), correction, x, rest, &data);
   }
+  void finish(range) const {}
+
+ private:
   static I length(range rows) { return static_cast<I>(rows.length); }
 };
-
-template <class T, class I>
-void run_on_graph(const block_step<T, I>& step, int threads, graph_walk<I>& forward, graph_walk<I>& backward) {
-  nuq_barrier barrier;
-  run_team(threads, [&](int rank, int size) {
-    const auto meet = [&] { nuq_barrier_wait(&barrier, rank, static_cast<std::uint64_t>(size)); };
-    step.find_rest(split::rows_by_entries(step.a.starts.get(), step.a.rows, size, rank));
-    meet();
-    forward.run(rank, size, [&](index_t block) { step.forward(step.data.graph.rows(block)); });
-    meet();
-    backward.run(rank, size, [&](index_t block) { step.backward(step.data.graph.rows(block)); });
-  });
-}
 
 }  // namespace
 
@@ -66,17 +61,8 @@ int prepared_lu_step(NUQ_SPARSE_ARGS_step(T, I)) {
   const index_t length = index_t{a.rows} * a.block_size;
   const work_array<T> rest = make_work<T>(length), correction = make_work<T>(length);
   if (!rest || !correction) return NUQ_SPARSE_NO_MEMORY;
-  const block_step<T, I> step{a, *data, added, inverses, x, b, rest.get(), correction.get()};
   const int threads = data->pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements()) : 1;
-  if (threads > 1)
-    if (graph_walk<I> forward(data->graph, true), backward(data->graph, false); forward && backward) {
-      run_on_graph(step, threads, forward, backward);
-      return NUQ_SPARSE_SUCCESS;
-    }
-  const range all{0, a.rows};
-  step.find_rest(all);
-  step.forward(all);
-  step.backward(all);
+  sweep_both_ways(data->graph, threads, block_step<T, I>{a, *data, added, inverses, x, b, rest.get(), correction.get()});
   return NUQ_SPARSE_SUCCESS;
 }
 
