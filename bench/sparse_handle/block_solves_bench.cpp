@@ -111,6 +111,34 @@ void solve(benchmark::State& state) {
   state.counters["optimize_ms"] = preparation * 1e3;
   state.counters["threads"] = nuq_serv_get_max_threads();
 }
+// Nothing is prepared for several vectors but block diagonals.
+void solve_vectors(benchmark::State& state) {
+  spin_briefly();
+  const int order = static_cast<int>(state.range(0)), columns = 16;
+  const bool by_rows = !state.range(1);
+  problem p(order, !by_rows);
+  std::vector<double> x(p.n * columns, 1), y(p.n * columns);
+  const int layout = by_rows ? NUQ_SPARSE_ROW_MAJOR : NUQ_SPARSE_COLUMN_MAJOR;
+  const int ld = by_rows ? columns : static_cast<int>(p.n);
+  reference_process reference([&] {
+    auto library = std::make_shared<librsb>(p.elements(), librsb::lower_triangular);
+    return [&, library] { library->solve(columns, by_rows, x.data(), ld, y.data(), ld); };
+  });
+  std::vector<double> taken[2];
+  for (auto _ : state) {
+    taken[0].push_back(burst(
+        [&] { nuq_sparse_d_trsm_i4(NUQ_SPARSE_AS_IS, 1, p.handle, lower, layout, x.data(), columns, ld, y.data(), ld); }));
+    settle();
+    taken[1].push_back(reference.turn());
+    state.SetIterationTime(taken[0].back());
+  }
+  state.SetLabel("blocks of " + std::to_string(order) + (by_rows ? " by rows" : " by columns") + ", 16 vectors");
+  state.counters["ms"] = median(taken[0]) * 1e3;
+  state.counters["librsb_ms"] = median(taken[1]) * 1e3;
+  state.counters["threads"] = nuq_serv_get_max_threads();
+}
+BENCHMARK(solve_vectors)->ArgsProduct({{2, 4}, {0, 1}})->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
+
 BENCHMARK(solve)->ArgsProduct({{2, 4, 6}, {0, 1}})->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 
 }  // namespace

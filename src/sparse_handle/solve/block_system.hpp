@@ -52,7 +52,7 @@ class block_system {
 
   // to -= op(block) * from, for some of the vectors: their sums stay in registers.
   template <int some, bool conjugated>
-  void subtract(const T* block, const T* from, T* to, index_t width) const {
+  [[gnu::always_inline]] void subtract(const T* block, const T* from, T* to, index_t width) const {
     for (index_t i = 0; i < order(); ++i) {
       T sums[some] = {};
       for (index_t j = 0; j < order(); ++j) {
@@ -65,6 +65,7 @@ class block_system {
   template <bool conjugated>
   void subtract(index_t position, const T* from, T* to, index_t width) const {
     const T* const block = a_.values + position * order() * order();
+    if (width == 1) return subtract<1, conjugated>(block, from, to, 1);
     index_t k = 0;
     for (; k + 8 <= width; k += 8) subtract<8, conjugated>(block, from + k, to + k, width);
     for (; k + 2 <= width; k += 2) subtract<2, conjugated>(block, from + k, to + k, width);
