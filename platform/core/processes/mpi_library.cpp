@@ -137,6 +137,14 @@ class library final : public transport {
     auto started = static_cast<MPI_Request>(*request);
     return Wait_(&started, MPI_STATUS_IGNORE);
   }
+  int look_at(std::int64_t* request, std::int32_t* is_finished) const override {
+    auto started = static_cast<MPI_Request>(*request);
+    int done = 0;
+    const int error = Test_(&started, &done, MPI_STATUS_IGNORE);
+    if (done) *request = 0;
+    *is_finished = done;
+    return error;
+  }
 
   int gather(const void* send, std::int64_t count, int type, void* receive, const std::int32_t* counts,
              const std::int32_t* starts, int receive_type, int root, int communicator) const override {

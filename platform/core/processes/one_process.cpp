@@ -92,6 +92,10 @@ class copies final : public transport {
     return start({nullptr, buffer, count, type, tag});
   }
   int finish(std::int64_t*) const override { return 0; }  // what is started is done
+  int look_at(std::int64_t*, std::int32_t* is_finished) const override {
+    *is_finished = 1;
+    return 0;
+  }
 
   int gather(const void* send, std::int64_t count, int type, void* receive, const std::int32_t*, const std::int32_t* starts,
              int, int, int) const override {

@@ -175,6 +175,10 @@ int32_t nuq_core_start_receive(void* buffer, int64_t count, int32_t type, int32_
     return way.start_receive(buffer, count, type, source, tag, handle, request);
   });
 }
+int32_t nuq_core_look_at_message(int64_t* request, int32_t* is_finished) {
+  *is_finished = 1;
+  return *request != 0 ? nuq::processes::mpi_library()->look_at(request, is_finished) : 0;
+}
 int32_t nuq_core_finish_message(int64_t* request) {  // 0: nothing is under way
   return *request != 0 ? nuq::processes::mpi_library()->finish(request) : 0;
 }

@@ -35,6 +35,7 @@ class transport {
   virtual int start_receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator,
                             std::int64_t* request) const = 0;
   virtual int finish(std::int64_t* request) const = 0;
+  virtual int look_at(std::int64_t* request, std::int32_t* is_finished) const = 0;  // the request is 0 afterwards if it is
 
   virtual int gather(const void* send, std::int64_t count, int type, void* receive, const std::int32_t* counts,
                      const std::int32_t* starts, int receive_type, int root, int communicator) const = 0;

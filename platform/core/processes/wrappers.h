@@ -92,6 +92,7 @@ NUQ_VISIBLE int32_t nuq_core_start_send(const void* buffer, int64_t count, int32
 NUQ_VISIBLE int32_t nuq_core_start_receive(void* buffer, int64_t count, int32_t type, int32_t source, int32_t tag,
                                            int64_t communicator, int64_t* request);
 NUQ_VISIBLE int32_t nuq_core_finish_message(int64_t* request);
+NUQ_VISIBLE int32_t nuq_core_look_at_message(int64_t* request, int32_t* is_finished); /* doesn't wait */
 
 NUQ_EXTERN_C_END
 

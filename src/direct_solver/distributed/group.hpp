@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/core/processes/wrappers.h"
+#include "threading/barrier.hpp"
 
 // The processes that solve one system together, and what they send each other. All of them call every function here in the
 // same order, except rank and size; only the thread that called the solver does. Counts and starts have one number for each
@@ -25,6 +26,24 @@ template <>
 inline constexpr nuq_mpi_datatype message_type<std::int32_t> = nuq_mpi_int32;
 template <>
 inline constexpr nuq_mpi_datatype message_type<std::int64_t> = nuq_mpi_int64;
+
+// One that is under way: until it is finished, its values belong to it.
+class message {
+ public:
+  // Doesn't wait, but a message may travel only while its process looks at one.
+  bool is_finished() {
+    std::int32_t result = 1;
+    nuq_core_look_at_message(&request_, &result);
+    return result != 0;
+  }
+  void finish() {
+    spin_until([this] { return is_finished(); });
+  }
+
+ private:
+  friend class group;
+  std::int64_t request_ = 0;
+};
 
 class group {
  public:
@@ -105,6 +124,20 @@ class group {
   template <class T>
   void receive(T* values, std::int64_t count, int from, int tag = 0) const {
     nuq_cpds_cpds_mpi_recv(values, count, message_type<T>, from, tag, communicator_, nullptr);
+  }
+
+  // The same two, for a sender and a receiver that go on with other work.
+  template <class T>
+  message start_send(const T* values, std::int64_t count, int to, int tag = 0) const {
+    message started;
+    nuq_core_start_send(values, count, message_type<T>, to, tag, communicator_, &started.request_);
+    return started;
+  }
+  template <class T>
+  message start_receive(T* values, std::int64_t count, int from, int tag = 0) const {
+    message started;
+    nuq_core_start_receive(values, count, message_type<T>, from, tag, communicator_, &started.request_);
+    return started;
   }
 
   // Those with the same colour, which is at least 0, in the order of their ranks here.

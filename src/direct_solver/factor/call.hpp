@@ -11,22 +11,22 @@ struct factor_call {
   factor<T, I> all;
   I order;  // in blocks
   factor_rules rules;
-  real_of<T> smallest_pivot;
-  value_map<I> entries;  // no column starts: the panels hold the matrix already
-  matrix_values<T, I> from;
-  const I* permutation;
-  update_lists<I> updates;
-  const I* order_of_work;  // negative numbers count by their size
-  I* done;                 // for each panel, not 0 once it is factored
-  std::int64_t total_work;
-  bool prints;
-  schur_part<T, I> schur;
-  T* matrix_diagonal;  // both null, or both wanted; an unsymmetric matrix keeps the first to itself
-  T* factor_diagonal;
-  position* maps;
-  position* places;
-  T* work;
-  position work_length;
+  real_of<T> smallest_pivot = 0;
+  value_map<I> entries = {};  // no column starts: the panels hold the matrix already
+  matrix_values<T, I> from = {};
+  const I* permutation = nullptr;
+  update_lists<I> updates = {};
+  const I* order_of_work = nullptr;  // negative numbers count by their size
+  I* done = nullptr;                 // for each panel, not 0 once it is factored
+  std::int64_t total_work = 0;
+  bool prints = false;
+  schur_part<T, I> schur = {};
+  T* matrix_diagonal = nullptr;  // both null, or both wanted; an unsymmetric matrix keeps the first to itself
+  T* factor_diagonal = nullptr;
+  position* maps = nullptr;
+  position* places = nullptr;
+  T* work = nullptr;
+  position work_length = 0;
   const I* stays = nullptr;               // for each panel, not 0: it is in the factor already; null: none
   pivot_counts* panel_counts = nullptr;   // what each panel that is factored counts; null: not wanted
   const position* next_update = nullptr;  // for each panel, from where on its list is still to do; null: all of it

@@ -1,24 +1,11 @@
 #include "direct_solver/factor/drivers.hpp"
 
+#include "direct_solver/factor/arguments.hpp"
 #include "direct_solver/factor/dynamic_loop.hpp"
 #include "direct_solver/factor/tree_groups.hpp"
 
 namespace nuq::solver::driver {
 namespace {
-
-struct variable_blocks {
-  const position* scalar_start = nullptr;
-  block_places places;
-};
-variable_blocks blocks_of() { return {}; }
-variable_blocks blocks_of(const position* value_start, const position* row_offset, const position* entry_offset,
-                          const position* scalar_start) {
-  return {scalar_start, {value_start, row_offset, entry_offset}};
-}
-variable_blocks blocks_of(const void*, const position* value_start, const position* row_offset, const position* entry_offset,
-                          const position* scalar_start) {
-  return blocks_of(value_start, row_offset, entry_offset, scalar_start);
-}
 
 // False: the last columns aren't panels of their own, or not scalar ones.
 template <class T, class I>
@@ -48,36 +35,18 @@ void updates_driver<T, I, Places...>::run(
     const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* schur_mode,
     const I* schur_size, T* schur, T* matrix_diagonal, T* factor_diagonal, const I* keeps_diagonal, const I* block_size,
     const I* order_of_work, Places... of_blocks) {
-  const variable_blocks varying = blocks_of(of_blocks...);
-  const bool is_lu = *unsymmetric == 1, is_scaled = *scales > 0 && *factor_kind == other_factor;
-  const bool keeps = *keeps_diagonal == 1, by_row = *panels > 0 && done[0] != 0;
-  factor_call<T, I> call{
-      .all = {{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-              l,
-              is_lu ? u : nullptr,
-              pivots,
-              column_pivots,
-              {*block_size, varying.scalar_start},
-              varying.places},
-      .order = *n,
-      .rules = {is_lu, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
-      .smallest_pivot = *smallest_pivot,
-      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
-      .from = {a, is_scaled ? scaling : nullptr, by_row},
-      .permutation = permutation,
-      .updates = {update_start, update_source, update_rows},
-      .order_of_work = order_of_work,
-      .done = done,
-      .total_work = *total_work,
-      .prints = *prints != 0,
-      .schur = {},
-      .matrix_diagonal = keeps ? matrix_diagonal : nullptr,
-      .factor_diagonal = keeps ? factor_diagonal : nullptr,
-      .maps = maps,
-      .places = places,
-      .work = work,
-      .work_length = position{*work_length} * *block_size * *block_size,
-  };
+  factor_call<T, I> call =
+      call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
+                first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
+                u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done, update_source,
+                update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
+  call.from.blocks_by_row = *panels > 0 && done[0] != 0;
+  call.order_of_work = order_of_work;
+  call.total_work = *total_work;
+  if (*keeps_diagonal == 1) {
+    call.matrix_diagonal = matrix_diagonal;
+    call.factor_diagonal = factor_diagonal;
+  }
   std::fill_n(done, *panels, I(0));
   pivot_counts counts;
   *status = static_cast<I>(status::invalid);
@@ -100,35 +69,13 @@ void groups_driver<T, I, Places...>::run(
     const I* pivoting, const I* scales, I* positive, I* negative, const I* map_scale_index, I* done, const void*, const void*,
     const I* update_source, const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign, I*, const I*,
     const I* block_size, Places... of_blocks) {
-  const variable_blocks varying = blocks_of(of_blocks...);
-  const bool is_lu = *unsymmetric == 1, is_scaled = *scales > 0 && *factor_kind == other_factor;
-  const factor_call<T, I> call{
-      .all = {{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-              l,
-              is_lu ? u : nullptr,
-              pivots,
-              column_pivots,
-              {*block_size, varying.scalar_start},
-              varying.places},
-      .order = *n,
-      .rules = {is_lu, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
-      .smallest_pivot = *smallest_pivot,
-      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
-      .from = {a, is_scaled ? scaling : nullptr, *panels > 0 && done[0] != 0},
-      .permutation = permutation,
-      .updates = {update_start, update_source, update_rows},
-      .order_of_work = nullptr,
-      .done = done,
-      .total_work = *total_work,
-      .prints = *prints != 0,
-      .schur = {},
-      .matrix_diagonal = nullptr,
-      .factor_diagonal = nullptr,
-      .maps = maps,
-      .places = places,
-      .work = work,
-      .work_length = position{*work_length} * *block_size * *block_size,
-  };
+  factor_call<T, I> call =
+      call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
+                first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
+                u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done, update_source,
+                update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
+  call.from.blocks_by_row = *panels > 0 && done[0] != 0;
+  call.total_work = *total_work;
   std::fill_n(done, *panels, I(0));
   pivot_counts counts;
   *status = static_cast<I>(tree_groups<T, I>(call, {tree, *leaves}).run(static_cast<int>(*threads), counts));
@@ -151,35 +98,13 @@ void group_thread_driver<T, I, Places...>::run(
   std::atomic_ref(next_panels[group]).store(first, std::memory_order_relaxed);
   nuq_barrier_wait(group_barrier, static_cast<int>(thread % group_size), group_size);
   if (team_thread != 0) return;
-  const variable_blocks varying = blocks_of(of_blocks...);
-  const bool is_lu = unsymmetric == 1, is_scaled = scales > 0 && factor_kind == other_factor;
-  const factor_call<T, I> call{
-      .all = {{last, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-              l,
-              is_lu ? u : nullptr,
-              pivots,
-              column_pivots,
-              {block_size, varying.scalar_start},
-              varying.places},
-      .order = n,
-      .rules = {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
-      .smallest_pivot = smallest_pivot,
-      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
-      .from = {a, is_scaled ? scaling : nullptr, by_row != 0},
-      .permutation = permutation,
-      .updates = {update_start, update_source, update_rows},
-      .order_of_work = nullptr,
-      .done = done,
-      .total_work = total_work,
-      .prints = prints != 0,
-      .schur = {},
-      .matrix_diagonal = nullptr,
-      .factor_diagonal = nullptr,
-      .maps = map,
-      .places = places,
-      .work = work,
-      .work_length = 0,
-  };
+  const I no_length = 0;
+  factor_call<T, I> call =
+      call_from(entry_column, a, &n, &last, row_start, rows, column_start, l, map, places, &no_length, work, update_start,
+                first_column, pivots, map_start, map_target, map_source, permutation, &prints, u_column_start, u, u_map_start,
+                u_map_target, column_pivots, &smallest_pivot, scaling, &pivoting, &scales, map_scale_index, done, update_source,
+                update_rows, &unsymmetric, &factor_kind, &conj_sign, &block_size, of_blocks...);
+  call.from.blocks_by_row = by_row != 0;
   panel_states<I> states(done, first, error);
   factor_progress progress(total_work, prints != 0, *work_done, *percent);
   panel_worker<T, I> worker(call, states, progress, thread == 0, 0);

@@ -7,6 +7,7 @@
 #include "direct_solver/distributed/panels/drivers.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
+#include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"
 
 namespace nuq::test {
@@ -22,11 +23,13 @@ struct shared_system {
   solver::shared_panels<T, I> shared{all};
   solver::pivot_counts counts;
 
-  shared_system(const pattern& rows, int kind, storage form) : matrix(rows, kind, form) {
+  shared_system(const pattern& rows, int kind, storage form, bool is_scaled = false) : matrix(rows, kind, form) {
     solver::analysis_settings settings = solver::settings_for_processes(all.size(), 2);
     settings.panel_width = 24;
     settings.separator_width = 12;
-    EXPECT_EQ(solver::analyse(record, matrix.pattern_view(), settings), 0);
+    EXPECT_EQ(is_scaled ? solver::analyse_scaled(record, matrix.pattern_view(), matrix.values.data(), settings)
+                        : solver::analyse(record, matrix.pattern_view(), settings),
+              0);
     EXPECT_EQ(shared.prepare(all.rank() == 0 ? &record : nullptr), 0);
   }
 
@@ -74,8 +77,10 @@ const struct {
   const char* name;
   pattern rows;
   storage form;
+  bool is_scaled = false;
 } systems[] = {
     {"scalars", grid_pattern(9, 8, 7), storage::scalar},
+    {"scaled", grid_pattern(8, 7, 3), storage::scalar, true},
     {"one panel", dense_pattern(10), storage::scalar},
     {"blocks of 2", grid_pattern(14, 11), storage::blocks_of_2},
     {"blocks that differ", grid_pattern(13, 11), storage::blocks_that_differ},
@@ -83,22 +88,26 @@ const struct {
 
 template <class T, class I>
 void expect_the_same_factor(std::initializer_list<int> kinds) {
-  for (const auto& [name, rows, form] : systems) {
+  for (const auto& [name, rows, form, is_scaled] : systems) {
     for (int kind : kinds) {
+      if (is_scaled && solver::is_positive(static_cast<solver::matrix_kind>(kind))) continue;
+      shared_system<T, I> system(rows, kind, form, is_scaled);
       for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
         SCOPED_TRACE(testing::Message() << name << ", kind " << kind << ", pivoting " << pivoting);
-        shared_system<T, I> system(rows, kind, form);
         ASSERT_EQ(factor_all(system.record, system.matrix.values.data(), pivoting), 0);
-        std::vector<T> on_one_thread;
-        for (int threads : {1, 2, 3}) {
-          ASSERT_EQ(system.factorise(pivoting, threads), 0);
-          if (threads == 1) on_one_thread = system.own_values();
-          EXPECT_EQ(system.own_values(), on_one_thread) << threads << " threads";
-          EXPECT_LT(system.difference(), 1e5);  // small pivots of indefinite matrices enlarge it
-          if (system.all.rank() != 0) continue;
+        ASSERT_EQ(system.factorise(pivoting, 1), 0);
+        EXPECT_LT(system.difference(), 1e5);  // small pivots of indefinite matrices enlarge it
+        if (system.all.rank() == 0) {
           EXPECT_EQ(system.counts.replaced, system.record.factored.replaced_pivots);
           EXPECT_EQ(system.counts.positive, system.record.factored.positive);
           EXPECT_EQ(system.counts.negative, system.record.factored.negative);
+        }
+        const std::vector<T> on_one_thread = system.own_values();
+        for (const auto& [asked, granted] : {std::pair(3, 3), std::pair(8, 2), std::pair(8, 8)}) {
+          if (asked > 3 && kind != *kinds.begin()) continue;  // many threads take long where others work, too
+          const with_granted cap(granted);
+          ASSERT_EQ(system.factorise(pivoting, asked), 0);
+          EXPECT_EQ(system.own_values(), on_one_thread) << granted << " of " << asked << " threads";
         }
       }
     }
@@ -113,7 +122,8 @@ TEST(SharedFactorisation, MakesTheFactorOfOneProcessComplexDouble) {
 // The exported drivers take everything one by one. Their factor has the same bits.
 template <class T, class I, class Plain, class InBlocks>
 void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
-  for (const auto& [name, rows, form] : systems) {
+  for (const auto& [name, rows, form, is_scaled] : systems) {
+    if (is_scaled) continue;
     SCOPED_TRACE(testing::Message() << name << ", kind " << kind);
     shared_system<T, I> system(rows, kind, form);
     const int pivoting = solver::pivoting::diagonal;

@@ -2,9 +2,12 @@
 
 #include "direct_solver/distributed/panels/pending_updates.hpp"
 #include "direct_solver/distributed/panels/shared_range.hpp"
+#include "direct_solver/factor/factor_from.hpp"
 
 namespace nuq::solver::core_step {
 namespace {
+
+using driver::factor_from;
 
 // Place `origin` of the whole factor stands `place` behind an array's start.
 struct whereabouts {
@@ -26,22 +29,11 @@ struct core_call : process_call<T, I> {
       : process_call<T, I>{{.all = all,
                             .order = n,
                             .rules = rules,
-                            .smallest_pivot = 0,
-                            .entries = {},
-                            .from = {},
-                            .permutation = nullptr,
                             .updates = updates,
-                            .order_of_work = nullptr,
                             .done = done,
-                            .total_work = 0,
-                            .prints = false,
-                            .schur = {},
-                            .matrix_diagonal = nullptr,
-                            .factor_diagonal = nullptr,
                             .maps = map,
                             .places = places,
-                            .work = work,
-                            .work_length = 0},
+                            .work = work},
                            {all, shares, rank, {}}} {}
 
   void place_leaves(position row_origin, position l_origin, position u_origin) {
@@ -58,11 +50,11 @@ struct core_call : process_call<T, I> {
   }
 };
 
+// Lists may end with a word that nobody reads.
 template <class T, class I, class... Rest>
 factor<T, I> in_blocks(factor<T, I> all, const position* value_start, const position* row_offset, const position* scalar_start,
                        Rest...) {
-  all.places = {value_start, row_offset, nullptr};
-  all.shape.start = scalar_start;
+  driver::set_blocks(all, value_start, row_offset, scalar_start);
   return all;
 }
 template <class T, class I>
@@ -110,15 +102,9 @@ void own_panels_core<T, I, Places...>::run(
   own.begin(first);
   if (member != 0 || last < first) return;
   const bool is_lu = unsymmetric == 1, reports = rank == 0;
-  const factor<T, I> all =
-      in_blocks<T, I>({{last, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-                       l,
-                       is_lu ? u : nullptr,
-                       pivots,
-                       column_pivots,
-                       {block_size},
-                       {}},
-                      of_blocks...);
+  const factor<T, I> all = in_blocks(factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u,
+                                                 pivots, column_pivots, &block_size, is_lu),
+                                     of_blocks...);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
                        {update_start, update_source, update_rows}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
@@ -150,15 +136,9 @@ void updates_core<T, I, Places...>::run(
   const panel_thread own = thread_of(group_barrier, thread, group_size, counters);
   if (member != 0) return own.begin(first);
   const bool is_lu = unsymmetric == 1;
-  const factor<T, I> all =
-      in_blocks<T, I>({{last, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-                       l,
-                       is_lu ? u : nullptr,
-                       pivots,
-                       nullptr,
-                       {block_size},
-                       {}},
-                      of_blocks...);
+  const factor<T, I> all = in_blocks(factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u,
+                                                 pivots, static_cast<const I*>(nullptr), &block_size, is_lu),
+                                     of_blocks...);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
                        {update_start, update_source, update_rows}, nullptr, map, places, work,
                        shares_of(shares, processes, levels), rank);
@@ -189,17 +169,11 @@ void common_panels_core<T, I, Places...>::run(
     std::int32_t reporting_rank, int64_t* work_done, std::int32_t* percent, Places... of_blocks, real_of<T> smallest_pivot) {
   const panel_thread own = thread_of(group_barrier, thread, group_size, counters);
   const target_lists<I> targets{target_start, target_column, target_rows};
-  if (member != 0) return shared_range<T, I>::only_meet({first, last}, targets, own);
+  if (member != 0) return shared_range<T, I>::only_meet(first, own);
   const bool is_lu = unsymmetric == 1, reports = reporting_rank == 0;
-  const factor<T, I> all =
-      in_blocks<T, I>({{last, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-                       l,
-                       is_lu ? u : nullptr,
-                       pivots,
-                       column_pivots,
-                       {block_size},
-                       {}},
-                      of_blocks...);
+  const factor<T, I> all = in_blocks(factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u,
+                                                 pivots, column_pivots, &block_size, is_lu),
+                                     of_blocks...);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting}, {}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
   call.smallest_pivot = smallest_pivot;
@@ -211,8 +185,8 @@ void common_panels_core<T, I, Places...>::run(
   factor_progress progress(total_work, prints != 0, reports ? *work_done : uncounted, *percent, stage);
   pivot_counts counts;
   const distributed::group group(thread == 0 ? communicator : -1);  // only thread 0 may send messages
-  shared_range<T, I>(call, targets, column_panel, level, group, rank - static_cast<I>(group.rank()), buffer_l, buffer_u)
-      .run({first, last}, own, 0, states, progress, reports && thread == 0, counts);
+  shared_range<T, I>(call, targets, column_panel, level, group, rank - static_cast<I>(group.rank()), {buffer_l}, {buffer_u})
+      .run(first, own, 0, states, progress, reports && thread == 0, counts);
   finish(counts, replaced, positive, negative, error);
 }
 

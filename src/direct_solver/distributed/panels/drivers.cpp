@@ -1,20 +1,9 @@
 #include "direct_solver/distributed/panels/drivers.hpp"
 
 #include "direct_solver/distributed/panels/factorisation.hpp"
+#include "direct_solver/factor/arguments.hpp"
 
 namespace nuq::solver::driver {
-namespace {
-
-template <class T, class I>
-void set_blocks(factor<T, I>&) {}
-template <class T, class I>
-void set_blocks(factor<T, I>& all, const position* value_start, const position* row_offset, const position* entry_offset,
-                const position* scalar_start, const position*) {
-  all.places = {value_start, row_offset, entry_offset};
-  all.shape.start = scalar_start;
-}
-
-}  // namespace
 
 template <class T, class I, class... Places>
 void processes_driver<T, I, Places...>::run(
@@ -29,38 +18,16 @@ void processes_driver<T, I, Places...>::run(
     const I* update_source, const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign,
     const I* matrix, const I* block_size, const std::int32_t* communicator, Places... of_blocks) {
   const distributed::group all(nuq_serv_get_mpi_wrappers()->comm_f2c(communicator));
-  const bool is_root = all.rank() == 0, is_lu = *unsymmetric == 1, is_scaled = *scales > 0 && *factor_kind == other_factor;
+  const bool is_root = all.rank() == 0;
   pivot_counts counts;
   std::int64_t result = status::out_of_memory;
   if (all) {
+    const real_of<T> unknown = 0;
     shared_call<T, I> call{
-        {
-            .all = {{*panels, first_column, row_start, rows, column_start, is_lu ? u_column_start : nullptr},
-                    l,
-                    is_lu ? u : nullptr,
-                    pivots,
-                    column_pivots,
-                    {*block_size},
-                    {}},
-            .order = *n,
-            .rules = {is_lu, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
-            .smallest_pivot = is_root ? *smallest_pivot : 0,
-            .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
-            .from = {a, is_scaled ? scaling : nullptr, is_root && *panels > 0 && done[0] != 0},
-            .permutation = permutation,
-            .updates = {update_start, update_source, update_rows},
-            .order_of_work = nullptr,
-            .done = done,
-            .total_work = 0,
-            .prints = *prints != 0,
-            .schur = {},
-            .matrix_diagonal = nullptr,
-            .factor_diagonal = nullptr,
-            .maps = maps,
-            .places = places,
-            .work = work,
-            .work_length = position{*work_length} * *block_size * *block_size,
-        },
+        call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
+                  first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
+                  u_map_target, column_pivots, is_root ? smallest_pivot : &unknown, scaling, pivoting, scales, map_scale_index,
+                  done, update_source, update_rows, unsymmetric, factor_kind, conj_sign, block_size),
         process_store(store),
         *matrix,
         sizeof...(Places) > 0,
@@ -69,8 +36,9 @@ void processes_driver<T, I, Places...>::run(
         is_root ? *update_count : 0,
         {tree, *leaves},
     };
-    if constexpr (sizeof...(Places) > 0) {
-      if (is_root) set_blocks(call.all, of_blocks...);
+    if (is_root) {
+      call.from.blocks_by_row = *panels > 0 && done[0] != 0;
+      set_blocks(call.all, of_blocks...);
     }
     const int threads = static_cast<int>(std::clamp<std::int64_t>(nuq_serv_get_max_threads(), 1, std::max<I>(*n, 1)));
     result = shared_factorisation<T, I>(call, all).run(threads, counts);

@@ -2,8 +2,8 @@
 
 #include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/panels/level_groups.hpp"
-#include "direct_solver/distributed/panels/pending_updates.hpp"
 #include "direct_solver/distributed/panels/shared_range.hpp"
+#include "direct_solver/distributed/panels/shared_updates.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::solver {
@@ -13,9 +13,9 @@ namespace nuq::solver {
 template <class T, class I>
 class level_walk {
  public:
-  // `l` and `u` have room for any process's range of a shared node.
+  // There is room for any two runs of a shared node.
   level_walk(const process_call<T, I>& call, const process_tree<I>& tree, const target_lists<I>& targets, const I* column_panel,
-             const level_groups& groups, T* l, T* u)
+             const level_groups& groups, const panel_room<T>& l, const panel_room<T>& u)
       : call_(call),
         tree_(tree),
         targets_(targets),
@@ -86,39 +86,9 @@ class level_walk {
     thread.meet();
     if (!goes_on_) return;
     const process_node<I> node = tree_.node_of(rank_, level);
-    for (I owner = node.low; level > 0 && owner <= node.high; ++owner) {
-      sum_updates(level, tree_.share(owner, level), static_cast<int>(owner - node.low), owner == rank_, thread);
-    }
+    if (level > 0) shared_updates<T, I>(call_, level, node.low, processes, l_, u_).run(thread, states_);
     shared_range<T, I>(call_, targets_, column_panel_, level, processes, node.low, l_, u_)
-        .run(node.panels, thread, thread.rank, states_, progress_, rank_ == 0 && thread.rank == 0, counts);
-  }
-
-  // The buffers hold what each process adds; the owner's also has the range itself.
-  void sum_updates(I level, supernode_range<I> range, int owner, bool is_own, const panel_thread& thread) {
-    if (range.empty()) return;
-    const factor<T, I>& all = call_.kept.all;
-    const I first = all.first_column[range.first - 1], end = all.first_column[range.last];
-    const position length = l_before(all, end) - l_before(all, first), u_length = u_before(all, end) - u_before(all, first);
-    const factor<T, I> kept = call_.kept.at_level(level);
-    T* const l = is_own ? kept.values + l_before(all, first) : nullptr;
-    T* const u = is_own && u_length > 0 ? kept.u_values + u_before(all, first) : nullptr;
-    fill(l_, l, length, thread);
-    fill(u_, u, u_length, thread);
-    add_pending_updates(call_, call_.kept.in_buffers(level, range.first, l_, u_), level, range, thread, thread.rank, states_);
-    thread.meet();
-    if (thread.rank == 0) {
-      groups_[level].sum_at(owner, l_, l, length);
-      if (u_length > 0) groups_[level].sum_at(owner, u_, u, u_length);
-    }
-    thread.meet();
-  }
-  static void fill(T* values, const T* from, position length, const panel_thread& thread) {
-    const position begin = length * thread.rank / thread.size, end = length * (thread.rank + 1) / thread.size;
-    if (from != nullptr) {
-      std::copy(from + begin, from + end, values + begin);
-    } else {
-      std::fill(values + begin, values + end, T(0));
-    }
+        .run(node.panels.first, thread, thread.rank, states_, progress_, rank_ == 0 && thread.rank == 0, counts);
   }
 
   static constexpr I most_groups = 64;
@@ -128,7 +98,7 @@ class level_walk {
   const target_lists<I>& targets_;
   const I* column_panel_;
   const level_groups& groups_;
-  T *l_, *u_;
+  panel_room<T> l_, u_;
   I rank_;
 
   panel_states<I> states_;

@@ -5,7 +5,14 @@
 
 namespace nuq::solver {
 
-// Room for any process's range of a shared node: for what the others add to it, and for its panels on their way.
+// Where panels of other processes stand while they are needed, in L or in U. No length: there is room for one of any size.
+template <class T>
+struct panel_room {
+  T* values = nullptr;
+  position length = 0;
+};
+
+// Room for any two runs of a shared node: for what processes add to each other's, and for panels on their way.
 template <class T, class I>
 class node_buffers {
  public:
@@ -20,16 +27,19 @@ class node_buffers {
         u = std::max(u, u_before(all, end) - u_before(all, first));
       }
     }
-    l_ = make_work<T>(l);
-    u_ = make_work<T>(u);
+    l_ = make_work<T>(2 * l);
+    u_ = make_work<T>(2 * u);
+    l_length_ = 2 * l;
+    u_length_ = 2 * u;
     return l_ && u_;
   }
 
-  T* l() const { return l_.get(); }
-  T* u() const { return u_.get(); }
+  panel_room<T> l() const { return {l_.get(), l_length_}; }
+  panel_room<T> u() const { return {u_.get(), u_length_}; }
 
  private:
   work_array<T> l_, u_;
+  position l_length_ = 0, u_length_ = 0;
 };
 
 }  // namespace nuq::solver
