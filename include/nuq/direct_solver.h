@@ -116,6 +116,10 @@ enum {
  * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can
  * be replaced by the solution. Every process gets the same error, and the same written parameters.
  *
+ * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
+ * columns, and nothing is scaled (parameter 12 is 0, or the matrix positive definite); otherwise process 0 puts it together.
+ * Factors on disk, and what parameters 30, 35 and 42 ask for, are process 0's alone.
+ *
  * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
  * such library. Only the calling thread sends messages. */
 #define NUQ_DECLARE_SPREAD_SOLVER(name, I)                                                                                    \

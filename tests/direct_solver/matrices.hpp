@@ -205,6 +205,28 @@ void for_each_entry(const sparse_matrix<T, I>& a, const Visit& visit) {
     }
 }
 
+// With all entries stored, whatever the kind was.
+template <class T, class I>
+sparse_matrix<T, I> transposed(const sparse_matrix<T, I>& a, bool conjugated) {
+  std::vector<std::vector<std::pair<I, T>>> rows(a.n);
+  for_each_entry(a, [&](I i, I j, T value) { rows[j].emplace_back(i, conjugated ? conjugate(value) : value); });
+  sparse_matrix<T, I> result{13, a.n, {0}, {}, {}};
+  for (const auto& row : rows) {
+    for (const auto& [j, value] : row) result.columns.push_back(j), result.values.push_back(value);
+    result.row_start.push_back(static_cast<I>(result.columns.size()));
+  }
+  return result;
+}
+
+// So that the factor needs no other order of rows.
+template <class T, class I>
+sparse_matrix<T, I> with_strong_diagonal(sparse_matrix<T, I> a) {
+  for (I i = 0; i < a.n; ++i)
+    for (I p = a.row_start[i]; p < a.row_start[i + 1]; ++p)
+      if (a.columns[p] == i) a.values[p] *= 20;
+  return a;
+}
+
 // Column-major, for dense LAPACK.
 template <class T, class I>
 std::vector<T> dense(const sparse_matrix<T, I>& a) {

@@ -70,16 +70,6 @@ class user {
     const auto column = [&](const std::vector<T>& v) { return std::vector<T>(v.begin() + c * a.n, v.begin() + (c + 1) * a.n); };
     return backward_error(a, column(x), column(b));
   }
-  static sparse_matrix<T, I> transposed(const sparse_matrix<T, I>& a, bool conjugated) {
-    std::vector<std::vector<std::pair<I, T>>> rows(a.n);
-    for_each_entry(a, [&](I i, I j, T value) { rows[j].emplace_back(i, conjugated ? conjugate(value) : value); });
-    sparse_matrix<T, I> result{13, a.n, {0}, {}, {}};
-    for (const auto& row : rows) {
-      for (const auto& [j, value] : row) result.columns.push_back(j), result.values.push_back(value);
-      result.row_start.push_back(static_cast<I>(result.columns.size()));
-    }
-    return result;
-  }
 
   sparse_matrix<T, I> a_, given_;
 };

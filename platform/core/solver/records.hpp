@@ -108,6 +108,7 @@ enum : int {
   schur_complement = 35,
   row_similarity = 36,  // minus the percentage of neighbours that rows of one block share
   changed_rows = 38,
+  spread = 39,  // 0: matrix and vectors are whole on process 0, 1 to 3: where the solution goes, see direct_solver.h
   inverted_blocks = 42,
   out_of_core = 59,
   count = 64,

@@ -2,6 +2,7 @@
 
 #include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/kept_panels.hpp"
+#include "direct_solver/distributed/panels/level_groups.hpp"
 #include "platform/core/solver/analysis/elimination.hpp"
 
 namespace nuq::solver {
@@ -39,6 +40,14 @@ struct unfinished_structure {
   elimination<I> order;
 };
 
+// The vectors of a solve, column behind column; there are `whole.rhs_count`. All arrays belong to whoever solves.
+struct solve_vectors {
+  std::int64_t step = step::all;
+  void *b = nullptr, *x = nullptr;  // whole on process 0 or everywhere, or each process's own rows, as parameter 39 says
+  void* together = nullptr;         // on process 0, where they are in pieces: all of b, and later all of x
+  void* inner = nullptr;            // on all processes, whole: in the factor's order
+};
+
 // What a process knows of a matrix whose rows are spread over several. All know the whole structure of the factor, each has
 // only its own panels' values, and nobody ever has all values of the matrix.
 template <class I>
@@ -49,7 +58,7 @@ struct distributed_record {
 
   distributed::group processes{-1};
   I threads = 1;
-  bool prints = false;         // process 0 reports who had no memory
+  bool prints = false;         // on all or none: process 0 reports progress and memory
   analysis_settings settings;  // those of process 0 count
 
   I order = 0;  // in rows
@@ -59,9 +68,13 @@ struct distributed_record {
   array<I> pattern_start, pattern_columns;  // of the whole matrix, from 0: each row increases and has its diagonal
   array<I> panels_by_process, ranks_by_node;
   process_shares<I> shares;
+  std::optional<level_groups> groups;  // those who meet at each level
   unfinished_structure<I> unfinished;
   value_route<I> route;
-  array<I> own_columns;  // whole rows of the pattern behind the columns that this process factors, one behind the other
+  array<I> own_columns;      // whole rows of the pattern behind the columns that this process factors, one behind the other
+  double largest_value = 0;  // in size, of those that this process gave for the factor
+  solve_vectors vectors;
+  double residual = 0;  // before the last correction: the largest of a right-hand side, against its size
 
   process_tree<I> tree() const { return {whole.dissection(), shares, whole.structure()}; }
   I rank() const { return static_cast<I>(processes.rank()); }

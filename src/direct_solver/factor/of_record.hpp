@@ -34,13 +34,17 @@ class record_factorisation {
   }
 
   factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) {
+    return call(values, record_.scaling ? real_of<T>(1) : largest_size(values), pivoting_kind, prints);
+  }
+  // `largest`: of all values, in size.
+  factor_call<T, I> call(const T* values, real_of<T> largest, int pivoting_kind, bool prints) {
     set_.pivoting = pivoting_kind;
     const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
     return {
         .all = record_.template factor<T>(set_),
         .order = record_.order,
         .rules = {record_.kind, pivoting_kind},
-        .smallest_pivot = smallest_pivot(scaling != nullptr ? real_of<T>(1) : largest_size(values)),
+        .smallest_pivot = solver::smallest_pivot(largest),
         .entries = record_.map(),
         .from = {values, scaling, false},
         .permutation = record_.permutation.data(),

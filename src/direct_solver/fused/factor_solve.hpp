@@ -11,7 +11,7 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
   replaced_pivots = 0;
   if (call.factor_number < 1 || call.factor_number > call.system.factor_count) return status::invalid;
   kept_factor<I>& set = call.system.factors[call.factor_number - 1];
-  if (set.disk != nullptr) return set.answer_from_disk(&call, replaced_pivots);
+  if (set.elsewhere != nullptr) return set.elsewhere->answer(&call, replaced_pivots);
   if (call.factors && (call.values == nullptr || !call.system.record.rows)) return status::invalid;
   if (call.solves && (call.columns < 1 || call.b == nullptr || call.x == nullptr)) return status::invalid;
 

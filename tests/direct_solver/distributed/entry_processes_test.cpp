@@ -16,15 +16,19 @@ inline constexpr auto solve = nuq_cpds_zarelo;
 template <>
 inline constexpr auto solve<std::int32_t> = nuq_cpds_lp64_zarelo;
 
+// Which rows each process has. Those that follow each other by rank belong to a matrix that isn't to be scaled.
+enum class held { by_rank, in_falling_order, overlapping };
+
 // A caller's program on one of the processes, with its rows of a system.
 template <class T, class I>
 class user {
  public:
-  user(const group& all, const pattern& rows, int kind, int spread, bool overlapping, I columns, I base = 1)
-      : all_(all), a_(make_matrix<T, I>(rows, kind)), overlapping_(overlapping), columns_(columns) {
+  user(const group& all, const pattern& rows, int kind, int spread, held form, I columns, I base = 1)
+      : all_(all), a_(make_matrix<T, I>(rows, kind)), form_(form), columns_(columns) {
+    if (form == held::by_rank) a_ = with_strong_diagonal(a_);
     parameters[NUQ_PDS_ARE_SET] = 1;
     parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 3;
-    parameters[NUQ_PDS_SCALING] = 1;
+    parameters[NUQ_PDS_SCALING] = form != held::by_rank;
     parameters[NUQ_PDS_PIVOTING] = 1;
     parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
     parameters[NUQ_PDS_ZERO_BASED] = base == 0;
@@ -80,11 +84,14 @@ class user {
       return 0;
     }
     double largest = 0;
+    const I trans = parameters[NUQ_PDS_TRANSPOSED];
+    const sparse_matrix<T, I> a = trans != 0 ? transposed(a_, trans == 1) : a_;
     for (I k = 0; k < columns_; ++k) {
       const auto column = [&](const std::vector<T>& v) {
         return std::vector<T>(v.begin() + k * a_.n, v.begin() + (k + 1) * a_.n);
       };
-      largest = std::max(largest, backward_error(a_, column(whole), column(whole_b_)));
+      const double error = backward_error(a, column(whole), column(whole_b_));
+      if (!(error <= largest)) largest = error;
     }
     return largest;
   }
@@ -93,9 +100,10 @@ class user {
   std::vector<T> values, b, x;
 
  private:
-  // In falling order of ranks; where they overlap, each process also has some of its neighbours'.
+  // Where they overlap, each process also has some of its neighbours'.
   range rows_of(int process) const {
-    const std::int64_t place = all_.size() - 1 - process, n = a_.n, more = overlapping_ ? 3 : 0;
+    const std::int64_t place = form_ == held::by_rank ? process : all_.size() - 1 - process, n = a_.n,
+                       more = form_ == held::overlapping ? 3 : 0;
     const std::int64_t first = std::max<std::int64_t>(n * place / all_.size() - more, 0);
     return {first, std::min(n * (place + 1) / all_.size() + more, n) - first};
   }
@@ -113,7 +121,7 @@ class user {
 
   const group& all_;
   sparse_matrix<T, I> a_;
-  bool overlapping_;
+  held form_;
   I columns_;
   range own_;
   std::vector<I> starts_, columns_of_a_;
@@ -124,15 +132,19 @@ class user {
 template <class T, class I>
 void expect_solutions(std::initializer_list<int> kinds) {
   const group all(MPI_COMM_WORLD);
-  I base = 0;
+  I base = 0, trans = 0;
   for (int kind : kinds) {
     for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
-      for (const bool overlapping : {false, true}) {
-        if (overlapping && spread == NUQ_PDS_ON_FIRST) continue;
+      for (const held form : {held::by_rank, held::in_falling_order, held::overlapping}) {
+        if (form == held::overlapping && spread == NUQ_PDS_ON_FIRST) continue;
         base = 1 - base;
         for (const I columns : {1, 3}) {
-          SCOPED_TRACE(testing::Message() << "kind " << kind << ", spread " << spread << ", overlapping " << overlapping);
-          user<T, I> u(all, grid_pattern(9, 10), kind, spread, overlapping, columns, base);
+          trans = (trans + 1) % 3;
+          SCOPED_TRACE(testing::Message() << "kind " << kind << ", spread " << spread << ", rows held "
+                                          << static_cast<int>(form) << ", transposed " << trans << ", " << columns
+                                          << " columns");
+          user<T, I> u(all, grid_pattern(9, 10), kind, spread, form, columns, base);
+          u.parameters[NUQ_PDS_TRANSPOSED] = trans;
           EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
           EXPECT_LT(u.error_of_x(), 10);
         }
@@ -148,40 +160,46 @@ TEST(SpreadSolver, SolvesComplexSingle) { expect_solutions<cfloat, std::int64_t>
 
 TEST(SpreadSolver, WorksPhaseByPhaseAndReportsToEveryone) {
   const group all(MPI_COMM_WORLD);
-  user<double, std::int64_t> u(all, grid_pattern(9, 10), -2, NUQ_PDS_ROWS_TO_ROWS, true, 2);
-  u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
-  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
-  EXPECT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
-  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
-  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
-  EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] + u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], 90);
-  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-  EXPECT_LT(u.error_of_x(), 10);
-  EXPECT_EQ(u.b, std::vector<double>(u.x.begin(), u.x.begin() + static_cast<std::ptrdiff_t>(u.b.size())));
+  for (const held form : {held::by_rank, held::overlapping}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), -2, NUQ_PDS_ROWS_TO_ROWS, form, 2);
+    u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
+    EXPECT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] + u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], 90);
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_LT(u.error_of_x(), 10);
+    EXPECT_EQ(u.b, std::vector<double>(u.x.begin(), u.x.begin() + static_cast<std::ptrdiff_t>(u.b.size())));
 
-  const std::int64_t rows = std::exchange(u.parameters[NUQ_PDS_LAST_ROW], 1000);
-  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
-  u.parameters[NUQ_PDS_LAST_ROW] = rows;
-  u.parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_ALL;
-  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID) << "the solution doesn't fit in b";
+    const std::int64_t rows = std::exchange(u.parameters[NUQ_PDS_LAST_ROW], 1000);
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
+    u.parameters[NUQ_PDS_LAST_ROW] = rows;
+    u.parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_ALL;
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID) << "the solution doesn't fit in b";
+  }
 }
 
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
   const group all(MPI_COMM_WORLD);
-  const std::int64_t before = controls().allocations;
-  {
-    user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, true, 1);
-    std::int64_t last = 77;
-    with_each_allocation_failing_on_one(all, [&] {
-      last = u.run(NUQ_PDS_ALL);
-      EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
-    });
-    EXPECT_EQ(last, 0);
-    EXPECT_LT(u.error_of_x(), 10);
-    if (all.rank() == all.size() - 1) u.values[0] = -1000;  // the first row's diagonal
-    EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+  for (const held form : {held::by_rank, held::overlapping}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    const std::int64_t before = controls().allocations;
+    {
+      user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, form, 1);
+      std::int64_t last = 77;
+      with_each_allocation_failing_on_one(all, [&] {
+        last = u.run(NUQ_PDS_ALL);
+        EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
+      });
+      EXPECT_EQ(last, 0);
+      EXPECT_LT(u.error_of_x(), 10);
+      if (all.rank() == all.size() - 1) u.values[0] = -1000;  // the first row's diagonal
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+    }
+    EXPECT_EQ(controls().allocations, before);
   }
-  EXPECT_EQ(controls().allocations, before);
 }
 
 TEST(SpreadSolver, OneProcessNeedsNoCommunicator) {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <mpi.h>
 
-#include "direct_solver/distributed/analysis/analyse.hpp"
 #include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/distributed/spread_system.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/value_places.hpp"
 #include "platform/core/solver/supernode/assemble.hpp"
@@ -12,44 +12,10 @@
 namespace nuq::test {
 namespace {
 
-using distributed::group;
-
 template <class T, class I>
-std::int32_t send_values(solver::distributed_record<I>& record) {
-  if constexpr (std::is_same_v<T, double>) return nuq_cpds_copy_a2l_value_real(&record);
-  if constexpr (std::is_same_v<T, cdouble>) return nuq_cpds_copy_a2l_value_cmplx(&record);
-  if constexpr (std::is_same_v<T, float>) return nuq_cpds_lp64_sp_copy_a2l_value_real(&record);
-  if constexpr (std::is_same_v<T, cfloat>) return nuq_cpds_lp64_sp_copy_a2l_value_cmplx(&record);
-}
-
-template <class T, class I>
-struct spread_system {
-  pattern rows;
-  sparse_matrix<T, I> matrix;
-  solver::distributed_record<I> record;
-
-  spread_system(const pattern& rows, int kind, bool in_blocks) : rows(rows), matrix(make_matrix<T, I>(rows, kind)) {
-    record.processes = group(MPI_COMM_WORLD);
-    record.threads = 1 + record.processes.rank() % 3;
-    record.settings = {4, 24, 12};
-    record.order = matrix.n;
-    record.whole.kind = static_cast<solver::matrix_kind>(kind);
-    record.whole.parameters[solver::parameter::row_similarity] = in_blocks ? -80 : 0;
-    // The first process has fewer rows than the others, or none.
-    const int rank = record.processes.rank(), size = record.processes.size();
-    const auto begin = [&](std::int64_t r) { return static_cast<I>(matrix.n * r * (r + 1) / (size * (size + 1))); };
-    record.own = {static_cast<I>(begin(rank) + 1),
-                  static_cast<I>(begin(rank + 1) - begin(rank)),
-                  matrix.row_start.data() + begin(rank),
-                  matrix.columns.data() + matrix.row_start[begin(rank)],
-                  0,
-                  nullptr};
-    starts.assign(record.own.start, record.own.start + record.own.count + 1);
-    for (I& start : starts) start -= matrix.row_start[begin(rank)];
-    record.own.start = starts.data();
-    record.own.values = matrix.values.data() + matrix.row_start[begin(rank)];
-  }
-  std::vector<I> starts;
+struct analysed_system : spread_system<T, I> {
+  using spread_system<T, I>::spread_system;
+  using spread_system<T, I>::record, spread_system<T, I>::matrix, spread_system<T, I>::rows;
 
   // Of what must be the same on all processes.
   template <class E>
@@ -135,11 +101,11 @@ void expect_all_panels(std::initializer_list<int> kinds) {
       for (bool gathers_rows : {false, true}) {
         if (!c.suits(kind)) continue;
         SCOPED_TRACE(testing::Message() << c.name << ", kind " << kind << (gathers_rows ? ", in blocks" : ""));
-        spread_system<T, I> system(c.make(), kind, gathers_rows);
+        analysed_system<T, I> system(c.make(), kind, gathers_rows);
         ASSERT_EQ(solver::analyse_spread(system.record), 0);
         if (&c == &cases.back()) EXPECT_EQ(static_cast<bool>(system.record.whole.block_start), gathers_rows);
         for (int repeat = 0; repeat < 2; ++repeat) {
-          ASSERT_EQ((send_values<T, I>(system.record)), 0);
+          ASSERT_EQ((solver::spread::send_values<T, I>(&system.record)), 0);
           system.expect_panels_of_one_process();
           for (T& value : system.matrix.values) value *= 2;
         }
@@ -154,13 +120,13 @@ TEST(SpreadAnalysis, GivesThePanelsOfOneProcessComplex) { expect_all_panels<cflo
 TEST(SpreadAnalysis, LeavesMarkedRowsToTheEnd) {
   for (const bool in_blocks : {false, true}) {
     SCOPED_TRACE(in_blocks);
-    spread_system<double, std::int64_t> system(grid_pattern(17, 13), 11, in_blocks);
+    analysed_system<double, std::int64_t> system(grid_pattern(17, 13), 11, in_blocks);
     std::vector<std::int64_t> marks(system.matrix.n);
     const std::vector<std::int64_t> marked{4, 101, 200};
     for (const std::int64_t row : marked) marks[row - 1] = 1;
     system.record.last = marks.data();
     ASSERT_EQ(solver::analyse_spread(system.record), 0);
-    ASSERT_EQ(send_values<double>(system.record), 0);
+    ASSERT_EQ((solver::spread::send_values<double, std::int64_t>(&system.record)), 0);
     const auto& order = system.record.whole.permutation;
     EXPECT_TRUE(std::equal(marked.begin(), marked.end(), order.end() - marked.size()));
     EXPECT_EQ(system.record.whole.last_rows, 3);
@@ -169,7 +135,7 @@ TEST(SpreadAnalysis, LeavesMarkedRowsToTheEnd) {
 }
 
 TEST(SpreadAnalysis, RefusesRowsThatDontFollowEachOtherEverywhere) {
-  spread_system<double, std::int64_t> system(grid_pattern(6, 5), 11, false);
+  analysed_system<double, std::int64_t> system(grid_pattern(6, 5), 11, false);
   const int last = system.record.processes.size() - 1;
   if (system.record.processes.rank() == last) --system.record.own.count;
   EXPECT_EQ(solver::analyse_spread(system.record), solver::status::invalid);
@@ -178,19 +144,19 @@ TEST(SpreadAnalysis, RefusesRowsThatDontFollowEachOtherEverywhere) {
 }
 
 TEST(SpreadAnalysis, SaysEverywhereThatOneProcessHasNoMemory) {
-  spread_system<double, std::int64_t> system(grid_pattern(6, 5), 11, true);
+  analysed_system<double, std::int64_t> system(grid_pattern(6, 5), 11, true);
   with_each_allocation_failing_on_one(system.record.processes, [&] {
     std::int64_t status = solver::analyse_spread(system.record);
-    if (status == 0) status = send_values<double>(system.record);
+    if (status == 0) status = solver::spread::send_values<double, std::int64_t>(&system.record);
     EXPECT_EQ(system.record.processes.least(status), -system.record.processes.least(-status));
   });
   ASSERT_EQ(solver::analyse_spread(system.record), 0);
-  ASSERT_EQ(send_values<double>(system.record), 0);
+  ASSERT_EQ((solver::spread::send_values<double, std::int64_t>(&system.record)), 0);
   system.expect_panels_of_one_process();
 }
 
 TEST(SpreadAnalysis, ProcessZeroPrintsWhoHadNoMemory) {
-  spread_system<double, std::int64_t> system(grid_pattern(6, 5), 11, false);
+  analysed_system<double, std::int64_t> system(grid_pattern(6, 5), 11, false);
   const int last = system.record.processes.size() - 1, rank = system.record.processes.rank();
   system.record.prints = true;
   if (rank == last) controls().fail_allocation = 1;

@@ -4,6 +4,7 @@
 
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/phases/crew.hpp"
 #include "platform/core/solver/phases/out_of_core.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
@@ -30,7 +31,9 @@ class classic_phases {
     if (values_ != nullptr && !has_numbers && checks_values()) return status::stopped;
     // Without sound numbers there is nothing to match or scale by.
     const bool scales = !is_positive(kind) && last_rows == nullptr && parameters_[parameter::scaling] > 0 && has_numbers;
-    const analysis_settings settings = is_for_disk() ? settings_for_disk : analysis_settings{};
+    const analysis_settings settings = is_for_disk()                ? settings_for_disk
+                                       : system_.helpers != nullptr ? system_.helpers->settings(threads_)
+                                                                    : analysis_settings{};
     return scales ? analyse_scaled(record_, matrix, values_, settings) : solver::analyse(record_, matrix, settings);
   }
 
@@ -71,9 +74,10 @@ class classic_phases {
   bool is_for_disk() const { return parameters_[parameter::out_of_core] != 0; }
   // False: no memory. A system whose lists have gone to disk stays there.
   bool choose_place(kept_factor<I>& set) const {
-    if (is_for_disk() || !record_.rows) return move_to_disk<T>(set);
-    set.disk.reset();
-    return true;
+    if (is_for_disk() || !record_.rows) return set.move_to(factor_place::disk, new_factor_on_disk<T, I>);
+    if (system_.helpers != nullptr && record_.last_rows == 0)
+      return set.move_to(factor_place::processes, new_factor_of_crew<T, I>);
+    return set.move_to(factor_place::memory);
   }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool has_nan() const {

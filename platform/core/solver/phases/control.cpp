@@ -44,6 +44,10 @@ struct solver_call {
  private:
   matrix_kind type() const { return static_cast<matrix_kind>(*kind); }
   kept_system<I>* system() const { return static_cast<kept_system<I>*>(handle[system_word]); }
+  crew<I>* helpers() const {
+    crew<I>* const others = static_cast<crew<I>*>(handle[processes_word]);
+    return others != nullptr && others->is_met() && others->processes().size() > 1 ? others : nullptr;
+  }
   int release() const {
     delete system();
     handle[system_word] = handle[pattern_word] = nullptr;
@@ -58,6 +62,7 @@ struct solver_call {
       if (const int error = analyse<T>(given, a, threads); error != status::done) return error;
     }
     kept_system<I>* const kept = system();
+    if (kept != nullptr) kept->helpers = helpers();
     const I number = factor != nullptr ? *factor : 1;
     if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n ||
         kept->is_single != is_same_size<T, float>() || number < 1 || number > kept->factor_count) {
@@ -95,6 +100,7 @@ struct solver_call {
     if (fresh->factors == nullptr) return status::out_of_memory;
     fresh->factor_count = count;
     fresh->is_single = is_same_size<T, float>();
+    fresh->helpers = helpers();
     if (nrhs != nullptr && *nrhs > 0) fresh->record.rhs_count = *nrhs;
     if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;

@@ -1,4 +1,6 @@
-// Process 0 gets the whole system, solves it alone and hands the solution out. The others sleep meanwhile.
+// Roads of a system that several processes solve. Where each has some rows, in the order of their ranks, the matrix stays
+// spread. Otherwise it stands whole on process 0, or comes there, and all factor it and solve with it together. What else there
+// is to do, process 0 does alone.
 
 #include "platform/core/solver/phases/distributed.hpp"
 
@@ -7,9 +9,11 @@
 #include <memory>
 
 #include "direct_solver/distributed/agreement.hpp"
+#include "direct_solver/distributed/input_output/pieces.hpp"
 #include "direct_solver/distributed/input_output/routines.hpp"
-#include "platform/core/solver/phases/kept_system.hpp"
+#include "platform/core/solver/phases/crew.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
+#include "platform/core/solver/phases/spread_system.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
 #include "threading/work_array.hpp"
 
@@ -39,6 +43,9 @@ inline constexpr auto solve_alone<std::int32_t> = nuq_pds_lp64_zarelo;
 // What process 0 asks for holds for all.
 struct request {
   std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
+  std::int64_t factors = 1, factor = 1, prints = 0;
+  std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
+  std::int64_t parameters[parameter::count] = {};
 };
 
 // The system as process 0 hands it to the solver.
@@ -66,16 +73,32 @@ struct spread_call {
   void *b, *x;
   const std::int32_t* communicator;
 
+  crew<I>*& helpers() const { return reinterpret_cast<crew<I>*&>(handle[processes_word]); }
+  spread_system<I>*& spread() const { return reinterpret_cast<spread_system<I>*&>(handle[spread_word]); }
+
+  // Process 0 runs the phases and calls the others when it needs them.
   int solve(const group& all, const whole_system<I>& system) const {
     std::int64_t result = status::done;
     if (all.rank() == 0) {
-      I error;
-      result = solve_alone<I>(handle, factors, factor, kind, phase, n, system.values, system.rows, system.columns, permutation,
-                              nrhs, system.parameters, message_level, system.b, system.x, &error);
+      result = solve_on_first(*phase, system);
+      helpers()->go_home();
+    } else {
+      helpers()->help();
     }
-    all.wait_for(0);
     all.broadcast(&result, 1);
     return static_cast<int>(result);
+  }
+  int solve_on_first(I wanted, const whole_system<I>& system) const {
+    I error;
+    return static_cast<int>(solve_alone<I>(handle, factors, factor, kind, &wanted, n, system.values, system.rows,
+                                           system.columns, permutation, nrhs, system.parameters, message_level, system.b,
+                                           system.x, &error));
+  }
+
+  // Everything that the handle leads to, but the crew. All processes do it together, since groups of them end with it.
+  void forget(const group& all) const {
+    if (all.rank() == 0) solve_on_first(solver::phase::release, {});
+    delete std::exchange(spread(), nullptr);
   }
 
   const kept_system<I>* kept() const { return static_cast<const kept_system<I>*>(handle[system_word]); }
@@ -93,6 +116,13 @@ class pieces {
     std::copy_n(call_.parameters, parameter::count, own_);
     own_[parameter::zero_based] = static_cast<I>(wanted_.zero_based);
     own_[parameter::row_similarity] = own_[parameter::solution_replaces_rhs] = 0;
+    if (phases_.analysis) {
+      // Rows in another order, or some that overlap, are invalid there. Process 0 can put them together, if they are good at
+      // all.
+      const int error = wanted_.may_stay_spread != 0 ? analyse_in_place() : status::invalid;
+      if (error != status::done && error != status::invalid) return error;
+    }
+    if (call_.spread() != nullptr) return run_in_place();
     if (const int error = get_matrix(); error != status::done) return error;
     if (const int error = get_b(); error != status::done) return error;
 
@@ -112,6 +142,7 @@ class pieces {
   bool has_arrays() const {
     if (call_.parameters == nullptr) return false;
     const bool has_rows = call_.parameters[NUQ_PDS_FIRST_ROW] <= call_.parameters[NUQ_PDS_LAST_ROW];
+    if (wanted_.spread == NUQ_PDS_ON_FIRST) return !reads_matrix() && (!is_root_ || (call_.b != nullptr && call_.x != nullptr));
     if (reads_matrix() && has_rows && (call_.rows == nullptr || call_.columns == nullptr)) return false;
     if (!phases_.solution) return true;
     const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
@@ -152,7 +183,7 @@ class pieces {
 
   // Also makes room for a solution that is handed out by rows.
   int get_b() {
-    if (!phases_.solution) return status::done;
+    if (!phases_.solution || wanted_.spread == NUQ_PDS_ON_FIRST) return status::done;
     const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
     I error = status::done;
     void* b = nullptr;
@@ -167,6 +198,8 @@ class pieces {
   }
 
   int hand_out() const {
+    if (wanted_.spread == NUQ_PDS_ON_FIRST && is_root_ && wanted_.replaces_b != 0)
+      std::copy_n(static_cast<const R*>(call_.x), numbers_in_x(), static_cast<R*>(call_.b));
     if (wanted_.spread == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(static_cast<R*>(call_.x), numbers_in_x());
     if (wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return status::done;
     const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
@@ -177,6 +210,75 @@ class pieces {
       std::copy_n(static_cast<const R*>(call_.x), numbers_in_x() / wanted_.n * rows, static_cast<R*>(call_.b));
     }
     return static_cast<int>(error);
+  }
+
+  own_rows<I> given_rows() const {
+    const I first = own_[NUQ_PDS_FIRST_ROW], count = std::max<I>(own_[NUQ_PDS_LAST_ROW] - first + 1, 0);
+    return {first, count, call_.rows, call_.columns, static_cast<I>(wanted_.zero_based == 1 ? 0 : 1), call_.values};
+  }
+  // Each place once, and of symmetric matrices only the upper triangle: nobody else will look at these rows.
+  bool are_plain(const own_rows<I>& rows) const {
+    const bool has_triangle = !is_unsymmetric(static_cast<matrix_kind>(wanted_.kind));
+    if (rows.count > 0 && (rows.first < 1 || rows.first - 1 > wanted_.n - rows.count || rows.start[0] != rows.base))
+      return false;
+    for (I row = 0; row < rows.count; ++row) {
+      I least = has_triangle ? rows.first - 1 + row : 0;
+      for (I e = rows.start[row]; e < rows.start[row + 1]; ++e) {
+        const I column = rows.columns[e - rows.base] - rows.base;
+        if (column < least) return false;
+        least = column + 1;
+      }
+    }
+    return true;
+  }
+
+  int analyse_in_place() {
+    const own_rows<I> rows = given_rows();
+    if (!all_have(all_, are_plain(rows))) return status::invalid;
+    std::unique_ptr<spread_system<I>> system(new (std::nothrow) spread_system<I>(*call_.communicator, wanted_.is_single != 0));
+    if (!all_have(all_, system != nullptr)) return status::out_of_memory;
+    distributed_record<I>& record = system->record();
+    describe(record);
+    record.settings = call_.helpers()->settings(static_cast<int>(record.threads));
+    const int error = system->analyse(static_cast<matrix_kind>(wanted_.kind), static_cast<I>(wanted_.n), rows,
+                                      static_cast<I>(wanted_.factors));
+    if (error == status::done) call_.spread() = system.release();
+    return error;
+  }
+  void describe(distributed_record<I>& record) const {
+    std::int64_t threads = 1;
+    nuq_cpds_cpds_get_num_threads(&threads);
+    record.threads = static_cast<I>(std::max<std::int64_t>(threads, 1));
+    record.prints = wanted_.prints != 0;
+    record.whole.rhs_count = wanted_.nrhs;
+    std::copy_n(wanted_.parameters, parameter::count, record.whole.parameters);
+    // Process 0 gets the solution and hands it out.
+    record.whole.parameters[parameter::solution_replaces_rhs] = 0;
+    if (wanted_.spread != NUQ_PDS_ON_FIRST) record.whole.parameters[parameter::spread] = NUQ_PDS_ROWS_TO_FIRST;
+  }
+
+  int run_in_place() {
+    spread_system<I>& system = *call_.spread();
+    system.meet(*call_.communicator);
+    distributed_record<I>& record = system.record();
+    const I number = static_cast<I>(wanted_.factor);
+    if (static_cast<std::int64_t>(record.whole.kind) != wanted_.kind || record.order != wanted_.n ||
+        system.is_single() != (wanted_.is_single != 0) || !system.has_factor(number)) {
+      return status::invalid;
+    }
+    describe(record);
+    const int result = distributed::with_element<R>(wanted_.kind, [&]<class T>(T) -> int {
+      if (phases_.factorisation) {
+        const int error = system.template factor<T>(number, given_rows(), wanted_.parameters[parameter::check_values] == 1);
+        if (error != status::done || !phases_.solution) return error;
+      }
+      if (!phases_.solution) return status::done;
+      if (const int error = get_b(); error != status::done) return error;
+      record.vectors = {.step = phases_.step, .b = call_.b, .x = x_ ? x_.get() : call_.x, .together = b_.get()};
+      return system.template solve<T>(number);
+    });
+    for (const int place : written_parameters) call_.parameters[place] = record.whole.parameters[place];
+    return result == status::done && phases_.solution ? hand_out() : result;
   }
 
   const spread_call<I>& call_;
@@ -207,6 +309,12 @@ request request_of(const spread_call<I>& call) {
             .replaces_b = given[parameter::solution_replaces_rhs] != 0};
   r.is_valid = !phases.none() && is_known(static_cast<matrix_kind>(r.kind)) && given.are_supported() &&
                r.spread >= NUQ_PDS_ON_FIRST && r.spread <= NUQ_PDS_ROWS_TO_ALL && (!phases.solution || r.nrhs > 0);
+  if (call.factors != nullptr) r.factors = *call.factors;
+  if (call.factor != nullptr) r.factor = *call.factor;
+  r.prints = call.message_level != nullptr && *call.message_level == 1;
+  const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind));
+  r.may_stay_spread = r.factors > 0 && !is_scaled && given[parameter::out_of_core] == 0 && !given.want_more_than_a_factor();
+  for (int place = 0; place < parameter::count; ++place) r.parameters[place] = given[place];
   return r;
 }
 
@@ -218,11 +326,19 @@ int run(const spread_call<I>& call) {
   request wanted;
   if (all.rank() == 0) wanted = request_of(call);
   all.broadcast(&wanted.is_valid, sizeof(request) / sizeof(std::int64_t));
-  if (wanted.is_valid == 0) return status::invalid;
-  if (wanted.phase == phase::release) return call.solve(all, {});
+  if (!all_have(all, wanted.is_valid != 0 && call.handle != nullptr)) return status::invalid;
+  const bool analyses = wanted_phases(wanted.phase).analysis;
+  if (analyses || wanted.phase == phase::release) call.forget(all);
+  if (wanted.phase == phase::release) {
+    delete std::exchange(call.helpers(), nullptr);
+    return status::done;
+  }
+  if (call.helpers() == nullptr) call.helpers() = new (std::nothrow) crew<I>;
+  if (!all_have(all, call.helpers() != nullptr)) return status::out_of_memory;
+  call.helpers()->meet(*call.communicator, analyses);
 
   int result;
-  if (wanted.spread == NUQ_PDS_ON_FIRST) {
+  if (wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr) {
     result = call.solve(all, {call.values, call.rows, call.columns, call.parameters, call.b, call.x});
   } else {
     result = wanted.is_single ? pieces<float, I>(call, all, wanted).run() : pieces<double, I>(call, all, wanted).run();

@@ -3,10 +3,18 @@
 #include <memory>
 
 #include "direct_solver/parallel/factor_extras.hpp"
-#include "platform/core/solver/out_of_core/disk_factor.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
+
+enum class factor_place { memory, disk, processes };
+
+// A factor that isn't in this process's memory alone. It answers calls instead of factor_and_solve(), whose arguments it gets.
+class factor_elsewhere {
+ public:
+  virtual ~factor_elsewhere() = default;
+  virtual int answer(const void* call, std::int64_t& replaced_pivots) = 0;
+};
 
 // A factor with the matrix that it was made of and what each of its panels counted: what a later factorisation needs to redo
 // only what has changed.
@@ -16,14 +24,30 @@ struct kept_factor : factor_set<I> {
   array<pivot_counts> counts;
   double smallest_pivot = 0;
 
-  // Null where the factor is in memory. Else the function answers calls instead of factor_and_solve(), whose arguments it gets.
-  std::unique_ptr<disk_factor<I>> disk;
-  int (*answer_from_disk)(const void* call, std::int64_t& replaced_pivots) = nullptr;
+  factor_place place = factor_place::memory;
+  std::unique_ptr<factor_elsewhere> elsewhere;
   factor_extras<I> extras;
+
+  // Where the next factorisation will leave the factor; this one is lost if it has to move. make() answers with null where it
+  // has no memory, and then this is false.
+  [[nodiscard]] bool move_to(factor_place wanted, std::unique_ptr<factor_elsewhere> (*make)() = nullptr) {
+    if (place == wanted) return true;
+    static_cast<factor_set<I>&>(*this) = {};
+    matrix.release();
+    counts.release();
+    place = factor_place::memory;
+    elsewhere = make != nullptr ? make() : nullptr;
+    if (wanted == factor_place::memory) return true;
+    if (elsewhere != nullptr) place = wanted;
+    return elsewhere != nullptr;
+  }
 };
 
 // Words of a caller's handle that are ours.
-enum handle_word : int { system_word = 1, pattern_word = 3 };
+enum handle_word : int { system_word = 1, pattern_word = 3, processes_word = 5, spread_word = 7 };
+
+template <class I>
+class crew;
 
 // What stands behind a caller's handle: one pattern, analysed, and the factors of several matrices that have it.
 template <class I>
@@ -33,7 +57,8 @@ struct kept_system {
   bool is_single = false;
   I factor_count = 0;
   std::unique_ptr<kept_factor<I>[]> factors;
-  const I* pattern[2] = {};  // the handle leads to it
+  const I* pattern[2] = {};    // the handle leads to it
+  crew<I>* helpers = nullptr;  // other processes that work on the call that is under way
 
   // The caller's arrays may be gone after the analysis.
   int keep_pattern(I order, const I* from_start, const I* from_columns, I base) {

@@ -5,6 +5,7 @@
 #include "direct_solver/fused/call.hpp"
 #include "direct_solver/out_of_core/solve_steps.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
+#include "platform/core/solver/out_of_core/disk_factor.hpp"
 #include "platform/core/solver/out_of_core/factorisation_buffers.hpp"
 #include "threading/paying_threads.hpp"
 
@@ -33,12 +34,12 @@ int as_status(std::int64_t result) {
 template <class T, class I>
 class disk_phases {
  public:
-  explicit disk_phases(const factor_solve_call<T, I>& call)
+  disk_phases(const factor_solve_call<T, I>& call, disk_factor<I>& disk)
       : call_(call),
         system_(call.system),
         record_(system_.record),
         set_(system_.factors[call.factor_number - 1]),
-        disk_(*set_.disk) {}
+        disk_(disk) {}
 
   int factor() {
     set_.complete = false;
@@ -143,30 +144,33 @@ class disk_phases {
 };
 
 template <class T, class I>
-int answer_from_disk(const void* given, std::int64_t& replaced_pivots) {
-  const factor_solve_call<T, I>& call = *static_cast<const factor_solve_call<T, I>*>(given);
-  if (call.factors && call.values == nullptr) return status::invalid;
-  disk_phases<T, I> phases(call);
-  if (call.factors) {
-    if (const int error = phases.factor(); error != status::done) return error;
-    replaced_pivots = call.system.factors[call.factor_number - 1].replaced_pivots;
+class factor_on_disk : public factor_elsewhere {
+ public:
+  int answer(const void* given, std::int64_t& replaced_pivots) override {
+    const factor_solve_call<T, I>& call = *static_cast<const factor_solve_call<T, I>*>(given);
+    if (call.factors && call.values == nullptr) return status::invalid;
+    disk_phases<T, I> phases(call, disk_);
+    if (call.factors) {
+      if (const int error = phases.factor(); error != status::done) return error;
+      replaced_pivots = call.system.factors[call.factor_number - 1].replaced_pivots;
+    }
+    return call.solves ? phases.solve() : status::done;
   }
-  return call.solves ? phases.solve() : status::done;
-}
+
+ private:
+  disk_factor<I> disk_;
+};
 
 }  // namespace
 
 template <class T, class I>
-bool move_to_disk(kept_factor<I>& set) {
-  if (set.disk != nullptr) return true;
-  set.disk.reset(new (std::nothrow) disk_factor<I>);
-  set.answer_from_disk = answer_from_disk<T, I>;
-  return set.disk != nullptr;
+std::unique_ptr<factor_elsewhere> new_factor_on_disk() {
+  return std::unique_ptr<factor_elsewhere>(new (std::nothrow) factor_on_disk<T, I>);
 }
 
-#define NUQ_ON_DISK(T)                                       \
-  template bool move_to_disk<T>(kept_factor<std::int64_t>&); \
-  template bool move_to_disk<T>(kept_factor<std::int32_t>&);
+#define NUQ_ON_DISK(T)                                                              \
+  template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, std::int64_t>(); \
+  template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, std::int32_t>();
 NUQ_ON_DISK(float)
 NUQ_ON_DISK(double)
 NUQ_ON_DISK(cfloat)

@@ -15,8 +15,8 @@ std::int64_t memory_for_buffers();  // bytes, 0 for the usual amount
 // Many levels, so that a branch of the dissection is a small part of the factor, and panels that threads can share.
 inline constexpr analysis_settings settings_for_disk{.leaf_domains = 16, .panel_width = 96};
 
-// From now on the factor, of numbers of this type, is made and used on disk. False: no memory.
+// A factor of numbers of this type, made and used on disk. Null: no memory.
 template <class T, class I>
-bool move_to_disk(kept_factor<I>& set);
+std::unique_ptr<factor_elsewhere> new_factor_on_disk();
 
 }  // namespace nuq::solver

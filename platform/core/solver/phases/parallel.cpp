@@ -54,7 +54,7 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
     return status::stopped;
   }
   if (!call.system.record.rows) return status::invalid;  // a factor on disk has taken the record's lists along
-  call.set.disk.reset();
+  if (!call.set.move_to(factor_place::memory)) return status::out_of_memory;
   call.set.matrix.release();  // the next factorisation can't begin with this one's
   factorisation.folder = folder_for_factors();
   // L and U, each with the panels that are factored and those that update them.
@@ -66,7 +66,7 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
 template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
-  if (!call.set.complete || call.set.disk != nullptr || !has_parameters) return status::invalid;
+  if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
   const work_array<T> inner = make_work<T>(call.system.record.scalar_order * std::int64_t{call.columns});
   if (!inner) return status::out_of_memory;
   phase_call<I> solve = describe(call);

@@ -68,6 +68,7 @@ template <class I>
 std::int32_t find_panels(distributed_record<I>& record) {
   const int error = agree_on_memory(record, write_structure(record));
   record.unfinished = {};
+  if (error == status::done) record.groups.emplace(record.tree(), record.processes);
   return error;
 }
 

@@ -46,10 +46,7 @@ class row_exchange {
     }
     all_.scatter(message_.get(), counts_.get(), starts(), is_root_ ? nullptr : message_.get(), counts_[all_.rank()]);
     each_column(threads, [&](index_t j) {
-      for (int rank = 0; rank < all_.size(); ++rank) {
-        if (rank == all_.rank()) continue;
-        each_run(rank, j, [&](T* values, position count) { std::fill_n(values, count, T(0)); });
-      }
+      clear_others(j);
       if (is_root_) return;
       const T* from = message_.get() + j * row_count(all_.rank());
       each_run(all_.rank(), j, [&](T* values, position count) {
@@ -57,6 +54,11 @@ class row_exchange {
         from += count;
       });
     });
+  }
+
+  // The same where every process has the whole vectors.
+  void keep_own(int threads) const {
+    if (all_.size() > 1) each_column(threads, [&](index_t j) { clear_others(j); });
   }
 
   // Process 0 gets everybody's rows.
@@ -92,6 +94,12 @@ class row_exchange {
       if (!run.empty()) sum += first_row(run.last + 1) - first_row(run.first);
     }
     return sum;
+  }
+  void clear_others(index_t column) const {
+    for (int rank = 0; rank < all_.size(); ++rank) {
+      if (rank == all_.rank()) continue;
+      each_run(rank, column, [&](T* values, position count) { std::fill_n(values, count, T(0)); });
+    }
   }
   template <class Visit>
   void each_run(int rank, index_t column, Visit&& visit) const {

@@ -1,0 +1,147 @@
+#pragma once
+
+#include "direct_solver/distributed/analysis/analyse.hpp"
+#include "direct_solver/distributed/analysis/together.hpp"
+#include "direct_solver/distributed/spread/solve_once.hpp"
+
+namespace nuq::solver {
+
+// A system whose matrix never stands in one place. Each process has some rows of it, which follow each other by rank, and some
+// panels of its factors. All processes call every function alike and get the same status.
+template <class I>
+class spread_system {
+ public:
+  spread_system(std::int64_t communicator, bool is_single) : is_single_(is_single) { meet(communicator); }
+
+  distributed_record<I>& record() { return record_; }
+  bool is_single() const { return is_single_; }
+  bool has_factor(I number) const { return number >= 1 && number <= factor_count_; }
+
+  // At the beginning of each call.
+  void meet(std::int64_t communicator) { record_.processes = distributed::group(communicator); }
+
+  // `rows` are the caller's, and may be gone afterwards.
+  int analyse(matrix_kind kind, I order, const own_rows<I>& rows, I factors) {
+    record_.whole.kind = kind;
+    record_.order = order;
+    record_.own = rows;
+    if (const int error = analyse_spread(record_); error != status::done) return error;
+    const bool has_memory = keep(rows) && make_factors(factors);
+    return agree_on_memory(record_, has_memory);
+  }
+
+  // The values belong to `rows`, which have to be those that were analysed.
+  template <class T>
+  int factor(I number, const own_rows<I>& rows, bool refuses_nan) {
+    const T* const values = static_cast<const T*>(rows.values);
+    const std::int64_t entries = record_.own.entries();
+    int error = has_pattern_of(rows) && (values != nullptr || entries == 0) ? status::done : status::invalid;
+    if (error == status::done && refuses_nan && std::any_of(values, values + entries, [](const T& v) { return v != v; })) {
+      error = status::stopped;
+    }
+    if ((error = agree_on(record_, error)) != status::done) return error;
+    take(number);
+    value_array& kept = factors_[number - 1].matrix;
+    const bool has_memory = kept || kept.template allocate<T>(entries, record_.whole.memory);
+    if ((error = agree_on_memory(record_, has_memory)) != status::done) return error;
+    std::copy_n(values, entries, kept.template values<T>());
+    record_.own.values = kept.template values<T>();
+    error = spread::send_values<T, I>(&record_);
+    return error != status::done ? error : spread::factor<T, I>(&record_);
+  }
+
+  // b comes in pieces or whole, as the record's parameters say; x is whole on process 0.
+  template <class T>
+  int solve(I number) {
+    take(number);
+    record_.own.values = factors_[number - 1].matrix.template values<T>();
+    array<T> inner;
+    const bool has_memory = inner.allocate(record_.whole.rhs_count * record_.whole.scalar_order, record_.whole.memory);
+    if (const int error = agree_on_memory(record_, has_memory); error != status::done) return error;
+    record_.vectors.inner = inner.data();
+    int error = solve_once<T>(record_);
+    if (error == status::done && record_.vectors.step == step::all) error = correct<T>();
+    record_.vectors = {};
+    return error;
+  }
+
+ private:
+  template <class T>
+  int correct() {
+    I& allowed = record_.whole.parameters[parameter::refinement_allowed];
+    allowed = std::abs(allowed);
+    return allowed == 0 && record_.whole.factored.replaced_pivots > 0 ? correct_while_it_helps<T>()
+                                                                      : spread::refine<T, I>(&record_);
+  }
+
+  // Replaced pivots make the factor that of another matrix: its solutions need corrections, wanted or not.
+  template <class T>
+  int correct_while_it_helps() {
+    constexpr int most = 20;
+    I* const parameters = record_.whole.parameters;
+    const bool is_root = record_.processes.rank() == 0;
+    const std::int64_t numbers = is_root ? record_.whole.rhs_count * record_.whole.scalar_order : 0;
+    T* const x = static_cast<T*>(record_.vectors.x);
+    array<T> before, best;
+    const bool has_memory = before.allocate(numbers, record_.whole.memory) && best.allocate(numbers, record_.whole.memory);
+    int error = agree_on_memory(record_, has_memory);
+    double least = std::numeric_limits<double>::infinity();
+    int corrections = 0;
+    for (int done = 0; error == status::done && done < most; ++done) {
+      std::copy_n(x, numbers, before.data());
+      parameters[parameter::refinement_allowed] = 1;
+      error = spread::refine<T, I>(&record_);
+      const double now = record_.residual;  // of x before this correction
+      if (!(now < least)) break;
+      std::swap(before, best);
+      corrections = done;
+      if (!(now < std::exchange(least, now) / 2)) break;
+    }
+    if (least < std::numeric_limits<double>::infinity()) std::copy_n(best.data(), numbers, x);
+    parameters[parameter::refinement_allowed] = 0;
+    parameters[parameter::refinement_done] = corrections;
+    return error;
+  }
+
+  struct parked_factor {
+    factor_set<I> set;   // empty while the record has it
+    value_array matrix;  // this process's values
+  };
+
+  bool keep(const own_rows<I>& rows) {
+    memory_use& memory = record_.whole.memory;
+    if (!start_.allocate(rows.count + std::int64_t{1}, memory, 1) || !columns_.allocate(rows.entries(), memory)) return false;
+    for (I row = 0; row < rows.count; ++row) start_[row + 1] = rows.start[row + 1] - rows.start[0] + 1;
+    for (std::int64_t e = 0; e < rows.entries(); ++e) columns_[e] = rows.columns[e] - rows.base + 1;
+    record_.own = {rows.first, rows.count, start_.data(), columns_.data(), 1, nullptr};
+    return true;
+  }
+  bool has_pattern_of(const own_rows<I>& rows) const {
+    if (rows.count != record_.own.count || (rows.count > 0 && rows.first != record_.own.first)) return false;
+    for (I row = 0; row < rows.count; ++row)
+      if (rows.start[row + 1] - rows.start[0] + 1 != start_[row + 1]) return false;
+    for (std::int64_t e = 0; e < rows.entries(); ++e)
+      if (rows.columns[e] - rows.base + 1 != columns_[e]) return false;
+    return true;
+  }
+
+  bool make_factors(I count) {
+    factors_.reset(new (std::nothrow) parked_factor[count]);
+    factor_count_ = count;
+    return factors_ != nullptr;
+  }
+  void take(I number) {
+    if (number == current_) return;
+    factors_[current_ - 1].set = std::move(record_.whole.factored);
+    record_.whole.factored = std::move(factors_[number - 1].set);
+    current_ = number;
+  }
+
+  distributed_record<I> record_;
+  bool is_single_;
+  array<I> start_, columns_;  // the pattern of the process's rows, from 1
+  std::unique_ptr<parked_factor[]> factors_;
+  I factor_count_ = 0, current_ = 1;  // the record has the current one
+};
+
+}  // namespace nuq::solver

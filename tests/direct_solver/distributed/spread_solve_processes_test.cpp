@@ -1,0 +1,165 @@
+// A matrix of which each process has some rows is factored and solved without ever standing in one place.
+
+#include <gtest/gtest.h>
+#include <mpi.h>
+
+#include "direct_solver/distributed/agreement.hpp"
+#include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/distributed/spread_system.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T, class I>
+struct solvable_system : spread_system<T, I> {
+  using spread_system<T, I>::record, spread_system<T, I>::matrix;
+  std::vector<T> b, x, inner;
+
+  solvable_system(const pattern& rows, int kind, bool in_blocks = false) : spread_system<T, I>(rows, kind, in_blocks) {
+    const std::vector<T> strong = with_strong_diagonal(matrix).values;
+    std::copy(strong.begin(), strong.end(), matrix.values.begin());  // in place: the record leads there
+    record.whole.parameters[solver::parameter::are_set] = 1;
+  }
+
+  int factor() {
+    const int error = solver::spread::send_values<T, I>(&record);
+    return error != 0 ? error : solver::spread::factor<T, I>(&record);
+  }
+
+  void set_b(std::int64_t columns) {
+    record.whole.rhs_count = columns;
+    b.resize(columns * matrix.n);
+    for (std::size_t i = 0; i < b.size(); ++i) b[i] = T(static_cast<real_of<T>>(i % 7) - real_of<T>(2.5));
+    x.assign(b.size(), T(99));
+    inner.resize(b.size());
+    const bool is_root = record.processes.rank() == 0;
+    record.vectors = {.b = is_root ? b.data() : nullptr, .x = is_root ? x.data() : nullptr, .inner = inner.data()};
+  }
+  int solve(std::int64_t step) {
+    using namespace solver::spread;
+    record.vectors.step = step;
+    const auto solve_inner = record.whole.rhs_count == 1 ? solve_one<T, I> : solve_all<T, I>;
+    int error = take_b<T, I>(&record);
+    if (error == 0) error = solve_inner(&record);
+    return error != 0 ? error : return_x<T, I>(&record);
+  }
+  int solve_by_steps() {
+    const std::vector<T> given = b;
+    for (const int step : {solver::step::forward, solver::step::diagonal, solver::step::backward}) {
+      if (const int error = solve(step); error != 0) return error;
+      b = x;
+    }
+    b = given;
+    return 0;
+  }
+
+  double error_of_x() const {
+    if (record.processes.rank() != 0) return 0;
+    const I trans = record.whole.parameters[solver::parameter::transposed];
+    const sparse_matrix<T, I> a = trans != 0 ? transposed(matrix, trans == 1) : matrix;
+    double largest = 0;
+    for (std::int64_t k = 0; k < record.whole.rhs_count; ++k) {
+      const auto column = [&](const std::vector<T>& v) {
+        return std::vector<T>(v.begin() + k * a.n, v.begin() + (k + 1) * a.n);
+      };
+      const double error = backward_error(a, column(x), column(b));
+      if (!(error <= largest)) largest = error;
+    }
+    return largest;
+  }
+};
+
+template <class T, class I>
+void expect_solutions(std::initializer_list<int> kinds) {
+  const std::vector<pattern_case> cases{
+      {"grid in space", [] { return grid_pattern(9, 8, 7); }},
+      {"similar rows", [] { return in_blocks(grid_pattern(12, 11), [](std::int64_t v) { return 1 + v % 3; }); }},
+      {"order 1", [] { return diagonal_pattern(1); }}};
+  for (const pattern_case& c : cases) {
+    for (const int kind : kinds) {
+      for (const int pivoting : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << c.name << ", kind " << kind << ", pivoting " << pivoting);
+        solvable_system<T, I> system(c.make(), kind, &c == &cases[1]);
+        I* const parameters = system.record.whole.parameters;
+        parameters[solver::parameter::pivoting_kind] = pivoting;
+        ASSERT_EQ(solver::analyse_spread(system.record), 0);
+        ASSERT_EQ(system.factor(), 0);
+        EXPECT_EQ(parameters[solver::parameter::replaced_pivots], 0);
+        if (kind < 0)
+          EXPECT_EQ(parameters[solver::parameter::positive_eigenvalues] + parameters[solver::parameter::negative_eigenvalues],
+                    system.matrix.n);
+        for (const int trans : {0, 1, 2}) {
+          for (const int columns : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << "transposed " << trans << ", " << columns << " columns");
+            parameters[solver::parameter::transposed] = trans;
+            system.set_b(columns);
+            ASSERT_EQ(system.solve(solver::step::all), 0);
+            EXPECT_LT(system.error_of_x(), 20);
+            if (columns == 1 && trans == 1) continue;
+            ASSERT_EQ(system.solve_by_steps(), 0);
+            EXPECT_LT(system.error_of_x(), 20) << "step by step";
+          }
+        }
+      }
+    }
+  }
+}
+
+TEST(SpreadSolve, SolvesRealDouble) { expect_solutions<double, std::int64_t>({2, -2, 11}); }
+TEST(SpreadSolve, SolvesRealSingle) { expect_solutions<float, std::int32_t>({-2, 11}); }
+TEST(SpreadSolve, SolvesComplexDouble) { expect_solutions<cdouble, std::int32_t>({4, -4, 6, 13}); }
+TEST(SpreadSolve, SolvesComplexSingle) { expect_solutions<cfloat, std::int64_t>({-4, 13}); }
+
+TEST(SpreadSolve, CorrectsSolutionsByTheirResiduals) {
+  for (const int kind : {-4, 6, 13}) {
+    for (const int trans : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", transposed " << trans);
+      solvable_system<cfloat, std::int32_t> system(grid_pattern(9, 8, 7), kind);
+      std::int32_t* const parameters = system.record.whole.parameters;
+      ASSERT_EQ(solver::analyse_spread(system.record), 0);
+      ASSERT_EQ(system.factor(), 0);
+      parameters[solver::parameter::transposed] = trans;
+      parameters[solver::parameter::refinement_allowed] = 3;
+      system.set_b(2);
+      ASSERT_EQ(system.solve(solver::step::all), 0);
+      for (cfloat& value : system.x) value *= 1.01F;
+      ASSERT_EQ((solver::spread::refine<cfloat, std::int32_t>(&system.record)), 0);
+      EXPECT_EQ(parameters[solver::parameter::refinement_done], 3);
+      EXPECT_LT(system.error_of_x(), 5);
+    }
+  }
+}
+
+TEST(SpreadSolve, EveryoneLearnsOfANegativePivotAndTheNextValuesWork) {
+  solvable_system<double, std::int64_t> system(grid_pattern(9, 8, 7), 2);
+  ASSERT_EQ(solver::analyse_spread(system.record), 0);
+  const solver::solver_record<std::int64_t>& whole = system.record.whole;
+  const std::vector<double> good = system.matrix.values;
+  for (const std::int64_t place : {std::int64_t{0}, whole.scalar_order - 1}) {  // in a leaf, and in the top separator
+    SCOPED_TRACE(place);
+    system.matrix.values[system.matrix.row_start[whole.permutation[place] - 1]] = -1000;
+    EXPECT_EQ(system.factor(), solver::status::not_positive);
+    system.set_b(1);
+    EXPECT_EQ(system.solve(solver::step::all), solver::status::invalid);
+    system.matrix.values = good;
+    EXPECT_EQ(system.factor(), 0);
+    EXPECT_EQ(system.solve(solver::step::all), 0);
+    EXPECT_LT(system.error_of_x(), 20);
+  }
+}
+
+TEST(SpreadSolve, FailsTogetherWithoutMemoryAndWorksAfterwards) {
+  solvable_system<double, std::int64_t> system(grid_pattern(9, 8, 3), 11);
+  ASSERT_EQ(solver::analyse_spread(system.record), 0);
+  system.set_b(3);
+  with_each_allocation_failing_on_one(system.record.processes, [&] {
+    std::int64_t status = system.factor();
+    if (status == 0) status = system.solve(solver::step::all);
+    EXPECT_TRUE(status == 0 || status == solver::status::out_of_memory) << status;
+    EXPECT_EQ(distributed::agree(system.record.processes, status), status) << "others have another status";
+    if (status == 0) EXPECT_LT(system.error_of_x(), 20);
+  });
+}
+
+}  // namespace
+}  // namespace nuq::test
