@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "direct_solver/distributed/panels/own_range.hpp"
-#include "direct_solver/distributed/panels/panel_stream.hpp"
+#include "direct_solver/distributed/panels/panel_relay.hpp"
 #include "direct_solver/distributed/panels/target_lists.hpp"
 #include "platform/core/solver/supernode/update.hpp"
 
@@ -35,17 +35,17 @@ class shared_range {
     if (!own_.empty()) {
       const passing_panels<T, I> passing(call_.kept, level_, first, own_.first, l_, u_);
       run_progress<I> run(call_.done, first, own_, thread.next);
-      std::optional<panel_stream<T, I>> stream;
-      if (thread.rank == 0) stream.emplace(call_.kept, level_, lowest_rank_, processes_, call_.rules, passing, run);
+      std::optional<panel_relay<T, I>> relay;
+      if (thread.rank == 0) relay.emplace(call_.kept, level_, lowest_rank_, processes_, call_.rules, passing, run);
       I lowest = own_.first;  // before it all are factored
       spin_until([&] {
         do {
-          if (stream) stream->advance();
+          if (relay) relay->advance();
           const I before = lowest;
           while (lowest <= own_.last && run.is_there(lowest)) ++lowest;
           if (reports && lowest > before && !progress.report()) states.stop();
         } while (bring_forward(lowest, run, passing, stretch, states, progress, counts));
-        return lowest > own_.last && (!stream || stream->is_finished());
+        return lowest > own_.last && (!relay || relay->is_finished());
       });
     }
     thread.meet();

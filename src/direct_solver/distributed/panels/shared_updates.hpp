@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/distributed/panels/panel_stream.hpp"
+#include "direct_solver/distributed/panels/panel_relay.hpp"
 #include "direct_solver/distributed/panels/pending_updates.hpp"
 
 namespace nuq::solver {

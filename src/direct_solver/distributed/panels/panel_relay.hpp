@@ -41,10 +41,10 @@ class passing_panels {
 // before its own from the rank below, and passes them on to the rank above, with its own behind them. That rank needs them
 // first. One thread looks after the messages whenever it has finished something else; it never waits for them here.
 template <class T, class I>
-class panel_stream {
+class panel_relay {
  public:
-  panel_stream(const kept_panels<T, I>& kept, I level, I lowest_rank, const distributed::group& processes,
-               const factor_rules& rules, const passing_panels<T, I>& passing, run_progress<I>& progress)
+  panel_relay(const kept_panels<T, I>& kept, I level, I lowest_rank, const distributed::group& processes,
+              const factor_rules& rules, const passing_panels<T, I>& passing, run_progress<I>& progress)
       : own_panels_(kept.at_level(level)),
         processes_(processes),
         rules_(rules),
