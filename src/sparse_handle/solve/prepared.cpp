@@ -201,7 +201,6 @@ NUQ_ROWS(tlu, backward_unit_rows)
 NUQ_SPARSE_EXPORT(csr_ntl_sv, row_levels, lower_levels::solve)
 NUQ_SPARSE_EXPORT(csr_ntu_sv, row_levels, upper_levels::solve)
 NUQ_SPARSE_EXPORT(csr_ntd_sv, row_diagonal, plain_diagonal::solve)
-NUQ_SPARSE_EXPORT(csr_ctd_sv, row_diagonal, conjugated_diagonal::solve)
 
 // One name for each operation, triangle and diagonal; the call's descriptor tells them anyway.
 #define NUQ_TRSV(name)                                                    \
@@ -220,4 +219,10 @@ NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntu, node_trsv, level_trsv)
 NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttl, node_trsv, level_trsv)
 NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttu, node_trsv, level_trsv)
 NUQ_SPARSE_EXPORT(optimized_csr_trsv_td, node_trsv, diagonal_trsv)
-NUQ_SPARSE_EXPORT(optimized_csr_trsv_cd, node_trsv, diagonal_trsv)
+
+// Only complex diagonals have conjugates.
+#define NUQ_CONJUGATED(p, T)                                                           \
+  NUQ_SPARSE_EXPORT_WIDTHS(p, T, csr_ctd_sv, row_diagonal, conjugated_diagonal::solve) \
+  NUQ_SPARSE_EXPORT_WIDTHS(p, T, optimized_csr_trsv_cd, node_trsv, diagonal_trsv)
+NUQ_CONJUGATED(c, ::nuq::cfloat)
+NUQ_CONJUGATED(z, ::nuq::cdouble)
