@@ -36,6 +36,22 @@ sparse_rows<I> grid(int side = 64) {
   return a;
 }
 
+// A square of points, each with an entry for itself and its four neighbours.
+template <class I = std::int32_t>
+sparse_rows<I> square(int side) {
+  const std::int64_t n = static_cast<std::int64_t>(side) * side;
+  sparse_rows<I> a{n, n, {0}, {}, {}};
+  for (std::int64_t i = 0; i < n; ++i) {
+    for (const std::int64_t j : {i - side, i - 1, i, i + 1, i + side})
+      if (j >= 0 && j < n && (j / side == i / side || j % side == i % side)) {
+        a.indices.push_back(static_cast<I>(j));
+        a.values.push_back(i == j ? 4 : -1);
+      }
+    a.starts.push_back(static_cast<I>(a.indices.size()));
+  }
+  return a;
+}
+
 // Rows of very different lengths, long ones first, with columns anywhere: 300,000 rows with 5.8 million entries.
 template <class I = std::int32_t>
 sparse_rows<I> skewed(std::int64_t n = 300000) {

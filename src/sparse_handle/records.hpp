@@ -21,6 +21,8 @@ inline constexpr value_type value_type_of = static_cast<value_type>((is_complex<
 template <class I>
 struct triangular_structure;
 template <class T, class I>
+struct level_rows;
+template <class T, class I>
 struct symgs_optimal_data;
 template <class T, class I>
 struct lu_smoother_optimal_data;
@@ -34,6 +36,7 @@ struct sparse_qr_record;
 template <class T, class I>
 struct optimized_data {
   record_ptr<triangular_structure<I>> lower_levels, upper_levels;
+  record_ptr<level_rows<T, I>> lower_rows, upper_rows;
   record_ptr<symgs_optimal_data<T, I>> symgs;
   record_ptr<lu_smoother_optimal_data<T, I>> lu_smoother;
   held_array<I> partition, lower_blocks, upper_blocks;  // how lines are shared out: all, or those of one triangle of blocks

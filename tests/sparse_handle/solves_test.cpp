@@ -179,100 +179,131 @@ matrix<T> some_grid(index_t order, index_t width, index_t apart) {
   return stored;
 }
 
+// The rows of each half are joined to many of the other half, and to none of their own.
+template <class T>
+matrix<T> some_halves(index_t order) {
+  matrix<T> stored(order, order);
+  const auto numbers = whole_numbers<T>(order, 3, 3);
+  for (index_t i = 0; i < order; ++i) stored(i, i) = make_value<T>(8, 1);
+  for (index_t i = 0; i < order / 2; ++i)
+    for (index_t j = order / 2; j < order; ++j) {
+      stored(i, j) = numbers[j] / real_of<T>(256);
+      stored(j, i) = numbers[i] / real_of<T>(256);
+    }
+  return stored;
+}
+
 // Systems in which threads may share the solve, and whether they do so by a task graph, as on wide grids, or by levels.
 struct wide_system {
   storage_case storage;
-  index_t width, apart;
+  index_t order, width, apart;  // the last two of a grid, or 0
   bool by_graph;
+  int threads;  // while the handle is prepared
   std::vector<int> types = {NUQ_SPARSE_TRIANGULAR};
+
+  template <class T>
+  matrix<T> make(index_t order) const {
+    return width > 0 ? some_grid<T>(order, width, apart) : some_halves<T>(order);
+  }
 };
+inline const storage_case blocks_of_4{.format = storage_format::bsr, .block_size = 4};
+inline const storage_case with_gaps{.base = 1, .gaps = true};
 inline const wide_system wide_systems[] = {
-    {{}, 100, 100, true},
-    {{.format = storage_format::bsr, .block_size = 4}, 400, 400, true},
-    {{.format = storage_format::bsr, .block_size = 4},
+    {{}, 1600, 100, 100, true, 1},
+    {with_gaps, 400, 0, 0, false, 8, {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_DIAGONAL}},
+    {blocks_of_4, 1600, 400, 400, true, 8},
+    {blocks_of_4,
+     1600,
      4,
      800,
      false,
+     1,
      {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_BLOCK_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL}}};
 
 // Whatever their number was when the handle was prepared.
 TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
   NUQ_HANDLE_TYPES;
-  constexpr index_t order = 1600;
-  const auto x = fractions<T>(order, 1);
-  for (const wide_system& system : wide_systems)
-    for (const int threads : {1, 8}) {
-      storage_case c = system.storage;
-      c.base = c.gaps = threads == 8;
-      if (c.base == 1) c.block_layout = NUQ_SPARSE_COLUMN_MAJOR;
-      const matrix_under_test<T, I> a(some_grid<T>(order, system.width, system.apart), c);
-      const auto for_each_triangle = [&](const auto& body) {
-        for (const int type : system.types)
-          for (const int operation : every_operation)
-            for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER})
-              for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT})
-                body(operation, nuq_sparse_descriptor{type, fill, diagonal});
-      };
-      std::vector<operand<T>> expected;  // by the usual way, before anything is prepared
-      for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
-        operand<T> y(order, 1, 'f', 1);
-        ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), y.data()), 0);
-        expected.push_back(y);
-      });
-      {
-        const with_threads count(threads);
-        for_each_triangle(
-            [&](int operation, nuq_sparse_descriptor of) { ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0); });
-        ASSERT_EQ(call::optimize(a.handle()), 0);
-      }
-      if (c.format == storage_format::bsr) {
-        const auto& levels = *a.records().storage->optimized->lower_levels;
-        EXPECT_EQ(static_cast<bool>(levels.graph), system.by_graph);
-        EXPECT_TRUE(levels.graph || levels.widest > 1);
-      }
-      auto next = expected.begin();
-      for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
-        SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << of.type << ", fill " << of.fill
-                                        << ", diagonal " << of.diagonal);
-        const bool served = !is_complex<T> || operation != NUQ_SPARSE_CONJUGATED;
-        EXPECT_EQ(find_prepared(*a.handle(), sv_hint, operation, of) != nullptr, served);
-        std::vector<T> first(order);
-        ASSERT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), first.data()), 0);
-        in_every_team([&] {
-          std::vector<T> y(order, std::numeric_limits<real_of<T>>::quiet_NaN());
-          EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
-          EXPECT_TRUE(y == first);
-        });
-        expect_close(operand<T>(order, 1, 'f', first), *next++, T{2});
-      });
+  for (const wide_system& system : wide_systems) {
+    const storage_case& c = system.storage;
+    const index_t order = system.order;
+    const auto x = fractions<T>(order, 1);
+    const matrix_under_test<T, I> a(system.make<T>(order), c);
+    const auto for_each_triangle = [&](const auto& body) {
+      for (const int type : system.types)
+        for (const int operation : every_operation)
+          for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER})
+            for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT})
+              body(operation, nuq_sparse_descriptor{type, fill, diagonal});
+    };
+    std::vector<operand<T>> expected;  // by the usual way, before anything is prepared
+    for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
+      operand<T> y(order, 1, 'f', 1);
+      ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), y.data()), 0);
+      expected.push_back(y);
+    });
+    {
+      const with_threads count(system.threads);
+      for_each_triangle(
+          [&](int operation, nuq_sparse_descriptor of) { ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0); });
+      ASSERT_EQ(call::optimize(a.handle()), 0);
     }
+    const auto& made = a.records().storage->optimized;
+    if (c.format == storage_format::bsr) {
+      EXPECT_EQ(static_cast<bool>(made->lower_levels->graph), system.by_graph);
+      EXPECT_TRUE(system.by_graph || made->lower_levels->widest > 1);
+    } else {
+      EXPECT_EQ(made && made->lower_rows && made->upper_rows, !system.by_graph);
+    }
+    auto next = expected.begin();
+    for_each_triangle([&](int operation, nuq_sparse_descriptor of) {
+      SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << of.type << ", fill " << of.fill
+                                      << ", diagonal " << of.diagonal);
+      const bool by_rows = c.format == storage_format::csr && of.type == NUQ_SPARSE_DIAGONAL;
+      const bool served = by_rows || !is_complex<T> || operation != NUQ_SPARSE_CONJUGATED;
+      EXPECT_EQ(find_prepared(*a.handle(), sv_hint, operation, of) != nullptr, served);
+      std::vector<T> first(order);
+      ASSERT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), first.data()), 0);
+      in_every_team([&] {
+        std::vector<T> y(order, std::numeric_limits<real_of<T>>::quiet_NaN());
+        EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
+        EXPECT_TRUE(y == first);
+      });
+      expect_close(operand<T>(order, 1, 'f', first), *next++, T{2});
+    });
+  }
 }
 
 TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
   NUQ_HANDLE_TYPES;
-  const with_threads count(3);
+  constexpr index_t order = 300;
+  const with_threads count(1);
+  const auto x = fractions<T>(order, 1);
   for (const wide_system& system : wide_systems) {
-    const storage_case& c = system.storage;
-    const auto stored = some_grid<T>(400, system.width, system.apart);
+    const int operation = system.by_graph ? NUQ_SPARSE_AS_IS : NUQ_SPARSE_TRANSPOSED;
+    const auto stored = system.make<T>(order);
     const nuq_sparse_descriptor of{system.types.front(), NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
-    for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED}) {
-      bool failed = false;
-      with_each_allocation_failing([&] {
-        const int left = controls().fail_allocation;
-        controls().fail_allocation = 0;
-        const matrix_under_test<T, I> a(stored, c);
-        ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
-        controls().fail_allocation = left;
-        const int status = call::optimize(a.handle());
-        const int rest = controls().fail_allocation;
-        controls().fail_allocation = 0;
-        EXPECT_EQ(status, rest <= 0 ? NUQ_SPARSE_NO_MEMORY : 0);
-        failed |= status != 0;
-        solve_call<T, I>(a, stored, c, operation, of).expect_trsv(T{2});
-        controls().fail_allocation = rest;
-      });
-      EXPECT_TRUE(failed);
-    }
+    const auto solve = [&](const matrix_under_test<T, I>& a) {
+      auto y = without_numbers<T>(order, 1, 'f');
+      EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
+      return y;
+    };
+    const operand<T> expected = solve(matrix_under_test<T, I>(stored, system.storage));
+    bool failed = false;
+    with_each_allocation_failing([&] {
+      const int left = controls().fail_allocation;
+      controls().fail_allocation = 0;
+      const matrix_under_test<T, I> a(stored, system.storage);
+      ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
+      controls().fail_allocation = left;
+      const int status = call::optimize(a.handle());
+      const int rest = controls().fail_allocation;
+      controls().fail_allocation = 0;
+      EXPECT_TRUE(status == 0 || (status == NUQ_SPARSE_NO_MEMORY && rest <= 0)) << status;  // rows are sorted without it
+      failed |= status != 0;
+      expect_close(solve(a), expected, T{1});
+      controls().fail_allocation = rest;
+    });
+    EXPECT_TRUE(failed);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/calls.hpp"
+#include "sparse_handle/solve/level_rows.hpp"
 #include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
 #include "sparse_handle/solve/row_drivers.hpp"
@@ -104,12 +105,16 @@ int row_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
 }
 
 template <class T, class I>
+record_ptr<level_rows<T, I>>& level_rows_of(const storage_record<T, I>& record, bool upper) {
+  return upper ? record.optimized->upper_rows : record.optimized->lower_rows;
+}
+
+template <class T, class I>
 int level_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
   const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
-  const bool upper = solves_upper(operation, of), conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
-  const auto solve = upper ? upper_levels::solve<T, I> : lower_levels::solve<T, I>;
-  return solve(a.rows, (conjugated ? a.conjugated_values : a.values).get(), a.indices.get(), a.starts.get(), a.ends(), x, y,
-               of.diagonal, a.base, levels_of(a, upper).get(), a.diagonal.get(), alpha);
+  const level_rows<T, I>& rows = *level_rows_of(a, solves_upper(operation, of));
+  if (solve_by_level_rows(rows, of.diagonal == NUQ_SPARSE_UNIT, alpha, x, y)) return NUQ_SPARSE_SUCCESS;
+  return default_trsv(NUQ_SPARSE_PASS_default_trsv);
 }
 
 template <class T, class I>
@@ -120,18 +125,18 @@ int diagonal_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
                alpha);
 }
 
-inline constexpr int least_calls = 4;                     // fewer don't pay for an analysis
-inline constexpr index_t least_entries_a_level = 10'000;  // on average
+inline constexpr int least_calls = 4;  // fewer don't pay for an analysis
 
 template <class T, class I>
-int provide_wide_levels(storage_record<T, I>& record, bool upper) {
-  if (const int status = provide_levels(record, upper)) return status;
-  auto& levels = levels_of(record, upper);
-  if (view_of(record).entries() < 2 * least_entries_a_level * levels->levels) {
-    levels.reset();
-    return NUQ_SPARSE_NOT_SUPPORTED;
-  }
-  return provide_diagonal_positions(view_of(record), *record.diagonal) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+int provide_level_rows(storage_record<T, I>& record, bool upper) {
+  if (!provide_optimized(record)) return NUQ_SPARSE_NO_MEMORY;
+  auto& rows = level_rows_of(record, upper);
+  if (rows) return NUQ_SPARSE_SUCCESS;
+  auto made = make_level_rows(view_of(record), upper, record.diagonal->diagonal_values.get());
+  if (!made) return NUQ_SPARSE_NO_MEMORY;
+  if (made->rows() < 1) return NUQ_SPARSE_NOT_SUPPORTED;
+  rows = std::move(made);
+  return NUQ_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
@@ -146,7 +151,7 @@ int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node, bool may_copy) 
   if (of.type == NUQ_SPARSE_DIAGONAL)
     return provide_diagonal_positions(view_of(record), *record.diagonal) ? install(&node, diagonal_trsv<T, I>)
                                                                          : int{NUQ_SPARSE_NO_MEMORY};
-  const int status = may_copy ? provide_wide_levels(record, solves_upper(node.operation, of)) : int{NUQ_SPARSE_NOT_SUPPORTED};
+  const int status = may_copy ? provide_level_rows(record, solves_upper(node.operation, of)) : int{NUQ_SPARSE_NOT_SUPPORTED};
   if (status == NUQ_SPARSE_SUCCESS) return install(&node, level_trsv<T, I>);
   return status == NUQ_SPARSE_NOT_SUPPORTED ? install(&node, row_trsv<T, I>) : status;
 }
