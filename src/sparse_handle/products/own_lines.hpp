@@ -2,6 +2,7 @@
 
 #include <nuq/service.h>
 
+#include <array>
 #include <atomic>
 
 #include "sparse_blas/split.hpp"
@@ -59,16 +60,32 @@ line_parts<I> parts_of(const I* partition, const I* starts, const I* ends, index
   return {threads, count, threads < 2 ? nullptr : partition, starts, ends, lines};
 }
 
-// run(part) for all parts, on any team.
+// run(part) for all parts, on any team. In every call a thread begins with the same ones, which its caches may still hold from
+// the last; then it helps the others.
 template <class Run>
 void take_parts(int threads, int count, const Run& run) {
   if (threads < 2 || count < 2) {
     for (int part = 0; part < count; ++part) run(part);
     return;
   }
-  std::atomic<int> next = 0;
-  run_team(std::min(threads, count), [&](int, int) {
-    for (int part; (part = next.fetch_add(1, std::memory_order_relaxed)) < count;) run(part);
+  constexpr int most_shares = 64;
+  struct alignas(64) share {
+    std::atomic<int> next;
+    int end;
+  };
+  std::array<share, most_shares> shares;
+  const int sharing = std::min({threads, count, most_shares});
+  for (int i = 0; i < sharing; ++i) {
+    const range own = split::proportional(count, sharing, i);
+    shares[i].next.store(static_cast<int>(own.start), std::memory_order_relaxed);
+    shares[i].end = static_cast<int>(own.end());
+  }
+  run_team(std::min(threads, count), [&](int rank, int) {
+    for (int i = 0; i < sharing; ++i) {
+      share& from = shares[(rank + i) % sharing];
+      while (from.next.load(std::memory_order_relaxed) < from.end)
+        if (const int part = from.next.fetch_add(1, std::memory_order_relaxed); part < from.end) run(part);
+    }
   });
 }
 

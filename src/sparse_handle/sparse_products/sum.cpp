@@ -3,6 +3,7 @@
 #include "sparse_handle/codes.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/make_handle.hpp"
+#include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/sparse_products/operand.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
 
@@ -53,7 +54,7 @@ class sum_of_two {
 
   int count(I* starts) {
     std::atomic<bool> sorted = true;
-    share_rows([&](int, range rows) {
+    share_rows([&](range rows) {
       for (index_t row = rows.start; row < rows.end(); ++row) {
         const index_t length = length_in_order(row);
         if (length < 0) return sorted.store(false, std::memory_order_relaxed);
@@ -86,20 +87,16 @@ class sum_of_two {
   T alpha{1};
 
  private:
-  // body(rank, rows), for pieces that any thread may take.
   template <class Body>
   void share_rows(const Body& body) const {
-    const index_t pieces = threads_ > 1 ? index_t{8} * threads_ : 1;
-    std::atomic<index_t> next = 0;
-    run_team(threads_, [&](int rank, int) {
-      for (index_t piece; (piece = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) body(rank, a_.part(pieces, piece));
-    });
+    const int parts = threads_ * parts_a_thread;
+    take_parts(threads_, parts, [&](int part) { body(a_.part(parts, part)); });
   }
   // Rows in order need no markers. Others find them all 0, and leave them so.
   template <class Body>
   int with_markers(const Body& body) const {
     if (is_sorted_) {
-      share_rows([&](int, range rows) { body(rows, nullptr); });
+      share_rows([&](range rows) { body(rows, nullptr); });
       return NUQ_SPARSE_SUCCESS;
     }
     const thread_scratch<I> marks(threads_, a_.width);
