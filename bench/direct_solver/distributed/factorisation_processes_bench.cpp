@@ -27,16 +27,29 @@ double alone_ms(const distributed::group& all, const test::sparse_matrix<double,
   });
 }
 
-double shared_ms(const distributed::group& all, const test::sparse_matrix<double, I>& a, int threads) {
+// Of the factor's numbers, the most that a process has against an even share.
+double largest_share(const distributed::group& all, const solver::kept_panels<double, I>& kept) {
+  std::int64_t own = 0;
+  for (I s = 1; s <= kept.all.count; ++s) {
+    if (kept.level_of(s) >= 0) own += kept.at(s).height * kept.at(s).width;
+  }
+  std::int64_t sum = own;
+  all.sum(&sum, 1);
+  return -static_cast<double>(all.least(-own)) * all.size() / static_cast<double>(sum);
+}
+
+double shared_ms(const distributed::group& all, const test::sparse_matrix<double, I>& a, int threads, double& share) {
   solver::solver_record<I> record;
   const bool is_root = all.rank() == 0;
   if (is_root && solver::analyse(record, view(a), solver::settings_for_processes(all.size(), threads)) != 0) return 0;
   solver::shared_panels<double, I> shared(all);
   if (shared.prepare(is_root ? &record : nullptr) != 0) return 0;
-  return median_ms(all, [&] {
+  const double taken = median_ms(all, [&] {
     solver::pivot_counts counts;
     shared.factorise(is_root ? a.values.data() : nullptr, 1, threads, false, counts);
   });
+  share = largest_share(all, shared.kept());
+  return taken;
 }
 
 }  // namespace
@@ -50,10 +63,13 @@ int main(int argc, char** argv) {
     const I side = argc > 2 ? std::atoi(argv[2]) : 40;
     for (const int kind : {2, 11}) {
       const auto a = test::make_matrix<double, I>(test::grid_pattern(side, side, side), kind).one_based();
-      const double shared = shared_ms(all, a, threads), alone = alone_ms(all, a, threads * all.size());
+      double share = 0;
+      const double shared = shared_ms(all, a, threads, share), alone = alone_ms(all, a, threads * all.size());
       if (all.rank() == 0) {
-        std::printf("side %ld, kind %2d, %d processes with %d threads: %6.1f ms, one process %6.1f ms, times %.2f\n",
-                    static_cast<long>(side), kind, all.size(), threads, shared, alone, shared / alone);
+        std::printf(
+            "side %ld, kind %2d, %d processes with %d threads: %6.1f ms, one process %6.1f ms, times %.2f; largest share "
+            "%.2f\n",
+            static_cast<long>(side), kind, all.size(), threads, shared, alone, shared / alone, share);
       }
     }
   }

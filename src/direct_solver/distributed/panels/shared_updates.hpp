@@ -23,9 +23,14 @@ class shared_updates {
     const run_values own = values_of(rank);
     T *const l = l_.values + l_.length / 2, *const u = u_.values + u_.length / 2;  // where the others' sums arrive
     add_pending_updates(call_, kept, level_, own.panels, thread, thread.rank, states);
-    thread.meet();
     for (int step = 1; step < size; ++step) {
       const int to = (rank + step) % size, from = (rank + size - step) % size;
+      thread.meet();  // all have done with what arrived before
+      distributed::message coming[2], going[2];
+      if (thread.rank == 0) {  // messages that are expected arrive faster
+        coming[0] = receive(l, own.l_length, from);
+        coming[1] = receive(u, own.u_length, from);
+      }
       const run_values other = values_of(to);
       each_share(thread, other.l_length, [&](position i) { l_.values[i] = 0; });
       each_share(thread, other.u_length, [&](position i) { u_.values[i] = 0; });
@@ -33,9 +38,9 @@ class shared_updates {
                           thread, thread.rank, states);
       thread.meet();
       if (thread.rank == 0) {
-        distributed::message messages[] = {receive(l, own.l_length, from), receive(u, own.u_length, from),
-                                           send(l_.values, other.l_length, to), send(u_.values, other.u_length, to)};
-        for (distributed::message& message : messages) message.finish();
+        going[0] = send(l_.values, other.l_length, to);
+        going[1] = send(u_.values, other.u_length, to);
+        for (auto* messages : {coming, going}) messages[0].finish(), messages[1].finish();
       }
       thread.meet();
       each_share(thread, own.l_length, [&](position i) { kept.values[own.l_start + i] += l[i]; });
