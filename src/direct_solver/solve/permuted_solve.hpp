@@ -51,10 +51,8 @@ class permuted_solve {
   // One by one: into the factor's order, the solve there, and back.
   void gather(const solve_part<I>& part, std::int64_t columns, const T* b, T* inner) const {
     const side rows = part.forward.empty() ? side{} : side_of(!rules_.transposed);
-    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
-      for (std::int64_t j = 0; j < columns; ++j) {
-        inner[j * n_ + place] = place < part.first_read ? T(0) : b[j * n_ + row] * scale;
-      }
+    each_place(columns, rows, [&](std::int64_t j, std::int64_t place, std::int64_t row, real_of<T> scale) {
+      inner[j * n_ + place] = place < part.first_read ? T(0) : b[j * n_ + row] * scale;
     });
   }
   solve_call<T, I> sweeps(const solve_part<I>& part, const columns_view<T>& inner) const {
@@ -66,9 +64,8 @@ class permuted_solve {
   }
   void scatter(const solve_part<I>& part, std::int64_t columns, const T* inner, T* x) const {
     const side rows = part.backward.empty() ? side{} : side_of(rules_.transposed);
-    each_place(columns, rows, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
-      if (place < part.first_written) return;
-      for (std::int64_t j = 0; j < columns; ++j) x[j * n_ + row] = inner[j * n_ + place] * scale;
+    each_place(columns, rows, [&](std::int64_t j, std::int64_t place, std::int64_t row, real_of<T> scale) {
+      if (place >= part.first_written) x[j * n_ + row] = inner[j * n_ + place] * scale;
     });
   }
 
@@ -85,19 +82,30 @@ class permuted_solve {
     return {rows ? record_.second_permutation.data() : nullptr, rows && scaling != nullptr ? scaling + n_ : scaling};
   }
 
-  // visit(place in the factor's order, row of the matrix, its scale factor), on threads where that pays.
+  // visit(column of the vectors, place in the factor's order, row of the matrix, its scale factor), on threads where that pays.
+  // A few places for one column after the other: the same row of several may share its place in caches.
   template <class Visit>
   void each_place(std::int64_t columns, const side& rows, Visit&& visit) const {
+    constexpr std::int64_t together = 256;
     const double bytes = static_cast<double>(n_) * static_cast<double>(2 * columns * sizeof(T) + sizeof(I));
     run_team(paying_threads(threads_, 0, bytes), [&](int rank, int size) {
-      const std::int64_t block = record_.block_size;
-      for (std::int64_t place = n_ * rank / size; place < n_ * (rank + 1) / size; ++place) {
-        const std::int64_t column =
-            block == 1 ? record_.permutation[place] - 1 : (record_.permutation[place / block] - 1) * block + place % block;
-        const std::int64_t row = rows.exchanged != nullptr ? rows.exchanged[column] - 1 : column;
-        visit(place, row, rows.scaling != nullptr ? rows.scaling[row] : real_of<T>(1));
+      const std::int64_t last = n_ * (rank + 1) / size;
+      for (std::int64_t first = n_ * rank / size; first < last; first += together) {
+        const std::int64_t end = std::min(first + together, last);
+        for (std::int64_t j = 0; j < columns; ++j) {
+          for (std::int64_t place = first; place < end; ++place) {
+            const std::int64_t row = row_at(place, rows);
+            visit(j, place, row, rows.scaling != nullptr ? rows.scaling[row] : real_of<T>(1));
+          }
+        }
       }
     });
+  }
+  std::int64_t row_at(std::int64_t place, const side& rows) const {
+    const std::int64_t block = record_.block_size;
+    const std::int64_t column =
+        block == 1 ? record_.permutation[place] - 1 : (record_.permutation[place / block] - 1) * block + place % block;
+    return rows.exchanged != nullptr ? rows.exchanged[column] - 1 : column;
   }
 
   const solver_record<I>& record_;

@@ -74,9 +74,12 @@ class panel_solve {
 
   // Takes the changes from the rows at places `begin` to `end` of the panel's list, counted from 0, own rows included.
   void spread(const T* changes, I begin, I end, const columns_view<T>& x) const {
-    each_row(begin, end, [&](position from, position to) {
-      for (index_t j = 0; j < x.count; ++j) x.values[j * x.ld + to] -= changes[j * p_.below() + from];
-    });
+    // One column after the other: the same row of several may have the same place in the caches.
+    for (index_t j = 0; j < x.count; ++j) {
+      const T* const change = changes + j * p_.below();
+      T* const column = x.values + j * x.ld;
+      each_row(begin, end, [&](position from, position to) { column[to] -= change[from]; });
+    }
   }
 
   void diagonal(const columns_view<T>& x) const {
@@ -97,9 +100,11 @@ class panel_solve {
   }
   // The same in two steps, for the rows at places `first` to `last` of the panel's list, counted from 0.
   void gather(const columns_view<T>& x, I first, I last, T* gathered) const {
-    each_row(first, last, [&](position to, position from) {
-      for (index_t j = 0; j < x.count; ++j) gathered[j * p_.below() + to] = x.values[j * x.ld + from];
-    });
+    for (index_t j = 0; j < x.count; ++j) {
+      T* const own = gathered + j * p_.below();
+      const T* const column = x.values + j * x.ld;
+      each_row(first, last, [&](position to, position from) { own[to] = column[from]; });
+    }
   }
   void take(const T* gathered, I first, I last, const columns_view<T>& x, index_t begin, index_t end) const {
     const position from = below_before(first), to = below_before(last);
