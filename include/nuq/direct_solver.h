@@ -118,7 +118,7 @@ enum {
  *
  * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
  * columns, and nothing is scaled (parameter 12 is 0, or the matrix positive definite); otherwise process 0 puts it together.
- * Factors on disk, and what parameters 30, 35 and 42 ask for, are process 0's alone.
+ * Factors on disk and inverted blocks are process 0's alone, and so are chosen rows where it has the whole matrix.
  *
  * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
  * such library. Only the calling thread sends messages. */

@@ -267,6 +267,13 @@ struct solver_record {
   row_graph<I> rows_to_order;  // while the parallel analysis looks for an order
 
   blocks shape() const { return {block_size, block_start.data()}; }
+  // The first panel of the rows that come last; one past all where there are none.
+  I first_last_panel() const {
+    const std::int64_t rows_before = scalar_order - last_rows;
+    I panel = supernode_count + 1;
+    while (panel > 1 && shape().before(first_column[panel - 2]) >= rows_before) --panel;
+    return panel;
+  }
   supernodes<I> structure() const {
     return {supernode_count, first_column.data(), row_start.data(), rows.data(), column_start.data(), u_column_start.data()};
   }

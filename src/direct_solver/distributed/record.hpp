@@ -71,8 +71,9 @@ struct distributed_record {
   std::optional<level_groups> groups;  // those who meet at each level
   unfinished_structure<I> unfinished;
   value_route<I> route;
-  array<I> own_columns;      // whole rows of the pattern behind the columns that this process factors, one behind the other
-  double largest_value = 0;  // in size, of those that this process gave for the factor
+  array<I> own_columns;          // whole rows of the pattern behind the columns that this process factors, one behind the other
+  bool lacks_last_rows = false;  // the factor has their panels as they are once all others are eliminated
+  double largest_value = 0;      // in size, of those that this process gave for the factor
   solve_vectors vectors;
   double residual = 0;  // before the last correction: the largest of a right-hand side, against its size
 

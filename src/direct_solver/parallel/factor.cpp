@@ -56,7 +56,7 @@ class phase_factorisation {
   int add_schur_part(factor_call<T, I>& factorisation) {
     const int mode = call_.schur_mode();
     if (mode == 0) return status::done;
-    const I panel = call_.first_last_panel(), first = record_.first_column[panel - 1];
+    const I panel = record_.first_last_panel(), first = record_.first_column[panel - 1];
     const std::int64_t size = record_.last_rows;
     // Blocks would have to be taken apart.
     if (record_.order - first + 1 != size) return status::invalid;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "direct_solver/parallel/factor_extras.hpp"
+#include "direct_solver/solve/solve_part.hpp"
 
 namespace nuq::solver {
 
@@ -28,18 +29,7 @@ struct phase_call {
 
   I parameter(int number) const { return parameters[number]; }
   std::int64_t step() const { return phase >= phase::forward && phase <= phase::backward ? phase - phase::forward + 1 : 0; }
-  // 0: none, 1: the rows that come last stay as they are, 2: they are factored too.
-  int schur_mode() const {
-    const I mode = parameters[parameter::schur_complement];
-    return record->last_rows > 0 && (mode == 1 || mode == 2) ? static_cast<int>(mode) : 0;
-  }
-  // The first panel of the rows that come last; one past all where there are none.
-  I first_last_panel() const {
-    const std::int64_t rows_before = record->scalar_order - record->last_rows;
-    I panel = record->supernode_count + 1;
-    while (panel > 1 && record->shape().before(record->first_column[panel - 2]) >= rows_before) --panel;
-    return panel;
-  }
+  int schur_mode() const { return solver::schur_mode(*record, parameters); }
   bool on_disk() const { return parameters[parameter::out_of_core] != 0; }
   int pivoting_kind() const { return pivoting::from_parameter(parameters[parameter::pivoting_kind]); }
 };

@@ -7,34 +7,9 @@
 namespace nuq::solver {
 namespace {
 
-// Which panels the caller's parameters leave of a phase's steps. The rows that come last have panels of their own.
 template <class I>
 solve_part<I> part_of(const phase_call<I>& call) {
-  const I panels = call.record->supernode_count, first = call.first_last_panel();
-  const supernode_range<I> before{1, first - 1}, last{first, panels};
-  solve_part<I> part(call.step(), panels);
-  if (call.extras->lacks_last_rows || call.schur_mode() == 1) {
-    part.forward = common(part.forward, before);
-    part.diagonal = common(part.diagonal, before);
-    part.backward = common(part.backward, before);
-  } else if (call.schur_mode() == 2 && call.phase == phase::forward) {
-    part.diagonal = before;
-  } else if (call.schur_mode() == 2 && call.phase == phase::diagonal) {
-    part.diagonal = last;
-  }
-  const I partial = call.parameter(parameter::partial_solve);
-  if (partial < 1 || partial > 3) return part;
-  const std::int64_t first_row = call.record->scalar_order - call.record->last_rows;
-  part.diagonal = common(part.diagonal, last);
-  if (partial != 3) {  // the others' right-hand sides are 0
-    part.forward = common(part.forward, last);
-    part.first_read = first_row;
-  }
-  if (partial != 2) {  // nobody wants the others' solutions
-    part.backward = common(part.backward, last);
-    part.first_written = first_row;
-  }
-  return part;
+  return chosen_part(*call.record, call.parameters, call.step(), call.extras->lacks_last_rows);
 }
 
 template <class I>

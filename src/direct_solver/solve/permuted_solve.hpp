@@ -1,23 +1,9 @@
 #pragma once
 
+#include "direct_solver/solve/solve_part.hpp"
 #include "direct_solver/sweeps/team.hpp"
 
 namespace nuq::solver {
-
-// Which steps of a solve run, and over which panels. Whoever solves with a part of the factor narrows them down.
-template <class I>
-struct solve_part {
-  supernode_range<I> forward, diagonal, backward;  // an empty one: this step doesn't run
-  std::int64_t first_read = 0;                     // places in the factor's order, from 0: the right-hand side is 0 before this
-  std::int64_t first_written = 0;                  // and the solution keeps what it has
-
-  solve_part(std::int64_t step, I panels) {
-    const supernode_range<I> all{1, panels};
-    if (step == step::all || step == step::forward) forward = all;
-    if (step == step::all || step == step::diagonal) diagonal = all;
-    if (step == step::all || step == step::backward) backward = all;
-  }
-};
 
 // Solves op(A) x = b for vectors in the matrix's order, one column behind the other. The record and the factor are only read,
 // so any number of these can run at the same time. Where the forward sweep doesn't run, b is the result of the steps before;

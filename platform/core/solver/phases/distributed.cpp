@@ -45,6 +45,7 @@ struct request {
   std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
   std::int64_t factors = 1, factor = 1, prints = 0;
   std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
+  std::int64_t marks_rows = 0;
   std::int64_t parameters[parameter::count] = {};
 };
 
@@ -240,8 +241,9 @@ class pieces {
     distributed_record<I>& record = system->record();
     describe(record);
     record.settings = call_.helpers()->settings(static_cast<int>(record.threads));
-    const int error = system->analyse(static_cast<matrix_kind>(wanted_.kind), static_cast<I>(wanted_.n), rows,
-                                      static_cast<I>(wanted_.factors));
+    const int error =
+        system->analyse(static_cast<matrix_kind>(wanted_.kind), static_cast<I>(wanted_.n), rows,
+                        static_cast<I>(wanted_.factors), wanted_.marks_rows != 0, is_root_ ? call_.permutation : nullptr);
     if (error == status::done) call_.spread() = system.release();
     return error;
   }
@@ -269,6 +271,9 @@ class pieces {
     describe(record);
     const int result = distributed::with_element<R>(wanted_.kind, [&]<class T>(T) -> int {
       if (phases_.factorisation) {
+        const int schur = schur_mode(record.whole, record.whole.parameters);
+        if (schur == 1 && phases_.solution) return status::invalid;  // there would be no factor to solve with
+        record.vectors.x = phases_.solution ? nullptr : call_.x;
         const int error = system.template factor<T>(number, given_rows(), wanted_.parameters[parameter::check_values] == 1);
         if (error != status::done || !phases_.solution) return error;
       }
@@ -312,8 +317,11 @@ request request_of(const spread_call<I>& call) {
   if (call.factors != nullptr) r.factors = *call.factors;
   if (call.factor != nullptr) r.factor = *call.factor;
   r.prints = call.message_level != nullptr && *call.message_level == 1;
-  const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind));
-  r.may_stay_spread = r.factors > 0 && !is_scaled && given[parameter::out_of_core] == 0 && !given.want_more_than_a_factor();
+  r.marks_rows =
+      call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
+  const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind)) && r.marks_rows == 0;
+  r.may_stay_spread =
+      r.factors > 0 && !is_scaled && given[parameter::out_of_core] == 0 && given[parameter::inverted_blocks] == 0;
   for (int place = 0; place < parameter::count; ++place) r.parameters[place] = given[place];
   return r;
 }

@@ -87,8 +87,14 @@ class shared_panels {
     solve_rules rules(kind_, pivoting_kind_);
     rules.solve_with(transpose, conjugate);
     const process_tree<I> tree = this->tree();
-    return solve_from_root<T, I>(
-        all_, {kept_, tree, level_groups(tree, all_), rules, {is_root_ ? x : room.get(), rows, columns}, step}, threads);
+    return solve_from_root<T, I>(all_,
+                                 {kept_,
+                                  tree,
+                                  level_groups(tree, all_),
+                                  rules,
+                                  {is_root_ ? x : room.get(), rows, columns},
+                                  solve_part<I>(step, panels_)},
+                                 threads);
   }
 
   process_tree<I> tree() const {

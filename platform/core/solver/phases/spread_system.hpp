@@ -3,6 +3,7 @@
 #include "direct_solver/distributed/analysis/analyse.hpp"
 #include "direct_solver/distributed/analysis/together.hpp"
 #include "direct_solver/distributed/spread/solve_once.hpp"
+#include "direct_solver/solve/solve_part.hpp"
 
 namespace nuq::solver {
 
@@ -20,17 +21,27 @@ class spread_system {
   // At the beginning of each call.
   void meet(std::int64_t communicator) { record_.processes = distributed::group(communicator); }
 
-  // `rows` are the caller's, and may be gone afterwards.
-  int analyse(matrix_kind kind, I order, const own_rows<I>& rows, I factors) {
+  // `rows` are the caller's, and may be gone afterwards. Process 0 also has `marks`, if any: those with 1 come last.
+  int analyse(matrix_kind kind, I order, const own_rows<I>& rows, I factors, bool are_marked, const I* marks) {
     record_.whole.kind = kind;
     record_.order = order;
     record_.own = rows;
-    if (const int error = analyse_spread(record_); error != status::done) return error;
+    array<I> last;
+    if (are_marked) {
+      const bool has_room = last.allocate(order, record_.whole.memory);
+      if (const int error = agree_on_memory(record_, has_room); error != status::done) return error;
+      if (marks != nullptr) std::copy_n(marks, order, last.data());
+      record_.processes.broadcast(last.data(), order);
+      record_.last = last.data();
+    }
+    const int result = analyse_spread(record_);
+    record_.last = nullptr;
+    if (result != status::done) return result;
     const bool has_memory = keep(rows) && make_factors(factors);
     return agree_on_memory(record_, has_memory);
   }
 
-  // The values belong to `rows`, which have to be those that were analysed.
+  // The values belong to `rows`, which have to be those that were analysed. A Schur complement goes to the record's x.
   template <class T>
   int factor(I number, const own_rows<I>& rows, bool refuses_nan) {
     const T* const values = static_cast<const T*>(rows.values);
@@ -60,12 +71,18 @@ class spread_system {
     if (const int error = agree_on_memory(record_, has_memory); error != status::done) return error;
     record_.vectors.inner = inner.data();
     int error = solve_once<T>(record_);
-    if (error == status::done && record_.vectors.step == step::all) error = correct<T>();
+    if (error == status::done && can_be_corrected()) error = correct<T>();
     record_.vectors = {};
     return error;
   }
 
  private:
+  bool can_be_corrected() const {
+    const solver_record<I>& whole = record_.whole;
+    return record_.vectors.step == step::all && !record_.lacks_last_rows && whole.parameters[parameter::partial_solve] == 0 &&
+           schur_mode(whole, whole.parameters) != 1;
+  }
+
   template <class T>
   int correct() {
     I& allowed = record_.whole.parameters[parameter::refinement_allowed];
@@ -106,6 +123,7 @@ class spread_system {
   struct parked_factor {
     factor_set<I> set;   // empty while the record has it
     value_array matrix;  // this process's values
+    bool lacks_last_rows = false;
   };
 
   bool keep(const own_rows<I>& rows) {
@@ -133,7 +151,9 @@ class spread_system {
   void take(I number) {
     if (number == current_) return;
     factors_[current_ - 1].set = std::move(record_.whole.factored);
+    factors_[current_ - 1].lacks_last_rows = record_.lacks_last_rows;
     record_.whole.factored = std::move(factors_[number - 1].set);
+    record_.lacks_last_rows = factors_[number - 1].lacks_last_rows;
     current_ = number;
   }
 

@@ -6,12 +6,14 @@
 namespace nuq::solver {
 
 // Backward through a node that processes share: the highest rank finishes first and gives its rows to all, who use them at once
-// for their own panels. In the end each process knows the solution in all rows of the node. Threads as in forward_in_node.
+// for their own panels. In the end each process knows the solution in all rows of the node. Threads and `taken` as in
+// forward_in_node.
 template <class T, class I, class Meet>
 void backward_in_node(const shared_node<T, I>& node, const factor<T, I>& all, const solve_rules& rules,
-                      const columns_view<T>& x, T* buffer, I last_panel, bool talks, const Meet& meet) {
+                      const columns_view<T>& x, T* buffer, I last_panel, bool talks, const Meet& meet,
+                      const supernode_range<I>& taken) {
   const int rank = node.processes.rank();
-  const supernode_range<I> own = node.run_of(rank);
+  const supernode_range<I> own = common(node.run_of(rank), taken);
   I known = std::numeric_limits<I>::max();  // from this row on, the panels have what they need
   const auto take_rows_from = [&](I row, bool finishes) {
     for (I s = own.last; s >= own.first; --s) {

@@ -7,13 +7,15 @@ namespace nuq::solver {
 
 // Forward through a node that processes share, in the order of their ranks. Each one first changes the rows of the next, which
 // can go on at once, then those of the one after it. Every thread of a process calls it with its own columns `x` of the
-// node's and a buffer for them; the first thread talks to the others. `all` leads to the process's own panels of the node.
+// node's and a buffer for them; the first thread talks to the others. `all` leads to the process's own panels of the node, of
+// which only those in `taken` take part.
 template <class T, class I, class Meet>
 void forward_in_node(const shared_node<T, I>& node, const factor<T, I>& all, const solve_rules& rules, const columns_view<T>& x,
-                     T* buffer, bool talks, const Meet& meet) {
+                     T* buffer, bool talks, const Meet& meet, const supernode_range<I>& taken) {
   constexpr int tag = 62;
   const int rank = node.processes.rank(), size = node.processes.size();
   const supernode_range<I> own = node.run_of(rank);
+  const supernode_range<I> panels = common(own, taken);
   const auto own_rows = node.rows_of(rank);
   for (int from = 0; talks && own_rows.count > 0 && from < rank; ++from) {
     node.processes.receive(node.buffer, node.x.count * own_rows.count, from, tag);
@@ -26,7 +28,7 @@ void forward_in_node(const shared_node<T, I>& node, const factor<T, I>& all, con
     const bool is_last = to == size;
     if (!is_last && node.run_of(to).empty()) continue;
     meet();
-    for (I s = own.first; s <= own.last; ++s) {
+    for (I s = panels.first; s <= panels.last; ++s) {
       const panel_step<T, I> step(all, rules, s);
       step.open(x);
       if (is_first) step.forward(x);

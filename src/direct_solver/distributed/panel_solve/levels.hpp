@@ -5,6 +5,7 @@
 #include "direct_solver/distributed/panel_solve/own_subtree.hpp"
 #include "direct_solver/distributed/panel_solve/reduction.hpp"
 #include "direct_solver/distributed/panels/levels.hpp"
+#include "direct_solver/solve/solve_part.hpp"
 
 namespace nuq::solver {
 
@@ -16,7 +17,7 @@ struct spread_solve {
   const level_groups& groups;
   solve_rules rules;
   columns_view<T> x;  // in the factor's order; on entry each process has its own rows, and zeros in all others
-  std::int64_t step = step::all;
+  solve_part<I> part;
 };
 
 // A process's way through the factor: from its leaves to the root, and back. Of one column, threads work on different leaves
@@ -60,26 +61,26 @@ class solve_walk {
   static constexpr I most_groups = 64;
 
   void walk(int thread, int size) {
-    const bool goes_back = call_.step == step::backward, is_whole = call_.step == step::all;
     const auto meet = [&] { nuq_barrier_wait(&barrier_, thread, size); };
     const index_t begin = in_slices_ ? x_.count * thread / size : 0, end = in_slices_ ? x_.count * (thread + 1) / size : 1;
     const part own{thread,
                    size,
                    {x_.values + begin * x_.ld, x_.ld, end - begin},
                    buffers_.get() + (in_slices_ ? begin : thread) * buffer_length_};
-    if (call_.step == step::diagonal || goes_back) exchange(own, false);
+    const solve_part<I>& wanted = call_.part;
     meet();
-    if (is_whole || call_.step == step::forward) forward(own, meet);
-    if (call_.rules.has_diagonal() && (is_whole || call_.step == step::diagonal)) {
-      each_own_panel(own, [&](const panel_step<T, I>& step) {
+    if (!wanted.forward.empty()) forward(own, meet);
+    exchange_between(own, wanted.forward, wanted.diagonal);
+    if (call_.rules.has_diagonal()) {
+      each_own_panel(own, wanted.diagonal, [&](const panel_step<T, I>& step, I) {
         step.open(own.x);
         step.divide(own.x);
         step.close(own.x);
       });
     }
+    exchange_between(own, wanted.diagonal, wanted.backward);
     meet();
-    if (is_whole || goes_back) backward(own, meet);
-    if (call_.step == step::forward || call_.step == step::diagonal) exchange(own, true);
+    if (!wanted.backward.empty()) backward(own, meet);
   }
 
   struct part {
@@ -100,23 +101,27 @@ class solve_walk {
     return tree_.levels() > 1 && !shares(1) ? tree_.share(rank_, 1) : supernode_range<I>{};
   }
 
+  // Each panel has its thread, whatever is taken: steps that follow each other need no meeting.
   template <class Visit>
-  void each_own_panel(const part& own, Visit&& visit) const {
+  void each_own_panel(const part& own, const supernode_range<I>& taken, Visit&& visit) const {
     for (I level = 0; level < tree_.levels(); ++level) {
       const factor<T, I> all = kept_.at_level(level);
       const supernode_range<I> run = tree_.share(rank_, level);
       for (I s = run.first + (in_slices_ ? 0 : own.thread); s <= run.last; s += in_slices_ ? 1 : own.size) {
-        visit(panel_step<T, I>(all, call_.rules, s));
+        if (taken.has(s)) visit(panel_step<T, I>(all, call_.rules, s), s);
       }
     }
   }
 
-  // Between steps, rows stand in the factor's order, within one in that of the pivots.
-  void exchange(const part& own, bool back) const {
-    if (!call_.rules.has_diagonal()) return;
-    each_own_panel(own, [&](const panel_step<T, I>& step) {
+  // The sweeps leave and expect the rows of indefinite blocks in the order of their pivots. Where a panel has one step and not
+  // the next, its rows go back to the factor's order, which is what callers see.
+  void exchange_between(const part& own, const supernode_range<I>& before, const supernode_range<I>& after) const {
+    if (!call_.rules.has_diagonal() || (before.first == after.first && before.last == after.last)) return;
+    each_own_panel(own, all_panels<I>, [&](const panel_step<T, I>& step, I s) {
+      const bool was = before.has(s);
+      if (was == after.has(s)) return;
       const panel<T, I>& p = step.of();
-      exchange_rows(call_.rules.bunch_kaufman(), back, p.width, p.pivots, own.x.count,
+      exchange_rows(call_.rules.bunch_kaufman(), was, p.width, p.pivots, own.x.count,
                     own.x.values + kept_.all.shape.before(p.first_column), own.x.ld);
     });
   }
@@ -135,17 +140,19 @@ class solve_walk {
       if (in_slices_) meet();
       if (level > 0 && own.thread == 0) sum_from_higher_ranks(node);
       if (in_slices_) {
-        forward_in_node(node, all, call_.rules, own.x, own.buffer, own.thread == 0, meet);
+        forward_in_node(node, all, call_.rules, own.x, own.buffer, own.thread == 0, meet, call_.part.forward);
       } else if (own.thread == 0) {
-        forward_in_node(node, all, call_.rules, own.x, own.buffer, true, meet_nobody);
+        forward_in_node(node, all, call_.rules, own.x, own.buffer, true, meet_nobody, call_.part.forward);
       }
     }
     meet();
   }
   void forward_alone(const part& own) const {
     const sweep_team<decltype(meet_nobody)> alone{0, 1, meet_nobody};
-    forward_in_run(kept_.at_level(0), call_.rules, tree_.share(rank_, 0), own.x, own.x, own.buffer, alone);
-    forward_in_run(kept_.at_level(1), call_.rules, own_separators(), own.x, own.x, own.buffer, alone);
+    forward_in_run(kept_.at_level(0), call_.rules, common(tree_.share(rank_, 0), call_.part.forward), own.x, own.x, own.buffer,
+                   alone);
+    forward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.forward), own.x, own.x, own.buffer,
+                   alone);
   }
 
   // Each group of threads has its own leaves, and a vector for what they change in the separators.
@@ -156,12 +163,12 @@ class solve_walk {
     const auto meet_group = [&] { nuq_barrier_wait(&group_barriers_[group], own.thread - first, size); };
     const columns_view<T> outside = groups == 1 ? own.x : outside_of(group);
     if (groups > 1 && own.thread == first) std::fill_n(outside.values + first_outside_, outside_length_, T(0));
-    forward_in_run(kept_.at_level(0), call_.rules, tree_.group_share(rank_, group, groups), own.x, outside, own.buffer,
-                   sweep_team<decltype(meet_group)>{own.thread - first, size, meet_group});
+    forward_in_run(kept_.at_level(0), call_.rules, common(tree_.group_share(rank_, group, groups), call_.part.forward), own.x,
+                   outside, own.buffer, sweep_team<decltype(meet_group)>{own.thread - first, size, meet_group});
     meet();
     if (groups > 1) add_outside(own, groups);
     if (groups > 1) meet();
-    forward_in_run(kept_.at_level(1), call_.rules, own_separators(), own.x, own.x, own.buffer,
+    forward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.forward), own.x, own.x, own.buffer,
                    sweep_team<Meet>{own.thread, own.size, meet});
     meet();
   }
@@ -188,18 +195,19 @@ class solve_walk {
       const factor<T, I> all = kept_.at_level(level);
       const I last = tree_.node_of(rank_, level).panels.last;
       if (in_slices_) {
-        backward_in_node(node, all, call_.rules, own.x, own.buffer, last, own.thread == 0, meet);
+        backward_in_node(node, all, call_.rules, own.x, own.buffer, last, own.thread == 0, meet, call_.part.backward);
       } else if (own.thread == 0) {
-        backward_in_node(node, all, call_.rules, own.x, own.buffer, last, true, meet_nobody);
+        backward_in_node(node, all, call_.rules, own.x, own.buffer, last, true, meet_nobody, call_.part.backward);
       }
     }
     if (shares(0)) return meet();
-    if (in_slices_ || own.thread == 0) backward_in_run(kept_.at_level(1), call_.rules, own_separators(), own.x, own.buffer);
+    if (in_slices_ || own.thread == 0)
+      backward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.backward), own.x, own.buffer);
     meet();
     const I groups = in_slices_ ? 1 : thread_groups(own.size), group = group_of(own.thread, own.size, groups);
     if (in_slices_ || own.thread == first_of(group, own.size, groups))
-      backward_in_run(kept_.at_level(0), call_.rules, tree_.group_share(rank_, in_slices_ ? 0 : group, groups), own.x,
-                      own.buffer);
+      backward_in_run(kept_.at_level(0), call_.rules,
+                      common(tree_.group_share(rank_, in_slices_ ? 0 : group, groups), call_.part.backward), own.x, own.buffer);
     meet();
   }
 

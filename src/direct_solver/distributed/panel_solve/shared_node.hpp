@@ -6,6 +6,9 @@
 
 namespace nuq::solver {
 
+template <class I>
+inline constexpr supernode_range<I> all_panels{1, std::numeric_limits<I>::max()};
+
 // A node of the dissection whose panels several processes share, each a run of them, and their right-hand sides. A process
 // knows only its own rows; in the others it collects what its panels change there.
 template <class T, class I>

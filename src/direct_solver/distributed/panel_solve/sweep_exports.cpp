@@ -64,7 +64,7 @@ I forward_step<T, I, Places...>::run(const void*, const void*, I, const I* share
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), 1}, work, 0, 1, 0);
-  forward_in_node(sweep.node, all, sweep.rules, sweep.own, work, true, meet_nobody);
+  forward_in_node(sweep.node, all, sweep.rules, sweep.own, work, true, meet_nobody, all_panels<I>);
   sweep.count_applied(applied);
   return *status = 0;
 }
@@ -82,7 +82,7 @@ void forward_columns_step<T, I, Places...>::run(I columns, I count, I first, con
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), columns}, work, first, count,
                                std::int64_t{work_rows} * block_size);
-  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.buffer, thread == 0, meet_in_region);
+  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.buffer, thread == 0, meet_in_region, all_panels<I>);
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
 }
@@ -116,7 +116,7 @@ I backward_step<T, I, Places...>::run(I, const I* shares, I, I levels, I level, 
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), 1}, work, 0, 1, 0);
-  backward_in_node(sweep.node, all, sweep.rules, sweep.own, work, last, true, meet_nobody);
+  backward_in_node(sweep.node, all, sweep.rules, sweep.own, work, last, true, meet_nobody, all_panels<I>);
   sweep.count_applied(applied);
   return *status = 0;
 }
@@ -134,7 +134,7 @@ void backward_columns_step<T, I, Places...>::run(I columns, I count, I first, I 
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), columns}, work, first, count,
                                std::int64_t{work_rows} * block_size);
-  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.buffer, last, thread == 0, meet_in_region);
+  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.buffer, last, thread == 0, meet_in_region, all_panels<I>);
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
   meet_in_region();

@@ -66,10 +66,12 @@ class shared_range {
       const panel<T, I> target = panel_of(kept_, s);
       if (next < s) map_rows(target.row_count, target.rows, map(stretch));
       for (; next < s && run.is_there(next); ++next) {
-        const I rows = states.gives_up(s) ? 0 : rows_for(s, next);
+        keep_schur_part(target, s, next);
+        const I rows = states.gives_up(s) || stays_unfactored(next) ? 0 : rows_for(s, next);
         if (rows > 0) update(target, own_.has(next) ? panel_of(kept_, next) : passing.at(next), rows, stretch);
       }
       if (next == s) {
+        keep_schur_part(target, s, next);
         finish(target, s, stretch, states, progress, counts);
         ++next;
       }
@@ -89,12 +91,18 @@ class shared_range {
     return 0;
   }
 
+  // Panels of the last rows may be wanted as they are once all others are eliminated, and may stay so.
+  void keep_schur_part(const panel<T, I>& target, I s, I next) const {
+    if (next == call_.schur.first_panel) call_.schur.store(target, call_.rules, call_.all.row_start[s - 1]);
+  }
+  bool stays_unfactored(I s) const { return s >= call_.schur.first_panel && !call_.schur.is_factored; }
+
   position* map(int stretch) const { return call_.maps + stretch * position{call_.order}; }
   T* work(int stretch) const { return call_.work + stretch * call_.work_length; }
 
   void finish(const panel<T, I>& p, I s, int stretch, panel_states<I>& states, factor_progress& progress,
               pivot_counts& counts) const {
-    if (states.gives_up(s)) return;
+    if (states.gives_up(s) || stays_unfactored(s)) return;
     const std::int64_t failed = factor_panel(p, call_.rules, call_.smallest_pivot, counts, work(stretch));
     if (failed != 0) return states.fail(s, call_.matrix_row(p, failed));
     progress.add(p.width * p.row_count);

@@ -4,6 +4,7 @@
 #include "direct_solver/distributed/panels/levels.hpp"
 #include "direct_solver/distributed/panels/node_buffers.hpp"
 #include "direct_solver/distributed/spread/drivers.hpp"
+#include "direct_solver/distributed/spread/schur.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/factor/team.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
@@ -19,24 +20,28 @@ class spread_factorisation {
         whole_(record.whole),
         all_(record.processes),
         threads_(paying_threads_for(whole_.structure(), 1, sizeof(T), static_cast<int>(record.threads))),
-        own_(whole_, whole_.factored, threads_) {}
+        own_(whole_, whole_.factored, threads_),
+        schur_(record) {}
 
   int run() {
     if (record_.prints) report_memory();
     const process_tree<I> tree = record_.tree();
     const kept_panels<T, I> kept = record_.template kept<T>();
     const bool has_memory = own_.allocate() && targets_.build(whole_) && buffers_.allocate(tree, kept.all);
-    if (const int error = agree_on_memory(record_, has_memory); error != status::done) return error;
+    const int own_status = has_memory ? schur_.prepare() : status::out_of_memory;
+    if (const int error = agree_on(record_, own_status); error != status::done) return error;
 
     const call_parameters<I> given(whole_.parameters);
     process_call<T, I> call{own_.call(nullptr, largest_value(), given.pivoting_of(whole_.kind), record_.prints), kept};
     call.permutation = nullptr;
+    call.schur = schur_.part();
     call.total_work = call.own_work();
     const target_lists<I> targets = targets_.lists();
     level_walk<T, I> walk(call, tree, targets, whole_.column_supernode.data(), *record_.groups, buffers_.l(), buffers_.u());
     pivot_counts counts;
     const std::int64_t result = distributed::agree(all_, walk.run(threads_, counts));
     share_pivots(kept, counts);
+    schur_.collect();
     return finish_factor(whole_.factored, result, counts, [&](int number, std::int64_t value) { given.report(number, value); });
   }
 
@@ -83,6 +88,7 @@ class spread_factorisation {
   const distributed::group& all_;
   int threads_;
   record_factorisation<T, I> own_;
+  spread_schur<T, I> schur_;
   turned_updates<I> targets_;
   node_buffers<T, I> buffers_;
 };

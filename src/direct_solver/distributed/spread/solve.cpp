@@ -15,8 +15,8 @@ int solve_inner(const distributed_record<I>& record, std::int64_t columns) {
   rules.solve_with(transposed != 0, transposed == 1);
   const solve_vectors& vectors = record.vectors;
   const columns_view<T> x{static_cast<T*>(vectors.inner), whole.scalar_order, columns};
-  return solve_from_copies<T, I>(record.processes,
-                                 {record.template kept<T>(), record.tree(), *record.groups, rules, x, vectors.step},
+  const solve_part<I> part = chosen_part(whole, whole.parameters, vectors.step, record.lacks_last_rows);
+  return solve_from_copies<T, I>(record.processes, {record.template kept<T>(), record.tree(), *record.groups, rules, x, part},
                                  static_cast<int>(record.threads));
 }
 

@@ -3,6 +3,7 @@
 
 #include "direct_solver/distributed/spread/drivers.hpp"
 #include "direct_solver/solve/caller_order.hpp"
+#include "direct_solver/solve/solve_part.hpp"
 #include "threading/paying_threads.hpp"
 
 namespace nuq::solver {
@@ -12,28 +13,30 @@ template <class T, class I>
 class row_order {
  public:
   explicit row_order(const distributed_record<I>& record)
-      : record_(record), whole_(record.whole), n_(whole_.scalar_order), columns_(whole_.rhs_count) {}
+      : record_(record),
+        whole_(record.whole),
+        n_(whole_.scalar_order),
+        columns_(whole_.rhs_count),
+        part_(chosen_part(whole_, whole_.parameters, record.vectors.step, record.lacks_last_rows)) {}
 
   int take_b() const {
     T* const inner = static_cast<T*>(vectors().inner);
     if (is_root()) {
-      const std::int64_t partial = parameter(parameter::partial_solve), first = partial == 1 || partial == 2 ? last_rows() : 0;
-      gather(threads(), shares(first), rows(),
+      gather(threads(), shares(part_.first_read), rows(),
              static_cast<const T*>(parameter(parameter::spread) > 0 ? vectors().together : vectors().b), inner);
-      for (std::int64_t j = 0; j < columns_; ++j) std::fill_n(inner + j * n_, first, T(0));
+      for (std::int64_t j = 0; j < columns_; ++j) std::fill_n(inner + j * n_, part_.first_read, T(0));
     }
     record_.processes.broadcast(inner, n_ * columns_);
     return status::done;
   }
 
   int return_x() const {
-    const std::int64_t partial = parameter(parameter::partial_solve), spread = parameter(parameter::spread);
+    const std::int64_t spread = parameter(parameter::spread);
     T* const to = static_cast<T*>(spread == 2                                        ? vectors().together
                                   : parameter(parameter::solution_replaces_rhs) == 0 ? vectors().x
                                                                                      : vectors().b);
     if (is_root()) {
-      scatter(threads(), shares(partial == 1 || partial == 3 ? last_rows() : 0), rows(), static_cast<const T*>(vectors().inner),
-              to);
+      scatter(threads(), shares(part_.first_written), rows(), static_cast<const T*>(vectors().inner), to);
     }
     if (spread == 3) record_.processes.broadcast(to, n_ * columns_);
     return status::done;
@@ -43,8 +46,6 @@ class row_order {
   bool is_root() const { return record_.processes.rank() == 0; }
   const solve_vectors& vectors() const { return record_.vectors; }
   std::int64_t parameter(int number) const { return whole_.parameters[number]; }
-  // Where the rows begin that a partial solve is about.
-  std::int64_t last_rows() const { return n_ - whole_.last_rows; }
   vector_shares<true> shares(std::int64_t first) const { return {first, n_, columns_}; }
   caller_rows<T, I> rows() const { return {whole_.permutation.data(), nullptr, nullptr, false}; }
   int threads() const {
@@ -54,6 +55,7 @@ class row_order {
   const distributed_record<I>& record_;
   const solver_record<I>& whole_;
   std::int64_t n_, columns_;
+  solve_part<I> part_;
 };
 
 }  // namespace

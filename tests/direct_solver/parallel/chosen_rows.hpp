@@ -1,0 +1,204 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <nuq/direct_solver.h>
+
+#include <numeric>
+
+#include "direct_solver/matrices.hpp"
+
+namespace nuq::test {
+
+// By rows.
+template <class T>
+struct dense_matrix {
+  std::int64_t rows, columns;
+  std::vector<T> values;
+
+  dense_matrix(std::int64_t r, std::int64_t c) : rows(r), columns(c), values(r * c) {}
+  T& operator()(std::int64_t i, std::int64_t j) { return values[i * columns + j]; }
+  const T& operator()(std::int64_t i, std::int64_t j) const { return values[i * columns + j]; }
+};
+
+// By elimination, the largest pivot of each column first.
+template <class T>
+dense_matrix<T> solve_dense(dense_matrix<T> a, dense_matrix<T> b) {
+  for (std::int64_t k = 0; k < a.rows; ++k) {
+    std::int64_t p = k;
+    for (std::int64_t i = k + 1; i < a.rows; ++i) p = std::abs(a(i, k)) > std::abs(a(p, k)) ? i : p;
+    std::swap_ranges(&a(k, 0), &a(k, 0) + a.columns, &a(p, 0));
+    if (p != k) std::swap_ranges(&b(k, 0), &b(k, 0) + b.columns, &b(p, 0));
+    for (std::int64_t i = 0; i < a.rows; ++i) {
+      if (i == k) continue;
+      const T factor = a(i, k) / a(k, k);
+      for (std::int64_t j = k; j < a.columns; ++j) a(i, j) -= factor * a(k, j);
+      for (std::int64_t j = 0; j < b.columns; ++j) b(i, j) -= factor * b(k, j);
+    }
+  }
+  for (std::int64_t i = 0; i < a.rows; ++i) {
+    for (std::int64_t j = 0; j < b.columns; ++j) b(i, j) /= a(i, i);
+  }
+  return b;
+}
+
+template <class T>
+double largest_difference(const std::vector<T>& a, const std::vector<T>& b) {
+  double largest = 0;
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    const double difference = std::abs(a[i] - b[i]);
+    if (!(difference <= largest)) largest = difference;
+  }
+  return largest;
+}
+
+// What the caller hands over besides parameters.
+template <class T, class I>
+struct chosen_call {
+  void* handle;
+  const sparse_matrix<T, I>& a;  // from 1
+  I phase;
+  std::vector<I>& marks;
+  I columns;
+  std::vector<T>&b, &x;
+};
+
+struct on_one_process {
+  template <class T, class I>
+  static I run(const chosen_call<T, I>& call, I* parameters) {
+    const I kind = call.a.kind, silent = 0, one = 1;
+    I error = 77;
+    constexpr auto solve = [](auto... arguments) {
+      if constexpr (requires { nuq_pds_zarelo(arguments...); })
+        nuq_pds_zarelo(arguments...);
+      else
+        nuq_pds_lp64_zarelo(arguments...);
+    };
+    solve(call.handle, &one, &one, &kind, &call.phase, &call.a.n, static_cast<const void*>(call.a.values.data()),
+          call.a.row_start.data(), call.a.columns.data(), call.marks.data(), &call.columns, parameters, &silent,
+          static_cast<void*>(call.b.data()), static_cast<void*>(call.x.data()), &error);
+    return error;
+  }
+};
+
+// A caller who has chosen some rows of a matrix, with two right-hand sides.
+template <class T, class I, class Solver>
+class rows_chooser {
+ public:
+  static constexpr I columns = 2;
+
+  rows_chooser(const pattern& rows, int kind, std::int64_t chosen) : a_(well_conditioned(rows, kind)), given_(a_.one_based()) {
+    const std::int64_t n = a_.n;
+    marks.resize(n);
+    for (std::int64_t k = 0; k < chosen; ++k) marks[k * n / chosen] = 1;
+    for (std::int64_t i = 0; i < n; ++i) (marks[i] == 1 ? last : first).push_back(i);
+    parameters[NUQ_PDS_ARE_SET] = 1;
+    parameters[NUQ_PDS_PIVOTING] = 1;
+    parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
+    parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 2;
+    for (std::int64_t i = 0; i < columns * n; ++i) b.push_back(T(static_cast<real_of<T>>(i % 7) - 2));
+    x.assign(b.size(), T(77));
+  }
+  rows_chooser(const rows_chooser&) = delete;
+  ~rows_chooser() { run(NUQ_PDS_RELEASE); }
+
+  I run(I phase) { return run(phase, b, x); }
+  I run(I phase, std::vector<T>& from, std::vector<T>& to) {
+    return Solver::run(chosen_call<T, I>{handle, given_, phase, marks, columns, from, to}, parameters);
+  }
+
+  std::int64_t n() const { return a_.n; }
+  dense_matrix<T> part(const std::vector<std::int64_t>& of_rows, const std::vector<std::int64_t>& of_columns) const {
+    const std::vector<T> all = dense(a_);
+    dense_matrix<T> result(of_rows.size(), of_columns.size());
+    for (std::size_t i = 0; i < of_rows.size(); ++i)
+      for (std::size_t j = 0; j < of_columns.size(); ++j) result(i, j) = all[of_rows[i] + of_columns[j] * n()];
+    return result;
+  }
+  dense_matrix<T> expected_complement() const {
+    dense_matrix<T> s = part(last, last);
+    const dense_matrix<T> x = solve_dense(part(first, first), part(first, last)), left = part(last, first);
+    for (std::int64_t i = 0; i < s.rows; ++i)
+      for (std::int64_t k = 0; k < left.columns; ++k)
+        for (std::int64_t j = 0; j < s.columns; ++j) s(i, j) -= left(i, k) * x(k, j);
+    return s;
+  }
+  // Without `others`, the right-hand sides of the rows that weren't chosen are 0.
+  std::vector<T> expected_solution(bool others = true) const {
+    std::vector<std::int64_t> all(n());
+    std::iota(all.begin(), all.end(), 0);
+    dense_matrix<T> rhs(n(), columns);
+    for (std::int64_t i = 0; i < n(); ++i)
+      for (std::int64_t c = 0; c < columns; ++c) rhs(i, c) = others || marks[i] == 1 ? b[c * n() + i] : T(0);
+    const dense_matrix<T> solution = solve_dense(part(all, all), rhs);
+    std::vector<T> result(b.size());
+    for (std::int64_t i = 0; i < n(); ++i)
+      for (std::int64_t c = 0; c < columns; ++c) result[c * n() + i] = solution(i, c);
+    return result;
+  }
+  // What a caller does between the first and the last step.
+  void solve_reduced(const dense_matrix<T>& complement, std::vector<T>& vectors) const {
+    dense_matrix<T> rhs(last.size(), columns);
+    for (std::size_t i = 0; i < last.size(); ++i)
+      for (std::int64_t c = 0; c < columns; ++c) rhs(i, c) = vectors[c * n() + last[i]];
+    const dense_matrix<T> solution = solve_dense(complement, rhs);
+    for (std::size_t i = 0; i < last.size(); ++i)
+      for (std::int64_t c = 0; c < columns; ++c) vectors[c * n() + last[i]] = solution(i, c);
+  }
+
+  void* handle[64] = {};
+  I parameters[64] = {};
+  std::vector<I> marks;
+  std::vector<std::int64_t> first, last;
+  std::vector<T> b, x;
+
+ private:
+  // Without other rows to exchange with, pivots must be good where they stand.
+  static sparse_matrix<T, I> well_conditioned(const pattern& rows, int kind) {
+    sparse_matrix<T, I> a = make_matrix<T, I>(rows, kind);
+    for (I i = 0; i < a.n && !is_definite(kind); ++i)
+      for (I p = a.row_start[i]; p < a.row_start[i + 1]; ++p)
+        if (a.columns[p] == i) a.values[p] = T(static_cast<real_of<T>>(i % 3 == 0 ? -12 : 12));
+    return a;
+  }
+
+  sparse_matrix<T, I> a_, given_;
+};
+
+template <class T, class I, class Solver>
+void expect_complement_and_solutions(const pattern& rows, int kind, std::int64_t chosen) {
+  const double exact = sizeof(real_of<T>) == 4 ? 2e-4 : 1e-12;
+  rows_chooser<T, I, Solver> u(rows, kind, chosen);
+  const std::vector<T> expected = u.expected_solution();
+  const dense_matrix<T> complement = u.expected_complement();
+  std::vector<T> found(chosen * chosen + 1, T(77));
+
+  for (int mode : {1, 2}) {
+    u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = mode;
+    ASSERT_EQ(u.run(mode == 1 ? NUQ_PDS_ANALYSE_AND_FACTOR : NUQ_PDS_FACTOR, u.b, found), 0);
+    EXPECT_EQ(found.back(), T(77)) << "beyond the complement";
+    EXPECT_LT(largest_difference(complement.values, found), exact);
+
+    std::vector<T> x = u.b;
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE_FORWARD, x, x), 0);
+    if (mode == 1) u.solve_reduced(complement, x);
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE_DIAGONAL, x, x), 0);
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE_BACKWARD, x, x), 0);
+    EXPECT_LT(largest_difference(expected, x), exact) << "step by step, mode " << mode;
+  }
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(largest_difference(expected, u.x), exact) << "at once";
+
+  const std::vector<T> from_chosen = u.expected_solution(false);
+  for (int partial : {1, 2, 3}) {
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = partial;
+    std::vector<T> wanted = partial == 3 ? expected : from_chosen;
+    for (std::size_t i = 0; i < wanted.size(); ++i) {
+      if (partial != 2 && u.marks[i % u.n()] == 0) wanted[i] = T(77);
+    }
+    std::fill(u.x.begin(), u.x.end(), T(77));
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_LT(largest_difference(wanted, u.x), exact) << "partial solve " << partial;
+  }
+}
+
+}  // namespace nuq::test
