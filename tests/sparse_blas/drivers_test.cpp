@@ -10,6 +10,8 @@
 namespace nuq::test {
 namespace {
 
+bool only_band = false;  // no entries far from the diagonal
+
 // Few entries a row, so that large matrices are quickly made.
 template <class T>
 matrix<T> scattered_entries(index_t m, index_t k) {
@@ -17,7 +19,7 @@ matrix<T> scattered_entries(index_t m, index_t k) {
   if (m * k > 1000)
     for (index_t j = 0; j < k; ++j)
       for (index_t i = 0; i < m; ++i)
-        if (std::abs(i - j) > 2 && (i + 3 * j) % 97 != 0) stored(i, j) = T{};
+        if (std::abs(i - j) > (only_band ? 5 : 2) && (only_band || (i + 3 * j) % 97 != 0)) stored(i, j) = T{};
   return stored;
 }
 
@@ -79,7 +81,7 @@ struct checks {
   }
   static void csr_mm_range(const form& f, void* driver) {
     const auto call = reinterpret_cast<void (*)(NUQ_ARGS_csr_mm_range(T, I))>(driver);
-    products(f, false, f.layout, {make_value<T>(-1, 3)},
+    products(f, false, f.layout, {only_band ? T{} : make_value<T>(-1, 3)},
              [&](const matrix<T>& stored, const product_case<T>& p, I m, I k, I n, T beta) {
                const csr<T, I> a(stored, f.base, n == 3);
                const I ldb = static_cast<I>(p.b.ld()), ldc = static_cast<I>(p.c.ld());
@@ -240,6 +242,14 @@ TEST(ClassicSparseDrivers, AddLongOutputsTogether) {
     return name.find("mmout") == name.npos &&
            (name.starts_with("dcsr0nsl") || name.starts_with("dcsr0nsu") || name.starts_with("dcsr1tg") ||
             name.starts_with("dbsr1ns") || name == "dcoo1ng__f__gemvout");
+  });
+}
+
+// There, threads share out the rows, because they reach few rows of the result.
+TEST(ClassicSparseDrivers, ShareTheRowsOfABand) {
+  const with band(only_band, true);
+  check_all(drivers, [](std::string_view name) {
+    return (name.starts_with("dcsr0") || name.starts_with("zcsr1")) && name.find("c__mm") == 9;
   });
 }
 

@@ -21,7 +21,7 @@ void add_ones(index_t order, range columns, T alpha, const T* b, index_t ldb, T*
 template <bool by_rows, class T, class I>
 void add_entries(const form& f, range entries, range columns, T alpha, const T* values, const I* row_indices,
                  const I* column_indices, const T* b, index_t ldb, T* c, index_t ldc) {
-  const coo_entries<T, I> a{values, row_indices, column_indices, f.base};
+  const coo_entries<T, I> a{values, row_indices, column_indices, f.base, entries.end()};
   product<coo_entries<T, I>, by_rows>(a, usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc).run(entries, columns);
 }
 
@@ -72,32 +72,31 @@ template <class T, class I>
 struct unsorted_rows {
   using value = T;
   coo_entries<T, I> entries;
-  index_t count;
 
   template <class Body>
   [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
-    for (index_t e = 0; e < count; ++e)
-      if (entries.row(e) == i) entries.for_each(e, body);
+    for (index_t e = 0; e < entries.count; ++e)
+      if (entries.row(e) == i) body(entries.columns[e] - entries.base, entries.values[e]);
   }
 };
 
 // Substitution needs the rows one after the other: the entries that count are sorted into a copy. Without memory for it, each
 // row is looked for among all entries.
 template <bool by_rows, class T, class I>
-void solve_entries(const form& f, index_t m, range columns, const coo_entries<T, I>& a, index_t nonzeros, T* c, index_t ldc) {
+void solve_entries(const form& f, index_t m, range columns, const coo_entries<T, I>& a, T* c, index_t ldc) {
   const band counted = usage_of(f).counted;
   const auto counts = [&](index_t e) { return counted.holds(a.rows[e], a.columns[e]); };
-  const work_array<index_t> starts = make_work<index_t>(m + 2), sorted_columns = make_work<index_t>(nonzeros);
-  const work_array<T> sorted_values = make_work<T>(nonzeros);
+  const work_array<index_t> starts = make_work<index_t>(m + 2), sorted_columns = make_work<index_t>(a.count);
+  const work_array<T> sorted_values = make_work<T>(a.count);
   if (!starts || !sorted_columns || !sorted_values) {
-    solve<unsorted_rows<T, I>, by_rows>({a, nonzeros}, f, T{1}, c, ldc).run(m, columns);
+    solve<unsorted_rows<T, I>, by_rows>({a}, f, T{1}, c, ldc).run(m, columns);
     return;
   }
   std::fill_n(starts.get(), m + 2, index_t{0});
-  for (index_t e = 0; e < nonzeros; ++e)
+  for (index_t e = 0; e < a.count; ++e)
     if (counts(e)) ++starts[a.row(e) + 2];
   for (index_t i = 1; i <= m; ++i) starts[i + 1] += starts[i];
-  for (index_t e = 0; e < nonzeros; ++e)
+  for (index_t e = 0; e < a.count; ++e)
     if (counts(e)) {
       const index_t place = starts[a.row(e) + 1]++;
       sorted_columns[place] = a.columns[e] - a.base;
@@ -111,7 +110,7 @@ template <class T, class I>
 [[gnu::noinline]] void coo_sm_range(const form& f, const I* first, const I* last, const I* m, const I*, const T*,
                                     const T* values, const I* rows, const I* columns, const I* nonzeros, T* c, const I* ldc) {
   by_layout(f, [&](auto by_rows) {
-    solve_entries<by_rows>(f, *m, range_from(first, last), coo_entries<T, I>{values, rows, columns, f.base}, *nonzeros, c,
+    solve_entries<by_rows>(f, *m, range_from(first, last), coo_entries<T, I>{values, rows, columns, f.base, *nonzeros}, c,
                            *ldc);
   });
 }
@@ -119,7 +118,7 @@ template <class T, class I>
 template <class T, class I>
 [[gnu::noinline]] void coo_sv(const form& f, const I* m, const I*, const T*, const T* values, const I* rows, const I* columns,
                               const I* nonzeros, const T*, T* y) {
-  solve_entries<false>(f, *m, {0, 1}, coo_entries<T, I>{values, rows, columns, f.base}, *nonzeros, y, 0);
+  solve_entries<false>(f, *m, {0, 1}, coo_entries<T, I>{values, rows, columns, f.base, *nonzeros}, y, 0);
 }
 
 }  // namespace nuq::sparse

@@ -59,15 +59,16 @@ class product {
 
   template <bool direct, bool mirrored, bool all>
   void passes(range rows, range columns) const {
+    if (columns.length < 1) return;
     index_t j = columns.start;
     if constexpr (by_rows) {
-      for (index_t i = rows.start; i < rows.end(); ++i) {
-        for (j = columns.start; j + 8 <= columns.end(); j += 8) row<direct, mirrored, all, 8>(i, j);
+      for (index_t i = rows.start, next = i; i < rows.end(); i = next) {
+        for (j = columns.start; j + 8 <= columns.end(); j += 8) next = row<direct, mirrored, all, 8>(i, j);
         if constexpr (all_widths<Rows>) {
-          if (j + 4 <= columns.end()) row<direct, mirrored, all, 4>(i, j), j += 4;
-          if (j + 2 <= columns.end()) row<direct, mirrored, all, 2>(i, j), j += 2;
+          if (j + 4 <= columns.end()) next = row<direct, mirrored, all, 4>(i, j), j += 4;
+          if (j + 2 <= columns.end()) next = row<direct, mirrored, all, 2>(i, j), j += 2;
         }
-        for (; j < columns.end(); ++j) row<direct, mirrored, all, 1>(i, j);
+        for (; j < columns.end(); ++j) next = row<direct, mirrored, all, 1>(i, j);
       }
     } else {
       for (; j + 4 <= columns.end(); j += 4) pass<direct, mirrored, all, 4>(rows, j);
@@ -78,16 +79,17 @@ class product {
   }
   template <bool direct, bool mirrored, bool all, int width>
   void pass(range rows, index_t j) const {
-    for (index_t i = rows.start; i < rows.end(); ++i) row<direct, mirrored, all, width>(i, j);
+    for (index_t i = rows.start; i < rows.end();) i = row<direct, mirrored, all, width>(i, j);
   }
 
+  // Returns the next row.
   template <bool direct, bool mirrored, bool all, int width>
-  [[gnu::always_inline]] void row(index_t i, index_t j) const {
+  [[gnu::always_inline]] index_t row(index_t i, index_t j) const {
     const index_t r = a_.row(i);
     T sums[width] = {}, factors[width];
     if constexpr (mirrored)
       for (int w = 0; w < width; ++w) factors[w] = times(mirrored_, b_(r, j + w));
-    a_.for_each(i, [&](index_t column, T value) {
+    const index_t next = a_.for_each(i, [&](index_t column, T value) {
       if (!all && !counted_.holds(r, column)) return;
       const bool once = direct && mirrored && column == r;
       if constexpr (direct) {
@@ -109,6 +111,7 @@ class product {
     }
     if constexpr (direct)
       for (int w = 0; w < width; ++w) update(c_(r, j + w), beta_, times(direct_, sums[w]));
+    return next;
   }
 
   Rows a_;

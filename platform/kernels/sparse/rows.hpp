@@ -2,8 +2,8 @@
 
 #include "blas/split.hpp"
 
-// The sparse storages as rows of entries. `row(i)` is the row of the matrix that the i-th of them adds to, for_each(i, f) calls
-// f(column, value) for its entries. All counts are from 0.
+// The sparse storages as rows of entries. `row(i)` is the row of the matrix that row i of the storage adds to, for_each(i, f)
+// calls f(column, value) for its entries and returns the storage's next row. All counts are from 0.
 namespace nuq::sparse {
 
 // Positions count from the first row's start, whatever base the pointers have.
@@ -18,25 +18,28 @@ struct csr_rows {
 
   index_t row(index_t i) const { return i; }
   template <class Body>
-  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+  [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const index_t end = ends[i] - origin;
     for (index_t p = starts[i] - origin; p < end; ++p) body(columns[p] - base, values[p]);
+    return i + 1;
   }
 };
 
-// Each entry is a row of its own.
+// Entries in any order. Neighbours in one row of the matrix are a row, which is numbered by its first entry.
 template <class T, class I>
 struct coo_entries {
   using value = T;
   static constexpr bool can_transpose = false;  // callers exchange the indices
   const T* values;
   const I *rows, *columns;
-  index_t base;
+  index_t base, count;
 
   index_t row(index_t i) const { return rows[i] - base; }
   template <class Body>
-  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
-    body(columns[i] - base, values[i]);
+  [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
+    const I own = rows[i];
+    for (; i < count && rows[i] == own; ++i) body(columns[i] - base, values[i]);
+    return i;
   }
 };
 
@@ -53,7 +56,7 @@ struct bsr_rows {
 
   index_t row(index_t i) const { return i; }
   template <class Body>
-  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+  [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const index_t block_row = i / lb, inner = i % lb, end = ends[block_row] - origin;
     const index_t start = inner * (by_rows ? lb : 1), step = by_rows ? 1 : lb;
     for (index_t p = starts[block_row] - origin; p < end; ++p) {
@@ -61,6 +64,7 @@ struct bsr_rows {
       const index_t column = (columns[p] - base) * lb;
       for (index_t c = 0; c < lb; ++c) body(column + c, line[c * step]);
     }
+    return i + 1;
   }
 };
 
@@ -75,9 +79,10 @@ struct dia_rows {
 
   index_t row(index_t i) const { return i; }
   template <class Body>
-  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+  [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     for (index_t d = 0; d < count; ++d)
       if (const index_t column = i + distances[d]; column >= 0 && column < order) body(column, values[d * ld + i]);
+    return i + 1;
   }
 };
 
@@ -91,9 +96,10 @@ struct sky_rows {
 
   index_t row(index_t i) const { return i; }
   template <class Body>
-  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+  [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const index_t end = index_t{pointers[i + 1]} - pointers[0];
     for (index_t p = index_t{pointers[i]} - pointers[0]; p < end; ++p) body(i + 1 - (end - p), values[p]);
+    return i + 1;
   }
 };
 

@@ -33,9 +33,9 @@ struct whole_blocks : sparse::bsr_rows<T, I> {
   band counted;
 
   template <class Body>
-  [[gnu::always_inline]] void for_each(index_t i, const Body& body) const {
+  [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const index_t block_row = i / this->lb;
-    sparse::bsr_rows<T, I>::for_each(i, [&](index_t column, T value) {
+    return sparse::bsr_rows<T, I>::for_each(i, [&](index_t column, T value) {
       if (counted.holds(block_row, column / this->lb)) body(column, value);
     });
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sparse_blas/drivers.hpp"
+#include "sparse_blas/drivers/alternate_rows.hpp"
 #include "sparse_blas/drivers/frame.hpp"
 #include "threading/work_array.hpp"
 
@@ -32,14 +33,16 @@ index_t threads_for_pieces(index_t m, index_t pieces, index_t entries, index_t n
 template <class T, class I>
 void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, NUQ_ARGS_csr_mm_range(T, I)) {
   const index_t entries = entries_of(*m, starts, ends);
-  const auto call = [&](index_t threads, const auto& cut) {
-    run_team(static_cast<int>(threads), [&](int rank, int size) {
-      call_part<I>(kernel, cut(size, rank), m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta);
-    });
-  };
-  if (f.kind == 'g' && f.layout == 'c' && (f.operation == 'n' || f.operation == 's'))
-    return call(threads_for_pieces<T, I>(*m, *m, entries, *n),
-                [&](index_t parts, index_t part) { return rows_of(*m, starts, ends, parts, part); });
+  if (f.layout == 'c') {
+    const index_t threads = threads_for_pieces<T, I>(*m, *m, entries, *n);
+    if (f.kind == 'g' && adds_to_own_rows(f))
+      return run_team(static_cast<int>(threads), [&](int rank, int size) {
+        call_part<I>(kernel, rows_of(*m, starts, ends, size, rank), m, n, k, alpha, values, columns, starts, ends, b, ldb, c,
+                     ldc, beta);
+      });
+    if (by_alternate_rows<T, I>(f, threads, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta))
+      return;
+  }
   over_columns<T, I>(f, threads_by_work<T, I>(entries, *n), *n, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb,
                      c, ldc, beta);
 }

@@ -23,6 +23,12 @@ index_t entries_of(index_t m, const I* starts, const I* ends) {
   return m < 1 ? 0 : std::max<index_t>(index_t{ends[m - 1]} - starts[0], 0);
 }
 
+// Where entries of row i add to: row i of the result alone, rows that their columns say, or, in symmetric kinds, both.
+constexpr bool is_transposed(const form& f) {
+  return (f.kind == 'g' || f.kind == 't') && (f.operation == 't' || f.operation == 'c');
+}
+constexpr bool adds_to_own_rows(const form& f) { return (f.kind == 'g' || f.kind == 't') && !is_transposed(f); }
+
 // Equal numbers of entries where one pointer tells them, else equal numbers of rows.
 template <class I>
 range rows_of(index_t m, const I* starts, const I* ends, index_t parts, index_t part) {

@@ -11,7 +11,7 @@ void csr_mv_range(const form& f, family::spblas::csr_mv_range<T, I>* kernel, NUQ
   const auto limits = limits_now();
   const index_t rows = *m, entries = entries_of(rows, starts, ends);
   const auto cut = [&](index_t parts, index_t part) { return rows_of(rows, starts, ends, parts, part); };
-  if ((f.kind == 'g' || f.kind == 't') && (f.operation == 'n' || f.operation == 's')) {
+  if (adds_to_own_rows(f)) {
     run_team(paying<T, I>(limits.most, entries), [&](int rank, int size) {
       call_part<I>(kernel, cut(size, rank), m, k, alpha, values, columns, starts, ends, x, y, beta);
     });

@@ -1,12 +1,14 @@
 #pragma once
 
+#include "sparse_blas/operands.hpp"
 #include "sparse_blas/routing/letters.hpp"
-#include "sparse_blas/routing/prepare.hpp"
 #include "sparse_blas/routing/targets.hpp"
 
 // BSR: square blocks of order lb. Its kernels take flags in place of letters, and only some of them can conjugate: with the
 // others, C is T. Those with base 1 compute one column at a time, but for general matrices.
 namespace nuq::sparse_routing {
+
+using namespace sparse_operands;
 
 template <class T, class I>
 struct blocks {

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "sparse_blas/drivers/vectors.hpp"
-#include "sparse_blas/routing/prepare.hpp"
+#include "sparse_blas/operands.hpp"
 #include "sparse_blas/routing/routes.hpp"
 #include "sparse_blas/routing/targets.hpp"
 
 // COO: exchanged index arrays are the transpose, so that no target transposes.
 namespace nuq::sparse_routing {
+
+using namespace sparse_operands;
 
 template <class T, class I>
 struct entries {

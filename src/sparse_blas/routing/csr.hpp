@@ -1,6 +1,5 @@
 #pragma once
 
-#include "sparse_blas/routing/prepare.hpp"
 #include "sparse_blas/routing/routes.hpp"
 #include "sparse_blas/routing/targets.hpp"
 

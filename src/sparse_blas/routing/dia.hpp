@@ -1,11 +1,13 @@
 #pragma once
 
-#include "sparse_blas/routing/prepare.hpp"
+#include "sparse_blas/operands.hpp"
 #include "sparse_blas/routing/routes.hpp"
 #include "sparse_blas/routing/targets.hpp"
 
 // DIA: distances don't depend on a base, dense matrices stand by columns. Targets add to an output that is scaled here.
 namespace nuq::sparse_routing {
+
+using namespace sparse_operands;
 
 template <class I>
 using diagonal_finder = family::spblas::find_diag<void, I>*;

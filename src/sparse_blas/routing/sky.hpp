@@ -1,12 +1,14 @@
 #pragma once
 
+#include "sparse_blas/operands.hpp"
 #include "sparse_blas/routing/letters.hpp"
-#include "sparse_blas/routing/prepare.hpp"
 #include "sparse_blas/routing/targets.hpp"
 
 // Skyline: one triangle, each row or column of it from its first entry to the diagonal. The pointers' first element tells their
 // base. Nothing conjugates here: C is T and H is S.
 namespace nuq::sparse_routing {
+
+using namespace sparse_operands;
 
 template <class T, class I>
 struct skyline {

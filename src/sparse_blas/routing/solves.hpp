@@ -1,11 +1,13 @@
 #pragma once
 
-#include "sparse_blas/routing/prepare.hpp"
+#include "sparse_blas/operands.hpp"
 #include "sparse_blas/routing/routes.hpp"
 
 // Solves with CSR, CSC, COO and DIA matrices: the right-hand sides go into the output, where the target turns them into the
 // solution. A matrix that isn't triangular counts as its diagonal.
 namespace nuq::sparse_routing {
+
+using namespace sparse_operands;
 
 // What the right-hand sides are multiplied by here. Some kernels of diagonal matrices do it themselves.
 template <class Storage, class T>

@@ -4,7 +4,7 @@
 
 // Dense operands before and after a kernel's work: c := beta * c, c := alpha * b, c := c + alpha * b. They are lines of
 // neighbours, rows or columns; short lines need one loop over all of them, not a call for each.
-namespace nuq::sparse_routing {
+namespace nuq::sparse_operands {
 
 struct lines {
   index_t count, length;
@@ -78,4 +78,4 @@ void add(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
   });
 }
 
-}  // namespace nuq::sparse_routing
+}  // namespace nuq::sparse_operands
