@@ -75,10 +75,13 @@ class classic_phases {
   // False: no memory. A system whose lists have gone to disk stays there.
   bool choose_place(kept_factor<I>& set) const {
     if (is_for_disk() || !record_.rows) return set.move_to(factor_place::disk, new_factor_on_disk<T, I>);
-    if (system_.helpers != nullptr && record_.last_rows == 0)
+    if (system_.helpers != nullptr && record_.last_rows == 0 && pays_for_helpers())
       return set.move_to(factor_place::processes, new_factor_of_crew<T, I>);
     return set.move_to(factor_place::memory);
   }
+  // It takes half a millisecond to call other processes: with their help a grid of 12³ points takes twice as long, one of 20³
+  // less.
+  bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
