@@ -1,5 +1,7 @@
 #include "sparse_handle/products/entry.hpp"
 #include "sparse_handle/solve/levels.hpp"
+#include "sparse_handle/solve/prepare_rows.hpp"
+#include "sparse_handle/solve/row_drivers.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
@@ -271,6 +273,35 @@ TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
       expect_close(operand<T>(order, 1, 'f', first), *next++, T{2});
     });
   }
+}
+
+// The drivers for callers with levels of their own: rows stay where they lie.
+TYPED_TEST(HandleSolves, RowsAreSolvedLevelByLevel) {
+  NUQ_HANDLE_TYPES;
+  constexpr index_t order = 120;
+  const auto x = fractions<T>(order, 1);
+  const matrix_under_test<T, I> a(some_grid<T>(order, 4, 60), with_gaps);
+  storage_record<T, I>& rows = *a.records().storage;
+  for (const bool upper : {false, true})
+    for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT}) {
+      const nuq_sparse_descriptor of{NUQ_SPARSE_TRIANGULAR, upper ? NUQ_SPARSE_UPPER : NUQ_SPARSE_LOWER, diagonal};
+      operand<T> expected(order, 1, 'f', 1);
+      ASSERT_EQ(call::trsv(NUQ_SPARSE_AS_IS, T{2}, a.handle(), of, x.data(), expected.data()), 0);
+      ASSERT_EQ(provide_usable_diagonal(rows, of), 0);
+      ASSERT_EQ(provide_levels(rows, upper), 0);
+      ASSERT_TRUE(provide_diagonal_positions(view_of(rows), *rows.diagonal));
+      const auto solve = upper ? level_solve<true>::solve<T, I> : level_solve<false>::solve<T, I>;
+      const auto run = [&](const triangular_structure<I>* levels, operand<T>& y) {
+        return solve(rows.rows, rows.values.get(), rows.indices.get(), rows.starts.get(), rows.ends(), x.data(), y.data(),
+                     diagonal, rows.base, levels, rows.diagonal.get(), T{2});
+      };
+      auto y = without_numbers<T>(order, 1, 'f');
+      EXPECT_EQ(run(nullptr, y), NUQ_SPARSE_INTERNAL);
+      in_every_team([&] {
+        EXPECT_EQ(run(levels_of(rows, upper).get(), y), 0);
+        expect_close(y, expected, T{1});
+      });
+    }
 }
 
 TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
