@@ -12,9 +12,8 @@ extern "C" int nuq_core_least_share;  // nanoseconds of work that a thread must 
 namespace nuq {
 
 // What one thread does in a nanosecond, at its best: too high a rate only keeps small work on one thread.
-inline constexpr double operations_per_ns =
-    100;                                    // in a product of dense matrices; a multiplication with its addition counts as two
-inline constexpr double bytes_per_ns = 50;  // read and written, from the nearer caches
+inline constexpr double operations_per_ns = 100;  // of dense products; a multiplication with its addition counts as two
+inline constexpr double bytes_per_ns = 85;        // read and written, from the nearer caches
 
 // Forming a team of another size than the last one takes ten microseconds. So small work gets all threads or one, and only
 // machines with more threads than this use some of them.

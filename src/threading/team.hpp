@@ -19,7 +19,7 @@ void run_team(int threads, Body&& body) {
     body(0, 1);
     return;
   }
-  const auto called = team_delay::clock::now();
+  const auto called = nuq_core_team_delay.start();
 #pragma omp parallel num_threads(wanted)
   {
     nuq_core_team_delay.note(called);

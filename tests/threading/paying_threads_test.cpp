@@ -28,8 +28,11 @@ TEST(PayingThreads, GrowWithTheWorkInStepsThatATeamSurvives) {
 TEST(TeamDelay, HoldsForAWhileAgainstShorterWork) {
   team_delay delay;
   EXPECT_FALSE(delay.exceeds(0));
-  delay.note(team_delay::clock::now() - 1ms);
-  EXPECT_TRUE(delay.exceeds(900'000));
+  for (const bool was_late_before : {false, true}) {
+    delay.start();
+    delay.note(team_delay::clock::now() - 1ms);
+    EXPECT_EQ(delay.exceeds(900'000), was_late_before);
+  }
   EXPECT_FALSE(delay.exceeds(1e9));
   const auto forgotten = team_delay::clock::now() + 1s;
   while (delay.exceeds(1000) && team_delay::clock::now() < forgotten) {
