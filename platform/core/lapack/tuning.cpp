@@ -30,8 +30,8 @@ constexpr row table[] = {
     {"?GETRF", packing, 2750},
     {"?GETRFNPI", crossover, 1000},  // columns to eliminate
     {"?GETRF", crossover, 400},      // asked as a question: 1 below it
-    {"?GEQRF", crossover, 600},
-    {"?POTRF", crossover, 600},
+    {"?GEQRF", crossover, 300},
+    {"?POTRF", crossover, 450},
     {"?PPTRF", crossover, 300},
     {"?PPTRS", crossover, 300},
     {"?GBTRF", block, 32},
@@ -164,7 +164,7 @@ nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, 
     constexpr nuq::index_t large = 3000;
     const nuq::index_t order = std::min(m, n);
     if (number != nuq::query::by_number + nuq::query::panel_width) return listed;
-    if (nuq::fits("?GEQRF", name.c_str())) return nuq::width_for(order, 20, 48, listed);
+    if (nuq::fits("?GEQRF", name.c_str())) return nuq::width_for(order, 20, 32, listed);
     return nuq::fits("?GETRF", name.c_str()) && order < large ? listed / 2 : listed;
   });
 }
