@@ -41,7 +41,7 @@ struct operands {
     for (index_t i = 0; i < elements; i += n + 1) identity[i] = 1;
   }
   index_t n, step = 1;
-  T unit{1}, small{T(1e-9)}, half{T(0.5)}, answer{};
+  T unit{1}, minus{T(-1)}, small{T(1e-9)}, half{T(0.5)}, answer{};
   real_of<T> real_half = 0.5, cosine = 0.6, sine = 0.8;
   std::vector<T> a, b, c, identity;
 };
@@ -59,7 +59,7 @@ const routine<double> level1[] = {
     {"dnrm2", [](reals& o) { benchmark::DoNotOptimize(driver::nrm2(&o.n, o.a.data(), &o.step)); }},
     {"idamax", [](reals& o) { benchmark::DoNotOptimize(driver::iamax(&o.n, o.a.data(), &o.step)); }},
     {"ddot", [](reals& o) { benchmark::DoNotOptimize(driver::dot(&o.n, o.a.data(), &o.step, o.b.data(), &o.step)); }},
-    {"dscal", [](reals& o) { driver::scal(&o.n, &o.unit, o.a.data(), &o.step); }},
+    {"dscal", [](reals& o) { driver::scal(&o.n, &o.minus, o.a.data(), &o.step); }},
     {"dcopy", [](reals& o) { driver::copy(&o.n, o.a.data(), &o.step, o.b.data(), &o.step); }},
     {"dswap", [](reals& o) { driver::swap(&o.n, o.a.data(), &o.step, o.b.data(), &o.step); }},
     {"daxpy", [](reals& o) { driver::axpy(&o.n, &o.small, o.a.data(), &o.step, o.b.data(), &o.step); }},

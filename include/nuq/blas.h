@@ -1,4 +1,7 @@
-/* The threaded BLAS: 64-bit integers, column-major matrices, everything by address. */
+/* The threaded BLAS: 64-bit integers, column-major matrices, everything by address.
+ *
+ * Check your arguments before you call: wrong letters, sizes and leading dimensions are reported for some problems, for others
+ * the result is rubbish. */
 #ifndef NUQ_BLAS_H
 #define NUQ_BLAS_H
 
@@ -55,7 +58,9 @@
 
 NUQ_EXTERN_C_BEGIN
 
-/* Vectors. */
+/* Vectors, such as
+ *   void nuq_blas_daxpy(const int64_t* n, const double* alpha, const double* x, const int64_t* incx, double* y,
+ *                       const int64_t* incy); */
 NUQ_BLAS_SDCZ(void, , axpy, axpy)
 NUQ_BLAS_SDCZ(void, , axpby, axpby)
 NUQ_BLAS_SDCZ(void, , copy, copy)
@@ -93,7 +98,10 @@ NUQ_BLAS_SDCZ(void, , axpy_direct, axpy)
 NUQ_BLAS_DECLARE(float, sdot_direct, float, float, dot)
 NUQ_BLAS_DECLARE(double, ddot_direct, double, double, dot)
 
-/* Matrix and vectors. */
+/* Matrix and vectors, such as
+ *   void nuq_blas_dgemv(const char* trans, const int64_t* m, const int64_t* n, const double* alpha, const double* a,
+ *                       const int64_t* lda, const double* x, const int64_t* incx, const double* beta, double* y,
+ *                       const int64_t* incy); */
 NUQ_BLAS_OMP_SD(, ger, ger)
 NUQ_BLAS_OMP_CZ(, gerc, ger)
 NUQ_BLAS_OMP_CZ(, geru, ger)
@@ -105,7 +113,10 @@ NUQ_BLAS_OMP_SD(, syr2, syr2)
 NUQ_BLAS_OMP_SDCZ(, trmv, trmv)
 NUQ_BLAS_SDCZ(void, , trsv, trsv)
 
-/* Matrices. */
+/* Matrices, such as
+ *   void nuq_blas_dgemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,
+ *                       const double* alpha, const double* a, const int64_t* lda, const double* b, const int64_t* ldb,
+ *                       const double* beta, double* c, const int64_t* ldc); */
 NUQ_BLAS_SDCZ(void, , gemm, gemm)
 /* Complex products from three real ones, with rounding errors that mix real and imaginary parts. */
 NUQ_BLAS_CZ(void, , gemm3m, gemm3m)
