@@ -6,6 +6,7 @@
 #include "fft/exports.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "platform/core/services.h"
+#include "threading/processor.hpp"
 
 namespace nuq {
 namespace {
@@ -112,8 +113,9 @@ bool suits_four_steps(const dfti_descriptor* d) {
   if (d->input_stride != 1 || d->output_stride != 1 || d->log2_length < 11) return false;
   const bool is_power_of_two = std::has_single_bit(static_cast<std::uint64_t>(d->length));
   if (!is_power_of_two || sizeof(R) == sizeof(float)) return true;
-  return nuq_serv_cpu_detect() >= 4 || d->thread_limit > 8 || !std::has_single_bit(static_cast<unsigned>(d->thread_limit)) ||
-         d->placement == dft::in_place || d->length > longest_for_two_halves;
+  return nuq_serv_cpu_detect() >= processor::avx || d->thread_limit > 8 ||
+         !std::has_single_bit(static_cast<unsigned>(d->thread_limit)) || d->placement == dft::in_place ||
+         d->length > longest_for_two_halves;
 }
 
 template <class R>

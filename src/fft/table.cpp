@@ -9,6 +9,7 @@
 #include "fft/exports.hpp"
 #include "platform/core/services.h"
 #include "threading/barrier.hpp"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -75,8 +76,7 @@ index_t run_nested_team(int grouping, index_t count, index_t groups, dft_nested_
   const work_array<sync_record> syncs = make_work<sync_record>(records);
   if (!syncs) return 1;
   std::fill_n(syncs.get(), records, sync_record{});
-  constexpr int many_core = 6;
-  const bool sorts_by_core = grouping != 0 && nuq_serv_cpu_detect() == many_core;
+  const bool sorts_by_core = grouping != 0 && nuq_serv_cpu_detect() == processor::many_core;
   return status_of_team(threads, [&](int rank, int size) {
     const index_t each = groups > 0 ? size / groups : 0;
     if (each <= 1) return worker(syncs.get(), threads, rank, 1, 0, argument);

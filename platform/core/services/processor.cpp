@@ -2,6 +2,7 @@
 
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
+#include "threading/processor.hpp"
 
 namespace nuq {
 namespace {
@@ -10,11 +11,11 @@ int detect_class() {
   __builtin_cpu_init();
   if (__builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl") &&
       __builtin_cpu_supports("avx512bw")) {
-    return 7;
+    return processor::avx512;
   }
-  if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return 5;
-  if (__builtin_cpu_supports("avx")) return 4;
-  return 3;
+  if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")) return processor::avx2;
+  if (__builtin_cpu_supports("avx")) return processor::avx;
+  return processor::mc3;
 }
 
 constexpr int off = 1, branch_bits = 0xffff;
@@ -49,11 +50,11 @@ int nuq_serv_cbwr_get(int which) { return which == -1 ? nuq::mode_word() : nuq::
 
 int nuq_serv_cbwr_get_auto_branch() {
   switch (nuq_serv_cpu_detect()) {
-    case 1: return 4;
-    case 2: return 6;
-    case 4: return 9;
-    case 5: return 10;
-    case 7: return 12;
+    case nuq::processor::oldest: return 4;
+    case nuq::processor::older: return 6;
+    case nuq::processor::avx: return 9;
+    case nuq::processor::avx2: return 10;
+    case nuq::processor::avx512: return 12;
     default: return 8;
   }
 }

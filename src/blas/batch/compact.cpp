@@ -5,6 +5,7 @@
 #include "blas/split.hpp"
 #include "blas/threads.hpp"
 #include "platform/core/services.h"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 
 // Batches of small matrices in the compact layout: packs of as many matrices as a vector register holds real numbers, which
@@ -100,8 +101,8 @@ void trsm_compact(NUQ_ARGS_trsm_compact(T, real_of<T>, index_t)) {
 
 extern "C" NUQ_VISIBLE int nuq_blas_get_format_compact() {
   const int cpu_class = nuq_serv_cpu_detect();
-  if (cpu_class < 4 || cpu_class > 9) return nuq::vectors_of_16_bytes;
-  return cpu_class < 6 ? nuq::vectors_of_32_bytes : nuq::vectors_of_64_bytes;
+  if (cpu_class < nuq::processor::avx || cpu_class > nuq::processor::newest) return nuq::vectors_of_16_bytes;
+  return cpu_class < nuq::processor::many_core ? nuq::vectors_of_32_bytes : nuq::vectors_of_64_bytes;
 }
 
 NUQ_EXPORT_SDCZ(void, , gepack_compact, gepack_compact, gepack_compact)

@@ -5,6 +5,7 @@
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/thread_count.hpp"
 #include "blas/gemm/vector_shapes.hpp"
+#include "threading/processor.hpp"
 
 namespace nuq {
 
@@ -25,9 +26,11 @@ void gemm_in_stripes(const gemm_call<T>& g, int threads, int stripes) {
 // don't fall on the same cache sets.
 template <class T>
 bool use_smalln_kernels(const gemm_call<T>& g, int cpu_class) {
-  if (is_complex<T> || g.a_as_stored() || !g.b_as_stored() || (cpu_class != 6 && cpu_class != 7)) return false;
+  if (is_complex<T> || g.a_as_stored() || !g.b_as_stored() ||
+      (cpu_class != processor::many_core && cpu_class != processor::avx512))
+    return false;
   const bool aligned = *g.lda % 256 == 0 || *g.ldb % 256 == 0 || *g.ldc % 256 == 0;
-  const index_t most_columns = !aligned ? 0 : cpu_class == 7 ? 15 : sizeof(T) == 4 ? 7 : 0;
+  const index_t most_columns = !aligned ? 0 : cpu_class == processor::avx512 ? 15 : sizeof(T) == 4 ? 7 : 0;
   if (*g.n > most_columns && *g.n != 2 && *g.n != 3) return false;
   const int threads = std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1);
   const index_t rows = (*g.m + threads - 1) / threads;

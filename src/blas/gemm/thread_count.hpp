@@ -4,6 +4,7 @@
 
 #include "blas/gemm/engine/records.hpp"
 #include "blas/threads.hpp"
+#include "threading/processor.hpp"
 
 // How many threads a product is worth, before anything else is decided about it.
 namespace nuq {
@@ -47,7 +48,7 @@ template <class T>
 team_choice choose_by_costs(int cpu_class, int available, index_t m, index_t n, index_t k) {
   constexpr front_costs costs = costs_of<T>;
   const double multiply_adds = static_cast<double>(m) * static_cast<double>(n) * static_cast<double>(k) * costs.multiply_add;
-  if (cpu_class == 6) {
+  if (cpu_class == processor::many_core) {
     const bool few = m <= costs.rows && n <= costs.columns;
     if (available <= 1 || (m <= 4 * costs.rows && n <= costs.more_columns && k <= (few ? 32 : costs.depth)))
       return {available, 1};
@@ -55,7 +56,7 @@ team_choice choose_by_costs(int cpu_class, int available, index_t m, index_t n, 
     const int team = work < 8000 ? 1 : worthwhile_team(available, work, false, [](int t) { return 2500.0 * t + 3000; });
     return {available, team > 1 ? team : k / std::max(m, n) >= 4 ? available : 1};
   }
-  const bool avx512 = cpu_class == 7;
+  const bool avx512 = cpu_class == processor::avx512;
   if (costs.keeps_rows && !avx512 && m > 10 * n && n < available && m / available < 24) {
     available = static_cast<int>(std::max<index_t>(m / 24, 1));
   }

@@ -3,6 +3,7 @@
 #include "blas/drivers.hpp"
 #include "blas/gemm/call.hpp"
 #include "platform/core/services.h"
+#include "threading/processor.hpp"
 #include "threading/work_array.hpp"
 
 // Products in which a matrix is a vector: they go to the matrix-vector and rank-1 drivers.
@@ -14,15 +15,19 @@ inline constexpr index_t one_step = 1;
 template <class T>
 void multiply_row(const gemm_call<T>& g, index_t row) {
   const index_t* incx = g.a_as_stored() ? g.lda : &one_step;
-  if (g.b_as_stored()) driver::gemv("T", g.k, g.n, g.alpha, g.b, g.ldb, g.a_row(row), incx, g.beta, g.c + row, g.ldc);
-  else driver::gemv("N", g.n, g.k, g.alpha, g.b, g.ldb, g.a_row(row), incx, g.beta, g.c + row, g.ldc);
+  if (g.b_as_stored())
+    driver::gemv("T", g.k, g.n, g.alpha, g.b, g.ldb, g.a_row(row), incx, g.beta, g.c + row, g.ldc);
+  else
+    driver::gemv("N", g.n, g.k, g.alpha, g.b, g.ldb, g.a_row(row), incx, g.beta, g.c + row, g.ldc);
 }
 
 template <class T>
 void multiply_single_column(const gemm_call<T>& g) {
   const index_t* incx = g.b_as_stored() ? &one_step : g.ldb;
-  if (g.a_as_stored()) driver::gemv("N", g.m, g.k, g.alpha, g.a, g.lda, g.b, incx, g.beta, g.c, &one_step);
-  else driver::gemv("T", g.k, g.m, g.alpha, g.a, g.lda, g.b, incx, g.beta, g.c, &one_step);
+  if (g.a_as_stored())
+    driver::gemv("N", g.m, g.k, g.alpha, g.a, g.lda, g.b, incx, g.beta, g.c, &one_step);
+  else
+    driver::gemv("T", g.k, g.m, g.alpha, g.a, g.lda, g.b, incx, g.beta, g.c, &one_step);
 }
 
 template <class T>
@@ -47,14 +52,14 @@ template <class T>
 bool prefers_single_rows(const gemm_call<T>& g) {
   constexpr index_t line = 64 / sizeof(T), page = 2048 / sizeof(T);
   return !is_complex<T> && g.b_as_stored() && *g.m < line && (*g.lda < line || *g.lda % page == 0) && *g.ldc < line &&
-         *g.ldb % page == 0 && nuq_serv_cpu_detect() == 6;
+         *g.ldb % page == 0 && nuq_serv_cpu_detect() == processor::many_core;
 }
 
 // A few rows of alpha * A * B' on one thread of a processor without fused multiply-add: row by row with blocks of B that stay
 // in the cache.
 inline bool multiply_rows_in_blocks(const gemm_call<float>& g) {
   if (!g.a_as_stored() || !same_letter(g.transb, 'T') || *g.n < 50 || *g.k < 130 || *g.m >= 8) return false;
-  if (nuq_serv_cpu_detect() != 4 || nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS) != 1) return false;
+  if (nuq_serv_cpu_detect() != processor::avx || nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS) != 1) return false;
   constexpr index_t block = 100;
   const float one = 1;
   for (index_t s = 0; s < *g.k; s += block) {

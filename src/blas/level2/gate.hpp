@@ -7,6 +7,7 @@
 #include "blas/scalar.hpp"
 #include "platform/core/services.h"
 #include "threading/paying_threads.hpp"
+#include "threading/processor.hpp"
 
 // How many threads a routine with one matrix and vectors gets. gemv has rules of its own (gemv_choice.hpp).
 namespace nuq {
@@ -37,7 +38,7 @@ constexpr index_t smallest_split(level2 routine) {
 template <class T>
 constexpr index_t level2_threads(level2 routine, index_t n, const machine_state& machine) {
   const index_t threads = machine.threads;
-  if (n < smallest_split<T>(routine) || !machine.known_maker || machine.cpu_class < 2 || threads <= 1 ||
+  if (n < smallest_split<T>(routine) || !machine.known_maker || machine.cpu_class < processor::older || threads <= 1 ||
       equal_on_older_processors(machine.reproducibility, machine.automatic_mode)) {
     return 1;
   }

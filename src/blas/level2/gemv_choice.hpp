@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/level2/gate.hpp"
+#include "threading/processor.hpp"
 
 // How a matrix-vector product is threaded: by how many, and whether each thread takes rows (columns, when transposed) of
 // the result, or a part of the sum for the whole result. Measured limits, one row a type.
@@ -28,7 +29,7 @@ inline constexpr gemv_limits gemv_limits_of = gemv_limits_by_type[type_index<T>]
 template <class T>
 constexpr bool is_small(index_t m, index_t n, int cpu_class) {
   constexpr gemv_limits limits = gemv_limits_of<T>;
-  if (cpu_class < 4) return m < limits.small_order && n < limits.small_order;
+  if (cpu_class < processor::avx) return m < limits.small_order && n < limits.small_order;
   if (type_letter<T> == 'c' && m > 40 && m < 70 && n < 256) return true;
   return (m + limits.small_rows) * n < limits.small_work;
 }
@@ -37,7 +38,7 @@ constexpr bool is_small(index_t m, index_t n, int cpu_class) {
 template <class T>
 constexpr bool is_wide(index_t m, index_t n, index_t threads, int cpu_class) {
   if constexpr (is_complex<T>) {
-    const index_t rows = cpu_class == 7 ? 436 : 340;
+    const index_t rows = cpu_class == processor::avx512 ? 436 : 340;
     return m <= rows && n > m && n > (type_letter<T> == 'c' ? rows - 80 : 4);
   } else {
     return m / threads <= 500 && n >= (type_letter<T> == 's' ? 128 : 64) * threads;
@@ -61,7 +62,8 @@ template <class T>
 constexpr index_t gemv_threads(bool transposed, index_t m, index_t n, const machine_state& machine, bool dynamic) {
   constexpr gemv_limits limits = gemv_limits_of<T>;
   const index_t threads = machine.threads;
-  if (is_small<T>(m, n, machine.cpu_class) || !machine.known_maker || machine.cpu_class < 2 || threads <= 1) return 1;
+  if (is_small<T>(m, n, machine.cpu_class) || !machine.known_maker || machine.cpu_class < processor::older || threads <= 1)
+    return 1;
   if (transposed ? is_tall<T>(m, n) : is_wide<T>(m, n, threads, machine.cpu_class)) return threads;
 
   index_t share = (transposed ? n : m) / threads;

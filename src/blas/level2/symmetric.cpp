@@ -4,6 +4,7 @@
 #include "blas/level2/letters.hpp"
 #include "blas/level2/partial_sums.hpp"
 #include "blas/split.hpp"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -26,8 +27,8 @@ range common(range a, range b) {
 template <class T>
 index_t column_granule() {
   const int cpu_class = nuq_serv_cpu_detect();
-  if (cpu_class < 5) return 1;
-  return (cpu_class == 5 ? 32 : 64) / sizeof(T);
+  if (cpu_class < processor::avx2) return 1;
+  return (cpu_class == processor::avx2 ? 32 : 64) / sizeof(T);
 }
 
 // Every stored element counts twice, in its row and in its column, so that threads with columns of their own still meet in

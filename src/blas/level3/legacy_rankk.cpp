@@ -6,6 +6,7 @@
 #include "blas/level3/legacy_choice.hpp"
 #include "blas/level3/partial_triangles.hpp"
 #include "blas/threads.hpp"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -117,7 +118,8 @@ void update_small(const triangle_update<T, operation>& u) {
 
 template <class T, operation_code operation>
 void rank_k(const triangle_update<T, operation>& u) {
-  if (equal_on_older_processors(nuq_serv_cbwr_get(1), nuq_serv_cbwr_get_auto_branch()) || nuq_serv_cpu_detect() < 2) {
+  if (equal_on_older_processors(nuq_serv_cbwr_get(1), nuq_serv_cbwr_get_auto_branch()) ||
+      nuq_serv_cpu_detect() < processor::older) {
     return update_reproducibly(u);
   }
   if (u.n == 4) return update_small(u);

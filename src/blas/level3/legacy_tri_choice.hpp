@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/scalar.hpp"
+#include "threading/processor.hpp"
 
 // How triangular products and solves on the older kernels share B. Its columns, or with A on the right its rows, are problems
 // of their own: every thread gets all of A and some of these lines. The limits were measured for each type.
@@ -41,7 +42,7 @@ constexpr bool too_small_to_share(const legacy_tri_shape& s, index_t share, inde
 
 template <class T>
 constexpr legacy_tri_plan plan_with_rest_at_the_end(const legacy_tri_shape& s, int cpu_class, int threads) {
-  if (cpu_class < 2) return is_tiny(s) ? legacy_tri_plan{} : legacy_tri_plan{threads};
+  if (cpu_class < processor::older) return is_tiny(s) ? legacy_tri_plan{} : legacy_tri_plan{threads};
   constexpr index_t row_granule[] = {8, 4, 4, 1};
   const index_t column_granule = !is_complex<T> && s.order > 512 ? 4 : 1;
   const index_t granule = s.left ? column_granule : row_granule[type_index<T>];
@@ -58,7 +59,7 @@ constexpr legacy_tri_plan plan_balanced_columns(const legacy_tri_shape& s, int c
   };
   constexpr rule rules[][4] = {{{16, 16, 1}, {16, 20, 4}, {16, 16, 1}, {16, 16, 1}},
                                {{32, 128, 8}, {63, 127, 4}, {32, 32, 8}, {32, 32, 4}}};
-  const rule& r = rules[cpu_class - 3][type_index<T>];
+  const rule& r = rules[cpu_class - processor::mc3][type_index<T>];
   if (s.order <= r.small_order && s.lines <= r.small_lines) return {};
   const bool single_precision = sizeof(real_of<T>) == 4;
   return {threads, single_precision && s.lines % threads == 0 ? 1 : r.granule, true};
@@ -89,7 +90,8 @@ template <class T>
 constexpr legacy_tri_plan plan_legacy_trsm(const legacy_tri_shape& s, int cpu_class, int threads) {
   threads = static_cast<int>(threads < s.lines ? threads : s.lines);
   if (threads < 2) return {};
-  if (cpu_class != 3 && (cpu_class != 4 || !s.left)) return detail::plan_with_rest_at_the_end<T>(s, cpu_class, threads);
+  if (cpu_class != processor::mc3 && (cpu_class != processor::avx || !s.left))
+    return detail::plan_with_rest_at_the_end<T>(s, cpu_class, threads);
   const legacy_tri_plan plan =
       s.left ? detail::plan_balanced_columns<T>(s, cpu_class, threads) : detail::plan_balanced_rows<T>(s, threads);
   return plan.threads < 2 || s.lines <= plan.granule ? legacy_tri_plan{} : plan;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "blas/gemm/engine/records.hpp"
+#include "threading/processor.hpp"
 
 // How a team shares the update of a triangle. The numbers were fitted to measurements; all threads must get the same answer, so
 // it depends on the arguments alone.
@@ -23,13 +24,13 @@ struct triangle_plan {
 
 template <class T>
 constexpr bool update_fits_one_thread(int cpu_class, index_t n, index_t k) {
-  if (cpu_class == 6) return n <= 16 && k <= 16;
+  if (cpu_class == processor::many_core) return n <= 16 && k <= 16;
   struct limit {
     index_t more_depth, elements;
   };
   constexpr limit wide[] = {{35, 7000}, {22, 3700}, {26, 2500}, {36, 2700}};
   constexpr limit others[] = {{30, 3600}, {20, 2025}, {16, 1444}, {14, 900}};
-  const auto [more_depth, elements] = (cpu_class == 7 ? wide : others)[type_index<T>];
+  const auto [more_depth, elements] = (cpu_class == processor::avx512 ? wide : others)[type_index<T>];
   return n * (k + more_depth) < elements;
 }
 
@@ -120,7 +121,7 @@ template <class T>
 triangle_plan plan_update(operation_code operation, int cpu_class, int threads, index_t n, index_t k) {
   const int team = static_cast<int>(std::clamp<index_t>(n / 2, 1, threads));
   if (k < 1) return {triangle_road::columns, team};
-  if (cpu_class == 6) {
+  if (cpu_class == processor::many_core) {
     if (detail::many_core_splits_k<T>(threads, n, k)) return {triangle_road::split_k, threads};
     return {detail::many_core_shares_a<T>(n, k) ? triangle_road::shared_a : triangle_road::columns, team};
   }

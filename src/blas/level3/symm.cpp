@@ -2,6 +2,7 @@
 #include "blas/gemm/thread_count.hpp"
 #include "blas/level3/legacy_symm.hpp"
 #include "blas/level3/symm_engine.hpp"
+#include "threading/processor.hpp"
 
 namespace nuq {
 
@@ -14,7 +15,7 @@ void multiply_on_engine(const symmetric_product<T, operation>& p) {
   if (!strict && ((p.m <= 16 && p.n <= 16) || threads <= 1)) return p.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, threads, threads);
-  if (!strict && cpu_class == 6 && p.m >= 1000 && p.n > 1000) return omp_driver_iterative(p, ti);
+  if (!strict && cpu_class == processor::many_core && p.m >= 1000 && p.n > 1000) return omp_driver_iterative(p, ti);
   omp_driver_leaf(p, ti, strict);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/engine/records.hpp"
+#include "threading/processor.hpp"
 
 // How a triangular product or solve is shared among threads. The limits were fitted to measurements.
 namespace nuq {
@@ -51,7 +52,7 @@ struct triangular_work {
 template <class T>
 bool fits_one_thread_wide(operation_code operation, int cpu_class, const triangular_shape& s, int team) {
   const triangular_work<T> work(s, team);
-  const bool many_core = cpu_class == 6, solves = operation == op_trsm;
+  const bool many_core = cpu_class == processor::many_core, solves = operation == op_trsm;
   if (s.left) {
     if (is_complex<T>) return work.triangle < 1 && work.share < 2;
     if (!many_core && solves && s.m == 32) return s.n <= 48;
@@ -88,12 +89,12 @@ triangular_plan plan_triangular(operation_code operation, int cpu_class, int thr
   if (threads <= 1 || (s.m <= 16 && s.n <= 16)) return alone;
   // Two columns of B each at least, or rows.
   const int team = static_cast<int>(std::clamp<index_t>(s.others() / 2, 1, threads));
-  const bool wide = cpu_class == 6 || cpu_class == 7;
+  const bool wide = cpu_class == processor::many_core || cpu_class == processor::avx512;
   const bool small =
       wide ? detail::fits_one_thread_wide<T>(operation, cpu_class, s, team) : detail::fits_one_thread<T>(operation, s);
   if (small || team == 1) return alone;
-  if (cpu_class == 6) return {triangular_road::iterative, team};
-  const bool recursive = operation == op_trsm || (cpu_class == 5 && !s.left);
+  if (cpu_class == processor::many_core) return {triangular_road::iterative, team};
+  const bool recursive = operation == op_trsm || (cpu_class == processor::avx2 && !s.left);
   return {recursive ? triangular_road::recursive : triangular_road::leaf, team};
 }
 

@@ -6,6 +6,7 @@
 #include "blas/split.hpp"
 #include "blas/threads.hpp"
 #include "threading/barrier.hpp"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -189,10 +190,18 @@ grid_of_parts choose_parts(index_t m, index_t n, index_t lda, index_t threads, i
   constexpr index_t few_terms = 3072;    // at least, in every part of a sum
   constexpr index_t most_terms = 16384;  // that 32 bits surely hold, with the largest offsets
   const bool crowded = n % 64 != 0 && lda < (n + 63) / 64 * 64;
-  const cut elements = cut{m, std::clamp<index_t>(m / 64, 1, threads), crowded ? 64 : cpu_class == 7 ? 16 : 8}.without_empty();
+  const cut elements = cut{m, std::clamp<index_t>(m / 64, 1, threads),
+                           crowded                          ? 64
+                           : cpu_class == processor::avx512 ? 16
+                                                            : 8}
+                           .without_empty();
   index_t parts = std::max<index_t>(std::min(threads / elements.parts, n / few_terms), 1);
   if (parts > 1) parts = std::max(parts, n / most_terms + 1);
-  return {elements, cut{n, parts, cpu_class == 7 ? 64 : cpu_class == 5 ? 32 : 16}.without_empty()};
+  return {elements, cut{n, parts,
+                        cpu_class == processor::avx512 ? 64
+                        : cpu_class == processor::avx2 ? 32
+                                                       : 16}
+                        .without_empty()};
 }
 
 void gemv_integer(integer_product product) {

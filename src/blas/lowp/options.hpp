@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/options.hpp"
+#include "threading/processor.hpp"
 
 // Products of narrow elements are split without shared copies: each thread widens what it multiplies on the way, which measured
 // faster than packing panels together. And an integer sum that leaves the range of C is only known to do so while it is whole.
@@ -11,7 +12,7 @@ template <class T>
 void set_thread_opts(const gemm_params<T>&, const blas_matrix&, const blas_matrix&, const blas_matrix& c, thread_info* ti) {
   const index_t m = c.rows, n = c.cols;
   const index_t team = ti->team;
-  const bool avx512 = ti->cpu_class == 7, tall = m >= 1000;
+  const bool avx512 = ti->cpu_class == processor::avx512, tall = m >= 1000;
   bool square;
   if (avx512) {
     const bool uneven = m % team != 0 || m / team % 16 != 0 || n >= 256 || n <= 8;

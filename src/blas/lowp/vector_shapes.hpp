@@ -2,6 +2,7 @@
 
 #include "blas/gemm/vector_shapes.hpp"
 #include "blas/lowp/call.hpp"
+#include "threading/processor.hpp"
 
 // Products in which C is a single row or column. Each function says whether the matrix-vector driver took the call.
 namespace nuq {
@@ -15,7 +16,9 @@ inline bool multiply_vector(const low_precision_call<bf16bf16f32>& g) {
 // Plain sums only, of elements that lie in columns of the matrix.
 inline bool multiply_vector(const low_precision_call<s8u8s32>& g) {
   const int cpu_class = nuq_serv_cpu_detect();
-  if (cpu_class != 3 && cpu_class != 4 && cpu_class != 5 && cpu_class != 7) return false;
+  if (cpu_class != processor::mc3 && cpu_class != processor::avx && cpu_class != processor::avx2 &&
+      cpu_class != processor::avx512)
+    return false;
   if (g.offset() != offset_fixed || *g.ao != 0 || *g.bo != 0 || *g.co != 0) return false;
   if (*g.alpha != 1 || (*g.beta != 0 && *g.beta != 1)) return false;
   if (*g.n == 1 && same_letter(g.transa, 'T')) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/engine/options.hpp"
+#include "threading/processor.hpp"
 
 // How threads share an operand that is packed, and later the product that it belongs to.
 namespace nuq::packed {
@@ -131,7 +132,7 @@ inline packed_blocks set_thread_opts_avx2(const product_size& size, bool low_pre
   // Empty sides count as one row or column.
   const index_t m = at_least_one(size.m), n = at_least_one(size.n), k = at_least_one(size.k);
   const index_t depth = layers(size, threads, low_precision ? 3072 : 256);
-  const thread_grid grid = fit_grid({m, 64, cpu_class == 7 ? 32 : kernel.mr}, {n, 64, 32}, threads / depth);
+  const thread_grid grid = fit_grid({m, 64, cpu_class == processor::avx512 ? 32 : kernel.mr}, {n, 64, 32}, threads / depth);
   side_in_blocks rows(m, grid.first, largest.mb, kernel.m_block);
   side_in_blocks columns(n, grid.second, largest.nb, kernel.nr);
   const side_in_blocks layer(k, depth, largest.kb, std::max<index_t>(kernel.k_unroll, 4));

@@ -1,5 +1,6 @@
 #include "blas/packed/panels.hpp"
 #include "blas/packed/plain.hpp"
+#include "threading/processor.hpp"
 
 // Packs an operand once, for any number of products.
 namespace nuq::packed {
@@ -8,7 +9,7 @@ namespace {
 // Small and thin products are multiplied faster from a plain matrix.
 template <class T>
 bool suits_plain_format(const pack_call<T>& p, int cpu_class, index_t threads) {
-  if (is_low_precision<T> || (cpu_class != 5 && cpu_class != 7)) return false;
+  if (is_low_precision<T> || (cpu_class != processor::avx2 && cpu_class != processor::avx512)) return false;
   constexpr index_t large = 8192 / sizeof(T);
   const index_t m = *p.m, n = *p.n, k = *p.k;
   const auto two_or_four = [](index_t length) { return length == 2 || length == 4; };

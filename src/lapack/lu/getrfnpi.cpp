@@ -7,13 +7,12 @@
 #include "lapack/lu/panel_lu.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/paying_threads.hpp"
+#include "threading/processor.hpp"
 
 // LU factorization without row interchanges, which eliminates only the first columns: the block on the right of them and below
 // is left as their elimination makes it.
 namespace nuq {
 namespace {
-
-constexpr index_t least_processor_class = 5;
 
 // Larger matrices let more threads share a panel, up to where there are enough panels for all.
 int team_size(index_t order, int threads) {
@@ -69,7 +68,7 @@ void getrfnpi(const index_t* m, const index_t* n, const index_t* nelim, T* a, co
   const int threads = paying_threads(most_threads, elements * *nelim, elements * sizeof(T));
   const auto on_one_thread = [&] { core::xgetrfnpi(m, n, nelim, a, lda, info); };
   if (width <= 1 || width >= order || *nelim < self.tuning(query::crossover, " ", *m, *n) ||
-      nuq_serv_cpu_detect() < least_processor_class || order <= 2 * width || *nelim > order || *lda < *m || threads <= 1) {
+      nuq_serv_cpu_detect() < processor::avx2 || order <= 2 * width || *nelim > order || *lda < *m || threads <= 1) {
     return on_one_thread();
   }
   const lu_matrix<T> whole{*m, *n, a, *lda};

@@ -6,6 +6,7 @@
 #include "lapack/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/paying_threads.hpp"
+#include "threading/processor.hpp"
 
 // QR factorization of tall and narrow matrices, and products with its Q.
 //
@@ -46,10 +47,9 @@ template <class T>
 row_tree plan_tree(index_t m, index_t n, index_t threads) {
   constexpr routine<T> self("GETSQR");
   constexpr index_t tsqr_by_number = 1, height_factor = 2, block_count = 6;
-  constexpr int many_core_class = 6;
   const auto by_number = [=](index_t query) { return nuq_lapack_ilaenv_dt(type_index<T>, tsqr_by_number, query, m, n); };
   index_t height = by_number(height_factor) * n, blocks = by_number(block_count);
-  if (nuq_serv_cpu_detect() == many_core_class) {
+  if (nuq_serv_cpu_detect() == processor::many_core) {
     constexpr index_t highest_small = 200;
     height = m <= highest_small ? 2 * n : self.tuning(query::block, " ", m, n, threads, 1);
     blocks = m <= highest_small ? threads : self.tuning(query::block, " ", m, n, threads, 2);

@@ -11,6 +11,7 @@
 #include "lapack/sched/tiles.hpp"
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "threading/processor.hpp"
 
 // The inverse of a triangular matrix, in place. Tile column j of an upper triangle takes the inverse of its diagonal tile D;
 // what the tiles above it then lack, all later columns bring along: they get the products of these tiles with row j, -D A(j,
@@ -90,9 +91,8 @@ template <class T>
 void trtri(const char* uplo, const char* diag, const index_t* n, T* a, const index_t* lda, index_t* info) {
   using R = real_of<T>;
   constexpr routine<T> self("TRTRI");
-  constexpr int many_core_class = 6;
   const auto on_one_thread = [=] { core::xtrtri(uplo, diag, n, a, lda, info); };
-  if (nuq_serv_cpu_detect() == many_core_class || !nuq_serv_orvex_cpu()) return on_one_thread();
+  if (nuq_serv_cpu_detect() == processor::many_core || !nuq_serv_orvex_cpu()) return on_one_thread();
   if (self.refuses(
           info,
           {{1, !is_one_of(uplo, "UL")}, {2, !is_one_of(diag, "NU")}, {3, *n < 0}, {5, *lda < std::max<index_t>(*n, 1)}}) ||

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/core/services.h"
+#include "threading/processor.hpp"
 
 namespace nuq {
 namespace {
@@ -35,11 +36,11 @@ constexpr int unsupported_processor = 1213;  // message
 
 int branch_of(int cpu_class, design kind) {
   switch (cpu_class) {
-    case 1: return kind == design::infix ? 0 : -1;
-    case 3: return 0;
-    case 4: return 1;
-    case 5: return 2;
-    case 7: return 3;
+    case processor::oldest: return kind == design::infix ? 0 : -1;
+    case processor::mc3: return 0;
+    case processor::avx: return 1;
+    case processor::avx2: return 2;
+    case processor::avx512: return 3;
     default: return -1;
   }
 }

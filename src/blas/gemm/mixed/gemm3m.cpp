@@ -14,6 +14,7 @@
 #include "blas/threads.hpp"
 #include "platform/core/services.h"
 #include "threading/barrier.hpp"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -204,7 +205,8 @@ void gemm3m(NUQ_ARGS_gemm3m(T, real_of<T>, index_t)) {
   if (*m <= 8 || *n <= 8 || *k <= 8) return g.run_kernel();
   const int threads = blas_threads(product_work<T>(*m, *n, *k)), cpu_class = nuq_serv_cpu_detect();
   // Four products on the engine's shared panels are faster than three here.
-  if ((threads > 16 && cpu_class >= 5) || (threads > 2 && cpu_class > 5)) return driver::gemm(NUQ_PASS_gemm);
+  if ((threads > 16 && cpu_class >= processor::avx2) || (threads > 2 && cpu_class > processor::avx2))
+    return driver::gemm(NUQ_PASS_gemm);
   if (threads <= 1) return run_3m_kernel(g);
   if (*alpha == T{}) return run_in_bands(g, threads, [&](int size) { return *m > size * *n; });
   if (three_products<T>(g, threads).run()) return;
