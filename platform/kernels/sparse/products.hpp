@@ -86,6 +86,13 @@ class product {
   template <bool direct, bool mirrored, bool all, int width>
   [[gnu::always_inline]] index_t row(index_t i, index_t j) const {
     const index_t r = a_.row(i);
+    const auto term = [&](index_t column, T value) { return times(with_imaginary_sign(value, direct_sign_), b_(column, j)); };
+    if constexpr (width == 1 && direct && !mirrored && all && requires { a_.sum(i, term); }) {
+      update(c_(r, j), beta_, times(direct_, a_.sum(i, term)));
+      return i + 1;
+    }
+    // By rows it costs more than it saves: the operands beside the matrix take longer than the matrix.
+    if constexpr (!by_rows && requires { a_.fetch_row_ahead(i); }) a_.fetch_row_ahead(i);
     T sums[width] = {}, factors[width];
     if constexpr (mirrored)
       for (int w = 0; w < width; ++w) factors[w] = times(mirrored_, b_(r, j + w));

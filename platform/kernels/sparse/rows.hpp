@@ -23,6 +23,31 @@ struct csr_rows {
     for (index_t p = starts[i] - origin; p < end; ++p) body(columns[p] - base, values[p]);
     return i + 1;
   }
+
+  // Asks for what stands a page behind an entry. Large matrices come from memory, whose own guesses stop at each page.
+  [[gnu::always_inline]] void fetch_ahead(index_t p) const {
+    constexpr index_t page = 4096 / sizeof(I);
+    __builtin_prefetch(values + p + page);
+    __builtin_prefetch(columns + p + page);
+  }
+  [[gnu::always_inline]] void fetch_row_ahead(index_t i) const {
+    const index_t end = ends[i] - origin, line = 64 / sizeof(I);
+    for (index_t p = starts[i] - origin; p < end; p += line) fetch_ahead(p);
+  }
+
+  // The sum of term(column, value) over a row, in four parts, because an addition waits for the one before it.
+  template <class Term>
+  [[gnu::always_inline]] T sum(index_t i, const Term& term) const {
+    const index_t end = ends[i] - origin;
+    index_t p = starts[i] - origin;
+    T parts[4] = {};
+    for (; p + 4 <= end; p += 4) {
+      fetch_ahead(p);
+      for (int q = 0; q < 4; ++q) parts[q] += term(columns[p + q] - base, values[p + q]);
+    }
+    for (; p < end; ++p) parts[0] += term(columns[p] - base, values[p]);
+    return (parts[0] + parts[2]) + (parts[1] + parts[3]);
+  }
 };
 
 // Entries in any order. Neighbours in one row of the matrix are a row, which is numbered by its first entry.
