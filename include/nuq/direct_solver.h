@@ -118,7 +118,8 @@ enum {
  *
  * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
  * columns, and nothing is scaled (parameter 12 is 0, or the matrix positive definite); otherwise process 0 puts it together.
- * Factors on disk and inverted blocks are process 0's alone, and so are chosen rows where it has the whole matrix.
+ * Where process 0 has the whole matrix, factors on disk and chosen rows are its own work, and inverted blocks always are. Of a
+ * spread matrix each process has its share of the factor on disk; the system keeps in memory what there is room for.
  *
  * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
  * such library. Only the calling thread sends messages. */

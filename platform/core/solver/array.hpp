@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/core/solver/out_of_core/mapped_pages.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::solver {
@@ -83,17 +84,29 @@ class value_array {
   template <class T>
   [[nodiscard]] bool allocate(std::int64_t count, memory_use& use) {
     std::int64_t bytes;
+    pages_.release();
     return !__builtin_mul_overflow(count, static_cast<std::int64_t>(sizeof(T)), &bytes) && bytes_.allocate(bytes, use);
   }
-  void release() { bytes_.release(); }
+  // Zeros in a file of `folder`, which don't count as memory. A status of `transfer`.
+  template <class T>
+  [[nodiscard]] int allocate_on_disk(std::int64_t count, const char* folder) {
+    release();
+    return pages_.open(folder, count * static_cast<std::int64_t>(sizeof(T)));
+  }
+  void release() {
+    bytes_.release();
+    pages_.release();
+  }
   template <class T>
   T* values() const {
-    return reinterpret_cast<T*>(bytes_.data());
+    return static_cast<T*>(is_on_disk() ? pages_.data() : bytes_.data());
   }
-  explicit operator bool() const { return static_cast<bool>(bytes_); }
+  bool is_on_disk() const { return pages_.data() != nullptr; }
+  explicit operator bool() const { return bytes_ || is_on_disk(); }
 
  private:
   array<std::byte> bytes_;
+  mapped_pages pages_;
 };
 
 }  // namespace nuq::solver

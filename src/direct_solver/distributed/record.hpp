@@ -58,8 +58,9 @@ struct distributed_record {
 
   distributed::group processes{-1};
   I threads = 1;
-  bool prints = false;         // on all or none: process 0 reports progress and memory
-  analysis_settings settings;  // those of process 0 count
+  bool prints = false;           // on all or none: process 0 reports progress and memory
+  analysis_settings settings;    // those of process 0 count
+  const char* folder = nullptr;  // for factors on disk
 
   I order = 0;  // in rows
   own_rows<I> own;

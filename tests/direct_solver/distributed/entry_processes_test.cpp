@@ -202,6 +202,26 @@ TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
   }
 }
 
+TEST(SpreadSolver, KeepsTheFactorOnDisk) {
+  const group all(MPI_COMM_WORLD);
+  for (const int kind : {2, 11}) {
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), kind, NUQ_PDS_ROWS_TO_ALL, held::by_rank, 1);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    if (all.rank() == all.size() - 1) controls().fail_transfer = 1;
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_DISK_FAILED) << "one disk was full";
+    controls().fail_transfer = 0;
+    for (int repeat = 0; repeat < 2; ++repeat) {
+      EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      EXPECT_LT(u.error_of_x(), 10);
+    }
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = 0;
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+    EXPECT_LT(u.error_of_x(), 10);
+  }
+}
+
 TEST(SpreadSolver, OneProcessNeedsNoCommunicator) {
   const std::int64_t one = 1, two = 2, kind = 11, phase = NUQ_PDS_ALL, silent = 0, starts[] = {1, 3, 5},
                      columns[] = {1, 2, 1, 2};

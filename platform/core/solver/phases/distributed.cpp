@@ -12,6 +12,7 @@
 #include "direct_solver/distributed/input_output/pieces.hpp"
 #include "direct_solver/distributed/input_output/routines.hpp"
 #include "platform/core/solver/phases/crew.hpp"
+#include "platform/core/solver/phases/out_of_core.hpp"
 #include "platform/core/solver/phases/parameters.hpp"
 #include "platform/core/solver/phases/spread_system.hpp"
 #include "platform/core/solver/phases/wanted_phases.hpp"
@@ -252,6 +253,7 @@ class pieces {
     nuq_cpds_cpds_get_num_threads(&threads);
     record.threads = static_cast<I>(std::max<std::int64_t>(threads, 1));
     record.prints = wanted_.prints != 0;
+    record.folder = folder_for_factors();
     record.whole.rhs_count = wanted_.nrhs;
     std::copy_n(wanted_.parameters, parameter::count, record.whole.parameters);
     // Process 0 gets the solution and hands it out.
@@ -320,8 +322,7 @@ request request_of(const spread_call<I>& call) {
   r.marks_rows =
       call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
   const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind)) && r.marks_rows == 0;
-  r.may_stay_spread =
-      r.factors > 0 && !is_scaled && given[parameter::out_of_core] == 0 && given[parameter::inverted_blocks] == 0;
+  r.may_stay_spread = r.factors > 0 && !is_scaled && given[parameter::inverted_blocks] == 0;
   for (int place = 0; place < parameter::count; ++place) r.parameters[place] = given[place];
   return r;
 }

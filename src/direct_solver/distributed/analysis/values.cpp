@@ -7,20 +7,30 @@
 namespace nuq::solver {
 namespace {
 
+// A factor on disk begins with a new file, which has zeros already. Answers for this process alone.
 template <class T, class I>
-bool clear_factor(distributed_record<I>& record, position l, position u) {
-  factor_set<I>& set = record.whole.factored;
-  memory_use& memory = record.whole.memory;
-  if (!set.values && (!set.values.template allocate<T>(l, memory) || !set.u_values.template allocate<T>(u, memory) ||
-                      !set.pivots.allocate(record.whole.scalar_order, memory) ||
-                      !set.column_pivots.allocate(record.whole.scalar_order, memory))) {
-    set = {};
-    return false;
-  }
-  std::fill_n(set.values.template values<T>(), l, T(0));
-  std::fill_n(set.u_values.template values<T>(), u, T(0));
+int clear_factor(distributed_record<I>& record, position l, position u) {
+  solver_record<I>& whole = record.whole;
+  factor_set<I>& set = whole.factored;
+  const bool on_disk = whole.parameters[parameter::out_of_core] != 0;
   set.complete = false;
-  return true;
+  if (!on_disk && set.values && !set.values.is_on_disk()) {
+    std::fill_n(set.values.template values<T>(), l, T(0));
+    std::fill_n(set.u_values.template values<T>(), u, T(0));
+    return status::done;
+  }
+  set = {};
+  bool has_memory =
+      set.pivots.allocate(whole.scalar_order, whole.memory) && set.column_pivots.allocate(whole.scalar_order, whole.memory);
+  const auto allocate = [&](value_array& values, position count) {
+    if (on_disk) return values.template allocate_on_disk<T>(count, record.folder) == transfer::done;
+    has_memory = has_memory && values.template allocate<T>(count, whole.memory);
+    if (has_memory) std::fill_n(values.template values<T>(), count, T(0));
+    return has_memory;
+  };
+  if (has_memory && allocate(set.values, l) && allocate(set.u_values, u)) return status::done;
+  set = {};
+  return has_memory ? status::disk_failed : status::out_of_memory;
 }
 
 template <class T, class I>
@@ -29,9 +39,10 @@ std::int32_t send_values(distributed_record<I>& record) {
   const position l = record.value_count(record.rank()), u = record.u_value_count(record.rank());
   array<T> out, in;
   memory_use& memory = record.whole.memory;
-  const bool has_memory =
-      clear_factor<T>(record, l, u) && out.allocate(route.entry.size(), memory) && in.allocate(route.place.size(), memory);
-  if (const int error = agree_on_memory(record, has_memory); error != status::done) return error;
+  int own_status = clear_factor<T>(record, l, u);
+  if (own_status == status::done && !(out.allocate(route.entry.size(), memory) && in.allocate(route.place.size(), memory)))
+    own_status = status::out_of_memory;
+  if (const int error = agree_on(record, own_status); error != status::done) return error;
 
   const T* const values = static_cast<const T*>(record.own.values);
   const bool conjugates = conj_sign(record.whole.kind) < 0;
