@@ -171,7 +171,12 @@ int csr_ng_n_mm_c(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
 }
 template <class T, class I>
 int csr_ng_n_mm_f(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
-  return own_lines_mm<T, I>(product_kernels<T, I>::csr_mm_by_columns, NUQ_SPARSE_PASS_rows_mm);
+  for_own_lines_by_columns(parts_of<T>(partition, starts, ends, rows, 1, n), n, [&](range part, range columns) {
+    const index_t j = columns.start;
+    product_kernels<T, I>::csr_mm_by_columns(first<I>(part), last<I>(part), static_cast<I>(columns.length), values, indices,
+                                             starts, ends, b + j * ldb, ldb, c + j * ldc, ldc, base, alpha, beta);
+  });
+  return NUQ_SPARSE_SUCCESS;
 }
 
 template <class T, class I>

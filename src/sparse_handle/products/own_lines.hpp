@@ -94,6 +94,19 @@ void for_own_lines(const line_parts<I>& parts, const Run& run) {
   take_parts(parts.threads, parts.count, [&](int part) { run(parts[part]); });
 }
 
+// run(lines, columns) for dense matrices by columns. Kernels pass the lines once for every four columns. Threads finish these
+// before they go on: where indices lead anywhere, more columns don't fit their caches.
+template <class I, class Run>
+void for_own_lines_by_columns(const line_parts<I>& parts, index_t columns, const Run& run) {
+  constexpr index_t a_pass = 4, most_groups = 1024;
+  const index_t width = a_pass * (columns / (a_pass * most_groups) + 1);
+  const int groups = static_cast<int>((columns + width - 1) / width);
+  take_parts(parts.threads, groups * parts.count, [&](int part) {
+    const index_t column = part / parts.count * width;
+    run(parts[part % parts.count], range{column, std::min(width, columns - column)});
+  });
+}
+
 // The sum of what share(part) answers, added in the order of the parts. Without memory for the shares one thread forms them
 // all.
 template <class T, class Share>
