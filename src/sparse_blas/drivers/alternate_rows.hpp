@@ -9,6 +9,23 @@
 // takes rows. Every other part of them runs first, then those between, so that no two parts meet in c at one time.
 namespace nuq::sparse_driver {
 
+// The threads for which such parts are long enough, as far as some rows tell. A look at all of them would cost small matrices
+// more than threads save.
+template <class I>
+index_t threads_for_reach(const form& f, index_t threads, index_t m, index_t k, const I* columns, const I* starts) {
+  if (adds_to_own_rows(f)) return threads;
+  index_t reach = 0;
+  for (index_t sample = 0; sample < 32; ++sample) {
+    const range row = split::proportional(m, 32, sample);
+    const index_t middle = split::proportional(k, 32, sample).start;
+    if (row.length < 1) continue;
+    const index_t end = index_t{starts[row.start + 1]} - starts[0];
+    for (index_t e = index_t{starts[row.start]} - starts[0]; e < end; ++e)
+      reach = std::max(reach, std::abs(index_t{columns[e]} - f.base - middle));
+  }
+  return std::min(threads, k / (4 * reach + 2));
+}
+
 struct part_of_rows {
   range rows;
   index_t lowest, highest;  // rows of c that it adds to; none where highest < lowest
@@ -17,16 +34,15 @@ struct part_of_rows {
 
 template <class I>
 part_of_rows examine(const form& f, range rows, const I* columns, const I* starts) {
-  part_of_rows part{rows, std::numeric_limits<I>::max(), -1, 0};
-  if (f.kind != 'g' && rows.length > 0) part.lowest = rows.start, part.highest = rows.end() - 1;
-  for (index_t r = rows.start; r < rows.end(); ++r) part.longest = std::max(part.longest, index_t{starts[r + 1]} - starts[r]);
-  if (adds_to_own_rows(f)) return part;
-  const index_t end = index_t{starts[rows.end()]} - starts[0];
-  for (index_t e = index_t{starts[rows.start]} - starts[0]; e < end; ++e) {
-    part.lowest = std::min(part.lowest, index_t{columns[e]} - f.base);
-    part.highest = std::max(part.highest, index_t{columns[e]} - f.base);
-  }
-  return part;
+  if (rows.length < 1) return {rows, 0, -1, 0};
+  index_t longest = 0;
+  for (index_t r = rows.start; r < rows.end(); ++r) longest = std::max(longest, index_t{starts[r + 1]} - starts[r]);
+  const index_t begin = index_t{starts[rows.start]} - starts[0], end = index_t{starts[rows.end()]} - starts[0];
+  if (adds_to_own_rows(f) || begin == end) return {rows, rows.start, rows.end() - 1, longest};
+  I lowest = columns[begin], highest = lowest;
+  for (index_t e = begin; e < end; ++e) lowest = std::min(lowest, columns[e]), highest = std::max(highest, columns[e]);
+  const range own = f.kind == 'g' ? range{lowest - f.base, 1} : rows;  // a diagonal belongs to the others
+  return {rows, std::min<index_t>(lowest - f.base, own.start), std::max<index_t>(highest - f.base, own.end() - 1), longest};
 }
 
 inline bool alternate_parts_are_apart(const part_of_rows* all, index_t parts) {
@@ -44,18 +60,27 @@ template <class T, class I>
 bool by_alternate_rows(const form& f, index_t threads, family::spblas::csr_mm_range<T, I>* kernel,
                        NUQ_ARGS_csr_mm_range(T, I)) {
   if (threads <= 1 || !split::one_pointer(starts, ends)) return false;
-  const index_t parts = 2 * threads;
+  const index_t pairs = threads_for_reach(f, threads, *m, *k, columns, starts), parts = 2 * pairs;
+  if (pairs < std::max<index_t>(2, *n * sizeof(T) / 64)) return false;  // more threads can share out the columns
   const work_array<part_of_rows> all = make_work<part_of_rows>(parts);
   if (!all) return false;
-  run_parts(static_cast<int>(threads), parts,
-            [&](long part) { all[part] = examine(f, split::rows_by_entries(starts, *m, parts, part), columns, starts); });
+  // A team of another size would have to be formed anew.
+  const auto for_each_pair = [&](const auto& body) {
+    run_team(static_cast<int>(threads), [&](int rank, int size) {
+      for (index_t pair = rank; pair < pairs; pair += size) body(pair);
+    });
+  };
+  for_each_pair([&](index_t pair) {
+    for (const index_t part : {2 * pair, 2 * pair + 1})
+      all[part] = examine(f, split::rows_by_entries(starts, *m, parts, part), columns, starts);
+  });
   if (!alternate_parts_are_apart(all.get(), parts)) return false;
 
   // The kernel gets a few rows as a matrix of their own. Its diagonal begins at the first of them, from which it must see the
   // columns.
   index_t room = 2048;
   for (index_t p = 0; p < parts; ++p) room = std::max(room, all[p].longest);
-  const work_array<I> seen_columns = make_work<I>(threads * room);
+  const work_array<I> seen_columns = make_work<I>(pairs * room);
   if (!seen_columns) return false;
   const auto multiply = [&](range rows, I* seen) {
     const I first = 1;
@@ -71,8 +96,7 @@ bool by_alternate_rows(const form& f, index_t threads, family::spblas::csr_mm_ra
   };
   sparse_operands::scale({is_transposed(f) ? *k : *m, *n}, *beta, c, *ldc);
   for (const int turn : {0, 1})
-    run_parts(static_cast<int>(threads), threads,
-              [&](long pair) { multiply(all[2 * pair + turn].rows, &seen_columns[pair * room]); });
+    for_each_pair([&](index_t pair) { multiply(all[2 * pair + turn].rows, &seen_columns[pair * room]); });
   return true;
 }
 

@@ -8,12 +8,45 @@
 // Drivers whose threads take columns of the dense matrices, or rows of a general product.
 namespace nuq::sparse_driver {
 
-// Threads that write neighbouring columns of a matrix by rows would share its cache lines: they take whole lines.
-template <class T, class I, class Kernel, class... Arguments>
-void over_columns(const form& f, index_t threads, index_t n, Kernel* kernel, Arguments... arguments) {
-  const index_t granule = f.layout == 'c' ? 64 / sizeof(T) : 1;
-  run_team(static_cast<int>(std::min(threads, (n + granule - 1) / granule)), [&](int rank, int size) {
-    call_part<I>(kernel, split::proportional_granules(n, size, rank, granule), arguments...);
+// Whether each row of c is written once; otherwise by every entry that reaches it.
+enum class writes { once, often };
+constexpr writes of_solve(const form& f) { return f.operation == 'n' || f.operation == 's' ? writes::once : writes::often; }
+
+// call(columns, skipped, c, ldc) does the work for some columns of c, which has m rows; `skipped` columns stand before those
+// that it sees. Threads that meet in the cache lines of a matrix by rows may be slower by far than a single thread. Cuts
+// between lines are enough where rows begin with one and are written once; else each thread has a copy of its columns, and then
+// they bring back whole rows.
+template <class T, class I, class Call>
+void over_columns(const form& f, writes rows, index_t threads, index_t m, index_t n, T* c, const I* ldc, const Call& call) {
+  constexpr index_t line = 64 / sizeof(T);
+  const bool by_rows = f.layout == 'c';
+  const index_t granule = by_rows ? line : 1;
+  const auto columns_of = [&](int parts, int part) { return split::proportional_granules(n, parts, part, granule); };
+  threads = std::min(threads, (n + granule - 1) / granule);
+  const bool whole_lines = reinterpret_cast<std::uintptr_t>(c) % 64 == 0 && *ldc % line == 0;
+  if (!by_rows || (whole_lines && rows == writes::once)) {
+    run_team(static_cast<int>(threads), [&](int rank, int size) { call(columns_of(size, rank), 0, c, ldc); });
+    return;
+  }
+  const work_array<T> copies = threads > 2 ? make_work<T>(m * n) : nullptr;  // two threads don't win back what copies cost
+  if (!copies) return call(range{0, n}, 0, c, ldc);
+  int parts = 1;
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    if (rank == 0) parts = size;
+    const range part = columns_of(size, rank);
+    T* const own = &copies[m * part.start];
+    for (index_t i = 0; i < m; ++i) std::copy_n(c + i * *ldc + part.start, part.length, own + i * part.length);
+    const I ld = static_cast<I>(part.length);
+    call(range{0, part.length}, part.start, own, &ld);
+  });
+  run_team(static_cast<int>(threads), [&](int rank, int size) {
+    const range own_rows = split::proportional(m, size, rank);
+    for (int p = 0; p < parts; ++p) {
+      const range part = columns_of(parts, p);
+      const T* const own = &copies[m * part.start];
+      for (index_t i = own_rows.start; i < own_rows.end(); ++i)
+        std::copy_n(own + i * part.length, part.length, c + i * *ldc + part.start);
+    }
   });
 }
 
@@ -43,32 +76,42 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, NUQ
     if (by_alternate_rows<T, I>(f, threads, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta))
       return;
   }
-  over_columns<T, I>(f, threads_by_work<T, I>(entries, *n), *n, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb,
-                     c, ldc, beta);
+  over_columns(f, writes::often, threads_by_work<T, I>(entries, *n), is_transposed(f) ? *k : *m, *n, c, ldc,
+               [&](range part, index_t skipped, T* own, const I* ld) {
+                 call_part<I>(kernel, part, m, n, k, alpha, values, columns, starts, ends, b + skipped, ldb, own, ld, beta);
+               });
 }
 
 template <class T, class I>
 void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, NUQ_ARGS_csr_sm_range(T, I)) {
-  over_columns<T, I>(f, threads_by_work<T, I>(entries_of(*m, starts, ends), *n), *n, kernel, m, n, alpha, values, columns,
-                     starts, ends, c, ldc, other_base);
+  over_columns(f, of_solve(f), threads_by_work<T, I>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
+               [&](range part, index_t, T* own, const I* ld) {
+                 call_part<I>(kernel, part, m, n, alpha, values, columns, starts, ends, own, ld, other_base);
+               });
 }
 
 template <class T, class I>
 void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, NUQ_ARGS_coo_sm_range(T, I)) {
-  over_columns<T, I>(f, threads_by_work<T, I>(*nonzeros, *n), *n, kernel, m, same, alpha, values, rows, columns, nonzeros, c,
-                     ldc);
+  over_columns(f, of_solve(f), threads_by_work<T, I>(*nonzeros, *n), *m, *n, c, ldc,
+               [&](range part, index_t, T* own, const I* ld) {
+                 call_part<I>(kernel, part, m, same, alpha, values, rows, columns, nonzeros, own, ld);
+               });
 }
 
 template <class T, class I>
 void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, NUQ_ARGS_dia_sm_range(T, I)) {
-  over_columns<T, I>(f, threads_by_work<T, I>(index_t{*m} * *diagonals, *n), *n, kernel, m, values, ld, distances, diagonals, c,
-                     ldc, found1, found2, found3, found4);
+  over_columns(f, of_solve(f), threads_by_work<T, I>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
+               [&](range part, index_t, T* own, const I* own_ld) {
+                 call_part<I>(kernel, part, m, values, ld, distances, diagonals, own, own_ld, found1, found2, found3, found4);
+               });
 }
 
 template <class T, class I>
 void dia_mm_range(const form& f, family::spblas::dia_mm_range<T, I>* kernel, NUQ_ARGS_dia_mm_range(T, I)) {
-  over_columns<T, I>(f, threads_for_pieces<T, I>(*m, *n, index_t{*m} * *diagonals, *n), *n, kernel, m, k, alpha, values, ld,
-                     distances, diagonals, b, ldb, beta, c, ldc);
+  over_columns(f, writes::often, threads_for_pieces<T, I>(*m, *n, index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
+               [&](range part, index_t skipped, T* own, const I* own_ld) {
+                 call_part<I>(kernel, part, m, k, alpha, values, ld, distances, diagonals, b + skipped, ldb, beta, own, own_ld);
+               });
 }
 
 // A small product on one thread: true when it was done in buffers by rows, where each entry meets neighbours.
@@ -93,7 +136,9 @@ void coo_mm_range(const form& f, family::spblas::coo_mm_range<T, I>* kernel, NUQ
   const bool general = f.base == 1 && f.kind == 'g' && f.operation == 'n';
   if (threads <= 1 && general && small_coo_product<T, I>(m, n, k, alpha, values, rows, columns, nonzeros, b, ldb, c, ldc, beta))
     return;
-  over_columns<T, I>(f, threads, *n, kernel, m, k, alpha, values, rows, columns, nonzeros, b, ldb, c, ldc, beta);
+  over_columns(f, writes::often, threads, *m, *n, c, ldc, [&](range part, index_t skipped, T* own, const I* ld) {
+    call_part<I>(kernel, part, m, k, alpha, values, rows, columns, nonzeros, b + skipped, ldb, own, ld, beta);
+  });
 }
 
 }  // namespace nuq::sparse_driver
