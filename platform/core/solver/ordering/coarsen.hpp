@@ -15,7 +15,11 @@ void match(const graph<I>& g, I heaviest, random_numbers& random, I* mate, I* sc
     const I v = scratch[i];
     if (mate[v] >= 0) continue;
     I partner = v, best = 0;
-    for (I p = g.start[v]; p < g.start[v + 1]; ++p) {
+    // From any neighbour on: on a grid in its natural order, all pairs would point the same way.
+    const I first = g.start[v], degree = g.start[v + 1] - first;
+    const I turn = degree > 0 ? static_cast<I>(random.below(degree)) : 0;
+    for (I k = 0; k < degree; ++k) {
+      const I p = first + (k + turn < degree ? k + turn : k + turn - degree);
       const I u = g.neighbour[p], edge = g.edge_weight ? g.edge_weight[p] : 1;
       if (mate[u] < 0 && edge > best && g.weight[v] + g.weight[u] <= heaviest) partner = u, best = edge;
     }

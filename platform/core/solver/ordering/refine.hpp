@@ -35,7 +35,7 @@ class refinement {
     std::fill_n(weight_, 3, I{0});
     for (I v = 0; v < g.count; ++v) weight_[where[v]] += g.weight[v];
     cut_quality<I> best{};
-    for (int pass = 0; pass < 10 && improve_once(best, pass == 0); ++pass) {
+    for (int pass = 0; pass < 3 && improve_once(best, pass == 0); ++pass) {
     }
     return best;
   }

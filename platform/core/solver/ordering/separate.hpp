@@ -1,16 +1,25 @@
 #pragma once
 
+#include <array>
+#include <limits>
+#include <type_traits>
+
 #include "platform/core/solver/ordering/coarsen.hpp"
 #include "platform/core/solver/ordering/refine.hpp"
 
 namespace nuq::solver::ordering {
 
 // Finds a light set of vertices without which a graph falls into two halves. Pairs of vertices are merged until the graph is
-// small, several cuts are tried there, and the best is refined on the way back.
+// small, it is cut there, and the cut is refined on the way back.
 //
-// Two kinds of cut take that way together, and the lighter separator wins: one through few edges, which becomes a separator at
-// the end, and one that is a separator all along. On grids whose points have few neighbours the second finds slanted planes,
-// which leave better parts; elsewhere the weights of merged vertices mislead it, and the first is up to a third lighter.
+// Large graphs go that way back several times, each time from another cut. Only at the end is it seen which separator is the
+// lightest: merged vertices tell little. It costs a fifth of the time, and saves a fifth of the work of factoring grids in
+// space.
+//
+// There are two kinds of cut: one through few edges, which becomes a separator at the end, and one that is a separator all
+// along. On grids whose points have few neighbours the second finds slanted planes, which leave better parts; elsewhere the
+// weights of merged vertices mislead it, and the first is up to a third lighter. After two tries with both, only the better
+// kind goes on.
 template <class I>
 class separator_search {
  public:
@@ -31,52 +40,70 @@ class separator_search {
     limit_ = static_cast<I>(share_ * total);
     // Refined as a separator it may shift a little more.
     edge_limit_ = static_cast<I>((share_ - 0.05) * total);
-    heaviest_pair_ = static_cast<I>(0.015 * total);
-    first_cuts_ = (g.count < 3000 ? 4 : 8) * effort_;  // the first separators of a dissection decide most of the fill
     scratch_ = make_work<I>(2 * static_cast<std::int64_t>(g.count));
-    trial_ = make_work<side>(g.count);
-    const auto halves = make_work<side>(g.count);
-    if (!scratch_ || !trial_ || !halves || !vertices_.allocate(g.count) || !edges_.allocate(g.count)) return false;
-    if (!search(g, where, halves.get())) return false;
-    make_separator(g, halves.get());
-    const auto quality = vertices_.improve(g, halves.get(), limit_);
-    if (quality < vertices_.improve(g, where, limit_)) std::copy_n(halves.get(), g.count, where);
+    for (work_array<side>& sides : sides_) sides = make_work<side>(g.count);
+    if (!scratch_ || !sides_[0] || !sides_[1] || !vertices_.allocate(g.count) || !edges_.allocate(g.count)) return false;
+    if (!coarsen(g, static_cast<I>(0.015 * total))) return false;
+
+    // The first separators of a dissection decide most of the fill.
+    const int tries = g.count < 6000 ? 1 : 8 * effort_;
+    lightest_ = {std::numeric_limits<I>::max(), 0, 0};
+    for (int done = 0; done < tries; ++done) {
+      const bool both = done < 2;
+      if (both || !through_edges_) try_once(g, vertices_, limit_, where);
+      if (both || through_edges_) try_once(g, edges_, edge_limit_, where);
+    }
     return true;
   }
 
  private:
   static constexpr int coarsest = 60;
+  static constexpr int most_levels = 40;
 
-  bool search(const graph<I>& g, side* where, side* halves) {
-    if (g.count <= coarsest) return try_cuts(g, where, halves), true;
-    const auto coarse_of = make_work<I>(g.count);
-    if (!coarse_of) return false;
+  struct level {
+    graph<I> merged;
+    work_array<I> coarse_of;  // for the vertices of the level before
+  };
+  const graph<I>& graph_at(const graph<I>& g, int depth) const { return depth == 0 ? g : levels_[depth - 1].merged; }
+
+  bool coarsen(const graph<I>& g, I heaviest_pair) {
     I *mate = scratch_.get(), *place = mate + g.count;
-    match(g, heaviest_pair_, random_, mate, place);
-    const I count = number_pairs(g, mate, coarse_of.get());
-    if (count > 0.95 * g.count) return try_cuts(g, where, halves), true;
-
-    graph<I> coarse;
-    const auto coarse_where = make_work<side>(count), coarse_halves = make_work<side>(count);
-    if (!coarse_where || !coarse_halves || !contract(g, count, mate, coarse_of.get(), place, coarse)) return false;
-    if (!search(coarse, coarse_where.get(), coarse_halves.get())) return false;
-    for (I v = 0; v < g.count; ++v) where[v] = coarse_where[coarse_of[v]], halves[v] = coarse_halves[coarse_of[v]];
-    vertices_.improve(g, where, limit_);
-    edges_.improve(g, halves, edge_limit_);
+    for (depth_ = 0; depth_ < most_levels; ++depth_) {
+      const graph<I>& fine = graph_at(g, depth_);
+      level& next = levels_[depth_];
+      if (fine.count <= coarsest) break;
+      next.coarse_of = make_work<I>(fine.count);
+      if (!next.coarse_of) return false;
+      match(fine, heaviest_pair, random_, mate, place);
+      const I count = number_pairs(fine, mate, next.coarse_of.get());
+      if (count > 0.95 * fine.count) break;
+      if (!contract(fine, count, mate, next.coarse_of.get(), place, next.merged)) return false;
+    }
     return true;
   }
 
-  void try_cuts(const graph<I>& g, side* where, side* halves) {
-    cut_quality<I> best{}, best_halves{};
-    side* trial = trial_.get();
-    for (int cut = 0; cut < first_cuts_; ++cut) {
-      grow(g, trial);
-      const auto quality = edges_.improve(g, trial, edge_limit_);
-      if (cut == 0 || quality < best_halves) best_halves = quality, std::copy_n(trial, g.count, halves);
-      grow(g, trial);
-      make_separator(g, trial);
-      const auto separator_quality = vertices_.improve(g, trial, limit_);
-      if (cut == 0 || separator_quality < best) best = separator_quality, std::copy_n(trial, g.count, where);
+  // One cut of the smallest graph, refined up to the whole one. `where` gets it if it is the lightest so far.
+  template <class Cut>
+  void try_once(const graph<I>& g, Cut& cut, I limit, side* where) {
+    constexpr bool through_edges = std::is_same_v<Cut, edge_cut<I>>;
+    side *now = sides_[0].get(), *other = sides_[1].get();
+    const graph<I>& smallest = graph_at(g, depth_);
+    cut_quality<I> best{};
+    for (int k = 0; k < 2 * effort_; ++k) {
+      grow(smallest, other);
+      if (!through_edges) make_separator(smallest, other);
+      if (const auto quality = cut.improve(smallest, other, limit); k == 0 || quality < best) best = quality, std::swap(now, other);
+    }
+    for (int depth = depth_; depth-- > 0; std::swap(now, other)) {
+      const graph<I>& fine = graph_at(g, depth);
+      for (I v = 0; v < fine.count; ++v) other[v] = now[levels_[depth].coarse_of[v]];
+      cut.improve(fine, other, limit);
+    }
+    if (through_edges) make_separator(g, now);
+    if (const auto quality = vertices_.improve(g, now, limit_); quality < lightest_) {
+      lightest_ = quality;
+      through_edges_ = through_edges;
+      std::copy_n(now, g.count, where);
     }
   }
 
@@ -117,13 +144,17 @@ class separator_search {
   }
 
   double share_;
-  int effort_, first_cuts_ = 0;
+  int effort_;
   random_numbers random_;
-  I limit_ = 0, edge_limit_ = 0, heaviest_pair_ = 0;
+  I limit_ = 0, edge_limit_ = 0;
   edge_cut<I> edges_;
   vertex_cut<I> vertices_;
+  std::array<level, most_levels> levels_;
+  int depth_ = 0;  // levels in use
+  cut_quality<I> lightest_{};
+  bool through_edges_ = false;  // the kind of the lightest
   work_array<I> scratch_;
-  work_array<side> trial_;
+  work_array<side> sides_[2];
 };
 
 }  // namespace nuq::solver::ordering
