@@ -38,17 +38,21 @@ struct whole_lines {
 template <class T, class I>
 struct lines_from_diagonal {
   line_view<T, I> lines;
-  I* passed;  // entries at each line's start
+  I* passed;  // entries at each line's start; -1 if columns have no order in their lines, so that each must be tested
 
   template <class F>
   [[gnu::always_inline]] void for_each_entry(index_t row, index_t line, const F& f) const {
     const auto column = [&](index_t p) { return static_cast<index_t>(lines.indices[p]) - lines.base; };
-    const index_t end = lines.last(line);
-    index_t p = lines.first(line) + passed[line];
+    const index_t start = lines.first(line), end = lines.last(line), before = passed[line];
+    if (before < 0) [[unlikely]] {
+      for (index_t p = start; p < end; ++p)
+        if (const index_t at = column(p); at >= row) f(at, p);
+      return;
+    }
+    index_t p = start + before;
     while (p < end && column(p) < row) ++p;
-    passed[line] = static_cast<I>(p - lines.first(line));
-    for (; p < end; ++p)
-      if (const index_t at = column(p); at >= row) f(at, p);
+    passed[line] = static_cast<I>(p - start);
+    for (; p < end; ++p) f(column(p), p);
   }
 };
 
@@ -115,8 +119,10 @@ struct blocks {
   }
 };
 
+// The functions below take copies: what they write might otherwise be what their arguments refer to, and would be read again for
+// each product.
 template <class I, class Right>
-index_t count_row(index_t row, const left_row<I>& left, const Right& right, I* marks) {
+index_t count_row(index_t row, left_row<I> left, Right right, I* marks) {
   index_t count = 0;
   const I mark = static_cast<I>(row);
   for_each_product(row, left, right, [&](index_t column, index_t, index_t) {
@@ -128,8 +134,7 @@ index_t count_row(index_t row, const left_row<I>& left, const Right& right, I* m
 
 // Columns from 0 in the order in which they are met, from place `start` on. Answers where the row ends.
 template <class I, class Right, class Values>
-index_t gather_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, I* columns,
-                   const Values& values) {
+index_t gather_row(index_t row, left_row<I> left, Right right, I* marks, index_t start, I* columns, Values values) {
   index_t end = start;
   for_each_product(row, left, right, [&](index_t column, index_t i, index_t j) {
     const index_t place = marks[column];
@@ -143,8 +148,8 @@ index_t gather_row(index_t row, const left_row<I>& left, const Right& right, I* 
 
 // Into the columns that are there already. Products for which there is none are left out.
 template <class I, class Right, class Values>
-void fill_values(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, index_t end,
-                 const I* columns, I base, const Values& values) {
+void fill_values(index_t row, left_row<I> left, Right right, I* marks, index_t start, index_t end, const I* columns, I base,
+                 Values values) {
   for (index_t place = start; place < end; ++place) {
     marks[columns[place] - base] = static_cast<I>(place);
     values.clear(place);

@@ -70,7 +70,7 @@ int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const res
                    const block_form<I>& form) {
   using kernels = row_kernels<T, I>;
   const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y));
-  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed(rows.threads(), y.lines, 0);
+  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed = passed_entries(rows.threads(), y);
   const bool ready = rows && markers && passed;
   const auto run = [&](const auto& call) -> int {
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
@@ -111,7 +111,7 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
   using kernels = row_kernels<T, I>;
   const double bytes = bytes_of_product<T>(form.size);
   const rows_by_cost inner(b, bytes, length_in(y));
-  const rows_by_cost rows(x, bytes, [&](index_t line) { return inner ? inner.of(line) : 1; });
+  const rows_by_cost rows(x, bytes, [&](index_t line) { return inner.of(line); });
   const index_t order = b.lines;
   const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), middle_markers(rows.threads(), order + 1, -1);
   const thread_scratch<I> found(rows.threads(), order);

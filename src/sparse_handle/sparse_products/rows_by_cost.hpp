@@ -4,23 +4,25 @@
 
 #include <atomic>
 
-#include "sparse_handle/storage/lines.hpp"
+#include "sparse_handle/storage/order.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq {
 
-// Rows of a product in pieces of equal work: a row costs what the lines cost that its entries lead to.
+// Rows of a product in pieces of equal work: a row costs what the lines cost that its entries lead to. One thread doesn't ask.
 class rows_by_cost {
  public:
   // cost(line) of the right factor. `element_bytes`: what one product reads and writes. `row_cost` comes to each row, also to
   // those without entries.
   template <class T, class I, class Cost>
-  rows_by_cost(const line_view<T, I>& left, double element_bytes, const Cost& cost, index_t row_cost = 1)
-      : rows_(left.lines), sums_(make_work<index_t>(left.lines + 1)) {
-    if (!sums_) return;
+  rows_by_cost(const line_view<T, I>& left, double element_bytes, const Cost& cost, index_t row_cost = 1) : rows_(left.lines) {
     const int most = nuq_serv_get_max_threads();
+    if (most < 2) return;
+    sums_ = make_work<index_t>(left.lines + 1);
+    is_ready_ = sums_ != nullptr;
+    if (!is_ready_) return;
     const int counting = paying_threads(most, 0, 8.0 * static_cast<double>(left.entries()));
     run_team(counting, [&](int rank, int size) {
       const range part = left.part(size, rank);
@@ -35,15 +37,19 @@ class rows_by_cost {
     for (index_t row = 0; row < rows_; ++row) sums_[row + 1] += sums_[row];
     threads_ = paying_threads(most, 0, element_bytes * static_cast<double>(sums_[rows_]));
   }
-  explicit operator bool() const { return sums_ != nullptr; }
+  explicit operator bool() const { return is_ready_; }
   int threads() const { return threads_; }
-  index_t of(index_t row) const { return sums_[row + 1] - sums_[row]; }
+  index_t of(index_t row) const { return sums_ ? sums_[row + 1] - sums_[row] : 1; }
 
   // begin(rank) readies a thread's scratch and answers the function that takes its rows, from `first` up to `last`. They
   // ascend, which markers and starts rely on.
   template <class Begin>
   void run(const Begin& begin) const {
-    const index_t pieces = threads_ > 1 ? index_t{16} * threads_ : 1;
+    if (threads_ < 2) {
+      if (rows_ > 0) begin(0)(index_t{0}, rows_);
+      return;
+    }
+    const index_t pieces = index_t{16} * threads_;
     std::atomic<index_t> next = 0;
     run_team(threads_, [&](int rank, int) {
       const auto take = begin(rank);
@@ -57,6 +63,7 @@ class rows_by_cost {
  private:
   index_t rows_;
   int threads_ = 1;
+  bool is_ready_ = true;
   work_array<index_t> sums_;
 };
 
@@ -78,6 +85,13 @@ class thread_scratch {
   X initial_;
   work_array<X> data_;
 };
+
+// For products of which only the upper triangle is wanted: how many entries at the start of each line a thread's rows have left
+// behind. Kernels skip them, and test each entry where this is -1, since columns have no order in their lines.
+template <class T, class I>
+thread_scratch<I> passed_entries(int threads, const line_view<T, I>& lines) {
+  return {threads, lines.lines, is_sorted(lines) ? I{0} : I{-1}};
+}
 
 // Each product finds its place in the result by its column: a line of memory, besides what it reads of the factors.
 template <class T, class I>
