@@ -10,7 +10,7 @@
 namespace nuq::test {
 namespace {
 
-bool only_band = false;  // no entries far from the diagonal
+index_t band = 0;  // if not 0: how far from the diagonal entries stand at most
 
 // Few entries a row, so that large matrices are quickly made.
 template <class T>
@@ -19,7 +19,7 @@ matrix<T> scattered_entries(index_t m, index_t k) {
   if (m * k > 1000)
     for (index_t j = 0; j < k; ++j)
       for (index_t i = 0; i < m; ++i)
-        if (std::abs(i - j) > (only_band ? 5 : 2) && (only_band || (i + 3 * j) % 97 != 0)) stored(i, j) = T{};
+        if (std::abs(i - j) > (band ? band : 2) && (band || (i + 3 * j) % 97 != 0)) stored(i, j) = T{};
   return stored;
 }
 
@@ -40,7 +40,7 @@ void check_everywhere(const operand<T>& before, const operand<T>& expected, cons
   nuq_serv_set_dynamic(1);
 }
 
-index_t vector_length = 210;
+index_t vector_length = 210, matrix_length = 110;
 
 template <class T, class I>
 struct checks {
@@ -49,7 +49,7 @@ struct checks {
   };
   // The larger ones lie above the limits below which dynamic mode uses one thread.
   static std::vector<size> sizes(const form& f, bool vectors) {
-    const index_t longest = vectors ? vector_length : 110;
+    const index_t longest = vectors ? vector_length : matrix_length;
     if (f.kind == 'g') return {{7, 5, 3}, {2, 9, 20}, {0, 3, 2}, {longest, longest + 9, 20}};
     return {{9, 9, 3}, {1, 1, 20}, {0, 0, 2}, {longest, longest, 20}};
   }
@@ -81,7 +81,7 @@ struct checks {
   }
   static void csr_mm_range(const form& f, void* driver) {
     const auto call = reinterpret_cast<void (*)(NUQ_ARGS_csr_mm_range(T, I))>(driver);
-    products(f, false, f.layout, {only_band ? T{} : make_value<T>(-1, 3)},
+    products(f, false, f.layout, {band ? T{} : make_value<T>(-1, 3)},
              [&](const matrix<T>& stored, const product_case<T>& p, I m, I k, I n, T beta) {
                const csr<T, I> a(stored, f.base, n == 3);
                const I ldb = static_cast<I>(p.b.ld()), ldc = static_cast<I>(p.c.ld());
@@ -245,12 +245,14 @@ TEST(ClassicSparseDrivers, AddLongOutputsTogether) {
   });
 }
 
-// There, threads share out the rows, because they reach few rows of the result.
+// There, threads share out the rows, because they reach few rows of the result. Long ones go to the kernel in several calls.
 TEST(ClassicSparseDrivers, ShareTheRowsOfABand) {
-  const with band(only_band, true);
+  const with narrow(band, index_t{5});
   check_all(drivers, [](std::string_view name) {
     return (name.starts_with("dcsr0") || name.starts_with("zcsr1")) && name.find("c__mm") == 9;
   });
+  const with wide(band, index_t{20}), longer(matrix_length, index_t{500});
+  check_all(drivers, [](std::string_view name) { return name == "dcsr0tg__c__mmout" || name == "dcsr1nsuuc__mmout"; });
 }
 
 }  // namespace
