@@ -1,4 +1,5 @@
-// A system solved by processes through the public entry: with rows spread over them, and with the whole matrix on process 0.
+// A system solved by processes through the public entry: with rows spread over them, the factor in memory and on disk, and with
+// the whole matrix on process 0.
 // Run by hand: OMP_NUM_THREADS=2 mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.entry_processes_bench [side]
 
 #include <nuq/direct_solver.h>
@@ -12,21 +13,24 @@ namespace {
 using namespace nuq;
 using namespace nuq::bench;
 
+enum class way { spread, on_disk, on_first };
+
 struct user {
   const distributed::group& all;
   const test::sparse_matrix<double, I>& a;  // from 1
-  bool is_spread;
   I first = 0, end = 0;
   void* handle[64] = {};
   I parameters[64] = {};
   std::vector<I> start;
   std::vector<double> b, x;
 
-  user(const distributed::group& all, const test::sparse_matrix<double, I>& a, bool is_spread)
-      : all(all), a(a), is_spread(is_spread), first(0), end(all.rank() == 0 ? a.n : 0) {
+  user(const distributed::group& all, const test::sparse_matrix<double, I>& a, way road)
+      : all(all), a(a), first(0), end(all.rank() == 0 ? a.n : 0) {
+    const bool is_spread = road != way::on_first;
     if (is_spread) first = a.n * all.rank() / all.size(), end = a.n * (all.rank() + 1) / all.size();
     parameters[NUQ_PDS_ARE_SET] = 1;
     parameters[NUQ_PDS_SPREAD] = is_spread ? NUQ_PDS_ROWS_TO_FIRST : NUQ_PDS_ON_FIRST;
+    parameters[NUQ_PDS_OUT_OF_CORE] = road == way::on_disk;
     parameters[NUQ_PDS_FIRST_ROW] = first + 1;
     parameters[NUQ_PDS_LAST_ROW] = end;
     start.assign(a.row_start.begin() + first, a.row_start.begin() + end + 1);
@@ -57,15 +61,15 @@ int main(int argc, char** argv) {
     for (const int kind : {2, 11}) {
       const auto a =
           test::with_strong_diagonal(test::make_matrix<double, I>(test::grid_pattern(side, side, side), kind)).one_based();
-      for (const bool is_spread : {true, false}) {
-        user u(all, a, is_spread);
+      for (const auto& [road, name] :
+           {std::pair(way::spread, "spread:"), {way::on_disk, "on disk:"}, {way::on_first, "on process 0:"}}) {
+        user u(all, a, road);
         const double analysis = median_ms(all, [&] { u.run(NUQ_PDS_ANALYSE); });
         const double factorisation = median_ms(all, [&] { u.run(NUQ_PDS_FACTOR); });
         const double solve = median_ms(all, [&] { u.run(NUQ_PDS_SOLVE); });
         if (all.rank() != 0) continue;
         std::printf("%d processes, side %ld, kind %2d, %-12s analysis %6.1f ms, factorisation %6.1f ms, solve %5.1f ms\n",
-                    all.size(), static_cast<long>(side), kind, is_spread ? "spread:" : "on process 0:", analysis, factorisation,
-                    solve);
+                    all.size(), static_cast<long>(side), kind, name, analysis, factorisation, solve);
       }
     }
   }

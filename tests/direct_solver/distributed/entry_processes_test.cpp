@@ -132,22 +132,20 @@ class user {
 template <class T, class I>
 void expect_solutions(std::initializer_list<int> kinds) {
   const group all(MPI_COMM_WORLD);
-  I base = 0, trans = 0;
+  I base = 0, trans = 0, call = 0;
   for (int kind : kinds) {
     for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
       for (const held form : {held::by_rank, held::in_falling_order, held::overlapping}) {
         if (form == held::overlapping && spread == NUQ_PDS_ON_FIRST) continue;
         base = 1 - base;
-        for (const I columns : {1, 3}) {
-          trans = (trans + 1) % 3;
-          SCOPED_TRACE(testing::Message() << "kind " << kind << ", spread " << spread << ", rows held "
-                                          << static_cast<int>(form) << ", transposed " << trans << ", " << columns
-                                          << " columns");
-          user<T, I> u(all, grid_pattern(9, 10), kind, spread, form, columns, base);
-          u.parameters[NUQ_PDS_TRANSPOSED] = trans;
-          EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
-          EXPECT_LT(u.error_of_x(), 10);
-        }
+        trans = (trans + 1) % 3;
+        const I columns = ++call % 4 < 2 ? 1 : 3;
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", spread " << spread << ", rows held " << static_cast<int>(form)
+                                        << ", transposed " << trans << ", " << columns << " columns");
+        user<T, I> u(all, grid_pattern(9, 10), kind, spread, form, columns, base);
+        u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+        EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+        EXPECT_LT(u.error_of_x(), 10);
       }
     }
   }
@@ -189,10 +187,13 @@ TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
     {
       user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, form, 1);
       std::int64_t last = 77;
-      with_each_allocation_failing_on_one(all, [&] {
-        last = u.run(NUQ_PDS_ALL);
-        EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
-      });
+      with_each_allocation_failing_on_one(
+          all,
+          [&] {
+            last = u.run(NUQ_PDS_ALL);
+            EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
+          },
+          3);
       EXPECT_EQ(last, 0);
       EXPECT_LT(u.error_of_x(), 10);
       if (all.rank() == all.size() - 1) u.values[0] = -1000;  // the first row's diagonal

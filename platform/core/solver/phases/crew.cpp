@@ -9,12 +9,6 @@
 namespace nuq::solver {
 namespace {
 
-int crew_threads() {
-  std::int64_t threads = 1;
-  nuq_cpds_cpds_get_num_threads(&threads);
-  return static_cast<int>(std::max<std::int64_t>(threads, 1));
-}
-
 // How each task ends is the same on all processes: process 0 learns it from its own part.
 template <class T, class I>
 class member : public crew_member {
@@ -126,6 +120,12 @@ class factor_of_crew : public factor_elsewhere {
 };
 
 }  // namespace
+
+int crew_threads() {
+  std::int64_t threads = 1;
+  nuq_cpds_cpds_get_num_threads(&threads);
+  return static_cast<int>(std::max<std::int64_t>(threads, 1));
+}
 
 template <class I>
 analysis_settings crew<I>::settings(int threads) const {

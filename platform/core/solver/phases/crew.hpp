@@ -25,6 +25,9 @@ class crew_member {
   virtual void work(const crew_task& task) = 0;
 };
 
+// How many this process may use.
+int crew_threads();
+
 template <class I>
 class crew {
  public:

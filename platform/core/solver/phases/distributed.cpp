@@ -249,9 +249,7 @@ class pieces {
     return error;
   }
   void describe(distributed_record<I>& record) const {
-    std::int64_t threads = 1;
-    nuq_cpds_cpds_get_num_threads(&threads);
-    record.threads = static_cast<I>(std::max<std::int64_t>(threads, 1));
+    record.threads = static_cast<I>(crew_threads());
     record.prints = wanted_.prints != 0;
     record.folder = folder_for_factors();
     record.whole.rhs_count = wanted_.nrhs;
@@ -334,6 +332,7 @@ int run(const spread_call<I>& call) {
   if (!all) return status::invalid;
   request wanted;
   if (all.rank() == 0) wanted = request_of(call);
+  if (all.size() == 1) wanted.may_stay_spread = 0;  // nothing is spread
   all.broadcast(&wanted.is_valid, sizeof(request) / sizeof(std::int64_t));
   if (!all_have(all, wanted.is_valid != 0 && call.handle != nullptr)) return status::invalid;
   const bool analyses = wanted_phases(wanted.phase).analysis;

@@ -38,9 +38,11 @@ inline constexpr auto refine = nullptr;  // corrects the solutions, while b stil
 
 }  // namespace nuq::solver::spread
 
-#define NUQ_SPREAD_DRIVER(name, step, T, I)                                             \
-  extern "C" NUQ_VISIBLE std::int32_t name(nuq::solver::distributed_record<I>* record); \
-  template <>                                                                           \
+#define NUQ_SPREAD_DRIVER(name, step, T, I) NUQ_SPREAD_FUNCTION(std::int32_t, name, step, T, I)
+#define NUQ_REFINEMENT_DRIVER(name, step, T, I) NUQ_SPREAD_FUNCTION(I, name, step, T, I)
+#define NUQ_SPREAD_FUNCTION(result, name, step, T, I)                             \
+  extern "C" NUQ_VISIBLE result name(nuq::solver::distributed_record<I>* record); \
+  template <>                                                                     \
   inline constexpr auto nuq::solver::spread::step<T, I> = name;
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, copy_a2l_value, send_values)
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, fct_omp_driver, factor)
@@ -48,5 +50,7 @@ NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, fwd_perm_sol, take_b)
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, slv_omp_driver, solve_one)
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, slv_omp_driver_nrhs, solve_all)
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, bwd_perm_sol, return_x)
-NUQ_SPREAD_BUILDS(NUQ_SPREAD_DRIVER, refinement, refine)
+NUQ_SPREAD_BUILDS(NUQ_REFINEMENT_DRIVER, refinement, refine)
 #undef NUQ_SPREAD_DRIVER
+#undef NUQ_REFINEMENT_DRIVER
+#undef NUQ_SPREAD_FUNCTION

@@ -1,6 +1,8 @@
 // Better solutions from the factor of a spread matrix: it solves for what its solutions leave of the right-hand sides. Each
 // process multiplies with its own rows; process 0 adds up and corrects.
 
+#include <nuq/direct_solver.h>
+
 #include "direct_solver/distributed/analysis/together.hpp"
 #include "direct_solver/distributed/spread/solve_once.hpp"
 #include "direct_solver/refinement/residual.hpp"
@@ -56,11 +58,11 @@ class spread_refinement {
     const own_rows<I>& own = record_.own;
     for (std::int64_t j = 0; j < columns_; ++j) visit(pieces + j * own.count, whole + j * n_ + own.first - 1, own.count);
   }
-  bool has_pieces_of_b() const { return placement_ != 0; }
+  bool has_pieces_of_b() const { return placement_ != NUQ_PDS_ON_FIRST; }
 
   void collect_x() {
     T* const x = static_cast<T*>(given_.x);
-    if (placement_ == 2) {
+    if (placement_ == NUQ_PDS_ROWS_TO_ROWS) {
       std::fill(x_.begin(), x_.end(), T(0));
       each_own_part(x, x_.data(), [](const T* own, T* whole, I count) { std::copy_n(own, count, whole); });
       all_.sum_at(0, x_.data(), n_ * columns_);
@@ -70,10 +72,10 @@ class spread_refinement {
   }
   void return_x() {
     T* const x = static_cast<T*>(given_.x);
-    if (placement_ >= 2) all_.broadcast(x_.data(), n_ * columns_);
-    if (placement_ == 2) {
+    if (placement_ >= NUQ_PDS_ROWS_TO_ROWS) all_.broadcast(x_.data(), n_ * columns_);
+    if (placement_ == NUQ_PDS_ROWS_TO_ROWS) {
       each_own_part(x, x_.data(), [](T* own, const T* whole, I count) { std::copy_n(whole, count, own); });
-    } else if (is_root_ || placement_ == 3) {
+    } else if (is_root_ || placement_ == NUQ_PDS_ROWS_TO_ALL) {
       std::copy_n(x_.data(), n_ * columns_, x);
     }
   }
@@ -133,7 +135,7 @@ class spread_refinement {
   int solve_for_residual() {
     I* const parameters = whole_.parameters;
     const I replaces = std::exchange(parameters[parameter::solution_replaces_rhs], 0);
-    parameters[parameter::spread] = 0;
+    parameters[parameter::spread] = NUQ_PDS_ON_FIRST;
     record_.vectors = {.b = residual_.data(), .x = correction_.data(), .inner = given_.inner};
     const int error = solve_once<T>(record_);
     record_.vectors = given_;
@@ -159,8 +161,6 @@ class spread_refinement {
 }  // namespace
 }  // namespace nuq::solver
 
-#define NUQ_SPREAD_REFINEMENT(name, step, T, I)                              \
-  extern "C" std::int32_t name(nuq::solver::distributed_record<I>* record) { \
-    return nuq::solver::spread_refinement<T, I>(*record).run();              \
-  }
+#define NUQ_SPREAD_REFINEMENT(name, step, T, I) \
+  extern "C" I name(nuq::solver::distributed_record<I>* record) { return nuq::solver::spread_refinement<T, I>(*record).run(); }
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_REFINEMENT, refinement, refine)

@@ -1,6 +1,8 @@
 // Right-hand sides on their way into the factor's order, and solutions on their way back. Process 0 moves them, since it is
 // where the caller's pieces are put together.
 
+#include <nuq/direct_solver.h>
+
 #include "direct_solver/distributed/spread/drivers.hpp"
 #include "direct_solver/solve/caller_order.hpp"
 #include "direct_solver/solve/solve_part.hpp"
@@ -23,7 +25,7 @@ class row_order {
     T* const inner = static_cast<T*>(vectors().inner);
     if (is_root()) {
       gather(threads(), shares(part_.first_read), rows(),
-             static_cast<const T*>(parameter(parameter::spread) > 0 ? vectors().together : vectors().b), inner);
+             static_cast<const T*>(parameter(parameter::spread) != NUQ_PDS_ON_FIRST ? vectors().together : vectors().b), inner);
       for (std::int64_t j = 0; j < columns_; ++j) std::fill_n(inner + j * n_, part_.first_read, T(0));
     }
     record_.processes.broadcast(inner, n_ * columns_);
@@ -32,13 +34,13 @@ class row_order {
 
   int return_x() const {
     const std::int64_t spread = parameter(parameter::spread);
-    T* const to = static_cast<T*>(spread == 2                                        ? vectors().together
+    T* const to = static_cast<T*>(spread == NUQ_PDS_ROWS_TO_ROWS                     ? vectors().together
                                   : parameter(parameter::solution_replaces_rhs) == 0 ? vectors().x
                                                                                      : vectors().b);
     if (is_root()) {
       scatter(threads(), shares(part_.first_written), rows(), static_cast<const T*>(vectors().inner), to);
     }
-    if (spread == 3) record_.processes.broadcast(to, n_ * columns_);
+    if (spread == NUQ_PDS_ROWS_TO_ALL) record_.processes.broadcast(to, n_ * columns_);
     return status::done;
   }
 
