@@ -68,7 +68,7 @@ enum {
   NUQ_PDS_DONE = 0,
   NUQ_PDS_INVALID = -1, /* an argument, or the order of the phases */
   NUQ_PDS_NO_MEMORY = -2,
-  NUQ_PDS_NOT_POSITIVE = -4,
+  NUQ_PDS_NOT_POSITIVE = -4, /* or a pivot that is zero or no number, even after its replacement */
   NUQ_PDS_DISK_FAILED = -11, /* full, or no such folder; the next factorisation tries again */
   NUQ_PDS_STOPPED = -13      /* by the progress handler, or a value isn't a number */
 };

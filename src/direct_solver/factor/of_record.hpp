@@ -80,6 +80,7 @@ class record_factorisation {
 // Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.
 template <class I, class Report>
 int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {
+  if (result == status::done && counts.unusable > 0) result = status::not_positive;
   set.replaced_pivots = counts.replaced;
   set.positive = counts.positive;
   set.negative = counts.negative;

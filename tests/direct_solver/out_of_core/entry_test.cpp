@@ -124,17 +124,22 @@ TEST_F(FactorOnDisk, SolvesForSeveralThreadsAtTheSameTime) {
 
 int keep_pivot(const void*, double*, const double*) { return 0; }
 
-TEST_F(FactorOnDisk, APivotThatStaysZeroIsAnError) {
-  user<double, std::int64_t> u(diagonal_pattern(9), 11);
-  u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
-  u.parameters[NUQ_PDS_SCALING] = 0;
-  u.values()[4] = 0;
-  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 1);
-  const auto usual = nuq_serv_set_zarelo_pivot(keep_pivot);
-  EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_NOT_POSITIVE);
-  nuq_serv_set_zarelo_pivot(usual);
-  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+TEST_F(FactorOnDisk, LikeOneInMemoryHasNoPivotThatStaysZero) {
+  for (int on_disk : {0, 1}) {
+    for (int kind : {-2, 11}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << (on_disk ? " on disk" : " in memory"));
+      user<double, std::int64_t> u(diagonal_pattern(9), kind);
+      u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+      u.parameters[NUQ_PDS_SCALING] = 0;
+      u.values()[4] = 0;
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 1);
+      const auto usual = nuq_serv_set_zarelo_pivot(keep_pivot);
+      EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_NOT_POSITIVE);
+      nuq_serv_set_zarelo_pivot(usual);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+    }
+  }
 }
 
 TEST_F(FactorOnDisk, NewValuesAndSeveralFactors) {

@@ -61,7 +61,7 @@ class disk_phases {
     const ooc_factor_call<T, I> call =
         buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
-    if (result == status::done && !has_usable_pivots(call)) result = status::not_positive;
+    if (result == status::done && counts.unusable > 0) result = status::not_positive;
     set_.replaced_pivots = counts.replaced;
     set_.positive = counts.positive;
     set_.negative = counts.negative;
@@ -89,15 +89,6 @@ class disk_phases {
     }
     if (system_.factor_count == 1) release_lists();
     return status::done;
-  }
-
-  // Not after a zero that the user's handler has left, or where everything is zero. Of the two numbers that stand for each
-  // Bunch-Kaufman pivot one may be zero.
-  bool has_usable_pivots(const ooc_factor_call<T, I>& call) const {
-    const bool pairs = call.rules.bunch_kaufman();
-    const T* const pivots = call.pivot_values();
-    return std::all_of(pivots, pivots + (pairs ? 2 : 1) * position{call.columns()},
-                       [&](const T& pivot) { return pivot - pivot == T(0) && (pairs || pivot != T(0)); });
   }
 
   void release_lists() {

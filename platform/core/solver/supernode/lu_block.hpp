@@ -15,7 +15,7 @@ real_of<T> pivot_size(T value) {
 template <class T>
 void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, real_of<T> smallest, pivot_counts& counts) {
   T& pivot = a[k * ld + k];
-  if (replace_small_pivot(pivot, smallest)) ++counts.replaced;
+  count_pivot(pivot, smallest, counts);
   const T inverse = T(1) / pivot;
   for (index_t i = k + 1; i < n; ++i) a[k * ld + i] *= inverse;
 }

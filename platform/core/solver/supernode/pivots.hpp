@@ -15,12 +15,14 @@ struct pivot_counts {
   std::int64_t replaced = 0;
   std::int64_t negative = 0;
   std::int64_t positive = 0;
+  std::int64_t unusable = 0;  // zero or not finite, after any replacement: there is no solution
 
   void add_sign(double pivot) { ++(pivot < 0 ? negative : positive); }
   pivot_counts& operator+=(const pivot_counts& other) {
     replaced += other.replaced;
     negative += other.negative;
     positive += other.positive;
+    unusable += other.unusable;
     return *this;
   }
 };
@@ -45,6 +47,12 @@ bool replace_small_pivot(T& pivot, double smallest) {
     pivot = T(static_cast<real_of<T>>(after));
   }
   return true;
+}
+
+template <class T>
+void count_pivot(T& pivot, double smallest, pivot_counts& counts) {
+  if (replace_small_pivot(pivot, smallest)) ++counts.replaced;
+  if (pivot == T(0) || pivot - pivot != T(0)) ++counts.unusable;
 }
 
 // Exchanges of one kind for a block of `width` rows: calls exchange(i, j), from 0, in the order of elimination or backwards.

@@ -132,7 +132,7 @@ class symmetric_block {
   void take_pivot(index_t k, const T* column) {
     T pivot = column[0];
     if (hermitian_) pivot = T(std::real(pivot));
-    if (replace_small_pivot(pivot, smallest_)) ++counts_.replaced;
+    count_pivot(pivot, smallest_, counts_);
     if (!is_complex<T> || hermitian_) counts_.add_sign(std::real(pivot));
     const T inverse = T(1) / pivot;
     for (index_t i = k + 1; i < n_; ++i) {
