@@ -67,6 +67,14 @@ class user {
     return result;
   }
 
+  // From now on one process gives all right-hand sides, whoever has the matrix.
+  void give_b_on(int process) {
+    const bool gives = all_.rank() == process;
+    parameters[NUQ_PDS_FIRST_ROW] = 1;
+    parameters[NUQ_PDS_LAST_ROW] = gives ? a_.n : 0;
+    b = gives ? whole_b_ : std::vector<T>();
+  }
+
   // Everyone with the part of x that it got; the others with 0.
   double error_of_x() {
     std::vector<T> whole(x.size());
@@ -177,6 +185,15 @@ TEST(SpreadSolver, WorksPhaseByPhaseAndReportsToEveryone) {
     u.parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_ALL;
     EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID) << "the solution doesn't fit in b";
   }
+}
+
+TEST(SpreadSolver, RightHandSidesMayStandElsewhereThanTheMatrix) {
+  const group all(MPI_COMM_WORLD);
+  user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ROWS_TO_ALL, held::by_rank, 2);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.give_b_on(all.size() - 1);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(u.error_of_x(), 10);
 }
 
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {

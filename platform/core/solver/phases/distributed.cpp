@@ -254,9 +254,9 @@ class pieces {
     record.folder = folder_for_factors();
     record.whole.rhs_count = wanted_.nrhs;
     std::copy_n(wanted_.parameters, parameter::count, record.whole.parameters);
-    // Process 0 gets the solution and hands it out.
+    // Process 0 has all right-hand sides, whose rows may be spread in another way than the matrix, and hands out the solution.
     record.whole.parameters[parameter::solution_replaces_rhs] = 0;
-    if (wanted_.spread != NUQ_PDS_ON_FIRST) record.whole.parameters[parameter::spread] = NUQ_PDS_ROWS_TO_FIRST;
+    record.whole.parameters[parameter::spread] = NUQ_PDS_ON_FIRST;
   }
 
   int run_in_place() {
@@ -279,7 +279,7 @@ class pieces {
       }
       if (!phases_.solution) return status::done;
       if (const int error = get_b(); error != status::done) return error;
-      record.vectors = {.step = phases_.step, .b = call_.b, .x = x_ ? x_.get() : call_.x, .together = b_.get()};
+      record.vectors = {.step = phases_.step, .b = b_ ? b_.get() : call_.b, .x = x_ ? x_.get() : call_.x};
       return system.template solve<T>(number);
     });
     for (const int place : written_parameters) call_.parameters[place] = record.whole.parameters[place];

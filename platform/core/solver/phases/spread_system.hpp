@@ -61,7 +61,7 @@ class spread_system {
     return error != status::done ? error : spread::factor<T, I>(&record_);
   }
 
-  // b comes in pieces or whole, as the record's parameters say; x is whole on process 0.
+  // b and x are whole on process 0.
   template <class T>
   int solve(I number) {
     take(number);
