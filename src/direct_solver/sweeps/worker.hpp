@@ -51,6 +51,10 @@ class solve_worker {
   N share_begin(N count, int rank) const {
     return static_cast<N>(std::int64_t{count} * rank / size_);
   }
+  columns_view<T> own_columns() const {
+    const index_t begin = share_begin(x_.count, rank_);
+    return {x_.values + begin * x_.ld, x_.ld, share_begin(x_.count, rank_ + 1) - begin};
+  }
   bool is_shared(const panel<T, I>& p) const {
     return size_ > 1 && p.below() * p.width >= least_shared_values && p.row_count - p.column_count >= size_;
   }
@@ -131,13 +135,14 @@ class solve_worker {
     meet();
   }
 
-  // The first thread solves, all share the rows below.
+  // A panel that all work on: each thread solves for its share of the columns, then for its share of the rows below.
   void forward_together(const panel<T, I>& p) {
     const panel_solve<T, I> solve = solve_with(p);
     const bool shared = is_shared(p);
-    if (rank_ == 0) solve.forward_own(x_);
-    if (shared) meet();
     if (!shared && rank_ != 0) return;
+    if (shared) meet();  // the first thread may still be at smaller panels
+    if (const columns_view<T> own = shared ? own_columns() : x_; own.count > 0) solve.forward_own(own);
+    if (shared) meet();
     const I below = p.row_count - p.column_count;
     const I begin = p.column_count + (shared ? share_begin(below, rank_) : 0);
     const I end = p.column_count + (shared ? share_begin(below, rank_ + 1) : below);
@@ -157,17 +162,18 @@ class solve_worker {
     meet();
   }
 
-  // All share the panel's columns, the first thread solves.
+  // The same the other way round.
   void backward_together(const panel<T, I>& p) {
     const panel_solve<T, I> solve = solve_with(p);
     if (is_shared(p)) {
       meet();
       solve.take_from_below(x_, share_begin(p.width, rank_), share_begin(p.width, rank_ + 1), buffer_);
       meet();
+      if (const columns_view<T> own = own_columns(); own.count > 0) solve.backward_own(own);
+      meet();
     } else if (rank_ == 0) {
-      solve.take_from_below(x_, 0, p.width, buffer_);
+      solve.backward(x_, buffer_);
     }
-    if (rank_ == 0) solve.backward_own(x_);
   }
 
   shared_solve<T, I>& shared_;

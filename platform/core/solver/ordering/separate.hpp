@@ -92,7 +92,8 @@ class separator_search {
     for (int k = 0; k < 2 * effort_; ++k) {
       grow(smallest, other);
       if (!through_edges) make_separator(smallest, other);
-      if (const auto quality = cut.improve(smallest, other, limit); k == 0 || quality < best) best = quality, std::swap(now, other);
+      const auto quality = cut.improve(smallest, other, limit);
+      if (k == 0 || quality < best) best = quality, std::swap(now, other);
     }
     for (int depth = depth_; depth-- > 0; std::swap(now, other)) {
       const graph<I>& fine = graph_at(g, depth);
