@@ -25,19 +25,19 @@ TEST(PayingThreads, GrowWithTheWorkInStepsThatATeamSurvives) {
   EXPECT_EQ(paying_threads(8, 0, 9000 * bytes_per_ns), 8);
 }
 
-TEST(TeamDelay, HoldsForAWhileAgainstShorterWork) {
+TEST(TeamDelay, HoldsAgainstShorterWorkAndLongerWhenItComesBack) {
   team_delay delay;
   EXPECT_FALSE(delay.exceeds(0));
-  for (const bool was_late_before : {false, true}) {
-    delay.start();
-    delay.note(team_delay::clock::now() - 1ms);
-    EXPECT_EQ(delay.exceeds(900'000), was_late_before);
-  }
-  EXPECT_FALSE(delay.exceeds(1e9));
-  const auto forgotten = team_delay::clock::now() + 1s;
-  while (delay.exceeds(1000) && team_delay::clock::now() < forgotten) {
-  }
-  EXPECT_LT(team_delay::clock::now(), forgotten);
+  const auto time_of_effect = [&] {
+    const auto start = delay.start();
+    delay.note(start - 2ms);
+    EXPECT_FALSE(delay.exceeds(1e9));
+    while (delay.exceeds(1000'000) && team_delay::clock::now() < start + 10s) {
+    }
+    return team_delay::clock::now() - start;
+  };
+  EXPECT_LT(time_of_effect(), 10s);
+  EXPECT_GE(time_of_effect(), 40ms);
 }
 
 }  // namespace

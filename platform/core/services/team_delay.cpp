@@ -1,3 +1,23 @@
 #include "threading/team_delay.hpp"
 
 constinit nuq::team_delay nuq_core_team_delay;
+
+namespace nuq {
+
+void team_delay::count_start() {
+  const int left = starts_to_watch_.load(std::memory_order_relaxed) - 1;
+  starts_to_watch_.store(left, std::memory_order_relaxed);
+  was_late_before_.store(left > 0, std::memory_order_relaxed);
+}
+
+// On idle cores, too, a team starts late now and then. Where cores are busy, another late start follows soon: then it takes
+// longer until a team is tried again.
+void team_delay::remember(clock::duration delay, clock::time_point now) {
+  constexpr int watched_starts = 16;
+  const int times = was_late_before_.load(std::memory_order_relaxed) ? 20 : 2;
+  starts_to_watch_.store(watched_starts + 1, std::memory_order_relaxed);
+  length_.store(delay.count(), std::memory_order_relaxed);
+  end_.store((now + times * delay).time_since_epoch().count(), std::memory_order_relaxed);
+}
+
+}  // namespace nuq
