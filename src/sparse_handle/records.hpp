@@ -89,6 +89,9 @@ struct storage_record : storage_shape<I>, storage_arrays<T, I> {
   bool sorted = false;                   // known to be: indices never fall within a line
   record_ptr<diagonal_data<T, I>> diagonal = {};
   record_ptr<optimized_data<T, I>> optimized = {};
+  storage_arrays<T, I> replaced = {};  // the caller's, while a packed or sorted copy stands in their place
+
+  const storage_arrays<T, I>& given() const { return replaced.starts ? replaced : *this; }
 
   std::int64_t entries() const {
     const std::int64_t lines = this->lines();
@@ -157,6 +160,14 @@ struct typed_handle : sparse_matrix_handle<I> {
   record_ptr<storage_record<T, I>> triangle[2] = {};
 
   record_ptr<sparse_qr_record<T, I>> qr = {};
+
+  // Before any change of the matrix, and after the caller has changed it himself: what he sees is what counts.
+  void return_to_given_arrays() {
+    if (!storage || !storage->replaced.starts) return;
+    static_cast<storage_arrays<T, I>&>(*storage) = std::move(storage->replaced);
+    storage->sorted = false;
+    drop_derived();
+  }
 
   // After any change of the values or of their order: old copies would give old results.
   void drop_derived() {

@@ -84,6 +84,38 @@ TYPED_TEST(HandleLife, NewValuesReplaceAllOrNone) {
   }
 }
 
+// Where an analysis sorts a copy of the caller's arrays, they remain the matrix.
+TYPED_TEST(HandleLife, TheCallerMayChangeArraysThatWereAnalysed) {
+  NUQ_HANDLE_TYPES;
+  auto expected = some_entries<T>(6, 6, 1);
+  for (index_t i = 0; i < 6; ++i) expected(i, i) = T{3};
+  matrix_under_test<T, I> a(expected, {.gaps = true, .repeated = false});
+  const auto analyse = [&] {
+    const nuq_sparse_descriptor lower{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+    ASSERT_EQ(call::set_sv_hint(a.handle(), NUQ_SPARSE_AS_IS, lower, 100), 0);
+    ASSERT_EQ(call::optimize(a.handle()), 0);
+    ASSERT_NE(a.records().storage->values.get(), a.values.data());
+  };
+  analyse();
+  for (T& value : a.values) value += value;
+  for (index_t i = 0; i < 36; ++i) expected(i % 6, i / 6) += expected(i % 6, i / 6);
+  a.accept_changes();
+  EXPECT_EQ(call::update_values(a.handle(), 0, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(dense_of<T>(a.handle()), expected);
+
+  analyse();
+  int base;
+  I rows, columns, *starts, *ends, *indices;
+  T* values;
+  EXPECT_EQ(call::export_csr(a.handle(), &base, &rows, &columns, &starts, &ends, &indices, &values), 0);
+  EXPECT_EQ(values, a.values.data());
+  expected(1, 1) = T(9);
+  EXPECT_EQ(call::set_value(a.handle(), 1, 1, T(9)), 0);
+  EXPECT_EQ(dense_of<T>(a.handle()), expected);
+  EXPECT_FALSE(a.keeps_arrays());
+  a.accept_changes();
+}
+
 // What `optimize` does with the answers of an inspector, here one of the test's own.
 TYPED_TEST(HandleLife, HintsReachTheirInspector) {
   NUQ_HANDLE_TYPES;

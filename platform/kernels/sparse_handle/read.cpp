@@ -32,10 +32,11 @@ void hand_out(const storage_record<T, I>& record, int* base, I* rows, I* columns
   *base = static_cast<int>(record.base);
   *rows = record.rows;
   *columns = record.columns;
-  *starts = record.starts.get();
-  *ends = record.ends();
-  *indices = record.indices.get();
-  *values = record.values.get();
+  const storage_arrays<T, I>& arrays = record.given();
+  *starts = arrays.starts.get();
+  *ends = arrays.ends();
+  *indices = arrays.indices.get();
+  *values = arrays.values.get();
 }
 
 template <class T, class I, storage_format format>

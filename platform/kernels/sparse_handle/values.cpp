@@ -70,6 +70,7 @@ void for_each_match(const typed_handle<T, I>& matrix, request_list list, const U
 // All or none. An entry that is stored as several summands has the value in the first, the others become 0.
 template <class T, class I>
 int replace(typed_handle<T, I>& matrix, request_list list, const T* values) {
+  matrix.return_to_given_arrays();
   for (request* r = list.first; r != list.last; ++r) {
     const std::int64_t base = matrix.one_based, order = matrix.coo ? 1 : matrix.storage->block_size;
     r->row -= base;
@@ -125,6 +126,7 @@ int update_values(sparse_matrix_handle<I>* handle, I count, const I* rows, const
   if (count < 0) return NUQ_SPARSE_INVALID;
   if (count == 0) {
     // The caller has written into his arrays, perhaps indices too.
+    matrix->return_to_given_arrays();
     matrix->drop_derived();
     if (matrix->storage) matrix->storage->sorted = false;
     return NUQ_SPARSE_SUCCESS;

@@ -10,6 +10,7 @@ template <class T, class I>
 int order(typed_handle<T, I>& handle) {
   if (handle.format == storage_format::coo) return NUQ_SPARSE_NOT_SUPPORTED;
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
+  handle.return_to_given_arrays();
   if (is_sorted(view_of(*handle.storage))) return NUQ_SPARSE_SUCCESS;
   sort_lines(*handle.storage);
   handle.drop_derived();

@@ -36,12 +36,15 @@ storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
   return {std::move(starts), {}, std::move(indices), std::move(values)};
 }
 
-// Gives the record such arrays, which it owns, in place of those that it has. False when memory is short.
+// Gives the record such arrays, which it owns, in place of those that it has. Those of a caller are kept in mind: he may change
+// them. False when memory is short.
 template <class T, class I>
 bool renew_arrays(storage_record<T, I>& record) {
   storage_arrays<T, I> copy = packed_copy(record);
   if (!copy.starts) return false;
-  static_cast<storage_arrays<T, I>&>(record) = std::move(copy);
+  storage_arrays<T, I>& arrays = record;
+  if (!arrays.indices.is_owned()) record.replaced = std::move(arrays);
+  arrays = std::move(copy);
   record.diagonal.reset();  // it names places in the arrays
   return true;
 }
