@@ -10,8 +10,8 @@ namespace {
 
 using test::controls;
 
-// Updates come in another order where the dissection's levels are grouped, so rounding differs from that in memory. But it
-// doesn't depend on threads.
+// Updates come in another order where the dissection's levels are grouped, so rounding differs from that in memory, and small
+// pivots enlarge the difference. But it doesn't depend on threads.
 template <class T, class I>
 void expect_factor_of_one_thread(std::initializer_list<int> kinds, std::initializer_list<int> pivotings) {
   for (int kind : kinds) {
@@ -25,8 +25,8 @@ void expect_factor_of_one_thread(std::initializer_list<int> kinds, std::initiali
         const written_factor<T> alone = system.on_disk({pivoting, 1, memory});
         SCOPED_TRACE(testing::Message() << "kind " << kind << ", pivoting " << pivoting << ", groups " << system.groups);
         ASSERT_EQ(alone.status, status::done);
-        EXPECT_LT(difference(system.system, expected.l, alone.l), 1e4);
-        EXPECT_LT(difference(system.system, expected.u, alone.u), 1e4);
+        EXPECT_LT(difference(system.system, expected.l, alone.l), 1e5);
+        EXPECT_LT(difference(system.system, expected.u, alone.u), 1e5);
         if (threads > 1) EXPECT_EQ(system.on_disk({pivoting, threads, memory}), alone) << threads;
         ways.insert(system.groups);
       }

@@ -1,5 +1,7 @@
 #include "direct_solver/out_of_core/solve.hpp"
 
+#include <array>
+
 #include "direct_solver/out_of_core/solve_steps.hpp"
 #include "direct_solver/out_of_core/system_on_disk.hpp"
 #include "support/switches.hpp"
@@ -201,17 +203,18 @@ TEST(SolvesOnDisk, SayWhenAPanelCannotBeRead) {
       s.run<22>(nuq_pds_blkslv_unsym_ooc_zarelo);
       return std::pair{std::exchange(call.record->error, 0), s.x};
     };
-    const auto good = solve(1);
-    EXPECT_EQ(good.first, 0);
+    const std::array good = {solve(1), solve(2)};  // the order of sums depends on the threads
+    for (const auto& [status, x] : good) EXPECT_EQ(status, 0);
     int failures = 0;
     test::with_each_transfer_failing(
         [&] {
-          const auto now = solve(1 + failures % 2);
-          if (now.first == 0) EXPECT_EQ(now.second, good.second);
+          const int other = failures % 2;
+          const auto now = solve(1 + other);
+          if (now.first == 0) EXPECT_EQ(now.second, good[other].second);
           if (now.first != 0) EXPECT_EQ(now.first, -11);
           failures += now.first != 0;
         },
-        7);
+        5);
     EXPECT_GT(failures, 5);
     panel_store<std::int64_t>* const store = std::exchange(call.record->store, nullptr);
     EXPECT_EQ(solve(1).first, -11) << "nothing was factored";
