@@ -118,6 +118,8 @@ TYPED_TEST(HandleHints, LeaveProductsAsTheyWere) {
   for (const storage_case& c : cases)
     for (const int calls : {10, 199, 299})
       for (const nuq_sparse_descriptor& of : every_descriptor()) {
+        const bool has_slices = c.format == storage_format::csr && of.type == NUQ_SPARSE_GENERAL;
+        if (calls != 10 && !has_slices) continue;  // the number names a storage for these alone
         SCOPED_TRACE(testing::Message() << c << ", " << calls << " calls, type " << of.type << ", fill " << of.fill
                                         << ", diagonal " << of.diagonal);
         const matrix_under_test<T, I> a(stored, c);

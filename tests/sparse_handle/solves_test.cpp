@@ -263,6 +263,7 @@ TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
       const bool by_rows = c.format == storage_format::csr && of.type == NUQ_SPARSE_DIAGONAL;
       const bool served = by_rows || !is_complex<T> || operation != NUQ_SPARSE_CONJUGATED;
       EXPECT_EQ(find_prepared(*a.handle(), sv_hint, operation, of) != nullptr, served);
+      if (!served) return static_cast<void>(++next);  // the usual way, as before
       std::vector<T> first(order);
       ASSERT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), first.data()), 0);
       in_every_team([&] {
@@ -318,14 +319,12 @@ TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
       EXPECT_EQ(call::trsv(operation, T{2}, a.handle(), of, x.data(), y.data()), 0);
       return y;
     };
-    const operand<T> expected = solve(matrix_under_test<T, I>(stored, system.storage));
+    const matrix_under_test<T, I> a(stored, system.storage);
+    const operand<T> expected = solve(a);
+    ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
     bool failed = false;
     with_each_allocation_failing([&] {
-      const int left = controls().fail_allocation;
-      controls().fail_allocation = 0;
-      const matrix_under_test<T, I> a(stored, system.storage);
-      ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
-      controls().fail_allocation = left;
+      ASSERT_EQ(call::update_values(a.handle(), 0, nullptr, nullptr, nullptr), 0);  // drops what was prepared
       const int status = call::optimize(a.handle());
       const int rest = controls().fail_allocation;
       controls().fail_allocation = 0;

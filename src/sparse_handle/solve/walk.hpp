@@ -69,7 +69,6 @@ class graph_walk {
   const task_graph<I>& graph_;
   bool forward_;
   work_array<own_line> reached_;
-  alignas(64) std::atomic<index_t> next_ = 0;
 };
 
 }  // namespace nuq
