@@ -14,8 +14,8 @@ namespace nuq {
 enum class storage_format { coo, csr, csc, bsr };
 enum class value_type { real_double, real_single, complex_double, complex_single };
 template <class T>
-inline constexpr value_type value_type_of = static_cast<value_type>((is_complex<T> ? 2 : 0) +
-                                                                    (sizeof(real_of<T>) == 4 ? 1 : 0));
+inline constexpr value_type value_type_of =
+    static_cast<value_type>((is_complex<T> ? 2 : 0) + (sizeof(real_of<T>) == 4 ? 1 : 0));
 
 // What the analyses of a record make and keep on it. Each kind of record is defined beside the analysis that fills it.
 template <class I>

@@ -171,6 +171,21 @@ TYPED_TEST(HandleSmoothers, BlockStepsAreTwoSweepsOverBlocks) {
     ASSERT_EQ(status, 0);
     expect_close(x, expected);
 
+    // The same rows behind another one, which isn't the handle's.
+    auto starts = a.starts, columns = a.indices;
+    auto values = a.values;
+    for (I& start : starts) ++start;
+    columns.insert(columns.begin(), 0);
+    values.insert(values.begin(), block_size * block_size, T{55});
+    sparse_matrix_handle<I>* later = nullptr;
+    ASSERT_EQ(call::create_bsr(&later, 0, NUQ_SPARSE_ROW_MAJOR, 6, 6, static_cast<I>(block_size), starts.data(),
+                               starts.data() + 1, columns.data(), values.data()),
+              0);
+    x = fractions<T>(order, 2);
+    EXPECT_EQ(call::lu_smoother(10, later, general, added.data(), inverses.data(), x.data(), b.data()), 0);
+    call::destroy(later);
+    expect_close(x, expected);
+
     // With D, the solution of (A - D) * x = b stays where it is.
     for (index_t i = 0; i < order * block_size; ++i) added[i] = T(i % 3) / real_of<T>(4);
     std::vector<T> right_hand_side(order);

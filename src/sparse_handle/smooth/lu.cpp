@@ -26,15 +26,28 @@ int lu_smoother_step(NUQ_SPARSE_ARGS_lu_step(T, I)) {
   const work_array<T> rest = make_work<T>(length), correction = make_work<T>(length);
   if (!rest || !correction) return NUQ_SPARSE_NO_MEMORY;
 
+  // The kernels take the first row's start for the index base. It is another number where a handle stands on the later rows of
+  // a larger matrix.
+  const index_t before = index_t{a.starts[0]} - a.base;
+  const T* const values = a.values.get() + before * a.block_elements();
+  const I *const indices = a.indices.get() + before, *starts = a.starts.get();
+  work_array<I> starts_from_base;
+  if (before != 0) {
+    starts_from_base = make_work<I>(a.rows + 1);
+    if (!starts_from_base) return NUQ_SPARSE_NO_MEMORY;
+    for (index_t row = 0; row <= a.rows; ++row) starts_from_base[row] = static_cast<I>(starts[row] - before);
+    starts = starts_from_base.get();
+  }
+
   using kernels = smoother_kernels<T, I>;
-  const int status = xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x,
-                                        rest.get(), nullptr, a.base, a.block_layout, T{-1}, T{0});
+  const int status = xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, starts, indices, values, x, rest.get(), nullptr,
+                                        a.base, a.block_layout, T{-1}, T{0});
   if (status) return status;
   kernels::add_blocks(0, a.rows, a.block_size, added, x, b, rest.get());
-  kernels::solve_lower_blocks(0, a.rows, inverses, a.block_size, a.block_layout, a.values.get(), a.starts.get(),
-                              a.indices.get(), rest.get(), correction.get());
-  return kernels::solve_upper_blocks(0, a.rows, a.columns, inverses, a.block_size, a.block_layout, a.values.get(),
-                                     a.starts.get(), a.indices.get(), correction.get(), x);
+  kernels::solve_lower_blocks(0, a.rows, inverses, a.block_size, a.block_layout, values, starts, indices, rest.get(),
+                              correction.get());
+  return kernels::solve_upper_blocks(0, a.rows, a.columns, inverses, a.block_size, a.block_layout, values, starts, indices,
+                                     correction.get(), x);
 }
 
 template <class T, class I>
