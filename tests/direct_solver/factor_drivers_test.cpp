@@ -194,6 +194,17 @@ TEST(FactorDrivers, GiveOneThreadsFactorComplexSingle) {
   expect_same_factor<cfloat, std::int64_t>({4, -4, 6, 13}, NUQ_DRIVERS(nuq_pds_sp_, cmplx));
 }
 
+// The other integers, one kind each.
+TEST(FactorDrivers, GiveOneThreadsFactorInTheOtherBuilds) {
+  const int before = omp_get_dynamic();
+  omp_set_dynamic(1);
+  expect_same_factor<double, std::int32_t>({11}, NUQ_DRIVERS(nuq_pds_lp64_, real));
+  expect_same_factor<float, std::int64_t>({-2}, NUQ_DRIVERS(nuq_pds_sp_, real));
+  expect_same_factor<cdouble, std::int64_t>({6}, NUQ_DRIVERS(nuq_pds_, cmplx));
+  expect_same_factor<cfloat, std::int32_t>({-4}, NUQ_DRIVERS(nuq_pds_lp64_sp_, cmplx));
+  omp_set_dynamic(before);
+}
+
 TEST(FactorDrivers, WorkInsideACallersRegionAndInAnyValidOrder) {
   system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 2, storage::scalar, 1);
 #pragma omp parallel num_threads(2)
@@ -235,41 +246,66 @@ TEST(FactorDrivers, StopWhenTheHandlerAsks) {
 }
 
 // Two threads of one group share the leaves first, then the separators.
-TEST(FactorDrivers, FactorRangesOfPanelsInsideACallersRegion) {
-  system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 11, storage::scalar, 1);
+template <class T, class I, class Core, class... Blocks>
+void expect_factor_by_ranges(system_to_factor<T, I>& system, Core* core, Blocks... of_blocks) {
   auto& r = system.record;
-  const double smallest = solver::smallest_pivot(r.scaling.values<double>() != nullptr ? 1.0 : 2.0);
-  std::fill_n(r.factored.values.values<double>(), r.value_count, NAN);
+  const auto* const scaling = r.scaling.template values<real_of<T>>();
+  const real_of<T> smallest =
+      solver::smallest_pivot(scaling != nullptr ? 1 : largest_size(system.matrix.values.data(), r.entries));
+  T* const l = r.factored.values.template values<T>();
+  std::fill_n(l, r.value_count, T(NAN));
   nuq_barrier group_barrier, team_barrier;
-  std::vector<std::int64_t> done(r.supernode_count), next(1), slots(2);
-  std::int64_t error = 0, work_done = 0;
+  std::vector<I> done(r.supernode_count);
+  std::vector<std::int64_t> next(1), slots(2);
+  std::int64_t work_done = 0;
+  I error = 0;
   std::int32_t percent = 0;
-  const std::int64_t last_leaf = r.tree[2 * r.part_count] - 1;
+  const I last_leaf = r.tree[2 * r.part_count] - 1, has_u = is_unsymmetric(r.kind);
 #pragma omp parallel num_threads(2)
   {
     std::vector<std::int64_t> map(r.order), places(r.order);
-    std::vector<double> work(r.work_length);
-    std::int64_t counts[3] = {};
-    const std::int64_t thread = omp_get_thread_num(), threads = omp_get_num_threads();
-    for (const auto& [first, last] : {std::pair{std::int64_t{1}, last_leaf}, std::pair{last_leaf + 1, r.supernode_count}}) {
-      nuq_pds_blklcore_omp_hcx_real(
-          0, &group_barrier, &team_barrier, 0, slots.data(), 1, thread, 0, next.data(), r.order, r.row_start.data(),
-          r.rows.data(), r.column_start.data(), r.factored.values.values<double>(), r.u_column_start.data(),
-          r.factored.u_values.values<double>(), map.data(), places.data(), r.work_length, work.data(), r.has_updates.data(),
-          r.update_start.data(), r.column_supernode.data(), r.first_column.data(), &error, r.update_source.data(),
-          r.update_rows.data(), first, last, 1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), 1,
-          &counts[2], &counts[1], threads, 1, nullptr, done.data(), 1, solver::other_factor, 1,
-          r.scaling.values<double>() != nullptr, system.matrix.values.data(), r.scaling.values<double>(),
-          r.map_column_start.data(), r.map_target.data(), r.u_map_column_start.data(), r.u_map_target.data(),
-          r.entry_column.data(), r.map_source.data(), r.map_scale_index.data(), r.permutation.data(),
-          system.order_of_work.data(), r.parent.data(), 0, 1, 0, r.total_work, &work_done, &percent, smallest);
+    std::vector<T> work(r.work_length);
+    I counts[3] = {};
+    const I thread = omp_get_thread_num(), threads = omp_get_num_threads();
+    for (const auto& [first, last] : {std::pair{I{1}, last_leaf}, std::pair{I(last_leaf + 1), r.supernode_count}}) {
+      core(0, &group_barrier, &team_barrier, 0, slots.data(), 1, thread, 0, next.data(), r.order, r.row_start.data(),
+           r.rows.data(), r.column_start.data(), l, r.u_column_start.data(), r.factored.u_values.template values<T>(),
+           map.data(), places.data(), static_cast<I>(r.work_length), work.data(), r.has_updates.data(), r.update_start.data(),
+           r.column_supernode.data(), r.first_column.data(), &error, r.update_source.data(), r.update_rows.data(), first, last,
+           1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), 1, &counts[2], &counts[1], threads, 1,
+           nullptr, done.data(), has_u, factor_kind(r.kind), conj_sign(r.kind), scaling != nullptr, system.matrix.values.data(),
+           scaling, r.map_column_start.data(), r.map_target.data(), r.u_map_column_start.data(), r.u_map_target.data(),
+           r.entry_column.data(), r.map_source.data(), r.map_scale_index.data(), r.permutation.data(),
+           system.order_of_work.data(), r.parent.data(), 0, 1, 0, r.total_work, &work_done, &percent, of_blocks..., smallest);
 #pragma omp barrier
     }
   }
   EXPECT_EQ(error, 0);
   EXPECT_EQ(work_done, r.total_work);
-  const double* const l = r.factored.values.values<double>();
   EXPECT_EQ(std::vector(l, l + r.value_count), system.expected.l);
+}
+
+template <class T, class I, class Core, class CoreInBlocks>
+void expect_factor_by_ranges(Core* core, CoreInBlocks* core_in_blocks) {
+  system_to_factor<T, I> scalars(grid_pattern(9, 8, 7), is_complex<T> ? 13 : 11, storage::scalar, 1);
+  expect_factor_by_ranges(scalars, core);
+  system_to_factor<T, I> blocks(grid_pattern(13, 11), is_complex<T> ? 13 : 11, storage::blocks_that_differ, 1);
+  auto& r = blocks.record;
+  const auto position_of = [](const auto& array) { return static_cast<const std::int64_t*>(array.data()); };
+  expect_factor_by_ranges(blocks, core_in_blocks, position_of(r.block_value_start), position_of(r.block_row_offset),
+                          position_of(r.block_entry_offset), position_of(r.block_start));
+}
+#define NUQ_CORES(build, kind) build##blklcore_omp_hcx_##kind, build##blklcore_omp_hcx_vbsr_##kind
+
+TEST(FactorDrivers, FactorRangesOfPanelsInsideACallersRegion) {
+  expect_factor_by_ranges<double, std::int64_t>(NUQ_CORES(nuq_pds_, real));
+  expect_factor_by_ranges<double, std::int32_t>(NUQ_CORES(nuq_pds_lp64_, real));
+  expect_factor_by_ranges<float, std::int64_t>(NUQ_CORES(nuq_pds_sp_, real));
+  expect_factor_by_ranges<float, std::int32_t>(NUQ_CORES(nuq_pds_lp64_sp_, real));
+  expect_factor_by_ranges<cdouble, std::int64_t>(NUQ_CORES(nuq_pds_, cmplx));
+  expect_factor_by_ranges<cdouble, std::int32_t>(NUQ_CORES(nuq_pds_lp64_, cmplx));
+  expect_factor_by_ranges<cfloat, std::int64_t>(NUQ_CORES(nuq_pds_sp_, cmplx));
+  expect_factor_by_ranges<cfloat, std::int32_t>(NUQ_CORES(nuq_pds_lp64_sp_, cmplx));
 }
 
 // The whole matrix in the factor's order, after `count` steps of elimination.
