@@ -185,6 +185,11 @@ TEST(Dispatcher, KeepsTheCallersOrder) {
   expect_solutions<float, std::int32_t>({2, -2, 11}, nuq_pds_lp64_sp_sssslv_thr_zarelo);
   expect_solutions<cdouble, std::int32_t>({4, -4, 6, 13}, nuq_pds_lp64_sssslv_thr_zarelo);
   expect_solutions<cfloat, std::int64_t>({4, -4, 6, 13}, nuq_pds_sp_sssslv_thr_zarelo);
+  // The other integers, one kind each.
+  expect_solutions<double, std::int32_t>({11}, nuq_pds_lp64_sssslv_thr_zarelo);
+  expect_solutions<float, std::int64_t>({-2}, nuq_pds_sp_sssslv_thr_zarelo);
+  expect_solutions<cdouble, std::int64_t>({6}, nuq_pds_sssslv_thr_zarelo);
+  expect_solutions<cfloat, std::int32_t>({-4}, nuq_pds_lp64_sp_sssslv_thr_zarelo);
 }
 
 TEST(Dispatcher, SolvesLargeSystemsOnThreads) {

@@ -200,6 +200,11 @@ TEST(Ranges, GiveOneThreadsSolution) {
   expect_one_threads_solution<float, std::int32_t>({2, -2, 11}, NUQ_RANGES(nuq_pds_lp64_sp_, real));
   expect_one_threads_solution<cdouble, std::int32_t>({4, -4, 6, 13}, NUQ_RANGES(nuq_pds_lp64_, cmplx));
   expect_one_threads_solution<cfloat, std::int64_t>({4, -4, 6, 13}, NUQ_RANGES(nuq_pds_sp_, cmplx));
+  // The other integers, one kind each.
+  expect_one_threads_solution<double, std::int32_t>({11}, NUQ_RANGES(nuq_pds_lp64_, real));
+  expect_one_threads_solution<float, std::int64_t>({-2}, NUQ_RANGES(nuq_pds_sp_, real));
+  expect_one_threads_solution<cdouble, std::int64_t>({6}, NUQ_RANGES(nuq_pds_, cmplx));
+  expect_one_threads_solution<cfloat, std::int32_t>({-4}, NUQ_RANGES(nuq_pds_lp64_sp_, cmplx));
 }
 
 TEST(Ranges, LoseNoChangesOfThreadsThatAddAtOnce) {

@@ -232,13 +232,20 @@ TEST(Solves, GiveOneThreadsSolutionComplexDouble) {
 TEST(Solves, GiveOneThreadsSolutionComplexSingle) {
   expect_one_threads_solution<cfloat, std::int64_t>({4, -4, 6, 13}, NUQ_SOLVES(nuq_pds_sp_, cmplx));
 }
+// The other integers, one kind each.
+TEST(Solves, GiveOneThreadsSolutionInTheOtherBuilds) {
+  expect_one_threads_solution<double, std::int32_t>({11}, NUQ_SOLVES(nuq_pds_lp64_, real));
+  expect_one_threads_solution<float, std::int64_t>({-2}, NUQ_SOLVES(nuq_pds_sp_, real));
+  expect_one_threads_solution<cdouble, std::int64_t>({6}, NUQ_SOLVES(nuq_pds_, cmplx));
+  expect_one_threads_solution<cfloat, std::int32_t>({-4}, NUQ_SOLVES(nuq_pds_lp64_sp_, cmplx));
+}
 
 #define NUQ_ONE_THREAD(build, equation) \
   build##blkslv_ll_##equation, build##blkslv_ll_bsr_##equation, build##blkslv_ll_vbsr_##equation
 #define NUQ_ON_TREE(build, equation) \
   build##blkslv_tl_##equation, build##blkslv_tl_bsr_##equation, build##blkslv_tl_vbsr_##equation
-#define NUQ_REAL(equation) NUQ_ONE_THREAD(nuq_pds_, equation##_real), NUQ_ON_TREE(nuq_pds_, equation##_real)
-#define NUQ_COMPLEX(equation) NUQ_ONE_THREAD(nuq_pds_lp64_, equation##_cmplx)
+#define NUQ_REAL(build, equation) NUQ_ONE_THREAD(build, equation##_real), NUQ_ON_TREE(build, equation##_real)
+#define NUQ_COMPLEX(build, equation) NUQ_ONE_THREAD(build, equation##_cmplx)
 
 template <class T, class I>
 void expect_one_vector_solutions(std::initializer_list<one_vector_solves<T, I>> table) {
@@ -251,27 +258,36 @@ void expect_one_vector_solutions(std::initializer_list<one_vector_solves<T, I>> 
   }
 }
 
-TEST(Solves, OfOneVectorHaveTheirNamesRealDouble) {
-  expect_one_vector_solutions<double, std::int64_t>({{2, 1, 0, NUQ_REAL(posdef)},
-                                                     {-2, 1, 0, NUQ_REAL(undef_di)},
-                                                     {-2, 0, 0, NUQ_REAL(undef_bk)},
-                                                     {11, 1, 0, NUQ_REAL(unsym_n)},
-                                                     {11, 1, 1, NUQ_REAL(unsym_t)}});
+#define NUQ_REAL_TABLE(build)                                                                                         \
+  {                                                                                                                   \
+    {2, 1, 0, NUQ_REAL(build, posdef)}, {-2, 1, 0, NUQ_REAL(build, undef_di)}, {-2, 0, 0, NUQ_REAL(build, undef_bk)}, \
+        {11, 1, 0, NUQ_REAL(build, unsym_n)}, {                                                                       \
+      11, 1, 1, NUQ_REAL(build, unsym_t)                                                                              \
+    }                                                                                                                 \
+  }
+#define NUQ_COMPLEX_TABLE(build)                                                                \
+  {                                                                                             \
+    {4, 1, 0, NUQ_COMPLEX(build, posdef_n)}, {4, 1, 1, NUQ_COMPLEX(build, posdef_t)},           \
+        {-4, 1, 0, NUQ_COMPLEX(build, undef_di_n)}, {-4, 1, 1, NUQ_COMPLEX(build, undef_di_t)}, \
+        {-4, 0, 0, NUQ_COMPLEX(build, undef_bk_n)}, {-4, 0, 1, NUQ_COMPLEX(build, undef_bk_t)}, \
+        {6, 1, 0, NUQ_COMPLEX(build, sym_di_n)}, {6, 1, 2, NUQ_COMPLEX(build, sym_di_ct)},      \
+        {6, 0, 0, NUQ_COMPLEX(build, sym_bk_n)}, {6, 0, 2, NUQ_COMPLEX(build, sym_bk_ct)},      \
+        {13, 1, 0, NUQ_COMPLEX(build, unsym_n)}, {13, 1, 1, NUQ_COMPLEX(build, unsym_t)}, {     \
+      13, 1, 2, NUQ_COMPLEX(build, unsym_ct)                                                    \
+    }                                                                                           \
+  }
+
+TEST(Solves, OfOneVectorHaveTheirNamesReal) {
+  expect_one_vector_solutions<double, std::int64_t>(NUQ_REAL_TABLE(nuq_pds_));
+  expect_one_vector_solutions<double, std::int32_t>(NUQ_REAL_TABLE(nuq_pds_lp64_));
+  expect_one_vector_solutions<float, std::int64_t>(NUQ_REAL_TABLE(nuq_pds_sp_));
+  expect_one_vector_solutions<float, std::int32_t>(NUQ_REAL_TABLE(nuq_pds_lp64_sp_));
 }
-TEST(Solves, OfOneVectorHaveTheirNamesComplexDouble) {
-  expect_one_vector_solutions<cdouble, std::int32_t>({{4, 1, 0, NUQ_COMPLEX(posdef_n)},
-                                                      {4, 1, 1, NUQ_COMPLEX(posdef_t)},
-                                                      {-4, 1, 0, NUQ_COMPLEX(undef_di_n)},
-                                                      {-4, 1, 1, NUQ_COMPLEX(undef_di_t)},
-                                                      {-4, 0, 0, NUQ_COMPLEX(undef_bk_n)},
-                                                      {-4, 0, 1, NUQ_COMPLEX(undef_bk_t)},
-                                                      {6, 1, 0, NUQ_COMPLEX(sym_di_n)},
-                                                      {6, 1, 2, NUQ_COMPLEX(sym_di_ct)},
-                                                      {6, 0, 0, NUQ_COMPLEX(sym_bk_n)},
-                                                      {6, 0, 2, NUQ_COMPLEX(sym_bk_ct)},
-                                                      {13, 1, 0, NUQ_COMPLEX(unsym_n)},
-                                                      {13, 1, 1, NUQ_COMPLEX(unsym_t)},
-                                                      {13, 1, 2, NUQ_COMPLEX(unsym_ct)}});
+TEST(Solves, OfOneVectorHaveTheirNamesComplex) {
+  expect_one_vector_solutions<cdouble, std::int64_t>(NUQ_COMPLEX_TABLE(nuq_pds_));
+  expect_one_vector_solutions<cdouble, std::int32_t>(NUQ_COMPLEX_TABLE(nuq_pds_lp64_));
+  expect_one_vector_solutions<cfloat, std::int64_t>(NUQ_COMPLEX_TABLE(nuq_pds_sp_));
+  expect_one_vector_solutions<cfloat, std::int32_t>(NUQ_COMPLEX_TABLE(nuq_pds_lp64_sp_));
 }
 
 }  // namespace
