@@ -216,19 +216,46 @@ TEST(Dispatcher, ReportsMissingMemory) {
   }
 }
 
-// Two rows of a transposed system: they go through both permutations, and no other row may change.
-TEST(Dispatcher, ScattersTheLastRowsInPlace) {
-  const std::int64_t n = 4, kind = 11, columns = 1, in_place = 0, yes = 1, no = 0, first = 3;
-  const std::int64_t permutation[] = {2, 1, 4, 3}, exchanged[] = {3, 4, 2, 1};
-  const double scaling[] = {1, 2, 3, 4, 5, 6, 7, 8};
-  for (auto* scatter : {nuq_pds_psol_bwscat_zarelo, nuq_pds_psol_bwscat_zarelo_hcx}) {
-    std::int64_t threads = 3;
-    std::vector<double> inner{10, 20, 30, 40}, work(4, NAN);
-    scatter(&in_place, &threads, &n, &kind, &columns, inner.data(), nullptr, work.data(), permutation, scaling, exchanged,
-            &columns, &yes, &no, &first, &yes);
-    EXPECT_EQ(inner, (std::vector<double>{30 * 5, 40 * 6, 30, 40}));
-    EXPECT_EQ(threads, scatter == nuq_pds_psol_bwscat_zarelo ? 1 : 3);
+template <class T, class I>
+struct ways_to_the_factors_order {
+  decltype(solver::driver::gather_columns<T, I>::run)* gather[2];  // by columns, by rows
+  decltype(solver::driver::scatter_columns<T, I>::run)* scatter[2];
+};
+#define NUQ_WAYS(build)                                                                                                      \
+  {                                                                                                                          \
+    {build##psol_fwgath_zarelo, build##psol_fwgath_zarelo_hcx}, { build##psol_bwscat_zarelo, build##psol_bwscat_zarelo_hcx } \
   }
+
+// The last two rows of a transposed system come back through both permutations, and no other row may change.
+template <class T, class I>
+void expect_both_ways(const ways_to_the_factors_order<T, I>& by) {
+  const I n = 4, kind = is_complex<T> ? 13 : 11, columns = 1, in_place = 0, yes = 1, no = 0, first = 1, third = 3;
+  const I permutation[] = {2, 1, 4, 3}, exchanged[] = {3, 4, 2, 1};
+  const real_of<T> scaling[] = {1, 2, 3, 4, 5, 6, 7, 8};
+  const std::vector<T> b{1, 2, 3, 4};
+  for (int rows : {0, 1}) {
+    I threads = 3;
+    std::vector<T> inner(4), work(4, T(NAN));
+    by.gather[rows](&threads, &n, &kind, &columns, inner.data(), b.data(), permutation, exchanged, scaling, &no, &no, &first,
+                    &yes);
+    EXPECT_EQ(inner, (std::vector<T>{2, 1, 4, 3}));
+    inner = {10, 20, 30, 40};
+    by.scatter[rows](&in_place, &threads, &n, &kind, &columns, inner.data(), nullptr, work.data(), permutation, scaling,
+                     exchanged, &columns, &yes, &no, &third, &yes);
+    EXPECT_EQ(inner, (std::vector<T>{30 * 5, 40 * 6, 30, 40}));
+    EXPECT_EQ(threads, rows == 0 ? 1 : 3);
+  }
+}
+
+TEST(Dispatcher, GathersAndScattersInEachBuild) {
+  expect_both_ways<double, std::int64_t>(NUQ_WAYS(nuq_pds_));
+  expect_both_ways<cdouble, std::int64_t>(NUQ_WAYS(nuq_pds_c_));
+  expect_both_ways<float, std::int64_t>(NUQ_WAYS(nuq_pds_sp_));
+  expect_both_ways<cfloat, std::int64_t>(NUQ_WAYS(nuq_pds_sp_c_));
+  expect_both_ways<double, std::int32_t>(NUQ_WAYS(nuq_pds_lp64_));
+  expect_both_ways<cdouble, std::int32_t>(NUQ_WAYS(nuq_pds_lp64_c_));
+  expect_both_ways<float, std::int32_t>(NUQ_WAYS(nuq_pds_lp64_sp_));
+  expect_both_ways<cfloat, std::int32_t>(NUQ_WAYS(nuq_pds_lp64_sp_c_));
 }
 
 }  // namespace

@@ -203,7 +203,7 @@ TEST(SolvesOnDisk, SayWhenAPanelCannotBeRead) {
       s.run<22>(nuq_pds_blkslv_unsym_ooc_zarelo);
       return std::pair{std::exchange(call.record->error, 0), s.x};
     };
-    const std::array good = {solve(1), solve(2)};  // the order of sums depends on the threads
+    const std::array good = {solve(1), solve(2)};  // threads share the columns; one by itself rounds otherwise than several
     for (const auto& [status, x] : good) EXPECT_EQ(status, 0);
     int failures = 0;
     test::with_each_transfer_failing(
