@@ -11,6 +11,7 @@
 #include <cstdlib>
 
 #include "direct_solver/distributed/group.hpp"
+#include "platform/core/fft/distributed/nine_steps.hpp"
 #include "support/on_processes.hpp"
 #include "threading/local_threads.hpp"
 
@@ -66,8 +67,21 @@ double largest_error(const nuq::distributed::group& processes, const std::vector
   return length > 0 ? error / largest : 0;
 }
 
+// One process doesn't go in nine steps by itself: what they cost without messages.
+void measure_steps_alone(const nuq::distributed::group& processes, std::int64_t length, const whole_line& whole) {
+  nuq::fft::nine_steps<double> steps(processes, nuq::fft::choose_shape(length, 1));
+  if (steps.make() != 0) return;
+  std::vector<complex> line(length);
+  for (std::int64_t i = 0; i < length; ++i) line[i] = element(i);
+  steps.compute(line.data(), false);
+  const double error = largest_error(processes, line, whole), ms = median_ms([&] { steps.compute(line.data(), false); });
+  std::printf("%9ld  alone in nine steps  %8.2f ms  whole %8.2f ms  %5.2f times as fast  error %.1e\n", length, ms, whole.ms,
+              whole.ms / ms, error);
+}
+
 void measure(const nuq::distributed::group& processes, std::int64_t length) {
   const whole_line whole = on_one_process(processes, length);
+  if (processes.size() == 1) measure_steps_alone(processes, length, whole);
   const std::int64_t first = length * processes.rank() / processes.size();
   std::vector<complex> own(length * (processes.rank() + 1) / processes.size() - first);
   const auto restore = [&] {

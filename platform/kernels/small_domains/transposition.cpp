@@ -80,6 +80,7 @@ template <class T>
 void omatcopy2_seq(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda, index_t inca, T* b,
                    index_t ldb, index_t incb) {
   const shape s(order, trans, rows, columns);
+  if (inca == 1 && incb == 1) return copy_matrix(s.trans, s.target_rows(), s.target_columns(), alpha, a, lda, b, ldb);
   for (index_t j = 0; j < s.columns; ++j) {
     for (index_t i = 0; i < s.rows; ++i) {
       const T value = a[i * inca + j * lda];

@@ -45,12 +45,12 @@ class nine_steps {
     pack();
     exchange(buffer_, work_);
     transform_(plan_.local_transform, work_);
-    stage(plan_.l, plan_.m, work_, [&](const band& own, T* scratch) {
+    stage(plan_.l, plan_.m, [&](const band& own, T* scratch) {
       call_.first_stage(line_.first_stage, transform_, work_ + own.first * pitch_, scratch, plan_.stage_values[0],
                         plan_.stage_values[1], own.first, own.count, n_, pitch_, plan_.l, direction_);
     });
     exchange(work_, buffer_);
-    stage(plan_.n, m_, work_, [&](const band& own, T* scratch) {
+    stage(plan_.n, m_, [&](const band& own, T* scratch) {
       call_.second_stage(line_.second_stage, transform_, work_, buffer_, scratch, own.first, own.count, n_, pitch_, plan_.l, m_,
                          processes_);
     });
@@ -77,9 +77,9 @@ class nine_steps {
   }
 
   // A process without memory goes on: the others wait for it in the next exchange. What it sends is no number, so that nobody
-  // takes a result for good.
+  // takes a result for good. Nor is what a process may have left for itself in the buffer.
   template <class Run>
-  void stage(std::uint64_t scratch_elements, std::uint64_t items, T* result, const Run& run) {
+  void stage(std::uint64_t scratch_elements, std::uint64_t items, const Run& run) {
     std::atomic<int> is_missing{0};
     run_team(omp_get_max_threads(), [&](int thread, int threads) {
       const work_array<T> scratch = make_work<T>(static_cast<std::int64_t>(scratch_elements));
@@ -91,15 +91,19 @@ class nine_steps {
     });
     if (!is_missing) return;
     constexpr R none = std::numeric_limits<R>::quiet_NaN();
-    std::fill_n(result, line_.local_elements, T(none, none));
+    for (T* const area : {work_, buffer_}) std::fill_n(area, line_.local_elements, T(none, none));
     status_ = 1;
   }
 
+  // In strips: l may be 1.
   void put_in_order() {
+    constexpr std::uint64_t strip = 32;
+    const std::uint64_t strips = (n_ + strip - 1) / strip;
     const auto rows = static_cast<index_t>(plan_.m), row = static_cast<index_t>(plan_.l * plan_.m);
-    run_parts(omp_get_max_threads(), static_cast<long>(plan_.l), [&](long i) {
-      transpose<R>('R', 'T', rows, static_cast<index_t>(n_), T(1), buffer_ + i * n_, static_cast<index_t>(pitch_), 1,
-                   work_ + i * rows, row, 1, 1, 1);
+    run_parts(omp_get_max_threads(), static_cast<long>(plan_.l * strips), [&](long part) {
+      const std::uint64_t i = part / strips, first = part % strips * strip, width = std::min(strip, n_ - first);
+      transpose<R>('R', 'T', rows, static_cast<index_t>(width), T(1), buffer_ + i * n_ + first, static_cast<index_t>(pitch_), 1,
+                   work_ + first * row + i * rows, row, 1, 1, 1);
     });
   }
 

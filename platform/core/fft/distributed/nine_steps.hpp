@@ -1,12 +1,10 @@
 #pragma once
 
-#include <algorithm>
 #include <cstring>
-
-#include <omp.h>
 
 #include "direct_solver/distributed/agreement.hpp"
 #include "fft/distributed/records.hpp"
+#include "platform/core/fft/distributed/line_shape.hpp"
 #include "platform/core/fft/distributed/lines.hpp"
 #include "platform/core/fft/distributed/method.hpp"
 #include "platform/core/fft/distributed/roots.hpp"
@@ -16,15 +14,6 @@
 // (t·l + s)·m + r with the roots r·j of m, s·i of l and t·a of n, and between the transforms with r·i of l·m and a·(s·m + r)
 // of the whole.
 namespace nuq::fft {
-
-struct line_shape {
-  std::uint64_t n, l, m;
-  std::uint64_t padding = 0;  // elements behind each row of the exchanged matrix
-};
-
-// Three similar factors, so that all short lines stay in the nearer caches; n and m are multiples of the number of processes.
-// Where there are none, n isn't such a multiple.
-line_shape choose_shape(std::uint64_t length, std::uint64_t processes);
 
 // What each process has of a number of elements.
 class shares {
@@ -101,12 +90,16 @@ class nine_steps final : public spread_method {
   }
 
  private:
+  // Then the line stands as the steps want it, in the caller's array, until the second stage moves it to the buffer: packing
+  // and exchanges have nothing to do.
+  bool is_alone() const { return processes_.size() == 1 && shape_.padding == 0; }
+
   static nine_steps& of(void* handle) { return *static_cast<nine_steps*>(handle); }
 
   // Their number is known here: the driver's has 32 bits.
   static int exchange(const void* send, int, int, void* receive, int, int, void* communicator) {
     nine_steps& own = of(communicator);
-    if (own.processes_.size() == 1) return copy(send, receive, own.line_.local_elements * sizeof(T));
+    if (own.is_alone()) return 0;
     const std::int64_t *const counts = own.messages_.counts(), *const starts = own.messages_.starts();
     const int type = distributed::message_type<R>;
     const int error =
@@ -114,18 +107,11 @@ class nine_steps final : public spread_method {
     if (error != 0) own.status_ = NUQ_DFT_NO_MESSAGE;
     return error;
   }
-  static int copy(const void* from, void* to, std::size_t bytes) {
-    constexpr std::size_t block = 1 << 18;
-    run_parts(omp_get_max_threads(), static_cast<long>((bytes + block - 1) / block), [&](long part) {
-      const std::size_t start = part * block;
-      std::memcpy(static_cast<char*>(to) + start, static_cast<const char*>(from) + start, std::min(block, bytes - start));
-    });
-    return 0;
-  }
 
   // Rows of l pieces for each process.
   static void pack(void* buffer, const void* input, std::uint64_t pieces, std::uint64_t part_bytes, std::uint64_t piece_bytes,
                    int processes, std::uint64_t l, int padding) {
+    if (processes == 1 && padding == 0) return;
     const char* from = static_cast<const char*>(input);
     for (std::uint64_t row = 0; row < pieces / l / processes; ++row) {
       char* const to = static_cast<char*>(buffer) + row * (l * piece_bytes + padding);
@@ -153,7 +139,8 @@ class nine_steps final : public spread_method {
     }
   }
 
-  // A line has a piece in the part that came from each process. Results go where the elements stood: from there they are sent.
+  // A line has a piece in the part that came from each process. Results go to the same places in `work`, from where they are
+  // sent.
   static void second_stage(void* handle, cfft_local_transform* transform, void* work, void* buffer, void* scratch,
                            std::uint64_t first, std::uint64_t count, std::uint64_t n, std::uint64_t pitch, std::uint64_t l,
                            std::uint64_t m, std::uint64_t processes) {
@@ -165,6 +152,7 @@ class nine_steps final : public spread_method {
       own.status_ = NUQ_DFT_NO_MEMORY;
       return;
     }
+    if (own.is_alone()) std::swap(work, buffer);
     T* const factors = static_cast<T*>(scratch);
     for (std::uint64_t row = first; row < first + count; ++row) {
       const auto for_each_piece = [&](const auto& body) {

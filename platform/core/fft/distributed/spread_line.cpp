@@ -104,30 +104,6 @@ std::int64_t compute(nuq_dft_spread_line* line, void* data, bool backward) {
 
 }  // namespace
 
-line_shape choose_shape(std::uint64_t length, std::uint64_t processes) {
-  const std::uint64_t shared = length / processes / processes;
-  line_shape best{1, 1, length};
-  if (shared * processes * processes != length) return best;
-  std::uint64_t least = ~std::uint64_t{0};
-  const auto try_factors = [&](std::uint64_t n, std::uint64_t m, std::uint64_t l) {
-    const std::uint64_t longest = std::max({n * processes, m * processes, l});
-    if (longest >= least) return;
-    least = longest;
-    best = {n * processes, l, m * processes};
-  };
-  for (std::uint64_t n = 1; n * n <= shared; ++n) {
-    if (shared % n != 0) continue;
-    const std::uint64_t rest = shared / n;
-    for (std::uint64_t m = 1; m * m <= rest; ++m) {
-      if (rest % m != 0) continue;
-      try_factors(n, m, rest / m);
-      try_factors(n, rest / m, m);
-      try_factors(m, rest / m, n);
-    }
-  }
-  return best;
-}
-
 }  // namespace nuq::fft
 
 extern "C" {
