@@ -114,7 +114,6 @@ nuq_graph_status multiply(const semiring& s, nuq_graph_vector& y, uint32_t accum
   if (h.ptr.type != type_code<int32_t> && h.ptr.type != type_code<int64_t>) return NUQ_GRAPH_INVALID;
   if (reads && h.val.type != x.value_type) return NUQ_GRAPH_UNSUPPORTED;
 
-  // Whatever can fail comes before the product, so that y keeps its values then.
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_entry * static_cast<double>(a.nnz));
   partition parts;
   if (const nuq_graph_status status = find_partition(h, threads, parts); status != NUQ_GRAPH_SUCCESS) return status;
@@ -126,7 +125,9 @@ nuq_graph_status multiply(const semiring& s, nuq_graph_vector& y, uint32_t accum
   } else if (!joins) {
     nempty = parts.nempty;
   }
-  dense_output output(y, x, a, nempty, threads);
+  // Products by columns need memory; those that join y ask for it before they write.
+  const bool may_fail = used == csc && !joins;
+  dense_output output(y, x, a, nempty, threads, may_fail);
   if (!output.ready()) return NUQ_GRAPH_NO_MEMORY;
   const nuq_graph_status status = run(s, a, used, joins, reads, parts, threads, x, output.values());
   if (status == NUQ_GRAPH_SUCCESS) output.store(s.result_type);

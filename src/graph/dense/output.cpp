@@ -40,7 +40,7 @@ void pack(int threads, int64_t* counts, int64_t nrows, const P* pointer, const i
 }  // namespace
 
 dense_output::dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, int64_t nempty,
-                           int threads)
+                           int threads, bool may_fail)
     : y_(y),
       a_(a),
       nnz_(a.nrows - nempty),
@@ -48,7 +48,7 @@ dense_output::dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const
       fresh_(y.length == 0),
       sparse_(nempty > 0),
       narrow_(a.csr_ptr_type == type_code<int32_t> || a.nrows < std::numeric_limits<int32_t>::max()) {
-  const bool apart = fresh_ || sparse_ || y.values == x.values;
+  const bool apart = fresh_ || sparse_ || may_fail || y.values == x.values;
   if (apart) buffer_ = make_work<int32_t>(a.nrows, 4096);
   if (fresh_ && sparse_) packed_ = make_work<int32_t>(nnz_, 4096);
   if (sparse_) indices_ = make_work<std::byte>(nnz_ * (narrow_ ? 4 : 8), 4096);

@@ -8,11 +8,12 @@
 namespace nuq::graph {
 
 // Where a product leaves its elements of 4 bytes, and how they come into y afterwards. Rows without entries have no result:
-// with one of them y becomes sparse. All memory is there before the product, so that y keeps its values if some is missing.
+// with one of them y becomes sparse. y keeps its values if memory is missing.
 class dense_output {
  public:
-  // x may share y's array, which the product then mustn't write.
-  dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, std::int64_t nempty, int threads);
+  // The product mustn't write y's own array where x shares it, or where it may fail after it has begun.
+  dense_output(nuq_graph_vector& y, const nuq_graph_vector& x, const nuq_graph_matrix& a, std::int64_t nempty, int threads,
+               bool may_fail);
 
   bool ready() const { return ready_; }
   std::int32_t* values() const { return buffer_ ? buffer_.get() : static_cast<std::int32_t*>(y_.values); }

@@ -14,13 +14,15 @@ namespace {
 using std::int64_t;
 using std::uint32_t;
 
-nuq_graph_status open_mask(nuq_graph_matrix& m, bool unread, result_type type, operand& mask) {
+nuq_graph_status check_mask(nuq_graph_matrix& m, bool unread, result_type type) {
   const half_fields rows = half(m, csr), columns = half(m, csc);
   if (!usable_for(rows, m.nnz, unread) && !usable_for(columns, m.nnz, unread)) return NUQ_GRAPH_INVALID;
-  if (!unread && !rows.val.data && !columns.val.data) return NUQ_GRAPH_UNSUPPORTED;
-  const nuq_graph_status status = open_operand(m, csr, unread, mask);
-  if (status != NUQ_GRAPH_SUCCESS || unread) return status;
-  return mask.val_type == NUQ_GRAPH_BOOL || mask.val_type == type.code ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_UNSUPPORTED;
+  if (unread) return NUQ_GRAPH_SUCCESS;
+  if (!rows.val.data && !columns.val.data) return NUQ_GRAPH_UNSUPPORTED;
+  const auto fits = [&](const array_fields& values) {
+    return !values.data || values.type == NUQ_GRAPH_BOOL || values.type == type.code;
+  };
+  return fits(rows.val) && fits(columns.val) ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_UNSUPPORTED;
 }
 
 // The result while it is computed, with pointers and indices of A's widths.
@@ -104,12 +106,15 @@ nuq_graph_status multiply_masked(result_type type, nuq_graph_matrix& c, nuq_grap
   if (!mask || mask->nrows < 1 || words.mask & complement) return NUQ_GRAPH_UNSUPPORTED;
   const input_use use_a(words.input0), use_b(words.input1);
   if (!sizes_fit(a, use_a, b, use_b, mask)) return NUQ_GRAPH_INVALID;
-  nuq_graph_status status = nuq_graph_check_that_matrices_types_are_equal_thr(&a, &b, use_a.unread, use_b.unread);
+  const bool mask_unread = words.mask & structure_only;
+  nuq_graph_status status = check_mask(*mask, mask_unread, type);
+  if (status == NUQ_GRAPH_SUCCESS)
+    status = nuq_graph_check_that_matrices_types_are_equal_thr(&a, &b, use_a.unread, use_b.unread);
   if (status != NUQ_GRAPH_SUCCESS) return status;
   operand pattern, rows, columns;
-  status = open_mask(*mask, words.mask & structure_only, type, pattern);
-  if (status == NUQ_GRAPH_SUCCESS) status = open_operand(a, half_for(false, use_a.turned), use_a.unread, rows);
-  if (status == NUQ_GRAPH_SUCCESS) status = open_operand(b, half_for(true, use_b.turned), use_b.unread, columns);
+  status = open_operands({{*mask, csr, mask_unread, pattern},
+                          {a, half_for(false, use_a.turned), use_a.unread, rows},
+                          {b, half_for(true, use_b.turned), use_b.unread, columns}});
   if (status != NUQ_GRAPH_SUCCESS) return status;
   if (!types_fit(rows, columns)) return NUQ_GRAPH_UNSUPPORTED;
 

@@ -22,9 +22,8 @@ nuq_graph_status multiply_rows(result_type type, nuq_graph_matrix& c, const nuq_
   const side of_a = half_for(false, use_a.turned), of_b = half_for(false, use_b.turned);
   const bool turned = !usable_for(half(a, of_a), a.nnz, false) && !usable_for(half(b, of_b), b.nnz, false);
   operand first, second;
-  nuq_graph_status status = turned ? open_operand(b, other(of_b), false, first) : open_operand(a, of_a, false, first);
-  if (status != NUQ_GRAPH_SUCCESS) return status;
-  status = turned ? open_operand(a, other(of_a), false, second) : open_operand(b, of_b, false, second);
+  nuq_graph_status status = turned ? open_operands({{b, other(of_b), false, first}, {a, other(of_a), false, second}})
+                                   : open_operands({{a, of_a, false, first}, {b, of_b, false, second}});
   if (status != NUQ_GRAPH_SUCCESS) return status;
   if (!types_fit(first, second)) return NUQ_GRAPH_UNSUPPORTED;
 

@@ -12,14 +12,20 @@ bool usable_for(const half_fields& h, std::int64_t nnz, bool unread) {
   return !h.ptr.data && !h.idx.data && nnz == 0 && (!h.val.data || unread);
 }
 
-nuq_graph_status open_operand(nuq_graph_matrix& m, side s, bool unread, operand& opened) {
-  half_fields h = half(m, s);
-  if (!usable_for(h, m.nnz, unread)) {
-    const bool wide = half(m, other(s)).idx.type == type_code<std::int64_t>;
-    const nuq_graph_status status = nuq_graph_create_transposed_format_thr(&m, s == csr, wide, unread);
-    if (status != NUQ_GRAPH_SUCCESS) return NUQ_GRAPH_FAILED;
-  }
-  opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, unread ? nullptr : h.val.data,
+namespace {
+
+nuq_graph_status build_missing(const wanted_half& wanted) {
+  nuq_graph_matrix& m = wanted.matrix;
+  if (usable_for(half(m, wanted.from), m.nnz, wanted.unread)) return NUQ_GRAPH_SUCCESS;
+  const bool wide = half(m, other(wanted.from)).idx.type == type_code<std::int64_t>;
+  const nuq_graph_status status = nuq_graph_create_transposed_format_thr(&m, wanted.from == csr, wide, wanted.unread);
+  return status == NUQ_GRAPH_SUCCESS ? status : NUQ_GRAPH_FAILED;
+}
+
+nuq_graph_status open(const wanted_half& wanted) {
+  const half_fields h = half(wanted.matrix, wanted.from);
+  operand& opened = wanted.opened;
+  opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, wanted.unread ? nullptr : h.val.data,
             h.ptr.type, h.idx.type,  h.val.type, {}};
   if (h.ptr.data) return NUQ_GRAPH_SUCCESS;
   opened.no_entries = make_work<std::int64_t>(h.lines + 1);
@@ -27,6 +33,17 @@ nuq_graph_status open_operand(nuq_graph_matrix& m, side s, bool unread, operand&
   std::fill_n(opened.no_entries.get(), h.lines + 1, std::int64_t{0});
   opened.ptr = opened.no_entries.get();
   opened.ptr_type = opened.idx_type = type_code<std::int64_t>;
+  return NUQ_GRAPH_SUCCESS;
+}
+
+}  // namespace
+
+// One matrix may be wanted twice, first without its values: the half built for that is replaced by one with values. So none is
+// looked at before all are built.
+nuq_graph_status open_operands(std::initializer_list<wanted_half> all) {
+  for (const auto step : {build_missing, open})
+    for (const wanted_half& wanted : all)
+      if (const nuq_graph_status status = step(wanted); status != NUQ_GRAPH_SUCCESS) return status;
   return NUQ_GRAPH_SUCCESS;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "graph/record.hpp"
 #include "threading/work_array.hpp"
 
@@ -32,8 +34,14 @@ struct operand {
 constexpr side half_for(bool by_columns, bool turned) { return by_columns != turned ? csc : csr; }
 
 bool usable_for(const half_fields& half, std::int64_t nnz, bool unread);
-// Builds the half if it is missing; it stays with the matrix.
-nuq_graph_status open_operand(nuq_graph_matrix& m, side s, bool unread, operand& opened);
+struct wanted_half {
+  nuq_graph_matrix& matrix;
+  side from;
+  bool unread;
+  operand& opened;
+};
+// Builds the halves that are missing; they stay with their matrices.
+nuq_graph_status open_operands(std::initializer_list<wanted_half> all);
 // Whether both have arrays of the same widths, and values of one type where both are read. An operand without arrays takes the
 // other's types.
 bool types_fit(operand& a, operand& b);

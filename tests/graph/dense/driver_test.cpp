@@ -114,12 +114,21 @@ TEST_F(dense_driver, FullRowsGiveADenseResult) {
   }
   full.value.assign(90, 3);
   set(full, i32);
-  for (bool by_columns : {false, true})
+  for (bool by_columns : {false, true}) {
     for (int call = 0; call < 2; ++call) {  // into a new array, then into y's own
       ASSERT_EQ(multiply(by_columns, NUQ_GRAPH_PLUS_TIMES_INT32), 0);
       ASSERT_EQ(y->format, 0);
       EXPECT_EQ(numbers_of(i32, y->values, 30), numbers(30, 18));
     }
+    with_each_allocation_failing([&] {
+      const with_threads count(4);
+      typed_array held(i32, numbers(30, 5));
+      nuq_graph_vector_set_dense_internal(y, 30, held.data(), i32);
+      const bool done = multiply(by_columns, NUQ_GRAPH_PLUS_TIMES_INT32) == 0;
+      EXPECT_EQ(numbers_of(i32, held.data(), 30), numbers(30, done ? 18 : 5));
+      nuq_graph_vector_set_to_default_thr(y, 0);
+    });
+  }
 }
 
 // Distances in a graph of which a third of the vertices have no edges: two vectors in turn, and y keeps what it knows.

@@ -187,6 +187,23 @@ TEST_F(mxm, AMatrixMasksItsOwnProduct) {
     }
 }
 
+// One matrix in three places, given by columns: its rows are wanted with values by one of them, without by another.
+TEST_F(mxm, RowsBuiltForOneUseServeTheOthers) {
+  for (const way& w : {way{"the mask without values", 3, false, false, true, true},
+                       way{"A without values", 5, false, true, true, true, true, false}}) {
+    SCOPED_TRACE(w.name);
+    const matrix a(each_once(61, 61), true, 2, 2, 1);
+    nuq_graph_descriptor words = words_for(w);
+    words.mask = 1;
+    ASSERT_EQ(nuq_graph_mxm_internal(c, a.m, 0, w.semiring, a.m, a.m, &words, 0, 0), 0);
+    entries all = product(a, a, w), expected;
+    a.for_each(false, [&](int64_t i, int64_t j, int64_t) {
+      if (const auto found = all.find({i, j}); found != all.end()) expected.insert(*found);
+    });
+    EXPECT_EQ(held(*c), expected);
+  }
+}
+
 TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
   const matrix a(sparse_lines(20, 16, 1), false, 2, 1, 1), b(sparse_lines(16, 18, 2), false, 2, 1, 1);
   numbers allowed(20 * 18);
@@ -237,9 +254,9 @@ TEST(dot_products, AgreeForIndicesOfAnySize) {
   const numbers a_starts{0, 3}, a_columns{far, 7, far + 1}, b_starts{0, 2, 4}, b_rows{far + 1, far, 8, far + 2};
   const numbers a{2, 3, 5}, b{10, 100, 1, 1}, c_starts{0, 2};
   numbers c_columns{0, 1}, c{1, 1};
-  EXPECT_EQ(nuq_graph_mxm_dot_fallback_phase2_plus_times_i64_def_i64_i64_i64(
-                0, 1, nullptr, a_starts.data(), a_columns.data(), a.data(), b_starts.data(), b_rows.data(), b.data(),
-                c_starts.data(), c_columns.data(), c.data(), 1),
+  EXPECT_EQ(nuq_graph_mxm_dot_fallback_phase2_plus_times_i64_def_i64_i64_i64(0, 1, nullptr, a_starts.data(), a_columns.data(),
+                                                                             a.data(), b_starts.data(), b_rows.data(), b.data(),
+                                                                             c_starts.data(), c_columns.data(), c.data(), 1),
             1);
   EXPECT_EQ(c[0], 250);
   EXPECT_TRUE(c_columns[0] == 0 && c_columns[1] < 0);
