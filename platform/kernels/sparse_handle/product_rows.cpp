@@ -80,7 +80,7 @@ void bsr_spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* 
                     blocks<T>{layouts, a, b + b_base * elements, c + c_base * elements});
 }
 
-// `passed` belongs to the lines of Y. It is 0 at first, or -1: see lines_from_diagonal.
+// `passed` belongs to the lines of Y and is 0 at first: see lines_from_diagonal.
 template <class T, class I>
 void syrk_count(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
                 const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I* counts,

@@ -16,15 +16,20 @@ struct left_row {
   index_t first, last;
   const I* columns;
   I base;
+  index_t known = last;  // up to here columns may be read: those of the next row too, if they follow
 };
 template <class T, class I>
 left_row<I> row_of(const line_view<T, I>& matrix, index_t row) {
-  return {matrix.first(row), matrix.last(row), matrix.indices, matrix.base};
+  const index_t last = matrix.last(row);
+  const bool follows = row + 1 < matrix.lines && matrix.first(row + 1) == last;
+  return {matrix.first(row), last, matrix.indices, matrix.base, follows ? matrix.last(row + 1) : last};
 }
 
 template <class T, class I>
 struct whole_lines {
   line_view<T, I> lines;
+
+  index_t first(index_t line) const { return lines.first(line); }
 
   template <class F>
   [[gnu::always_inline]] void for_each_entry(index_t, index_t line, const F& f) const {
@@ -34,39 +39,46 @@ struct whole_lines {
 };
 
 // Only the columns from the result's row on. While rows ascend, what stands left of one at a line's start is never needed
-// again.
+// again. In a line without order others may follow: they are tested one by one.
 template <class T, class I>
 struct lines_from_diagonal {
   line_view<T, I> lines;
-  I* passed;  // entries at each line's start; -1 if columns have no order in their lines, so that each must be tested
+  I* passed;  // entries at each line's start
+
+  index_t first(index_t line) const { return lines.first(line) + passed[line]; }
 
   template <class F>
   [[gnu::always_inline]] void for_each_entry(index_t row, index_t line, const F& f) const {
     const auto column = [&](index_t p) { return static_cast<index_t>(lines.indices[p]) - lines.base; };
-    const index_t start = lines.first(line), end = lines.last(line), before = passed[line];
-    if (before < 0) [[unlikely]] {
-      for (index_t p = start; p < end; ++p)
-        if (const index_t at = column(p); at >= row) f(at, p);
-      return;
-    }
-    index_t p = start + before;
+    const index_t start = lines.first(line), end = lines.last(line);
+    index_t p = start + passed[line];
     while (p < end && column(p) < row) ++p;
     passed[line] = static_cast<I>(p - start);
-    for (; p < end; ++p) f(column(p), p);
+    for (; p < end; ++p)
+      if (const index_t at = column(p); at >= row) f(at, p);
   }
 };
 
 // f(column, position in the left factor, position in the right one). Inlined, or f reads all that it has captured again for
-// each product.
-template <class I, class Right, class F>
-[[gnu::always_inline]] inline void for_each_product(index_t row, const left_row<I>& left, const Right& right, const F& f) {
-  for (index_t i = left.first; i < left.last; ++i)
-    right.for_each_entry(row, static_cast<index_t>(left.columns[i]) - left.base,
-                         [&, i](index_t column, index_t j) { f(column, i, j); });
+// each product. Lines stand anywhere in memory, so that each is fetched a while before its turn.
+template <class I, class Right, class Values, class F>
+[[gnu::always_inline]] inline void for_each_product(index_t row, const left_row<I>& left, const Right& right,
+                                                    const Values& values, const F& f) {
+  constexpr index_t lead = 4;
+  const auto line = [&](index_t i) { return static_cast<index_t>(left.columns[i]) - left.base; };
+  for (index_t i = left.first; i < left.last; ++i) {
+    if (i + lead < left.known) {
+      const index_t next = right.first(line(i + lead));
+      __builtin_prefetch(right.lines.indices + next);
+      values.fetch(next);
+    }
+    right.for_each_entry(row, line(i), [&, i](index_t column, index_t j) { f(column, i, j); });
+  }
 }
 
 // What happens to the values while places are found: nothing, a multiplication of numbers, or one of blocks.
 struct no_values {
+  void fetch(index_t) const {}
   void set(index_t, index_t, index_t) const {}
   void add(index_t, index_t, index_t) const {}
 };
@@ -76,6 +88,7 @@ struct numbers {
   T* c;
   index_t first = 0;  // the place at which c begins
   static constexpr index_t elements() { return 1; }
+  void fetch(index_t j) const { __builtin_prefetch(b + j); }
   void clear(index_t place) const { c[place - first] = T{}; }
   void set(index_t place, index_t i, index_t j) const { c[place - first] = a[i] * b[j]; }
   void add(index_t place, index_t i, index_t j) const { c[place - first] += a[i] * b[j]; }
@@ -108,6 +121,7 @@ struct blocks {
   T* c;
   index_t first = 0;
   index_t elements() const { return layouts.order * layouts.order; }
+  void fetch(index_t j) const { __builtin_prefetch(b + j * elements()); }
   T* at(index_t place) const { return c + (place - first) * elements(); }
   void clear(index_t place) const { std::fill_n(at(place), elements(), T{}); }
   void set(index_t place, index_t i, index_t j) const {
@@ -119,13 +133,13 @@ struct blocks {
   }
 };
 
-// The functions below take copies: what they write might otherwise be what their arguments refer to, and would be read again for
-// each product.
+// The functions below take copies: what they write might otherwise be what their arguments refer to, and would be read again
+// for each product.
 template <class I, class Right>
 index_t count_row(index_t row, left_row<I> left, Right right, I* marks) {
   index_t count = 0;
   const I mark = static_cast<I>(row);
-  for_each_product(row, left, right, [&](index_t column, index_t, index_t) {
+  for_each_product(row, left, right, no_values{}, [&](index_t column, index_t, index_t) {
     count += marks[column] != mark;
     marks[column] = mark;
   });
@@ -136,7 +150,7 @@ index_t count_row(index_t row, left_row<I> left, Right right, I* marks) {
 template <class I, class Right, class Values>
 index_t gather_row(index_t row, left_row<I> left, Right right, I* marks, index_t start, I* columns, Values values) {
   index_t end = start;
-  for_each_product(row, left, right, [&](index_t column, index_t i, index_t j) {
+  for_each_product(row, left, right, values, [&](index_t column, index_t i, index_t j) {
     const index_t place = marks[column];
     if (place >= start) return values.add(place, i, j);
     marks[column] = static_cast<I>(end);
@@ -154,7 +168,7 @@ void fill_values(index_t row, left_row<I> left, Right right, I* marks, index_t s
     marks[columns[place] - base] = static_cast<I>(place);
     values.clear(place);
   }
-  for_each_product(row, left, right, [&](index_t column, index_t i, index_t j) {
+  for_each_product(row, left, right, values, [&](index_t column, index_t i, index_t j) {
     if (const index_t place = marks[column]; place >= start) values.add(place, i, j);
   });
 }

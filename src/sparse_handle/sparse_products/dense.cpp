@@ -120,7 +120,7 @@ int csr_syrkd(NUQ_SPARSE_ARGS_syrkd(T, I)) {
   const line_view<T, I> left{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   const line_view<T, I> right{columns, rows, b_base, 1, b_starts, b_ends, b_columns, b};
   const rows_by_cost shares(left, bytes_of_product<T>(I{1}), length_in(right));
-  const thread_scratch<I> passed = passed_entries(shares.threads(), right);
+  const thread_scratch<I> passed(shares.threads(), columns);
   if (!shares || !passed) return NUQ_SPARSE_NO_MEMORY;
   const bool by_rows = layout != NUQ_SPARSE_COLUMN_MAJOR;
   shares.run([&](int rank) {

@@ -70,7 +70,7 @@ int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const res
                    const block_form<I>& form) {
   using kernels = row_kernels<T, I>;
   const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y));
-  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed = passed_entries(rows.threads(), y);
+  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed(rows.threads(), y.lines);
   const bool ready = rows && markers && passed;
   const auto run = [&](const auto& call) -> int {
     if (!ready) return NUQ_SPARSE_NO_MEMORY;

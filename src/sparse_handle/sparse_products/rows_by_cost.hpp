@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "sparse_handle/storage/order.hpp"
+#include "sparse_handle/storage/lines.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -85,13 +85,6 @@ class thread_scratch {
   X initial_;
   work_array<X> data_;
 };
-
-// For products of which only the upper triangle is wanted: how many entries at the start of each line a thread's rows have left
-// behind. Kernels skip them, and test each entry where this is -1, since columns have no order in their lines.
-template <class T, class I>
-thread_scratch<I> passed_entries(int threads, const line_view<T, I>& lines) {
-  return {threads, lines.lines, is_sorted(lines) ? I{0} : I{-1}};
-}
 
 // Each product finds its place in the result by its column: a line of memory, besides what it reads of the factors.
 template <class T, class I>
