@@ -2,6 +2,7 @@
 
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/rows.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
 namespace nuq {
@@ -10,23 +11,21 @@ namespace {
 using sparse::times;
 using sparse::update;
 
-// Four sums, so that additions needn't wait for each other.
-template <class T, class I>
-[[gnu::always_inline]] inline T row_sum(const T* values, const I* columns, index_t count, I base, const T* x) {
-  T sums[4] = {};
-  index_t p = 0;
-  for (; p + 4 <= count; p += 4)
-    for (int lane = 0; lane < 4; ++lane) sums[lane] += times(values[p + lane], x[columns[p + lane] - base]);
-  for (; p < count; ++p) sums[0] += times(values[p], x[columns[p] - base]);
-  return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+// done(i) follows each row while its element of y is at hand.
+template <class T, class I, class Done>
+[[gnu::always_inline]] inline void multiply_rows(index_t count, index_t base, T* y, const T* x, const T* values,
+                                                 const I* starts, const I* columns, T beta, T alpha, const Done& done) {
+  const sparse::csr_rows<T, I> rows{values, columns, starts, starts + 1, base, starts[0]};
+  const auto product = [x](index_t column, T value) { return times(value, x[column]); };
+  for (index_t i = 0; i < count; ++i) {
+    update(y[i], beta, times(alpha, rows.sum(i, product)));
+    done(i);
+  }
 }
 
 template <class T, class I>
 void csr_mv(I first, I last, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta, T alpha) {
-  for (index_t i = 0; i < last - first; ++i) {
-    const index_t p = starts[i] - starts[0];
-    update(y[i], beta, times(alpha, row_sum(values + p, columns + p, starts[i + 1] - starts[i], base, x)));
-  }
+  multiply_rows(last - first, base, y, x, values, starts, columns, beta, alpha, [](index_t) {});
 }
 
 // Stored places without values count as ones.
@@ -43,11 +42,8 @@ template <class T, class I>
 void csr_dotmv(I first, I last, I base, T* y, T* dot, const T* x, const T* values, const I* starts, const I* columns, T beta,
                T alpha) {
   T sum{};
-  for (index_t i = 0; i < last - first; ++i) {
-    const index_t p = starts[i] - starts[0];
-    update(y[i], beta, times(alpha, row_sum(values + p, columns + p, starts[i + 1] - starts[i], base, x)));
-    sum += times(conjugate(x[first + i]), y[i]);
-  }
+  multiply_rows(last - first, base, y, x, values, starts, columns, beta, alpha,
+                [&](index_t i) { sum += times(conjugate(x[first + i]), y[i]); });
   *dot += sum;
 }
 
