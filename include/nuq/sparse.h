@@ -264,8 +264,8 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
 /* Hints: this operation on this kind of matrix will be called so many times. `optimize` prepares the handle for them; products
- * keep their results, up to the order of sums. While the memory hint allows further copies, 199 and 299 calls of a product
- * aren't counts: they ask for storage in padded slices of rows, or by diagonals, without a look at the matrix. */
+ * keep their results, up to the order of sums. While the memory hint allows further copies, 199 and 299 products with a
+ * general matrix are no counts: they ask for padded slices of rows, or for diagonals, without a look at the matrix. */
 #define NUQ_SPARSE_DECLARE_VECTOR_HINT(name, w, I)                                               \
   NUQ_VISIBLE int nuq_sparse_set_##name##_hint_##w(nuq_sparse_matrix_##w* matrix, int operation, \
                                                    nuq_sparse_descriptor descriptor, I calls);

@@ -30,22 +30,34 @@ class HandleHints : public handle_test<Pair> {
 TYPED_TEST_SUITE(HandleHints, handle_types);
 
 // The data that products read.
-enum class found { nothing, rows, transposed, lower_copy, upper_copy, lower_blocks, upper_blocks, esb, transposed_esb, dia };
+enum class found {
+  nothing,
+  rows,
+  transposed,
+  lower_copy,
+  upper_copy,
+  lower_blocks,
+  upper_blocks,
+  esb,
+  transposed_esb,
+  sliced_copy,
+  dia
+};
 
 template <class T, class I>
 found data_on(const typed_handle<T, I>& a) {
-  const auto kind_of = [](const auto& record, found partition, found esb) {
+  const auto kind_of = [](const auto& record, found partition, found esb, found dia = found::dia) {
     if (!record || !record->optimized) return found::nothing;
     if (record->optimized->esb) return esb;
-    if (record->optimized->dia) return found::dia;
+    if (record->optimized->dia) return dia;
     if (record->optimized->lower_blocks) return found::lower_blocks;
     if (record->optimized->upper_blocks) return found::upper_blocks;
     return record->optimized->partition ? partition : found::nothing;
   };
   for (const found which :
        {kind_of(a.storage, found::rows, found::esb), kind_of(a.transposed, found::transposed, found::transposed_esb),
-        kind_of(a.general[symmetric_copy][lower_triangle], found::lower_copy, found::nothing),
-        kind_of(a.general[symmetric_copy][upper_triangle], found::upper_copy, found::nothing)})
+        kind_of(a.general[symmetric_copy][lower_triangle], found::lower_copy, found::sliced_copy, found::sliced_copy),
+        kind_of(a.general[symmetric_copy][upper_triangle], found::upper_copy, found::sliced_copy, found::sliced_copy)})
     if (which != found::nothing) return which;
   return found::nothing;
 }
@@ -78,7 +90,8 @@ TYPED_TEST(HandleHints, LeadToTheirWay) {
       {csr, dotmv_hint, general, as_is, aggressive, 299, found::rows},
       {csr, dotmv_hint, general, flipped, none, 10, found::transposed},
       {csr, mm_hint, general, as_is, aggressive, 199, found::rows},
-      {csr, mv_hint, lower, flipped, aggressive, 199, found::lower_copy},
+      {csr, mv_hint, lower, flipped, none, 10, found::lower_copy},
+      {csr, mv_hint, lower, flipped, aggressive, 10, found::sliced_copy},
       {csr, mm_hint, full, as_is, aggressive, 10, found::upper_copy},
       {csr, mv_hint, unit, as_is, aggressive, 10, found::nothing, false},
       {csr, mv_hint, triangle, as_is, aggressive, 10, found::nothing, false},

@@ -36,14 +36,17 @@ sliced_format choose(const line_view<T, I>& a) {
 }  // namespace
 
 template <class T, class I>
+sliced_format fastest_format(const storage_record<T, I>& record) {
+  return record.is_packed() ? choose(view_of(record)) : sliced_format::none;
+}
+template <class T, class I>
 int inspector_gen_mv(sparse_matrix_handle<I>* handle, int operation) {
-  const typed_handle<T, I>* const matrix = typed<T>(handle);
-  if (!matrix) return 0;
-  const storage_record<T, I>* const record = (operation == NUQ_SPARSE_AS_IS ? matrix->storage : matrix->transposed).get();
-  return record && record->is_packed() ? static_cast<int>(choose(view_of(*record))) : 0;
+  typed_handle<T, I>* const matrix = typed<T>(handle);
+  const storage_record<T, I>* const record = matrix ? record_serving(*matrix, operation) : nullptr;
+  return record ? static_cast<int>(fastest_format(*record)) : 0;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I) template int inspector_gen_mv<T, I>(sparse_matrix_handle<I>*, int);
+#define NUQ_INSTANTIATE(p, T, w, I) template sliced_format fastest_format(const storage_record<T, I>&);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq

@@ -55,9 +55,13 @@ int build(const line_view<T, I>& a, loc_diag_data<T, I>& data) {
 }  // namespace
 
 template <class T, class I>
-int convert_dia(sparse_matrix_handle<I>* handle, int operation) {
-  return provide_sliced<T, I>(handle, operation, &optimized_data<T, I>::dia, build<T, I>,
+int provide_dia(storage_record<T, I>& record, bool conjugated) {
+  return provide_sliced<T, I>(record, conjugated, &optimized_data<T, I>::dia, build<T, I>,
                               [](const loc_diag_data<T, I>& data) { return index_t{data.starts[data.slices]} * slice_height; });
+}
+template <class T, class I>
+int convert_dia(sparse_matrix_handle<I>* handle, int operation) {
+  return provide_for<T, I>(handle, operation, provide_dia);
 }
 
 template <class T, class I>
@@ -76,8 +80,8 @@ int multiply_diagonals(const loc_diag_data<T, I>& a, I rows, I columns, const T*
   return NUQ_SPARSE_SUCCESS;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                              \
-  template int convert_dia<T, I>(sparse_matrix_handle<I>*, int); \
+#define NUQ_INSTANTIATE(p, T, w, I)                            \
+  template int provide_dia<T, I>(storage_record<T, I>&, bool); \
   template int multiply_diagonals(const loc_diag_data<T, I>&, I, I, const T*, const T*, T*, T, T);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 

@@ -72,9 +72,13 @@ void call_by_height(Kernel* for_4, Kernel* for_8, AnyKernel* for_any, I height, 
 }  // namespace
 
 template <class T, class I>
-int convert_esb(sparse_matrix_handle<I>* handle, int operation) {
-  return provide_sliced<T, I>(handle, operation, &optimized_data<T, I>::esb, build<T, I>,
+int provide_esb(storage_record<T, I>& record, bool conjugated) {
+  return provide_sliced<T, I>(record, conjugated, &optimized_data<T, I>::esb, build<T, I>,
                               [](const esb_data<T, I>& data) { return index_t{data.starts[data.slices]}; });
+}
+template <class T, class I>
+int convert_esb(sparse_matrix_handle<I>* handle, int operation) {
+  return provide_for<T, I>(handle, operation, provide_esb);
 }
 
 template <class T, class I>
@@ -108,7 +112,7 @@ int xesb0ng_dotmv(NUQ_SPARSE_ARGS_esb_dotmv(T, I)) {
 #define NUQ_INSTANTIATE(p, T, w, I)                                  \
   template int xesb0ng_mv<T, I>(NUQ_SPARSE_ARGS_esb_mv(T, I));       \
   template int xesb0ng_dotmv<T, I>(NUQ_SPARSE_ARGS_esb_dotmv(T, I)); \
-  template int convert_esb<T, I>(sparse_matrix_handle<I>*, int);
+  template int provide_esb<T, I>(storage_record<T, I>&, bool);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq

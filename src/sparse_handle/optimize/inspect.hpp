@@ -12,15 +12,22 @@ namespace nuq {
 enum { calls_for_esb = 199, calls_for_dia = 299 };
 
 template <class T, class I>
-sliced_format choose_sliced(sparse_matrix_handle<I>* handle, hint_kind kind, const hint_node<I>& node) {
-  if (node.descriptor.type != NUQ_SPARSE_GENERAL || handle->memory_hint != NUQ_SPARSE_MEMORY_AGGRESSIVE)
-    return sliced_format::none;
-  const bool forced_dia = node.expected_calls == calls_for_dia;
-  const sliced_format wanted = node.expected_calls == calls_for_esb ? sliced_format::esb
-                               : forced_dia                         ? sliced_format::dia
-                                            : static_cast<sliced_format>(inspector_gen_mv<T>(handle, node.operation));
+sliced_format choose_sliced(const storage_record<T, I>& record, const hint_node<I>& node) {
+  const bool may_name_it = node.descriptor.type == NUQ_SPARSE_GENERAL;
+  if (may_name_it && node.expected_calls == calls_for_esb) return sliced_format::esb;
+  if (may_name_it && node.expected_calls == calls_for_dia) return sliced_format::dia;
+  return fastest_format(record);
+}
+
+// Leaves slices on the record, where they are faster and memory allows them.
+template <class T, class I>
+sliced_format provide_slices(storage_record<T, I>& record, hint_kind kind, const hint_node<I>& node) {
+  const bool conjugated = node.operation == NUQ_SPARSE_CONJUGATED;
+  const sliced_format wanted = choose_sliced(record, node);
+  if (wanted == sliced_format::esb && provide_esb(record, conjugated) == NUQ_SPARSE_SUCCESS) return wanted;
   // Diagonals have no product that forms the dot product too.
-  return kind == dotmv_hint && wanted == sliced_format::dia ? sliced_format::none : wanted;
+  if (wanted == sliced_format::dia && kind == mv_hint && provide_dia(record, conjugated) == NUQ_SPARSE_SUCCESS) return wanted;
+  return sliced_format::none;
 }
 
 template <class T, class I>
@@ -94,12 +101,11 @@ struct product_inspector {
     if (const int status = provide_record(*matrix, road, of)) return status;
     if (!reads_patterns(kind, format, road) && matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
 
-    sliced_format sliced =
-        format == storage_format::csr && kind != mm_hint ? choose_sliced<T>(handle, kind, *node) : sliced_format::none;
-    if (sliced == sliced_format::esb && convert_esb<T>(handle, node->operation)) sliced = sliced_format::none;
-    if (sliced == sliced_format::dia && convert_dia<T>(handle, node->operation)) sliced = sliced_format::none;
+    storage_record<T, I>& record = *record_for(*matrix, road, of.fill);
+    const bool may_slice =
+        format == storage_format::csr && kind != mm_hint && handle->memory_hint == NUQ_SPARSE_MEMORY_AGGRESSIVE;
+    const sliced_format sliced = may_slice ? provide_slices(record, kind, *node) : sliced_format::none;
     if (sliced == sliced_format::none) {
-      storage_record<T, I>& record = *record_for(*matrix, road, of.fill);
       const int status = is_triangle(road) ? provide_triangle_partition(record, is_upper(of.fill) != is_transposed(road))
                                            : provide_partition(record);
       if (status != NUQ_SPARSE_SUCCESS) return status;

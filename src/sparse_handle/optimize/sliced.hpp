@@ -27,16 +27,16 @@ struct loc_diag_data {
   held_array<T> values = {}, conjugated_values = {};
 };
 
-// Leave the storage on the record that serves the operation, with the values that it needs.
+// Leave the storage on the record, with its values or their conjugates.
 template <class T, class I>
-int convert_esb(sparse_matrix_handle<I>* handle, int operation);
+int provide_esb(storage_record<T, I>& record, bool conjugated);
 template <class T, class I>
-int convert_dia(sparse_matrix_handle<I>* handle, int operation);
+int provide_dia(storage_record<T, I>& record, bool conjugated);
 
 enum class sliced_format { none, esb, dia };
 // Which of them makes products faster, by the memory that each would take.
 template <class T, class I>
-int inspector_gen_mv(sparse_matrix_handle<I>* handle, int operation);
+sliced_format fastest_format(const storage_record<T, I>& record);
 
 #define NUQ_SPARSE_ARGS_esb_mv(T, I)                                                                                           \
   I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \

@@ -79,21 +79,32 @@ bool add_up(I* starts, index_t slices, index_t scale) {
   return true;
 }
 
-// Leaves a sliced storage on the record that serves the operation, built by build(record, values, data), or gives the one that
-// is there the values that it lacks. `count` tells how many it has.
-template <class T, class I, class Data, class Build, class Count>
-int provide_sliced(sparse_matrix_handle<I>* handle, int operation, record_ptr<Data> optimized_data<T, I>::* slot,
-                   const Build& build, const Count& count) {
+// The record that serves products with the operation: null if nobody has made it.
+template <class T, class I>
+storage_record<T, I>* record_serving(typed_handle<T, I>& matrix, int operation) {
+  return (operation == NUQ_SPARSE_AS_IS ? matrix.storage : matrix.transposed).get();
+}
+
+// provide(record, conjugated) on the record that serves the operation.
+template <class T, class I>
+int provide_for(sparse_matrix_handle<I>* handle, int operation, int (*provide)(storage_record<T, I>&, bool)) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix) return NUQ_SPARSE_INVALID;
-  storage_record<T, I>* const record = (operation == NUQ_SPARSE_AS_IS ? matrix->storage : matrix->transposed).get();
-  if (!record) return NUQ_SPARSE_INTERNAL;
-  if (record->format != storage_format::csr || !record->is_packed()) return NUQ_SPARSE_NOT_SUPPORTED;
-  optimized_data<T, I>* const optimized = provide_optimized(*record);
+  storage_record<T, I>* const record = record_serving(*matrix, operation);
+  return record ? provide(*record, operation == NUQ_SPARSE_CONJUGATED) : NUQ_SPARSE_INTERNAL;
+}
+
+// Leaves a sliced storage on the record, built by build(lines, data), or gives the one that is there the values that it lacks.
+// `count` tells how many it has.
+template <class T, class I, class Data, class Build, class Count>
+int provide_sliced(storage_record<T, I>& record, bool conjugated, record_ptr<Data> optimized_data<T, I>::* slot,
+                   const Build& build, const Count& count) {
+  if (record.format != storage_format::csr || !record.is_packed()) return NUQ_SPARSE_NOT_SUPPORTED;
+  optimized_data<T, I>* const optimized = provide_optimized(record);
   if (!optimized) return NUQ_SPARSE_NO_MEMORY;
 
-  const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
+  conjugated = conjugated && is_complex<T>;
   record_ptr<Data>& kept = optimized->*slot;
   if (kept) {
     held_array<T>& wanted = conjugated ? kept->conjugated_values : kept->values;
@@ -104,11 +115,11 @@ int provide_sliced(sparse_matrix_handle<I>* handle, int operation, record_ptr<Da
     return NUQ_SPARSE_SUCCESS;
   }
 
-  const T* const values = (conjugated ? record->conjugated_values : record->values).get();
-  if (!values && record->entries() > 0) return NUQ_SPARSE_NOT_SUPPORTED;
+  const T* const values = (conjugated ? record.conjugated_values : record.values).get();
+  if (!values && record.entries() > 0) return NUQ_SPARSE_NOT_SUPPORTED;
   record_ptr<Data> data = make_record<Data>();
   if (!data) return NUQ_SPARSE_NO_MEMORY;
-  line_view<T, I> lines = view_of(*record);
+  line_view<T, I> lines = view_of(record);
   lines.values = values;
   const int status = build(lines, *data);
   if (status != NUQ_SPARSE_SUCCESS) return status;
