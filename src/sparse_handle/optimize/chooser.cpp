@@ -14,11 +14,18 @@ constexpr index_t padded(index_t length) { return length <= 4 ? rounded_up(lengt
 template <class T, class I>
 sliced_format choose(const line_view<T, I>& a) {
   const index_t rows = a.lines, slices = slices_of(rows), entries = a.entries();
-  const index_t diagonals = visit_slices(a, [&](index_t slice, I* marks) { return count_diagonals(a, slice, marks); });
-  if (diagonals < 0) return sliced_format::none;
-  index_t in_slices = 0, in_rows = 0;
-  for (index_t slice = 0; slice < slices; ++slice) in_slices += slice_height * longest_row(a, slice);
-  for (index_t row = 0; row < rows; ++row) in_rows += padded(a.last(row) - a.first(row));
+  std::atomic<index_t> diagonals = 0, in_slices = 0, in_rows = 0;
+  const bool counted = visit_slices(a, [&](range some, I* marks) {
+    index_t own_diagonals = 0, longest = 0, own_rows = 0;
+    for (index_t slice = some.start; slice < some.end(); ++slice) {
+      own_diagonals += count_diagonals(a, slice, marks);
+      longest += longest_row(a, slice);
+      const range lines = rows_of_slice(slice, rows);
+      for (index_t row = lines.start; row < lines.end(); ++row) own_rows += padded(a.last(row) - a.first(row));
+    }
+    diagonals += own_diagonals, in_slices += slice_height * longest, in_rows += own_rows;
+  });
+  if (!counted) return sliced_format::none;
 
   constexpr double index_size = sizeof(I), value_size = sizeof(T), entry_size = index_size + value_size;
   const double as_rows = entries * entry_size + (rows + 1) * index_size;

@@ -22,7 +22,7 @@ void fill_slice(const line_view<T, I>& a, index_t slice, I* marks, loc_diag_data
     for (index_t p = a.first(rows.start + lane); p < a.last(rows.start + lane); ++p) {
       const index_t place = -(index_t{marks[a.indices[p] - a.base - lane]} + 1);
       T& value = values[place * slice_height + lane];
-      value = as_entry(is_filler(value) ? a.values[p] : value + a.values[p]);
+      value = as_entry(value + a.values[p]);
     }
 }
 
@@ -33,23 +33,22 @@ int build(const line_view<T, I>& a, loc_diag_data<T, I>& data) {
   data.slices = static_cast<I>(slices);
   data.starts = make_work<I>(slices + 1);
   if (!data.starts) return NUQ_SPARSE_NO_MEMORY;
-  const index_t diagonals = visit_slices(a, [&](index_t slice, I* marks) {
-    const index_t count = count_diagonals(a, slice, marks);
-    data.starts[slice + 1] = static_cast<I>(count);
-    return count;
+  const bool counted = visit_slices(a, [&](range some, I* marks) {
+    for (index_t slice = some.start; slice < some.end(); ++slice)
+      data.starts[slice + 1] = static_cast<I>(count_diagonals(a, slice, marks));
   });
-  if (diagonals < 0) return NUQ_SPARSE_NO_MEMORY;
+  if (!counted) return NUQ_SPARSE_NO_MEMORY;
   if (!add_up(data.starts.get(), slices, slice_height)) return NUQ_SPARSE_INTERNAL;
 
+  const index_t diagonals = data.starts[slices];
   data.partition = make_partition(data.starts.get(), slices, dia_partition_size);
   data.offsets = make_work<I>(diagonals);
   data.values = make_work<T>(diagonals * slice_height);
   if (!data.partition || !data.offsets || !data.values) return NUQ_SPARSE_NO_MEMORY;
-  const index_t visited = visit_slices(a, [&](index_t slice, I* marks) {
-    fill_slice(a, slice, marks, data);
-    return 0;
+  const bool filled = visit_slices(a, [&](range some, I* marks) {
+    for (index_t slice = some.start; slice < some.end(); ++slice) fill_slice(a, slice, marks, data);
   });
-  return visited < 0 ? NUQ_SPARSE_NO_MEMORY : NUQ_SPARSE_SUCCESS;
+  return filled ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
 }  // namespace

@@ -21,9 +21,10 @@ bool is_filler(T value) {
   return value == T{} && std::signbit(std::real(value));
 }
 
+// The sum of a negative and a positive zero is positive.
 template <class T>
 T as_entry(T value) {
-  return value == T{} ? T{} : value;
+  return value + T{};
 }
 
 }  // namespace nuq

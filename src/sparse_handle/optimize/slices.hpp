@@ -22,27 +22,22 @@ index_t longest_row(const line_view<T, I>& a, index_t slice) {
   return longest;
 }
 
-// The sum of what visit(slice, marks) answers. `marks` has a place for each diagonal that a slice may have, from 1 -
-// slice_height on; it belongs to the thread and begins with zeros. -1 when memory is short.
+// visit(slices, marks) for pieces that make up all slices. `marks` has a place for each diagonal that a slice may have, from 1 -
+// slice_height on; it belongs to the thread and begins with zeros. False when memory is short.
 template <class T, class I, class Visit>
-index_t visit_slices(const line_view<T, I>& a, const Visit& visit) {
+bool visit_slices(const line_view<T, I>& a, const Visit& visit) {
   const index_t slices = slices_of(a.lines), width = a.width + slice_height;
   const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), a.entries());
   const work_array<I> marks = make_work<I>(threads * width);
-  if (!marks) return -1;
-  std::atomic<index_t> total = 0;
+  if (!marks) return false;
   run_team(threads, [&](int rank, int size) {
     I* const own = &marks[rank * width];
     std::fill_n(own, width, I{0});
-    index_t sum = 0;
     // Rows may be longest at one end: everyone takes pieces from everywhere.
-    for (int part = rank; part < 8 * size; part += size) {
-      const range some = split::proportional(slices, 8 * size, part);
-      for (index_t slice = some.start; slice < some.end(); ++slice) sum += visit(slice, own + slice_height - 1);
-    }
-    total += sum;
+    for (int part = rank; part < 8 * size; part += size)
+      visit(split::proportional(slices, 8 * size, part), own + slice_height - 1);
   });
-  return total;
+  return true;
 }
 
 // found(diagonal) for each diagonal of the slice, once.
