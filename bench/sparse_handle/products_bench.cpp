@@ -31,6 +31,17 @@ rows with_rows(std::int64_t n, bool tridiagonal) {
   return a;
 }
 
+// What librsb wants of a symmetric matrix.
+rows lower_triangle(const rows& a) {
+  rows lower{a.rows, a.columns, {0}, {}, {}};
+  for (std::int64_t i = 0; i < a.rows; ++i) {
+    for (int p = a.starts[i]; p < a.starts[i + 1]; ++p)
+      if (a.indices[p] <= i) lower.indices.push_back(a.indices[p]), lower.values.push_back(a.values[p]);
+    lower.starts.push_back(static_cast<int>(lower.indices.size()));
+  }
+  return lower;
+}
+
 const struct {
   const char* name;
   rows (*make)();
@@ -39,12 +50,22 @@ const struct {
                 {"tridiagonal", [] { return with_rows(1000000, true); }},
                 {"random", [] { return with_rows(300000, false); }}};
 
-enum class form { vector, dot, by_rows, by_columns, transposed };
-const char* const forms[] = {"vector", "with dot product", "16 columns by rows", "16 columns by columns", "transposed vector"};
+enum class form { vector, dot, by_rows, by_columns, transposed, symmetric };
+const char* const forms[] = {"vector",
+                             "with dot product",
+                             "16 columns by rows",
+                             "16 columns by columns",
+                             "transposed vector",
+                             "vector, symmetric by its lower triangle"};
 
 struct problem {
   explicit problem(int which, form wanted)
-      : a(matrices[which].make()), how(wanted), n(is_dense() ? 16 : 1), b(a.rows * n, 0.5), c(a.rows * n, 0.25) {
+      : of{wanted == form::symmetric ? NUQ_SPARSE_SYMMETRIC : NUQ_SPARSE_GENERAL, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
+        a(wanted == form::symmetric ? lower_triangle(matrices[which].make()) : matrices[which].make()),
+        how(wanted),
+        n(is_dense() ? 16 : 1),
+        b(a.rows * n, 0.5),
+        c(a.rows * n, 0.25) {
     nuq_sparse_d_create_csr_i4(&handle, 0, order(), order(), a.starts.data(), a.starts.data() + 1, a.indices.data(),
                                a.values.data());
   }
@@ -60,17 +81,17 @@ struct problem {
 
   void multiply() {
     if (is_dense())
-      nuq_sparse_d_mm_i4(operation(), 1, handle, general, layout(), b.data(), n, ld(), 0, c.data(), ld());
+      nuq_sparse_d_mm_i4(operation(), 1, handle, of, layout(), b.data(), n, ld(), 0, c.data(), ld());
     else if (how == form::dot)
-      nuq_sparse_d_dotmv_i4(operation(), 1, handle, general, b.data(), 0, c.data(), &dot);
+      nuq_sparse_d_dotmv_i4(operation(), 1, handle, of, b.data(), 0, c.data(), &dot);
     else
-      nuq_sparse_d_mv_i4(operation(), 1, handle, general, b.data(), 0, c.data());
+      nuq_sparse_d_mv_i4(operation(), 1, handle, of, b.data(), 0, c.data());
   }
   void prepare() {
     if (is_dense())
-      nuq_sparse_set_mm_hint_i4(handle, operation(), general, layout(), n, 1000);
+      nuq_sparse_set_mm_hint_i4(handle, operation(), of, layout(), n, 1000);
     else
-      (how == form::dot ? nuq_sparse_set_dotmv_hint_i4 : nuq_sparse_set_mv_hint_i4)(handle, operation(), general, 1000);
+      (how == form::dot ? nuq_sparse_set_dotmv_hint_i4 : nuq_sparse_set_mv_hint_i4)(handle, operation(), of, 1000);
     nuq_sparse_optimize_i4(handle);
   }
   void classic() {
@@ -85,11 +106,13 @@ struct problem {
       nuq_spblas_lp64_dcsr0ng__f__mmout_omp(&m, &columns, &m, &one, values, indices, starts, starts + 1, b.data(), &stride,
                                             c.data(), &stride, &zero);
     else
-      (how == form::transposed ? nuq_spblas_lp64_dcsr0tg__c__mvout_omp : nuq_spblas_lp64_dcsr0ng__c__mvout_omp)(
-          &m, &m, &one, values, indices, starts, starts + 1, b.data(), c.data(), &zero);
+      (how == form::transposed  ? nuq_spblas_lp64_dcsr0tg__c__mvout_omp
+       : how == form::symmetric ? nuq_spblas_lp64_dcsr0nslnc__mvout_omp
+                                : nuq_spblas_lp64_dcsr0ng__c__mvout_omp)(&m, &m, &one, values, indices, starts, starts + 1,
+                                                                         b.data(), c.data(), &zero);
   }
 
-  const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
+  const nuq_sparse_descriptor of;
   rows a;
   const form how;
   const int n;
@@ -104,13 +127,14 @@ void product(benchmark::State& state) {
   spin_briefly();
   problem usual(which, how), prepared(which, how);
   reference_process reference([&] {
-    auto library = std::make_shared<librsb>(usual.a, librsb::general);
+    auto library = std::make_shared<librsb>(usual.a, how == form::symmetric ? librsb::lower_symmetric : librsb::general);
     return [&, library] {
       library->multiply(how == form::transposed, usual.n, how == form::by_rows, usual.b.data(), usual.ld(), usual.c.data(),
                         usual.ld());
     };
   });
   usual.multiply();
+  reference.turn();  // until then it prepares itself, on all cores
   const auto start = std::chrono::steady_clock::now();
   prepared.prepare();
   const double preparation = seconds(std::chrono::steady_clock::now() - start).count();
@@ -132,7 +156,11 @@ void product(benchmark::State& state) {
   state.counters["optimize_ms"] = preparation * 1e3;
   state.counters["threads"] = nuq_serv_get_max_threads();
 }
-BENCHMARK(product)->ArgsProduct({{0, 1, 2, 3}, {0, 1, 2, 3, 4}})->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
+BENCHMARK(product)
+    ->ArgsProduct({{0, 1, 2, 3}, {0, 1, 2, 3, 4, 5}})
+    ->UseManualTime()
+    ->Iterations(5)
+    ->Unit(benchmark::kMillisecond);
 
 // What a call costs besides its kernel.
 void small_product(benchmark::State& state) {
