@@ -126,6 +126,10 @@ void product(benchmark::State& state) {
   const form how = static_cast<form>(state.range(1));
   spin_briefly();
   problem usual(which, how), prepared(which, how);
+  usual.multiply();
+  const auto start = std::chrono::steady_clock::now();
+  prepared.prepare();
+  const double preparation = seconds(std::chrono::steady_clock::now() - start).count();
   reference_process reference([&] {
     auto library = std::make_shared<librsb>(usual.a, how == form::symmetric ? librsb::lower_symmetric : librsb::general);
     return [&, library] {
@@ -133,11 +137,7 @@ void product(benchmark::State& state) {
                         usual.ld());
     };
   });
-  usual.multiply();
-  reference.turn();  // until then it prepares itself, on all cores
-  const auto start = std::chrono::steady_clock::now();
-  prepared.prepare();
-  const double preparation = seconds(std::chrono::steady_clock::now() - start).count();
+  regain_pages([&] { usual.multiply(), prepared.multiply(); });
 
   std::vector<double> taken[4];
   for (auto _ : state) {
