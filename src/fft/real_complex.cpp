@@ -123,7 +123,8 @@ class real_driver {
     if (status == 0) status = real_column(input, output);
     if (status == 0 && n % 2 == 0)
       status = real_column(moved<T>(input, n / 2 * is1), moved<R>(output, (in_place_ ? n : 1) * os1));
-    if (status != 0 || n == 1) return status;
+    const bool is_scale_applied = m > 1;  // of two lengths of 1, the first one has it
+    if (status != 0 || (n == 1 && is_scale_applied)) return status;
     return share_pass(d_, m, 1, threads_, work_, [&](range own, void* area) {
       int failure = 0;
       stubs<R>::pairs_to_rows(moved<R>(output, own.start * os2), &os1, &os2, &own.length,

@@ -44,6 +44,7 @@ const transform_case cases[] = {
     {"one real", 39, {1}, 2},
     {"a long line of reals", 39, {1200}},
     {"twice a prime", 39, {2 * 37}, 9},
+    {"one real in two dimensions", 39, {1, 1}},
     {"reals in two dimensions", 39, {18, 10}},
     {"reals in odd dimensions", 39, {7, 9}, 4},
     {"columns of reals", 39, {1, 12}},
@@ -143,6 +144,7 @@ class transform_problem {
       }
       step *= n;
     }
+    for (wide& value : frequencies_) value *= forward_scale;
   }
 
   // Strides of the data and of the frequencies, in elements as the array has them.
@@ -166,7 +168,8 @@ class transform_problem {
     const auto create = sizeof(R) == sizeof(float) ? DftCreateDescriptor_s_md : DftCreateDescriptor_d_md;
     ASSERT_EQ(create(&handle_, c_.domain == 0 ? NUQ_DFT_COMPLEX : NUQ_DFT_REAL, rank, lengths_.data()), 0);
     DftSetValue(handle_, NUQ_DFT_TRANSFORMS, c_.transforms);
-    DftSetValue(handle_, NUQ_DFT_BACKWARD_SCALE, 1.0 / static_cast<double>(points_));
+    DftSetValue(handle_, NUQ_DFT_FORWARD_SCALE, forward_scale);
+    DftSetValue(handle_, NUQ_DFT_BACKWARD_SCALE, 1 / forward_scale / static_cast<double>(points_));
     if (!in_place_) DftSetValue(handle_, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE);
     if (packed) {
       DftSetValue(handle_, NUQ_DFT_STORAGE, NUQ_DFT_REAL_STORAGE);
@@ -238,6 +241,7 @@ class transform_problem {
     return std::sqrt(difference / size) / std::numeric_limits<R>::epsilon();
   }
 
+  static constexpr double forward_scale = 0.4;
   const transform_case& c_;
   const bool in_place_;
   const sizes lengths_;
@@ -329,7 +333,7 @@ TEST(TransformLibrary, SaysWhenMemoryIsMissing) {
   const int64_t blocks = controls().allocations;
   const with_threads threads(3);
   const transform_case some[] = {
-      {"line", 0, {2240}}, {"planes", 39, {6, 5, 8}}, {"packed", 54, {8, 6}}, {"batch", 0, {300, 7}, 5}};
+      {"line", 0, {2240}}, {"planes", 39, {160, 5, 8}}, {"packed", 54, {160, 6}}, {"batch", 0, {300, 7}, 5}};
   for (const transform_case& c : some) {
     SCOPED_TRACE(c.name);
     transform_problem<double> p(c, false);

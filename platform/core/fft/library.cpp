@@ -33,6 +33,7 @@ struct nuq_dft_transform {
   int user_threads = 1, thread_limit = 0;
 
   bool is_committed = false;
+  double operations = 0, bytes = 0;  // of one call
   nuq::dft_thr_table threads{};
   std::array<nuq::dfti_dimension, most_dimensions> dimensions{};
   nuq::dfti_batch batch{};
@@ -124,31 +125,45 @@ struct nuq_dft_transform {
     const int status = node(&descriptor);
     if (status != 0) return release_nodes(), status;
     exchange_sides();
+    estimate_work();
     is_committed = true;
     return 0;
   }
 
-  // How many threads the work of one call pays for.
-  int paying_threads() const {
+  void estimate_work() {
     const double elements = static_cast<double>(descriptor.elements) * static_cast<double>(transforms);
-    const double operations = 2.5 * elements * std::log2(std::max(2.0, static_cast<double>(descriptor.elements)));
-    const double bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank;
     const bool is_complex = domain == NUQ_DFT_COMPLEX;
+    operations = (is_complex ? 5 : 2.5) * elements * std::log2(std::max(2.0, static_cast<double>(descriptor.elements)));
+    bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
+  }
+
+  // How many threads the work of one call pays for. To ask how many there are takes longer than a short transform.
+  int paying_threads() const {
+    if (nuq::paying_threads(2, operations, bytes) == 1) return 1;
     const int available = std::min(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_FFT), descriptor.thread_limit);
-    return nuq::paying_threads(available, operations * (is_complex ? 2 : 1), bytes / (is_complex ? 1 : 2));
+    return nuq::paying_threads(available, operations, bytes);
   }
 
   int compute(bool backward, void* input, void* output) {
     dfti_descriptor* const sides = backward ? back.data() : &descriptor;
     const int threads = paying_threads();
+    alignas(64) char near[32768];  // an allocation takes as long as a short transform
+    nuq::work_array<char> far;
+    const auto make_work = [&]() -> void* {
+      if (sides->work_size <= static_cast<index_t>(sizeof near)) return near;
+      far = nuq::make_work<char>(sides->work_size, 64);
+      return far.get();
+    };
+    if (threads <= 1) {
+      void* const work = make_work();
+      return work ? alone(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
+    }
+    const nuq::local_threads limit(threads);
     const auto whole =
         precision == dft::single_precision ? sides->compute.of<float>(backward) : sides->compute.of<double>(backward);
-    const nuq::local_threads limit(threads > 1 ? threads : 1);
-    if (whole && threads > 1) return whole(input, output, sides);
-    const auto work = nuq::make_work<char>(sides->work_size, 64);
-    if (!work && sides->work_size > 0) return NUQ_DFT_NO_MEMORY;
-    return threads > 1 ? with_threads(backward, sides, input, output, work.get())
-                       : alone(backward, sides, input, output, work.get());
+    if (whole) return whole(input, output, sides);
+    void* const work = make_work();
+    return work ? with_threads(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
   }
 
   int with_threads(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const;

@@ -30,34 +30,35 @@ inline constexpr root roots_of<13>[] = {{0.8854560256532099, 0.46472317204376856
                                         {0.12053668025532305, 0.992708874098054},  {-0.3546048870425356, 0.9350162426854148},
                                         {-0.7485107481711011, 0.6631226582407952}, {-0.970941817426052, 0.23931566428755777}};
 
-template <class R>
-NUQ_INLINE_IN_CLONES void butterfly2(cvec<R>& a, cvec<R>& b) {
-  const cvec<R> sum = a + b;
+template <class C>
+NUQ_INLINE_IN_CLONES void butterfly2(C& a, C& b) {
+  const C sum = a + b;
   b = a - b;
   a = sum;
 }
 
-template <class R>
-NUQ_INLINE_IN_CLONES void butterfly4(cvec<R>& a0, cvec<R>& a1, cvec<R>& a2, cvec<R>& a3) {
+template <class C>
+NUQ_INLINE_IN_CLONES void butterfly4(C& a0, C& a1, C& a2, C& a3) {
   butterfly2(a0, a2);
   butterfly2(a1, a3);
   a3 = times_minus_i(a3);
   butterfly2(a0, a1);
   butterfly2(a2, a3);
-  const cvec<R> second = a2;
+  const C second = a2;
   a2 = a1;
   a1 = second;
 }
 
-template <class R>
-NUQ_INLINE_IN_CLONES void butterfly8(cvec<R>* a) {
+template <class C>
+NUQ_INLINE_IN_CLONES void butterfly8(C* a) {
+  using R = typename C::real;
   constexpr R half_root = R(0.70710678118654752440);
   butterfly4(a[0], a[2], a[4], a[6]);
   butterfly4(a[1], a[3], a[5], a[7]);
-  a[3] = cvec<R>{a[3].re + a[3].im, a[3].im - a[3].re} * half_root;
+  a[3] = C{a[3].re + a[3].im, a[3].im - a[3].re} * half_root;
   a[5] = times_minus_i(a[5]);
-  a[7] = cvec<R>{a[7].im - a[7].re, -(a[7].re + a[7].im)} * half_root;
-  const cvec<R> x[] = {a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]};
+  a[7] = C{a[7].im - a[7].re, -(a[7].re + a[7].im)} * half_root;
+  const C x[] = {a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]};
 #pragma clang loop unroll(full)
   for (int k = 0; k < 4; ++k) {
     a[k] = x[2 * k] + x[2 * k + 1];
@@ -66,10 +67,11 @@ NUQ_INLINE_IN_CLONES void butterfly8(cvec<R>* a) {
 }
 
 // Elements j and length - j always go together: their sum meets a cosine, their difference a sine.
-template <int length, class R>
-NUQ_INLINE_IN_CLONES void butterfly_odd(cvec<R>* a) {
+template <int length, class C>
+NUQ_INLINE_IN_CLONES void butterfly_odd(C* a) {
+  using R = typename C::real;
   constexpr int half = (length - 1) / 2;
-  cvec<R> sum[half], difference[half], whole = a[0];
+  C sum[half], difference[half], whole = a[0];
 #pragma clang loop unroll(full)
   for (int j = 0; j < half; ++j) {
     sum[j] = a[j + 1] + a[length - 1 - j];
@@ -78,7 +80,7 @@ NUQ_INLINE_IN_CLONES void butterfly_odd(cvec<R>* a) {
   }
 #pragma clang loop unroll(full)
   for (int k = 1; k <= half; ++k) {
-    cvec<R> even = a[0], odd{};
+    C even = a[0], odd{};
 #pragma clang loop unroll(full)
     for (int j = 1; j <= half; ++j) {
       const int angle = j * k % length;
@@ -93,8 +95,8 @@ NUQ_INLINE_IN_CLONES void butterfly_odd(cvec<R>* a) {
   a[0] = whole;
 }
 
-template <int length, class R>
-NUQ_INLINE_IN_CLONES void butterfly(cvec<R>* a) {
+template <int length, class C>
+NUQ_INLINE_IN_CLONES void butterfly(C* a) {
   if constexpr (length == 2)
     butterfly2(a[0], a[1]);
   else if constexpr (length == 4)

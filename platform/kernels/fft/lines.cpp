@@ -65,6 +65,12 @@ void transform_matrix(const line_plan<R>& plan, const place<R>& from, const plac
   }
 }
 
+template <class R>
+void transform_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
+  auto* const x = reinterpret_cast<cvec<R, R>*>(work);
+  transform_line(plan.passes.data(), static_cast<int>(plan.passes.size()), from, to, scale, x, x + plan.length);
+}
+
 // A length with a large prime factor: a convolution with the chirp.
 template <class R>
 void transform_chirps(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale, cvec<R>* x) {
@@ -126,7 +132,7 @@ void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index
     transform(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
     line += together;
   }
-  const auto transform = plan.convolution ? transform_chirp<R> : transform_matrix<R>;
+  const auto transform = plan.convolution ? transform_chirp<R> : plan.is_matrix() ? transform_matrix<R> : transform_short<R>;
   for (; line < lines; ++line) transform(plan, line_at(from, line), line_at(to, line), scale, vectors);
 }
 template void transform_lines(const line_plan<float>&, place<float>, place<float>, index_t, bool, float, void*);

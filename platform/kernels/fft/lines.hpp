@@ -22,11 +22,12 @@ place<R> exchanged(place<R> p) {
   return {p.at + p.im, p.step, -p.im, p.line};
 }
 
-// Whether each line goes by itself: long ones, and those whose elements follow each other.
+// Whether each line goes by itself: long ones, those whose elements follow each other, and few ones.
 template <class R>
 bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
   constexpr index_t shortest_in_sequence = 256;
-  if (!plan.is_matrix() && !(plan.convolution && plan.convolution->is_matrix())) return false;
+  if (!plan.is_matrix() && !plan.convolution) return lines <= width<R> / 4;
+  if (plan.convolution && !plan.convolution->is_matrix()) return false;
   const bool in_sequence = from.step == 2 && plan.is_matrix();
   return plan.length > longest_in_group<R> || (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
 }

@@ -93,16 +93,32 @@ NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t
   }
 }
 
-// The ends of a pass: a buffer of vectors, or columns of complex elements with their parts in place or exchanged.
-template <class R>
+// The ends of a pass: a buffer, one line, or columns of complex elements with their parts in place or exchanged.
+template <class C>
 struct from_buffer {
-  const cvec<R>* x;
-  NUQ_INLINE_IN_CLONES cvec<R> operator()(index_t i) const { return x[i]; }
+  const C* x;
+  NUQ_INLINE_IN_CLONES C operator()(index_t i) const { return x[i]; }
+};
+template <class C>
+struct to_buffer {
+  C* x;
+  NUQ_INLINE_IN_CLONES void operator()(index_t i, C v) const { x[i] = v; }
 };
 template <class R>
-struct to_buffer {
-  cvec<R>* x;
-  NUQ_INLINE_IN_CLONES void operator()(index_t i, cvec<R> v) const { x[i] = v; }
+struct from_line {
+  const R* at;
+  index_t step, im;
+  NUQ_INLINE_IN_CLONES cvec<R, R> operator()(index_t i) const { return {at[i * step], at[i * step + im]}; }
+};
+template <class R>
+struct to_line {
+  R* at;
+  index_t step, im;
+  R scale;
+  NUQ_INLINE_IN_CLONES void operator()(index_t i, cvec<R, R> v) const {
+    at[i * step] = v.re * scale;
+    at[i * step + im] = v.im * scale;
+  }
 };
 template <class R, bool exchange>
 struct from_columns {
@@ -129,7 +145,7 @@ NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, const Get& get, const Put&
   const index_t places = is_last ? 1 : p.m;
   for (index_t i = 0; i < places; ++i, factors += radix - 1) {
     for (index_t q = 0; q < p.s; ++q) {
-      cvec<R> a[radix];
+      decltype(get(0)) a[radix];
 #pragma clang loop unroll(full)
       for (int j = 0; j < radix; ++j) a[j] = get(q + p.s * (i + places * j));
       butterfly<radix>(a);
@@ -140,10 +156,8 @@ NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, const Get& get, const Put&
   }
 }
 
-template <bool is_last, class R>
-NUQ_INLINE_IN_CLONES void pass_in_buffers(const pass_plan<R>& p, const cvec<R>* from, cvec<R>* to) {
-  const from_buffer<R> get{from};
-  const to_buffer<R> put{to};
+template <bool is_last, class R, class Get, class Put>
+NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, const Get& get, const Put& put) {
   switch (p.radix) {
     case 8: return pass<8, is_last>(p, get, put);
     case 4: return pass<4, is_last>(p, get, put);
@@ -159,10 +173,9 @@ NUQ_INLINE_IN_CLONES void pass_in_buffers(const pass_plan<R>& p, const cvec<R>* 
 template <class R>
 NUQ_INLINE_IN_CLONES cvec<R>* all_passes(const pass_plan<R>* passes, int count, int first, int end, cvec<R>* x, cvec<R>* y) {
   for (int i = first; i < end; ++i) {
-    if (i + 1 < count)
-      pass_in_buffers<false>(passes[i], x, y);
-    else
-      pass_in_buffers<true>(passes[i], x, y);
+    const from_buffer<cvec<R>> get{x};
+    const to_buffer<cvec<R>> put{y};
+    i + 1 < count ? any_pass<false>(passes[i], get, put) : any_pass<true>(passes[i], get, put);
     cvec<R>* const before = x;
     x = y;
     y = before;
@@ -170,15 +183,33 @@ NUQ_INLINE_IN_CLONES cvec<R>* all_passes(const pass_plan<R>* passes, int count, 
   return x;
 }
 
+template <class R>
+NUQ_INLINE_IN_CLONES void one_line(const pass_plan<R>* passes, int count, const place<R>& from, const place<R>& to, R scale,
+                                   cvec<R, R>* x, cvec<R, R>* y) {
+  using C = cvec<R, R>;
+  const from_line<R> get{from.at, from.step, from.im};
+  const to_line<R> put{to.at, to.step, to.im, scale};
+  if (count == 0) return put(0, get(0));
+  if (count == 1) return any_pass<true>(passes[0], get, put);
+  any_pass<false>(passes[0], get, to_buffer<C>{x});
+  for (int i = 1; i + 1 < count; ++i) {
+    any_pass<false>(passes[i], from_buffer<C>{x}, to_buffer<C>{y});
+    C* const before = x;
+    x = y;
+    y = before;
+  }
+  any_pass<true>(passes[count - 1], from_buffer<C>{x}, put);
+}
+
 template <bool exchange, class R>
 NUQ_INLINE_IN_CLONES void pass_from_columns(const pass_plan<R>& p, const place<R>& from, cvec<R>* x) {
   const from_columns<R, exchange> get{start_of_pairs(from), from.step};
-  p.radix == 8 ? pass<8, false>(p, get, to_buffer<R>{x}) : pass<4, false>(p, get, to_buffer<R>{x});
+  p.radix == 8 ? pass<8, false>(p, get, to_buffer<cvec<R>>{x}) : pass<4, false>(p, get, to_buffer<cvec<R>>{x});
 }
 template <bool exchange, class R>
 NUQ_INLINE_IN_CLONES void pass_to_columns(const pass_plan<R>& p, const cvec<R>* x, const place<R>& to, R scale) {
   const to_columns<R, exchange> put{start_of_pairs(to), to.step, scale};
-  p.radix == 8 ? pass<8, true>(p, from_buffer<R>{x}, put) : pass<4, true>(p, from_buffer<R>{x}, put);
+  p.radix == 8 ? pass<8, true>(p, from_buffer<cvec<R>>{x}, put) : pass<4, true>(p, from_buffer<cvec<R>>{x}, put);
 }
 
 template <class R>
@@ -297,6 +328,10 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
   NUQ_PROCESSOR_CLONES cvec<R>* run_passes(const pass_plan<R>* passes, int count, int first, int end, cvec<R>* x,              \
                                            cvec<R>* y) {                                                                       \
     return all_passes(passes, count, first, end, x, y);                                                                        \
+  }                                                                                                                            \
+  NUQ_PROCESSOR_CLONES void transform_line(const pass_plan<R>* passes, int count, const place<R>& from, const place<R>& to,    \
+                                           R scale, cvec<R, R>* x, cvec<R, R>* y) {                                            \
+    one_line(passes, count, from, to, scale, x, y);                                                                            \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void first_pass(const pass_plan<R>& pass, const place<R>& from, cvec<R>* x) {                           \
     from.im > 0 ? pass_from_columns<false>(pass, from, x) : pass_from_columns<true>(pass, from, x);                            \

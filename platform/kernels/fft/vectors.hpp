@@ -34,41 +34,43 @@ NUQ_INLINE_IN_CLONES void store(R* to, vec<R> v) {
   *reinterpret_cast<typename lanes<R>::in_memory*>(to) = v;
 }
 
-template <class R>
+// Or, where V is R, of one line.
+template <class R, class V = vec<R>>
 struct cvec {
-  vec<R> re, im;
+  using real = R;
+  V re, im;
 };
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> operator+(cvec<R> a, cvec<R> b) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> operator+(cvec<R, V> a, cvec<R, V> b) {
   return {a.re + b.re, a.im + b.im};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> operator-(cvec<R> a, cvec<R> b) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> operator-(cvec<R, V> a, cvec<R, V> b) {
   return {a.re - b.re, a.im - b.im};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> operator*(cvec<R> a, cvec<R> b) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> operator*(cvec<R, V> a, cvec<R, V> b) {
   return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> operator*(cvec<R> a, std::complex<R> b) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> operator*(cvec<R, V> a, std::complex<R> b) {
   const R re = b.real(), im = b.imag();
   return {a.re * re - a.im * im, a.re * im + a.im * re};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> operator*(cvec<R> a, R b) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> operator*(cvec<R, V> a, R b) {
   return {a.re * b, a.im * b};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> times_minus_i(cvec<R> a) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> times_minus_i(cvec<R, V> a) {
   return {a.im, -a.re};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> conj(cvec<R> a) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> conj(cvec<R, V> a) {
   return {a.re, -a.im};
 }
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> exchanged_parts(cvec<R> a) {
+template <class R, class V>
+NUQ_INLINE_IN_CLONES cvec<R, V> exchanged_parts(cvec<R, V> a) {
   return {a.im, a.re};
 }
 
