@@ -64,6 +64,41 @@ TYPED_TEST(HandleProducts, VectorsMeetTheMatrixThatIsMeant) {
   });
 }
 
+// Threads that add to a part of y only have to know which.
+TYPED_TEST(HandleProducts, BandsReachTheirPartOfTheResult) {
+  NUQ_HANDLE_TYPES;
+  const I rows = 1500;
+  for (const I block_size : {1, 2}) {
+    std::vector<I> starts{0}, indices;
+    for (I i = 0; i < rows; ++i) {
+      for (const I column : {i, i + 300})
+        if (column < rows) indices.push_back(column);
+      starts.push_back(static_cast<I>(indices.size()));
+    }
+    std::vector<T> values(indices.size() * block_size * block_size, T{2});
+    sparse_matrix_handle<I>* handle;
+    if (block_size == 1)
+      call::create_csr(&handle, 0, rows, rows, starts.data(), &starts[1], indices.data(), values.data());
+    else
+      call::create_bsr(&handle, 0, NUQ_SPARSE_ROW_MAJOR, rows, rows, block_size, starts.data(), &starts[1], indices.data(),
+                       values.data());
+    const auto x = operand<T>(rows * block_size, 1, 'f', 5);
+    const auto product = [&](int threads, const nuq_sparse_descriptor& of, T beta) {
+      const with_threads count(threads);
+      auto y = operand<T>(rows * block_size, 1, 'f', 6);
+      EXPECT_EQ(call::mv(NUQ_SPARSE_TRANSPOSED, T{1}, handle, of, x.data(), beta, y.data()), 0);
+      return y;
+    };
+    for (const int type : {NUQ_SPARSE_GENERAL, NUQ_SPARSE_SYMMETRIC})
+      for (const T beta : {T{}, T{1}, T{3}})
+        for (const int threads : {3, 8}) {
+          const nuq_sparse_descriptor of{type, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
+          EXPECT_EQ(product(threads, of, beta), product(1, of, beta)) << threads << " threads, type " << type;
+        }
+    call::destroy(handle);
+  }
+}
+
 // Which calls are served; all others must leave C alone.
 template <class T>
 int status_of_mm(const storage_case& c, int operation, const nuq_sparse_descriptor& of, int layout) {

@@ -60,19 +60,15 @@ void csr_transposed_mv(I rows, I length, I base, T* y, const T* x, const T* valu
 }
 
 template <class T, class I>
-T sum_of_copies(index_t place, index_t length, I count, const T* copies) {
-  T sum{};
-  for (index_t copy = 0; copy < count; ++copy) sum += copies[copy * length + place];
-  return sum;
-}
-template <class T, class I>
 void add_copies(I first, I last, I length, I count, const T* copies, T* y) {
-  for (index_t i = first; i < last; ++i) y[i] += sum_of_copies(i, length, count, copies);
+  for (index_t copy = 0; copy < count; ++copy, copies += length)
+    for (index_t i = first; i < last; ++i) y[i] += copies[i];
 }
 // Alpha is in the copies already.
 template <class T, class I>
 void merge_copies(I first, I last, I length, I count, const T* copies, T* y, T, T beta) {
-  for (index_t i = first; i < last; ++i) update(y[i], beta, sum_of_copies(i, length, count, copies));
+  sparse::dense<T, false>{y + first, length}.scale(beta, last - first, 0, 1);
+  add_copies(first, last, length, count, copies, y);
 }
 
 #define NUQ_ROW_PRODUCTS(p, T, w, I)                                             \

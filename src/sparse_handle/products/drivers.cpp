@@ -32,9 +32,8 @@ int copies_now() {
 template <class T, class I>
 int scatter_compressed_lines(family::handle::csr_mv_any<T, I>* kernel, NUQ_SPARSE_ARGS_any_lines(T, I)) {
   const int threads = paying_for<T, I>(copies_now(), entries_about(starts, ends, lines));
-  scatter_lines(threads, starts, ends, lines, length, y, [&](range part, T* output, bool is_y) {
-    clear_or_scale<T, I>(is_y, length, beta, output);
-    kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of, alpha, beta);
+  scatter_lines<T, I>(threads, {starts, ends, indices, base, lines, 1, length}, beta, y, [&](range part, T* output) {
+    kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of, alpha, T{1});
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -72,10 +71,9 @@ int xbsr_mv_t_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
   const index_t elements = index_t{block_size} * block_size, length = index_t{columns} * block_size;
   const int most = std::min(nuq_serv_get_max_threads(), most_copies);
   const int threads = paying_for<T, I>(most, entries_about(starts, ends, rows), elements);
-  scatter_lines(threads, starts, ends, rows, length, y, [&](range part, T* output, bool is_y) {
-    clear_or_scale<T, I>(is_y, length, beta, output);
+  scatter_lines<T, I>(threads, {starts, ends, indices, base, rows, block_size, length}, beta, y, [&](range part, T* output) {
     product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation,
-                                      of, block_layout, block_size, alpha, beta);
+                                      of, block_layout, block_size, alpha, T{1});
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -99,10 +97,10 @@ template <class T, class I>
 int xcsr_ng_t_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
   static_cast<void>(partition);
   const int threads = paying_for<T, I>(copies_now(), entries_about(starts, starts + 1, rows));
-  scatter_lines(threads, starts, starts + 1, rows, columns, y, [&](range part, T* output, bool is_y) {
+  scatter_lines<T, I>(threads, {starts, starts + 1, indices, base, rows, 1, columns}, beta, y, [&](range part, T* output) {
     const index_t from = part.start, position = part.length > 0 ? starts[from] - base : 0;
     product_kernels<T, I>::csr_transposed_mv(static_cast<I>(part.length), columns, base, output, x + from, values + position,
-                                             starts + from, indices + position, is_y ? beta : T{}, alpha);
+                                             starts + from, indices + position, T{1}, alpha);
   });
   return NUQ_SPARSE_SUCCESS;
 }

@@ -4,37 +4,79 @@
 #include "sparse_handle/products/kernels.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 
-// Products in which entries add to any place of y. One part of the lines adds to y itself, the others to copies of their own,
-// which are then added to y in their order. Without memory for copies one thread does it all.
+// Products in which entries add to any place of y. Each part of the lines adds to a copy of its own, and the copies are then
+// added to y in their order. Without memory for copies one thread does it all.
 namespace nuq {
 
 // More copies cost more time than their threads save.
 inline constexpr int most_copies = 8;
 
-// add(lines, output, is_y) adds what some of the lines contribute; it first clears its copy, or multiplies y by beta.
+template <class I>
+struct scattered_lines {
+  const I *starts, *ends, *indices;
+  index_t base, lines, block_size;
+  index_t length;  // of y
+
+  static constexpr index_t granule = 512;  // elements that stay at hand while copies are added to them
+
+  // The elements that lines may add to, in whole granules: their own ones, and those that their entries name. Where the
+  // matrix is a band these are few, and the rest of a copy is neither cleared nor added. All, where looking doesn't pay.
+  range reach(range part) const {
+    if (part.length < 1) return {0, 0};
+    const bool follow = split::one_pointer(starts, ends);
+    if (follow && starts[part.end()] - starts[part.start] > length) return {0, length};
+    I lowest = static_cast<I>(part.start + base), highest = static_cast<I>(part.end() - 1 + base);
+    const auto look = [&](index_t first, index_t last) {
+      for (index_t p = first - base; p < last - base; ++p)
+        lowest = std::min(lowest, indices[p]), highest = std::max(highest, indices[p]);
+    };
+    if (follow)
+      look(starts[part.start], starts[part.end()]);
+    else
+      for (index_t line = part.start; line < part.end(); ++line) look(starts[line], ends[line]);
+    const index_t start = std::min((lowest - base) * block_size / granule * granule, length);
+    const index_t end = ((highest - base + 1) * block_size + granule - 1) / granule * granule;
+    return {start, std::min(end, length) - start};
+  }
+};
+
+// y := beta * y + the copies, for some elements of one granule.
+template <class T, class I>
+void merge_granule(range elements, index_t length, const range* reaches, int parts, const T* copies, T* y, T beta) {
+  const auto merge = [&](int part, I count) {
+    product_kernels<T, I>::merge_copies(static_cast<I>(elements.start), static_cast<I>(elements.end()), static_cast<I>(length),
+                                        count, copies + part * length, y, T{1}, std::exchange(beta, T{1}));
+  };
+  for (int part = 0; part < parts; ++part)
+    if (reaches[part].start <= elements.start && elements.start < reaches[part].end()) merge(part, 1);
+  if (beta != T{1}) merge(0, 0);
+}
+
+// add(lines, output) adds what some of the lines contribute.
 template <class T, class I, class Add>
-void scatter_lines(int threads, const I* starts, const I* ends, index_t lines, index_t length, T* y, const Add& add) {
-  const work_array<T> copies = threads > 1 ? make_work<T>((threads - 1) * length) : nullptr;
-  if (!copies) return add(range{0, lines}, y, true);
+void scatter_lines(int threads, const scattered_lines<I>& a, T beta, T* y, const Add& add) {
+  const work_array<T> copies = threads > 1 ? make_work<T>(threads * a.length) : nullptr;
+  const work_array<range> reaches = copies ? make_work<range>(threads) : nullptr;
+  if (!reaches) {
+    merge_granule<T, I>({0, a.length}, a.length, nullptr, 0, nullptr, y, beta);
+    return add(range{0, a.lines}, y);
+  }
   int parts = 1;
   run_team(threads, [&](int rank, int size) {
     if (rank == 0) parts = size;
-    const bool is_last = rank == size - 1;
-    add(line_parts<I>{size, size, nullptr, starts, ends, lines}[rank], is_last ? y : &copies[rank * length], is_last);
+    const range own = line_parts<I>{size, size, nullptr, a.starts, a.ends, a.lines}[rank];
+    const range reach = reaches[rank] = a.reach(own);
+    T* const output = &copies[rank * a.length];
+    std::fill_n(output + reach.start, reach.length, T{});
+    add(own, output);
   });
-  if (parts == 1) return;
-  add_partial_sums<T>(threads, parts, length, [&](range share) {
-    product_kernels<T, I>::add_copies(static_cast<I>(share.start), static_cast<I>(share.end()), static_cast<I>(length),
-                                      static_cast<I>(parts - 1), copies.get(), y);
+  constexpr index_t granule = scattered_lines<I>::granule;
+  add_partial_sums<T>(threads, parts, a.length, [&](range share) {
+    for (index_t start = share.start, end; start < share.end(); start = end) {
+      end = std::min((start / granule + 1) * granule, share.end());
+      merge_granule<T, I>({start, end - start}, a.length, reaches.get(), parts, copies.get(), y, beta);
+    }
   });
-}
-
-template <class T, class I>
-void clear_or_scale(bool is_y, index_t length, T beta, T* output) {
-  if (!is_y)
-    std::fill_n(output, length, T{});
-  else if (beta != T{1})
-    product_kernels<T, I>::merge_copies(0, static_cast<I>(length), static_cast<I>(length), 0, nullptr, output, T{1}, beta);
 }
 
 }  // namespace nuq
