@@ -15,7 +15,7 @@ namespace nuq {
 #define NUQ_SPARSE_PASS_dotmv NUQ_SPARSE_PASS_mv, d
 #define NUQ_SPARSE_ARGS_mm(T, I)                                                                                            \
   int operation, T alpha, [[maybe_unused]] const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, \
-      [[maybe_unused]] int layout, const T *b, [[maybe_unused]] I n, I ldb, T beta, T *c, I ldc
+      [[maybe_unused]] int layout, const T *b, [[maybe_unused]] I n, I ldb, [[maybe_unused]] T beta, T *c, I ldc
 #define NUQ_SPARSE_PASS_mm operation, alpha, handle, of, layout, b, n, ldb, beta, c, ldc
 
 #define NUQ_SPARSE_ARGS_node_mv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mv(T, I)

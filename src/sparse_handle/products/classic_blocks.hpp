@@ -34,20 +34,6 @@ NUQ_BLOCK_KERNELS_OF(z, cdouble, bsrmmher)
 #undef NUQ_BLOCK_KERNELS_OF
 #undef NUQ_BLOCK_KERNELS
 
-// Rows or columns of a dense matrix, whichever follow each other in memory: line(data, from, length) for each.
-template <class T>
-struct dense_lines {
-  bool by_rows;
-  index_t rows;
-  range columns;
-
-  template <class Line>
-  void for_each(const Line& line) const {
-    const index_t count = by_rows ? rows : columns.length, length = by_rows ? columns.length : rows;
-    for (index_t i = 0; i < count; ++i) line(i, length);
-  }
-};
-
 template <class T>
 void scale_line(T* line, index_t length, T beta) {
   if (beta == T{}) std::fill_n(line, length, T{});
@@ -55,43 +41,47 @@ void scale_line(T* line, index_t length, T beta) {
   for (index_t i = 0; i < length; ++i) line[i] *= beta;
 }
 
-// Some columns of C: the kernels add to what beta leaves there.
+// C += alpha * op(A) * B, but for the ones of a unit diagonal in symmetric and Hermitian matrices.
 template <class T, class I>
-void multiply_blocks(const storage_record<T, I>& a, bool by_rows, range columns, NUQ_SPARSE_ARGS_mm(T, I)) {
+void add_block_product(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
   using kernels = classic_block_kernels<T, I>;
-  const index_t order = a.block_size;
-  const index_t rows = order * (operation == NUQ_SPARSE_AS_IS ? a.rows : a.columns);
-  const dense_lines<T> lines{by_rows, rows, columns};
-  const index_t first = columns.start;
-  const T* const from = b + first * (by_rows ? 1 : index_t{ldb});
-  T* const to = c + first * (by_rows ? 1 : index_t{ldc});
-  lines.for_each([&](index_t i, index_t length) { scale_line(to + i * ldc, length, beta); });
-
+  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
   const index_t before = a.rows > 0 ? index_t{a.starts[0]} - a.base : 0;
   const T* const values = a.values.get() + before * a.block_elements();
   const I* const indices = a.indices.get() + before;
-  const I lower = of.fill == NUQ_SPARSE_LOWER, non_unit = of.diagonal == NUQ_SPARSE_NON_UNIT, zero = 0;
+  const I zero = 0;
   const auto call = [&](auto kernel, auto... flags) {
-    // Those for columns take one at a time.
-    const I width = by_rows ? static_cast<I>(columns.length) : I{1};
-    for (index_t j = 0; j < columns.length; j += width)
-      kernel(flags..., &a.rows, &width, &a.block_size, &alpha, values, indices, a.starts.get(), a.ends(), from + j * ldb, &ldb,
-             to + j * ldc, &ldc, &zero);
+    const I width = by_rows ? n : I{1};  // those for columns take one at a time
+    for (index_t j = 0; j < n; j += width)
+      kernel(flags..., &a.rows, &width, &a.block_size, &alpha, values, indices, a.starts.get(), a.ends(), b + j * ldb, &ldb,
+             c + j * ldc, &ldc, &zero);
   };
+
   const bool as_is = operation == NUQ_SPARSE_AS_IS, conjugated = operation == NUQ_SPARSE_CONJUGATED;
+  const I lower = of.fill == NUQ_SPARSE_LOWER, non_unit = of.diagonal == NUQ_SPARSE_NON_UNIT;
   const I general = as_is ? 1 : conjugated ? 2 : 0, plain = as_is, twice = is_complex<T> && conjugated ? 2 : 0;
   const I mirrored = is_complex<T> && operation == NUQ_SPARSE_TRANSPOSED;
   switch (of.type) {
     case NUQ_SPARSE_GENERAL: return call(kernels::general[by_rows], &general);
     case NUQ_SPARSE_DIAGONAL: return call(kernels::diagonal[by_rows], &non_unit);
     case NUQ_SPARSE_TRIANGULAR: return call(kernels::triangular[by_rows], &plain, &lower, &non_unit);
-    case NUQ_SPARSE_HERMITIAN: call(kernels::hermitian[by_rows], &mirrored, &lower, &non_unit); break;
-    default: call(kernels::symmetric[by_rows], &twice, &lower, &non_unit);
+    case NUQ_SPARSE_HERMITIAN: return call(kernels::hermitian[by_rows], &mirrored, &lower, &non_unit);
+    default: return call(kernels::symmetric[by_rows], &twice, &lower, &non_unit);
   }
-  if (non_unit) return;
-  lines.for_each([&](index_t i, index_t length) {
-    for (index_t j = 0; j < length; ++j) to[i * ldc + j] += alpha * from[i * ldb + j];
-  });
+}
+
+template <class T, class I>
+void multiply_blocks(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
+  // Rows or columns of C, whichever follow each other in memory.
+  const index_t rows = index_t{a.block_size} * (operation == NUQ_SPARSE_AS_IS ? a.rows : a.columns);
+  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
+  const index_t lines = by_rows ? rows : n, length = by_rows ? n : rows;
+  for (index_t i = 0; i < lines; ++i) scale_line(c + i * ldc, length, beta);
+  add_block_product(a, NUQ_SPARSE_PASS_mm);
+  const bool is_mirrored = of.type == NUQ_SPARSE_SYMMETRIC || of.type == NUQ_SPARSE_HERMITIAN;
+  if (!is_mirrored || of.diagonal == NUQ_SPARSE_NON_UNIT) return;
+  for (index_t i = 0; i < lines; ++i)
+    for (index_t j = 0; j < length; ++j) c[i * ldc + j] += alpha * b[i * ldb + j];
 }
 
 template <class T, class I>
@@ -101,8 +91,11 @@ int classic_bsr_mm(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
   if (conjugated && (of.type == NUQ_SPARSE_TRIANGULAR || of.type == NUQ_SPARSE_DIAGONAL)) return NUQ_SPARSE_NOT_SUPPORTED;
   const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), n);
   const int parts = static_cast<int>(std::min<index_t>(threads, n));
+  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
   take_parts(threads, parts, [&](int part) {
-    multiply_blocks(a, layout == NUQ_SPARSE_ROW_MAJOR, split::proportional(n, parts, part), NUQ_SPARSE_PASS_mm);
+    const range own = split::proportional(n, parts, part);
+    multiply_blocks<T, I>(a, operation, alpha, handle, of, layout, b + own.start * (by_rows ? 1 : ldb),
+                          static_cast<I>(own.length), ldb, beta, c + own.start * (by_rows ? 1 : ldc), ldc);
   });
   return NUQ_SPARSE_SUCCESS;
 }
