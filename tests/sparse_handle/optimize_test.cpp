@@ -2,6 +2,10 @@
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
+extern "C" int nuq_sparse_d_xesb0ng___mv_i4(int rows, int columns, int height, int slices, const int* starts,
+                                            const int* indices, double alpha, double beta, const double* values,
+                                            const double* x, double* y, const int* partition);
+
 // What a hint buys: the ways that `optimize` prepares, and that products don't change by them.
 
 namespace nuq::test {
@@ -178,6 +182,30 @@ TYPED_TEST(HandleHints, SpreadNoInfinity) {
         ASSERT_EQ(call::optimize(a.handle()), 0);
         EXPECT_EQ(product.mv(x), before) << "element " << infinite << ", " << calls << " calls, operation " << operation;
       }
+}
+
+// `optimize` makes slices of 8 rows; callers with their own ones may have others.
+TEST(PaddedSlices, HaveAnyHeight) {
+  const int rows = 10, width = 2;
+  std::vector<double> x(rows), y(rows, 1), expected(rows);
+  for (int i = 0; i < rows; ++i) x[i] = i + 1;
+  for (int i = 0; i < rows; ++i) expected[i] = 3 + 2 * ((i + 1) * x[i] - x[(i + 3) % rows]);
+  for (const int height : {4, 5, 8}) {
+    const int slices = (rows + height - 1) / height;
+    std::vector<int> starts(slices + 1), columns(slices * width * height), partition(esb_partition_size);
+    std::vector<double> values(columns.size(), -0.0);
+    for (int slice = 0; slice <= slices; ++slice) starts[slice] = slice * width * height;
+    for (int i = 0; i < rows; ++i) {
+      const int place = starts[i / height] + i % height;
+      columns[place] = i, values[place] = i + 1;
+      columns[place + height] = (i + 3) % rows, values[place + height] = -1;
+    }
+    partition[1] = slices, partition.back() = 1;
+    auto result = y;
+    nuq_sparse_d_xesb0ng___mv_i4(rows, rows, height, slices, starts.data(), columns.data(), 2, 3, values.data(), x.data(),
+                                 result.data(), partition.data());
+    EXPECT_EQ(result, expected) << height << " rows a slice";
+  }
 }
 
 TYPED_TEST(HandleHints, MissingMemoryLeavesTheUsualWay) {
