@@ -62,11 +62,14 @@ TYPED_TEST(SpreadLine, InNineStepsEqualsTheWholeTransform) {
     for (const bool backward : {false, true}) {
       SCOPED_TRACE(name);
       const whole_line<TypeParam> expected(processes, shape.n * shape.l * shape.m, backward);
-      fft::nine_steps<TypeParam> steps(processes, shape);
-      ASSERT_EQ(steps.make(), 0);
-      auto data = expected.own_data();
-      EXPECT_EQ(steps.compute(data.data(), backward), 0);
-      EXPECT_LT(expected.error(data), 10);
+      for (const bool by_messages : {false, true}) {
+        fft::nine_steps<TypeParam> steps(processes, shape);
+        if (by_messages && processes.size() > 1) controls().fail_allocation = 1;  // no common memory
+        ASSERT_EQ(steps.make(), 0);
+        auto data = expected.own_data();
+        EXPECT_EQ(steps.compute(data.data(), backward), 0);
+        EXPECT_LT(expected.error(data), 10);
+      }
     }
   }
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <omp.h>
+
+#include <algorithm>
 #include <cstring>
 
 #include "direct_solver/distributed/agreement.hpp"
@@ -8,6 +11,7 @@
 #include "platform/core/fft/distributed/lines.hpp"
 #include "platform/core/fft/distributed/method.hpp"
 #include "platform/core/fft/distributed/roots.hpp"
+#include "platform/core/fft/distributed/shared_areas.hpp"
 #include "threading/team.hpp"
 
 // A line of n·l·m elements in nine steps. Element (j·l + i)·n + a, with j < m, i < l and a < n, contributes to frequency
@@ -41,9 +45,12 @@ class nine_steps final : public spread_method {
  public:
   nine_steps(const distributed::group& processes, const line_shape& shape) : processes_(processes), shape_(shape) {}
 
-  // Each process answers for itself.
+  // Each process answers for itself, but all go through this together.
   std::int64_t make() {
-    const std::uint64_t p = processes_.size(), length = shape_.n * shape_.l * shape_.m;
+    const std::uint64_t p = processes_.size(), length = shape_.n * shape_.l * shape_.m, n = shape_.n / p;
+    const std::uint64_t pitch = n * shape_.l + shape_.padding;
+    const bool is_even = shape_.n % p == 0;
+    if (is_even) make_buffer(shape_.m * pitch);
     if (!shares_.make(length, p)) return NUQ_DFT_NO_MEMORY;
     functions_ = {.before_3 = {},
                   .exchange = exchange,
@@ -64,15 +71,11 @@ class nine_steps final : public spread_method {
     plan_.m = shape_.m;
     plan_.functions = &functions_;
     plan_.descriptor = &line_;
-    if (shape_.n % p != 0) return processes_.rank() == 0 ? columns_.make<R>(length, 1, 1, 1, 0) : 0;
+    if (!is_even) return processes_.rank() == 0 ? columns_.make<R>(length, 1, 1, 1, 0) : 0;
 
-    const std::uint64_t n = shape_.n / p, pitch = n * shape_.l + shape_.padding;
-    line_.local_elements = shape_.m * pitch;
-    if (!messages_.make(2 * line_.local_elements, p)) return NUQ_DFT_NO_MEMORY;
-    buffer_ = make_work<T>(static_cast<std::int64_t>(line_.local_elements));
     if (shape_.padding > 0) padded_ = make_work<T>(static_cast<std::int64_t>(line_.local_elements));
-    if (!buffer_ || (shape_.padding > 0 && !padded_) || !roots_.make(length)) return NUQ_DFT_NO_MEMORY;
-    line_.exchange_buffer = buffer_.get();
+    const bool has_arrays = line_.exchange_buffer && (shape_.padding == 0 || padded_);
+    if (!has_arrays || !messages_.make(2 * line_.local_elements, p) || !roots_.make(length)) return NUQ_DFT_NO_MEMORY;
     const auto stride = static_cast<std::int64_t>(n);
     if (const std::int64_t error = columns_.make<R>(shape_.m, pitch, static_cast<std::int64_t>(pitch), 1, 0)) return error;
     if (const std::int64_t error = in_rows_.make<R>(shape_.l, n, stride, 1, 1)) return error;
@@ -90,6 +93,13 @@ class nine_steps final : public spread_method {
   }
 
  private:
+  void make_buffer(std::uint64_t elements) {
+    line_.local_elements = elements;
+    const bool is_shared = processes_.size() > 1 && areas_.make(processes_, elements * sizeof(T));
+    if (!is_shared) buffer_ = make_work<T>(static_cast<std::int64_t>(elements));
+    line_.exchange_buffer = is_shared ? areas_.of(processes_.rank()) : buffer_.get();
+  }
+
   // Then the line stands as the steps want it, in the caller's array, until the second stage moves it to the buffer: packing
   // and exchanges have nothing to do.
   bool is_alone() const { return processes_.size() == 1 && shape_.padding == 0; }
@@ -100,11 +110,31 @@ class nine_steps final : public spread_method {
   static int exchange(const void* send, int, int, void* receive, int, int, void* communicator) {
     nine_steps& own = of(communicator);
     if (own.is_alone()) return 0;
+    if (own.areas_) return own.exchange_here(static_cast<const T*>(send), static_cast<T*>(receive));
     const std::int64_t *const counts = own.messages_.counts(), *const starts = own.messages_.starts();
     const int type = distributed::message_type<R>;
     const int error =
         nuq_cpds_cpds_mpi_alltoallv(send, counts, starts, type, receive, counts, starts, type, own.processes_.communicator());
     if (error != 0) own.status_ = NUQ_DFT_NO_MESSAGE;
+    return error;
+  }
+
+  // On one machine each process puts its pieces into the others' buffers, or takes them from there, with all its threads.
+  int exchange_here(const T* send, T* receive) {
+    const bool puts = receive == line_.exchange_buffer;
+    const std::size_t p = processes_.size(), rank = processes_.rank(), piece = line_.local_elements / p;
+    constexpr std::size_t block = (1 << 18) / sizeof(T);
+    const std::size_t blocks = (piece + block - 1) / block;
+    const auto barrier = nuq_serv_get_mpi_wrappers()->barrier;
+    int error = barrier(processes_.communicator());
+    run_parts(omp_get_max_threads(), static_cast<long>(p * blocks), [&](long part) {
+      const std::size_t other = (rank + part / blocks) % p, start = part % blocks * block;
+      const std::size_t here = other * piece + start, bytes = std::min(block, piece - start) * sizeof(T);
+      T* const there = static_cast<T*>(areas_.of(static_cast<int>(other))) + rank * piece + start;
+      puts ? std::memcpy(there, send + here, bytes) : std::memcpy(receive + here, there, bytes);
+    });
+    error |= barrier(processes_.communicator());
+    if (error != 0) status_ = NUQ_DFT_NO_MESSAGE;
     return error;
   }
 
@@ -195,6 +225,7 @@ class nine_steps final : public spread_method {
   std::atomic<std::int64_t> status_{0};
   lines columns_{status_}, in_rows_{status_}, across_{status_};
   roots<R> roots_;
+  shared_areas areas_;  // with the exchange buffers, or
   work_array<T> buffer_, padded_;
   shares shares_, messages_;  // of the line in elements, of what a process sends in real numbers
   cfft_9step_functions functions_{};

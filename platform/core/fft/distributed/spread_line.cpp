@@ -54,11 +54,12 @@ class alone final : public spread_method {
   lines line_{status_};
 };
 
-// Each process makes its part, and all go on only if all could.
+// All make their parts together, and go on only if all could.
 template <class Method, class... Arguments>
 std::int64_t make(nuq_dft_spread_line& line, const Arguments&... arguments) {
   std::unique_ptr<Method> method(new (std::nothrow) Method(arguments...));
-  const std::int64_t status = agree(line.processes, method ? method->make() : NUQ_DFT_NO_MEMORY);
+  std::int64_t status = agree(line.processes, method ? 0 : NUQ_DFT_NO_MEMORY);
+  if (status == 0) status = agree(line.processes, method->make());
   line.method = std::move(method);
   return status;
 }
