@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/kernels/stubs.hpp"
 
 // The LAPACK kernels that drivers call, by element type and without letter lengths, as blas/kernels.hpp has the BLAS ones.

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/solver/exports/kernels.hpp"
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "support/matrix.hpp"
 
 // Dense algebra on test matrices, and the distances by which factorizations are judged.

@@ -1,6 +1,6 @@
 // LU factorization without row interchanges, by halves of the columns: products do nearly all of the work.
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/common/routine.hpp"
 #include "platform/core/lapack/routines.hpp"
 

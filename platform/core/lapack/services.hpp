@@ -2,7 +2,7 @@
 
 #include <nuq/export.h>
 
-#include "blas/kernels/families.hpp"
+#include "blas/kernels/shared/families.hpp"
 
 // What the threaded LAPACK asks the core layer besides its routines: tuning answers, and the brackets of its regions.
 

@@ -3,7 +3,7 @@
 // of this file, so that the archive's LAPACK calls these too, and names the archive's own __real_...
 
 #include "blas/exports.hpp"
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "platform/core/reference/blas.hpp"
 

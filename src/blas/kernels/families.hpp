@@ -1,8 +1,7 @@
 #pragma once
 
+#include "blas/kernels/shared/families.hpp"
 #include "blas/low_precision.hpp"
-
-struct nuq_barrier;
 
 // Records of the engine and of the older interface, which few users of this file look into.
 namespace nuq {
@@ -15,28 +14,11 @@ template <class T> struct kernel_info;
 template <class T> struct gemm_kernel_desc;
 }  // namespace nuq
 
-// One function type for each family of BLAS kernels, over the element type. Everything goes by address, in the classic BLAS
-// order, with a 32-bit length for each option letter at the end, unless a family says otherwise. Callers pass 1 for a length.
+// The function types of the other BLAS kernels, by the same rules unless a family says otherwise.
 namespace nuq::family {
 
-using letter = const char*;
-using ints = const index_t*;
-
-template <class T> using asum_f = real_of<T>(ints n, const T* x, ints incx);
-template <class T> using iamax_f = index_t(ints n, const T* x, ints incx);
-template <class T> using scal_f = void(ints n, const T* alpha, T* x, ints incx);
-template <class T> using real_scal_f = void(ints n, const real_of<T>* alpha, T* x, ints incx);
-template <class T> using dot_f = T(ints n, const T* x, ints incx, const T* y, ints incy);
 template <class T> using dsdot_f = double(ints n, const T* x, ints incx, const T* y, ints incy);
 template <class T> using sdsdot_f = float(ints n, const T* sb, const T* x, ints incx, const T* y, ints incy);
-template <class T> using complex_dot_f = void(T* result, ints n, const T* x, ints incx, const T* y, ints incy);
-template <class T> using copy_f = void(ints n, const T* x, ints incx, T* y, ints incy);
-template <class T> using swap_f = void(ints n, T* x, ints incx, T* y, ints incy);
-template <class T> using axpy_f = void(ints n, const T* alpha, const T* x, ints incx, T* y, ints incy);
-template <class T> using axpby_f = void(ints n, const T* alpha, const T* x, ints incx, const T* beta, T* y, ints incy);
-template <class T> using rot_f = void(ints n, T* x, ints incx, T* y, ints incy, const real_of<T>* c, const T* s);
-template <class T> using real_rot_f = void(ints n, T* x, ints incx, T* y, ints incy, const real_of<T>* c, const real_of<T>* s);
-template <class T> using rotm_f = void(ints n, T* x, ints incx, T* y, ints incy, const T* param);
 template <class T> using rotg_f = void(T* a, T* b, real_of<T>* c, T* s);
 template <class T> using rotmg_f = void(T* d1, T* d2, T* x1, const T* y1, T* param);
 template <class T> using cabs1_f = real_of<T>(const T* value);
@@ -47,17 +29,12 @@ template <class T> using doti_f = T(ints nz, const T* x, ints indx, const T* y);
 template <class T> using complex_doti_f = void(T* result, ints nz, const T* x, ints indx, const T* y);
 template <class T> using roti_f = void(ints nz, T* x, ints indx, T* y, const T* c, const T* s);
 
-template <class T> using ger_f = void(ints m, ints n, const T* alpha, const T* x, ints incx, const T* y, ints incy, T* a, ints lda);
 template <class T> using gemmger_f = void(letter transa, letter transb, ints m, ints n, const T* alpha, const T* x, ints incx,
                                           const T* y, ints incy, const T* beta, T* c, ints ldc, int, int);
-template <class T> using gemv_f = void(letter trans, ints m, ints n, const T* alpha, const T* a, ints lda, const T* x, ints incx,
-                                       const T* beta, T* y, ints incy, int);
 template <class T> using mixed_gemv_f = void(letter trans, ints m, ints n, const T* alpha, const real_of<T>* a, ints lda,
                                              const T* x, ints incx, const T* beta, T* y, ints incy, int);
 template <class T> using gem2v_f = void(ints m, ints n, const T* alpha, const T* a, ints lda, const T* x1, ints incx1, const T* x2,
                                         ints incx2, const T* beta, T* y1, ints incy1, T* y2, ints incy2);
-template <class T> using symv_f = void(letter uplo, ints n, const T* alpha, const T* a, ints lda, const T* x, ints incx,
-                                       const T* beta, T* y, ints incy, int);
 // Columns c1 to c2 of the stored triangle, counted from 1; flag 1 overwrites the positions of `out` that they reach.
 template <class T> using symv_kernel_f = void(letter uplo, ints n, ints c1, ints c2, const T* alpha, const T* a, ints lda,
                                               const T* xs, ints flag, T* out, int);
@@ -67,56 +44,28 @@ template <class T> using sbmv_f = void(letter uplo, ints n, ints k, const T* alp
                                        const T* beta, T* y, ints incy, int);
 template <class T> using gbmv_f = void(letter trans, ints m, ints n, ints kl, ints ku, const T* alpha, const T* a, ints lda,
                                        const T* x, ints incx, const T* beta, T* y, ints incy, int);
-template <class T> using syr_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, T* a, ints lda, int);
 template <class T> using her_f = void(letter uplo, ints n, const real_of<T>* alpha, const T* x, ints incx, T* a, ints lda, int);
 template <class T> using syr_in_thread_f = void(letter uplo, ints block, const T* alpha, const T* x, ints incx, T* a, ints lda,
                                                 ints offset, int);
-template <class T> using syr2_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, const T* y, ints incy, T* a,
-                                       ints lda, int);
 template <class T> using syr2_in_thread_f = void(letter uplo, ints block, const T* alpha, const T* x, ints incx, const T* y,
                                                  ints incy, T* a, ints lda, ints offset, int);
-template <class T> using spr_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, T* ap, int);
 template <class T> using hpr_f = void(letter uplo, ints n, const real_of<T>* alpha, const T* x, ints incx, T* ap, int);
 template <class T> using spr2_f = void(letter uplo, ints n, const T* alpha, const T* x, ints incx, const T* y, ints incy, T* ap, int);
-template <class T> using trmv_f = void(letter uplo, letter trans, letter diag, ints n, const T* a, ints lda, T* x, ints incx, int,
-                                       int, int);
 // `block` entries of op(A)·xc into x.
 template <class T> using trmv_in_thread_f = void(letter uplo, letter trans, letter diag, ints length, const T* a, ints lda, T* x,
                                                  ints incx, ints block, const T* xc, int, int, int);
-template <class T> using tpmv_f = void(letter uplo, letter trans, letter diag, ints n, const T* ap, T* x, ints incx, int, int, int);
 template <class T> using tbmv_f = void(letter uplo, letter trans, letter diag, ints n, ints k, const T* a, ints lda, T* x, ints incx,
                                        int, int, int);
 
-template <class T> using gemm_f = void(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a, ints lda,
-                                       const T* b, ints ldb, const T* beta, T* c, ints ldc, int, int);
 // A is real, everything else complex.
 template <class T> using mixed_gemm_f = void(letter transa, letter transb, ints m, ints n, ints k, const T* alpha,
                                              const real_of<T>* a, ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, int,
                                              int);
-template <class T> using gemmt_f = void(letter uplo, letter transa, letter transb, ints n, ints k, const T* alpha, const T* a,
-                                        ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, int, int, int);
-template <class T> using symm_f = void(letter side, letter uplo, ints m, ints n, const T* alpha, const T* a, ints lda, const T* b,
-                                       ints ldb, const T* beta, T* c, ints ldc, int, int);
-template <class T> using syrk_f = void(letter uplo, letter trans, ints n, ints k, const T* alpha, const T* a, ints lda, const T* beta,
-                                       T* c, ints ldc, int, int);
-template <class T> using herk_f = void(letter uplo, letter trans, ints n, ints k, const real_of<T>* alpha, const T* a, ints lda,
-                                       const real_of<T>* beta, T* c, ints ldc, int, int);
-template <class T> using syr2k_f = void(letter uplo, letter trans, ints n, ints k, const T* alpha, const T* a, ints lda, const T* b,
-                                        ints ldb, const T* beta, T* c, ints ldc, int, int);
-template <class T> using her2k_f = void(letter uplo, letter trans, ints n, ints k, const T* alpha, const T* a, ints lda, const T* b,
-                                        ints ldb, const real_of<T>* beta, T* c, ints ldc, int, int);
-template <class T> using trmm_f = void(letter side, letter uplo, letter transa, letter diag, ints m, ints n, const T* alpha,
-                                       const T* a, ints lda, T* b, ints ldb, int, int, int, int);
 template <class T> using ptrmm_f = void(letter side, letter uplo, letter transa, letter diag, ints m, ints n, const T* alpha,
                                         const T* ap, T* b, ints ldb, int, int, int, int);
 template <class T> using gemm_internal_f = void(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
                                                 ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, void*, void*, int,
                                                 int);
-// A product shared by the threads of a group, with A packed once: operation 0 init, 1 pack, 2 compute, 3 drop, 4 free.
-template <class T> using gemm_team_f = index_t(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
-                                               ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, ints operation,
-                                               index_t* handle, ints slot, ints slots, ints team, ints teams, ints rank, ints size,
-                                               nuq_barrier* barrier, int, int);
 template <class T> using gemm_par_f = index_t(letter transa, letter transb, ints m, ints n, ints k, const T* alpha, const T* a,
                                               ints lda, const T* b, ints ldb, const T* beta, T* c, ints ldc, index_t pack_code,
                                               gemm_kernel_desc<T>* desc, int, int);
@@ -148,7 +97,6 @@ template <class T> using gepack_compact_f = void(int layout, index_t rows, index
 template <class T> using geunpack_compact_f = void(int layout, index_t rows, index_t columns, real_of<T>* const* a, index_t lda,
                                                    const real_of<T>* ap, index_t ldap, int format, index_t count);
 
-template <class T> using version_f = int();
 template <class T> using map_thread_f = void(const thread_info* thread, kernel_map* map);
 template <class T> using kernel_info_f = void(const gemm_params<T>* params, const blas_matrix* a, const blas_matrix* b,
                                               const blas_matrix* c, const kernel_map* map, kernel_info<T>* info);

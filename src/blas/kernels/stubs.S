@@ -6,6 +6,7 @@
 #define K_TWICE(name, type, family) nuq_infix nuq_blas_, name, 2;
 
     nuq_stubs_begin
+#include "blas/kernels/shared/kernels.def"
 #include "blas/kernels/kernels.def"
     /* trmm_4vml.cpp widens arguments for these two. */
     nuq_hidden_infix nuq_blas_xstrmm_for_4vml, nuq_blas_, xstrmm

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "blas/kernels/families.hpp"
-#include "threading/dispatch/precisions.h"
+#include "blas/kernels/shared/stubs.hpp"
 
-// Typed prototypes of the BLAS dispatch stubs: nuq_blas_xdgemm and its like.
+// Typed prototypes of all BLAS dispatch stubs.
 extern "C" {
 #define K(name, type, family_type) nuq::family::family_type<type> nuq_blas_##name;
 #define K_TWICE K

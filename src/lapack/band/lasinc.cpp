@@ -1,6 +1,6 @@
 #include <nuq/service.h>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"

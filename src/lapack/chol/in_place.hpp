@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/common/dot.hpp"
 #include "lapack/common/region.hpp"
 #include "threading/paying_threads.hpp"

@@ -1,4 +1,4 @@
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/chol/in_place.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/solve/right_sides.hpp"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 
 // The steps of a Cholesky factorization by blocks, on the calling thread. They are told for the upper triangle, A = U^H U; the
 // lower one has all blocks transposed.

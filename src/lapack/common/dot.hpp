@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 
 namespace nuq {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"

@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "blas/drivers.hpp"
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/indef/window.hpp"

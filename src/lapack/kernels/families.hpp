@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels/families.hpp"
+#include "blas/kernels/shared/families.hpp"
 #include "threading/dispatch/addresses.hpp"
 
 // One function type for each family of LAPACK kernels, over the element type. Everything goes by address, in the classic

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/sched/panel_teams.hpp"
 
 // Factored panels that the kernel library keeps in packed form, so that each is packed once for the products of all teams. It

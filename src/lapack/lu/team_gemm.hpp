@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/sched/panel_teams.hpp"
 
 // C = alpha A B + beta C by all members of a team, who call this together and find C complete when it returns.

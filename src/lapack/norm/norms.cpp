@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/common/split.hpp"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/barrier.hpp"

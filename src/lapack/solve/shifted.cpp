@@ -1,6 +1,6 @@
 #include <atomic>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/solve/right_sides.hpp"

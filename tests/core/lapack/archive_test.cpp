@@ -6,7 +6,7 @@
 #include <limits>
 #include <vector>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "lapack/kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "support/numbers.hpp"

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "support/numbers.hpp"
 #include "support/reports.hpp"

@@ -14,7 +14,6 @@ struct stub {
   const char* prefix;
   const char* rest;
   design kind;
-  int row;  // the line of its table: stubs of one line are one routine in several types
   enum { plain, length1, twice } form = plain;
 
   std::string name() const { return std::string(prefix) + rest; }
@@ -30,47 +29,47 @@ struct stub {
 };
 
 inline constexpr stub all_stubs[] = {
-#define K(name, type, family) {"nuq_blas_", #name, design::infix, __LINE__},
-#define K_TWICE(name, type, family) {"nuq_blas_", #name, design::infix, __LINE__, stub::twice},
+#define K(name, type, family) {"nuq_blas_", #name, design::infix},
+#define K_TWICE(name, type, family) {"nuq_blas_", #name, design::infix, stub::twice},
 #include "blas/kernels/kernels.def"
+#include "blas/kernels/shared/kernels.def"
 #undef K_TWICE
 #undef K
-#define K(name, type, arguments) {"nuq_xblas_", "blas_" #name, design::infix, __LINE__},
+#define K(name, type, arguments) {"nuq_xblas_", "blas_" #name, design::infix},
 #include "blas/extended/kernels.def"
 #undef K
-#define K(name, type, family) {"nuq_lapack_ps_", #name, design::infix, __LINE__},
-#define K_LENGTH1(name, type, family) {"nuq_lapack_ps_", #name, design::infix, __LINE__, stub::length1},
+#define K(name, type, family) {"nuq_lapack_ps_", #name, design::infix},
+#define K_LENGTH1(name, type, family) {"nuq_lapack_ps_", #name, design::infix, stub::length1},
 #include "lapack/kernels/kernels.def"
 #undef K_LENGTH1
 #undef K
-#define K(name, type, family) {"nuq_dft_", #name, design::infix, __LINE__},
+#define K(name, type, family) {"nuq_dft_", #name, design::infix},
 #include "fft/kernels/kernels.def"
 #undef K
-#define K(name, type, arguments) {"nuq_pdepl_", #name, design::infix, __LINE__},
-#define K_PRINT(name) {"nuq_pdepl_", #name, design::infix, __LINE__},
+#define K(name, type, arguments) {"nuq_pdepl_", #name, design::infix},
+#define K_PRINT(name) {"nuq_pdepl_", #name, design::infix},
 #include "poisson/kernels/solvers.def"
 #undef K_PRINT
 #undef K
-#define K(name, type, family) {"nuq_pdett_", #name, design::infix, __LINE__},
+#define K(name, type, family) {"nuq_pdett_", #name, design::infix},
 #include "poisson/kernels/transforms.def"
 #undef K
-#define K(name, type, family) {"nuq_trans_", #name, design::infix, __LINE__},
+#define K(name, type, family) {"nuq_trans_", #name, design::infix},
 #include "small_domains/kernels/transposition.def"
 #undef K
-#define K(name, type, family) {"nuq_conv_", #name, design::infix, __LINE__},
+#define K(name, type, family) {"nuq_conv_", #name, design::infix},
 #include "small_domains/kernels/convolution.def"
 #undef K
-#define K(name, type, family) \
-  {"nuq_spblas_", #name, design::infix, __LINE__}, {"nuq_spblas_lp64_", #name, design::infix, __LINE__},
+#define K(name, type, family) {"nuq_spblas_", #name, design::infix}, {"nuq_spblas_lp64_", #name, design::infix},
 #include "sparse_blas/kernels/kernels.def"
 #undef K
-#define K(name, type, index, family) {"nuq_sparse_", #name, design::suffix, __LINE__},
+#define K(name, type, index, family) {"nuq_sparse_", #name, design::suffix},
 #include "sparse_handle/kernels/kernels.def"
 #undef K
-#define K(name, pointer, index, value, family) {"nuq_graph_", #name, design::suffix, __LINE__},
+#define K(name, pointer, index, value, family) {"nuq_graph_", #name, design::suffix},
 #include "graph/kernels/kernels.def"
 #undef K
-#define K(name, arguments) {"nuq_pds_", #name, design::solver, __LINE__}, {"nuq_pds_lp64_", #name, design::solver, __LINE__},
+#define K(name, arguments) {"nuq_pds_", #name, design::solver}, {"nuq_pds_lp64_", #name, design::solver},
 #define K_SOLVE(name) K(name, 16)
 #include "direct_solver/entries/entries.def"
 #undef K_SOLVE

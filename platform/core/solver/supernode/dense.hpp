@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blas/kernels.hpp"
+#include "blas/shared_kernels.hpp"
 
 // The dense kernels on blocks of panels, with numbers by value. Supernodes are often a few columns wide: there a loop is done
 // before a kernel has read its arguments.
