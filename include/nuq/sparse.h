@@ -193,10 +193,10 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 /* Least-squares solutions by a sparse QR factorization, for real general matrices in csr with at least as many rows as columns:
  * x makes |A * x - b| smallest. Elements of x for columns without entries keep their values.
  *   qr:             all of it, in one call
- *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x becomes
- * 0 qr_factorize:   factors the handle's values, or others in the same order; as often as wanted qr_solve:       x from b; as
- * often as wanted qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A A
- * vector at a time: columns is 1, and by rows ldx at most 1. */
+ *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x is 0
+ *   qr_factorize:   factors the handle's values, or others in the same order. qr_solve: x from b. Both as often as wanted
+ *   qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A
+ * A vector at a time: columns is 1, and by rows ldx at most 1. */
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                      \
   NUQ_VISIBLE int nuq_sparse_##p##_qr_##w(int operation, nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor,   \
                                           int layout, I columns, T* x, I ldx, const T* b, I ldb);                           \

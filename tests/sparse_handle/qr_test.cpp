@@ -272,14 +272,15 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   NUQ_QR_TYPES;
   for (const double scale : {1.0, 1e12, 1e-17}) {
     SCOPED_TRACE(scale);
-    auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(50, 40), same_row = matrix<T>(30, 30),
+    auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(210, 200), same_row = matrix<T>(30, 30),
          many_rows = matrix<T>(200'000, 4);
     for (index_t i = 0; i < 120; ++i) {
       sums(i, 20) = sums(i, 3) + sums(i, 40);
       sums(i, 59) = sums(i, 8);
     }
-    for (index_t j = 0; j < 40; ++j)
-      for (index_t i = 0; i < 50; ++i) rank_one(i, j) = T(1 + i % 7) * T(1 + j % 5);
+    // Of several panels of columns none is left.
+    for (index_t j = 0; j < 200; ++j)
+      for (index_t i = 0; i < 210; ++i) rank_one(i, j) = T(1 + i % 7) * T(1 + j % 5);
     for (index_t j = 0; j < 30; ++j) same_row(j / 3, j) = T(1 + j);
     for (index_t i = 0; i < 9; ++i) {
       for (index_t j = 0; j < 3; ++j) many_rows(i, j) = T(1 + i * j % 4) * (j == 1 ? T(0.01) : T{1});

@@ -55,7 +55,11 @@ class front_factorization {
       if (at_once) update_.finish(work_);
       count_ = 0;
       for (I j = first; j < next_; ++j) reduce(j, at_once ? columns : next_);
-      if (!at_once && count_ > 0) update_right_of_panel();
+      if (at_once) continue;
+      if (count_ > 0)
+        update_right_of_panel();
+      else
+        update_.finish(work_);  // the next panel has what the one before this gave it
     }
   }
 
