@@ -232,6 +232,52 @@ TYPED_TEST(Eigenvalues, OfTheIdentity) {
   }
 }
 
+// A Krylov space that grows from one vector knows one copy of each value. And the end of an interval may part the copies.
+TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  constexpr index_t side = 12;
+  matrix<double> torus(side * side, side * side), rank_one(17, 17);
+  for (index_t i = 0; i < side * side; ++i) {
+    const index_t row = i / side * side;
+    torus(i, i) = 4;
+    for (const index_t j : {row + (i + 1) % side, row + (i + side - 1) % side, (i + side) % (side * side),
+                            (i + side * side - side) % (side * side)})
+      torus(i, j) = -1;
+  }
+  for (index_t i = 0; i < 17; ++i)
+    for (index_t j = 0; j < 17; ++j) rank_one(i, j) = static_cast<double>((i % 3 + 1) * (j % 3 + 1));
+
+  struct often {
+    const char* name;
+    const matrix<double>& a;
+    method by;
+  };
+  for (const auto& [name, dense, by] :
+       {often{"torus", torus, krylov_schur}, {"rank 1", rank_one, krylov_schur}, {"rank 1, by subspace", rank_one, subspace}})
+    for (const char which : {'L', 'S'}) {
+      SCOPED_TRACE(testing::Message() << name << ", " << which);
+      const index_t n = *dense.rows();
+      const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+      typename TestFixture::request r(which, 9, by);
+      r.make_room(n);
+      ASSERT_EQ(TestFixture::routines::ev(&which, r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
+                                          r.vectors.data(), r.residuals.data()),
+                0);
+      const std::vector<double> all = all_eigenvalues(dense);
+      const double allowed = this->tolerance * all.back();
+      ASSERT_EQ(r.found, r.k);
+      for (I v = 0; v < r.k; ++v) {
+        EXPECT_NEAR(r.values[v], at_end(all, which, r.k)[v], allowed);
+        for (index_t i = 0; i < n; ++i) {
+          double sum = -static_cast<double>(r.values[v]) * r.vectors[v * n + i];
+          for (index_t j = 0; j < n; ++j) sum += dense(i, j) * r.vectors[v * n + j];
+          ASSERT_NEAR(sum, 0, allowed) << "vector " << v;
+        }
+      }
+    }
+}
+
 // Too few iterations are no failure: the residuals tell which values are good.
 TYPED_TEST(Eigenvalues, WhenIterationsRunOut) {
   using T = typename TestFixture::T;

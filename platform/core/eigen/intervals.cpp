@@ -6,6 +6,7 @@
 
 #include "platform/core/eigen/pencil.hpp"
 #include "platform/core/eigen/routines.hpp"
+#include "sparse_handle/eigen/symmetric.hpp"
 
 namespace nuq::core {
 namespace {
@@ -190,37 +191,45 @@ class interval {
   eigenpairs<T>& result_;
 };
 
+// Works on all eigenvalues, and not on those inside alone: where an end of the interval parts a cluster, the vectors of some of
+// its eigenvalues can't be told.
 template <class T>
 index_t solve_dense(const pencil<T>& matrices, const triangle<T>& a, const triangle<T>& b, T lower, T upper,
                     eigenpairs<T>& result) {
-  const index_t n = matrices.n, lwork = 40 * n;
+  const index_t n = matrices.n;
   const auto dense = [&](const triangle<T>& from) {
     std::vector<T> full(n * n);
-    from.for_each_entry(n, [&](index_t i, index_t j, T value) { full[i + j * n] += value; });
+    from.for_each_entry(n, [&](index_t i, index_t j, T value) {
+      full[i + j * n] += value;
+      if (i != j) full[j + i * n] += value;
+    });
     return full;
   };
-  std::vector<T> full_a = dense(a), values(n), vectors(n * n), work(std::max(lwork, 2 * n));
-  std::vector<index_t> integers(5 * n), failed(n);
-  const T tolerance = 2 * std::numeric_limits<T>::min();
-  index_t found = 0, info = 0;
+  std::vector<T> full_a = dense(a), factor, vectors(n * n), values(n), work(2 * n);
+  const T one{1};
+  // With B = U'U, the eigenvalues are those of the one matrix U'⁻¹ A U⁻¹.
   if (b.values) {
-    std::vector<T> full_b = dense(b);
-    sygvx(&unit, "V", "V", "U", &n, full_a.data(), &n, full_b.data(), &n, &lower, &upper, &unit, &unit, &tolerance, &found,
-          values.data(), vectors.data(), &n, work.data(), &lwork, integers.data(), failed.data(), &info);
-  } else {
-    syevx("V", "V", "U", &n, full_a.data(), &n, &lower, &upper, &unit, &unit, &tolerance, &found, values.data(), vectors.data(),
-          &n, work.data(), &lwork, integers.data(), failed.data(), &info);
+    factor = dense(b);
+    index_t info = 0;
+    driver::potrf("U", &n, factor.data(), &n, &info);
+    if (info != 0) return not_found;
+    driver::trsm("L", "U", "T", "N", &n, &n, &one, factor.data(), &n, full_a.data(), &n);
+    driver::trsm("R", "U", "N", "N", &n, &n, &one, factor.data(), &n, full_a.data(), &n);
   }
-  if (info != 0) return not_found;
-  if (found > result.room) return not_enough_room;
-  for (index_t i = 0; i < found; ++i) {
-    T* const x = vectors.data() + i * n;
+  if (make_tridiagonal(n, full_a.data(), n, vectors.data(), values.data(), work.data()) != NUQ_SPARSE_SUCCESS ||
+      diagonalise(n, values.data(), work.data(), vectors.data()) != NUQ_SPARSE_SUCCESS)
+    return not_found;
+  if (b.values) driver::trsm("L", "U", "N", "N", &n, &n, &one, factor.data(), &n, vectors.data(), &n);
+
+  const auto first = std::upper_bound(values.begin(), values.end(), lower), last = std::upper_bound(first, values.end(), upper);
+  if (last - first > result.room) return not_enough_room;
+  for (auto value = first; value != last; ++value) {
+    T* const x = vectors.data() + (value - values.begin()) * n;
     divide(n, x, static_cast<T>(norm_of(n, x)), x);
-    result.residuals[i] = matrices.refine(values[i], x, full_a.data(), work.data());
+    result.values[result.found] = *value;
+    result.residuals[result.found] = matrices.refine(result.values[result.found], x, work.data(), work.data() + n);
+    std::copy_n(x, n, result.vectors + result.found++ * n);
   }
-  std::copy_n(values.data(), found, result.values);
-  std::copy_n(vectors.data(), n * found, result.vectors);
-  result.found = found;
   return 0;
 }
 

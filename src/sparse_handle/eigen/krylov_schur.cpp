@@ -50,8 +50,15 @@ class krylov_schur {
         if (status != NUQ_SPARSE_SUCCESS) return status;
       }
       if (is_done && has_complex_values()) return NUQ_SPARSE_INTERNAL;
-      if (is_done || is_last) return hand_over(values, vectors, residuals);
-      restart(converged);
+      if (is_done || is_last) {
+        status = hand_over(values, vectors, residuals);
+        if (status != NUQ_SPARSE_SUCCESS || is_last || space_ == n_) return status;
+        if (is_confirmed(values) && is_ahead_of_others(values)) return status;
+      }
+      if (is_done && !is_confirmed(values))
+        look_for_others(values);
+      else
+        restart(converged);
     }
   }
 
@@ -63,10 +70,12 @@ class krylov_schur {
     defect_ = make_work<T>(n_);
     alpha_ = make_work<T>(space_);
     beta_ = make_work<T>(space_);
+    found_before_ = make_work<T>(set_.k);
     h_ = make_work<T>(space_ * space_);
     q_ = make_work<T>(space_ * space_);
     if (!is_symmetric_) y_ = make_work<T>(space_ * space_);
-    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !h_ || !q_ || !(is_symmetric_ || y_))
+    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !h_ || !q_ ||
+        !(is_symmetric_ || y_))
       return false;
     std::fill_n(h_.get(), space_ * space_, T{});
     std::fill_n(q_.get(), space_ * space_, T{});
@@ -191,14 +200,47 @@ class krylov_schur {
   }
 
   void restart(index_t converged) {
-    kept_ = std::max(converged, space_ / 2) + std::max<index_t>(1, converged / 2);
-    kept_ = std::max<index_t>(std::min(space_ - 2, kept_), 0);
+    const index_t kept = std::max(converged, space_ / 2) + std::max<index_t>(1, converged / 2);
+    shrink(std::max<index_t>(std::min(space_ - 2, kept), 0));
+  }
+  void shrink(index_t kept) {
+    kept_ = kept;
     // Not through the middle of a pair.
     if (kept_ > 0 && h(kept_, kept_ - 1) != T{}) ++kept_;
     std::fill(h_.get() + kept_ * space_, h_.get() + space_ * space_, T{});
     for (index_t j = 0; j < kept_ && !is_symmetric_; ++j) h(kept_, j) = coupling_ * q_[space_ - 1 + j * space_];
     if (kept_ > 0) multiply("N", n_, kept_, space_, basis_.get(), n_, q_.get(), space_, other_basis_.get(), n_);
     std::swap(basis_, other_basis_);
+  }
+
+  // A space that grows from one vector has one vector for each eigenvalue, however often the matrix has it. So the values found
+  // have to stand against a space that grows from another vector, which knows the copies.
+  void look_for_others(const T* values) {
+    std::copy_n(values, set_.k, found_before_.get());
+    is_checked_ = true;
+    has_next_ = false;
+    coupling_ = T{};
+    shrink(set_.k);
+  }
+  bool is_confirmed(const T* values) const {
+    for (index_t i = 0; i < set_.k && is_checked_; ++i) {
+      const double value = static_cast<double>(values[i]), before = static_cast<double>(found_before_[i]);
+      if (std::abs(value - before) > rounding_of(value)) return false;
+    }
+    return is_checked_;
+  }
+  // The best of the other values is known well enough to stay behind these.
+  bool is_ahead_of_others(const T* values) const {
+    const bool largest = *set_.which == 'L';
+    index_t best = set_.k;
+    for (index_t i = best + 1; i < space_; ++i)
+      if (largest ? h(i, i) > h(best, best) : h(i, i) < h(best, best)) best = i;
+    const double last = static_cast<double>(values[largest ? 0 : set_.k - 1]);
+    return estimated(best) <= std::max(std::abs(last - static_cast<double>(h(best, best))), rounding_of(last));
+  }
+  double rounding_of(double value) const {
+    const double digits = std::pow(10.0, static_cast<double>(1 - set_.accuracy));
+    return std::max(digits * (set_.absolute == 0 ? std::abs(value) : 1), 10 * rounding_);
   }
 
   int hand_over(T* values, T* vectors, T* residuals) const {
@@ -226,9 +268,10 @@ class krylov_schur {
   index_t digits_ = 0;   // remainders below 10 to the power -digits are rounding; 0 while unknown
   double rounding_ = 0;  // of products
   bool has_next_ = false;
+  bool is_checked_ = false;
   T coupling_{};  // of the space with the next vector
   random_numbers random_{{1254, 234, 154, 2001}};
-  work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, h_, q_, y_;
+  work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_, y_;
 };
 
 template <class T, class I>

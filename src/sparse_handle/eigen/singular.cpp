@@ -78,17 +78,6 @@ class singular_values {
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // Rounding may push a zero below it, but not far.
-  static bool take_roots(I count, T* values) {
-    const T largest = count > 0 ? std::max(std::abs(values[0]), std::abs(values[count - 1])) : T{};
-    const T limit = std::max(static_cast<T>(0.001), 100 * std::numeric_limits<T>::epsilon() * largest);
-    for (I i = 0; i < count; ++i) {
-      if (!(values[i] >= -limit)) return false;
-      values[i] = std::sqrt(std::max(values[i], T{}));
-    }
-    return true;
-  }
-
   // The length of A as a vector: no singular value is larger.
   T length_of_matrix() const {
     const storage_record<T, I>& a = *typed<T>(a_)->storage;
@@ -99,6 +88,16 @@ class singular_values {
       for (index_t e = first; e < last; ++e) sum += static_cast<double>(a.values[e]) * static_cast<double>(a.values[e]);
     }
     return static_cast<T>(std::sqrt(sum));
+  }
+
+  // Rounding may push a zero below it, by what it makes of squares of the matrix's size.
+  bool take_roots(I count, T* values) const {
+    const T length = length_of_matrix(), limit = 100 * std::numeric_limits<T>::epsilon() * length * length;
+    for (I i = 0; i < count; ++i) {
+      if (!(values[i] >= -std::max(limit, static_cast<T>(0.001)))) return false;
+      values[i] = std::sqrt(std::max(values[i], T{}));
+    }
+    return true;
   }
 
   // Vectors of the other side. Those of zeros can't be products: any vector serves that A makes zero, on the other side.
