@@ -114,6 +114,7 @@ I count_at_end(I n, I target, degrees terms, wanted_end<T> end, T* lower, T* upp
   if (!even || !odd || !moments) return -1;
   *lower = end.lower;
   *upper = end.upper;
+  if (target >= n) return std::min<I>(check(target, *lower, *upper), 0);  // no estimate is needed to have them all
   index_t place = 1;
   I known = 0;
   for (I degree = terms.first; degree <= terms.last; degree *= 2) {
