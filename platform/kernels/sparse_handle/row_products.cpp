@@ -1,8 +1,10 @@
 // Products of vectors with rows that follow each other, each ending where the next begins.
 
+#include "blas/split.hpp"
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
+#include "platform/kernels/sparse_handle/eight_sums.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
 namespace nuq {
@@ -11,15 +13,59 @@ namespace {
 using sparse::times;
 using sparse::update;
 
+// The sums of rows that follow each other, with the entries of the first one in front. Of complex numbers alone: with real ones
+// vectors cost more than they save.
+template <class T, class I>
+NUQ_INLINE_IN_CLONES void sum_each_row(index_t count, index_t base, const T* x, const T* values, const I* starts,
+                                       const I* columns, T* sums) {
+  for (index_t i = 0; i < count; ++i) {
+    index_t p = starts[i] - starts[0];
+    const index_t end = starts[i + 1] - starts[0];
+    eight_sums<T> eight{};
+    for (; p + 8 <= end; p += 8) eight.template add<0>(values + p, x, columns + p, base);
+    real_of<T> sum[2] = {};
+    for (; p < end; ++p) {
+      const T &a = values[p], &b = x[columns[p] - base];
+      sum[0] += a.real() * b.real() - a.imag() * b.imag();
+      sum[1] += a.real() * b.imag() + a.imag() * b.real();
+    }
+    eight.join();
+    eight.add_total(sum);
+    __builtin_memcpy(sums + i, sum, sizeof sum);
+  }
+}
+#define NUQ_CLONES(T, I)                                                                                        \
+  NUQ_PROCESSOR_CLONES void sum_rows(index_t count, index_t base, const T* x, const T* values, const I* starts, \
+                                     const I* columns, T* sums) {                                               \
+    sum_each_row(count, base, x, values, starts, columns, sums);                                                \
+  }
+NUQ_CLONES(cfloat, std::int32_t)
+NUQ_CLONES(cfloat, std::int64_t)
+NUQ_CLONES(cdouble, std::int32_t)
+NUQ_CLONES(cdouble, std::int64_t)
+
 // done(i) follows each row while its element of y is at hand.
 template <class T, class I, class Done>
 [[gnu::always_inline]] inline void multiply_rows(index_t count, index_t base, T* y, const T* x, const T* values,
                                                  const I* starts, const I* columns, T beta, T alpha, const Done& done) {
-  const sparse::csr_rows<T, I> rows{values, columns, starts, starts + 1, base, starts[0]};
-  const auto product = [x](index_t column, T value) { return times(value, x[column]); };
-  for (index_t i = 0; i < count; ++i) {
-    update(y[i], beta, times(alpha, rows.sum(i, product)));
-    done(i);
+  if constexpr (is_complex<T>) {
+    constexpr index_t at_a_time = 64;
+    T sums[at_a_time];
+    for_each_block({0, count}, at_a_time, false, [&](range rows) {
+      const index_t from = rows.start, position = starts[from] - starts[0];
+      sum_rows(rows.length, base, x, values + position, starts + from, columns + position, sums);
+      for (index_t i = 0; i < rows.length; ++i) {
+        update(y[from + i], beta, times(alpha, sums[i]));
+        done(from + i);
+      }
+    });
+  } else {
+    const sparse::csr_rows<T, I> rows{values, columns, starts, starts + 1, base, starts[0]};
+    const auto product = [x](index_t column, T value) { return value * x[column]; };
+    for (index_t i = 0; i < count; ++i) {
+      update(y[i], beta, alpha * rows.sum(i, product));
+      done(i);
+    }
   }
 }
 

@@ -1,8 +1,8 @@
 // Products with rows in slices, which vector registers take side by side: padded rows (ESB), or diagonals (DIA).
 
-#include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse_handle/eight_sums.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/optimize/filler.hpp"
 
@@ -11,94 +11,6 @@ namespace {
 
 using sparse::times;
 using sparse::update;
-
-// Only numbers lose nothing when they are subtracted from themselves.
-template <class T>
-NUQ_INLINE_IN_CLONES bool is_number(T sum) {
-  return sum - sum == T{};
-}
-
-// Storages are read from end to end, which processors don't foresee far enough by themselves.
-template <class T>
-NUQ_INLINE_IN_CLONES void fetch_ahead(const T* eight) {
-  constexpr std::size_t distance = 4096, line = 64;
-  for (std::size_t byte = 0; byte < 8 * sizeof(T); byte += line)
-    __builtin_prefetch(reinterpret_cast<const char*>(eight) + distance + byte);
-}
-
-// The sums of a slice's eight rows, in vectors of the compiler's, which stay in registers. Complex numbers are pairs of parts
-// there.
-template <class T>
-struct row_sums {
-  using part = real_of<T>;
-  static constexpr int parts = sizeof(T) / sizeof(part);
-  typedef part numbers __attribute__((vector_size(8 * sizeof(T)), aligned(sizeof(part)), may_alias));
-
-  // Two for each row, so that additions needn't wait for each other. For complex ones the second has the products with x's
-  // imaginary parts, real and imaginary parts exchanged.
-  numbers sums[2];
-
-  template <int which>
-  NUQ_INLINE_IN_CLONES void add(const T* values, const T* x) {
-    fetch_ahead(values);
-    const numbers &a = *reinterpret_cast<const numbers*>(values), &b = *reinterpret_cast<const numbers*>(x);
-    if constexpr (is_complex<T>) {
-      sums[0] += a * __builtin_shufflevector(b, b, 0, 0, 2, 2, 4, 4, 6, 6, 8, 8, 10, 10, 12, 12, 14, 14);
-      sums[1] += a * __builtin_shufflevector(b, b, 1, 1, 3, 3, 5, 5, 7, 7, 9, 9, 11, 11, 13, 13, 15, 15);
-    } else {
-      sums[which] += a * b;
-    }
-  }
-  template <int which, class I>
-  NUQ_INLINE_IN_CLONES void add(const T* values, const T* x, const I* columns) {
-    fetch_ahead(columns);
-    part met[8 * parts];
-    for (index_t row = 0; row < 8; ++row) {
-      index_t column = columns[row];
-      asm("" : "+r"(column));  // one load each: the instruction that gathers eight takes longer
-      __builtin_memcpy(met + row * parts, x + column, sizeof(T));
-    }
-    add<which>(values, reinterpret_cast<const T*>(met));
-  }
-  NUQ_INLINE_IN_CLONES void join() {
-    if constexpr (is_complex<T>)
-      add_crossed(sums[0], sums[1], part{1});
-    else
-      sums[0] += sums[1];
-  }
-
-  // to += i * by * from
-  NUQ_INLINE_IN_CLONES static void add_crossed(numbers& to, const numbers& from, part by) {
-    const numbers signs = {-1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1};
-    to += by * signs * __builtin_shufflevector(from, from, 1, 0, 3, 2, 5, 4, 7, 6, 9, 8, 11, 10, 13, 12, 15, 14);
-  }
-  NUQ_INLINE_IN_CLONES static void multiply(numbers& all, T by) {
-    if constexpr (is_complex<T>) {
-      const numbers old = all;
-      all = by.real() * old;
-      add_crossed(all, old, by.imag());
-    } else {
-      all *= by;
-    }
-  }
-  NUQ_INLINE_IN_CLONES bool are_numbers() const {
-    bool all = true;
-    for (index_t i = 0; i < 8 * parts; ++i) all &= is_number(part(sums[0][i]));
-    return all;
-  }
-  NUQ_INLINE_IN_CLONES void write(T* y, T alpha, T beta) {
-    numbers& old = *reinterpret_cast<numbers*>(y);
-    multiply(sums[0], alpha);
-    if (!is(beta, 0)) {
-      numbers kept = old;
-      if (!is(beta, 1)) multiply(kept, beta);
-      sums[0] += kept;
-    }
-    old = sums[0];
-  }
-
-  NUQ_INLINE_IN_CLONES static bool is(T a, part b) { return std::real(a) == b && std::imag(a) == 0; }
-};
 
 // Padded rows. Each slice can add itself to the sums of its rows, if it has 8, and tell the sum of one row without the places
 // that no entry fills.
@@ -113,7 +25,7 @@ struct padded_slices {
     const I* columns;
     index_t length, height;
 
-    NUQ_INLINE_IN_CLONES void add_to(row_sums<T>& sums, const T* x) const {
+    NUQ_INLINE_IN_CLONES void add_to(eight_sums<T>& sums, const T* x) const {
       index_t place = 0;
       for (; place + 16 <= length; place += 16) {
         sums.template add<0>(values + place, x, columns + place);
@@ -146,15 +58,15 @@ struct diagonal_slices {
     const I* offsets;
     index_t count, columns;
 
-    NUQ_INLINE_IN_CLONES void add_clipped_to(row_sums<T>& sums, index_t d, const T* x) const {
-      constexpr int parts = row_sums<T>::parts;
+    NUQ_INLINE_IN_CLONES void add_clipped_to(eight_sums<T>& sums, index_t d, const T* x) const {
+      constexpr int parts = eight_sums<T>::parts;
       real_of<T> met[8 * parts] = {};
       for (index_t row = 0; row < 8; ++row)
         if (const index_t column = offsets[d] + row; column >= 0 && column < columns)
           __builtin_memcpy(met + row * parts, x + column, sizeof(T));
       sums.template add<0>(values + 8 * d, reinterpret_cast<const T*>(met));
     }
-    NUQ_INLINE_IN_CLONES void add_to(row_sums<T>& sums, const T* x) const {
+    NUQ_INLINE_IN_CLONES void add_to(eight_sums<T>& sums, const T* x) const {
       index_t d = 0, inside = count;
       while (d < inside && offsets[d] < 0) add_clipped_to(sums, d++, x);
       while (inside > d && offsets[inside - 1] + 8 > columns) add_clipped_to(sums, --inside, x);
@@ -181,7 +93,7 @@ struct diagonal_slices {
 template <class Slices, class T>
 NUQ_INLINE_IN_CLONES index_t multiply_finite(const Slices& a, index_t first, index_t last, const T* x, T* y, T alpha, T beta) {
   for (index_t i = first; i < last; ++i) {
-    row_sums<T> sums{};
+    eight_sums<T> sums{};
     a[i].add_to(sums, x);
     sums.join();
     if (!sums.are_numbers()) [[unlikely]]
