@@ -6,30 +6,33 @@
 
 // The threaded drivers of sparse products, over bare arrays. Each operand has a base, which its columns and row pointers count
 // from. The entries in the kernel library take handles apart, call these and make new handles.
-#define NUQ_SPARSE_ROWS(x, T, I) I x##_base, const T *x, const I *x##_columns, const I *x##_starts, const I *x##_ends
+#define NUQ_SPARSE_ARRAYS(x, T, I) const T *x, const I *x##_columns, const I *x##_starts, const I *x##_ends
+#define NUQ_SPARSE_ROWS(x, T, I) I x##_base, NUQ_SPARSE_ARRAYS(x, T, I)
 #define NUQ_PASS_ROWS(x) x##_base, x, x##_columns, x##_starts, x##_ends
 // The steps of a request need the arrays of those before; new ones pass to the caller.
-#define NUQ_NEW_ROWS(T, I) I c_base, T **c, I **c_columns, I **c_starts
+#define NUQ_NEW_ARRAYS(T, I) T **c, I **c_columns, I **c_starts
 #define NUQ_PASS_NEW_ROWS c_base, c, c_columns, c_starts
 
 #define NUQ_SPARSE_ARGS_spmm(T, I) \
-  I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), NUQ_NEW_ROWS(T, I), int request
+  I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), I c_base, NUQ_NEW_ARRAYS(T, I), int request
 #define NUQ_SPARSE_PASS_spmm rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), NUQ_PASS_NEW_ROWS, request
 #define NUQ_SPARSE_ARGS_bsr_spmm(T, I) NUQ_SPARSE_ARGS_spmm(T, I), I a_layout, I b_layout, I block_size
 #define NUQ_SPARSE_PASS_bsr_spmm NUQ_SPARSE_PASS_spmm, a_layout, b_layout, block_size
 
-// A has `rows` by `columns` entries, `t` is its transpose. The result is A T, or T A for any operation but the first.
-#define NUQ_SPARSE_ARGS_syrk(T, I) \
-  int request, int operation, I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(t, T, I), NUQ_NEW_ROWS(T, I)
+// A has `rows` by `columns` entries, `t` is its transpose. The result is A T, or T A for any operation but the first. Any base
+// but 0 means 1, here and below.
+#define NUQ_SPARSE_ARGS_syrk(T, I)                                                                   \
+  int request, int operation, I rows, I columns, int a_base, NUQ_SPARSE_ARRAYS(a, T, I), int t_base, \
+      NUQ_SPARSE_ARRAYS(t, T, I), int c_base, NUQ_NEW_ARRAYS(T, I)
 #define NUQ_SPARSE_PASS_syrk request, operation, rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(t), NUQ_PASS_NEW_ROWS
 #define NUQ_SPARSE_ARGS_bsr_syrk(T, I) NUQ_SPARSE_ARGS_syrk(T, I), I layout, I block_size
 #define NUQ_SPARSE_PASS_bsr_syrk NUQ_SPARSE_PASS_syrk, layout, block_size
 
 // A B T or T B A, with one triangle of B stored.
-#define NUQ_SPARSE_ARGS_sypr(T, I)                                                                                             \
-  int request, int operation, I rows, I columns, I a_base, const T *a, const I *a_columns, const I *a_starts, const I *a_ends, \
-      [[maybe_unused]] int unused, const T *t, const I *t_columns, const I *t_starts, const I *t_ends,                         \
-      ::nuq::sparse_matrix_descriptor of_b, ::nuq::sparse_matrix_handle<I>*b, NUQ_NEW_ROWS(T, I)
+#define NUQ_SPARSE_ARGS_sypr(T, I)                                                                                    \
+  int request, int operation, I rows, I columns, int a_base, NUQ_SPARSE_ARRAYS(a, T, I), [[maybe_unused]] int unused, \
+      NUQ_SPARSE_ARRAYS(t, T, I), ::nuq::sparse_matrix_descriptor of_b, ::nuq::sparse_matrix_handle<I>*b, int c_base, \
+      NUQ_NEW_ARRAYS(T, I)
 #define NUQ_SPARSE_PASS_sypr \
   request, operation, rows, columns, NUQ_PASS_ROWS(a), unused, t, t_columns, t_starts, t_ends, of_b, b, NUQ_PASS_NEW_ROWS
 #define NUQ_SPARSE_ARGS_bsr_sypr(T, I) NUQ_SPARSE_ARGS_sypr(T, I), I a_layout, I b_layout, I block_size

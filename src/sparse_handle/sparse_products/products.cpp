@@ -162,6 +162,7 @@ int find_whole(typed_handle<T, I>& b, const sparse_matrix_descriptor& of, record
                const storage_record<T, I>*& whole) {
   if (!b.storage) return NUQ_SPARSE_INTERNAL;
   if (of.type != NUQ_SPARSE_SYMMETRIC && of.type != NUQ_SPARSE_HERMITIAN) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (of.fill == NUQ_SPARSE_FULL) return NUQ_SPARSE_INTERNAL;  // no triangle to make the other one from
   const triangle_meaning meaning{of.fill == NUQ_SPARSE_UPPER, of.type == NUQ_SPARSE_HERMITIAN, of.diagonal == NUQ_SPARSE_UNIT};
   auto& kept = b.general[meaning.hermitian ? hermitian_copy : symmetric_copy][meaning.upper ? upper_triangle : lower_triangle];
   auto& copy = meaning.unit ? own : kept;
@@ -173,20 +174,21 @@ int find_whole(typed_handle<T, I>& b, const sparse_matrix_descriptor& of, record
 
 template <class T, class I>
 int triple_product(NUQ_SPARSE_ARGS_sypr(T, I), const block_form<I>& form) {
+  const I base = a_base != 0;
+  const result_arrays<T, I> result{c_base != 0, c, c_columns, c_starts};
   record_ptr<storage_record<T, I>> own;
   const storage_record<T, I>* whole = nullptr;
   typed_handle<T, I>* const matrix = typed<T>(b);
   const int status = !b ? NUQ_SPARSE_MISSING : !matrix ? NUQ_SPARSE_INVALID : find_whole(*matrix, of_b, own, whole);
   const bool as_is = operation == NUQ_SPARSE_AS_IS;
   if (status == NUQ_SPARSE_SUCCESS && whole->rows == (as_is ? columns : rows)) {
-    const line_view<T, I> left{rows, columns, a_base, form.size, a_starts, a_ends, a_columns, a};
-    const line_view<T, I> right{columns, rows, a_base, form.size, t_starts, t_ends, t_columns, t};
-    return multiply_three<T, I>(as_is ? left : right, view_of(*whole), as_is ? right : left, {c_base, c, c_columns, c_starts},
-                                request, form);
+    const line_view<T, I> left{rows, columns, base, form.size, a_starts, a_ends, a_columns, a};
+    const line_view<T, I> right{columns, rows, base, form.size, t_starts, t_ends, t_columns, t};
+    return multiply_three<T, I>(as_is ? left : right, view_of(*whole), as_is ? right : left, result, request, form);
   }
   // Nothing was made; what the request would have read stays the caller's.
   const auto fail = [&](auto...) { return status ? status : NUQ_SPARSE_INVALID; };
-  return make_in_steps<T, I>(request, 0, 0, {c_base, c, c_columns, c_starts}, fail, fail);
+  return make_in_steps<T, I>(request, 0, 0, result, fail, fail);
 }
 
 }  // namespace
