@@ -47,7 +47,7 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
     const I many = starts[a.lines] - c.base > index_t{10000} * a.lines;
     I* const c_columns = to_columns - c.base;
-    T* const c_values = to_values - c.base * elements;
+    T* const c_values = to_values ? to_values - c.base * elements : nullptr;
     rows.run([&](int rank) {
       return [&, marks = markers.fresh(rank)](index_t first, index_t last) {
         const auto call = [&](auto* kernel, auto... block_size) {
