@@ -35,7 +35,7 @@ int columns(dfti_descriptor*, index_t m, index_t k, void* source, void* destinat
     b.at += done * b.line;
     load_lines(a, m, lines, x);
     cvec<R>* const z = run_passes(passes.data(), number, 0, number, x, y);
-    multiply(z, line.between.get() + column / w * m, m, static_cast<int>(column % w));
+    multiply(z, line.between.data() + column / w * m, m, static_cast<int>(column % w));
     store_lines(z, b, m, lines, R(1));
     done += lines;
   }

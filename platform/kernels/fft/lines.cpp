@@ -56,7 +56,7 @@ void transform_matrix(const line_plan<R>& plan, const place<R>& from, const plac
     const place<R> column{from.at + j * from.step, from.step * k, from.im, from.step};
     const int done = begin_lines(columns, column, lines, x);
     const cvec<R>* const z = run_passes(columns.passes.data(), passes, done, passes, x, y);
-    turn_columns(z, plan.between.get() + j / w * m, m, lines, matrix + j, k);
+    turn_columns(z, plan.between.data() + j / w * m, m, lines, matrix + j, k);
   }
   for (index_t group = 0; group < groups; ++group) {
     const int lines = static_cast<int>(std::min(w, m - group * w));

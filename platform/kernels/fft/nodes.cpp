@@ -29,11 +29,10 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   release_plans<R>(node);
   node->release = release_plans<R>;
   const auto plan = [&](index_t length, void*& place) {
-    auto made = make_plan<R>(length, &place == &node->real_plan);
-    if (!made) return false;
-    node->work_size = std::max(node->work_size, made->work_bytes());
-    place = made.release();
-    return true;
+    const bool has_one = node->four_step && &place == &node->complex_plan;
+    place = has_one ? node->four_step->factors : make_plan<R>(length, &place == &node->real_plan).release();
+    if (place) node->work_size = std::max(node->work_size, static_cast<const line_plan<R>*>(place)->work_bytes());
+    return place != nullptr;
   };
   node->work_size = 0;
   node->complex_functions.of<R>(false) = complex_line<R, false>;
@@ -65,7 +64,7 @@ void release_four_step(dfti_descriptor* descriptor) {
     if (side) release_plans<R>(side);
     nuq_serv_free(side);
   }
-  delete static_cast<line_plan<R>*>(plan->factors);
+  if (plan->factors != descriptor->complex_plan) delete static_cast<line_plan<R>*>(plan->factors);  // else it's the node's
   nuq_serv_free(plan->matrix);
   nuq_serv_free(plan);
 }

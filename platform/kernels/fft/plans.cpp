@@ -4,6 +4,8 @@
 #include <cmath>
 #include <new>
 
+#include "platform/kernels/fft/lines.hpp"
+
 namespace nuq::fft {
 namespace {
 
@@ -32,25 +34,37 @@ wide root_of_unity(index_t position, index_t length) {
   return {c, -s};
 }
 
-// Many of them: the product of two from tables of about sqrt(length) is as good once it is rounded, and takes a twentieth of
-// the time. Positions are below the length.
+// Many of them: c·f = c + c (f - 1), where c comes from one table of about sqrt(length) and f, which is nearly 1, from
+// another. With c in two parts the result is as good as a rounded one, and takes a hundredth of the time. Positions are below
+// the length.
 class roots_of_unity {
+  using complex = std::complex<double>;
+
  public:
   explicit roots_of_unity(index_t length) {
     while (index_t{1} << 2 * shift_ < length) ++shift_;
-    for (index_t k = 0; k < index_t{1} << shift_; ++k) fine_.push_back(root_of_unity(k, length));
-    for (index_t k = 0; k < length; k += index_t{1} << shift_) coarse_.push_back(root_of_unity(k, length));
+    for (index_t k = 0; k < index_t{1} << shift_; ++k) fine_.emplace_back(root_of_unity(k, length) - wide(1));
+    for (index_t k = 0; k < length; k += index_t{1} << shift_) {
+      const wide root = root_of_unity(k, length);
+      const complex rounded(root);
+      coarse_.push_back({rounded, complex(root - wide(rounded))});
+    }
   }
   template <class R>
   std::complex<R> at(index_t position) const {
-    const wide a = coarse_[position >> shift_], b = fine_[position & ((index_t{1} << shift_) - 1)];
-    return {static_cast<R>(a.real() * b.real() - a.imag() * b.imag()),
-            static_cast<R>(a.real() * b.imag() + a.imag() * b.real())};
+    const auto& [c, rest] = coarse_[position >> shift_];
+    const complex f = fine_[position & ((index_t{1} << shift_) - 1)];
+    return {static_cast<R>(c.real() + (rest.real() + (c.real() * f.real() - c.imag() * f.imag()))),
+            static_cast<R>(c.imag() + (rest.imag() + (c.real() * f.imag() + c.imag() * f.real())))};
   }
 
  private:
+  struct parts {
+    complex rounded, rest;
+  };
   int shift_ = 0;
-  std::vector<wide> fine_, coarse_;
+  std::vector<complex> fine_;
+  std::vector<parts> coarse_;
 };
 
 constexpr int radices[] = {8, 4, 2, 3, 5, 7, 11, 13};
@@ -125,15 +139,16 @@ void plan_matrix(line_plan<R>& plan) {
   if (m == 0) return;
   const index_t k = plan.length / m, groups = (k + w - 1) / w;
   const roots_of_unity roots(plan.length);
-  plan.between.reset(new (std::align_val_t{64}) cvec<R>[groups * m]);
+  plan.between.reserve(groups * m);
   for (index_t group = 0; group < groups; ++group) {
     for (index_t row = 0; row < m; ++row) {
-      cvec<R>& factors = plan.between[group * m + row];
+      alignas(64) R re[w], im[w];
       for (int lane = 0; lane < w; ++lane) {
         const auto factor = roots.at<R>(std::min(group * w + lane, k - 1) * row);
-        factors.re[lane] = factor.real();
-        factors.im[lane] = factor.imag();
+        re[lane] = factor.real();
+        im[lane] = factor.imag();
       }
+      plan.between.push_back({load(re), load(im)});
     }
   }
   const auto part = [](index_t length) {
@@ -164,30 +179,19 @@ std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
   }
   if (!has_reals) return plan;
   const roots_of_unity roots(2 * length);
+  plan->combining.reserve(length / 2 + 1);
   for (index_t k = 0; k <= length / 2; ++k) plan->combining.push_back(roots.at<R>(k));
   return plan;
 }
 
-// A plain transform of a table whose length is a power of two.
-void transform_table(std::vector<wide>& x) {
-  const index_t n = static_cast<index_t>(x.size());
-  const roots_of_unity roots(n);
-  for (index_t i = 1, j = 0; i < n; ++i) {
-    index_t bit = n >> 1;
-    for (; j & bit; bit >>= 1) j ^= bit;
-    j ^= bit;
-    if (i < j) std::swap(x[i], x[j]);
-  }
-  for (index_t length = 2; length <= n; length *= 2) {
-    for (index_t k = 0; k < length / 2; ++k) {
-      const wide w = roots.at<long double>(k * (n / length));
-      for (index_t start = 0; start < n; start += length) {
-        const auto a = x[start + k], b = x[start + k + length / 2] * w;
-        x[start + k] = a + b;
-        x[start + k + length / 2] = a - b;
-      }
-    }
-  }
+// In double precision for both types.
+void transform_table(const line_plan<double>& plan, std::complex<double>* x) {
+  table<char> work(plan.work_bytes());
+  const place<double> all = complex_place<double>(x, 1, 0);
+  transform_lines(plan, all, all, 1, false, 1.0, work.data());
+}
+void transform_table(const line_plan<float>& plan, std::complex<double>* x) {
+  transform_table(*plan_of<double>(plan.length, false), x);
 }
 
 template <class R>
@@ -196,17 +200,18 @@ void plan_convolution(line_plan<R>& plan) {
   index_t padded = 1;
   while (padded < 2 * n - 1) padded *= 2;
   plan.convolution = plan_of<R>(padded, false);
-  std::vector<wide> spectrum(padded);
+  table<std::complex<double>> spectrum(padded);
   const roots_of_unity roots(2 * n);
+  plan.chirp.reserve(n);
   for (index_t j = 0, square = 0; j < n; ++j) {
     plan.chirp.push_back(roots.at<R>(square));
-    const wide inverse = std::conj(roots.at<long double>(square)) / static_cast<long double>(padded);
+    const auto inverse = std::conj(roots.at<double>(square)) / static_cast<double>(padded);
     square = (square + 2 * j + 1) % (2 * n);
     spectrum[j] = inverse;
     if (j > 0) spectrum[padded - j] = inverse;
   }
-  transform_table(spectrum);
-  for (const auto& value : spectrum) plan.spectrum.emplace_back(static_cast<R>(value.real()), static_cast<R>(value.imag()));
+  transform_table(*plan.convolution, spectrum.data());
+  plan.spectrum.assign(spectrum.begin(), spectrum.end());
 }
 
 }  // namespace

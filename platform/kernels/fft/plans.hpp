@@ -1,8 +1,10 @@
 #pragma once
 
 #include <memory>
+#include <new>
 #include <vector>
 
+#include "platform/core/services.h"
 #include "platform/kernels/fft/vectors.hpp"
 
 // How lines of one length are transformed. A plan is made once and only read afterwards.
@@ -17,12 +19,24 @@ struct pass_plan {
   const std::complex<R>* factors;  // radix - 1 for each of the m places; the last pass needs none
 };
 
+// Tables of long lines in the core layer's memory, which has large pages: to touch small ones for the first time takes longer
+// than to compute what stands in them.
 template <class T>
-struct aligned_block {
-  void operator()(T* block) const { ::operator delete[](block, std::align_val_t{64}); }
+struct core_memory {
+  using value_type = T;
+  core_memory() = default;
+  template <class U>
+  core_memory(const core_memory<U>&) {}
+  T* allocate(std::size_t count) const {
+    void* const block = nuq_serv_malloc(count * sizeof(T), 64);
+    if (!block) throw std::bad_alloc();
+    return static_cast<T*>(block);
+  }
+  void deallocate(T* block, std::size_t) const { nuq_serv_free(block); }
+  bool operator==(const core_memory&) const { return true; }
 };
 template <class T>
-using table = std::unique_ptr<T[], aligned_block<T>>;
+using table = std::vector<T, core_memory<T>>;
 
 template <class R>
 struct line_plan {
@@ -30,7 +44,7 @@ struct line_plan {
 
   // Lines side by side, in passes of small radices. A length with larger prime factors has none.
   std::vector<pass_plan<R>> passes;
-  std::vector<std::complex<R>> factors;
+  table<std::complex<R>> factors;
 
   // One long line as a matrix of `columns->length` rows and `rows->length` columns, both transformed side by side.
   std::unique_ptr<line_plan> columns, rows;
@@ -38,10 +52,10 @@ struct line_plan {
 
   // Large prime factors: as a convolution with a chirp, exp(-pi i j² / length), of a length that has small ones only.
   std::unique_ptr<line_plan> convolution;
-  std::vector<std::complex<R>> chirp, spectrum;
+  table<std::complex<R>> chirp, spectrum;
 
   // Real lines of twice the length: exp(-pi i k / length).
-  std::vector<std::complex<R>> combining;
+  table<std::complex<R>> combining;
 
   bool is_matrix() const { return columns != nullptr; }
   // Elements of work area, in cvec: for a group of lines side by side, and for one line.
