@@ -97,18 +97,19 @@ void transform_chirp(const line_plan<R>& plan, const place<R>& from, const place
   cvec<R>* const rest = work + (padded + width<R> - 1) / width<R>;
   for (index_t i = 0; i < plan.length; ++i) {
     const R* const element = from.at + i * from.step;
-    x[i] = std::complex<R>(element[0], element[from.im]) * plan.chirp[i];
+    x[i] = {element[0], element[from.im]};
   }
+  multiply(x, plan.chirp.data(), plan.length);
   std::fill(x + plan.length, x + padded, std::complex<R>{});
   const place<R> all = complex_place<R>(x, 1, 0);
   transform_matrix(convolution, all, all, R(1), rest);
-  for (index_t i = 0; i < padded; ++i) x[i] *= plan.spectrum[i];
+  multiply(x, plan.spectrum.data(), padded);
   transform_matrix(convolution, exchanged(all), exchanged(all), R(1), rest);
+  multiply(x, plan.chirp.data(), plan.length);
   for (index_t i = 0; i < plan.length; ++i) {
-    const std::complex<R> value = x[i] * plan.chirp[i] * scale;
     R* const element = to.at + i * to.step;
-    element[0] = value.real();
-    element[to.im] = value.imag();
+    element[0] = x[i].real() * scale;
+    element[to.im] = x[i].imag() * scale;
   }
 }
 

@@ -161,6 +161,16 @@ void plan_matrix(line_plan<R>& plan) {
   plan.rows = part(k);
 }
 
+// The smallest length of at least `least` that is a power of two or 5, 6 or 7 eighths of one.
+index_t padded_length(index_t least) {
+  index_t best = 4;
+  while (best < least) best *= 2;
+  for (const index_t eighths : {5, 6, 7}) {
+    if (best % 8 == 0 && best / 8 * eighths >= least) return best / 8 * eighths;
+  }
+  return best;
+}
+
 // x(j) c(j) convolved with 1/c, times c(k): j k = (j² + k² - (k - j)²) / 2.
 template <class R>
 void plan_convolution(line_plan<R>& plan);
@@ -197,8 +207,7 @@ void transform_table(const line_plan<float>& plan, std::complex<double>* x) {
 template <class R>
 void plan_convolution(line_plan<R>& plan) {
   const index_t n = plan.length;
-  index_t padded = 1;
-  while (padded < 2 * n - 1) padded *= 2;
+  const index_t padded = padded_length(2 * n - 1);
   plan.convolution = plan_of<R>(padded, false);
   table<std::complex<double>> spectrum(padded);
   const roots_of_unity roots(2 * n);

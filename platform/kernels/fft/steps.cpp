@@ -244,6 +244,18 @@ NUQ_INLINE_IN_CLONES void multiply_all(cvec<R>* x, const std::complex<R>* factor
 }
 
 template <class R>
+NUQ_INLINE_IN_CLONES void multiply_line(R* x, const R* factors, index_t length) {
+  constexpr index_t w = width<R>;
+  index_t i = 0;
+  for (; i + w <= length; i += w) store_pairs(x + 2 * i, load_pairs(x + 2 * i) * load_pairs(factors + 2 * i));
+  for (; i < length; ++i) {
+    const cvec<R, R> product = cvec<R, R>{x[2 * i], x[2 * i + 1]} * cvec<R, R>{factors[2 * i], factors[2 * i + 1]};
+    x[2 * i] = product.re;
+    x[2 * i + 1] = product.im;
+  }
+}
+
+template <class R>
 NUQ_INLINE_IN_CLONES void multiply_lanes(cvec<R>* x, const cvec<R>* factors, index_t length, int skipped) {
   if (skipped == 0) {
     for (index_t i = 0; i < length; ++i) x[i] = x[i] * factors[i];
@@ -349,6 +361,9 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void multiply(cvec<R>* x, const cvec<R>* factors, index_t length, int skipped) {                        \
     multiply_lanes(x, factors, length, skipped);                                                                               \
+  }                                                                                                                            \
+  NUQ_PROCESSOR_CLONES void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length) {                     \
+    multiply_line(reinterpret_cast<R*>(x), reinterpret_cast<const R*>(factors), length);                                       \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void exchange_parts(cvec<R>* x, index_t length) {                                                       \
     for (index_t i = 0; i < length; ++i) x[i] = exchanged_parts(x[i]);                                                         \

@@ -30,6 +30,8 @@ bool are_columns(const place<R>& p, index_t lines) {
   void multiply(cvec<R>* x, const std::complex<R>* factors, index_t length, bool exchange_before, bool exchange_after);        \
   /* The same with a factor for each line; those of the first `skipped` lanes belong to nobody here. */                        \
   void multiply(cvec<R>* x, const cvec<R>* factors, index_t length, int skipped);                                              \
+  /* The same with the elements of one line. */                                                                                \
+  void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length);                                           \
   void exchange_parts(cvec<R>* x, index_t length);                                                                             \
   /* Elements 1 to length - 1 of transformed pairs of reals become twice the frequencies of the reals, and back. */            \
   void split_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length);                                          \
