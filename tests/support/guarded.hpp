@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -17,7 +18,7 @@ class guarded {
     memory_ = static_cast<char*>(mmap(nullptr, bytes_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     mprotect(memory_ + (behind_the_gap ? 0 : used), page, PROT_NONE);
     data_ = behind_the_gap ? reinterpret_cast<T*>(memory_ + page) : reinterpret_cast<T*>(memory_ + used) - count;
-    for (std::int64_t i = 0; i < count; ++i) data_[i] = value;
+    std::fill_n(data_, count, value);
   }
   ~guarded() { munmap(memory_, bytes_); }
   guarded(const guarded&) = delete;

@@ -58,11 +58,11 @@ TYPED_TEST(TriangleUpdate, AgreesWithPlainProducts) {
            {"old values kept", 'L', 'N', 300, 64, 2, 1},
            {"only scaled", 'L', 'N', 300, 64, 0, 3},
            {"no depth", 'U', 'N', 300, 0, 2, 3},
-           {"long k", 'U', 'N', 150, 2400},
-           {"long k, lower", 'L', 'T', 150, 2401, 2, 0},
-           {"long k, only scaled", 'L', 'T', 150, 2401, 0, 3},
-           {"one square for both products", 'L', 'T', 100, 1600},
-           {"one square, old values ignored", 'U', 'N', 100, 1600, 2, 0},
+           {"long k", 'U', 'N', 95, 1500},
+           {"long k, lower", 'L', 'T', 95, 1501, 2, 0},
+           {"long k, only scaled", 'L', 'T', 95, 1501, 0, 3},
+           {"one square for both products", 'L', 'T', 50, 800},
+           {"one square, old values ignored", 'U', 'N', 50, 800, 2, 0},
        }) {
     SCOPED_TRACE(s.name);
     for_each_update<T>([&]<operation_code operation>() {

@@ -48,8 +48,8 @@ class triangle_problem {
         ldc_(s.n + 5),
         alpha_(make_value<T>(s.alpha, operation == op_herk ? 0 : s.alpha)),
         beta_(make_value<T>(s.beta, hermitian ? 0 : s.beta / 2)),
-        a_(whole_numbers<T>(ld_ * (s.n + s.k), 1)),
-        b_(whole_numbers<T>(ld_ * (s.n + s.k), 2)),
+        a_(whole_numbers<T>(ld_ * (s.trans == 'N' ? s.k : s.n), 1)),
+        b_(whole_numbers<T>(a_.size(), 2)),
         c_(whole_numbers<T>(ldc_ * s.n, 3)) {
     for_each(
         [&](index_t i, index_t j, T& x) {
