@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/core/solver/out_of_core/mapped_pages.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::solver {
@@ -84,29 +83,17 @@ class value_array {
   template <class T>
   [[nodiscard]] bool allocate(std::int64_t count, memory_use& use) {
     std::int64_t bytes;
-    pages_.release();
     return !__builtin_mul_overflow(count, static_cast<std::int64_t>(sizeof(T)), &bytes) && bytes_.allocate(bytes, use);
   }
-  // Zeros in a file of `folder`, which don't count as memory. A status of `transfer`.
-  template <class T>
-  [[nodiscard]] int allocate_on_disk(std::int64_t count, const char* folder) {
-    release();
-    return pages_.open(folder, count * static_cast<std::int64_t>(sizeof(T)));
-  }
-  void release() {
-    bytes_.release();
-    pages_.release();
-  }
+  void release() { bytes_.release(); }
   template <class T>
   T* values() const {
-    return static_cast<T*>(is_on_disk() ? pages_.data() : bytes_.data());
+    return reinterpret_cast<T*>(bytes_.data());
   }
-  bool is_on_disk() const { return pages_.data() != nullptr; }
-  explicit operator bool() const { return bytes_ || is_on_disk(); }
+  explicit operator bool() const { return static_cast<bool>(bytes_); }
 
  private:
   array<std::byte> bytes_;
-  mapped_pages pages_;
 };
 
 }  // namespace nuq::solver

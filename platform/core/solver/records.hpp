@@ -143,6 +143,8 @@ struct block_places {
   const position* entry_offset = nullptr;  // for each block of the matrix: where its values start, counted from 0
 };
 
+class panels_on_disk;
+
 template <class T, class I>
 struct factor : supernodes<I> {
   T* values = nullptr;
@@ -151,7 +153,8 @@ struct factor : supernodes<I> {
   I* column_pivots = nullptr;  // the same; only LU has them
   blocks shape;
   block_places places;
-  bool lists_scalar_rows = false;  // below the diagonal, whatever the blocks are; only solves take such lists
+  bool lists_scalar_rows = false;     // below the diagonal, whatever the blocks are; only solves take such lists
+  panels_on_disk* on_disk = nullptr;  // has the values, if any: then whoever uses a panel has to hold it
 };
 
 // Which supernodes update each one. Sources increase; each comes with the number of its last rows, from the first that is a

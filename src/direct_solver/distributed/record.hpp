@@ -3,6 +3,7 @@
 #include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/kept_panels.hpp"
 #include "direct_solver/distributed/panels/level_groups.hpp"
+#include "direct_solver/distributed/panels/waiting_values.hpp"
 #include "platform/core/solver/analysis/elimination.hpp"
 
 namespace nuq::solver {
@@ -61,6 +62,7 @@ struct distributed_record {
   bool prints = false;           // on all or none: process 0 reports progress and memory
   analysis_settings settings;    // those of process 0 count
   const char* folder = nullptr;  // for factors on disk
+  std::int64_t memory = 0;       // how much of one this process may have in memory, in bytes; 0: the usual part
 
   I order = 0;  // in rows
   own_rows<I> own;
@@ -72,9 +74,11 @@ struct distributed_record {
   std::optional<level_groups> groups;  // those who meet at each level
   unfinished_structure<I> unfinished;
   value_route<I> route;
-  array<I> own_columns;          // whole rows of the pattern behind the columns that this process factors, one behind the other
-  bool lacks_last_rows = false;  // the factor has their panels as they are once all others are eliminated
-  double largest_value = 0;      // in size, of those that this process gave for the factor
+  array<I> own_columns;  // whole rows of the pattern behind the columns that this process factors, one behind the other
+  std::unique_ptr<panels_on_disk> on_disk;  // instead of the values in `factored`
+  waiting_values<I> waiting;                // for a factorisation on disk
+  bool lacks_last_rows = false;             // the factor has their panels as they are once all others are eliminated
+  double largest_value = 0;                 // in size, of those that this process gave for the factor
   solve_vectors vectors;
   double residual = 0;  // before the last correction: the largest of a right-hand side, against its size
 
@@ -97,6 +101,7 @@ struct distributed_record {
     panels.all = whole.template factor<T>(whole.factored);
     panels.shares = shares;
     panels.rank = rank();
+    panels.all.on_disk = on_disk.get();
     for (I level = 0; level < shares.levels(); ++level) {
       panels.shift[level].l = tree().level_shift(value_start(), rank(), level);
       if (is_unsymmetric(whole.kind)) panels.shift[level].u = tree().level_shift(whole.u_column_start.data(), rank(), level);

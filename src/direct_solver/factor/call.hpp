@@ -31,8 +31,10 @@ struct factor_call {
   pivot_counts* panel_counts = nullptr;   // what each panel that is factored counts; null: not wanted
   const position* next_update = nullptr;  // for each panel, from where on its list is still to do; null: all of it
 
-  // Where a panel stands, and whether a source in the update lists counts. Processes that have only some panels say otherwise.
+  // Where a panel stands, and whether a source in the update lists counts. Processes that have only some panels say otherwise,
+  // and may have them in memory only as long as the result lives.
   panel<T, I> at(I s) const { return panel_of(all, s); }
+  panel<T, I> to_change(I s) const { return at(s); }
   static constexpr bool has(I) { return true; }
 
   // The matrix's row behind a scalar column of a panel, counted from 1; without a permutation the factor's. Rows count blocks

@@ -24,7 +24,7 @@ class panel_worker {
   void run(I s) {
     if (states_.gives_up(std::min(s, call_.schur.first_panel))) return;
     if (call_.stays != nullptr && call_.stays[s - 1] != 0) return states_.finish(s);
-    const panel<T, I> target = call_.at(s);
+    const auto target = call_.to_change(s);
     map_rows(target.row_count, target.rows, map_);
     if (call_.entries.column_start != nullptr) assemble_panel(target);
     if (!update_and_factor(target, s)) return;

@@ -5,6 +5,7 @@
 
 #include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/distributed/spread/disk_room.hpp"
 #include "direct_solver/distributed/spread_system.hpp"
 
 namespace nuq::test {
@@ -128,6 +129,89 @@ TEST(SpreadSolve, CorrectsSolutionsByTheirResiduals) {
       EXPECT_LT(system.error_of_x(), 5);
     }
   }
+}
+
+// A factor that is many times as large as its largest panel.
+template <class T>
+struct system_on_disk : solvable_system<T, std::int64_t> {
+  using solvable_system<T, std::int64_t>::record;
+  explicit system_on_disk(int kind) : solvable_system<T, std::int64_t>(grid_pattern(11, 10, 9), kind) {
+    record.folder = "/tmp";
+    record.whole.parameters[solver::parameter::pivoting_kind] = 1;
+    EXPECT_EQ(solver::analyse_spread(record), 0);
+  }
+  void use_disk(std::int64_t memory) {
+    record.whole.parameters[solver::parameter::out_of_core] = 1;
+    record.memory = memory;
+  }
+  std::int64_t least_memory() { return solver::disk_room<T, std::int64_t>(record).least(); }
+
+  // Of this process's panels.
+  std::vector<T> factor_values() const {
+    const auto kept = record.template kept<T>();
+    std::vector<T> all;
+    for (std::int64_t s = 1; s <= record.whole.supernode_count; ++s) {
+      if (kept.level_of(s) < 0) continue;
+      const solver::held_panel<T, std::int64_t> p(kept.at_level(kept.level_of(s)), s, false);
+      all.insert(all.end(), p.values, p.values + p.height * p.width);
+      if (p.u_values != nullptr) all.insert(all.end(), p.u_values, p.u_values + p.below() * p.width);
+    }
+    return all;
+  }
+};
+
+template <class T>
+void expect_same_factor_on_disk(int kind) {
+  SCOPED_TRACE(kind);
+  system_on_disk<T> system(kind);
+  ASSERT_EQ(system.factor(), 0);
+  const std::vector<T> expected = system.factor_values();
+  const std::int64_t least = system.least_memory();
+  system.use_disk(least - (system.record.processes.rank() == 0));
+  EXPECT_EQ(system.factor(), solver::status::out_of_memory) << "the largest panels have no room on process 0";
+  for (const std::int64_t memory : {least, 2 * least, std::int64_t{1} << 30, std::int64_t{0}}) {
+    SCOPED_TRACE(testing::Message() << memory << " bytes");
+    system.use_disk(memory);
+    ASSERT_EQ(system.factor(), 0);
+    const std::vector<T> values = system.factor_values();
+    ASSERT_EQ(values.size(), expected.size());
+    double difference = 0;
+    for (std::size_t i = 0; i < values.size(); ++i)
+      difference = std::max<double>(difference, std::abs(values[i] - expected[i]));
+    EXPECT_LT(difference, 1e-12);
+    for (const int columns : {1, 3}) {
+      system.set_b(columns);
+      ASSERT_EQ(system.solve(solver::step::all), 0);
+      EXPECT_LT(system.error_of_x(), 20);
+    }
+  }
+}
+
+TEST(SpreadSolve, OnDiskTheFactorIsTheSameWithAnyBuffers) {
+  expect_same_factor_on_disk<double>(2);
+  expect_same_factor_on_disk<cdouble>(-4);
+  expect_same_factor_on_disk<double>(11);
+}
+
+TEST(SpreadSolve, EveryoneLearnsOfADiskThatFails) {
+  system_on_disk<double> system(2);
+  const distributed::group& all = system.record.processes;
+  system.use_disk(system.least_memory());
+  const auto with_failing_transfer = [&](std::int64_t number, const auto& call) {
+    if (all.rank() == all.size() - 1) controls().fail_transfer = number;
+    const int status = call();
+    EXPECT_EQ(distributed::agree(all, status), status) << "others have another status";
+    std::int64_t has_failed = all.rank() == all.size() - 1 && controls().fail_transfer == 0;
+    all.broadcast(&has_failed, 1, all.size() - 1);
+    controls().fail_transfer = 0;
+    EXPECT_EQ(status, has_failed ? solver::status::disk_failed : 0);
+    return has_failed != 0;
+  };
+  for (std::int64_t number = 1; with_failing_transfer(number, [&] { return system.factor(); });) number = 2 * number + 1;
+  system.set_b(1);
+  for (std::int64_t number = 1; with_failing_transfer(number, [&] { return system.solve(solver::step::all); });)
+    number = 2 * number + 1;
+  EXPECT_LT(system.error_of_x(), 20);
 }
 
 TEST(SpreadSolve, EveryoneLearnsOfANegativePivotAndTheNextValuesWork) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -65,11 +64,6 @@ class nameless_file {
     return transfer_all(bytes, position, transfer::not_read, [&](std::int64_t done, std::int64_t left, std::int64_t at) {
       return ::pread(handle_, next + done, static_cast<std::size_t>(left), at);
     });
-  }
-
-  // As memory, which stays when the file is closed.
-  void* map(std::int64_t bytes) const {
-    return ::mmap(nullptr, static_cast<std::size_t>(bytes), PROT_READ | PROT_WRITE, MAP_SHARED, handle_, 0);
   }
 
   // Another attempt: the disk may have recovered.

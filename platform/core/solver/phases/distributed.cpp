@@ -252,6 +252,7 @@ class pieces {
     record.threads = static_cast<I>(crew_threads());
     record.prints = wanted_.prints != 0;
     record.folder = folder_for_factors();
+    record.memory = memory_for_buffers();
     record.whole.rhs_count = wanted_.nrhs;
     std::copy_n(wanted_.parameters, parameter::count, record.whole.parameters);
     // Process 0 has all right-hand sides, whose rows may be spread in another way than the matrix, and hands out the solution.

@@ -121,7 +121,8 @@ class spread_system {
   }
 
   struct parked_factor {
-    factor_set<I> set;   // empty while the record has it
+    factor_set<I> set;  // empty while the record has it
+    std::unique_ptr<panels_on_disk> on_disk;
     value_array matrix;  // this process's values
     bool lacks_last_rows = false;
   };
@@ -151,8 +152,10 @@ class spread_system {
   void take(I number) {
     if (number == current_) return;
     factors_[current_ - 1].set = std::move(record_.whole.factored);
+    factors_[current_ - 1].on_disk = std::move(record_.on_disk);
     factors_[current_ - 1].lacks_last_rows = record_.lacks_last_rows;
     record_.whole.factored = std::move(factors_[number - 1].set);
+    record_.on_disk = std::move(factors_[number - 1].on_disk);
     record_.lacks_last_rows = factors_[number - 1].lacks_last_rows;
     current_ = number;
   }

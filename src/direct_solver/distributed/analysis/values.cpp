@@ -3,34 +3,37 @@
 #include "direct_solver/analysis/pattern.hpp"
 #include "direct_solver/distributed/analysis/steps.hpp"
 #include "direct_solver/distributed/analysis/value_route.hpp"
+#include "direct_solver/distributed/spread/disk_room.hpp"
 
 namespace nuq::solver {
 namespace {
 
-// A factor on disk begins with a new file, which has zeros already. Answers for this process alone.
+// All zeros. A factor on disk begins with a new file. Answers for this process alone.
 template <class T, class I>
 int clear_factor(distributed_record<I>& record, position l, position u) {
   solver_record<I>& whole = record.whole;
   factor_set<I>& set = whole.factored;
   const bool on_disk = whole.parameters[parameter::out_of_core] != 0;
   set.complete = false;
-  if (!on_disk && set.values && !set.values.is_on_disk()) {
-    std::fill_n(set.values.template values<T>(), l, T(0));
-    std::fill_n(set.u_values.template values<T>(), u, T(0));
-    return status::done;
+  if (on_disk || !set.values) {
+    set = {};
+    record.on_disk.reset();
+    if (!set.pivots.allocate(whole.scalar_order, whole.memory) || !set.column_pivots.allocate(whole.scalar_order, whole.memory))
+      return status::out_of_memory;
   }
-  set = {};
-  bool has_memory =
-      set.pivots.allocate(whole.scalar_order, whole.memory) && set.column_pivots.allocate(whole.scalar_order, whole.memory);
-  const auto allocate = [&](value_array& values, position count) {
-    if (on_disk) return values.template allocate_on_disk<T>(count, record.folder) == transfer::done;
-    has_memory = has_memory && values.template allocate<T>(count, whole.memory);
-    if (has_memory) std::fill_n(values.template values<T>(), count, T(0));
-    return has_memory;
-  };
-  if (has_memory && allocate(set.values, l) && allocate(set.u_values, u)) return status::done;
-  set = {};
-  return has_memory ? status::disk_failed : status::out_of_memory;
+  if (on_disk) {
+    record.on_disk = disk_room<T, I>(record).open();
+    if (!record.on_disk) return status::out_of_memory;
+    return record.on_disk->error() == transfer::done ? status::done : status::disk_failed;
+  }
+  if (!set.values &&
+      !(set.values.template allocate<T>(l, whole.memory) && set.u_values.template allocate<T>(u, whole.memory))) {
+    set = {};
+    return status::out_of_memory;
+  }
+  std::fill_n(set.values.template values<T>(), l, T(0));
+  std::fill_n(set.u_values.template values<T>(), u, T(0));
+  return status::done;
 }
 
 template <class T, class I>
@@ -56,6 +59,12 @@ std::int32_t send_values(distributed_record<I>& record) {
   record.largest_value = largest;
   record.processes.exchange(out.data(), route.send_count.data(), route.send_start.data(), in.data(), route.receive_count.data(),
                             route.receive_start.data());
+  if (record.on_disk) {
+    const bool has_memory =
+        record.waiting.template take<T>(record.tree(), record.rank(), record.value_start(),
+                                        u > 0 ? record.whole.u_column_start.data() : nullptr, route.place, in.data(), memory);
+    return agree_on_memory(record, has_memory);
+  }
   T* const in_l = record.whole.factored.values.template values<T>();
   T* const in_u = record.whole.factored.u_values.template values<T>();
   for (std::int64_t k = 0; k < in.size(); ++k) {

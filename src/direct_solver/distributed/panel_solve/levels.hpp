@@ -72,7 +72,8 @@ class solve_walk {
     if (!wanted.forward.empty()) forward(own, meet);
     exchange_between(own, wanted.forward, wanted.diagonal);
     if (call_.rules.has_diagonal()) {
-      each_own_panel(own, wanted.diagonal, [&](const panel_step<T, I>& step, I) {
+      each_own_panel(own, wanted.diagonal, [&](const factor<T, I>& all, I s) {
+        const panel_step<T, I> step(all, call_.rules, s);
         step.open(own.x);
         step.divide(own.x);
         step.close(own.x);
@@ -108,7 +109,7 @@ class solve_walk {
       const factor<T, I> all = kept_.at_level(level);
       const supernode_range<I> run = tree_.share(rank_, level);
       for (I s = run.first + (in_slices_ ? 0 : own.thread); s <= run.last; s += in_slices_ ? 1 : own.size) {
-        if (taken.has(s)) visit(panel_step<T, I>(all, call_.rules, s), s);
+        if (taken.has(s)) visit(all, s);
       }
     }
   }
@@ -117,10 +118,10 @@ class solve_walk {
   // the next, its rows go back to the factor's order, which is what callers see.
   void exchange_between(const part& own, const supernode_range<I>& before, const supernode_range<I>& after) const {
     if (!call_.rules.has_diagonal() || (before.first == after.first && before.last == after.last)) return;
-    each_own_panel(own, all_panels<I>, [&](const panel_step<T, I>& step, I s) {
+    each_own_panel(own, all_panels<I>, [&](const factor<T, I>& all, I s) {
       const bool was = before.has(s);
       if (was == after.has(s)) return;
-      const panel<T, I>& p = step.of();
+      const panel<T, I> p = panel_of(all, s);
       exchange_rows(call_.rules.bunch_kaufman(), was, p.width, p.pivots, own.x.count,
                     own.x.values + kept_.all.shape.before(p.first_column), own.x.ld);
     });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/distributed/panels/held_panel.hpp"
 #include "platform/core/solver/supernode/sweep.hpp"
 
 namespace nuq::solver {
@@ -11,7 +12,7 @@ template <class T, class I>
 class panel_step {
  public:
   panel_step(const factor<T, I>& all, const solve_rules& rules, I s)
-      : panel_(panel_of(all, s)),
+      : panel_(all, s, false),
         solve_(panel_, rules, all.shape),
         conjugated_(rules.conjugated),
         own_(all.shape.before(panel_.first_column)) {}
@@ -58,7 +59,7 @@ class panel_step {
     for (index_t j = 0; j < columns; ++j) conjugate_all(buffer + j * panel_.below() + begin, end - begin);
   }
 
-  panel<T, I> panel_;
+  held_panel<T, I> panel_;
   panel_solve<T, I> solve_;
   bool conjugated_;
   position own_;

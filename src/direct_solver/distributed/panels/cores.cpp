@@ -152,7 +152,8 @@ void updates_core<T, I, Places...>::run(
   targets.u_values = is_lu ? target_u : nullptr;
   targets = moved(targets, shift_of(all, {target_row_origin, target_row_place, target_l_origin, target_l_place, target_u_origin,
                                           target_u_place}));
-  add_pending_updates(call, targets, level, {first, last}, own, 0, panel_states<I>(nullptr, 1, error));
+  add_pending_updates(
+      call, [&](I s) { return panel_of(targets, s); }, level, {first, last}, own, 0, panel_states<I>(nullptr, 1, error));
 }
 
 template <class T, class I, class... Places>

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "direct_solver/distributed/panels/process_tree.hpp"
+#include "direct_solver/distributed/panels/held_panel.hpp"
+#include "direct_solver/distributed/panels/waiting_values.hpp"
 #include "direct_solver/factor/call.hpp"
 
 namespace nuq::solver {
@@ -55,6 +56,7 @@ struct kept_panels {
     factor<T, I> found = all;
     found.values = l;
     found.u_values = u;
+    found.on_disk = nullptr;
     const I column = all.first_column[first - 1];
     return moved(found, {shift[level].rows, l_before(all, column), u_before(all, column)});
   }
@@ -84,8 +86,15 @@ kept_panels<T, I> panels_kept_by(I rank, const factor<T, I>& all, const process_
 template <class T, class I>
 struct process_call : factor_call<T, I> {
   kept_panels<T, I> kept;
+  const waiting_values<I>* waiting = nullptr;  // on disk they come later
+  int most_sent = 8;                           // panels on their way to other processes at a time
 
-  panel<T, I> at(I s) const { return kept.at(s); }
+  held_panel<T, I> at(I s) const { return {kept.at_level(kept.level_of(s)), s, false}; }
+  held_panel<T, I> to_change(I s) const {
+    held_panel<T, I> found{kept.at_level(kept.level_of(s)), s, true};
+    if (waiting != nullptr) waiting->put(s, found);
+    return found;
+  }
   bool has(I s) const { return kept.level_of(s) >= 0; }
 
   // As `total_work` counts it, of this process's panels.
@@ -93,7 +102,7 @@ struct process_call : factor_call<T, I> {
     std::int64_t sum = 0;
     for (I s = 1; s <= kept.all.count; ++s) {
       if (!has(s)) continue;
-      const panel<T, I> p = at(s);
+      const panel<T, I> p = kept.at(s);
       sum += p.width * p.row_count;
     }
     return sum;

@@ -38,11 +38,16 @@ class level_walk {
       counts += own;
     });
     if (rank_ == 0 && states_.status() == status::done && !progress_.complete()) states_.stop();
-    return states_.status();
+    return own_status();
   }
 
  private:
   static constexpr std::string_view stage = "Zarelo for Clusters: factorization phase";
+
+  std::int64_t own_status() const {
+    const panels_on_disk* const on_disk = call_.kept.all.on_disk;
+    return on_disk != nullptr && on_disk->error() != transfer::done ? status::disk_failed : states_.status();
+  }
 
   void walk(const panel_thread& thread, pivot_counts& counts) {
     I level = 0;
@@ -82,7 +87,7 @@ class level_walk {
   void factor_shared_node(I level, const panel_thread& thread, pivot_counts& counts) {
     const distributed::group& processes = groups_[level];
     thread.meet();
-    if (thread.rank == 0) goes_on_ = distributed::agree(processes, states_.status()) == status::done;
+    if (thread.rank == 0) goes_on_ = distributed::agree(processes, own_status()) == status::done;
     thread.meet();
     if (!goes_on_) return;
     const process_node<I> node = tree_.node_of(rank_, level);

@@ -16,7 +16,9 @@ struct panel_room {
 template <class T, class I>
 class node_buffers {
  public:
-  [[nodiscard]] bool allocate(const process_tree<I>& tree, const factor<T, I>& all) {
+  // Of longer runs than `most` numbers, there is only room for parts.
+  [[nodiscard]] bool allocate(const process_tree<I>& tree, const factor<T, I>& all,
+                              position most = std::numeric_limits<position>::max()) {
     position l = 1, u = 1;
     for (I level = 0; level < tree.levels(); ++level) {
       for (I rank = 0; rank < tree.processes(); ++rank) {
@@ -27,6 +29,8 @@ class node_buffers {
         u = std::max(u, u_before(all, end) - u_before(all, first));
       }
     }
+    l = std::min(l, most);
+    u = std::min(u, most);
     l_ = make_work<T>(2 * l);
     u_ = make_work<T>(2 * u);
     l_length_ = 2 * l;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/node_buffers.hpp"
 #include "direct_solver/distributed/panels/run_progress.hpp"
@@ -43,17 +45,18 @@ class passing_panels {
 template <class T, class I>
 class panel_relay {
  public:
-  panel_relay(const kept_panels<T, I>& kept, I level, I lowest_rank, const distributed::group& processes,
-              const factor_rules& rules, const passing_panels<T, I>& passing, run_progress<I>& progress)
-      : own_panels_(kept.at_level(level)),
+  panel_relay(const process_call<T, I>& call, I level, I lowest_rank, const distributed::group& processes,
+              const passing_panels<T, I>& passing, run_progress<I>& progress)
+      : own_panels_(call.kept.at_level(level)),
         processes_(processes),
-        rules_(rules),
+        rules_(call.rules),
         passing_(passing),
         progress_(progress),
+        most_sent_(std::clamp(call.most_sent, 1, depth)),
         started_(progress.first() - 1),
         arrived_(started_),
         sent_(progress.own().first - 1) {
-    const auto has_some = [&](int rank) { return !kept.shares.of(lowest_rank + static_cast<I>(rank), level).empty(); };
+    const auto has_some = [&](int rank) { return !call.kept.shares.of(lowest_rank + static_cast<I>(rank), level).empty(); };
     for (below_ = processes.rank() - 1; below_ > 0 && !has_some(below_);) --below_;
     for (above_ = processes.rank() + 1; above_ < processes.size() && !has_some(above_);) ++above_;
   }
@@ -71,19 +74,18 @@ class panel_relay {
       progress_.arrive(arrived_);
     }
     while (passes_on() && sent_ < progress_.own().last && progress_.is_there(sent_ + 1) &&
-           own_[(sent_ + 1) % depth].is_finished()) {
+           is_received((sent_ + 1) % most_sent_)) {
       ++sent_;
-      own_[sent_ % depth] = send(panel_of(own_panels_, sent_));
+      const I place = sent_ % most_sent_;
+      own_[place] = send(sent_panels_[place].emplace(own_panels_, sent_, false));
     }
   }
 
   // Whether nothing is under way or to come.
   bool is_finished() {
     if (arrived_ + 1 < progress_.own().first || (passes_on() && sent_ < progress_.own().last)) return false;
-    for (auto* messages : {outgoing_, own_}) {
-      for (int i = 0; i < depth; ++i) {
-        if (!messages[i].is_finished()) return false;
-      }
+    for (int i = 0; i < depth; ++i) {
+      if (!outgoing_[i].is_finished() || !is_received(i)) return false;
     }
     return true;
   }
@@ -98,6 +100,12 @@ class panel_relay {
   };
 
   bool passes_on() const { return above_ < processes_.size(); }
+  // An own panel stays in memory until then.
+  bool is_received(I place) {
+    if (!own_[place].is_finished()) return false;
+    sent_panels_[place].reset();
+    return true;
+  }
   // Whether the panel's slot has been left by the one before.
   bool is_free(I s) {
     const I before = s - passing_.slots();
@@ -122,9 +130,11 @@ class panel_relay {
   const factor_rules& rules_;
   const passing_panels<T, I>& passing_;
   run_progress<I>& progress_;
+  int most_sent_;
   int below_, above_;
   I started_, arrived_, sent_;
   panel_message incoming_[depth], outgoing_[depth], own_[depth];
+  std::optional<held_panel<T, I>> sent_panels_[depth];
 };
 
 }  // namespace nuq::solver

@@ -7,11 +7,11 @@
 
 namespace nuq::solver {
 
-// Takes from a range of shared panels what this process's panels of lower levels have in their columns. `targets` is the range
-// itself where the process has it, else a buffer with zeros; the sum over all processes is the whole update. All threads of
-// the process call it; each target belongs to one of them, and gets its updates in the order of its list.
-template <class T, class I>
-void add_pending_updates(const process_call<T, I>& call, const factor<T, I>& targets, I level, supernode_range<I> range,
+// Takes from a range of shared panels what this process's panels of lower levels have in their columns. target_of(panel) is in
+// the range itself where the process has it, else in a buffer with zeros; the sum over all processes is the whole update. All
+// threads of the process call it; each target belongs to one of them, and gets its updates in the order of its list.
+template <class T, class I, class TargetOf>
+void add_pending_updates(const process_call<T, I>& call, const TargetOf& target_of, I level, supernode_range<I> range,
                          const panel_thread& thread, int stretch, const panel_states<I>& states) {
   position* const map = call.maps + stretch * position{call.order};
   position* const places = call.places + stretch * position{call.order};
@@ -20,14 +20,14 @@ void add_pending_updates(const process_call<T, I>& call, const factor<T, I>& tar
   for (std::int64_t taken; (taken = thread.take()) <= range.last;) {
     const I s = static_cast<I>(taken);
     if (states.gives_up(s)) continue;
-    const panel<T, I> target = panel_of(targets, s);
+    const auto target = target_of(s);
     map_rows(target.row_count, target.rows, map);
     for (position u = call.updates.start[s - 1]; u < call.updates.start[s]; ++u) {
       const I source = call.updates.source[u];
       const I from = source > 0 ? call.kept.level_of(source) : -1;  // lists may have empty entries
       if (from < 0 || from >= level) continue;
-      update_panel(target, panel_of(call.kept.at_level(from), source), call.updates.rows[u], call.rules, call.all.shape, map,
-                   places, work);
+      update_panel(target, held_panel<T, I>(call.kept.at_level(from), source, false), call.updates.rows[u], call.rules,
+                   call.all.shape, map, places, work);
     }
   }
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "direct_solver/distributed/panels/own_range.hpp"
 #include "direct_solver/distributed/panels/panel_relay.hpp"
 #include "direct_solver/distributed/panels/target_lists.hpp"
@@ -25,8 +23,7 @@ class shared_range {
         lowest_rank_(lowest_rank),
         l_(l),
         u_(u),
-        own_(call.kept.shares.of(call.kept.rank, level)),
-        kept_(call.kept.at_level(level)) {}
+        own_(call.kept.shares.of(call.kept.rank, level)) {}
 
   // On every thread of the process. Only thread 0 sends messages.
   void run(I first, const panel_thread& thread, int stretch, panel_states<I>& states, factor_progress& progress, bool reports,
@@ -36,7 +33,7 @@ class shared_range {
       const passing_panels<T, I> passing(call_.kept, level_, first, own_.first, l_, u_);
       run_progress<I> run(call_.done, first, own_, thread.next);
       std::optional<panel_relay<T, I>> relay;
-      if (thread.rank == 0) relay.emplace(call_.kept, level_, lowest_rank_, processes_, call_.rules, passing, run);
+      if (thread.rank == 0) relay.emplace(call_, level_, lowest_rank_, processes_, passing, run);
       I lowest = own_.first;  // before it all are factored
       spin_until([&] {
         do {
@@ -63,12 +60,13 @@ class shared_range {
                      factor_progress& progress, pivot_counts& counts) const {
     for (I s = lowest, next; s <= own_.last; ++s) {
       if (!run.take(s, next)) continue;
-      const panel<T, I> target = panel_of(kept_, s);
+      const held_panel<T, I> target = call_.to_change(s);
       if (next < s) map_rows(target.row_count, target.rows, map(stretch));
       for (; next < s && run.is_there(next); ++next) {
         keep_schur_part(target, s, next);
         const I rows = states.gives_up(s) || stays_unfactored(next) ? 0 : rows_for(s, next);
-        if (rows > 0) update(target, own_.has(next) ? panel_of(kept_, next) : passing.at(next), rows, stretch);
+        if (rows > 0 && own_.has(next)) update(target, call_.at(next), rows, stretch);
+        if (rows > 0 && !own_.has(next)) update(target, passing.at(next), rows, stretch);
       }
       if (next == s) {
         keep_schur_part(target, s, next);
@@ -121,7 +119,6 @@ class shared_range {
   I lowest_rank_;
   panel_room<T> l_, u_;
   supernode_range<I> own_;
-  factor<T, I> kept_;
 };
 
 }  // namespace nuq::solver

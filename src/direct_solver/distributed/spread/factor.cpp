@@ -3,6 +3,7 @@
 #include "direct_solver/distributed/analysis/together.hpp"
 #include "direct_solver/distributed/panels/levels.hpp"
 #include "direct_solver/distributed/panels/node_buffers.hpp"
+#include "direct_solver/distributed/spread/disk_room.hpp"
 #include "direct_solver/distributed/spread/drivers.hpp"
 #include "direct_solver/distributed/spread/schur.hpp"
 #include "direct_solver/factor/of_record.hpp"
@@ -19,7 +20,7 @@ class spread_factorisation {
       : record_(record),
         whole_(record.whole),
         all_(record.processes),
-        threads_(paying_threads_for(whole_.structure(), 1, sizeof(T), static_cast<int>(record.threads))),
+        threads_(threads_for(record)),
         own_(whole_, whole_.factored, threads_),
         schur_(record) {}
 
@@ -27,25 +28,49 @@ class spread_factorisation {
     if (record_.prints) report_memory();
     const process_tree<I> tree = record_.tree();
     const kept_panels<T, I> kept = record_.template kept<T>();
-    const bool has_memory = own_.allocate() && targets_.build(whole_) && buffers_.allocate(tree, kept.all);
+    const bool has_memory = own_.allocate() && targets_.build(whole_) && buffers_.allocate(tree, kept.all, length_of_runs());
     const int own_status = has_memory ? schur_.prepare() : status::out_of_memory;
     if (const int error = agree_on(record_, own_status); error != status::done) return error;
 
     const call_parameters<I> given(whole_.parameters);
     process_call<T, I> call{own_.call(nullptr, largest_value(), given.pivoting_of(whole_.kind), record_.prints), kept};
     call.permutation = nullptr;
+    if (record_.on_disk) {
+      call.waiting = &record_.waiting;
+      call.most_sent = disk_room<T, I>(record_).panels_to_send(threads_);
+    }
     call.schur = schur_.part();
     call.total_work = call.own_work();
     const target_lists<I> targets = targets_.lists();
     level_walk<T, I> walk(call, tree, targets, whole_.column_supernode.data(), *record_.groups, buffers_.l(), buffers_.u());
     pivot_counts counts;
-    const std::int64_t result = distributed::agree(all_, walk.run(threads_, counts));
+    std::int64_t result = distributed::agree(all_, walk.run(threads_, counts));
+    if (record_.on_disk && !finish_disk()) result = status::disk_failed;
     share_pivots(kept, counts);
     schur_.collect();
-    return finish_factor(whole_.factored, result, counts, [&](int number, std::int64_t value) { given.report(number, value); });
+    return finish_factor(whole_.factored, result, counts, [&](int number, std::int64_t value) {
+      if (!is_positive(whole_.kind)) given.report(number, value);
+    });
   }
 
  private:
+  static int threads_for(distributed_record<I>& record) {
+    const int threads = paying_threads_for(record.whole.structure(), 1, sizeof(T), static_cast<int>(record.threads));
+    return record.on_disk ? disk_room<T, I>(record).threads_to_factor(threads) : threads;
+  }
+
+  // Of other processes' runs, as much as there is room for: on all processes the same.
+  position length_of_runs() const {
+    if (!record_.on_disk) return std::numeric_limits<position>::max();
+    return all_.least(disk_room<T, I>(record_).run());
+  }
+
+  // Whether all disks have done what they should. Later the factor is only read.
+  bool finish_disk() const {
+    record_.waiting = {};
+    return distributed::all_have(all_, record_.on_disk->write_changes() == transfer::done);
+  }
+
   // Every process has to find the same pivots too small.
   real_of<T> largest_value() const {
     double negative = -record_.largest_value;
