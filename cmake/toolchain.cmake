@@ -21,14 +21,22 @@ else()
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-attributes=clang::> $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
 endif()
 
-# Optimised, with assertions and line numbers, for the sanitizer presets.
-set(CMAKE_C_FLAGS_SANITIZE "-O1 -g -fno-omit-frame-pointer")
-set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g -fno-omit-frame-pointer")
+# A sanitizer watches the tests and those of the library's files that NUQ_SANITIZED names. The others are compiled as for a
+# release: the compiler cache has them from there.
 set(NUQ_SANITIZER "" CACHE STRING "Value of -fsanitize, empty for none")
+set(NUQ_SANITIZED "." CACHE STRING "The library's files that the sanitizer watches: a regular expression for their paths")
 set(NUQ_NO_UNDEFINED -Wl,--no-undefined)
 if(NUQ_SANITIZER)
   # The sanitizer's own functions stand in the program, not in our libraries.
   set(NUQ_NO_UNDEFINED "")
-  add_compile_options(-fsanitize=${NUQ_SANITIZER})
+  set(NUQ_SANITIZE -fsanitize=${NUQ_SANITIZER} -O1 -g -fno-omit-frame-pointer -UNDEBUG)
   add_link_options(-fsanitize=${NUQ_SANITIZER})
 endif()
+function(nuq_sanitize)
+  foreach(source IN LISTS ARGN)
+    cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${PROJECT_SOURCE_DIR} OUTPUT_VARIABLE path)
+    if(path MATCHES "${NUQ_SANITIZED}")
+      set_property(SOURCE ${source} APPEND PROPERTY COMPILE_OPTIONS ${NUQ_SANITIZE})
+    endif()
+  endforeach()
+endfunction()
