@@ -2,6 +2,7 @@
 // needs.
 
 #include "blas/packed/format.hpp"
+#include "platform/core/services.h"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
 #include "platform/kernels/registry.hpp"
@@ -36,9 +37,20 @@ index_t pack_size(const char* identifier, const index_t* m, const index_t* n, co
   return header + std::max<index_t>(huge_page + page + plain * sizeof(S), panels * sizeof(S));
 }
 
+// A buffer of that size; null where there is no memory.
+template <class T>
+index_t allocate_packed(const char* identifier, const index_t* m, const index_t* n, const index_t* k, int length) {
+  constexpr int page = 4096;
+  return reinterpret_cast<index_t>(nuq_serv_allocate(pack_size<T>(identifier, m, n, k, length), page));
+}
+
 #define K(name, T, family) \
   NUQ_KERNEL(nuq_blas_x##name##_pack, pack<T>), NUQ_KERNEL(nuq_blas_##name##_pack_get_size, pack_size<T>),
 const kernel_rows rows = {NUQ_SD(, gemm, ) NUQ_LOW(gemm_, , )};
+#undef K
+#define K(name, T, family) \
+  NUQ_KERNEL(nuq_blas_##name##_alloc, allocate_packed<T>), NUQ_KERNEL(nuq_blas_##name##_free, nuq_serv_deallocate),
+const kernel_rows buffers = {NUQ_SD(, gemm, )};
 #undef K
 
 }  // namespace

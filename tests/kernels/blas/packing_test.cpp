@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "blas/drivers.hpp"
 #include "blas/kernels.hpp"
 
 namespace nuq {
@@ -32,6 +33,16 @@ TEST(Packing, CopiesTheOperandInItsOwnElements) {
   expect_packed_copies<std::int8_t>(nuq_blas_xgemm_s8u8s32_pack, 1.0F);
   expect_packed_copies<std::int16_t>(nuq_blas_xgemm_s16s16s32_pack, 1.0F);
   expect_packed_copies<std::uint16_t>(nuq_blas_xgemm_bf16bf16f32_pack, 1.0F);
+}
+
+TEST(Packing, BufferOfTheSizeThatItsOperandNeeds) {
+  const index_t m = 70, n = 30, k = 50;
+  const double alpha = 1;
+  const std::vector<double> a(m * k, 2);
+  void* const buffer = reinterpret_cast<void*>(nuq_blas_dgemm_alloc("A", &m, &n, &k, 1));
+  ASSERT_NE(buffer, nullptr);
+  nuq_blas_dgemm_pack("A", "N", &m, &n, &k, &alpha, a.data(), &m, buffer);
+  nuq_blas_dgemm_free(buffer);
 }
 
 }  // namespace
