@@ -1,4 +1,4 @@
-/* One jump for each routine of archive.def. The archive reads no letter lengths: all letters count one. */
+/* One jump for each routine of archive.def and kernel_library.def. The archive reads no letter lengths: all letters count one. */
 #include "platform/core/archive_jump.h"
 #include "platform/core/lapack/rows.h"
 
@@ -11,4 +11,5 @@
   REAL_TYPES(prefix, real, real_archive, real_family) COMPLEX_TYPES(prefix, complex, complex_archive, complex_family)
     .text
 #include "platform/core/lapack/archive.def"
+#include "platform/core/lapack/kernel_library.def"
     .section .note.GNU-stack, "", @progbits

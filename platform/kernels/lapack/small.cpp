@@ -1,12 +1,52 @@
-// Factorizations of small matrices, norms and short reflectors: the unthreaded routines do the whole job, argument checks and
-// workspace questions included.
+// Small matrices, norms and short reflectors: the unthreaded routines do the whole job, argument checks and workspace questions
+// included.
+
+#include <algorithm>
 
 #include "lapack/kernels/stubs.hpp"
-#include "platform/core/lapack/routines.hpp"
+#include "platform/core/lapack/kernel_library.hpp"
+#include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
 namespace {
+
+using family::ints;
+using family::letter;
+
+template <class T>
+void factor_without_pivots(ints m, ints n, T* a, ints lda, index_t* info) {
+  const index_t all = std::min(*m, *n);
+  core::xgetrfnpi(m, n, &all, a, lda, info);
+}
+
+// The inverse from these factors: columns of U's inverse, from the last on, lose what L adds to them.
+template <class T>
+void invert_without_pivots(ints n, T* a, ints lda, T* work, ints lwork, index_t* info) {
+  const T minus_one = -1, one = 1;
+  const index_t step = 1;
+  const bool asks = *lwork == -1;
+  *info = *n < 0 ? -1 : *lda < std::max<index_t>(*n, 1) ? -3 : !asks && *lwork < std::max<index_t>(*n, 1) ? -5 : 0;
+  if (*info != 0) return;
+  if (asks) {
+    work[0] = static_cast<real_of<T>>(std::max<index_t>(*n, 1));
+    return;
+  }
+  core::xtrtri("U", "N", n, a, lda, info);
+  if (*info != 0) return;
+  for (index_t j = *n - 2; j >= 0; --j) {
+    const index_t right = *n - 1 - j;
+    T* const column = a + j * *lda;
+    std::copy_n(column + j + 1, right, work);
+    std::fill_n(column + j + 1, right, T{});
+    reference::gemv("N", n, &right, &minus_one, column + *lda, lda, work, &step, &one, column, &step);
+  }
+}
+
+template <class T, auto* routine>
+void solve(letter trans, ints n, ints nrhs, const T* a, ints lda, const index_t* ipiv, T* b, ints ldb, index_t* info) {
+  routine(trans, n, nrhs, a, lda, ipiv, b, ldb, info, 1);
+}
 
 #define NUQ_SMALL(letter)                                                             \
   NUQ_KERNEL(nuq_lapack_ps_##letter##getrf_small, nuq_lapack_x##letter##getrf),       \
@@ -27,6 +67,25 @@ const kernel_rows rows = {
     NUQ_KERNEL(nuq_lapack_ps_dlarfx, nuq_lapack_dlarfx),
     NUQ_KERNEL(nuq_lapack_ps_clarfx, nuq_lapack_clarfx),
 };
+
+#define K(name, T, family)                                                                   \
+  NUQ_KERNEL(nuq_lapack_ps_##name##getrfnp_small, factor_without_pivots<T>),                 \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getrinp_small, invert_without_pivots<T>),             \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getrs_small, solve<T, nuq_lapack_ref_##name##getrs>), \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getri_small, nuq_lapack_ref_##name##getri),           \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getc2, nuq_lapack_ref_##name##getc2),
+const kernel_rows small_matrices = {
+    NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_lapack_ps_ssytrf_u_small, nuq_lapack_ref_ssytf2),
+    NUQ_KERNEL(nuq_lapack_ps_ssytrf_l_small, nuq_lapack_ref_ssytf2),
+    NUQ_KERNEL(nuq_lapack_ps_dsytrf_u_small, nuq_lapack_ref_dsytf2),
+    NUQ_KERNEL(nuq_lapack_ps_dsytrf_l_small, nuq_lapack_ref_dsytf2),
+    NUQ_KERNEL(nuq_lapack_ps_cspr, nuq_lapack_ref_cspr),
+    NUQ_KERNEL(nuq_lapack_ps_slasd3, nuq_lapack_ref_slasd3),
+    NUQ_KERNEL(nuq_lapack_ps_dlasd3, nuq_lapack_ref_dlasd3),
+    NUQ_KERNEL(nuq_lapack_ps_slasd4, nuq_lapack_ref_slasd4),
+    NUQ_KERNEL(nuq_lapack_ps_dlasd4, nuq_lapack_ref_dlasd4),
+};
+#undef K
 
 }  // namespace
 }  // namespace nuq

@@ -1,6 +1,7 @@
 #include <array>
 
 #include "lapack/kernels/stubs.hpp"
+#include "platform/core/lapack/kernel_library.hpp"
 #include "platform/kernels/registry.hpp"
 
 // Tridiagonal matrices whose LU factorization needs no row interchanges. The factors take the matrix's place: dl holds the
@@ -74,14 +75,25 @@ void solve(letter trans, ints n, ints nrhs, const T* dl, const T* d, const T* du
   for (; j < *nrhs; ++j) solve_some<1>(*n, transposed, d, lower, upper, b + j * *ldb, *ldb);
 }
 
-#define NUQ_TRIDIAGONAL(letter, T) \
-  NUQ_KERNEL(nuq_lapack_ps_##letter##dttrfb, factor<T>), NUQ_KERNEL(nuq_lapack_ps_x##letter##dttrsb, solve<T>)
+template <class T>
+void factor_and_solve(ints n, ints nrhs, T* dl, T* d, T* du, T* b, ints ldb, index_t* info) {
+  factor(n, dl, d, du, info);
+  if (*info == 0) solve("N", n, nrhs, dl, d, du, b, ldb, info, 1);
+}
+
+#define NUQ_TRIDIAGONAL(letter, T)                                                                              \
+  NUQ_KERNEL(nuq_lapack_ps_##letter##dttrfb, factor<T>), NUQ_KERNEL(nuq_lapack_ps_x##letter##dttrsb, solve<T>), \
+      NUQ_KERNEL(nuq_lapack_ps_##letter##dtsvb, factor_and_solve<T>),                                           \
+      NUQ_KERNEL(nuq_lapack_ps_##letter##gtts2, nuq_lapack_ref_##letter##gtts2),                                \
+      NUQ_KERNEL(nuq_lapack_ps_##letter##ptts2, nuq_lapack_ref_##letter##ptts2)
 
 const kernel_rows rows = {
     NUQ_TRIDIAGONAL(s, float),
     NUQ_TRIDIAGONAL(d, double),
     NUQ_TRIDIAGONAL(c, cfloat),
     NUQ_TRIDIAGONAL(z, cdouble),
+    NUQ_KERNEL(nuq_lapack_ps_sgtsv_small, nuq_lapack_ref_sgtsv),
+    NUQ_KERNEL(nuq_lapack_ps_dgtsv_small, nuq_lapack_ref_dgtsv),
 };
 
 }  // namespace
