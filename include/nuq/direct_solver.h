@@ -112,6 +112,9 @@ enum {
                            const void* values, const I* row_starts, const I* columns, I* permutation, const I* nrhs,          \
                            I* parameters, const I* message_level, void* b, void* x, I* error);
 
+/* Empties a handle that no system stands behind, and writes out the default parameters, for callers who change a few. */
+#define NUQ_DECLARE_SOLVER_START(name, I) NUQ_VISIBLE int64_t name(void** handle, const I* matrix_kind, I* parameters);
+
 /* The same on several processes, which all call it with a handle of their own. Numbers and parameters count as process 0 has
  * them, except for the rows that each process holds. Those, with b and x, have as many columns as process 0 says, and as many
  * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can
@@ -133,6 +136,8 @@ NUQ_EXTERN_C_BEGIN
 
 NUQ_DECLARE_SOLVER(nuq_pds_zarelo, int64_t)
 NUQ_DECLARE_SOLVER(nuq_pds_lp64_zarelo, int32_t)
+NUQ_DECLARE_SOLVER_START(nuq_pds_zareloinit, int64_t)
+NUQ_DECLARE_SOLVER_START(nuq_pds_lp64_zareloinit, int32_t)
 NUQ_DECLARE_SPREAD_SOLVER(nuq_cpds_zarelo, int64_t)
 NUQ_DECLARE_SPREAD_SOLVER(nuq_cpds_lp64_zarelo, int32_t)
 

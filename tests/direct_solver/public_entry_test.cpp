@@ -5,6 +5,9 @@
 
 #include "direct_solver/user.hpp"
 #include "support/switches.hpp"
+#include "threading/dispatch/addresses.hpp"
+
+extern "C" nuq::family::addresses<16, std::int64_t> nuq_pds_zarelo_d, nuq_pds_zarelo_s_2d, nuq_pds_lp64_zarelo_s_64;
 
 namespace nuq::test {
 namespace {
@@ -128,6 +131,30 @@ TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
   EXPECT_LT(u.backward_error_of_x(), 10);
   u.run(NUQ_PDS_RELEASE);
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+}
+
+// Their names say what the values and integers are. So parameters that only `init` has set, for double precision, do for all.
+TEST(PublicEntry, FunctionsForOneKindOfValues) {
+  const auto expect_solution = [](auto* solver, auto one) {
+    using T = decltype(one);
+    std::int64_t factors = 1, kind = 2, phase = NUQ_PDS_ALL, n = 2, starts[] = {1, 3, 4}, columns[] = {1, 2, 2}, silent = 0,
+                 error = 77, parameters[64];
+    T values[] = {4, 1, 3}, b[] = {5, 4}, x[2];
+    void* handle[64] = {&n};
+    ASSERT_EQ(nuq_pds_zareloinit(handle, &kind, parameters), 0);
+    for (const std::int64_t step : {NUQ_PDS_ALL, NUQ_PDS_RELEASE}) {
+      phase = step;
+      EXPECT_EQ(solver(handle, &factors, &factors, &kind, &phase, &n, values, starts, columns, nullptr, &factors, parameters,
+                       &silent, b, x, &error),
+                0);
+      EXPECT_EQ(error, 0);
+    }
+    EXPECT_NEAR(x[0], 1, 1e-6);
+    EXPECT_NEAR(x[1], 1, 1e-6);
+  };
+  expect_solution(nuq_pds_zarelo_d, 1.0);
+  expect_solution(nuq_pds_zarelo_s_2d, 1.0F);
+  expect_solution(nuq_pds_lp64_zarelo_s_64, 1.0F);
 }
 
 TEST(PublicEntry, SurvivesEveryFailedAllocation) {

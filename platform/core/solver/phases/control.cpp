@@ -1,7 +1,7 @@
 #include "platform/core/solver/phases/control.hpp"
 
-#include <cstring>
 #include <new>
+#include <string_view>
 
 #include "direct_solver/analysis/routines.hpp"
 #include "platform/core/solver/phases/classic.hpp"
@@ -11,6 +11,9 @@
 
 namespace nuq::solver {
 namespace {
+
+// What the values are: some names of the solver's main function say it, for the others a parameter does.
+enum class values_are { told, single_precision, double_precision };
 
 int solver_threads() {
   std::int64_t threads = 1;
@@ -27,6 +30,7 @@ struct solver_call {
   I* parameters;
   const I* message_level;
   void *b, *x;
+  values_are precision;
 
   int run() const {
     if (handle == nullptr || phase == nullptr) return status::invalid;
@@ -36,7 +40,8 @@ struct solver_call {
     if (wanted.none() || kind == nullptr || n == nullptr || *n < 1 || !is_known(type()) || !given.are_supported()) {
       return status::invalid;
     }
-    const bool is_single = given[parameter::single_precision] == 1;
+    const bool is_single =
+        precision == values_are::single_precision || (precision == values_are::told && given[parameter::single_precision] == 1);
     if (is_complex_kind(type())) return is_single ? run_with<cfloat>(wanted, given) : run_with<cdouble>(wanted, given);
     return is_single ? run_with<float>(wanted, given) : run_with<double>(wanted, given);
   }
@@ -115,7 +120,7 @@ struct solver_call {
   }
 };
 
-template <class I>
+template <class I, values_are precision>
 std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kind, const I* phase, const I* n,
                    const void* values, const I* rows, const I* columns, I* permutation, const I* nrhs, I* parameters,
                    const I* message_level, void* b, void* x, I* error) {
@@ -133,20 +138,63 @@ std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kin
                                     parameters,
                                     message_level,
                                     b,
-                                    x}
+                                    x,
+                                    precision}
                          .run();
   if (error != nullptr) *error = static_cast<I>(status);
   return status;
 }
 
+// A handle as before its first call, and the parameters that a caller gets who sets none.
+template <class I>
+std::int64_t initialise(void** handle, const I* kind, I* parameters) {
+  if (handle == nullptr || kind == nullptr || parameters == nullptr) return status::invalid;
+  constexpr int words_of_handle = 64;
+  std::fill_n(handle, words_of_handle, nullptr);
+  const call_parameters<I> defaults(nullptr);
+  for (int i = 0; i < parameter::count; ++i) parameters[i] = defaults[i];
+  parameters[parameter::are_set] = 1;
+  parameters[parameter::pivoting_kind] = defaults.pivoting_of(static_cast<matrix_kind>(*kind)) == pivoting::bunch_kaufman;
+  return status::done;
+}
+
+template <class I>
+void* main_function(values_are precision) {
+  switch (precision) {
+    case values_are::single_precision: return reinterpret_cast<void*>(&solve<I, values_are::single_precision>);
+    case values_are::double_precision: return reinterpret_cast<void*>(&solve<I, values_are::double_precision>);
+    default: return reinterpret_cast<void*>(&solve<I, values_are::told>);
+  }
+}
+
+bool skip(std::string_view& name, std::string_view part) {
+  if (!name.starts_with(part)) return false;
+  name.remove_prefix(part.size());
+  return true;
+}
+
 }  // namespace
 
-void* find_entry(const char* name) {
-  if (std::strcmp(name, "nuq_pds_zarelo") == 0) return reinterpret_cast<void*>(&solve<std::int64_t>);
-  if (std::strcmp(name, "nuq_pds_lp64_zarelo") == 0) return reinterpret_cast<void*>(&solve<std::int32_t>);
-  if (std::strcmp(name, "nuq_cpds_zarelo") == 0) return reinterpret_cast<void*>(&solve_together<std::int64_t>);
-  if (std::strcmp(name, "nuq_cpds_lp64_zarelo") == 0) return reinterpret_cast<void*>(&solve_together<std::int32_t>);
-  return nullptr;
+void* find_entry(const char* given) {
+  std::string_view name = given;
+  const bool on_processes = skip(name, "nuq_cpds_");
+  if (!on_processes && !skip(name, "nuq_pds_")) return nullptr;
+  bool narrow = skip(name, "lp64_");
+  if (on_processes) {
+    if (name != "zarelo") return nullptr;
+    return narrow ? reinterpret_cast<void*>(&solve_together<std::int32_t>)
+                  : reinterpret_cast<void*>(&solve_together<std::int64_t>);
+  }
+  if (name == "zareloinit")
+    return narrow ? reinterpret_cast<void*>(&initialise<std::int32_t>) : reinterpret_cast<void*>(&initialise<std::int64_t>);
+  if (!skip(name, "zarelo")) return nullptr;
+  const values_are precision = skip(name, "_sc") || skip(name, "_s")   ? values_are::single_precision
+                               : skip(name, "_dc") || skip(name, "_d") ? values_are::double_precision
+                                                                       : values_are::told;
+  if (skip(name, "_64")) narrow = false;
+  skip(name, "_2d");  // how the caller declares b and x
+  if (!name.empty()) return nullptr;
+  return narrow ? main_function<std::int32_t>(precision) : main_function<std::int64_t>(precision);
 }
 
 }  // namespace nuq::solver
