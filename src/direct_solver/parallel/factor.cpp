@@ -23,6 +23,7 @@ class phase_factorisation {
     extras_ = {};
     record_factorisation<T, I> work(record_, set_, call_.threads);
     if (!allocate_results() || !work.allocate()) return status::out_of_memory;
+    if (call_.prints) report_memory();
     factor_call<T, I> factorisation =
         work.call(static_cast<const T*>(call_.values), call_.pivoting_kind(), call_.prints && call_.process == 0);
     if (const int error = add_schur_part(factorisation); error != status::done) return error;
@@ -51,6 +52,12 @@ class phase_factorisation {
       start[s + 1] = start[s] + width * width;
     }
     return extras_.inverted_blocks.template allocate<T>(start[record_.supernode_count], memory);
+  }
+
+  void report_memory() const {
+    constexpr double per_mb = 1.0 / (1 << 20);
+    nuq_serv_printf_s("Memory allocated on phase %3d \t%4.4lf MB\n", +phase::factor,
+                      static_cast<double>(record_.memory.now) * per_mb);
   }
 
   int add_schur_part(factor_call<T, I>& factorisation) {

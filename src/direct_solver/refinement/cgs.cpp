@@ -2,6 +2,9 @@
 
 #include <nuq/service.h>
 
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <limits>
 
 #include "direct_solver/fused/behind_handle.hpp"
@@ -15,6 +18,19 @@ namespace {
 
 enum outcome : int { converged = 0, diverges = -1, stagnates = -2, too_many = -3, wrong_length = -4 };
 constexpr int solve_failed = -3;  // as the record's error
+
+// Sizes have all their digits behind the point, as in 0.150E-03.
+void print_progress(std::int64_t number, double size) {
+  const auto iteration = static_cast<long long>(number);
+  if (!std::isfinite(size)) {
+    nuq_serv_printf_s(" cgs-iteration:%2lld.%12f\n", iteration, size);
+    return;
+  }
+  char digits[16];  // 1.50E-04
+  std::snprintf(digits, sizeof digits, "%.2E", size);
+  const int exponent = size == 0 ? 0 : std::atoi(digits + 5) + 1;
+  nuq_serv_printf_s(" cgs-iteration:%2lld.   0.%c%c%cE%+03d\n", iteration, digits[0], digits[2], digits[3], exponent);
+}
 
 template <class T, class I>
 class whole_iteration {
@@ -61,9 +77,7 @@ class whole_iteration {
       if (!apply(step.p, v)) return converged;
       if (const int broken = step.correct(number); broken != none) return broken;
       const real progress = largest_ratio(v, first_size);
-      if (state_.prints != 0) {
-        nuq_serv_printf_s(" cgs-iteration:%2lld.%12.3E\n", static_cast<long long>(number), static_cast<double>(progress));
-      }
+      if (state_.prints != 0) print_progress(number, static_cast<double>(progress));
       if (tolerance > progress) return converged;
       if (!apply(v, v)) return converged;
       each_element(threads, length_, 3 * sizeof(T), [&](std::int64_t i) { r[i] -= v[i]; });

@@ -146,7 +146,10 @@ nuq_graph_status multiply_few(const operands& given, const mask_view& mask,
     else
       return nuq_graph_sort1_def_i64_i64_fp32(count, rows);
   }();
-  if (failure) return NUQ_GRAPH_FAILED;
+  if (failure) {
+    nuq_serv_printf_s("Failed to sort the output indices \n");
+    return NUQ_GRAPH_FAILED;
+  }
   if (asks(mask))
     with_mask(mask, [&](auto test) {
       count = std::remove_if(rows, rows + count, [&](I row) { return !test.lets_through(row); }) - rows;
