@@ -47,12 +47,24 @@ R imag_at(const std::complex<R>& v, int) {
   return v.imag();
 }
 
+// Of complex elements that follow each other.
+template <class R>
+bool is_array(const place<R>& p) {
+  return p.step == 2 && p.im == 1;
+}
+
 template <class R>
 void store(const cvec<R>* x, const place<R>& to, index_t length, int lines, R scale) {
   store_lines(x, to, length, lines, scale);
 }
 template <class R>
 void store(const std::complex<R>* x, const place<R>& to, index_t length, int, R scale) {
+  if (is_array(to)) {  // a loop for the compiler's vectors
+    const R* const parts = reinterpret_cast<const R*>(x);
+    if (parts == to.at && scale == 1) return;
+    for (index_t i = 0; i < 2 * length; ++i) to.at[i] = parts[i] * scale;
+    return;
+  }
   for (index_t i = 0; i < length; ++i) {
     R* const element = to.at + i * to.step;
     element[0] = x[i].real() * scale;
@@ -65,6 +77,10 @@ void load(const place<R>& from, index_t length, int lines, cvec<R>* x) {
 }
 template <class R>
 void load(const place<R>& from, index_t length, int, std::complex<R>* x) {
+  if (is_array(from)) {
+    std::copy_n(from.at, 2 * length, reinterpret_cast<R*>(x));
+    return;
+  }
   for (index_t i = 0; i < length; ++i) {
     const R* const element = from.at + i * from.step;
     x[i] = {element[0], element[from.im]};
@@ -140,9 +156,12 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
   for (index_t line = 0; line < lines;) {
     const half_spectrum<R> target = moved(to, line);
     if (needs_array(plan, parts, lines - line)) {
-      auto* const array = static_cast<std::complex<R>*>(work);
-      transform_lines(plan, moved(parts, line), complex_place<R>(array, 1, 0), 1, false, R(1), behind(array, plan.length));
-      store_half(plan, length, array, target, 1, scale);
+      auto* const own = static_cast<std::complex<R>*>(work);
+      // It may stand where its frequencies will.
+      const bool has_room = length % 2 == 0 && is_array(target.at) && target.at.at == target.zero + 2;
+      auto* const array = has_room ? reinterpret_cast<std::complex<R>*>(target.zero) : own;
+      transform_lines(plan, moved(parts, line), complex_place<R>(array, 1, 0), 1, false, scale / 2, behind(own, plan.length));
+      store_half(plan, length, array, target, 1, R(2));
       ++line;
       continue;
     }
