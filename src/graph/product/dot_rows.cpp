@@ -23,9 +23,9 @@ using own_mask = int64_t(I first, I last, const void*, const void*, const void*,
 
 // body(first row, last row) returns how many entries it marked.
 template <class Body>
-nuq_graph_status for_rows(double entries, int64_t nrows, int32_t mark, int64_t* marked, const Body& body) {
-  constexpr double bytes_per_entry = 100;  // an entry of the result is a whole dot product
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_entry * entries);
+nuq_graph_status for_rows(double products, int64_t nrows, int32_t mark, int64_t* marked, const Body& body) {
+  constexpr double bytes_per_product = 50;
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_product * products);
   row_blocks blocks(nrows, threads);
   std::atomic<int64_t> sum{0};
   run_team(threads, [&](int, int) {
@@ -35,10 +35,6 @@ nuq_graph_status for_rows(double entries, int64_t nrows, int32_t mark, int64_t* 
   });
   if (mark) *marked = sum;
   return NUQ_GRAPH_SUCCESS;
-}
-
-double entries(const void* c_ptr, int64_t nrows, std::size_t size) {
-  return nrows > 0 ? static_cast<double>(pointer_at(c_ptr, nrows, size)) : 0;
 }
 
 }  // namespace
@@ -51,9 +47,11 @@ extern "C" {
 #define NUQ_ANY_MASK(t, p, i, v)                                                                                             \
   NUQ_VISIBLE nuq_graph_status nuq_graph_mxm_dot_fallback_phase2_plus_times_##t##_thr_##p##_##i##_##v(NUQ_PARAMETERS) {      \
     const auto kernel = reinterpret_cast<any_mask*>(nuq_graph_mxm_dot_fallback_phase2_plus_times_##t##_def_##p##_##i##_##v); \
-    return for_rows(entries(c_ptr, nrows, sizeof(token::p)), nrows, mark, marked, [&](int64_t first, int64_t last) {         \
-      return kernel(first, last, mask_values, a_ptr, a_idx, a_val, b_ptr, b_idx, b_val, c_ptr, c_idx, c_val, mark);          \
-    });                                                                                                                      \
+    return for_rows(products_about(c_ptr, c_idx, nrows, b_ptr, sizeof(token::p), sizeof(token::i)), nrows, mark, marked,     \
+                    [&](int64_t first, int64_t last) {                                                                       \
+                      return kernel(first, last, mask_values, a_ptr, a_idx, a_val, b_ptr, b_idx, b_val, c_ptr, c_idx, c_val, \
+                                    mark);                                                                                   \
+                    });                                                                                                      \
   }
 NUQ_GRAPH_TUPLES(NUQ_ANY_MASK, i32)
 NUQ_GRAPH_TUPLES(NUQ_ANY_MASK, i64)
@@ -65,12 +63,13 @@ NUQ_GRAPH_TUPLES(NUQ_ANY_MASK, fp32)
     static_cast<void>(mask_values);                                                                                            \
     const auto kernel =                                                                                                        \
         reinterpret_cast<own_mask<token::i>*>(nuq_graph_mxm_dot_aliased_phase2_plus_times_##t##variant##_def_##p##_##i##_##v); \
-    return for_rows(entries(c_ptr, nrows, sizeof(token::p)), nrows, mark, marked, [&](int64_t first, int64_t last) {           \
-      const int64_t start = pointer_at(c_ptr, first, sizeof(token::p));                                                        \
-      return kernel(static_cast<token::i>(first), static_cast<token::i>(last), a_ptr, a_idx, reads_inputs ? a_val : nullptr,   \
-                    b_ptr, b_idx, reads_inputs ? b_val : nullptr, static_cast<token::i*>(c_idx) + start,                       \
-                    static_cast<token::t*>(c_val) + start, mark);                                                              \
-    });                                                                                                                        \
+    return for_rows(products_about(c_ptr, c_idx, nrows, b_ptr, sizeof(token::p), sizeof(token::i)), nrows, mark, marked,       \
+                    [&](int64_t first, int64_t last) {                                                                         \
+                      const int64_t start = pointer_at(c_ptr, first, sizeof(token::p));                                        \
+                      return kernel(static_cast<token::i>(first), static_cast<token::i>(last), a_ptr, a_idx,                   \
+                                    reads_inputs ? a_val : nullptr, b_ptr, b_idx, reads_inputs ? b_val : nullptr,              \
+                                    static_cast<token::i*>(c_idx) + start, static_cast<token::t*>(c_val) + start, mark);       \
+                    });                                                                                                        \
   }
 #define NUQ_OWN_MASKS(X, t, result)                       \
   NUQ_GRAPH_TUPLES(X, t, result, , true, true)            \

@@ -25,9 +25,9 @@ using any_rows = int(int64_t first, int64_t last, const void*, const void*, cons
 // body(first row, last row, marks) for all rows; a thread's marks are -1 before its first one. Fails if memory or a kernel
 // does.
 template <class Body>
-nuq_graph_status for_rows(double entries, int64_t nrows, int64_t ncols, const Body& body) {
-  constexpr double bytes_per_entry = 100;  // an entry of A brings a whole row of B
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_entry * entries);
+nuq_graph_status for_rows(double products, int64_t nrows, int64_t ncols, const Body& body) {
+  constexpr double bytes_per_product = 100;  // they are scattered
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_product * products);
   row_blocks blocks(nrows, threads);
   std::atomic<int> failures{0};
   run_team(threads, [&](int, int) {
@@ -40,10 +40,6 @@ nuq_graph_status for_rows(double entries, int64_t nrows, int64_t ncols, const Bo
     blocks.take_all([&](int64_t first, int64_t last) { failures += body(first, last, marks.get()) != 0; });
   });
   return failures == 0 ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_FAILED;
-}
-
-double entries(const void* ptr, int64_t lines, std::size_t size) {
-  return static_cast<double>(pointer_at(ptr, lines, size) - pointer_at(ptr, 0, size));
 }
 
 // The rows' lengths, one place up, become the places where they begin.
@@ -60,10 +56,11 @@ nuq_graph_status add_up(P* c_ptr, int64_t nrows, int64_t* nnz) {
   return NUQ_GRAPH_SUCCESS;
 }
 
-nuq_graph_status find_lengths(any_lengths* kernel, std::size_t pointer_size, void* c_ptr, int64_t* nnz, const void* a_ptr,
-                              const void* a_idx, const void* b_ptr, const void* b_idx, int64_t nrows, int64_t ncols) {
+nuq_graph_status find_lengths(any_lengths* kernel, std::size_t pointer_size, std::size_t index_size, void* c_ptr, int64_t* nnz,
+                              const void* a_ptr, const void* a_idx, const void* b_ptr, const void* b_idx, int64_t nrows,
+                              int64_t ncols) {
   const nuq_graph_status status = for_rows(
-      entries(a_ptr, nrows, pointer_size), nrows, ncols,
+      products_about(a_ptr, a_idx, nrows, b_ptr, pointer_size, index_size), nrows, ncols,
       [&](auto first, auto last, auto* marks) { return kernel(first, last, a_ptr, a_idx, b_ptr, b_idx, c_ptr, marks); });
   if (status != NUQ_GRAPH_SUCCESS) return status;
   return pointer_size == 4 ? add_up(static_cast<int32_t*>(c_ptr), nrows, nnz)
@@ -78,7 +75,7 @@ extern "C" {
                                                                       const void* a_idx, const void* b_ptr, const void* b_idx, \
                                                                       int64_t nrows, int64_t ncols) {                          \
     return find_lengths(reinterpret_cast<any_lengths*>(nuq_graph_mxm_gus_phase1_def_##p##_##i##_fp32), sizeof(token::p),       \
-                        c_ptr, nnz, a_ptr, a_idx, b_ptr, b_idx, nrows, ncols);                                                 \
+                        sizeof(token::i), c_ptr, nnz, a_ptr, a_idx, b_ptr, b_idx, nrows, ncols);                               \
   }
 NUQ_WIDTHS1(NUQ_WIDTHS2, NUQ_LENGTHS)
 
@@ -87,9 +84,10 @@ NUQ_WIDTHS1(NUQ_WIDTHS2, NUQ_LENGTHS)
       const void* c_ptr, void* c_idx, void* c_val, const void* a_ptr, const void* a_idx, const void* a_val, const void* b_ptr, \
       const void* b_idx, const void* b_val, int64_t nrows, int64_t ncols) {                                                    \
     const auto kernel = reinterpret_cast<any_rows*>(nuq_graph_mxm_gus_phase2_plus_times_##t##_def_##p##_##i##_##v);            \
-    return for_rows(entries(a_ptr, nrows, sizeof(token::p)), nrows, ncols, [&](auto first, auto last, auto* marks) {           \
-      return kernel(first, last, a_ptr, a_idx, a_val, b_ptr, b_idx, b_val, c_ptr, c_idx, c_val, marks);                        \
-    });                                                                                                                        \
+    return for_rows(products_about(a_ptr, a_idx, nrows, b_ptr, sizeof(token::p), sizeof(token::i)), nrows, ncols,              \
+                    [&](auto first, auto last, auto* marks) {                                                                  \
+                      return kernel(first, last, a_ptr, a_idx, a_val, b_ptr, b_idx, b_val, c_ptr, c_idx, c_val, marks);        \
+                    });                                                                                                        \
   }
 NUQ_GRAPH_TUPLES(NUQ_ROWS, i32)
 NUQ_GRAPH_TUPLES(NUQ_ROWS, i64)

@@ -4,8 +4,23 @@
 #include <atomic>
 
 #include "blas/split.hpp"
+#include "graph/slices.hpp"
 
 namespace nuq::graph {
+
+// An entry of one matrix brings a whole line of the other one. How many products all of them make, by the lengths of some of
+// these lines.
+inline double products_about(const void* ptr, const void* idx, std::int64_t lines, const void* other_ptr, std::size_t ptr_size,
+                             std::size_t idx_size) {
+  const std::int64_t first = pointer_at(ptr, 0, ptr_size), entries = pointer_at(ptr, lines, ptr_size) - first;
+  const std::int64_t looks = std::min<std::int64_t>(entries, 256);
+  std::int64_t met = 0;
+  for (std::int64_t look = 0; look < looks; ++look) {
+    const std::int64_t other = pointer_at(idx, first + entries / looks * look, idx_size);
+    met += pointer_at(other_ptr, other + 1, ptr_size) - pointer_at(other_ptr, other, ptr_size);
+  }
+  return looks > 0 ? static_cast<double>(met) / static_cast<double>(looks) * static_cast<double>(entries) : 0;
+}
 
 // Rows of a product in blocks for whoever is free: rows differ too much in their work for equal shares. A thread's blocks
 // ascend.
