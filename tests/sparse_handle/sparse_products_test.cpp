@@ -206,6 +206,9 @@ TYPED_TEST(SparseProducts, UnfitOperandsAreRefused) {
   EXPECT_EQ(call::sp2m(NUQ_SPARSE_AS_IS, {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, a.handle(),
                        NUQ_SPARSE_TRANSPOSED, as_stored, a.handle(), NUQ_SPARSE_WHOLE, &c),
             NUQ_SPARSE_NOT_SUPPORTED);
+  const nuq_sparse_descriptor no_triangle{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_FULL, NUQ_SPARSE_NON_UNIT};
+  EXPECT_EQ(call::sypr(NUQ_SPARSE_AS_IS, blocks.handle(), blocks.handle(), no_triangle, &c, NUQ_SPARSE_WHOLE),
+            NUQ_SPARSE_INTERNAL);
   EXPECT_EQ(c, nullptr);
   ASSERT_EQ(multiply(empty, a), 0);
   EXPECT_EQ(std::tuple(c->rows, c->columns), std::tuple(0, 6));

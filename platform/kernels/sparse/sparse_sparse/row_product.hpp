@@ -13,54 +13,64 @@ namespace nuq::sparse {
 template <class T, class I>
 class column_sums {
  public:
-  explicit column_sums(index_t columns)
-      : marks_(make_work<I>(columns)), found_(make_work<I>(columns)), sums_(make_work<T>(columns)) {
+  // `known`: A's entries up to there may be read ahead.
+  column_sums(index_t columns, index_t known) : known_(known), marks_(make_work<I>(columns)), sums_(make_work<T>(columns)) {
     if (marks_) std::fill_n(marks_.get(), columns, I(0));
   }
-  explicit operator bool() const { return marks_ && found_ && sums_; }
+  explicit operator bool() const { return marks_ && sums_; }
 
   index_t measure(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b) {
     const I mark = static_cast<I>(row + 1);
-    count_ = 0;
-    for (index_t i = a.begin(row); i < a.end(row); ++i) {
-      const index_t middle = a.columns[i] - 1;
-      for (index_t j = b.begin(middle); j < b.end(middle); ++j) {
-        const index_t column = b.columns[j] - 1;
-        if (marks_[column] == mark) continue;
-        marks_[column] = mark;
-        found_[count_++] = static_cast<I>(column + 1);
-      }
-    }
-    return count_;
+    I* const marks = marks_.get();
+    index_t count = 0;
+    for_each_product(row, a, b, false, [&](index_t column, index_t, index_t) {
+      if (marks[column] == mark) return;
+      marks[column] = mark;
+      ++count;
+    });
+    return count;
   }
 
   void write(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b, T* values, I* columns) {
     // Negative marks: the counting of the same row doesn't look like a sum that has begun.
     const I mark = static_cast<I>(-row - 1);
+    I* const marks = marks_.get();
+    T* const sums = sums_.get();
     index_t count = 0;
-    for (index_t i = a.begin(row); i < a.end(row); ++i) {
-      const index_t middle = a.columns[i] - 1;
-      const T factor = a.values[i];
-      for (index_t j = b.begin(middle); j < b.end(middle); ++j) {
-        const index_t column = b.columns[j] - 1;
-        if (marks_[column] == mark) {
-          sums_[column] += factor * b.values[j];
-        } else {
-          marks_[column] = mark;
-          sums_[column] = factor * b.values[j];
-          columns[count++] = static_cast<I>(column + 1);
-        }
-      }
-    }
+    for_each_product(row, a, b, true, [&](index_t column, index_t i, index_t j) {
+      const T product = a.values[i] * b.values[j];
+      if (marks[column] == mark) return void(sums[column] += product);
+      marks[column] = mark;
+      sums[column] = product;
+      columns[count++] = static_cast<I>(column + 1);
+    });
     sorter_.sort(columns, count);
-    for (index_t i = 0; i < count; ++i) values[i] = sums_[columns[i] - 1];
+    for (index_t i = 0; i < count; ++i) values[i] = sums[columns[i] - 1];
   }
 
  private:
-  work_array<I> marks_, found_;
+  // f(column, position in A, position in B). Copies: what f writes might otherwise be what the arguments refer to. B's rows
+  // stand anywhere in memory, so that each is fetched a while before its turn.
+  template <class F>
+  [[gnu::always_inline]] void for_each_product(index_t row, rows_of<T, I> a, rows_of<T, I> b, bool with_values,
+                                               const F& f) const {
+    constexpr index_t lead = 4;
+    const index_t known = known_;
+    for (index_t i = a.begin(row), last = a.end(row); i < last; ++i) {
+      if (i + lead < known) {
+        const index_t next = b.begin(a.columns[i + lead] - 1);
+        __builtin_prefetch(b.columns + next);
+        if (with_values) __builtin_prefetch(b.values + next);
+      }
+      const index_t line = a.columns[i] - 1;
+      for (index_t j = b.begin(line), end = b.end(line); j < end; ++j) f(b.columns[j] - 1, i, j);
+    }
+  }
+
+  index_t known_;
+  work_array<I> marks_;
   work_array<T> sums_;
   column_sorter<I> sorter_;
-  index_t count_ = 0;
 };
 
 // For very many columns: the products of a row are sorted instead.
@@ -115,7 +125,7 @@ void multiply_rows(stage s, index_t first, index_t last, index_t columns, const 
         [&](index_t row, T* values, I* to) { row_of.write(row, a, b, values, to); });
   };
   if (columns <= most_columns_to_mark || a.starts[last] - a.starts[first] > columns) {
-    column_sums<T, I> sums(columns);
+    column_sums<T, I> sums(columns, a.begin(last));
     if (sums) return run(sums);
   }
   sorted_products<T, I> products;
