@@ -140,8 +140,9 @@ index_t count_row(index_t row, left_row<I> left, Right right, I* marks) {
   index_t count = 0;
   const I mark = static_cast<I>(row);
   for_each_product(row, left, right, no_values{}, [&](index_t column, index_t, index_t) {
-    count += marks[column] != mark;
+    if (marks[column] == mark) return;
     marks[column] = mark;
+    ++count;
   });
   return count;
 }
