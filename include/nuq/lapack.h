@@ -140,16 +140,18 @@ NUQ_LAPACK_FRONTS(NUQ_LAPACK_DECLARE)
 NUQ_LAPACK_LASR3(NUQ_LAPACK_DECLARE)
 
 /* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
-NUQ_LAPACK_DECLARE(float, slange, float, float, lange)
-NUQ_LAPACK_DECLARE(double, dlange, double, double, lange)
-NUQ_LAPACK_DECLARE(float, clange, nuq_cfloat, float, lange)
-NUQ_LAPACK_DECLARE(double, zlange, nuq_cdouble, double, lange)
-NUQ_LAPACK_DECLARE(float, slansy, float, float, lansy)
-NUQ_LAPACK_DECLARE(double, dlansy, double, double, lansy)
-NUQ_LAPACK_DECLARE(float, clansy, nuq_cfloat, float, lansy)
-NUQ_LAPACK_DECLARE(double, zlansy, nuq_cdouble, double, lansy)
-NUQ_LAPACK_DECLARE(float, clanhe, nuq_cfloat, float, lanhe)
-NUQ_LAPACK_DECLARE(double, zlanhe, nuq_cdouble, double, lanhe)
+#define NUQ_LAPACK_NORMS(X)                  \
+  X(float, slange, float, float, lange)      \
+  X(double, dlange, double, double, lange)   \
+  X(float, clange, nuq_cfloat, float, lange) \
+  X(double, zlange, nuq_cdouble, double, lange) \
+  X(float, slansy, float, float, lansy)      \
+  X(double, dlansy, double, double, lansy)   \
+  X(float, clansy, nuq_cfloat, float, lansy) \
+  X(double, zlansy, nuq_cdouble, double, lansy) \
+  X(float, clanhe, nuq_cfloat, float, lanhe) \
+  X(double, zlanhe, nuq_cdouble, double, lanhe)
+NUQ_LAPACK_NORMS(NUQ_LAPACK_DECLARE)
 
 NUQ_LAPACK_LP64(NUQ_LAPACK_DECLARE_LP64)
 NUQ_LAPACK_LP64_PIVOTS(NUQ_LAPACK_DECLARE_LP64)

@@ -1,10 +1,7 @@
 #include "blas/exports.hpp"
-#include "blas/kernels.hpp"
+#include "blas/kernels/stubs.hpp"
 #include "blas/widened.hpp"
 
 // Twins of the drivers for callers with 32-bit integers.
-#define NUQ_EXPORT_LP64(result, name, T, R, arguments)                                           \
-  extern "C" NUQ_VISIBLE result nuq_blas_lp64_##name(NUQ_ARGS_##arguments(T, R, std::int32_t)) { \
-    return static_cast<result>(::nuq::call_widened<nuq_blas_##name>(NUQ_PASS_##arguments));      \
-  }
+#define NUQ_EXPORT_LP64(result, name, T, R, arguments) NUQ_EXPORT_AS(nuq_blas_lp64_##name, ::nuq::call_widened<nuq_blas_##name>)
 NUQ_BLAS_LP64(NUQ_EXPORT_LP64)

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstddef>
+#include <tuple>
+#include <utility>
+
 #include "blas/scalar.hpp"
 #include "blas/typed_calls.hpp"
 
@@ -32,9 +36,13 @@ T* widened(T* other) {
 
 }  // namespace detail
 
-template <auto* routine>
-auto call_widened(auto*... arguments) {
-  return detail::kernel_call<routine>{}(detail::widened(arguments)...);
+// The lengths of letters that may end the arguments are always 1: the routine gets its own.
+template <auto* routine, class... Args>
+auto call_widened(Args... arguments) {
+  const std::tuple<Args...> given(arguments...);
+  return [&]<std::size_t... i>(std::index_sequence<i...>) {
+    return detail::kernel_call<routine>{}(detail::widened(std::get<i>(given))...);
+  }(std::make_index_sequence<sizeof...(Args) - detail::trailing_ints<Args...>()>());
 }
 
 }  // namespace nuq

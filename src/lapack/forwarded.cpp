@@ -1,9 +1,6 @@
 #include "lapack/common/exports.hpp"
 #include "platform/core/lapack/routines.hpp"
 
-// Drivers without threads of their own: the core layer's routine does the whole call.
-#define NUQ_FORWARD(result, name, T, R, routine)                                              \
-  extern "C" NUQ_VISIBLE result nuq_lapack_##name(NUQ_ARGS_##routine(T, R, ::nuq::index_t)) { \
-    ::nuq::core::x##routine(NUQ_PASS_##routine);                                              \
-  }
+// Drivers without threads of their own are the core layer's routines.
+#define NUQ_FORWARD(result, name, T, R, routine) NUQ_EXPORT_AS(nuq_lapack_##name, nuq_lapack_x##name)
 NUQ_BLAS_EACH_SDCZ(NUQ_FORWARD, void, , gelqf, gelqf)

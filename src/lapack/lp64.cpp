@@ -54,14 +54,8 @@ void laswp_lp64(const narrow_t* n, T* a, const narrow_t* lda, const narrow_t* k1
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_EXPORT_LP64(result, name, T, R, arguments)                                             \
-  extern "C" NUQ_VISIBLE result nuq_lapack_lp64_##name(NUQ_ARGS_##arguments(T, R, std::int32_t)) { \
-    ::nuq::call_widened<nuq_lapack_##name>(NUQ_PASS_##arguments);                                  \
-  }
+#define NUQ_EXPORT_LP64(result, name, T, R, arguments) NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::call_widened<nuq_lapack_##name>)
 NUQ_LAPACK_LP64(NUQ_EXPORT_LP64)
 
-#define NUQ_EXPORT_LP64_PIVOTS(result, name, T, R, routine)                                      \
-  extern "C" NUQ_VISIBLE result nuq_lapack_lp64_##name(NUQ_ARGS_##routine(T, R, std::int32_t)) { \
-    ::nuq::routine##_lp64(NUQ_PASS_##routine);                                                   \
-  }
+#define NUQ_EXPORT_LP64_PIVOTS(result, name, T, R, routine) NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::routine##_lp64<T>)
 NUQ_LAPACK_LP64_PIVOTS(NUQ_EXPORT_LP64_PIVOTS)

@@ -118,10 +118,9 @@ void hemv(const char* uplo, const index_t* n, const T* alpha, const T* a, const 
 }  // namespace nuq
 
 // Callers pass the lengths of letters too, which nobody reads.
-#define NUQ_WRAP(result, name, T, arguments, routine)                                              \
-  extern "C" result __wrap_##name##_(NUQ_ARGS_##arguments(T, ::nuq::real_of<T>, ::nuq::index_t)) { \
-    return ::nuq::routine(NUQ_PASS_##arguments);                                                   \
-  }
+#define NUQ_WRAP(result, name, T, arguments, routine)                                             \
+  extern "C" result __wrap_##name##_(NUQ_ARGS_##arguments(T, ::nuq::real_of<T>, ::nuq::index_t)); \
+  NUQ_EXPORT_AS(__wrap_##name##_, ::nuq::routine)
 NUQ_WRAP(nuq::cfloat, cdotc, nuq::cfloat, dot, dot<true>)
 NUQ_WRAP(nuq::cdouble, zdotc, nuq::cdouble, dot, dot<true>)
 NUQ_WRAP(nuq::cfloat, cdotu, nuq::cfloat, dot, dot<false>)

@@ -62,37 +62,47 @@ void convert(Kernel* kernel, int layout, index_t rows, index_t columns, Matrices
 }
 
 template <class T>
-void gepack_compact(NUQ_ARGS_gepack_compact(T, real_of<T>, index_t)) {
+void gepack_compact(auto... arguments) {
   constexpr auto kernels = std::make_tuple(nuq_blas_xsgepack_compact, nuq_blas_xdgepack_compact, nuq_blas_xcgepack_compact,
                                            nuq_blas_xzgepack_compact);
-  convert<T>(std::get<type_index<T>>(kernels), NUQ_PASS_gepack_compact);
+  convert<T>(std::get<type_index<T>>(kernels), arguments...);
 }
 
 template <class T>
-void geunpack_compact(NUQ_ARGS_geunpack_compact(T, real_of<T>, index_t)) {
+void geunpack_compact(auto... arguments) {
   constexpr auto kernels = std::make_tuple(nuq_blas_xsgeunpack_compact, nuq_blas_xdgeunpack_compact,
                                            nuq_blas_xcgeunpack_compact, nuq_blas_xzgeunpack_compact);
-  convert<T>(std::get<type_index<T>>(kernels), NUQ_PASS_geunpack_compact);
+  convert<T>(std::get<type_index<T>>(kernels), arguments...);
 }
 
+// Callers pass complex scalars by address.
 template <class T>
-void gemm_compact(NUQ_ARGS_gemm_compact(T, real_of<T>, index_t)) {
+T value_of(T scalar) {
+  return scalar;
+}
+template <class T>
+T value_of(const T* scalar) {
+  return *scalar;
+}
+
+template <class T, class Scalar>
+void gemm_compact(NUQ_ARGS_gemm_compact(Scalar, real_of<T>, index_t)) {
   const index_t a_step = transa == no_transpose ? slab<T>(layout, m, k, lda) : slab<T>(layout, k, m, lda);
   const index_t b_step = transb == no_transpose ? slab<T>(layout, k, n, ldb) : slab<T>(layout, n, k, ldb);
   const index_t c_step = slab<T>(layout, m, n, ldc);
   share_full_packs<real_of<T>>(format, count, a_step + b_step + 2 * c_step, [&](index_t first, index_t matrices) {
-    xgemm_compact(layout, transa, transb, m, n, k, alpha, a + first * a_step, lda, b + first * b_step, ldb, beta,
-                  c + first * c_step, ldc, format, matrices);
+    xgemm_compact(layout, transa, transb, m, n, k, value_of(alpha), a + first * a_step, lda, b + first * b_step, ldb,
+                  value_of(beta), c + first * c_step, ldc, format, matrices);
   });
 }
 
-template <class T>
-void trsm_compact(NUQ_ARGS_trsm_compact(T, real_of<T>, index_t)) {
+template <class T, class Scalar>
+void trsm_compact(NUQ_ARGS_trsm_compact(Scalar, real_of<T>, index_t)) {
   const index_t order = side == left ? m : n;
   const index_t a_step = slab<T>(layout, order, order, lda), b_step = slab<T>(layout, m, n, ldb);
   share_full_packs<real_of<T>>(format, count, a_step + 2 * b_step, [&](index_t first, index_t matrices) {
-    xtrsm_compact(layout, side, uplo, transa, diag, m, n, alpha, a + first * a_step, lda, b + first * b_step, ldb, format,
-                  matrices);
+    xtrsm_compact(layout, side, uplo, transa, diag, m, n, value_of(alpha), a + first * a_step, lda, b + first * b_step, ldb,
+                  format, matrices);
   });
 }
 
@@ -105,9 +115,7 @@ extern "C" NUQ_VISIBLE int nuq_blas_get_format_compact() {
   return cpu_class < nuq::processor::many_core ? nuq::vectors_of_32_bytes : nuq::vectors_of_64_bytes;
 }
 
-NUQ_EXPORT_SDCZ(void, , gepack_compact, gepack_compact, gepack_compact)
-NUQ_EXPORT_SDCZ(void, , geunpack_compact, geunpack_compact, geunpack_compact)
-NUQ_EXPORT_SD(void, , gemm_compact, gemm_compact, gemm_compact)
-NUQ_EXPORT_CZ(void, , gemm_compact, complex_gemm_compact, gemm_compact)
-NUQ_EXPORT_SD(void, , trsm_compact, trsm_compact, trsm_compact)
-NUQ_EXPORT_CZ(void, , trsm_compact, complex_trsm_compact, trsm_compact)
+NUQ_EXPORT_SDCZ(, gepack_compact, gepack_compact)
+NUQ_EXPORT_SDCZ(, geunpack_compact, geunpack_compact)
+NUQ_EXPORT_SDCZ(, gemm_compact, gemm_compact)
+NUQ_EXPORT_SDCZ(, trsm_compact, trsm_compact)

@@ -1,32 +1,14 @@
 #include "blas/drivers.hpp"
 #include "blas/exports.hpp"
-#include "blas/kernels.hpp"
+#include "blas/kernels/stubs.hpp"
 
 // For callers who know that their matrices are small, or do their own threading: the kernel itself under an exported name. The
 // lengths of the letters are the kernel's too, so they go on as they came.
 namespace nuq {
 namespace {
 
-constexpr driver::family<nuq_blas_xsgemm, nuq_blas_xdgemm, nuq_blas_xcgemm, nuq_blas_xzgemm> gemm_kernel;
-constexpr driver::family<nuq_blas_xcgemm3m, nuq_blas_xzgemm3m> gemm3m_kernel;
-constexpr driver::family<nuq_blas_xstrsm, nuq_blas_xdtrsm, nuq_blas_xctrsm, nuq_blas_xztrsm> trsm_kernel;
 constexpr driver::family<nuq_blas_nuq_sgemm_jit, nuq_blas_nuq_dgemm_jit, nuq_blas_nuq_cgemm_jit, nuq_blas_nuq_zgemm_jit>
     generated_gemm_kernel;
-
-template <class T>
-void gemm_direct(NUQ_ARGS_gemm_and_lengths(T, real_of<T>, index_t)) {
-  gemm_kernel(NUQ_PASS_gemm_and_lengths);
-}
-
-template <class T>
-void gemm3m_direct(NUQ_ARGS_gemm_and_lengths(T, real_of<T>, index_t)) {
-  gemm3m_kernel(NUQ_PASS_gemm_and_lengths);
-}
-
-template <class T>
-void trsm_direct(NUQ_ARGS_trsm_and_lengths(T, real_of<T>, index_t)) {
-  trsm_kernel(NUQ_PASS_trsm_and_lengths);
-}
 
 // Generated code pays while the operands stay in the first-level cache.
 template <class T>
@@ -39,14 +21,24 @@ bool suits_generated_code(index_t m, index_t n, index_t k) {
 
 template <class T>
 void gemm_direct_jit(NUQ_ARGS_gemm_and_lengths(T, real_of<T>, index_t)) {
-  if (!suits_generated_code<T>(*m, *n, *k)) return driver::gemm(NUQ_PASS_gemm);
-  generated_gemm_kernel(NUQ_PASS_gemm_and_lengths);
+  if (!suits_generated_code<T>(*m, *n, *k)) {
+    return driver::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  }
+  generated_gemm_kernel(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, transa_length, transb_length);
 }
 
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_SDCZ(void, , gemm_direct, gemm_and_lengths, gemm_direct)
-NUQ_EXPORT_CZ(void, , gemm3m_direct, gemm_and_lengths, gemm3m_direct)
-NUQ_EXPORT_SDCZ(void, , trsm_direct, trsm_and_lengths, trsm_direct)
-NUQ_EXPORT_SDCZ(void, nuq_, gemm_direct_jit, gemm_and_lengths, gemm_direct_jit)
+NUQ_EXPORT_SDCZ(nuq_, gemm_direct_jit, gemm_direct_jit)
+
+NUQ_EXPORT_AS(nuq_blas_sgemm_direct, nuq_blas_xsgemm)
+NUQ_EXPORT_AS(nuq_blas_dgemm_direct, nuq_blas_xdgemm)
+NUQ_EXPORT_AS(nuq_blas_cgemm_direct, nuq_blas_xcgemm)
+NUQ_EXPORT_AS(nuq_blas_zgemm_direct, nuq_blas_xzgemm)
+NUQ_EXPORT_AS(nuq_blas_cgemm3m_direct, nuq_blas_xcgemm3m)
+NUQ_EXPORT_AS(nuq_blas_zgemm3m_direct, nuq_blas_xzgemm3m)
+NUQ_EXPORT_AS(nuq_blas_strsm_direct, nuq_blas_xstrsm)
+NUQ_EXPORT_AS(nuq_blas_dtrsm_direct, nuq_blas_xdtrsm)
+NUQ_EXPORT_AS(nuq_blas_ctrsm_direct, nuq_blas_xctrsm)
+NUQ_EXPORT_AS(nuq_blas_ztrsm_direct, nuq_blas_xztrsm)

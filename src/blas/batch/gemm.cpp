@@ -233,15 +233,15 @@ gemm_groups<T> groups_of(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
 }
 
 template <class T>
-void gemm_batch(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
-  const gemm_groups<T> batch = groups_of(NUQ_PASS_gemm_batch);
+void gemm_batch(auto... arguments) {
+  const gemm_groups<T> batch = groups_of(arguments...);
   if (are_vectors(batch)) return multiply_vectors(batch);
   multiply(batch, xgemm, driver::gemm);
 }
 
 template <class T>
-void gemm3m_batch(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
-  multiply(groups_of(NUQ_PASS_gemm_batch), xgemm3m, driver::gemm3m);
+void gemm3m_batch(auto... arguments) {
+  multiply(groups_of(arguments...), xgemm3m, driver::gemm3m);
 }
 
 template <class T>
@@ -257,6 +257,6 @@ void gemm_batch_strided(NUQ_ARGS_gemm_batch_strided(T, real_of<T>, index_t)) {
 }  // namespace
 }  // namespace nuq::batch
 
-NUQ_EXPORT_SDCZ(void, , gemm_batch, gemm_batch, batch::gemm_batch)
-NUQ_EXPORT_SDCZ(void, , gemm_batch_strided, gemm_batch_strided, batch::gemm_batch_strided)
-NUQ_EXPORT_CZ(void, , gemm3m_batch, gemm_batch, batch::gemm3m_batch)
+NUQ_EXPORT_SDCZ(, gemm_batch, batch::gemm_batch)
+NUQ_EXPORT_SDCZ(, gemm_batch_strided, batch::gemm_batch_strided)
+NUQ_EXPORT_CZ(, gemm3m_batch, batch::gemm3m_batch)

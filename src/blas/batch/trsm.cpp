@@ -92,4 +92,4 @@ void trsm_batch(NUQ_ARGS_trsm_batch(T, real_of<T>, index_t)) {
 }  // namespace
 }  // namespace nuq::batch
 
-NUQ_EXPORT_SDCZ(void, , trsm_batch, trsm_batch, batch::trsm_batch)
+NUQ_EXPORT_SDCZ(, trsm_batch, batch::trsm_batch)

@@ -51,20 +51,20 @@ void gemm_on_engine(const gemm_call<T>& g, bool reproducible) {
 }
 
 template <class T>
-void gemm(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
-  if (*m < 1 || *n < 1) return;
-  const gemm_call<T> g{NUQ_PASS_gemm};
+void gemm(auto... arguments) {
+  const gemm_call<T> g{arguments...};
+  if (*g.m < 1 || *g.n < 1) return;
   // In strict reproducibility only the sizes and the thread settings decide: no other road is taken.
   constexpr int strict = 0x10000;
   const bool engine_kernels = nuq_blas_get_kernel_api_version() == 2;
   if ((nuq_serv_cbwr_get(-1) & strict) && engine_kernels) return gemm_on_engine(g, true);
-  if (*k != 0 && gemm_on_vectors(g)) return;
+  if (*g.k != 0 && gemm_on_vectors(g)) return;
   const int stripes = nuq_serv_get_num_stripes();
-  if (stripes >= 1) return gemm_in_stripes(g, blas_threads(product_work<T>(*m, *n, *k)), stripes);
-  if (!engine_kernels) return legacy_gemm<T>::driver(NUQ_PASS_gemm);
+  if (stripes >= 1) return gemm_in_stripes(g, blas_threads(product_work<T>(*g.m, *g.n, *g.k)), stripes);
+  if (!engine_kernels) return legacy_gemm<T>::driver(arguments...);
   gemm_on_engine(g, false);
 }
 
-NUQ_EXPORT_SDCZ(void, , gemm, gemm, gemm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, gemm, gemm)

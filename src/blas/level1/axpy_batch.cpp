@@ -44,5 +44,5 @@ void axpy_batch_strided(const index_t* n, const T* alpha, const T* x, const inde
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_SDCZ(void, , axpy_batch, axpy_batch, axpy_batch)
-NUQ_EXPORT_SDCZ(void, , axpy_batch_strided, axpy_batch_strided, axpy_batch_strided)
+NUQ_EXPORT_SDCZ(, axpy_batch, axpy_batch)
+NUQ_EXPORT_SDCZ(, axpy_batch_strided, axpy_batch_strided)

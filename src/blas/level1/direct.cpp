@@ -1,23 +1,10 @@
 #include "blas/exports.hpp"
-#include "blas/kernels.hpp"
+#include "blas/kernels/stubs.hpp"
 
 // Kernels under exported names, for callers that do their own threading.
-namespace nuq {
-namespace {
-
-template <class T>
-void axpy(const index_t* n, const T* alpha, const T* x, const index_t* incx, T* y, const index_t* incy) {
-  xaxpy(n, alpha, x, incx, y, incy);
-}
-
-template <class T>
-T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  return xdot(n, x, incx, y, incy);
-}
-
-}  // namespace
-}  // namespace nuq
-
-NUQ_EXPORT_SDCZ(void, , axpy_direct, axpy, axpy)
-NUQ_EXPORT(float, sdot_direct, float, dot, dot)
-NUQ_EXPORT(double, ddot_direct, double, dot, dot)
+NUQ_EXPORT_AS(nuq_blas_saxpy_direct, nuq_blas_xsaxpy)
+NUQ_EXPORT_AS(nuq_blas_daxpy_direct, nuq_blas_xdaxpy)
+NUQ_EXPORT_AS(nuq_blas_caxpy_direct, nuq_blas_xcaxpy)
+NUQ_EXPORT_AS(nuq_blas_zaxpy_direct, nuq_blas_xzaxpy)
+NUQ_EXPORT_AS(nuq_blas_sdot_direct, nuq_blas_xsdot)
+NUQ_EXPORT_AS(nuq_blas_ddot_direct, nuq_blas_xddot)

@@ -57,5 +57,5 @@ index_t iamin(const index_t* n, const T* x, const index_t* incx) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_SDCZ(::nuq::index_t, i, amax, iamax, iamax)
-NUQ_EXPORT_SDCZ(::nuq::index_t, i, amin, iamin, iamin)
+NUQ_EXPORT_SDCZ(i, amax, iamax)
+NUQ_EXPORT_SDCZ(i, amin, iamin)

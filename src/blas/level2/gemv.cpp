@@ -117,4 +117,4 @@ void gemv(const char* trans, const index_t* m, const index_t* n, auto... others)
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_OMP_SDCZ(, gemv, gemv, gemv)
+NUQ_EXPORT_OMP_SDCZ(, gemv, gemv)

@@ -58,7 +58,7 @@ void gemmger(const char* transa, const char* transb, const index_t* m, const ind
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_OMP_SD(, ger, ger, geru)
-NUQ_EXPORT_OMP_CZ(, geru, ger, geru)
-NUQ_EXPORT_OMP_CZ(, gerc, ger, gerc)
-NUQ_EXPORT_OMP_SDCZ(, gemmger, gemmger, gemmger)
+NUQ_EXPORT_OMP_SD(, ger, geru)
+NUQ_EXPORT_OMP_CZ(, geru, geru)
+NUQ_EXPORT_OMP_CZ(, gerc, gerc)
+NUQ_EXPORT_OMP_SDCZ(, gemmger, gemmger)

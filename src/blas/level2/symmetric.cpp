@@ -131,6 +131,6 @@ void syr2(const char* uplo, const index_t* n, auto... others) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_OMP_SD(, symv, symv, symv)
-NUQ_EXPORT_OMP_SD(, syr, syr, syr)
-NUQ_EXPORT_OMP_SD(, syr2, syr2, syr2)
+NUQ_EXPORT_OMP_SD(, symv, symv)
+NUQ_EXPORT_OMP_SD(, syr, syr)
+NUQ_EXPORT_OMP_SD(, syr2, syr2)

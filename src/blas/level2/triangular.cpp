@@ -52,8 +52,8 @@ void trsv(const char* uplo, const char* trans, const char* diag, const index_t* 
 }  // namespace
 }  // namespace nuq
 
-NUQ_EXPORT_OMP_SDCZ(, trmv, trmv, trmv)
-NUQ_EXPORT_SDCZ(void, , trsv, trsv, trsv)
+NUQ_EXPORT_OMP_SDCZ(, trmv, trmv)
+NUQ_EXPORT_SDCZ(, trsv, trsv)
 
 // Names kept for a threaded solve. There is none: they do nothing.
 extern "C" {

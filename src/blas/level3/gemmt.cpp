@@ -4,10 +4,10 @@
 namespace nuq {
 
 template <class T>
-void gemmt(NUQ_ARGS_gemmt(T, real_of<T>, index_t)) {
-  update_triangle(gemmt_update<T>(NUQ_PASS_gemmt));
+void gemmt(auto... arguments) {
+  update_triangle(gemmt_update<T>(arguments...));
 }
 
-NUQ_EXPORT_SDCZ(void, , gemmt, gemmt, gemmt)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, gemmt, gemmt)

@@ -139,18 +139,18 @@ bool strips_pay(const triangle_update<T, op_syr2k>& u, int threads) {
 }
 
 template <class T>
-void legacy_syrk(NUQ_ARGS_syrk(T, real_of<T>, index_t)) {
-  rank_k(rank_k_update<op_syrk>(NUQ_PASS_syrk));
+void legacy_syrk(auto... arguments) {
+  rank_k(rank_k_update<op_syrk>(arguments...));
 }
 
 template <class T>
-void legacy_herk(NUQ_ARGS_herk(T, real_of<T>, index_t)) {
-  rank_k(rank_k_update<op_herk>(NUQ_PASS_herk));
+void legacy_herk(auto... arguments) {
+  rank_k(rank_k_update<op_herk>(arguments...));
 }
 
 template <class T>
-void legacy_syr2k(NUQ_ARGS_syr2k(T, real_of<T>, index_t)) {
-  const auto u = rank_2k_update<op_syr2k>(NUQ_PASS_syr2k);
+void legacy_syr2k(auto... arguments) {
+  const auto u = rank_2k_update<op_syr2k>(arguments...);
   if constexpr (!is_complex<T>) {
     if (u.leaves_c_alone()) return;
     if (u.k == 0) return u.run_kernel();
@@ -161,13 +161,13 @@ void legacy_syr2k(NUQ_ARGS_syr2k(T, real_of<T>, index_t)) {
 }
 
 template <class T>
-void legacy_her2k(NUQ_ARGS_her2k(T, real_of<T>, index_t)) {
-  update_reproducibly(rank_2k_update<op_her2k>(NUQ_PASS_her2k));
+void legacy_her2k(auto... arguments) {
+  update_reproducibly(rank_2k_update<op_her2k>(arguments...));
 }
 
 template <class T>
-void legacy_gemmt(NUQ_ARGS_gemmt(T, real_of<T>, index_t)) {
-  const auto u = gemmt_update<T>(NUQ_PASS_gemmt);
+void legacy_gemmt(auto... arguments) {
+  const auto u = gemmt_update<T>(arguments...);
   if (u.n < 1) return;
   const int threads = threads_for(u);
   if (threads <= 1) return u.run_kernel();
@@ -177,10 +177,10 @@ void legacy_gemmt(NUQ_ARGS_gemmt(T, real_of<T>, index_t)) {
 
 }  // namespace
 
-NUQ_EXPORT_SDCZ(void, , syrk_omp_driver_v1, syrk, legacy_syrk)
-NUQ_EXPORT_CZ(void, , herk_omp_driver_v1, herk, legacy_herk)
-NUQ_EXPORT_SDCZ(void, , syr2k_omp_driver_v1, syr2k, legacy_syr2k)
-NUQ_EXPORT_CZ(void, , her2k_omp_driver_v1, her2k, legacy_her2k)
-NUQ_EXPORT_SDCZ(void, , gemmt_omp_driver_v1, gemmt, legacy_gemmt)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, syrk_omp_driver_v1, legacy_syrk)
+NUQ_EXPORT_CZ(, herk_omp_driver_v1, legacy_herk)
+NUQ_EXPORT_SDCZ(, syr2k_omp_driver_v1, legacy_syr2k)
+NUQ_EXPORT_CZ(, her2k_omp_driver_v1, legacy_her2k)
+NUQ_EXPORT_SDCZ(, gemmt_omp_driver_v1, legacy_gemmt)

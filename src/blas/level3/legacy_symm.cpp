@@ -33,17 +33,17 @@ void legacy_product(const symmetric_product<T, operation>& p) {
 }
 
 template <class T>
-void legacy_symm(NUQ_ARGS_symm(T, real_of<T>, index_t)) {
-  legacy_product(make_symmetric_product<op_symm, T>(NUQ_PASS_symm));
+void legacy_symm(auto... arguments) {
+  legacy_product(make_symmetric_product<op_symm, T>(arguments...));
 }
 template <class T>
-void legacy_hemm(NUQ_ARGS_hemm(T, real_of<T>, index_t)) {
-  legacy_product(make_symmetric_product<op_hemm, T>(NUQ_PASS_hemm));
+void legacy_hemm(auto... arguments) {
+  legacy_product(make_symmetric_product<op_hemm, T>(arguments...));
 }
 
 }  // namespace
 
-NUQ_EXPORT_SDCZ(void, , symm_omp_driver_v1, symm, legacy_symm)
-NUQ_EXPORT_CZ(void, , hemm_omp_driver_v1, hemm, legacy_hemm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, symm_omp_driver_v1, legacy_symm)
+NUQ_EXPORT_CZ(, hemm_omp_driver_v1, legacy_hemm)

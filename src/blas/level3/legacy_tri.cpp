@@ -36,17 +36,17 @@ void share_lines(const Choice& plan_for, const Kernel& kernel, NUQ_ARGS_trmm(T, 
 }
 
 template <class T>
-void legacy_trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
-  share_lines<T>(plan_legacy_trmm<T>, xtrmm, NUQ_PASS_trmm);
+void legacy_trmm(auto... arguments) {
+  share_lines<T>(plan_legacy_trmm<T>, xtrmm, arguments...);
 }
 template <class T>
-void legacy_trsm(NUQ_ARGS_trsm(T, real_of<T>, index_t)) {
-  share_lines<T>(plan_legacy_trsm<T>, xtrsm, NUQ_PASS_trsm);
+void legacy_trsm(auto... arguments) {
+  share_lines<T>(plan_legacy_trsm<T>, xtrsm, arguments...);
 }
 
 }  // namespace
 
-NUQ_EXPORT_SDCZ(void, , trmm_omp_driver_v1, trmm, legacy_trmm)
-NUQ_EXPORT_SDCZ(void, , trsm_omp_driver_v1, trsm, legacy_trsm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, trmm_omp_driver_v1, legacy_trmm)
+NUQ_EXPORT_SDCZ(, trsm_omp_driver_v1, legacy_trsm)

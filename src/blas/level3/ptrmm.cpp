@@ -31,6 +31,6 @@ void ptrmm(NUQ_ARGS_ptrmm(T, real_of<T>, index_t)) {
 
 }  // namespace
 
-NUQ_EXPORT_SD(void, , ptrmm, ptrmm, ptrmm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SD(, ptrmm, ptrmm)

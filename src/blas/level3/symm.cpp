@@ -20,20 +20,20 @@ void multiply_on_engine(const symmetric_product<T, operation>& p) {
 }
 
 template <class T>
-void symm(NUQ_ARGS_symm(T, real_of<T>, index_t)) {
-  const auto product = make_symmetric_product<op_symm, T>(NUQ_PASS_symm);
+void symm(auto... arguments) {
+  const auto product = make_symmetric_product<op_symm, T>(arguments...);
   if (done_without_product(product)) return;
   nuq_blas_get_kernel_api_version() == 2 ? multiply_on_engine(product) : product.pass_to(driver::legacy_symm);
 }
 
 template <class T>
-void hemm(NUQ_ARGS_hemm(T, real_of<T>, index_t)) {
-  const auto product = make_symmetric_product<op_hemm, T>(NUQ_PASS_hemm);
+void hemm(auto... arguments) {
+  const auto product = make_symmetric_product<op_hemm, T>(arguments...);
   if (done_without_product(product)) return;
   nuq_blas_get_kernel_api_version() == 2 ? multiply_on_engine(product) : product.pass_to(driver::legacy_hemm);
 }
 
-NUQ_EXPORT_SDCZ(void, , symm, symm, symm)
-NUQ_EXPORT_CZ(void, , hemm, hemm, hemm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, symm, symm)
+NUQ_EXPORT_CZ(, hemm, hemm)

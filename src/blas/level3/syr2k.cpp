@@ -29,8 +29,8 @@ bool update_from_square(const triangle_update<T, op_syr2k>& u) {
 }
 
 template <class T>
-void syr2k(NUQ_ARGS_syr2k(T, real_of<T>, index_t)) {
-  const auto update = rank_2k_update<op_syr2k>(NUQ_PASS_syr2k);
+void syr2k(auto... arguments) {
+  const auto update = rank_2k_update<op_syr2k>(arguments...);
   if constexpr (!is_complex<T>) {
     if (update_from_square(update)) return;
   }
@@ -38,11 +38,11 @@ void syr2k(NUQ_ARGS_syr2k(T, real_of<T>, index_t)) {
 }
 
 template <class T>
-void her2k(NUQ_ARGS_her2k(T, real_of<T>, index_t)) {
-  update_triangle(rank_2k_update<op_her2k>(NUQ_PASS_her2k));
+void her2k(auto... arguments) {
+  update_triangle(rank_2k_update<op_her2k>(arguments...));
 }
 
-NUQ_EXPORT_SDCZ(void, , syr2k, syr2k, syr2k)
-NUQ_EXPORT_CZ(void, , her2k, her2k, her2k)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, syr2k, syr2k)
+NUQ_EXPORT_CZ(, her2k, her2k)

@@ -4,22 +4,22 @@
 namespace nuq {
 
 template <class T>
-void syrk(NUQ_ARGS_syrk(T, real_of<T>, index_t)) {
-  update_triangle(rank_k_update<op_syrk>(NUQ_PASS_syrk));
+void syrk(auto... arguments) {
+  update_triangle(rank_k_update<op_syrk>(arguments...));
 }
 
 template <class T>
-void herk(NUQ_ARGS_herk(T, real_of<T>, index_t)) {
-  update_triangle(rank_k_update<op_herk>(NUQ_PASS_herk));
+void herk(auto... arguments) {
+  update_triangle(rank_k_update<op_herk>(arguments...));
 }
-
-template <class T>
-void syrk_direct(NUQ_ARGS_syrk(T, real_of<T>, index_t)) {
-  xsyrk(NUQ_PASS_syrk);
-}
-
-NUQ_EXPORT_SDCZ(void, , syrk, syrk, syrk)
-NUQ_EXPORT_CZ(void, , herk, herk, herk)
-NUQ_EXPORT_SDCZ(void, , syrk_direct, syrk, syrk_direct)
 
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, syrk, syrk)
+NUQ_EXPORT_CZ(, herk, herk)
+
+// On the calling thread.
+NUQ_EXPORT_AS(nuq_blas_ssyrk_direct, nuq::xsyrk)
+NUQ_EXPORT_AS(nuq_blas_dsyrk_direct, nuq::xsyrk)
+NUQ_EXPORT_AS(nuq_blas_csyrk_direct, nuq::xsyrk)
+NUQ_EXPORT_AS(nuq_blas_zsyrk_direct, nuq::xsyrk)

@@ -4,10 +4,10 @@
 namespace nuq {
 
 template <class T>
-void trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
-  run_triangular(make_triangular_problem<op_trmm, T>(NUQ_PASS_trmm));
+void trmm(auto... arguments) {
+  run_triangular(make_triangular_problem<op_trmm, T>(arguments...));
 }
 
-NUQ_EXPORT_SDCZ(void, , trmm, trmm, trmm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, trmm, trmm)

@@ -4,10 +4,10 @@
 namespace nuq {
 
 template <class T>
-void trsm(NUQ_ARGS_trsm(T, real_of<T>, index_t)) {
-  run_triangular(make_triangular_problem<op_trsm, T>(NUQ_PASS_trsm));
+void trsm(auto... arguments) {
+  run_triangular(make_triangular_problem<op_trsm, T>(arguments...));
 }
 
-NUQ_EXPORT_SDCZ(void, , trsm, trsm, trsm)
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, trsm, trsm)

@@ -69,22 +69,18 @@ inline low_precision_call<bf16bf16f32> bfloat16_call(NUQ_ARGS_bfloat16_gemm(std:
   return {{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, "F", &no_offset, &no_offset, &no_offset_of_c};
 }
 
+template <class T, void (*routine)(const low_precision_call<T>&)>
+void with_record(auto... arguments) {
+  if constexpr (is_integer_product<T>)
+    routine(integer_call<T>(arguments...));
+  else
+    routine(bfloat16_call(arguments...));
+}
+
 }  // namespace nuq
 
-#define NUQ_PASS_integer_gemm transa, transb, offsetc, m, n, k, alpha, a, lda, ao, b, ldb, bo, beta, c, ldc, co
-#define NUQ_PASS_bfloat16_gemm NUQ_PASS_gemm
-
-// nuq_blas_gemm_s8u8s32 and its siblings call nuq::routine with the call's record.
-#define NUQ_EXPORT_LOW_PRECISION(suffix, routine)                                 \
-  extern "C" NUQ_VISIBLE void nuq_blas_gemm_s8u8s32##suffix(                      \
-      NUQ_ARGS_integer_gemm(std::int8_t, std::uint8_t, ::nuq::index_t)) {         \
-    ::nuq::routine(::nuq::integer_call<::nuq::s8u8s32>(NUQ_PASS_integer_gemm));   \
-  }                                                                               \
-  extern "C" NUQ_VISIBLE void nuq_blas_gemm_s16s16s32##suffix(                    \
-      NUQ_ARGS_integer_gemm(std::int16_t, std::int16_t, ::nuq::index_t)) {        \
-    ::nuq::routine(::nuq::integer_call<::nuq::s16s16s32>(NUQ_PASS_integer_gemm)); \
-  }                                                                               \
-  extern "C" NUQ_VISIBLE void nuq_blas_gemm_bf16bf16f32##suffix(                  \
-      NUQ_ARGS_bfloat16_gemm(std::uint16_t, std::uint16_t, ::nuq::index_t)) {     \
-    ::nuq::routine(::nuq::bfloat16_call(NUQ_PASS_bfloat16_gemm));                 \
-  }
+// nuq_blas_gemm_s8u8s32 and its siblings call nuq::routine<T> with the call's record.
+#define NUQ_EXPORT_LOW_PRECISION(suffix, routine)                                                                        \
+  NUQ_EXPORT_AS(nuq_blas_gemm_s8u8s32##suffix, ::nuq::with_record<::nuq::s8u8s32, ::nuq::routine<::nuq::s8u8s32>>)       \
+  NUQ_EXPORT_AS(nuq_blas_gemm_s16s16s32##suffix, ::nuq::with_record<::nuq::s16s16s32, ::nuq::routine<::nuq::s16s16s32>>) \
+  NUQ_EXPORT_AS(nuq_blas_gemm_bf16bf16f32##suffix, ::nuq::with_record<::nuq::bf16bf16f32, ::nuq::routine<::nuq::bf16bf16f32>>)

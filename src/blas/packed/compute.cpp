@@ -89,8 +89,8 @@ task_grid choose_tasks(const operands<T>& x, const product_size& size) {
   if (10 * tasks >= 9 * threads * quotient_up(tasks, threads)) return packed;
   const kernel_map& map = x.kernels.info.map;
   const block_sizes strips{map.m_block, map.nr, x.blocks.block.kb};
-  const task_grid today{
-      size, set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, map, strips).task};
+  const task_grid today{size,
+                        set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, map, strips).task};
   return tasks < threads || today.layers() == packed.layers() ? today : packed;
 }
 
@@ -202,21 +202,22 @@ void compute(Call g) {
 }
 
 template <class T>
-constexpr T one = 1;
+void gemm_compute(NUQ_ARGS_gemm_compute(T, T, index_t)) {
+  constexpr T one = 1;
+  compute(gemm_call<T>{transa, transb, m, n, k, &one, a, lda, b, ldb, beta, c, ldc});
+}
+
+template <class T>
+void compute_low_precision(const low_precision_call<T>& g) {
+  compute(g);
+}
 
 }  // namespace
 }  // namespace nuq::packed
 
 // The buffer tells its format, so both functions of each type do the same.
-#define NUQ_EXPORT_COMPUTE(suffix)                                                                           \
-  extern "C" NUQ_VISIBLE void nuq_blas_sgemm_##suffix(NUQ_ARGS_gemm_compute(float, float, std::int64_t)) {   \
-    nuq::packed::compute(nuq::gemm_call<float>{NUQ_PASS_gemm_compute(float)});                               \
-  }                                                                                                          \
-  extern "C" NUQ_VISIBLE void nuq_blas_dgemm_##suffix(NUQ_ARGS_gemm_compute(double, double, std::int64_t)) { \
-    nuq::packed::compute(nuq::gemm_call<double>{NUQ_PASS_gemm_compute(double)});                             \
-  }                                                                                                          \
-  NUQ_EXPORT_LOW_PRECISION(_##suffix, packed::compute)
-#define NUQ_PASS_gemm_compute(T) transa, transb, m, n, k, &nuq::packed::one<T>, a, lda, b, ldb, beta, c, ldc
-
+#define NUQ_EXPORT_COMPUTE(suffix)                     \
+  NUQ_EXPORT_SD(, gemm_##suffix, packed::gemm_compute) \
+  NUQ_EXPORT_LOW_PRECISION(_##suffix, packed::compute_low_precision)
 NUQ_EXPORT_COMPUTE(compute)
 NUQ_EXPORT_COMPUTE(compute_v1)

@@ -83,22 +83,25 @@ void pack(const pack_call<T>& p) {
   pack_panels(p, cpu_class, threads);
 }
 
-constexpr float no_alpha = 1;
+template <class T, void (*routine)(const pack_call<T>&)>
+void with_record(auto... arguments) {
+  routine({arguments...});
+}
+
+template <class T, void (*routine)(const pack_call<T>&)>
+void with_record_without_alpha(NUQ_ARGS_low_precision_pack(T, T, index_t)) {
+  constexpr float alpha = 1;
+  routine({identifier, trans, m, n, k, &alpha, source, ld, packed});
+}
 
 }  // namespace
 }  // namespace nuq::packed
 
-#define NUQ_PASS_gemm_pack identifier, trans, m, n, k, alpha, source, ld, packed
-#define NUQ_PASS_low_precision_pack identifier, trans, m, n, k, &nuq::packed::no_alpha, source, ld, packed
-#define NUQ_EXPORT_PACK(name, T, R, arguments)                                                      \
-  extern "C" NUQ_VISIBLE void nuq_blas_##name##_pack(NUQ_ARGS_##arguments(R, R, std::int64_t)) {    \
-    nuq::packed::pack(nuq::packed::pack_call<T>{NUQ_PASS_##arguments});                             \
-  }                                                                                                 \
-  extern "C" NUQ_VISIBLE void nuq_blas_##name##_pack_v1(NUQ_ARGS_##arguments(R, R, std::int64_t)) { \
-    nuq::packed::pack_plain(nuq::packed::pack_call<T>{NUQ_PASS_##arguments});                       \
-  }
-NUQ_EXPORT_PACK(sgemm, float, float, gemm_pack)
-NUQ_EXPORT_PACK(dgemm, double, double, gemm_pack)
-NUQ_EXPORT_PACK(gemm_s8u8s32, nuq::s8u8s32, float, low_precision_pack)
-NUQ_EXPORT_PACK(gemm_s16s16s32, nuq::s16s16s32, float, low_precision_pack)
-NUQ_EXPORT_PACK(gemm_bf16bf16f32, nuq::bf16bf16f32, float, low_precision_pack)
+#define NUQ_EXPORT_PACK(name, T, take)                                              \
+  NUQ_EXPORT_AS(nuq_blas_##name##_pack, nuq::packed::take<T, nuq::packed::pack<T>>) \
+  NUQ_EXPORT_AS(nuq_blas_##name##_pack_v1, nuq::packed::take<T, nuq::packed::pack_plain<T>>)
+NUQ_EXPORT_PACK(sgemm, float, with_record)
+NUQ_EXPORT_PACK(dgemm, double, with_record)
+NUQ_EXPORT_PACK(gemm_s8u8s32, nuq::s8u8s32, with_record_without_alpha)
+NUQ_EXPORT_PACK(gemm_s16s16s32, nuq::s16s16s32, with_record_without_alpha)
+NUQ_EXPORT_PACK(gemm_bf16bf16f32, nuq::bf16bf16f32, with_record_without_alpha)

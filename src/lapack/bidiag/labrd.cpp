@@ -144,7 +144,7 @@ class panel {
 template <class T>
 void labrd(NUQ_ARGS_labrd(T, real_of<T>, index_t)) {
   if (*m <= 0 || *n <= 0) return;
-  const auto on_one_thread = [&] { core::xlabrd(NUQ_PASS_labrd); };
+  const auto on_one_thread = [&] { core::xlabrd(m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy); };
   const double elements = 2 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*nb);
   const int threads = paying_threads(nuq_serv_get_max_threads(), elements, elements * sizeof(T));
   if (threads <= 1 || *n < routine<T>("LABRD").tuning(query::crossover, " ", *m, *n, threads)) return on_one_thread();

@@ -54,14 +54,14 @@ void apply(const routine<T>& self, direction way, int threads, NUQ_ARGS_gghrd_ap
 }
 
 template <class T>
-void gghrd_applycr(NUQ_ARGS_gghrd_applycr(T, real_of<T>, index_t)) {
+void gghrd_applycr(auto... arguments) {
   const int threads = nuq_serv_cbwr_get(1) == 1 ? nuq_serv_get_max_threads() : 1;
-  apply(routine<T>("GGHRD"), direction::up, threads, NUQ_PASS_gghrd_applycr);
+  apply(routine<T>("GGHRD"), direction::up, threads, arguments...);
 }
 
 template <class T>
-void hgeqz_applycr(NUQ_ARGS_hgeqz_applycr(T, real_of<T>, index_t)) {
-  apply(routine<T>("HGEQZ"), direction::down, nuq_serv_get_max_threads(), NUQ_PASS_hgeqz_applycr);
+void hgeqz_applycr(auto... arguments) {
+  apply(routine<T>("HGEQZ"), direction::down, nuq_serv_get_max_threads(), arguments...);
 }
 
 }  // namespace

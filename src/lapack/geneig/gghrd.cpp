@@ -76,7 +76,8 @@ void gghrd(NUQ_ARGS_gghrd(T, real_of<T>, index_t)) {
   const int most = nuq_serv_get_max_threads();
   const int useful = static_cast<int>(std::min<index_t>(self.tuning(query::thread_cap, " ", *n, most), most));
   const bool is_small = *n < self.tuning(query::crossover, " ", *n, most);
-  if (is_small || useful <= 1 || nuq_serv_cbwr_get(1) != 1) return core::gghrd2(NUQ_PASS_gghrd);
+  const auto on_one_thread = [&] { core::gghrd2(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info); };
+  if (is_small || useful <= 1 || nuq_serv_cbwr_get(1) != 1) return on_one_thread();
 
   const bool makes_q = same_letter(compq, 'I'), has_q = makes_q || same_letter(compq, 'V');
   const bool makes_z = same_letter(compz, 'I'), has_z = makes_z || same_letter(compz, 'V');
@@ -95,7 +96,7 @@ void gghrd(NUQ_ARGS_gghrd(T, real_of<T>, index_t)) {
   const index_t width = std::max<index_t>(1, self.tuning(query::block, " ", *n, most));
   rotation_batch<T> batch(*n, width, 1);
   const work_array<rotation_chain> chains = make_work<rotation_chain>(width);
-  if (!batch || !chains) return core::gghrd2(NUQ_PASS_gghrd);
+  if (!batch || !chains) return on_one_thread();
 
   const T zero = 0, one = 1;
   if (makes_q) driver::laset("F", n, n, &zero, &one, q, ldq);

@@ -323,7 +323,10 @@ void hgeqz(NUQ_ARGS_hgeqz(T, real_of<T>, index_t)) {
     threads = static_cast<int>(std::min<index_t>(self.tuning(query::thread_cap, " ", *n, threads), threads));
   }
   const index_t order = *ihi - *ilo + 1;
-  if (threads <= 1 || order < self.tuning(query::crossover, " ", *n, threads)) return core::xhgeqz(NUQ_PASS_hgeqz);
+  const auto on_one_thread = [&](const auto& whole) {
+    whole(job, compq, compz, n, ilo, ihi, h, ldh, t, ldt, alpha, beta, q, ldq, z, ldz, work, lwork, rwork, info);
+  };
+  if (threads <= 1 || order < self.tuning(query::crossover, " ", *n, threads)) return on_one_thread(core::xhgeqz);
 
   const bool makes_schur_form = same_letter(job, 'S'), is_question = *lwork == -1;
   const bool makes_q = same_letter(compq, 'I'), has_q = makes_q || same_letter(compq, 'V');
@@ -346,7 +349,7 @@ void hgeqz(NUQ_ARGS_hgeqz(T, real_of<T>, index_t)) {
   }
   const index_t width = std::max<index_t>(1, self.tuning(query::block, " ", *n, threads));
   rotation_batch<T> batch(*n, width, 0);
-  if (!batch) return core::hgeqz2(NUQ_PASS_hgeqz);
+  if (!batch) return on_one_thread(core::hgeqz2);
 
   const T zero = 0, one = 1;
   if (makes_q) driver::laset("F", n, n, &zero, &one, q, ldq);

@@ -60,12 +60,12 @@ void factor_panel(const char* uplo, const index_t* n, const index_t* nb, index_t
 }
 
 template <class T>
-void laspf(NUQ_ARGS_laspf(T, , index_t)) {
-  factor_panel<T, false>(NUQ_PASS_laspf);
+void laspf(auto... arguments) {
+  factor_panel<T, false>(arguments...);
 }
 template <class T>
-void lahpf(NUQ_ARGS_lahpf(T, , index_t)) {
-  factor_panel<T, true>(NUQ_PASS_lahpf);
+void lahpf(auto... arguments) {
+  factor_panel<T, true>(arguments...);
 }
 
 }  // namespace

@@ -28,12 +28,12 @@ void factor_panel(const char* uplo, const index_t* n, const index_t* nb, index_t
 }
 
 template <class T>
-void lasyf(NUQ_ARGS_lasyf(T, , index_t)) {
-  factor_panel<T, false>(NUQ_PASS_lasyf);
+void lasyf(auto... arguments) {
+  factor_panel<T, false>(arguments...);
 }
 template <class T>
-void lahef(NUQ_ARGS_lahef(T, , index_t)) {
-  factor_panel<T, true>(NUQ_PASS_lahef);
+void lahef(auto... arguments) {
+  factor_panel<T, true>(arguments...);
 }
 
 }  // namespace

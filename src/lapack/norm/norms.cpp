@@ -257,14 +257,4 @@ real_of<T> lanhe(const char* norm, const char* uplo, ints n, const T* a, ints ld
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_NORM(name, T, R, routine) NUQ_LAPACK_DEFINE(R, name, T, R, routine)
-NUQ_NORM(slange, float, float, lange)
-NUQ_NORM(dlange, double, double, lange)
-NUQ_NORM(clange, nuq_cfloat, float, lange)
-NUQ_NORM(zlange, nuq_cdouble, double, lange)
-NUQ_NORM(slansy, float, float, lansy)
-NUQ_NORM(dlansy, double, double, lansy)
-NUQ_NORM(clansy, nuq_cfloat, float, lansy)
-NUQ_NORM(zlansy, nuq_cdouble, double, lansy)
-NUQ_NORM(clanhe, nuq_cfloat, float, lanhe)
-NUQ_NORM(zlanhe, nuq_cdouble, double, lanhe)
+NUQ_LAPACK_NORMS(NUQ_LAPACK_DEFINE)

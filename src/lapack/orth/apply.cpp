@@ -100,13 +100,21 @@ void apply(const char* side, const char* trans, const index_t* m, const index_t*
 }
 
 template <class T>
-constexpr auto* unmqr = apply<T, qr_form>;
+void unmqr(auto... arguments) {
+  apply<T, qr_form>(arguments...);
+}
 template <class T>
-constexpr auto* unmql = apply<T, ql_form>;
+void unmql(auto... arguments) {
+  apply<T, ql_form>(arguments...);
+}
 template <class T>
-constexpr auto* unmrq = apply<T, rq_form>;
+void unmrq(auto... arguments) {
+  apply<T, rq_form>(arguments...);
+}
 template <class T>
-constexpr auto* unmlq = apply<T, lq_form>;
+void unmlq(auto... arguments) {
+  apply<T, lq_form>(arguments...);
+}
 
 }  // namespace
 }  // namespace nuq

@@ -155,13 +155,21 @@ void generate(const index_t* m, const index_t* n, const index_t* k, T* a, const 
 }
 
 template <class T>
-constexpr auto* ungqr = generate<T, qr_form>;
+void ungqr(auto... arguments) {
+  generate<T, qr_form>(arguments...);
+}
 template <class T>
-constexpr auto* ungql = generate<T, ql_form>;
+void ungql(auto... arguments) {
+  generate<T, ql_form>(arguments...);
+}
 template <class T>
-constexpr auto* ungrq = generate<T, rq_form>;
+void ungrq(auto... arguments) {
+  generate<T, rq_form>(arguments...);
+}
 template <class T>
-constexpr auto* unglq = generate<T, lq_form>;
+void unglq(auto... arguments) {
+  generate<T, lq_form>(arguments...);
+}
 
 }  // namespace
 }  // namespace nuq

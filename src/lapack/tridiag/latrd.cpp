@@ -100,7 +100,7 @@ class panel {
 template <class T>
 void latrd(NUQ_ARGS_latrd(T, real_of<T>, index_t)) {
   if (*n < 1) return;
-  const auto on_one_thread = [&] { core::xlatrd(NUQ_PASS_latrd); };
+  const auto on_one_thread = [&] { core::xlatrd(uplo, n, nb, a, lda, e, tau, w, ldw); };
   const double elements = static_cast<double>(*nb) * static_cast<double>(*n) * static_cast<double>(*n) / 2;
   const int threads = paying_threads(nuq_serv_get_max_threads(), 2 * elements, elements * sizeof(T));
   if (threads <= 1 || *n > routine<T>("LATRD").tuning(query::crossover, uplo, *n)) return on_one_thread();

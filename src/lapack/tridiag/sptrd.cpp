@@ -28,7 +28,7 @@ void hptrd(NUQ_ARGS_hptrd(T, real_of<T>, index_t)) {
   constexpr routine<T> self("SPTRD", "HPTRD");
   const bool is_upper = same_letter(uplo, 'U');
   if (self.refuses(info, {{1, !is_upper && !same_letter(uplo, 'L')}, {2, *n < 0}}) || *n == 0) return;
-  const auto on_one_thread = [&] { core::xhptrd(NUQ_PASS_hptrd); };
+  const auto on_one_thread = [&] { core::xhptrd(uplo, n, ap, d, e, tau, info); };
   const double order = static_cast<double>(*n);
   const int threads = paying_threads(nuq_serv_get_max_threads(), order * order * order, 0);
   if (threads <= 1 || *n < self.tuning(query::crossover, uplo, *n)) return on_one_thread();

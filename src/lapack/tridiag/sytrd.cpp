@@ -48,7 +48,9 @@ template <class T>
 void hetrd(NUQ_ARGS_hetrd(T, real_of<T>, index_t)) {
   constexpr routine<T> self("SYTRD", "HETRD");
   const int threads = nuq_serv_get_max_threads();
-  if (threads <= 1 || *n < self.tuning(query::crossover, uplo, -1)) return core::xhetrd(NUQ_PASS_hetrd);
+  if (threads <= 1 || *n < self.tuning(query::crossover, uplo, -1)) {
+    return core::xhetrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
+  }
   *info = 0;
   const index_t best_nb = self.tuning(query::block, uplo, *n, threads);
   answer_length(work, *n == 0 && *lwork != -1 ? 1 : *n * best_nb);

@@ -137,22 +137,9 @@ NUQ_EACH_SPARSE_PAIR(NUQ_KERNELS)
 }  // namespace
 }  // namespace nuq::sparse
 
-#define NUQ_ROUTINES(w, t, T, I)                                                                                               \
-  void nuq_spblas_##w##t##sortrowpar(const I* first, const I* last, const I* ia, I* ja, T* a) {                                \
-    nuq::sparse::sort_rows(first, last, ia, ja, a);                                                                            \
-  }                                                                                                                            \
-  void nuq_spblas_##w##nuq_##t##csradd(const char* trans, const I* request, const I* sort, const I* m, const I* n, const T* a, \
-                                       const I* ja, const I* ia, const T* beta, const T* b, const I* jb, const I* ib, T* c,    \
-                                       I* jc, I* ic, const I* nzmax, I* status) {                                              \
-    nuq::sparse::add(trans, request, sort, m, n, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, status);                        \
-  }                                                                                                                            \
-  void nuq_spblas_##w##nuq_##t##csrmultcsr(const char* trans, const I* request, const I* sort, const I* m, const I* n,         \
-                                           const I* k, T* a, I* ja, const I* ia, T* b, I* jb, const I* ib, T* c, I* jc, I* ic, \
-                                           const I* nzmax, I* status) {                                                        \
-    nuq::sparse::multiply(trans, request, sort, m, n, k, a, ja, ia, b, jb, ib, c, jc, ic, nzmax, status);                      \
-  }                                                                                                                            \
-  void nuq_spblas_##w##nuq_##t##csrmultd(const char* trans, const I* m, const I* n, const I* k, const T* a, const I* ja,       \
-                                         const I* ia, const T* b, const I* jb, const I* ib, T* c, const I* ldc) {              \
-    nuq::sparse::multiply_dense(trans, m, n, k, a, ja, ia, b, jb, ib, c, ldc);                                                 \
-  }
+#define NUQ_ROUTINES(w, t, T, I)                                                  \
+  NUQ_EXPORT_AS(nuq_spblas_##w##t##sortrowpar, nuq::sparse::sort_rows<T, I>)      \
+  NUQ_EXPORT_AS(nuq_spblas_##w##nuq_##t##csradd, nuq::sparse::add<T, I>)          \
+  NUQ_EXPORT_AS(nuq_spblas_##w##nuq_##t##csrmultcsr, nuq::sparse::multiply<T, I>) \
+  NUQ_EXPORT_AS(nuq_spblas_##w##nuq_##t##csrmultd, nuq::sparse::multiply_dense<T, I>)
 NUQ_EACH_SPARSE_PAIR(NUQ_ROUTINES)

@@ -139,19 +139,20 @@ void run_on_one_thread(const gemm_call<T>& g, cpu_kind kind) {
 }
 
 template <class T>
-void gemm_omp_driver_v1(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
-  if (*m < 1 || *n < 1) return;
-  gemm_call<T> g{NUQ_PASS_gemm};
-  if (*k != 0 && gemm_on_vectors(g)) return;
-  if (is_small(*m, *n, *k)) return g.run_kernel();
-  const int threads = blas_threads(product_work<T>(*m, *n, *k));
+void gemm_omp_driver_v1(auto... arguments) {
+  gemm_call<T> g{arguments...};
+  const index_t m = *g.m, n = *g.n, k = *g.k;
+  if (m < 1 || n < 1) return;
+  if (k != 0 && gemm_on_vectors(g)) return;
+  if (is_small(m, n, k)) return g.run_kernel();
+  const int threads = blas_threads(product_work<T>(m, n, k));
   const cpu_kind kind = find_cpu_kind<T>();
-  if (kind == kind_plain_2 && (*k <= 4 || *m / 2 <= 2)) return g.run_kernel();
+  if (kind == kind_plain_2 && (k <= 4 || m / 2 <= 2)) return g.run_kernel();
   if (threads <= 1) return run_on_one_thread(g, kind);
 
   const bool always_threads = kind == kind_other || kind == kind_barcelona;
-  if (!always_threads && !worth_threads<T>(*m, *n, *k, threads)) return g.run_kernel();
-  if (*alpha == T{} || *k == 0) return scale_c(g, threads);
+  if (!always_threads && !worth_threads<T>(m, n, k, threads)) return g.run_kernel();
+  if (*g.alpha == T{} || k == 0) return scale_c(g, threads);
   // Most strategies of the other kinds only add to C.
   constexpr T one = 1;
   if (!always_threads && kind != kind_avx) {
@@ -163,13 +164,6 @@ void gemm_omp_driver_v1(NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
 
 }  // namespace
 
-#define NUQ_LEGACY_DRIVER(p, T) \
-  void nuq_blas_##p##gemm_omp_driver_v1(NUQ_ARGS_gemm(T, real_of<T>, index_t)) { gemm_omp_driver_v1<T>(NUQ_PASS_gemm); }
-extern "C" {
-NUQ_LEGACY_DRIVER(s, float)
-NUQ_LEGACY_DRIVER(d, double)
-NUQ_LEGACY_DRIVER(c, cfloat)
-NUQ_LEGACY_DRIVER(z, cdouble)
-}
-
 }  // namespace nuq
+
+NUQ_EXPORT_SDCZ(, gemm_omp_driver_v1, gemm_omp_driver_v1)

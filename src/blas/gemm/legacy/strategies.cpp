@@ -278,18 +278,17 @@ void on_grid_in_blocks(const job<T>& job) {
   meet();
 }
 
+template <class T, void (*strategy)(const job<T>&)>
+void run(NUQ_ARGS_gemm(T, real_of<T>, index_t), gemm_kernel_desc<T>* desc, gemm_prototype<T>* proto) {
+  strategy({{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, desc, proto});
+}
+
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_DEFINE_STRATEGY(name, member, p, T)                                                                         \
-  void nuq_blas_##p##gemm_##name(NUQ_ARGS_gemm(T, ::nuq::real_of<T>, ::nuq::index_t), ::nuq::gemm_kernel_desc<T>* desc, \
-                                 ::nuq::gemm_prototype<T>* proto) {                                                     \
-    ::nuq::member(::nuq::job<T>{{NUQ_PASS_gemm}, desc, proto});                                                         \
-  }
-extern "C" {
-NUQ_LEGACY_STRATEGIES(NUQ_DEFINE_STRATEGY, s, float)
-NUQ_LEGACY_STRATEGIES(NUQ_DEFINE_STRATEGY, d, double)
-NUQ_LEGACY_STRATEGIES(NUQ_DEFINE_STRATEGY, c, nuq::cfloat)
-NUQ_LEGACY_STRATEGIES(NUQ_DEFINE_STRATEGY, z, nuq::cdouble)
-NUQ_DEFINE_STRATEGY(2D_acopy_n, with_a_of_rows, d, double)
-}
+#define NUQ_EXPORT_STRATEGY(name, member, p, T) NUQ_EXPORT_AS(nuq_blas_##p##gemm_##name, nuq::run<T, nuq::member<T>>)
+NUQ_LEGACY_STRATEGIES(NUQ_EXPORT_STRATEGY, s, float)
+NUQ_LEGACY_STRATEGIES(NUQ_EXPORT_STRATEGY, d, double)
+NUQ_LEGACY_STRATEGIES(NUQ_EXPORT_STRATEGY, c, nuq::cfloat)
+NUQ_LEGACY_STRATEGIES(NUQ_EXPORT_STRATEGY, z, nuq::cdouble)
+NUQ_EXPORT_STRATEGY(2D_acopy_n, with_a_of_rows, d, double)

@@ -199,20 +199,21 @@ bool three_products<T>::run() {
 }  // namespace
 
 template <class T>
-void gemm3m(NUQ_ARGS_gemm3m(T, real_of<T>, index_t)) {
-  if (*m < 1 || *n < 1) return;
-  const gemm_call<T> g{NUQ_PASS_gemm};
-  if (*m <= 8 || *n <= 8 || *k <= 8) return g.run_kernel();
-  const int threads = blas_threads(product_work<T>(*m, *n, *k)), cpu_class = nuq_serv_cpu_detect();
+void gemm3m(auto... arguments) {
+  const gemm_call<T> g{arguments...};
+  const index_t m = *g.m, n = *g.n, k = *g.k;
+  if (m < 1 || n < 1) return;
+  if (m <= 8 || n <= 8 || k <= 8) return g.run_kernel();
+  const int threads = blas_threads(product_work<T>(m, n, k)), cpu_class = nuq_serv_cpu_detect();
   // Four products on the engine's shared panels are faster than three here.
   if ((threads > 16 && cpu_class >= processor::avx2) || (threads > 2 && cpu_class > processor::avx2))
-    return driver::gemm(NUQ_PASS_gemm);
+    return driver::gemm(arguments...);
   if (threads <= 1) return run_3m_kernel(g);
-  if (*alpha == T{}) return run_in_bands(g, threads, [&](int size) { return *m > size * *n; });
+  if (*g.alpha == T{}) return run_in_bands(g, threads, [&](int size) { return m > size * n; });
   if (three_products<T>(g, threads).run()) return;
-  run_in_bands(g, threads, [&](int size) { return *m > *n || size * *m > 100000; });
+  run_in_bands(g, threads, [&](int size) { return m > n || size * m > 100000; });
 }
 
-NUQ_EXPORT_CZ(void, , gemm3m, gemm3m, gemm3m)
-
 }  // namespace nuq
+
+NUQ_EXPORT_CZ(, gemm3m, gemm3m)

@@ -35,7 +35,9 @@ void mixed_gemm(NUQ_ARGS_mixed_gemm(T, real_of<T>, index_t)) {
   const index_t largest = std::max({*m, *n, *k});
   const int threads = largest <= 16 ? 1 : blas_threads(product_work<T>(*m, *n, *k) / 2);
   const bool small = largest <= 100;
-  if (threads <= 1 || (small && threads > 2 && !pays<T>(*m, *n, *k, threads))) return xmixed_gemm(NUQ_PASS_mixed_gemm);
+  if (threads <= 1 || (small && threads > 2 && !pays<T>(*m, *n, *k, threads))) {
+    return xmixed_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  }
 
   const bool by_rows = *m > (small ? *n * threads : *n);
   run_team(threads, [&](int rank, int size) {
@@ -50,7 +52,7 @@ void mixed_gemm(NUQ_ARGS_mixed_gemm(T, real_of<T>, index_t)) {
   });
 }
 
-NUQ_EXPORT(void, scgemm, cfloat, mixed_gemm, mixed_gemm)
-NUQ_EXPORT(void, dzgemm, cdouble, mixed_gemm, mixed_gemm)
-
 }  // namespace nuq
+
+NUQ_EXPORT(scgemm, nuq::cfloat, mixed_gemm)
+NUQ_EXPORT(dzgemm, nuq::cdouble, mixed_gemm)
