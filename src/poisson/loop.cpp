@@ -56,7 +56,9 @@ std::int64_t nuq_pdepl_pl_parallel_for(nuq::pdepl_worker_fn* worker, nuq::pdepl_
   const index_t parts = std::max<index_t>(block.count / lines_in_part, 1);
   const double points = static_cast<double>(block.nx + 1) * static_cast<double>(block.ny + 1) *
                         (block.transform_x || block.x_modes || block.x_modes_32 ? static_cast<double>(block.nz + 1) : 1);
-  const int threads = paying_threads(static_cast<int>(std::min<index_t>(nuq_serv_get_max_threads(), parts)), 0, 40 * points);
+  constexpr double bytes_per_point = 200;  // a transform or a sweep takes more than two nanoseconds for each
+  const int threads =
+      paying_threads(static_cast<int>(std::min<index_t>(nuq_serv_get_max_threads(), parts)), 0, bytes_per_point * points);
 
   // Whoever has buffers takes the next part.
   shared_pieces pieces;
