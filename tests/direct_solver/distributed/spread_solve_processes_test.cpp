@@ -236,13 +236,17 @@ TEST(SpreadSolve, FailsTogetherWithoutMemoryAndWorksAfterwards) {
   solvable_system<double, std::int64_t> system(grid_pattern(9, 8, 3), 11);
   ASSERT_EQ(solver::analyse_spread(system.record), 0);
   system.set_b(3);
-  with_each_allocation_failing_on_one(system.record.processes, [&] {
-    std::int64_t status = system.factor();
-    if (status == 0) status = system.solve(solver::step::all);
-    EXPECT_TRUE(status == 0 || status == solver::status::out_of_memory) << status;
-    EXPECT_EQ(distributed::agree(system.record.processes, status), status) << "others have another status";
-    if (status == 0) EXPECT_LT(system.error_of_x(), 20);
-  });
+  system.record.folder = "/tmp";
+  for (const bool on_disk : {false, true}) {
+    system.record.whole.parameters[solver::parameter::out_of_core] = on_disk;
+    with_each_allocation_failing_on_one(system.record.processes, [&] {
+      std::int64_t status = system.factor();
+      if (status == 0) status = system.solve(solver::step::all);
+      EXPECT_TRUE(status == 0 || status == solver::status::out_of_memory) << status;
+      EXPECT_EQ(distributed::agree(system.record.processes, status), status) << "others have another status";
+      if (status == 0) EXPECT_LT(system.error_of_x(), 20);
+    });
+  }
 }
 
 }  // namespace

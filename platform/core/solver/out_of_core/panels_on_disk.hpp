@@ -41,19 +41,20 @@ class panels_on_disk {
   }
 
   std::int64_t most_held() const { return most_held_; }
+  std::int64_t block_of(std::int64_t panel) const { return places_[panel - 1] / block_bytes_; }
   // What the file's transfers came to. After a failure panels have wrong values, but can be used.
   int error() const { return file_.error(); }
 
   // Many threads may hold panels, also the same one. Answers where it is.
   void* hold(std::int64_t panel) {
-    const std::int64_t place = places_[panel - 1], number = place / block_bytes_;
+    const std::int64_t place = places_[panel - 1], number = block_of(panel);
     std::int64_t found = -1;
     spin_until([&] { return (found = take_slot(number)) >= 0; });
     return memory_.data() + found * block_bytes_ + place % block_bytes_;
   }
   void let_go(std::int64_t panel, bool is_changed) {
     const std::lock_guard lock(mutex_);
-    slot& from = slots_[blocks_[places_[panel - 1] / block_bytes_].slot];
+    slot& from = slots_[blocks_[block_of(panel)].slot];
     --from.holders;
     from.is_changed |= is_changed;
   }

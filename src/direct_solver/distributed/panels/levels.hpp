@@ -2,6 +2,7 @@
 
 #include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/panels/level_groups.hpp"
+#include "direct_solver/distributed/panels/own_chunks.hpp"
 #include "direct_solver/distributed/panels/shared_range.hpp"
 #include "direct_solver/distributed/panels/shared_updates.hpp"
 #include "threading/team.hpp"
@@ -62,6 +63,13 @@ class level_walk {
   // Groups of threads begin at leaves of their own, then help the others. Panels wait for their sources, whoever has them.
   void factor_own_subtree(const panel_thread& thread, pivot_counts& counts) {
     own_panel_worker<T, I> worker(call_, states_, progress_, rank_ == 0 && thread.rank == 0, thread.rank);
+    if (call_.reached != nullptr) {
+      const own_chunks<T, I> chunks(call_, states_);
+      chunks.factor(tree_.share(rank_, 0), thread, worker);
+      chunks.factor(own_separators(), thread, worker);
+      counts += worker.counts();
+      return;
+    }
     const I groups = std::min<I>(tree_.thread_groups(rank_, thread.size), most_groups);
     if (thread.rank == 0) {
       for (I group = 0; group < groups; ++group) group_next_[group] = tree_.group_share(rank_, group, groups).first;

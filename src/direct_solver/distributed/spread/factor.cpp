@@ -28,7 +28,9 @@ class spread_factorisation {
     if (record_.prints) report_memory();
     const process_tree<I> tree = record_.tree();
     const kept_panels<T, I> kept = record_.template kept<T>();
-    const bool has_memory = own_.allocate() && targets_.build(whole_) && buffers_.allocate(tree, kept.all, length_of_runs());
+    const position run = length_of_runs();  // everyone has to ask
+    const bool has_memory =
+        own_.allocate() && targets_.build(whole_) && buffers_.allocate(tree, kept.all, run) && allocate_for_chunks();
     const int own_status = has_memory ? schur_.prepare() : status::out_of_memory;
     if (const int error = agree_on(record_, own_status); error != status::done) return error;
 
@@ -38,6 +40,11 @@ class spread_factorisation {
     if (record_.on_disk) {
       call.waiting = &record_.waiting;
       call.most_sent = disk_room<T, I>(record_).panels_to_send(threads_);
+      if (reached_) {
+        std::copy_n(call.updates.start, whole_.supernode_count, reached_.data());
+        call.reached = reached_.data();
+        call.next_update = reached_.data();
+      }
     }
     call.schur = schur_.part();
     call.total_work = call.own_work();
@@ -63,6 +70,11 @@ class spread_factorisation {
   position length_of_runs() const {
     if (!record_.on_disk) return std::numeric_limits<position>::max();
     return all_.least(disk_room<T, I>(record_).run());
+  }
+
+  bool allocate_for_chunks() {
+    const bool has_chunks = record_.on_disk && record_.on_disk->most_held() < whole_.supernode_count;
+    return !has_chunks || reached_.allocate(whole_.supernode_count, whole_.memory);
   }
 
   // Whether all disks have done what they should. Later the factor is only read.
@@ -116,6 +128,7 @@ class spread_factorisation {
   spread_schur<T, I> schur_;
   turned_updates<I> targets_;
   node_buffers<T, I> buffers_;
+  array<position> reached_;  // by each of the process's panels in its list of updates
 };
 
 }  // namespace
