@@ -119,6 +119,14 @@ NUQ_DECLARE(scgemv, nuq_cfloat, float)
 NUQ_DECLARE(dzgemv, nuq_cdouble, double)
 #undef NUQ_DECLARE
 
+/* Memory of the size that nuq_blas_?gemm_pack_get_size tells, for one operand; null where there is none. */
+#define NUQ_DECLARE(t, T, R)                                                                                               \
+  NUQ_VISIBLE void* nuq_blas_##t##gemm_alloc(const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k, \
+                                             int identifier_length);                                                       \
+  NUQ_VISIBLE void nuq_blas_##t##gemm_free(void* packed);
+NUQ_BLAS_REAL_TYPES(NUQ_DECLARE)
+#undef NUQ_DECLARE
+
 NUQ_EXTERN_C_END
 
 #undef NUQ_BLAS_REAL_TYPES
