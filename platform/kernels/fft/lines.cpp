@@ -71,6 +71,11 @@ void transform_short(const line_plan<R>& plan, const place<R>& from, const place
   transform_line(plan.passes.data(), static_cast<int>(plan.passes.size()), from, to, scale, x, x + plan.length);
 }
 
+template <class R>
+void transform_alone(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
+  plan.is_matrix() ? transform_matrix(plan, from, to, scale, work) : transform_short(plan, from, to, scale, work);
+}
+
 // A length with a large prime factor: a convolution with the chirp.
 template <class R>
 void transform_chirps(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale, cvec<R>* x) {
@@ -102,9 +107,9 @@ void transform_chirp(const line_plan<R>& plan, const place<R>& from, const place
   multiply(x, plan.chirp.data(), plan.length);
   std::fill(x + plan.length, x + padded, std::complex<R>{});
   const place<R> all = complex_place<R>(x, 1, 0);
-  transform_matrix(convolution, all, all, R(1), rest);
+  transform_alone(convolution, all, all, R(1), rest);
   multiply(x, plan.spectrum.data(), padded);
-  transform_matrix(convolution, exchanged(all), exchanged(all), R(1), rest);
+  transform_alone(convolution, exchanged(all), exchanged(all), R(1), rest);
   multiply(x, plan.chirp.data(), plan.length);
   for (index_t i = 0; i < plan.length; ++i) {
     R* const element = to.at + i * to.step;
@@ -133,7 +138,7 @@ void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index
     transform(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
     line += together;
   }
-  const auto transform = plan.convolution ? transform_chirp<R> : plan.is_matrix() ? transform_matrix<R> : transform_short<R>;
+  const auto transform = plan.convolution ? transform_chirp<R> : transform_alone<R>;
   for (; line < lines; ++line) transform(plan, line_at(from, line), line_at(to, line), scale, vectors);
 }
 template void transform_lines(const line_plan<float>&, place<float>, place<float>, index_t, bool, float, void*);

@@ -26,8 +26,8 @@ place<R> exchanged(place<R> p) {
 template <class R>
 bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
   constexpr index_t shortest_in_sequence = 256;
-  if (!plan.is_matrix() && !plan.convolution) return lines <= width<R> / 4;
-  if (plan.convolution && !plan.convolution->is_matrix()) return false;
+  const bool has_matrix = plan.convolution ? plan.convolution->is_matrix() : plan.is_matrix();
+  if (!has_matrix) return lines <= width<R> / 4;
   const bool in_sequence = from.step == 2 && plan.is_matrix();
   return plan.length > longest_in_group<R> || (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
 }
