@@ -82,5 +82,8 @@ template <class T, class I>
 int solve_on_team(const solve_call<T, I>& call, int threads) {
   return team_solve<T, I>(call).run(threads);
 }
+#define NUQ_SOLVE_ON_TEAM(T, I) extern template int solve_on_team(const solve_call<T, I>&, int);
+NUQ_EACH_FACTOR(NUQ_SOLVE_ON_TEAM)
+#undef NUQ_SOLVE_ON_TEAM
 
 }  // namespace nuq::solver

@@ -138,6 +138,11 @@ void assemble(const factor<T, I>& to, const value_map<I>& map, const I* permutat
               const matrix_values<T, I>& from, I first, I last) {
   assembly<T, I>(to, map, permutation, order, rules, from).run(first, last);
 }
+#define NUQ_ASSEMBLE(T, I)                                                                                  \
+  extern template void assemble(const factor<T, I>&, const value_map<I>&, const I*, I, const factor_rules&, \
+                                const matrix_values<T, I>&, I, I);
+NUQ_EACH_FACTOR(NUQ_ASSEMBLE)
+#undef NUQ_ASSEMBLE
 
 // Entries that `list` has written, for a process that has no matrix. Its arrays may start elsewhere too.
 template <class T, class I>

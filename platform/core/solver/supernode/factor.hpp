@@ -112,5 +112,9 @@ template <class T, class I>
 std::int64_t factor_panel(const panel<T, I>& p, const factor_rules& rules, real_of<T> smallest, pivot_counts& counts, T* work) {
   return panel_factorisation<T, I>(p, smallest, counts, work).run(rules);
 }
+#define NUQ_FACTOR_PANEL(T, I) \
+  extern template std::int64_t factor_panel(const panel<T, I>&, const factor_rules&, real_of<T>, pivot_counts&, T*);
+NUQ_EACH_FACTOR(NUQ_FACTOR_PANEL)
+#undef NUQ_FACTOR_PANEL
 
 }  // namespace nuq::solver

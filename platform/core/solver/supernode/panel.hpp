@@ -60,4 +60,9 @@ panel<T, I> panel_of(const factor<T, I>& all, I supernode) {
   return result;
 }
 
+// do_(T, I) for each kind of factor. What many files do with factors is compiled once, in instances.cpp.
+#define NUQ_EACH_FACTOR(do_)                                                                              \
+  do_(float, std::int32_t) do_(double, std::int32_t) do_(cfloat, std::int32_t) do_(cdouble, std::int32_t) \
+      do_(float, std::int64_t) do_(double, std::int64_t) do_(cfloat, std::int64_t) do_(cdouble, std::int64_t)
+
 }  // namespace nuq::solver

@@ -154,5 +154,10 @@ void update_panel(const panel<T, I>& target, const panel<T, I>& source, I count,
                   const position* map, position* places, T* buffer) {
   panel_update<T, I>(target, source, count, rules, shape, map, places, buffer).run();
 }
+#define NUQ_UPDATE_PANEL(T, I)                                                                                     \
+  extern template void update_panel(const panel<T, I>&, const panel<T, I>&, I, const factor_rules&, const blocks&, \
+                                    const position*, position*, T*);
+NUQ_EACH_FACTOR(NUQ_UPDATE_PANEL)
+#undef NUQ_UPDATE_PANEL
 
 }  // namespace nuq::solver
