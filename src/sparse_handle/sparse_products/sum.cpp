@@ -45,8 +45,11 @@ class sum_of_two {
  public:
   sum_of_two(const line_view<T, I>& a, const line_view<T, I>& b, I a_layout, I b_layout)
       : a_(a), b_(b), a_layout_(a_layout), b_layout_(b_layout) {
-    // Columns are read to count them, then everything is read and written.
-    const double entry_bytes = static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements());
+    // Columns are read to count them, then everything is read and written. To find out whose column comes next takes longer,
+    // unless the rows have the same ones.
+    constexpr double merge_ns = 2.5;
+    const double entry_bytes =
+        static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements()) + merge_ns * bytes_per_ns;
     threads_ = paying_threads(nuq_serv_get_max_threads(), 0, entry_bytes * static_cast<double>(a.entries() + b.entries()));
   }
   // Known when the rows have been counted.
