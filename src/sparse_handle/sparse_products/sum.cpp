@@ -40,6 +40,24 @@ bool are_equal(const I* a, const I* b, index_t entries, I shift) {
   return differences == 0;
 }
 
+// Which columns a row has: all 0 between two rows. Made for the first row that asks; null if there are so many columns that
+// clearing them would take longer than the sum.
+class column_marks {
+ public:
+  column_marks(index_t columns, index_t entries) : columns_(columns), is_wanted_(columns <= 16 * entries) {}
+  std::uint8_t* get() {
+    if (!std::exchange(is_wanted_, false)) return marks_.get();
+    marks_ = make_work<std::uint8_t>(columns_);
+    if (marks_) std::fill_n(marks_.get(), columns_, std::uint8_t{0});
+    return marks_.get();
+  }
+
+ private:
+  index_t columns_;
+  bool is_wanted_;
+  work_array<std::uint8_t> marks_;
+};
+
 template <class T, class I>
 class sum_of_two {
  public:
@@ -58,8 +76,10 @@ class sum_of_two {
   int count(I* starts) {
     std::atomic<bool> sorted = true;
     share_rows([&](range rows) {
+      const index_t entries = rows.length > 0 ? a_.last(rows.end() - 1) - a_.first(rows.start) : 0;
+      column_marks marks(a_.width, entries);
       for (index_t row = rows.start; row < rows.end(); ++row) {
-        const index_t length = length_in_order(row);
+        const index_t length = length_in_order(row, marks);
         if (length < 0) return sorted.store(false, std::memory_order_relaxed);
         starts[row + 1] = static_cast<I>(length);
       }
@@ -109,7 +129,7 @@ class sum_of_two {
   }
 
   // Of a row of the sum: A's entries, and those of B for whose column A has none. Negative when the columns aren't in order.
-  index_t length_in_order(index_t row) const {
+  index_t length_in_order(index_t row, column_marks& columns) const {
     const I *const a = a_.indices + a_.first(row), *const b = b_.indices + b_.first(row);
     const index_t in_a = a_.last(row) - a_.first(row), in_b = b_.last(row) - b_.first(row);
     const I shift = a_.base - b_.base;
@@ -117,6 +137,12 @@ class sum_of_two {
     if (in_a == in_b && are_equal(a, b, in_a, shift)) return in_a;
     if (!is_in_order(b, in_b)) return -1;
     index_t met = 0;
+    if (std::uint8_t* const marks = columns.get()) {
+      for (index_t i = 0; i < in_a; ++i) marks[a[i] - a_.base] = 1;
+      for (index_t j = 0; j < in_b; ++j) met += marks[b[j] - b_.base];
+      for (index_t i = 0; i < in_a; ++i) marks[a[i] - a_.base] = 0;
+      return in_a + in_b - met;
+    }
     for (index_t i = 0, j = 0; i < in_a && j < in_b;) {
       const I of_a = a[i], of_b = b[j] + shift;
       met += of_a == of_b;
