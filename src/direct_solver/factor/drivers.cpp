@@ -3,6 +3,7 @@
 #include "direct_solver/factor/arguments.hpp"
 #include "direct_solver/factor/dynamic_loop.hpp"
 #include "direct_solver/factor/tree_groups.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {
 namespace {
@@ -116,10 +117,6 @@ void group_thread_driver<T, I, Places...>::run(
 
 }  // namespace nuq::solver::driver
 
-// jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, T, I) \
-  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#define K(name, driver_type, T, I) NUQ_EXPORT_AS(name, nuq::solver::driver::driver_type<T, I>::run)
 #include "direct_solver/factor/drivers.def"
 #undef K
-} nuq_factor_drivers{};

@@ -1,6 +1,7 @@
 #include "direct_solver/out_of_core/factor.hpp"
 
 #include "direct_solver/out_of_core/factorisation.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver {
 namespace {
@@ -21,12 +22,9 @@ void factor_on_disk(void* const* addresses) {
 }  // namespace
 }  // namespace nuq::solver
 
-// factor_jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, kind, form, T, I)                                                                                     \
-  nuq::family::addresses<nuq::solver::argument_count(nuq::solver::driver_form::form)>* name = nuq::family::from_list< \
-      nuq::solver::argument_count(nuq::solver::driver_form::form),                                                    \
-      nuq::solver::factor_on_disk<nuq::solver::matrix_kind::kind, nuq::solver::driver_form::form, T, I>>();
+#define K(name, kind, form, T, I) \
+  NUQ_EXPORT_AS(                  \
+      name,                       \
+      nuq::family::as_list<nuq::solver::factor_on_disk<nuq::solver::matrix_kind::kind, nuq::solver::driver_form::form, T, I>>)
 #include "direct_solver/out_of_core/factor.def"
 #undef K
-} nuq_disk_factorisations{};

@@ -1,6 +1,7 @@
 #include "direct_solver/out_of_core/solve.hpp"
 
 #include "direct_solver/out_of_core/solve_steps.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver {
 namespace {
@@ -82,12 +83,8 @@ void solve_from_disk(void* const* addresses) {
 }  // namespace
 }  // namespace nuq::solver
 
-// solve_jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, kind, form, T, I)                                                                                           \
-  nuq::family::addresses<nuq::solver::solve_argument_count(nuq::solver::driver_form::form)>* name = nuq::family::from_list< \
-      nuq::solver::solve_argument_count(nuq::solver::driver_form::form),                                                    \
-      nuq::solver::solve_from_disk<nuq::solver::matrix_kind::kind, nuq::solver::driver_form::form, T, I>>();
+#define K(name, kind, form, T, I)           \
+  NUQ_EXPORT_AS(name, nuq::family::as_list< \
+                          nuq::solver::solve_from_disk<nuq::solver::matrix_kind::kind, nuq::solver::driver_form::form, T, I>>)
 #include "direct_solver/out_of_core/solve.def"
 #undef K
-} nuq_disk_solves{};

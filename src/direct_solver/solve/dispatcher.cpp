@@ -3,6 +3,7 @@
 #include "direct_solver/solve/caller_order.hpp"
 #include "direct_solver/sweeps/arguments.hpp"
 #include "direct_solver/sweeps/team.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {
 namespace {
@@ -230,10 +231,6 @@ void dispatcher<R, I>::run(const I* columns, void* x, void* b, const I* permutat
 
 }  // namespace nuq::solver::driver
 
-// dispatcher_jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, T, I) \
-  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#define K(name, driver_type, T, I) NUQ_EXPORT_AS(name, nuq::solver::driver::driver_type<T, I>::run)
 #include "direct_solver/solve/dispatcher.def"
 #undef K
-} nuq_solve_dispatchers{};

@@ -2,6 +2,7 @@
 
 #include "direct_solver/sweeps/arguments.hpp"
 #include "direct_solver/sweeps/team.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {
 namespace {
@@ -49,10 +50,6 @@ void dissected_driver<T, I, Places...>::run(const I* block_size, const I*, const
 
 }  // namespace nuq::solver::driver
 
-// jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, T, I) \
-  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#define K(name, driver_type, T, I) NUQ_EXPORT_AS(name, nuq::solver::driver::driver_type<T, I>::run)
 #include "direct_solver/sweeps/drivers.def"
 #undef K
-} nuq_solve_drivers{};

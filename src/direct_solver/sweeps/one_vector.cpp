@@ -2,6 +2,7 @@
 
 #include "direct_solver/sweeps/arguments.hpp"
 #include "direct_solver/sweeps/team.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {
 namespace {
@@ -70,11 +71,7 @@ void on_tree_driver<Equation, T, I, Blocks...>::run(I, I threads, I, I, I panels
 
 }  // namespace nuq::solver::driver
 
-// one_vector_jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, equation, T, I)                                                              \
-  decltype(nuq::solver::driver::driver_type<nuq::solver::driver::equations::equation, T, I>::run)* name = \
-      nuq::solver::driver::driver_type<nuq::solver::driver::equations::equation, T, I>::run;
+#define K(name, driver_type, equation, T, I) \
+  NUQ_EXPORT_AS(name, nuq::solver::driver::driver_type<nuq::solver::driver::equations::equation, T, I>::run)
 #include "direct_solver/sweeps/one_vector.def"
 #undef K
-} nuq_one_vector_solves{};

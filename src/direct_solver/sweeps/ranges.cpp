@@ -4,6 +4,7 @@
 
 #include "direct_solver/sweeps/arguments.hpp"
 #include "direct_solver/sweeps/range.hpp"
+#include "threading/exported_function.hpp"
 #include "threading/service_locks.hpp"
 
 namespace nuq::solver::driver {
@@ -86,10 +87,6 @@ void add_own_driver<T, I, Blocks>::run(I group, const I* first_column, I first, 
 
 }  // namespace nuq::solver::driver
 
-// ranges_jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, T, I) \
-  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#define K(name, driver_type, T, I) NUQ_EXPORT_AS(name, nuq::solver::driver::driver_type<T, I>::run)
 #include "direct_solver/sweeps/ranges.def"
 #undef K
-} nuq_range_sweeps{};

@@ -16,22 +16,15 @@ std::type_identity<Result(decltype((void)i, static_cast<void*>(nullptr))..., Tai
 template <std::size_t count, class Result = void, class... Tail>
 using addresses = typename decltype(detail::of_addresses<Result, Tail...>(std::make_index_sequence<count>()))::type;
 
-template <auto handle, class Places>
-struct listed;
-template <auto handle, std::size_t... i>
-struct listed<handle, std::index_sequence<i...>> {
-  template <std::size_t>
-  using address = void*;
-  static void run(address<i>... arguments) {
-    void* const all[] = {arguments...};
-    handle(all);
-  }
-};
-
-// Such a function that hands over all its addresses as one list: handle(void* const*).
+// Hands over all addresses as one list: handle(void* const*).
+template <auto handle>
+void as_list(auto*... addresses) {
+  void* const all[] = {addresses...};
+  handle(all);
+}
 template <std::size_t count, auto handle>
 constexpr addresses<count>* from_list() {
-  return listed<handle, std::make_index_sequence<count>>::run;
+  return as_list<handle>;
 }
 
 }  // namespace nuq::family

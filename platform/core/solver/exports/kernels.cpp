@@ -6,6 +6,7 @@
 #include "platform/core/solver/analysis/sorting.hpp"
 #include "platform/core/solver/supernode/bunch_kaufman.hpp"
 #include "platform/core/solver/supernode/update.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::entry {
 
@@ -307,9 +308,6 @@ I power(I base, I exponent) {
 
 }  // namespace nuq::solver::entry
 
-// jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, function, T, I) decltype(nuq::solver::entry::function<T, I>)* name = nuq::solver::entry::function<T, I>;
+#define K(name, function, T, I) NUQ_EXPORT_AS(name, nuq::solver::entry::function<T, I>)
 #include "platform/core/solver/exports/kernels.def"
 #undef K
-} nuq_solver_kernels{};

@@ -1,5 +1,7 @@
 #include "platform/core/solver/out_of_core/services.hpp"
 
+#include "threading/exported_function.hpp"
+
 #include <algorithm>
 
 namespace nuq::solver::entry {
@@ -116,9 +118,6 @@ void read_clock(double* seconds) {
 
 }  // namespace nuq::solver::entry
 
-// jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, function, I) decltype(nuq::solver::entry::function<I>)* name = nuq::solver::entry::function<I>;
+#define K(name, function, I) NUQ_EXPORT_AS(name, nuq::solver::entry::function<I>)
 #include "platform/core/solver/out_of_core/services.def"
 #undef K
-} nuq_solver_disk_services{};

@@ -1,5 +1,7 @@
 #include "platform/core/solver/out_of_core/updates.hpp"
 
+#include "threading/exported_function.hpp"
+
 namespace nuq::solver {
 namespace {
 
@@ -73,27 +75,15 @@ class update_arguments {
   matrix_kind kind_;
 };
 
-template <std::size_t>
-using address = void*;
-
-template <matrix_kind Kind, class T, class I, class Places>
-struct panel_update_by_name;
-template <matrix_kind Kind, class T, class I, std::size_t... i>
-struct panel_update_by_name<Kind, T, I, std::index_sequence<i...>> {
-  static void run(address<i>... arguments) {
-    void* const all[] = {arguments...};
-    update_arguments<T, I>(all, sizeof...(i), Kind).run();
-  }
-};
+template <matrix_kind Kind, class T, class I>
+void update_by_name(auto*... addresses) {
+  void* const all[] = {addresses...};
+  update_arguments<T, I>(all, sizeof...(addresses), Kind).run();
+}
 
 }  // namespace
 }  // namespace nuq::solver
 
-// update_jumps.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, count, kind, T, I)      \
-  nuq::family::addresses<count>* name = \
-      nuq::solver::panel_update_by_name<nuq::solver::matrix_kind::kind, T, I, std::make_index_sequence<count>>::run;
+#define K(name, count, kind, T, I) NUQ_EXPORT_AS(name, nuq::solver::update_by_name<nuq::solver::matrix_kind::kind, T, I>)
 #include "platform/core/solver/out_of_core/updates.def"
 #undef K
-} nuq_solver_panel_updates{};

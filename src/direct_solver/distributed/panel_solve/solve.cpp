@@ -4,6 +4,7 @@
 
 #include "direct_solver/distributed/panel_solve/drivers.hpp"
 #include "direct_solver/sweeps/arguments.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {
 namespace {
@@ -90,10 +91,6 @@ void shared_column_driver<T, I, Places...>::run(const void* sizes, const I* n, c
 
 }  // namespace nuq::solver::driver
 
-// drivers.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, T, I) \
-  decltype(nuq::solver::driver::shared::driver_type<T, I>::run)* name = nuq::solver::driver::shared::driver_type<T, I>::run;
+#define K(name, driver_type, T, I) NUQ_EXPORT_AS(name, nuq::solver::driver::shared::driver_type<T, I>::run)
 #include "direct_solver/distributed/panel_solve/drivers.def"
 #undef K
-} nuq_shared_solves{};

@@ -5,6 +5,7 @@
 #include "direct_solver/distributed/panel_solve/own_subtree.hpp"
 #include "direct_solver/distributed/panel_solve/reduction.hpp"
 #include "direct_solver/sweeps/arguments.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::sweep_step {
 namespace {
@@ -166,9 +167,6 @@ void reduction_step<T, I, Places...>::run(T* x, T* work, I ld, I, I columns, con
 
 }  // namespace nuq::solver::sweep_step
 
-// sweep_exports.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, step, T, I) decltype(nuq::solver::sweep_step::step<T, I>::run)* name = nuq::solver::sweep_step::step<T, I>::run;
+#define K(name, step, T, I) NUQ_EXPORT_AS(name, nuq::solver::sweep_step::step<T, I>::run)
 #include "direct_solver/distributed/panel_solve/sweep_exports.def"
 #undef K
-} nuq_shared_sweeps{};

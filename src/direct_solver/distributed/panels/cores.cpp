@@ -3,6 +3,7 @@
 #include "direct_solver/distributed/panels/pending_updates.hpp"
 #include "direct_solver/distributed/panels/shared_range.hpp"
 #include "direct_solver/factor/factor_from.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::core_step {
 namespace {
@@ -193,9 +194,6 @@ void common_panels_core<T, I, Places...>::run(
 
 }  // namespace nuq::solver::core_step
 
-// cores.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, core, T, I) decltype(nuq::solver::core_step::core<T, I>::run)* name = nuq::solver::core_step::core<T, I>::run;
+#define K(name, core, T, I) NUQ_EXPORT_AS(name, nuq::solver::core_step::core<T, I>::run)
 #include "direct_solver/distributed/panels/cores.def"
 #undef K
-} nuq_panel_cores{};

@@ -2,6 +2,7 @@
 
 #include "direct_solver/distributed/panels/factorisation.hpp"
 #include "direct_solver/factor/arguments.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {
 
@@ -51,10 +52,6 @@ void processes_driver<T, I, Places...>::run(
 
 }  // namespace nuq::solver::driver
 
-// drivers.S reads it by position.
-extern "C" constinit const struct {
-#define K(name, driver_type, T, I) \
-  decltype(nuq::solver::driver::driver_type<T, I>::run)* name = nuq::solver::driver::driver_type<T, I>::run;
+#define K(name, driver_type, T, I) NUQ_EXPORT_AS(name, nuq::solver::driver::driver_type<T, I>::run)
 #include "direct_solver/distributed/panels/drivers.def"
 #undef K
-} nuq_panel_drivers{};
