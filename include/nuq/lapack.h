@@ -1,4 +1,11 @@
-/* The threaded LAPACK: 64-bit integers, column-major matrices, everything by address. */
+/* The threaded LAPACK: 64-bit integers, column-major matrices, everything by address. Routines that LAPACK has do what they do
+ * there. The others:
+ *   getrfnpi          the first nelim columns of an LU factorization without row interchanges; all other columns are updated
+ *   dttrsb            solves with a tridiagonal LU factorization without row interchanges
+ *   geqrf_pf          a panel of a QR factorization, with the triangular factor T of its reflectors; geqrf_pfnr: without T
+ *   gelqf_pf          the same for LQ, geqlf_pf for QL
+ *   getsqr, gemtsqr   QR factorization of a matrix with far more rows than columns, and products with its Q
+ * nuq/lapack_arguments.h describes the rest, where their arguments stand. */
 #ifndef NUQ_LAPACK_H
 #define NUQ_LAPACK_H
 
@@ -106,50 +113,50 @@ NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , pttrs, complex_pttrs)
 NUQ_BLAS_EACH_SD(NUQ_LAPACK_DECLARE, void, , laed0, laed0)
 NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DECLARE, void, , laed0, complex_laed0)
 
-/* LU factorizations that the user may stop: 1 when that happened. `thread` and `offset`, the number of columns on the left of the
- * matrix, only serve the progress report. Those with _omp check no arguments. */
-#define NUQ_LAPACK_GETRF_IB(X)                                  \
-  X(int, sgetrf_ib, float, float, getrf_ib)                     \
-  X(int64_t, dgetrf_ib, double, double, getrf_ib)               \
-  NUQ_BLAS_EACH_CZ(X, int, , getrf_ib, getrf_ib)                \
-  X(int, sgetrf_ib_omp, float, float, getrf_ib_omp)             \
+/* LU factorizations that the user may stop: 1 when that happened. `thread` and `offset`, the number of columns on the left of
+ * the matrix, only serve the progress report. Those with _omp check no arguments. */
+#define NUQ_LAPACK_GETRF_IB(X)                      \
+  X(int, sgetrf_ib, float, float, getrf_ib)         \
+  X(int64_t, dgetrf_ib, double, double, getrf_ib)   \
+  NUQ_BLAS_EACH_CZ(X, int, , getrf_ib, getrf_ib)    \
+  X(int, sgetrf_ib_omp, float, float, getrf_ib_omp) \
   NUQ_BLAS_EACH_CZ(X, int, , getrf_ib_omp, getrf_ib_omp)
 NUQ_LAPACK_GETRF_IB(NUQ_LAPACK_DECLARE)
 
 /* Many small matrices at once: LU without pivots, the inverse from it, Cholesky, QR. A positive info is the first column that
  * can't be factored, in the first matrix that has one. */
-#define NUQ_LAPACK_COMPACT(X)                                       \
-  NUQ_BLAS_EACH_SDCZ(X, void, , getrfnp_compact, getrfnp_compact)   \
-  NUQ_BLAS_EACH_SDCZ(X, void, , getrinp_compact, getrinp_compact)   \
-  NUQ_BLAS_EACH_SDCZ(X, void, , potrf_compact, potrf_compact)       \
+#define NUQ_LAPACK_COMPACT(X)                                     \
+  NUQ_BLAS_EACH_SDCZ(X, void, , getrfnp_compact, getrfnp_compact) \
+  NUQ_BLAS_EACH_SDCZ(X, void, , getrinp_compact, getrinp_compact) \
+  NUQ_BLAS_EACH_SDCZ(X, void, , potrf_compact, potrf_compact)     \
   NUQ_BLAS_EACH_SDCZ(X, void, , geqrf_compact, geqrf_compact)
 NUQ_LAPACK_COMPACT(NUQ_LAPACK_DECLARE)
 
 /* A = L D L^T without pivots for the first nfact columns of a packed lower triangle; the rest is updated. The first leaves 1/D
  * and L D, the second D and L. Work arrays aren't used. The answer is 0. */
-#define NUQ_LAPACK_FRONTS(X)                           \
-  NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrt2, spffrt2)   \
+#define NUQ_LAPACK_FRONTS(X)                         \
+  NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrt2, spffrt2) \
   NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrtx, spffrtx)
 NUQ_LAPACK_FRONTS(NUQ_LAPACK_DECLARE)
 
 /* Both names of a type do the same. work, lwork and info aren't used. */
-#define NUQ_LAPACK_LASR3(X)                   \
-  NUQ_BLAS_EACH_SD(X, void, , lasr3, lasr3)   \
-  X(void, slasr3_csd, float, float, lasr3)    \
+#define NUQ_LAPACK_LASR3(X)                 \
+  NUQ_BLAS_EACH_SD(X, void, , lasr3, lasr3) \
+  X(void, slasr3_csd, float, float, lasr3)  \
   X(void, dlasr3_csd, double, double, lasr3)
 NUQ_LAPACK_LASR3(NUQ_LAPACK_DECLARE)
 
 /* Norms: "M" largest element, "O" or "1" largest column, "I" largest row, "F" or "E" all elements. */
-#define NUQ_LAPACK_NORMS(X)                  \
-  X(float, slange, float, float, lange)      \
-  X(double, dlange, double, double, lange)   \
-  X(float, clange, nuq_cfloat, float, lange) \
+#define NUQ_LAPACK_NORMS(X)                     \
+  X(float, slange, float, float, lange)         \
+  X(double, dlange, double, double, lange)      \
+  X(float, clange, nuq_cfloat, float, lange)    \
   X(double, zlange, nuq_cdouble, double, lange) \
-  X(float, slansy, float, float, lansy)      \
-  X(double, dlansy, double, double, lansy)   \
-  X(float, clansy, nuq_cfloat, float, lansy) \
+  X(float, slansy, float, float, lansy)         \
+  X(double, dlansy, double, double, lansy)      \
+  X(float, clansy, nuq_cfloat, float, lansy)    \
   X(double, zlansy, nuq_cdouble, double, lansy) \
-  X(float, clanhe, nuq_cfloat, float, lanhe) \
+  X(float, clanhe, nuq_cfloat, float, lanhe)    \
   X(double, zlanhe, nuq_cdouble, double, lanhe)
 NUQ_LAPACK_NORMS(NUQ_LAPACK_DECLARE)
 

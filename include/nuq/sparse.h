@@ -157,10 +157,10 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
-/* Triangular solves, with the triangle, diagonal or block diagonal T of a square matrix that the descriptor names; for
- * symmetric matrices that is the triangle where their factor stands. trsv:  y := alpha * inverse(op(T)) * x trsm:  Y := alpha *
- * inverse(op(T)) * X for dense matrices of one layout with `columns` columns The result is never read, and stays as it was
- * after any status but 0. */
+/* Triangular solves, where T is the triangle, diagonal or block diagonal of a square matrix that the descriptor names.
+ *   trsv:  y := alpha * inverse(op(T)) * x
+ *   trsm:  Y := alpha * inverse(op(T)) * X, for dense matrices of one layout with `columns` columns
+ * For symmetric matrices T is where their factor stands. The result is only written, and only with status 0. */
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
   NUQ_VISIBLE int nuq_sparse_##p##_trsv_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                      \
                                             nuq_sparse_descriptor descriptor, const T* x, T* y);                              \
@@ -177,8 +177,8 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
  *   lu_smoother:  for real general matrices of blocks by rows, counted from 0. `added` (D) and `inverses` (E) have one block a
  *                 row, by rows:  r := b - A*x + D*x;  z := E * (r - L*z), row by row;  z := z - E*U*z, from the last row up;
  *                 x := x + z, where L and U are the blocks left and right of the diagonal. With D = 0 and E the inverse
- * diagonal blocks that is a symmetric block Gauss-Seidel step; with another D the steps lead to the solution of (A - D) * x = b
- */
+ *                 diagonal blocks that is a symmetric block Gauss-Seidel step; with another D the steps lead to the solution
+ *                 of (A - D) * x = b */
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
   NUQ_VISIBLE int nuq_sparse_##p##_symgs_##w(int operation, const nuq_sparse_matrix_##w* matrix,                              \
                                              nuq_sparse_descriptor descriptor, T alpha, const T* b, T* x);                    \
@@ -191,12 +191,12 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 #undef NUQ_SPARSE_DECLARE
 
 /* Least-squares solutions by a sparse QR factorization, for real general matrices in csr with at least as many rows as columns:
- * x makes |A * x - b| smallest. Elements of x for columns without entries keep their values.
- *   qr:             all of it, in one call
- *   qr_reorder:     analyses the pattern. Then set_qr_hint(handle, 1) may ask for a look at dependent columns, whose x is 0
- *   qr_factorize:   factors the handle's values, or others in the same order. qr_solve: x from b. Both as often as wanted
- *   qr_qmult:       only Q' * b, for qr_rsolve, which makes x from it. It has an element for each row of A
- * A vector at a time: columns is 1, and by rows ldx at most 1. */
+ * x makes |A * x - b| smallest. A vector at a time: columns is 1, by rows ldx at most 1. Columns without entries keep their x.
+ *   qr:            all of it, in one call
+ *   qr_reorder:    analyses the pattern. Then set_qr_hint(handle, 1) may ask for dependent columns, whose x becomes 0
+ *   qr_factorize:  factors the handle's values, or others in the same order; as often as wanted
+ *   qr_solve:      x from b; as often as wanted
+ *   qr_qmult:      only Q' * b, an element for each row of A, from which qr_rsolve makes x */
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                      \
   NUQ_VISIBLE int nuq_sparse_##p##_qr_##w(int operation, nuq_sparse_matrix_##w* matrix, nuq_sparse_descriptor descriptor,   \
                                           int layout, I columns, T* x, I ldx, const T* b, I ldb);                           \
@@ -292,17 +292,17 @@ NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
  *   svd: with the left or the right vectors, as `side` says (L or R); the other array isn't used
  * `which` is L for the k largest and S for the k smallest values. `found` tells how many there are in the arrays, in
  * increasing order. Vectors stand in columns without gaps; a null array is left out. The residual beside each value tells
- * whether it is as accurate as was asked for, also when the iterations ran out, which is no failure. */
-enum {                               /* elements of `parameters`; 0 stands for the default */
-       NUQ_SPARSE_EIG_ACCURACY = 1,  /* digits: residuals stay below 10 to the power 1 - digits. 12, for singles 5 */
-       NUQ_SPARSE_EIG_METHOD = 2,    /* 1: Krylov-Schur, other: subspaces. Krylov-Schur, unless k is large */
-       NUQ_SPARSE_EIG_SPACE = 3,     /* vectors of Krylov-Schur, more than k */
-       NUQ_SPARSE_EIG_LIMIT = 4,     /* iterations; the default is written here */
-       NUQ_SPARSE_EIG_DEGREE = 5,    /* of the polynomial that finds many singular values. 1024 */
-       NUQ_SPARSE_EIG_VECTORS = 6,   /* 1: Krylov-Schur computes vectors too, and true residuals in place of estimates */
-       NUQ_SPARSE_EIG_ABSOLUTE = 7,  /* 1: residuals aren't divided by their value */
-       NUQ_SPARSE_EIG_CHECK = 8,     /* 1: true residuals in every iteration */
-       NUQ_SPARSE_EIG_PARAMETERS = 9 /* how many elements there are */
+ * whether it is as accurate as wanted; running out of iterations is no failure. Parameters of 0 stand for their defaults. */
+enum {
+  NUQ_SPARSE_EIG_ACCURACY = 1,  /* digits: residuals stay below 10 to the power 1 - digits. 12, for singles 5 */
+  NUQ_SPARSE_EIG_METHOD = 2,    /* 1: Krylov-Schur, other: subspaces. Krylov-Schur, unless k is large */
+  NUQ_SPARSE_EIG_SPACE = 3,     /* vectors of Krylov-Schur, more than k */
+  NUQ_SPARSE_EIG_LIMIT = 4,     /* iterations; the default is written here */
+  NUQ_SPARSE_EIG_DEGREE = 5,    /* of the polynomial that finds many singular values. 1024 */
+  NUQ_SPARSE_EIG_VECTORS = 6,   /* 1: Krylov-Schur computes vectors too, and true residuals in place of estimates */
+  NUQ_SPARSE_EIG_ABSOLUTE = 7,  /* 1: residuals aren't divided by their value */
+  NUQ_SPARSE_EIG_CHECK = 8,     /* 1: true residuals in every iteration */
+  NUQ_SPARSE_EIG_PARAMETERS = 9 /* how many elements there are */
 };
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                      \
   NUQ_VISIBLE int nuq_sparse_##p##_ev_##w(const char* which, I* parameters, nuq_sparse_matrix_##w* a,                       \
