@@ -41,19 +41,8 @@ TEST(PublicEntry, StepsInTurnSolveLikeOne) {
     for (int trans : {0, 2}) {
       user<double, std::int64_t> u(grid_pattern(9, 10, 11), kind);
       u.parameters[NUQ_PDS_TRANSPOSED] = trans;
-      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
-      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-      const std::vector<double> expected = u.x, b = u.b;
-      for (int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
-        ASSERT_EQ(u.run(phase), 0);
-        u.b = u.x;
-      }
-      double largest = 0, difference = 0;
-      for (std::size_t i = 0; i < b.size(); ++i) {
-        largest = std::max(largest, std::abs(expected[i]));
-        difference = std::max(difference, std::abs(expected[i] - u.x[i]));
-      }
-      EXPECT_LE(difference, 1e-12 * largest) << "kind " << kind << ", transposed " << trans;
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", transposed " << trans);
+      u.expect_same_x_from_steps();
     }
   }
 }
@@ -181,8 +170,8 @@ TEST(PublicEntry, ThreadsShareAFactorAndAForkedChildSolves) {
     const std::int64_t one = 1, two = 2, kind = -4, phase = NUQ_PDS_SOLVE, n = static_cast<std::int64_t>(b.size() / 2),
                        silent = 0;
     std::int64_t error;
-    call_solver(u.handle, &one, &one, &kind, &phase, &n, u.values().data(), nullptr, nullptr, nullptr, &two, parameters.data(),
-                &silent, b.data(), x.data(), &error);
+    nuq_pds_zarelo(u.handle, &one, &one, &kind, &phase, &n, u.values().data(), nullptr, nullptr, nullptr, &two,
+                   parameters.data(), &silent, b.data(), x.data(), &error);
     double difference = error == 0 ? 0 : INFINITY;
     for (std::size_t i = 0; i < x.size(); ++i)
       difference = std::max(difference, std::abs(x[i] - (trans == 2 ? std::conj(expected[i]) : expected[i])));

@@ -7,20 +7,10 @@
 
 namespace nuq::test {
 
-inline std::int64_t call_solver(void* handle, const std::int64_t* factors, const std::int64_t* factor, const std::int64_t* kind,
-                                const std::int64_t* phase, const std::int64_t* n, const void* a, const std::int64_t* rows,
-                                const std::int64_t* columns, std::int64_t* permutation, const std::int64_t* nrhs,
-                                std::int64_t* parameters, const std::int64_t* level, void* b, void* x, std::int64_t* error) {
-  return nuq_pds_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, permutation, nrhs, parameters, level, b, x,
-                        error);
-}
-inline std::int64_t call_solver(void* handle, const std::int32_t* factors, const std::int32_t* factor, const std::int32_t* kind,
-                                const std::int32_t* phase, const std::int32_t* n, const void* a, const std::int32_t* rows,
-                                const std::int32_t* columns, std::int32_t* permutation, const std::int32_t* nrhs,
-                                std::int32_t* parameters, const std::int32_t* level, void* b, void* x, std::int32_t* error) {
-  return nuq_pds_lp64_zarelo(handle, factors, factor, kind, phase, n, a, rows, columns, permutation, nrhs, parameters, level, b,
-                             x, error);
-}
+template <class I>
+inline constexpr auto* solver_entry = nuq_pds_zarelo;
+template <>
+inline constexpr auto* solver_entry<std::int32_t> = nuq_pds_lp64_zarelo;
 
 // A caller's program: a matrix, its handle, and two right-hand sides.
 template <class T, class I>
@@ -45,10 +35,27 @@ class user {
     const I kind = a_.kind, silent = 0;
     I error = 77;
     const std::int64_t result =
-        call_solver(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(), given_.row_start.data(),
-                    given_.columns.data(), changes.data(), &columns, parameters, &silent, b.data(), x.data(), &error);
+        solver_entry<I>(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(), given_.row_start.data(),
+                        given_.columns.data(), changes.data(), &columns, parameters, &silent, b.data(), x.data(), &error);
     EXPECT_EQ(result, error);
     return result;
+  }
+
+  // The steps in turn, each with the last one's x as b, against one solve without refinement.
+  void expect_same_x_from_steps() {
+    parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+    ASSERT_EQ(run(NUQ_PDS_ALL), 0);
+    const std::vector<T> expected = x;
+    for (const I phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
+      ASSERT_EQ(run(phase), 0);
+      b = x;
+    }
+    double largest = 0, difference = 0;
+    for (std::size_t i = 0; i < x.size(); ++i) {
+      largest = std::max<double>(largest, std::abs(expected[i]));
+      difference = std::max<double>(difference, std::abs(expected[i] - x[i]));
+    }
+    EXPECT_LE(difference, 1e-12 * largest);
   }
 
   // Of both columns, in units of rounding error.

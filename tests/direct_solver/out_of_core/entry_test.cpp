@@ -49,19 +49,8 @@ TEST_F(FactorOnDisk, StepsInTurnSolveLikeOneWithLittleMemory) {
       user<double, std::int64_t> u(grid_pattern(16, 15, 14), kind);
       u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
       u.parameters[NUQ_PDS_TRANSPOSED] = trans;
-      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
-      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-      const std::vector<double> expected = u.x;
-      for (int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
-        ASSERT_EQ(u.run(phase), 0);
-        u.b = u.x;
-      }
-      double largest = 0, difference = 0;
-      for (std::size_t i = 0; i < expected.size(); ++i) {
-        largest = std::max(largest, std::abs(expected[i]));
-        difference = std::max(difference, std::abs(expected[i] - u.x[i]));
-      }
-      EXPECT_LE(difference, 1e-12 * largest) << "kind " << kind << ", transposed " << trans;
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", transposed " << trans);
+      u.expect_same_x_from_steps();
     }
   }
 }
