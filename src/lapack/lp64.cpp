@@ -54,7 +54,8 @@ void laswp_lp64(const narrow_t* n, T* a, const narrow_t* lda, const narrow_t* k1
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_EXPORT_LP64(result, name, T, R, arguments) NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::call_widened<nuq_lapack_##name>)
+#define NUQ_EXPORT_LP64(result, name, T, R, arguments) \
+  NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::call_widened<nuq_lapack_##name>)
 NUQ_LAPACK_LP64(NUQ_EXPORT_LP64)
 
 #define NUQ_EXPORT_LP64_PIVOTS(result, name, T, R, routine) NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::routine##_lp64<T>)

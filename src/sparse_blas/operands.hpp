@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/times.hpp"
 #include "sparse_blas/drivers/frame.hpp"
 
 // Dense operands before and after a kernel's work: c := beta * c, c := alpha * b, c := c + alpha * b. They are lines of
@@ -28,15 +29,6 @@ void over_lines(lines all, const Body& body) {
       rest.length -= count;
     }
   });
-}
-
-// Without the rules for infinities, which cost a call for each complex product.
-template <class T>
-T times(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-  else
-    return a * b;
 }
 
 // A beta of 0 doesn't read c, which may hold anything.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/blas/lanes.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 
@@ -15,7 +16,7 @@ template <class T>
 NUQ_INLINE_IN_CLONES void multiply(const column_products<T>& p) {
   using vector = typename lanes<T>::type;
   constexpr index_t width = lane_bytes / sizeof(T), at_a = 3, at_b = 4;
-  const index_t whole = p.depth / width * width, passes = (p.columns_b + at_b - 1) / at_b;
+  const index_t whole = p.depth / width * width, passes = quotient_up(p.columns_b, at_b);
   const index_t fetch_step = at_a * lane_bytes / passes;
   for (index_t i = 0; i < p.columns_a; i += at_a) {
     const T* a[at_a];

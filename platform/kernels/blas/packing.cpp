@@ -2,6 +2,7 @@
 // needs.
 
 #include "blas/packed/format.hpp"
+#include "blas/round_up.hpp"
 #include "platform/core/services.h"
 #include "platform/kernels/blas/copy.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
@@ -32,8 +33,8 @@ index_t pack_size(const char* identifier, const index_t* m, const index_t* n, co
   const bool is_a = same_letter(identifier, 'A');
   const index_t plain = is_a ? packed::padded<S>(*m) * *k : packed::padded<S>(*k) * *n;
   // In whole strips of any type, and whole words of narrow numbers.
-  const index_t lanes = is_a ? packed::rounded_up(*m, strip_rows<float>) : packed::rounded_up(*n, strip_columns<float>);
-  const index_t panels = lanes * packed::rounded_up(*k, 4);
+  const index_t lanes = is_a ? round_up(*m, strip_rows<float>) : round_up(*n, strip_columns<float>);
+  const index_t panels = lanes * round_up(*k, 4);
   return header + std::max<index_t>(huge_page + page + plain * sizeof(S), panels * sizeof(S));
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/blas/few_columns.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/strips/triangle_of_c.hpp"
@@ -64,7 +65,7 @@ struct product {
   void triangle_at(triangle part, index_t row, index_t column, index_t order) const {
     if (order <= square) return small_triangle(part, row, column, order);
     if (order <= most_in_strips && strips_beat_the_library() && triangle_in_strips_at(part, row, column, order)) return;
-    const index_t half = (order / 2 + square - 1) / square * square, rest = order - half;
+    const index_t half = round_up(order / 2, square), rest = order - half;
     triangle_at(part, row, column, half);
     if (part == triangle::lower)
       rectangle(row + half, column, rest, half);
@@ -99,7 +100,7 @@ struct product {
   bool triangle_in_strips_at(triangle part, index_t row, index_t column, index_t order) const {
     if (alpha == T{} || depth < 1) return false;
     constexpr index_t high = strip_rows<T>;
-    const index_t steps = depth_of_block(depth), strips_of_a = (order + high - 1) / high;
+    const index_t steps = depth_of_block(depth), strips_of_a = quotient_up(order, high);
     const work_array<T> packed = make_work<T>(strips_of_a * high * steps, 4096);
     if (!packed) return false;
     const factor<T> rows{a.at_row(row), a.ld, upper(a.trans)}, columns{b.at_column(column), b.ld, upper(b.trans)};

@@ -3,6 +3,7 @@
 
 #include "blas/kernels.hpp"
 #include "blas/level3/tri_problem.hpp"
+#include "blas/round_up.hpp"
 #include "platform/kernels/blas/products.hpp"
 #include "platform/kernels/blas/side_rows.hpp"
 #include "platform/kernels/registry.hpp"
@@ -104,7 +105,7 @@ struct narrow_matrix {
   index_t other_step;
 
   static constexpr index_t width = sides<real_of<T>>::count;
-  index_t groups() const { return (others + width - 1) / width; }
+  index_t groups() const { return quotient_up(others, width); }
 
   // Calls visit(element, its real numbers in the rows).
   template <class Visit>

@@ -195,8 +195,6 @@ NUQ_INLINE_IN_CLONES index_t run_all(const batch<T>& b) {
 NUQ_SDCZ(, , )
 #undef K
 
-constexpr int row_major = 101, upper = 121;
-
 // The number of the first wrong argument, negative. The arguments behind `lda` have their own places in each routine.
 index_t wrong_shape(int layout, index_t m, index_t n, index_t lda, int first_size, int lda_place) {
   if (layout != row_major && layout != column_major) return -1;
@@ -205,7 +203,7 @@ index_t wrong_shape(int layout, index_t m, index_t n, index_t lda, int first_siz
   return lda < std::max<index_t>(layout == column_major ? m : n, 1) ? -lda_place : 0;
 }
 index_t wrong_batch(int format, index_t count, int format_place) {
-  if (format < 181 || format > 183) return -format_place;
+  if (!is_format(format)) return -format_place;
   return count < 0 ? -format_place - 1 : 0;
 }
 
@@ -222,11 +220,11 @@ void getrfnp(codes layout, ints m, ints n, real_of<T>* a, ints lda, index_t* inf
 template <class T>
 void potrf(codes layout, codes uplo, ints n, real_of<T>* a, ints lda, index_t* info, codes format, ints count) {
   *info = wrong_shape(*layout, *n, *n, *lda, 3, 5);
-  if (*info != -1 && *uplo != upper && *uplo != lower) *info = -2;
+  if (*info != -1 && *uplo != compact::upper && *uplo != lower) *info = -2;
   if (*info == 0) *info = wrong_batch(*format, *count, 7);
   if (*info != 0) return;
   operand<T> triangle(*layout, a, *lda, *n, *n);
-  if (*uplo == upper) triangle.transpose();
+  if (*uplo == compact::upper) triangle.transpose();
   *info = run(batch<T>{step::cholesky, *n, *n, triangle, nullptr, *format, *count});
 }
 
@@ -236,9 +234,7 @@ void getrinp(codes layout, ints n, real_of<T>* a, ints lda, real_of<T>* work, in
   *info = wrong_shape(*layout, *n, *n, *lda, 2, 4);
   if (*info == 0) *info = wrong_batch(*format, *count, 8);
   if (*info != 0) return;
-  constexpr int bytes_of_format[] = {16, 32, 64};
-  const index_t width = bytes_of_format[*format - 181] / index_t{sizeof(real_of<T>)};
-  const index_t needed = std::max<index_t>(*n * width * (is_complex<T> ? 2 : 1), 1);
+  const index_t needed = std::max<index_t>(*n * pack_width<T>(*format) * (is_complex<T> ? 2 : 1), 1);
   if (*lwork == -1) {
     *work = static_cast<real_of<T>>(needed);
   } else if (*lwork < needed) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/scalar.hpp"
+#include "blas/times.hpp"
 #include "sparse_blas/form.hpp"
 
 // Which matrix a classic sparse kernel takes the stored entries for. A stored entry (r, c, v) is used once or twice: it joins
@@ -56,15 +57,6 @@ constexpr usage usage_of(const form& f, bool own_ones = true) {
   else
     how.counted = triangle(f.upper, !f.unit && f.kind != 'a');
   return how;
-}
-
-// The plain complex product: the one of the language repairs infinite results, which costs a fifth of the time.
-template <class T>
-[[gnu::always_inline]] inline T times(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-  else
-    return a * b;
 }
 
 // A value or its conjugate, without a branch: `sign` is 1 or -1.

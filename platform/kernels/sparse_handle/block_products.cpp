@@ -9,7 +9,6 @@ namespace nuq {
 namespace {
 
 using sparse::band;
-using sparse::times;
 using sparse::update;
 
 template <class T, class I>

@@ -16,11 +16,11 @@ void subtract_product(index_t known_later, const T* block, const T* from, T* to)
   const index_t order = fixed ? fixed : known_later;
   if constexpr (by_columns) {
     for (index_t j = 0; j < order; ++j)
-      for (index_t i = 0; i < order; ++i) to[i] -= plain_product(block[j * order + i], from[j]);
+      for (index_t i = 0; i < order; ++i) to[i] -= times(block[j * order + i], from[j]);
   } else {
     for (index_t i = 0; i < order; ++i) {
       T sum{};
-      for (index_t j = 0; j < order; ++j) sum += plain_product(block[i * order + j], from[j]);
+      for (index_t j = 0; j < order; ++j) sum += times(block[i * order + j], from[j]);
       to[i] -= sum;
     }
   }
@@ -58,7 +58,7 @@ int bsr_level_sv(I unit, I at, I block_size, I block_layout, const T* values, co
     T* const own = y + row * size;
     T local[fixed ? fixed : 1];
     T* const rest = fixed ? local : own;  // small ones stay in registers
-    for (index_t i = 0; i < size; ++i) rest[i] = plain_product(alpha, x[row * size + i]);
+    for (index_t i = 0; i < size; ++i) rest[i] = times(alpha, x[row * size + i]);
     for (index_t p = first; p < end; ++p)
       subtract_product<fixed, by_columns>(size, values + p * size * size, y + (columns[p] - base) * size, rest);
     solve_diagonal<fixed>(*diagonal, size, row, type, upper, unit, rest);
@@ -76,7 +76,7 @@ int bsr_diagonal_sv(int letter, I row, I block_size, const T*, const T* x, T* y,
   const index_t order = block_size;
   const diagonal_block<T> block(order, &diagonal->factored_blocks[row * order * order], &diagonal->block_pivots[row * order]);
   T* const own = y + row * order;
-  for (index_t i = 0; i < order; ++i) own[i] = plain_product(alpha, x[row * order + i]);
+  for (index_t i = 0; i < order; ++i) own[i] = times(alpha, x[row * order + i]);
   letter == 'T' ? block.solve_factored_transposed(own, 1) : block.solve_factored(own, 1);
   return NUQ_SPARSE_SUCCESS;
 }
@@ -92,7 +92,7 @@ int bsr_diagonal_sm(I row, I rows, I block_size, int layout, I n, const T* x, T*
   const auto from = columns_by(by_rows, x, ld);
   const auto to = columns_by(by_rows, y, ld);
   for (index_t j = 0; j < n; ++j) {
-    for (index_t i = row * order; i < (row + 1) * order; ++i) to(i, j) = plain_product(alpha, from(i, j));
+    for (index_t i = row * order; i < (row + 1) * order; ++i) to(i, j) = times(alpha, from(i, j));
     block.solve_factored(&to(row * order, j), to.row_step);
   }
   return NUQ_SPARSE_SUCCESS;
@@ -106,7 +106,7 @@ int bsr_whole_sv(I rows, I block_size, I block_layout, const T* values, const I*
   const work_array<T> block = make_work<T>(order * order);
   const work_array<std::int64_t> pivots = make_work<std::int64_t>(order);
   if (!block || !pivots) return NUQ_SPARSE_NO_MEMORY;
-  for (index_t i = 0; i < rows * order; ++i) y[i] = plain_product(alpha, x[i]);
+  for (index_t i = 0; i < rows * order; ++i) y[i] = times(alpha, x[i]);
   const line_view<T, I> a{rows, rows, base, block_size, starts, ends, columns, values};
   const block_meaning how{.upper = part == 'U',
                           .unit = diagonal == NUQ_SPARSE_UNIT,

@@ -12,8 +12,6 @@
 namespace nuq {
 namespace {
 
-using sparse::times;
-
 // y += sign * block * x
 template <class T, class Order>
 [[gnu::always_inline]] inline void add_block(Order order, bool by_columns, real_of<T> sign, const T* block, const T* x, T* y) {

@@ -10,7 +10,6 @@
 namespace nuq {
 namespace {
 
-using sparse::times;
 using sparse::update;
 
 // The sums of rows that follow each other, with the entries of the first one in front. Of complex numbers alone: with real ones

@@ -7,8 +7,6 @@
 namespace nuq {
 namespace {
 
-using sparse::times;
-
 // The position is the first one that isn't left of the diagonal for a unit diagonal, otherwise the diagonal's last one.
 template <class T, class I>
 int lower_row(I unit, I at, const T* values, const I* columns, const I* starts, const I* order, const I* positions, const T* x,

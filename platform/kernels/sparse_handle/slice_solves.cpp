@@ -9,8 +9,6 @@
 namespace nuq {
 namespace {
 
-using sparse::times;
-
 template <class T, class I>
 struct block_slices {
   index_t count, rest;  // slices; rows of the last one, or 0 if it is full

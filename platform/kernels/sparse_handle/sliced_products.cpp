@@ -9,7 +9,6 @@
 namespace nuq {
 namespace {
 
-using sparse::times;
 using sparse::update;
 
 // Padded rows. Each slice can add itself to the sums of its rows, if it has 8, and tell the sum of one row without the places

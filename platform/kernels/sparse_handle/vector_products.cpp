@@ -50,7 +50,7 @@ void multiply_blocks(const sparse::bsr_rows<T, I>& rows, form f, range lines, T 
   const usage how = sparse::usage_of(f);
   multiply(whole_blocks<T, I>{rows, counted}, how, lines, alpha, x, beta, y);
   if (f.unit)
-    for (index_t i = lines.start; i < lines.end(); ++i) y[i] += sparse::times(alpha, x[i]);
+    for (index_t i = lines.start; i < lines.end(); ++i) y[i] += times(alpha, x[i]);
 }
 
 template <class T, class I>

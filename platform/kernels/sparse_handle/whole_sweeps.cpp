@@ -10,8 +10,6 @@
 namespace nuq {
 namespace {
 
-using sparse::times;
-
 // A stored entry (r, c) stands for itself, and for (c, r) where only one triangle is stored. The first kind is gathered when
 // its row's turn comes; the second is taken out of the other row as soon as its unknown is known.
 template <class T, class I>

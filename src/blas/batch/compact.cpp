@@ -1,7 +1,9 @@
 #include <nuq/service.h>
 
+#include "blas/batch/compact_format.hpp"
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "blas/threads.hpp"
 #include "platform/core/services.h"
@@ -13,24 +15,17 @@
 namespace nuq {
 namespace {
 
-constexpr int column_major = 102, no_transpose = 111, left = 141;
-constexpr int vectors_of_16_bytes = 181, vectors_of_32_bytes = 182, vectors_of_64_bytes = 183;
-
-template <class R>
-index_t pack_width(int format) {
-  if (format < vectors_of_16_bytes || format > vectors_of_64_bytes) return 1;
-  return (16 << (format - vectors_of_16_bytes)) / sizeof(R);
-}
+using compact::pack_width;
 
 // Calls body(first, count) for blocks of whole packs; only the last block of all may end inside a pack. `numbers` is what is
 // read and written for each matrix.
 template <class R, class Body>
 void share_packs(int format, index_t matrices, index_t numbers, const Body& body) {
-  const index_t width = pack_width<R>(format), packs = (matrices + width - 1) / width;
+  const index_t width = pack_width<R>(format), packs = quotient_up(matrices, width);
   const int threads = blas_threads(0, static_cast<double>(matrices * numbers * index_t{sizeof(R)}));
   const index_t blocks = std::min<index_t>(threads, packs);
   if (blocks < 2) return body(0, matrices);
-  const index_t length = (packs + blocks - 1) / blocks * width;
+  const index_t length = quotient_up(packs, blocks) * width;
   run_parts(static_cast<int>(blocks), blocks, [&](index_t i) {
     const range block = clipped(i * length, length, matrices);
     body(block.start, block.length);
@@ -41,14 +36,14 @@ void share_packs(int format, index_t matrices, index_t numbers, const Body& body
 template <class R, class Body>
 void share_full_packs(int format, index_t matrices, index_t numbers, const Body& body) {
   const index_t width = pack_width<R>(format);
-  share_packs<R>(format, (matrices + width - 1) / width * width, numbers, body);
+  share_packs<R>(format, round_up(matrices, width), numbers, body);
 }
 
 // What one matrix takes of a compact array, in real numbers.
 template <class T>
 index_t slab(int layout, index_t rows, index_t columns, index_t ld) {
   constexpr index_t parts = sizeof(T) / sizeof(real_of<T>);
-  return ld * (layout == column_major ? columns : rows) * parts;
+  return ld * (layout == compact::column_major ? columns : rows) * parts;
 }
 
 // Pack or unpack.
@@ -87,8 +82,8 @@ T value_of(const T* scalar) {
 
 template <class T, class Scalar>
 void gemm_compact(NUQ_ARGS_gemm_compact(Scalar, real_of<T>, index_t)) {
-  const index_t a_step = transa == no_transpose ? slab<T>(layout, m, k, lda) : slab<T>(layout, k, m, lda);
-  const index_t b_step = transb == no_transpose ? slab<T>(layout, k, n, ldb) : slab<T>(layout, n, k, ldb);
+  const index_t a_step = transa == compact::no_transpose ? slab<T>(layout, m, k, lda) : slab<T>(layout, k, m, lda);
+  const index_t b_step = transb == compact::no_transpose ? slab<T>(layout, k, n, ldb) : slab<T>(layout, n, k, ldb);
   const index_t c_step = slab<T>(layout, m, n, ldc);
   share_full_packs<real_of<T>>(format, count, a_step + b_step + 2 * c_step, [&](index_t first, index_t matrices) {
     xgemm_compact(layout, transa, transb, m, n, k, value_of(alpha), a + first * a_step, lda, b + first * b_step, ldb,
@@ -98,7 +93,7 @@ void gemm_compact(NUQ_ARGS_gemm_compact(Scalar, real_of<T>, index_t)) {
 
 template <class T, class Scalar>
 void trsm_compact(NUQ_ARGS_trsm_compact(Scalar, real_of<T>, index_t)) {
-  const index_t order = side == left ? m : n;
+  const index_t order = side == compact::left ? m : n;
   const index_t a_step = slab<T>(layout, order, order, lda), b_step = slab<T>(layout, m, n, ldb);
   share_full_packs<real_of<T>>(format, count, a_step + 2 * b_step, [&](index_t first, index_t matrices) {
     xtrsm_compact(layout, side, uplo, transa, diag, m, n, value_of(alpha), a + first * a_step, lda, b + first * b_step, ldb,
@@ -111,8 +106,8 @@ void trsm_compact(NUQ_ARGS_trsm_compact(Scalar, real_of<T>, index_t)) {
 
 extern "C" NUQ_VISIBLE int nuq_blas_get_format_compact() {
   const int cpu_class = nuq_serv_cpu_detect();
-  if (cpu_class < nuq::processor::avx || cpu_class > nuq::processor::newest) return nuq::vectors_of_16_bytes;
-  return cpu_class < nuq::processor::many_core ? nuq::vectors_of_32_bytes : nuq::vectors_of_64_bytes;
+  if (cpu_class < nuq::processor::avx || cpu_class > nuq::processor::newest) return nuq::compact::vectors_of_16_bytes;
+  return cpu_class < nuq::processor::many_core ? nuq::compact::vectors_of_32_bytes : nuq::compact::vectors_of_64_bytes;
 }
 
 NUQ_EXPORT_SDCZ(, gepack_compact, gepack_compact)

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "blas/integers.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 
@@ -10,8 +11,6 @@
 // group after group. Each is divided into units, as many as suit the plan: the problem itself, its rows, its right-hand sides
 // or the pieces it is cut into. A thread takes stretches of the units' common numbering, whichever problems they belong to.
 namespace nuq::batch {
-
-constexpr index_t quotient_up(index_t total, index_t divisor) { return (total + divisor - 1) / divisor; }
 
 // The units of all problems. A batch has `count` groups; batch[g] holds what the problems of a group have in common, their
 // number `problems` among it, and units(batch[g]) is the number of units in each.

@@ -5,6 +5,7 @@
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/thread_count.hpp"
 #include "blas/gemm/vector_shapes.hpp"
+#include "blas/round_up.hpp"
 #include "threading/processor.hpp"
 
 namespace nuq {
@@ -33,8 +34,8 @@ bool use_smalln_kernels(const gemm_call<T>& g, int cpu_class) {
   const index_t most_columns = !aligned ? 0 : cpu_class == processor::avx512 ? 15 : sizeof(T) == 4 ? 7 : 0;
   if (*g.n > most_columns && *g.n != 2 && *g.n != 3) return false;
   const int threads = std::max(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), 1);
-  const index_t rows = (*g.m + threads - 1) / threads;
-  gemm_in_stripes(g, threads, static_cast<int>((*g.m + rows - 1) / rows));
+  const index_t rows = quotient_up(*g.m, threads);
+  gemm_in_stripes(g, threads, static_cast<int>(quotient_up(*g.m, rows)));
   return true;
 }
 

@@ -44,7 +44,7 @@ template <class T>
 void nuq_blas_jit_gemm_t<T>::accumulate(block_t& block, long long k, strategy_t& strategy, state_t& state, bool dry_run) {
   // Each pass of the loop has to begin with the same accumulators and the same buffer of A.
   const long long period = strategy.preload_a || strategy.preload_b ? k : block.group * block.buffers;
-  long long unroll = nuq::jit::round_up(strategy.k_block, std::lcm(period, block.copies));
+  long long unroll = nuq::round_up(strategy.k_block, std::lcm(period, block.copies));
   if (unroll == 0 || unroll > k) unroll = k;
 
   if (strategy.lookahead_a) {

@@ -12,12 +12,12 @@ void nuq_blas_jit_gemm_t<T>::k_loop_dot(long long m, long long n, long long k, s
   block.alpha = alpha_;
   block.columns = n;
   for (long long i = 0; i < m; ++i) block.pieces.push_back(vl);
-  adjust_C_copies(m, m, n, k, strategy.mask_m_tail ? (k + vl - 1) / vl : k / vl, strategy, state);
+  adjust_C_copies(m, m, n, k, strategy.mask_m_tail ? nuq::quotient_up(k, vl) : k / vl, strategy, state);
   block.copies = strategy.C_copies;
   take_registers(block.accumulators, block.copies * block.set_size(), state);
 
   // A pass of the loop uses every set of accumulators equally often, and needs no mask.
-  long long unroll = nuq::jit::round_up(strategy.k_block, vl * block.copies);
+  long long unroll = nuq::round_up(strategy.k_block, vl * block.copies);
   if (unroll == 0 || unroll > k) unroll = k;
   const long long passes = k / unroll >= 2 ? k / unroll : 0;
   preload_C_elements(block, strategy, state, dry_run);

@@ -85,7 +85,7 @@ void nuq_blas_jit_gemm_t<T>::shift_rows(long long rows, state_t& state) {
 template <class T>
 void nuq_blas_jit_gemm_t<T>::m_loop(long long level, long long m, long long n, long long k, strategy_t& strategy,
                                     state_t& state, bool dry_run) {
-  const long long vl = strategy.vl, vectors = (m + vl - 1) / vl;
+  const long long vl = strategy.vl, vectors = nuq::quotient_up(m, vl);
   if (strategy.dot_form || !strategy.mask_m_tail || m % vl == 0 || vectors < 2) {
     return m_loop_inner(level, m, n, k, strategy, state, dry_run);
   }

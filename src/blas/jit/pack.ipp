@@ -24,7 +24,7 @@ void nuq_blas_jit_gemm_t<T>::preload_or_copy_A(long long m, long long k, strateg
     strategy.vl = std::min(strategy.vl, strategy.c_shuffle);
     strategy.vbytes = strategy.vl * static_cast<long long>(sizeof(T));
   }
-  const long long ld = nuq::jit::round_up(m, strategy.vl), bytes = ld * k * static_cast<long long>(sizeof(T));
+  const long long ld = nuq::round_up(m, strategy.vl), bytes = ld * k * static_cast<long long>(sizeof(T));
   if (dry_run)
     state.work_bytes = static_cast<int>(std::min(std::max<long long>(state.work_bytes, bytes), 0x7fffffffLL));
   else if (bytes > state.work_bytes)

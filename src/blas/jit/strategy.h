@@ -6,6 +6,7 @@
 #include <complex>
 #include <cstdint>
 
+#include "blas/round_up.hpp"
 #include "blas/scalar.hpp"
 
 template <class T>
@@ -79,7 +80,6 @@ constexpr long long next_pow2(long long x) {
 constexpr long long prev_pow2(long long x) {
   return x < 2 ? x : static_cast<long long>(std::bit_floor(static_cast<std::uint64_t>(x)));
 }
-constexpr long long round_up(long long x, long long step) { return (x + step - 1) / step * step; }
 // 0 and powers of two are covered by whole, if shorter, vectors.
 constexpr bool needs_mask(long long remainder) { return (remainder & (remainder - 1)) != 0; }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
@@ -22,7 +23,7 @@ int level1_threads(index_t n, bool splittable, index_t bytes = vector_bytes) {
   constexpr index_t size = sizeof(T);
   if (n < bytes / size || !splittable) return 1;
   const index_t share = bytes / size / 2;
-  const index_t threads = std::min<index_t>((n + share - 1) / share, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
+  const index_t threads = std::min<index_t>(quotient_up(n, share), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
   const index_t vectors = bytes == vector_bytes ? 2 : 1;
   return paying_threads(static_cast<int>(threads), 0, static_cast<double>(vectors * n * size));
 }

@@ -3,6 +3,7 @@
 #include "blas/level2/gate.hpp"
 #include "blas/level2/letters.hpp"
 #include "blas/level2/partial_sums.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/processor.hpp"
 #include "threading/team.hpp"
@@ -45,7 +46,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
   if (*beta != unit) xsymv(uplo, n, &zero, a, lda, x, incx, beta, y, incy);
   if (factor == zero) return;
 
-  const index_t row = (*n + line - 1) / line * line;
+  const index_t row = round_up(*n, line);
   const bool copies_x = *incx != 1;
   const work_array<T> work = make_work<T>((blocks + copies_x) * row);
   if (!work) return xsymv(uplo, n, &factor, a, lda, x, incx, &unit, y, incy);

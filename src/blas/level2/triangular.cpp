@@ -2,6 +2,7 @@
 #include "blas/kernels.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/level2/letters.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -18,7 +19,7 @@ void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* 
   uplo = known_uplo(uplo), trans = known_trans(trans), diag = known_diag(diag);
   const auto whole = [&] { xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
   constexpr index_t line = 64 / sizeof(T);
-  const index_t row = (*n + line - 1) / line * line, one = 1;
+  const index_t row = round_up(*n, line), one = 1;
   const work_array<T> work = threads > 1 ? make_work<T>(2 * row) : nullptr;
   if (!work) return whole();
   T *copy = work.get(), *result = copy + row;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/round_up.hpp"
 #include "blas/scalar.hpp"
 #include "threading/processor.hpp"
 
@@ -67,7 +68,7 @@ constexpr legacy_tri_plan plan_balanced_columns(const legacy_tri_shape& s, int c
 
 template <class T>
 constexpr legacy_tri_plan plan_balanced_rows(const legacy_tri_shape& s, int threads) {
-  const index_t share = (s.lines + threads - 1) / threads;
+  const index_t share = quotient_up(s.lines, threads);
   if (is_tiny(s)) return {};
   if constexpr (is_complex<T>) {
     constexpr index_t least = type_letter<T> == 'c' ? 8 : 4;

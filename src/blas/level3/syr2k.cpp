@@ -1,5 +1,6 @@
 #include "blas/exports.hpp"
 #include "blas/level3/rankk_front.hpp"
+#include "blas/round_up.hpp"
 #include "threading/processor.hpp"
 
 namespace nuq {
@@ -10,7 +11,7 @@ bool update_from_square(const triangle_update<T, op_syr2k>& u) {
   if (u.n < 1 || u.n > 128 || u.k < 16 * u.n || u.nothing_to_add()) return false;
   if (const int cpu_class = nuq_serv_cpu_detect(); cpu_class != processor::avx2 && cpu_class != processor::many_core)
     return false;
-  const index_t ldw = (u.n + 63) / 64 * 64 + 32;  // columns don't fall on the same cache sets
+  const index_t ldw = round_up(u.n, 64) + 32;  // columns don't fall on the same cache sets
   const work_array<T> work = make_work<T>(u.n * ldw, 1024);
   if (!work) return false;
 

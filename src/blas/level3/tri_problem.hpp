@@ -6,6 +6,7 @@
 #include "blas/gemm/operands.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level3/frame.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 
 namespace nuq {
@@ -81,7 +82,7 @@ struct triangular_problem {
   // to the other.
   template <class Gemm, class RunHalf>
   void run_in_halves(index_t granule, const Gemm& gemm, const RunHalf& run_half) const {
-    const index_t middle = (order() / 2 + granule - 1) / granule * granule;
+    const index_t middle = round_up(order() / 2, granule);
     range first{0, middle}, second{middle, order() - middle};
     if (!runs_forward()) std::swap(first, second);
     run_half(diagonal_block(first));

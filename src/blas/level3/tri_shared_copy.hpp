@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/copy_a.hpp"
+#include "blas/round_up.hpp"
 
 // A triangular product by threads that have a part of B each, columns or with A on the right rows. The triangle is packed block
 // by block, once for all of them.
@@ -22,7 +23,7 @@ class shared_triangle {
   void allocate_triangle(const thread_subset& team, buffer_info* buffer) const {
     initialize(buffer);
     index_t& lines = left_ ? buffer->mb : buffer->nb;
-    lines = 2 * rounded_up_to(std::min(std::min(team.size, most_panels_shared) * lines, a_.rows), granule());
+    lines = 2 * round_up(std::min(std::min(team.size, most_panels_shared) * lines, a_.rows), granule());
     buffer->kind = left_ ? buffer_panel_a : buffer_panel_b;
     buffer->allocate(buffer);
   }
@@ -65,7 +66,7 @@ class shared_triangle {
   void initialize(buffer_info* buffer) const {
     const blas_matrix &first = left_ ? a_ : b_, &second = left_ ? b_ : a_;
     engine_stubs<T>::initialize_buffers(&first, &second, &ki_.map, buffer);
-    buffer->kb = rounded_up_to(buffer->kb, granule());
+    buffer->kb = round_up(buffer->kb, granule());
   }
 
   blas_matrix block(const blas_matrix& x, range lines, range across) const {

@@ -3,6 +3,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels/stubs.hpp"
 #include "blas/lowp/rounding.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "blas/threads.hpp"
 #include "threading/barrier.hpp"
@@ -29,7 +30,7 @@ struct cut {
   // As many of the parts as rounding to whole granules leaves.
   cut without_empty() const {
     const index_t length = split::rounded_up(total, parts, 0, granule).length;
-    return {total, length > 0 ? (total + length - 1) / length : 1, granule};
+    return {total, length > 0 ? quotient_up(total, length) : 1, granule};
   }
   range part(index_t i) const { return split::rounded_up(total, parts, i, granule); }
 };
@@ -116,7 +117,7 @@ struct bfloat16_product {
 void gemv_bfloat16(const bfloat16_product& product) {
   const bool as_stored = same_letter(product.trans, 'N');
   const index_t length = as_stored ? *product.m : *product.n, terms = as_stored ? *product.n : *product.m;
-  const index_t threads = std::min(worthwhile_threads(length, terms), (length + 31) / 32);
+  const index_t threads = std::min(worthwhile_threads(length, terms), quotient_up(length, 32));
   if (threads <= 1 || *product.incy == 0) return product.whole();
   // Parts of sums take memory as long as y for each thread: that doesn't pay for a tall A.
   constexpr index_t line = 16;
@@ -189,7 +190,7 @@ struct grid_of_parts {
 grid_of_parts choose_parts(index_t m, index_t n, index_t lda, index_t threads, int cpu_class) {
   constexpr index_t few_terms = 3072;    // at least, in every part of a sum
   constexpr index_t most_terms = 16384;  // that 32 bits surely hold, with the largest offsets
-  const bool crowded = n % 64 != 0 && lda < (n + 63) / 64 * 64;
+  const bool crowded = n % 64 != 0 && lda < round_up(n, 64);
   const cut elements = cut{m, std::clamp<index_t>(m / 64, 1, threads),
                            crowded                          ? 64
                            : cpu_class == processor::avx512 ? 16

@@ -3,6 +3,7 @@
 #include "blas/lowp/gemm.hpp"
 #include "blas/lowp/rounding.hpp"
 #include "blas/lowp/vector_shapes.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "blas/threads.hpp"
 #include "threading/team.hpp"
@@ -54,7 +55,7 @@ struct image {
   index_t ld;
   work_array<double> elements;
 
-  image(index_t rows, index_t columns) : ld((rows + 63) / 64 * 64 + 8), elements(make_work<double>(ld * columns, 4096)) {}
+  image(index_t rows, index_t columns) : ld(round_up(rows, 64) + 8), elements(make_work<double>(ld * columns, 4096)) {}
   double* at(index_t row, index_t column) const { return elements.get() + row + column * ld; }
 };
 

@@ -3,6 +3,7 @@
 #include "blas/gemm/engine/options.hpp"
 #include "blas/lowp/call.hpp"
 #include "blas/packed/grid.hpp"
+#include "blas/round_up.hpp"
 
 // An operand that its caller packed for many products. The buffer is the caller's and may hold either of two formats: panels
 // for the kernels, or a plain matrix in which alpha * op(X) lies untransposed.
@@ -29,7 +30,7 @@ inline header* header_of(const void* buffer) { return reinterpret_cast<header*>(
 template <class E>
 constexpr index_t padded(index_t length) {
   constexpr index_t size = sizeof(E);
-  return rounded_up(length, 2048 / size) + 512 / size;
+  return round_up(length, 2048 / size) + 512 / size;
 }
 
 // The arguments of a call that packs an operand.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/engine/options.hpp"
+#include "blas/round_up.hpp"
 #include "threading/processor.hpp"
 
 // How threads share an operand that is packed, and later the product that it belongs to.
@@ -12,8 +13,6 @@ namespace nuq::packed {
 // operands would no longer be those of earlier versions.
 inline constexpr index_t primes[] = {2, 3, 5, 7, 11, 13, 17, 19, 23, 27};
 
-constexpr index_t quotient_up(index_t a, index_t b) { return (a + b - 1) / b; }
-constexpr index_t rounded_up(index_t a, index_t granule) { return quotient_up(a, granule) * granule; }
 constexpr index_t at_least_one(index_t count) { return std::max<index_t>(count, 1); }
 
 // One side of a matrix that is cut into parts.
@@ -110,7 +109,7 @@ struct side_in_blocks {
 
   side_in_blocks(index_t length, index_t wanted, index_t largest, index_t granule) {
     const index_t part = quotient_up(length, wanted), blocks = quotient_up(part, largest);
-    block = rounded_up(quotient_up(part, blocks), granule);
+    block = round_up(quotient_up(part, blocks), granule);
     task = blocks * block;
     parts = std::min(wanted, quotient_up(length, task));
   }

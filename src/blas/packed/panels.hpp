@@ -3,6 +3,7 @@
 #include "blas/gemm/engine/pack.hpp"
 #include "blas/lowp/operands.hpp"
 #include "blas/packed/format.hpp"
+#include "blas/round_up.hpp"
 #include "platform/core/services.h"
 
 // Operands as panels for the kernels.
@@ -50,7 +51,7 @@ struct stored_panels {
     head = reinterpret_cast<header*>(kernels.buffer.packed_header);
     view = is_a ? kernels.buffer.packed_a : kernels.buffer.packed_b;
     together = is_a ? map.m_unroll : map.n_unroll;
-    width = rounded_up(length, together);
+    width = round_up(length, together);
     k_unroll = map.k_unroll;
   }
   // An ordinary matrix that lies in memory like one panel.
@@ -66,7 +67,7 @@ struct stored_panels {
     blas_matrix part = view;
     part.rows = rows.length;
     part.cols = columns.length;
-    part.ld = ld ? ld : rounded_up(std::min(block, k - start), k_unroll);
+    part.ld = ld ? ld : round_up(std::min(block, k - start), k_unroll);
     const index_t first = columns.start * part.ld + (rows.start - start) * together;
     part.base = view.at(0, start / block * width) + first * view.element_size;
     return part;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/packed/panels.hpp"
+#include "blas/round_up.hpp"
 #include "threading/work_array.hpp"
 
 // The product of a tile of C, by one thread.
@@ -21,7 +22,7 @@ class panel_source {
         depth_(depth),
         view_(is_a ? kernels.buffer.packed_a : kernels.buffer.packed_b) {
     const index_t together = is_a ? kernels.info.map.m_unroll : kernels.info.map.n_unroll;
-    width_ = std::min(width, rounded_up(length, together));
+    width_ = std::min(width, round_up(length, together));
     const auto bytes = [&] { return depth_ * width_ * view_.element_size; };
     if (bytes() > most_on_stack) memory_ = make_work<char>(bytes(), 4096);
     if (bytes() > most_on_stack && !memory_) {

@@ -1,5 +1,6 @@
 #include <nuq/service.h>
 
+#include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
@@ -19,7 +20,7 @@ struct sweep_reflectors {
   const T *a, *tau;
   index_t along, across;  // from a vector's element to the next one, and from sweep to sweep
 
-  index_t levels() const { return step > 1 && extent > first_length ? 1 + (extent - first_length + step - 1) / step : 1; }
+  index_t levels() const { return step > 1 && extent > first_length ? 1 + quotient_up(extent - first_length, step) : 1; }
 
   // A level's rows. Reflectors of a single element do nothing.
   range rows_of(index_t level) const {

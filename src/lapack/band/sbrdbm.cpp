@@ -1,3 +1,4 @@
+#include "blas/round_up.hpp"
 #include "lapack/band/bulges.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/routine.hpp"
@@ -19,7 +20,7 @@ class reflector_batch {
   reflector_batch(index_t n, index_t kd, int threads)
       : n_(n),
         kd_(kd),
-        groups_((shortest + kd - 1) / kd),
+        groups_(quotient_up(shortest, kd)),
         positions_((n - 2) / kd + 1),
         storage_(make_work<T>(groups_ * positions_ * block_length())),
         scratch_(make_work<T>(threads * scratch_length())) {}

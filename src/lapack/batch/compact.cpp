@@ -3,6 +3,8 @@
 #include <limits>
 #include <mutex>
 
+#include "blas/batch/compact_format.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
@@ -14,14 +16,7 @@
 namespace nuq {
 namespace {
 
-constexpr int column_major = 102, vectors_of_16_bytes = 181, vectors_of_64_bytes = 183;
-
-// 0 for a format that the kernel will refuse.
-template <class T>
-index_t pack_width(int format) {
-  if (format < vectors_of_16_bytes || format > vectors_of_64_bytes) return 0;
-  return (16 << (format - vectors_of_16_bytes)) / sizeof(real_of<T>);
-}
+using compact::column_major, compact::pack_width;
 
 template <class T>
 constexpr index_t reals = is_complex<T> ? 2 : 1;
@@ -34,7 +29,7 @@ struct batch {
 
   // How many threads have packs of their own.
   int threads() const {
-    const index_t width = pack_width<T>(format), packs = width == 0 ? 1 : (count + width - 1) / width;
+    const index_t packs = compact::is_format(format) ? quotient_up(count, pack_width<T>(format)) : 1;
     const double elements = static_cast<double>(count) * static_cast<double>(step) / reals<T>;
     const int paying =
         paying_threads(nuq_serv_get_max_threads(), elements * static_cast<double>(order), 2 * elements * sizeof(T));
@@ -48,7 +43,7 @@ struct batch {
   // call(first, count, rank, info) for a run of packs. The caller's info tells of the first matrix that failed.
   template <class Call>
   void share(int threads, index_t* info, const Call& call) const {
-    const index_t width = pack_width<T>(format), packs = (count + width - 1) / width;
+    const index_t width = pack_width<T>(format), packs = quotient_up(count, width);
     index_t earliest = std::numeric_limits<index_t>::max(), found = 0;
     std::mutex reporting;
     run_region(threads, [&](int rank, int size) {

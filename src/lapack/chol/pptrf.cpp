@@ -1,5 +1,6 @@
 #include <nuq/service.h>
 
+#include "blas/round_up.hpp"
 #include "lapack/chol/in_place.hpp"
 #include "lapack/chol/steps.hpp"
 #include "lapack/common/exports.hpp"
@@ -34,7 +35,7 @@ class packed_factorization {
       const cholesky::block<T> columns = unpack(rows, rows.end(), work_), diagonal = from_row(columns, start);
       const index_t info = factor(rows, columns, diagonal);
       if (info != 0) return info;
-      const index_t later = n_ - rows.end(), blocks = (later + width_ - 1) / width_;
+      const index_t later = n_ - rows.end(), blocks = quotient_up(later, width_);
       run_region(static_cast<int>(std::min<index_t>(paying(threads, rows), blocks)), [&](int rank, int size) {
         for (index_t block = rank; block < blocks; block += size) {
           finish(rows, columns, clipped(rows.end() + block * width_, width_, n_), work_ + (rank + 1) * n_ * width_);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
@@ -119,7 +120,7 @@ void on_pieces(index_t lines, index_t width, int rank, int size, const Step& ste
 template <class T>
 bool turn_by_products(int threads, const rotation_call<T>& call, index_t sequences, const T* cs, index_t ldcs) {
   const bool forward = *call.direct == 'F';
-  const index_t groups = (sequences + sequences_together - 1) / sequences_together, most = (sequences + groups - 1) / groups;
+  const index_t groups = quotient_up(sequences, sequences_together), most = quotient_up(sequences, groups);
   const work_array<T> products = make_work<T>(4 * most * (call.length + most));
   const work_array<T> copies = make_work<T>(threads * 2 * most * product_width);
   if (!products || !copies) return false;

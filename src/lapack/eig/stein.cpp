@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
@@ -157,7 +158,7 @@ bool solve_on_threads(int threads, const tridiagonal_blocks<T>& matrix, index_t 
   const work_array<T> vectors = make_work<T>(threads * 5 * n);
   const work_array<index_t> pivots = make_work<index_t>(threads * n);
   if (!starts || !vectors || !pivots) return false;
-  const index_t share = (matrix.m + threads - 1) / threads;
+  const index_t share = quotient_up(matrix.m, threads);
   index_t groups = 0;
   for (starts[0] = 0; starts[groups] < matrix.m; ++groups) {
     starts[groups + 1] = matrix.group_from(starts[groups], share).end();

@@ -1,5 +1,6 @@
 #include <nuq/service.h>
 
+#include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/routine.hpp"
 #include "lapack/drivers.hpp"
@@ -32,7 +33,7 @@ class reduced_pair {
       }
     });
     nuq_barrier_wait(&meeting, rank, size);
-    const index_t blocks = (end_ + width_ - 1) / width_;
+    const index_t blocks = quotient_up(end_, width_);
     const auto turn = [&](rotated_matrix<T> matrix, range rows, index_t given_by) {
       for_each_rotation(first, given_by, [&](index_t i) { matrix.turn_columns(right, i, rows.start, rows.end()); });
     };

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/common/routine.hpp"
@@ -297,7 +298,7 @@ class qz_iteration {
       }
     });
   }
-  index_t blocks_of(index_t lines) const { return (lines + width_ - 1) / width_; }
+  index_t blocks_of(index_t lines) const { return quotient_up(lines, width_); }
 
   static constexpr index_t one_ = 1;
   const bool makes_schur_form_;

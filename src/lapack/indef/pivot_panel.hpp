@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "blas/drivers.hpp"
+#include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/common/region.hpp"
@@ -39,7 +40,7 @@ class pivot_panel {
   }
 
   void update_rest(index_t done) const {
-    const index_t rest = n_ - done, blocks = (rest + width_ - 1) / width_;
+    const index_t rest = n_ - done, blocks = quotient_up(rest, width_);
     const double elements = static_cast<double>(rest) * static_cast<double>(rest) / 2;
     const int threads = paying_threads(nuq_serv_get_max_threads(), 2 * elements * done, 2 * elements * sizeof(T));
     std::atomic<index_t> next{0};  // the tallest first

@@ -1,5 +1,6 @@
 #include <atomic>
 
+#include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/common/workspace.hpp"
@@ -39,7 +40,7 @@ class application {
     }
     nuq_barrier_wait(&all_joined_, rank, size);
 
-    const index_t width = std::min(widest_piece, (total_ + size - 1) / size);
+    const index_t width = std::min(widest_piece, quotient_up(total_, size));
     T* const own_work = piece_work_ + rank * widest_piece * blocks_.nb;
     for (index_t piece; (piece = taken_.fetch_add(1, std::memory_order_relaxed)) * width < total_;) {
       for (index_t step = 0; step < count; ++step) apply(block_at(step), clipped(piece * width, width, total_), own_work);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/routine.hpp"
 #include "platform/core/lapack/routines.hpp"
@@ -77,7 +78,7 @@ struct reflector_blocks {
     range places;          // that they change
     T* t;
   };
-  index_t count() const { return (k + nb - 1) / nb; }
+  index_t count() const { return quotient_up(k, nb); }
   block operator[](index_t number) const {
     const index_t first = number * nb, size = std::min(nb, k - first);
     const range places = Form::is_forward ? range{first, length - first} : range{0, length - k + first + size};

@@ -1,3 +1,4 @@
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
@@ -39,7 +40,7 @@ struct row_tree {
   }
   index_t panels(index_t i) const {
     const index_t length = block(i).length, behind_first = length - std::min(panel_height, length);
-    return 1 + (behind_first + rows_a_step() - 1) / rows_a_step();
+    return 1 + quotient_up(behind_first, rows_a_step());
   }
 };
 

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/solve/right_sides.hpp"
@@ -63,7 +64,7 @@ void each_part(const rectangle<T>& r, const Move& move) {
   using element = std::remove_const_t<T>;
   const double bytes = 2.0 * sizeof(T) * static_cast<double>(r.rows) * static_cast<double>(r.columns);
   const index_t height = r.is_transposed() ? tile_order : std::max<index_t>(r.rows, 1);
-  const index_t down = (r.rows + height - 1) / height, across = (r.columns + tile_order - 1) / tile_order;
+  const index_t down = quotient_up(r.rows, height), across = quotient_up(r.columns, tile_order);
   run_parts(paying_threads(nuq_serv_get_max_threads(), 0, bytes), down * across, [&](index_t part) {
     std::array<element, tile_order * tile_order> tile;
     move(clipped(part % down * height, height, r.rows), clipped(part / down * tile_order, tile_order, r.columns), tile.data());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/dot.hpp"
 #include "lapack/common/region.hpp"
@@ -59,7 +60,7 @@ class column_team {
  public:
   // Every member also gets `extra` elements for itself, which the others can read.
   column_team(const triangle<T>& t, int threads, index_t extra)
-      : matrix_(t), stride_((t.n + extra + 1 + line - 1) / line * line), sums_(make_work<T>(stride_ * threads)) {}
+      : matrix_(t), stride_(round_up(t.n + extra + 1, line)), sums_(make_work<T>(stride_ * threads)) {}
   explicit operator bool() const { return sums_ != nullptr; }
 
   void meet(int rank, int size) { nuq_barrier_wait(&meeting_, rank, size); }

@@ -1,3 +1,4 @@
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/routine.hpp"
@@ -17,7 +18,7 @@ constexpr index_t columns_at_once = 32;
 // copy(first, columns) on threads, with both counted as LAPACK does.
 template <class Copy>
 void copy_columns(int threads, index_t n, const Copy& copy) {
-  run_parts(threads, (n + columns_at_once - 1) / columns_at_once, [&](index_t part) {
+  run_parts(threads, quotient_up(n, columns_at_once), [&](index_t part) {
     const range columns = clipped(part * columns_at_once, columns_at_once, n);
     copy(columns.start + 1, columns.length);
   });

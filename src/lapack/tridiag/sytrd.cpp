@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/routine.hpp"
 #include "lapack/common/workspace.hpp"
@@ -25,7 +26,7 @@ panels cut(const routine<T>& self, const char* uplo, index_t n, index_t nb, int 
     nb = std::max<index_t>(1, lwork / n);
     if (nb < self.tuning(query::smallest_block, uplo, n)) return {nb, n};
   }
-  return {nb, n - (n - least_rest + nb - 1) / nb * nb};
+  return {nb, n - round_up(n - least_rest, nb)};
 }
 
 // A := A - V W^H - W V^H for the part of this order that the panel leaves.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/round_up.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/drivers/alternate_rows.hpp"
 #include "sparse_blas/drivers/frame.hpp"
@@ -22,7 +23,7 @@ void over_columns(const form& f, writes rows, index_t threads, index_t m, index_
   const bool by_rows = f.layout == 'c';
   const index_t granule = by_rows ? line : 1;
   const auto columns_of = [&](int parts, int part) { return split::proportional_granules(n, parts, part, granule); };
-  threads = std::min(threads, (n + granule - 1) / granule);
+  threads = std::min(threads, quotient_up(n, granule));
   const bool whole_lines = reinterpret_cast<std::uintptr_t>(c) % 64 == 0 && *ldc % line == 0;
   if (!by_rows || (whole_lines && rows == writes::once)) {
     run_team(static_cast<int>(threads), [&](int rank, int size) { call(columns_of(size, rank), 0, c, ldc); });

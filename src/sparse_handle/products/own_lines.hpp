@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 
+#include "blas/round_up.hpp"
 #include "sparse_blas/split.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
@@ -38,7 +39,7 @@ template <class I>
 index_t entries_about(const I* starts, const I* ends, index_t lines) {
   if (lines < 1) return 0;
   if (split::one_pointer(starts, ends)) return index_t{starts[lines]} - starts[0];
-  const index_t step = (lines + 63) / 64;
+  const index_t step = quotient_up(lines, 64);
   index_t sum = 0, count = 0;
   for (index_t line = 0; line < lines; line += step, ++count) sum += ends[line] - starts[line];
   return sum * lines / count;
@@ -100,7 +101,7 @@ template <class I, class Run>
 void for_own_lines_by_columns(const line_parts<I>& parts, index_t columns, const Run& run) {
   constexpr index_t a_pass = 4, most_groups = 1024;
   const index_t width = a_pass * (columns / (a_pass * most_groups) + 1);
-  const int groups = static_cast<int>((columns + width - 1) / width);
+  const int groups = static_cast<int>(quotient_up(columns, width));
   take_parts(parts.threads, groups * parts.count, [&](int part) {
     const index_t column = part / parts.count * width;
     run(parts[part % parts.count], range{column, std::min(width, columns - column)});

@@ -41,7 +41,7 @@ struct prepared_step {
       const sweep_block<T, I> block(a, number);
       block.multiply_upper(x, above);
       if (alpha != T{1})
-        for (index_t i = block.rows().start; i < block.rows().end(); ++i) above[i] = plain_product(alpha, above[i]);
+        for (index_t i = block.rows().start; i < block.rows().end(); ++i) above[i] = times(alpha, above[i]);
     }
   }
   void forward(index_t number) const {

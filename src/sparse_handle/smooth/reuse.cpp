@@ -22,7 +22,7 @@ class known_product {
     return sum_of_parts<T>(threads_, parts, [&](int part) {
       const range rows = multiply(part);
       T sum{};
-      for (index_t i = rows.start; i < rows.end(); ++i) sum += plain_product(conjugate(x_[i]), y_[i]);
+      for (index_t i = rows.start; i < rows.end(); ++i) sum += times(conjugate(x_[i]), y_[i]);
       return sum;
     });
   }
@@ -42,7 +42,7 @@ class known_product {
       const bool alone = of_.type == NUQ_SPARSE_TRIANGULAR;
       block.multiply_upper(x_, y_);
       for (index_t i = block.rows().start; i < block.rows().end(); ++i)
-        y_[i] = alone ? plain_product(a_.diagonal[i], x_[i]) - y_[i] : -y_[i];
+        y_[i] = alone ? times(a_.diagonal[i], x_[i]) - y_[i] : -y_[i];
       if (alone) return;
     }
     block.add_lower_product(x_, y_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/times.hpp"
 #include "sparse_handle/solve/diagonal_block.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
@@ -57,7 +58,7 @@ class block_system {
       T sums[some] = {};
       for (index_t j = 0; j < order(); ++j) {
         const T factor = conjugate_if(conjugated, block[i * step_down_ + j * step_right_]);
-        for (int k = 0; k < some; ++k) sums[k] += plain_product(factor, from[j * width + k]);
+        for (int k = 0; k < some; ++k) sums[k] += times(factor, from[j * width + k]);
       }
       for (int k = 0; k < some; ++k) to[i * width + k] -= sums[k];
     }

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "sparse_handle/solve/plain_product.hpp"
+#include "blas/times.hpp"
 
 namespace nuq {
 
@@ -57,8 +57,8 @@ class diagonal_block {
       regular &= (*this)(k, k) != T{};
       const T reciprocal = (*this)(k, k) = T{1} / (*this)(k, k);
       for (index_t i = k + 1; i < order(); ++i) {
-        const T factor = (*this)(i, k) = plain_product((*this)(i, k), reciprocal);
-        for (index_t j = k + 1; j < order(); ++j) (*this)(i, j) -= plain_product(factor, (*this)(k, j));
+        const T factor = (*this)(i, k) = times((*this)(i, k), reciprocal);
+        for (index_t j = k + 1; j < order(); ++j) (*this)(i, j) -= times(factor, (*this)(k, j));
       }
     }
     return regular;
@@ -81,12 +81,12 @@ class diagonal_block {
       const index_t i = upper ? order() - 1 - k : k;
       T rest = x[i * step];
       for (index_t j = upper ? i + 1 : 0; j < (upper ? order() : i); ++j)
-        rest -= plain_product(transposed ? (*this)(j, i) : (*this)(i, j), x[j * step]);
-      x[i * step] = unit ? rest : plain_product(rest, (*this)(i, i));
+        rest -= times(transposed ? (*this)(j, i) : (*this)(i, j), x[j * step]);
+      x[i * step] = unit ? rest : times(rest, (*this)(i, i));
     }
   }
   void scale(T* x, index_t step) const {
-    for (index_t i = 0; i < order(); ++i) x[i * step] = plain_product(x[i * step], (*this)(i, i));
+    for (index_t i = 0; i < order(); ++i) x[i * step] = times(x[i * step], (*this)(i, i));
   }
 
  private:

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "blas/times.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/levels.hpp"
-#include "sparse_handle/solve/plain_product.hpp"
 #include "sparse_handle/storage/sort_line.hpp"
 
 // Triangles without order among their rows, renumbered by levels: what one thread solves lies together in memory, and so does
@@ -22,9 +22,9 @@ struct level_rows {
   void solve(range some, T* unknowns, bool unit) const {
     for (index_t row = some.start; row < some.end(); ++row) {
       T sum{};
-      for (index_t p = starts[row]; p < starts[row + 1]; ++p) sum += plain_product(values[p], unknowns[columns[p]]);
+      for (index_t p = starts[row]; p < starts[row + 1]; ++p) sum += times(values[p], unknowns[columns[p]]);
       const T rest = unknowns[row] - sum;
-      unknowns[row] = unit ? rest : plain_product(rest, reciprocal[row]);
+      unknowns[row] = unit ? rest : times(rest, reciprocal[row]);
     }
   }
 };
@@ -89,7 +89,7 @@ bool solve_by_level_rows(const level_rows<T, I>& a, bool unit, T alpha, const T*
   nuq_barrier barrier;
   run_team(paying_for<T, I>(nuq_serv_get_max_threads(), a.starts[a.rows()]), [&](int rank, int size) {
     walk.run(rank, size, [&](range some) {
-      for (index_t k = some.start; k < some.end(); ++k) unknowns[k] = plain_product(alpha, x[order[k]]);
+      for (index_t k = some.start; k < some.end(); ++k) unknowns[k] = times(alpha, x[order[k]]);
       a.solve(some, unknowns.get(), unit);
     });
     // Written as they are found, neighbours in y would take its cache lines from each other.

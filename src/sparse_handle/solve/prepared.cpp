@@ -34,7 +34,7 @@ struct triangle_sweep {
       const T* b = x + rows.start;
       T scaled[block_limits{}.longest];
       if (alpha != T{1}) {
-        for (index_t i = 0; i < rows.length; ++i) scaled[i] = plain_product(alpha, b[i]);
+        for (index_t i = 0; i < rows.length; ++i) scaled[i] = times(alpha, b[i]);
         b = scaled;
       }
       if constexpr (forward)

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "blas/times.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/kernels.hpp"
 #include "sparse_handle/solve/levels.hpp"
-#include "sparse_handle/solve/plain_product.hpp"
 
 // Drivers of solves with sorted rows as they are stored, and with what provide_usable_diagonal has left beside them.
 namespace nuq {
@@ -67,14 +67,14 @@ struct row_sweep {
       // The entry next to the diagonal comes last: it is the one whose unknown was found last.
       if constexpr (forward) {
         for (index_t p = starts[row] - base, end = diagonal->lower_end[row]; p < end; ++p)
-          sum += plain_product(values[p], y[columns[p] - base]);
+          sum += times(values[p], y[columns[p] - base]);
       } else {
         const index_t first = diagonal->lower_end[row];
         for (index_t p = ends[row] - base - 1; p >= first && columns[p] - base != row; --p)
-          sum += plain_product(values[p], y[columns[p] - base]);
+          sum += times(values[p], y[columns[p] - base]);
       }
-      const T rest = plain_product(alpha, x[row]) - sum;
-      y[row] = unit ? rest : plain_product(rest, diagonal->diagonal_values[row]);
+      const T rest = times(alpha, x[row]) - sum;
+      y[row] = unit ? rest : times(rest, diagonal->diagonal_values[row]);
     }
     return NUQ_SPARSE_SUCCESS;
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/times.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/solve/sweep_record.hpp"
 
@@ -88,7 +89,7 @@ class sweep_block {
     if (!t.row_starts) return;
     for (index_t row = rows_.start; row < rows_.end(); ++row)
       for (index_t p = t.row_starts[row]; p < t.row_starts[row + 1]; ++p)
-        y[row] += sign * plain_product(t.row_values[p], x[t.row_columns[p]]);
+        y[row] += sign * times(t.row_values[p], x[t.row_columns[p]]);
   }
 
   const symgs_optimal_data<T, I>& a_;

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "blas/round_up.hpp"
+#include "blas/times.hpp"
 #include "sparse_handle/records.hpp"
-#include "sparse_handle/solve/plain_product.hpp"
 #include "sparse_handle/solve/slices.hpp"
 #include "sparse_handle/solve/task_graph.hpp"
 
@@ -59,7 +60,7 @@ record_ptr<symgs_optimal_data<T, I>> make_sweep_graph(const line_view<T, I>& a, 
   record->first_slice[0] = 0;
   for (index_t block = 0; block < graph.blocks; ++block)
     record->first_slice[block + 1] =
-        static_cast<I>(record->first_slice[block] + (graph.rows(block).length + slice_height - 1) / slice_height);
+        static_cast<I>(record->first_slice[block] + quotient_up(graph.rows(block).length, slice_height));
   return record;
 }
 

@@ -1,5 +1,6 @@
 // Triangular solves that nothing has been prepared for: straight from the matrix as the caller gave it.
 
+#include "blas/round_up.hpp"
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/optimize/ways.hpp"
 #include "sparse_handle/products/entry.hpp"
@@ -83,7 +84,7 @@ int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matr
   }
   constexpr index_t most_at_once = 16;  // with fewer, threads would only read the matrix more often
   const index_t order = a.block_size, rows = a.rows * order, columns = sides.columns;
-  const index_t width = std::min(columns, most_at_once), parts = (columns + most_at_once - 1) / most_at_once;
+  const index_t width = std::min(columns, most_at_once), parts = quotient_up(columns, most_at_once);
   const int threads = static_cast<int>(
       std::min<index_t>(parts, paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), columns)));
   const bool in_place = sides.is_vector();

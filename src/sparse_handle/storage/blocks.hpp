@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "blas/round_up.hpp"
 #include "sparse_handle/make_handle.hpp"
 #include "sparse_handle/storage/transpose.hpp"
 
@@ -40,8 +41,8 @@ class block_merger {
       : lines_(lines),
         from_(from),
         factor_(factor),
-        rows_((lines.lines + factor - 1) / factor),
-        columns_((lines.width + factor - 1) / factor),
+        rows_(quotient_up(lines.lines, factor)),
+        columns_(quotient_up(lines.width, factor)),
         threads_(threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * lines.entries(), from.stride)) {}
 
   index_t rows() const { return rows_; }
@@ -97,7 +98,7 @@ class block_merger {
       I* const own = markers + rank * columns_;
       std::fill_n(own, columns_, I{});
       const range part = lines_.part(size, rank);
-      const auto row_from = [&](index_t line) { return (line + factor_ - 1) / factor_; };
+      const auto row_from = [&](index_t line) { return quotient_up(line, factor_); };
       for (index_t row = row_from(part.start); row < row_from(part.end()); ++row)
         if (!f(row, own)) valid = false;
     });

@@ -2,15 +2,13 @@
 
 #include <utility>
 
-#include "blas/scalar.hpp"
+#include "blas/batch/compact_format.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 
 // The compact layout: packs of as many matrices as a vector register holds real numbers, element by element side by side.
 // Real element (i, j) of a pack's matrix l stands at (i + j * ld) * width + l; a complex element is `width` real parts followed
 // by `width` imaginary parts. One vector operation thus works on the same element of all matrices of a pack.
 namespace nuq::compact {
-
-enum code : int { column_major = 102, no_transpose = 111, conjugate_transpose = 113, lower = 122, unit = 132, left = 141 };
 
 template <class T>
 struct scalar {
@@ -130,9 +128,9 @@ template <class T, class Body>
 NUQ_INLINE_IN_CLONES void with_pack_width(int format, Body&& body) {
   constexpr int size = sizeof(real_of<T>);
   switch (format) {
-    case 181: return body(width_constant<16 / size>());
-    case 182: return body(width_constant<32 / size>());
-    case 183: return body(width_constant<64 / size>());
+    case vectors_of_16_bytes: return body(width_constant<16 / size>());
+    case vectors_of_32_bytes: return body(width_constant<32 / size>());
+    case vectors_of_64_bytes: return body(width_constant<64 / size>());
     default: return body(width_constant<1>());
   }
 }

@@ -2,6 +2,7 @@
 
 #include "blas/gemm/engine/records.hpp"
 #include "blas/kernels/stubs.hpp"
+#include "blas/round_up.hpp"
 #include "platform/core/services.h"
 #include "platform/kernels/blas/engine/panels.hpp"
 #include "platform/kernels/blas/strips/product.hpp"
@@ -22,8 +23,6 @@ index_t depth_block(const blas_matrix* a, const kernel_map& map) {
   return map.panels == panels_in_strips ? depth_of_block(a->cols) : 256;
 }
 
-constexpr index_t rounded_up(index_t value, index_t unit) { return (value + unit - 1) / unit * unit; }
-
 char* packed_address(index_t row, index_t column, const blas_matrix* packed) {
   return packed->base + (row + column * panel_ld(*packed)) * packed->element_size;
 }
@@ -41,12 +40,12 @@ blas_matrix packed_view(index_t depth, index_t columns, bool for_later) {
 }
 
 // The last strip of a panel is as wide as the others.
-constexpr index_t whole_strips(index_t columns) { return rounded_up(columns, 48); }
+constexpr index_t whole_strips(index_t columns) { return round_up(columns, 48); }
 
 // A slice is as large as the drivers reckon it: extra bytes in front of the panel, all rounded up to the alignment.
 index_t slices(const buffer_info& buffer, index_t columns, const blas_matrix& packed) {
   const index_t panel = buffer.kb * columns * packed.element_size;
-  return page + buffer.count * rounded_up(panel + page, page);
+  return page + buffer.count * round_up(panel + page, page);
 }
 
 void release(buffer_info* buffer) {

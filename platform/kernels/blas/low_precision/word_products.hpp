@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/blas/low_precision/dots.hpp"
 #include "platform/kernels/blas/low_precision/products.hpp"
 
@@ -8,7 +9,7 @@ namespace nuq {
 
 template <class T>
 constexpr index_t words_of(index_t depth) {
-  return (depth + numbers_in_word<T> - 1) / numbers_in_word<T>;
+  return quotient_up(depth, numbers_in_word<T>);
 }
 
 struct word_factor {
@@ -36,8 +37,8 @@ template <class T, class S>
 void pack_lanes(const factor<S>& x, lane_kind kind, index_t count, index_t depth, word* target) {
   using bits = std::make_unsigned_t<S>;
   const bool side_by_side = (upper(x.trans) == 'N') == (kind == lane_kind::row);
-  const lanes<bits> from{reinterpret_cast<const bits*>(x.base), side_by_side ? 1 : x.ld, side_by_side ? x.ld : 1, count, depth,
-                         false};
+  const lanes<bits> from{
+      reinterpret_cast<const bits*>(x.base), side_by_side ? 1 : x.ld, side_by_side ? x.ld : 1, count, depth, false};
   const index_t width = kind == lane_kind::row ? word_strip_rows : word_strip_columns;
   if constexpr (byte_planes<T> == 2)
     pack_bytes(from, kind == lane_kind::row ? 0x0080 : 0x8000, width, target);

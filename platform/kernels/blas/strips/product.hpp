@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/blas/factor.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
 #include "threading/work_array.hpp"
@@ -15,7 +16,7 @@ inline constexpr index_t strip_depth = 384;
 // `total` in equal blocks, at most a quarter longer than `wanted`.
 constexpr index_t block_length(index_t total, index_t wanted, index_t granule) {
   const index_t blocks = std::max<index_t>((4 * total + 3 * wanted) / (4 * wanted), 1);
-  return std::max<index_t>(((total + blocks - 1) / blocks + granule - 1) / granule * granule, granule);
+  return std::max<index_t>(round_up(quotient_up(total, blocks), granule), granule);
 }
 constexpr index_t depth_of_block(index_t total) { return block_length(total, strip_depth, 8); }
 
@@ -44,7 +45,7 @@ template <class T, class Multiply = all_elements>
 void multiply_strips_of_a(index_t m, index_t n, index_t depth, T alpha, const strips<T>& a, const factor<T>& b, T beta, T* c,
                           index_t ldc, const Multiply& multiply = {}) {
   constexpr index_t wide = strip_columns<T>, most_at_once = 1024 * 1024 / (strip_depth * sizeof(T)) / wide * wide;
-  const index_t whole = std::min(most_at_once, (n + wide - 1) / wide * wide);
+  const index_t whole = std::min(most_at_once, round_up(n, wide));
   const work_array<T> memory = depth > strip_depth || n > wide ? make_work<T>(whole * depth, 4096) : nullptr;
   T one_strip[wide * strip_depth];
   T* const packed = memory ? memory.get() : one_strip;

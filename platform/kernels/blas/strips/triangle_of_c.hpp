@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/blas/strips/product.hpp"
 
 namespace nuq {
@@ -42,7 +43,7 @@ struct triangle_in_strips {
         const index_t columns = std::min(wide, block.columns - j);
         const auto rows_above = [&](index_t column) { return std::clamp(first_column + column - offset, start, end); };
         const index_t above = rows_above(j), crossed = above == end ? end : above / high * high;
-        const index_t below = std::min((rows_above(j + columns) + high - 1) / high * high, end);
+        const index_t below = std::min(round_up(rows_above(j + columns), high), end);
         const auto tiles = [&](index_t row, index_t row_end) {
           strip_product<T> piece = block;
           piece.rows = row_end - row;

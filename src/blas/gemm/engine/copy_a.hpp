@@ -3,6 +3,7 @@
 #include "blas/gemm/engine/pack.hpp"
 #include "blas/gemm/engine/region.hpp"
 #include "blas/kernels.hpp"
+#include "blas/round_up.hpp"
 
 // The threads of a subset multiply the same rows of A by columns of B of their own. They pack each panel of A once, together,
 // and every kernel reads the shared copy.
@@ -10,14 +11,12 @@ namespace nuq {
 
 inline constexpr int most_panels_shared = 10;  // default panels in one shared panel
 
-constexpr index_t rounded_up_to(index_t length, index_t granule) { return (length + granule - 1) / granule * granule; }
-
 // A panel as high as `threads` default panels, if there are so many rows.
 template <class T>
 void prepare_panel_a(const blas_matrix& a, const blas_matrix& b, const kernel_info<T>& ki, int threads, index_t m,
                      buffer_info* panel) {
   engine_stubs<T>::initialize_buffers(&a, &b, &ki.map, panel);
-  panel->mb = std::min(std::min(threads, most_panels_shared) * panel->mb, rounded_up_to(m, ki.map.mr));
+  panel->mb = std::min(std::min(threads, most_panels_shared) * panel->mb, round_up(m, ki.map.mr));
 }
 
 template <class T>

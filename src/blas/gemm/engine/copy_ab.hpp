@@ -4,6 +4,7 @@
 
 #include "blas/gemm/engine/copy_a.hpp"
 #include "blas/gemm/engine/reduce.hpp"
+#include "blas/round_up.hpp"
 #include "threading/work_array.hpp"
 
 // For a grid of threads: each row of the grid shares a packed panel of A, each column one of B. A thread belongs to both
@@ -31,21 +32,25 @@ inline void assign_matrix(const blas_matrix& from, const blas_matrix& to) {
 // The many-core processor is slow on a C whose columns fall on the same cache sets: there the tile is multiplied apart.
 class detached_tile {
  public:
-  detached_tile(const blas_matrix& c, index_t rows, index_t cols) : rows_(std::min(rows, c.rows)), ld_((rows_ + 127) / 128 * 128 + 16) {
+  detached_tile(const blas_matrix& c, index_t rows, index_t cols)
+      : rows_(std::min(rows, c.rows)), ld_(round_up(rows_, 128) + 16) {
     memory_ = make_work<float>(ld_ * cols, 4096);
   }
   explicit operator bool() const { return memory_ != nullptr; }
 
   // C := A * B + beta * C for packed panels; beta is 0 or 1.
-  void multiply(const kernel_info<float>& ki, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, float beta) const {
+  void multiply(const kernel_info<float>& ki, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                float beta) const {
     for (index_t i = 0; i < c.rows; i += rows_) {
       const range rows{i, std::min(rows_, c.rows - i)};
       const blas_matrix tile = make_matrix<float>("N", rows.length, c.cols, memory_.get(), ld_);
       const blas_matrix part = columns_of(a, rows);
       const float one = 1, zero = 0;
       ki.multiply(&one, &part, &b, &zero, &tile, nullptr, nullptr);
-      if (beta == 1) sum_two_matrices(tile, rows_of(c, rows));
-      else assign_matrix(tile, rows_of(c, rows));
+      if (beta == 1)
+        sum_two_matrices(tile, rows_of(c, rows));
+      else
+        assign_matrix(tile, rows_of(c, rows));
     }
   }
 
@@ -101,8 +106,8 @@ void multiply_shared_panels(gemm_params<T>* params, const blas_matrix& a, const 
 }
 
 template <class T>
-void omp_parallel_abcopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
-                         const kernel_info<T>& ki) {
+void omp_parallel_abcopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                         thread_info* ti, const kernel_info<T>& ki) {
   const thread_subset row = blas_thread_get_thread_subset_data(*ti, 0), column = blas_thread_get_thread_subset_data(*ti, 1);
   buffer_info &panel_a = *ti->subset0_buffers, &panel_b = *ti->subset1_buffers;
   // Threads of a grid column meet in every step, so all grid rows take the steps of the tallest one.
@@ -116,7 +121,7 @@ void omp_parallel_abcopy(gemm_params<T>* params, const blas_matrix& a, const bla
   if (column.rank == 0) {
     engine_stubs<T>::initialize_buffers(&a, &b, &ki.map, &panel_b);
     panel_b.mb = panel_b.nb;  // from here on the width of a tile
-    panel_b.nb = std::min(2 * column.size * panel_b.nb, rounded_up_to(b.cols, ki.map.nr));
+    panel_b.nb = std::min(2 * column.size * panel_b.nb, round_up(b.cols, ki.map.nr));
     panel_b.kind = buffer_panel_b;
     panel_b.allocate(&panel_b);
     if (!panel_b.base) report_failure(*ti);

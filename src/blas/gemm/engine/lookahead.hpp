@@ -5,6 +5,7 @@
 #include "blas/gemm/engine/options.hpp"
 #include "blas/gemm/engine/pack.hpp"
 #include "blas/kernels.hpp"
+#include "blas/round_up.hpp"
 #include "threading/shared_pieces.hpp"
 #include "threading/work_array.hpp"
 
@@ -34,7 +35,7 @@ struct lookahead_task {
 struct alignas(64) lookahead_mailbox {
   std::atomic<std::uint64_t> posted{0};
   lookahead_task task;
-  shared_pieces pieces;  // of a tile
+  shared_pieces pieces;                                // of a tile
   alignas(64) std::atomic<std::uint64_t> finished{0};  // followers' shares of all steps
   alignas(64) std::int64_t tile = no_more_work;        // in work; belongs to the queue
 };
@@ -241,7 +242,7 @@ inline void place_in_groups(const thread_info& ti, int* group, int* rank) {
 
 inline index_t slice_bytes(const buffer_info& b) {
   const index_t bytes = b.kb * b.nb * b.packed_b.element_size + b.slice_extra_b;
-  return (bytes + b.slice_alignment_b - 1) / b.slice_alignment_b * b.slice_alignment_b;
+  return round_up(bytes, b.slice_alignment_b);
 }
 
 // Buffers 0 and 1 hold panels of A, buffer 2 a block of B for each group.
@@ -262,7 +263,6 @@ void allocate_panels(const blas_matrix& a, const blas_matrix& b, const kernel_in
 
 inline void start_queue(index_t m, index_t n, index_t k, const buffer_info& panel, lookahead_mailbox* mailboxes, int groups,
                         lookahead_info* queue) {
-  const auto blocks = [](index_t total, index_t block) { return (total + block - 1) / block; };
   *queue = {};
   queue->ngroups = groups;
   queue->m = m;
@@ -271,9 +271,9 @@ inline void start_queue(index_t m, index_t n, index_t k, const buffer_info& pane
   queue->mb = panel.mb;
   queue->nb = panel.nb;
   queue->kb = panel.kb;
-  queue->mblocks = blocks(m, panel.mb);
-  queue->nblocks = queue->panel_tiles = queue->ready_tiles = blocks(n, panel.nb);
-  queue->kblocks = blocks(k, panel.kb);
+  queue->mblocks = quotient_up(m, panel.mb);
+  queue->nblocks = queue->panel_tiles = queue->ready_tiles = quotient_up(n, panel.nb);
+  queue->kblocks = quotient_up(k, panel.kb);
   queue->total_tiles = queue->mblocks * queue->nblocks * queue->kblocks;
   queue->mailboxes = mailboxes;
   queue->pieces = std::max(groups, 8);
@@ -302,12 +302,14 @@ void omp_parallel_acopy_lookahead(gemm_params<T>* params, const blas_matrix& a, 
     place_in_groups(*ti, &group, &rank);
     blas_matrix packed_b = buffers[2].packed_b;
     packed_b.base += buffers[2].slice_extra_b + group * slice_bytes(buffers[2]);
-    const lookahead_member<T> member{*params, a, b, c, ki, ti->lookahead, buffers, packed_b, ti->lookahead->mailboxes + group,
-                                     rank, ti->lookahead_group};
+    const lookahead_member<T> member{
+        *params, a, b, c, ki, ti->lookahead, buffers, packed_b, ti->lookahead->mailboxes + group, rank, ti->lookahead_group};
     member.pack_a(0, ti->a_sharers, ti->index);
     team.meet();
-    if (rank == 0) member.lead();
-    else member.wait_for_work();
+    if (rank == 0)
+      member.lead();
+    else
+      member.wait_for_work();
     team.meet();
   } else if (team.rank == 0) {
     ki.whole(params, &a, &b, &c);

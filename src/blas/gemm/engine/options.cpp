@@ -5,6 +5,7 @@
 #include "blas/gemm/engine/models/many_core.hpp"
 #include "blas/gemm/engine/models/ordinary.hpp"
 #include "blas/kernels.hpp"
+#include "blas/round_up.hpp"
 #include "platform/core/services.h"
 
 namespace nuq {
@@ -20,7 +21,7 @@ void set_many_core_opts(const product_shape& s, const blas_matrix& a, const blas
   if (cpu.variant && sizeof(real_of<T>) == 4) ti->many_core = 1;
   kernel_map map{};
   map.grid_rows = map.grid_columns = -1;
-  map.thread_limit = models::rounded_up_quotient(index_t{cpu.packages} * cpu.cores, 4);
+  map.thread_limit = quotient_up(index_t{cpu.packages} * cpu.cores, 4);
   engine_stubs<T>::map_thread(ti, &map);
   buffer_info buffers{};
   engine_stubs<T>::initialize_buffers(&a, &b, &map, &buffers);

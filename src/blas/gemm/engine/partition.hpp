@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "blas/gemm/engine/records.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/barrier.hpp"
 
@@ -44,7 +45,7 @@ struct grid_side {
 
   range part(index_t i) const {
     if (block > 0) return split::chunks(total, parts, i, block);
-    const range granules = split::balanced((total + granule - 1) / granule, parts, i);
+    const range granules = split::balanced(quotient_up(total, granule), parts, i);
     const index_t start = std::min(granules.start * granule, total);
     return {start, std::min(granules.length * granule, total - start)};
   }
@@ -53,15 +54,15 @@ struct grid_side {
 // With a fixed number of threads every one of them gets work while there are rows; otherwise a side may take fewer parts,
 // which then keep whole granules (rounding 2) or one length.
 inline grid_side side_in_granules(index_t total, index_t parts, index_t granule, bool fixed_threads) {
-  if (fixed_threads && (total + granule - 1) / granule < parts) granule = 1;
-  return {total, std::min(parts, (total + granule - 1) / granule), granule, 0};
+  if (fixed_threads && quotient_up(total, granule) < parts) granule = 1;
+  return {total, std::min(parts, quotient_up(total, granule)), granule, 0};
 }
 inline grid_side side_in_elements(index_t total, index_t parts, bool fixed_threads, bool longer_blocks) {
   const index_t share = total / parts, last = total - share * (parts - 1);
   if (last <= share + 1) return {total, parts, 1, share};
   if (fixed_threads) return {total, parts, 1, 0};
   const index_t block = share + 1 + (longer_blocks ? 1 : 0);
-  return {total, (total + block - 1) / block, 1, block};
+  return {total, quotient_up(total, block), 1, block};
 }
 
 // Threads that share packed panels: subset 0 is a row of the grid, subset 1 a column. Their barriers and buffers stand in

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "blas/gemm/engine/records.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 
 // Sums of partial results. The order in which they are added is fixed, so that a split of k gives the same bits whatever the
@@ -26,7 +27,7 @@ struct summand<s8u8s32> : summand<std::uint32_t> {};
 // Leading dimension of a work matrix: whole 512 bytes and a cache line more, so that columns don't fall on the same cache sets.
 constexpr index_t padded_ld(index_t rows, index_t element_size) {
   const index_t unit = 512 / element_size;
-  return (rows + unit - 1) / unit * unit + 64 / element_size;
+  return round_up(rows, unit) + 64 / element_size;
 }
 
 // A block of a work matrix as a result of the product that C belongs to.
@@ -97,8 +98,10 @@ inline void sum_and_scale_matrices(index_t rows, range columns, float beta, floa
                                    const partial_results<float>& parts) {
   if (beta == 1) return sum_all_matrices(rows, columns, c, ldc, parts);
   for_each_sum(rows, columns, c, ldc, parts, [&](float* to, const float* sum, index_t strip) {
-    if (beta == 0) std::copy_n(sum, strip, to);
-    else for (index_t i = 0; i < strip; ++i) to[i] = static_cast<float>(to[i] * beta) + sum[i];
+    if (beta == 0)
+      std::copy_n(sum, strip, to);
+    else
+      for (index_t i = 0; i < strip; ++i) to[i] = static_cast<float>(to[i] * beta) + sum[i];
   });
 }
 

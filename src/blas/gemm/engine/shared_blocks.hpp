@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/partition.hpp"
+#include "blas/round_up.hpp"
 #include "threading/shared_pieces.hpp"
 
 // Blocks of C that the threads of a team multiply on their own, each for itself. Those who are done help the others.
@@ -48,10 +49,11 @@ class shared_block {
   static int parts_of(index_t most) { return most >= 8 ? 8 : most >= 4 ? 4 : 1; }
 
   // The first piece is half of the block: few cuts where all cores are equally fast. The others are one part of the longer
-  // side each, cut once more across. The places depend on the block alone, so that the result is the same whoever takes a piece.
+  // side each, cut once more across. The places depend on the block alone, so that the result is the same whoever takes a
+  // piece.
   range along(index_t total, index_t granule, int piece) const {
     if (piece > 0) piece = 1 + (piece - 1) / across_;
-    const auto border = [&](int part) { return std::min((total * part / parts_ + granule - 1) / granule * granule, total); };
+    const auto border = [&](int part) { return std::min(round_up(total * part / parts_, granule), total); };
     const int first_small = parts_ / 2;
     const index_t start = piece == 0 ? 0 : border(first_small + piece - 1);
     return {start, border(std::max(first_small + piece, 1)) - start};

@@ -45,7 +45,6 @@ class chooser {
   void own_copies();
   bool packs_both() const;
   bool copies_pay() const;
-  void without_copies_or_shared_a();
   bool cuts_lines() const;
   bool cuts_grid() const;
   void grid();

@@ -6,6 +6,7 @@
 #include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/operands.hpp"
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/work_array.hpp"
 
@@ -14,8 +15,6 @@
 // bounds come from the largest share.
 namespace nuq {
 namespace {
-
-constexpr index_t round_up(index_t length, index_t granule) { return (length + granule - 1) / granule * granule; }
 
 void meet() {
 #pragma omp barrier

@@ -11,7 +11,9 @@
 #include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/operands.hpp"
+#include "blas/round_up.hpp"
 #include "blas/threads.hpp"
+#include "blas/times.hpp"
 #include "platform/core/services.h"
 #include "threading/barrier.hpp"
 #include "threading/processor.hpp"
@@ -42,7 +44,7 @@ class split_block {
  public:
   explicit split_block(index_t part_bytes) {
     constexpr index_t line = 128 / sizeof(R);
-    const index_t length = (part_bytes / index_t{sizeof(R)} + line - 1) / line * line;
+    const index_t length = round_up(part_bytes / index_t{sizeof(R)}, line);
     memory_ = make_work<R>(3 * length);
     for (int i = 0; i < 3; ++i) parts_[i] = memory_.get() + i * length;
   }
@@ -100,7 +102,7 @@ const real_of<T>* real_numbers(const T* x) {
 // One thread's rows, which begin at the panel's row `row`.
 template <class T>
 void three_products<T>::pack_a(range rows, range depth, index_t row, const split_block<R>& a, gemm_kernel_desc<R>* own) const {
-  const index_t ld = 2 * *g.lda, panel_depth = (depth.length + own->k_unroll - 1) / own->k_unroll * own->k_unroll;
+  const index_t ld = 2 * *g.lda, panel_depth = round_up(depth.length, own->k_unroll);
   R* parts[3];
   for (int i = 0; i < 3; ++i) parts[i] = a.parts()[i] + row * panel_depth;
   own->split_copy_a(256, g.transa, 0, 0, 0, &rows.length, &depth.length,
@@ -142,12 +144,6 @@ bool three_products<T>::multiply(range rows, range depth, const split_block<R>& 
     }
   });
   return complete;
-}
-
-// Without the checks for infinite parts that the operator makes.
-template <class T>
-T times(T a, T b) {
-  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
 }
 
 template <class T>

@@ -51,8 +51,6 @@ struct thread_grid {
   index_t area() const { return rows * columns; }
 };
 
-constexpr index_t rounded_up_quotient(index_t a, index_t b) { return (a + b - 1) / b; }
-constexpr index_t rounded_up(index_t a, index_t granule) { return rounded_up_quotient(a, granule) * granule; }
 // The largest divisor of `a` up to `limit`, at least 1.
 constexpr index_t divisor_up_to(index_t a, index_t limit) {
   while (limit > 1 && a % limit != 0) --limit;

@@ -4,6 +4,7 @@
 
 #include "blas/gemm/engine/models/split_3d.hpp"
 #include "blas/gemm/engine/models/split_k.hpp"
+#include "blas/round_up.hpp"
 
 // Processors with many small cores and fast memory on the package: threads stand on a grid that follows the kernel's own
 // blocking and share packed copies of both operands.
@@ -27,7 +28,7 @@ inline thread_grid grid_for_kernel(const product_shape& s, index_t team, const k
     if (team % rows == 0 && columns <= limit && s.n % (columns * kernel.packed_columns) == 0) return {rows, columns, 1};
   }
   if (kernel.grid_rows >= 0 || kernel.grid_columns >= 0) return {kernel.grid_rows, kernel.grid_columns, 1};
-  const index_t rows = std::min<index_t>(rounded_up_quotient(team, limit), 4);
+  const index_t rows = std::min<index_t>(quotient_up(team, limit), 4);
   return {rows, team / rows, 1};
 }
 
@@ -38,7 +39,7 @@ inline void widen_blocks(const product_shape& s, index_t team, const kernel_bloc
     grid->rows = team / grid->columns;
   }
   if (s.m / grid->rows >= kernel.mr) return;
-  grid->rows = rounded_up_quotient(s.m, kernel.mr);
+  grid->rows = quotient_up(s.m, kernel.mr);
   if (grid->rows * grid->columns > team) grid->rows = std::max<index_t>(s.m / kernel.mr, 1);
 }
 
@@ -88,7 +89,7 @@ inline void set_thread_opts_avx512_hcx(const cost_constants& type, const product
       ti->team = 64;
       return split_k_on_grid(type, s, false, ti);
     }
-    const index_t tiles = rounded_up_quotient(s.m, 1024 / type.bytes) * rounded_up_quotient(s.n, type.many_core.columns);
+    const index_t tiles = quotient_up(s.m, 1024 / type.bytes) * quotient_up(s.n, type.many_core.columns);
     if (s.k / std::max(s.m, s.n) > 4 && tiles < team / 2) return split_k_on_grid(type, s, false, ti);
   }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "blas/gemm/engine/models/constants.hpp"
+#include "blas/round_up.hpp"
 
 // The split in three dimensions serves products that are small, or thin in one dimension: every thread multiplies a block of
 // its own without packed copies that others would have to wait for. k is split too when C has fewer tiles than the team
@@ -18,17 +19,17 @@ inline void factorize(const cost_constants& type, const product_shape& s, index_
     grid->columns = divisor_up_to(threads, std::min(root, s.n));
     grid->rows = threads / grid->columns;
   } else {
-    grid->rows = divisor_up_to(threads, std::min(root, rounded_up_quotient(s.m, 64 / type.bytes)));
+    grid->rows = divisor_up_to(threads, std::min(root, quotient_up(s.m, 64 / type.bytes)));
     grid->columns = threads / grid->rows;
   }
 }
 
 inline void store(const cost_constants& type, const product_shape& s, thread_grid grid, thread_info* ti) {
-  const block_sizes blocks = {rounded_up(rounded_up_quotient(s.m, grid.rows), 64 / type.bytes),
-                              rounded_up_quotient(s.n, grid.columns), rounded_up(rounded_up_quotient(s.k, grid.depth), 4)};
+  const block_sizes blocks = {round_up(quotient_up(s.m, grid.rows), 64 / type.bytes), quotient_up(s.n, grid.columns),
+                              round_up(quotient_up(s.k, grid.depth), 4)};
   // Rounded blocks may reach the end of the matrix before the last thread.
   const auto without_empty = [](index_t parts, index_t block, index_t total) {
-    return static_cast<std::int32_t>(parts * block > total ? rounded_up_quotient(total, block) : parts);
+    return static_cast<std::int32_t>(parts * block > total ? quotient_up(total, block) : parts);
   };
   ti->copy = copy_3d;
   ti->rounding = 0;
@@ -66,7 +67,7 @@ inline index_t depth_of_thin(const cost_constants& type, const product_shape& s,
 }
 
 inline thread_grid tiles_avx512(const cost_constants& type, const product_shape& s, index_t depth) {
-  return {rounded_up_quotient(s.m, 128 / type.bytes), rounded_up_quotient(s.n, 64), depth};
+  return {quotient_up(s.m, 128 / type.bytes), quotient_up(s.n, 64), depth};
 }
 
 inline void store_with_team(const cost_constants& type, const product_shape& s, const thread_grid& grid, thread_info* ti) {
@@ -138,7 +139,7 @@ inline bool nocopy_checker_avx512_hcx(const cost_constants& type, const product_
 
 inline void size_split_3d_avx2(const cost_constants& type, const product_shape& s, thread_info* ti) {
   const index_t team = ti->team;
-  thread_grid grid = {rounded_up_quotient(s.m, 256 / type.bytes), rounded_up_quotient(s.n, 48), 1};
+  thread_grid grid = {quotient_up(s.m, 256 / type.bytes), quotient_up(s.n, 48), 1};
   const index_t tiles = grid.area();
   for (index_t f = 2; (f - 1) * tiles < team && s.k / f >= 385; ++f) {
     if (static_cast<double>(team / f * f) > 0.9 * static_cast<double>(team)) grid.depth = f;

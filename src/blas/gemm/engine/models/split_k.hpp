@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/engine/models/constants.hpp"
+#include "blas/round_up.hpp"
 
 // Splitting the summation index: worth it when k is long and C too small to feed the team. The partial results cost memory and
 // an addition at the end.
@@ -15,7 +16,7 @@ inline void split_k_on_grid(const cost_constants& type, const product_shape& s, 
   const index_t rows = std::max<index_t>(s.m / 1024, 1);
   const index_t halved = rows > 1 && team >= 8 && team % 2 == 0 ? team / 2 : team;
   const index_t slices = columns > 1 && halved >= 8 && halved % 2 == 0 ? halved / 2 : halved;
-  const index_t depth = divisor_up_to(team, std::min({slices, memory / s.m * type.bytes * s.n, rounded_up_quotient(s.k, 384)}));
+  const index_t depth = divisor_up_to(team, std::min({slices, memory / s.m * type.bytes * s.n, quotient_up(s.k, 384)}));
   const index_t rest = team / depth;
   const index_t grid_rows = rows_first ? divisor_up_to(rest, rows) : rest / divisor_up_to(rest, columns);
 
