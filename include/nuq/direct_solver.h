@@ -95,8 +95,9 @@ enum {
                         I* perm, I* iperm, const I* threads, I* tree, I* parts, I* error);
 
 /* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
- * starts and columns are read in the analysis only. `values` are read by every phase; with a null pointer a solution isn't
- * refined. b and x have n rows and nrhs columns. message_level 1 prints how far a factorisation is, and how long it took.
+ * starts and columns are read in the analysis only; a row has its columns in any order, each once. `values` are read by every
+ * phase; with a null pointer a solution isn't refined. b and x have n rows and nrhs columns, and may be the same. message_level
+ * 1 prints how far a factorisation is, and how long it took.
  *
  * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
  * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.

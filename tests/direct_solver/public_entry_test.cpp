@@ -83,10 +83,33 @@ TEST(PublicEntry, MendsReplacedPivots) {
 }
 
 TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
+  for (const int on_disk : {0, 1}) {
+    user<double, std::int64_t> u(grid_pattern(17, 13), -2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.parameters[NUQ_PDS_PIVOTING] = 0;  // the factor has pivots of order 2
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_LT(u.backward_error_of_x(), 10) << "on disk " << on_disk;
+  }
+}
+
+TEST(PublicEntry, FewNewValuesWithOtherPivots) {
   user<double, std::int64_t> u(grid_pattern(17, 13), -2);
   ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-  u.parameters[NUQ_PDS_PIVOTING] = 0;  // the factor has pivots of order 2
-  ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  u.values()[0] *= 3;
+  u.changes = {1, 0, 0};
+  u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+TEST(PublicEntry, APlainFactorOnDiskFollowsOneWithInvertedBlocks) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), 2);
+  u.parameters[NUQ_PDS_OUT_OF_CORE] = u.parameters[NUQ_PDS_INVERTED_BLOCKS] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.parameters[NUQ_PDS_INVERTED_BLOCKS] = 0;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
 }
 
@@ -120,6 +143,26 @@ TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
   EXPECT_LT(u.backward_error_of_x(), 10);
   u.run(NUQ_PDS_RELEASE);
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+}
+
+TEST(PublicEntry, RefinesASolutionThatReplacesItsRightHandSideAndRefusesRepeatedColumns) {
+  const auto solve = [](std::vector<std::int64_t> starts, std::vector<std::int64_t> columns, std::vector<double> values,
+                        double* b_and_x) {
+    const std::int64_t one = 1, kind = NUQ_PDS_REAL_UNSYMMETRIC, n = 2, silent = 0;
+    void* handle[64] = {};
+    std::int64_t error = 77;
+    for (const std::int64_t phase : {NUQ_PDS_ALL, NUQ_PDS_RELEASE}) {
+      std::int64_t released;
+      nuq_pds_zarelo(handle, &one, &one, &kind, &phase, &n, values.data(), starts.data(), columns.data(), nullptr, &one,
+                     nullptr, &silent, b_and_x, b_and_x, phase == NUQ_PDS_ALL ? &error : &released);
+    }
+    return error;
+  };
+  double vector[] = {7, 5};
+  ASSERT_EQ(solve({1, 3, 5}, {2, 1, 1, 2}, {1, 3, 1, 2}, vector), 0);
+  EXPECT_NEAR(vector[0], 1.8, 1e-14);
+  EXPECT_NEAR(vector[1], 1.6, 1e-14);
+  EXPECT_EQ(solve({1, 4, 5}, {1, 2, 1, 2}, {3, 1, 1, 2}, vector), NUQ_PDS_INVALID);
 }
 
 // Their names say what the values and integers are. So parameters that only `init` has set, for double precision, do for all.

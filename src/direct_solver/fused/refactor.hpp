@@ -26,13 +26,15 @@ class refactorisation {
     if (was_complete && rows != nullptr && rows->count() == 0) return status::done;
     set_.complete = false;
     if (!was_complete) set_.extras = {};
+    const int pivoting_before = set_.pivoting;
     record_factorisation<T, I> work(record_, set_, threads_);
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);
     if (smallest_pivot != nullptr) call.smallest_pivot = *smallest_pivot;
 
-    // Another limit could replace other pivots, also where no value has changed.
-    const bool may_stay = was_complete && (is_positive(record_.kind) || set_.smallest_pivot == call.smallest_pivot);
+    // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
+    const bool may_stay = was_complete && (is_positive(record_.kind) ||
+                                           (pivoting_before == pivoting_kind && set_.smallest_pivot == call.smallest_pivot));
     array<I> stays;
     if (rows != nullptr && may_stay) {
       if (!stays.allocate(record_.supernode_count, record_.memory)) return status::out_of_memory;

@@ -26,7 +26,8 @@ class classic_phases {
     matrix.start = system_.start.data();
     matrix.columns = system_.columns.data();
     matrix.last = last_rows;
-    if (!is_valid(matrix) || !has_one_triangle(matrix)) return status::invalid;
+    if (!is_valid(matrix)) return status::invalid;
+    if (const int error = check_rows(matrix); error != status::done) return error;
     const bool has_numbers = values_ != nullptr && !has_nan();
     if (values_ != nullptr && !has_numbers && checks_values()) return status::stopped;
     // Without sound numbers there is nothing to match or scale by.
@@ -43,6 +44,12 @@ class classic_phases {
     solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
     const I trans = parameters_[parameter::transposed];
     rules.solve_with(trans != 0, trans == 1);
+    work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
+    if (wanted.solution && b == x && corrects(wanted.step)) {
+      copy_of_b = make_work<T>(columns * record_.scalar_order);
+      if (!copy_of_b) return status::out_of_memory;
+      std::copy_n(b, columns * record_.scalar_order, copy_of_b.get());
+    }
     const factor_solve_call<T, I> call{.system = system_,
                                        .factor_number = number,
                                        .rules = rules,
@@ -56,7 +63,7 @@ class classic_phases {
                                        .solves = wanted.solution,
                                        .step = wanted.step,
                                        .columns = columns,
-                                       .b = b,
+                                       .b = copy_of_b ? copy_of_b.get() : b,
                                        .x = x};
     std::int64_t replaced;
     if (wanted.factorisation && !choose_place(system_.factors[number - 1])) return status::out_of_memory;
@@ -86,9 +93,10 @@ class classic_phases {
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }
+  bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
   int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
     std::int64_t corrections = 0;
-    if (call.step == step::all && values_ != nullptr) {
+    if (corrects(call.step)) {
       factor_solve_call<T, I> silent = call;
       silent.prints_times = false;
       refinement<T> wanted;
@@ -109,14 +117,20 @@ class classic_phases {
     return allowed == 0 && set.replaced_pivots > 0 ? until_it_stands_still : allowed;
   }
 
-  static bool has_one_triangle(const matrix_pattern<I>& matrix) {
-    if (is_unsymmetric(matrix.kind)) return true;
+  // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.
+  static int check_rows(const matrix_pattern<I>& matrix) {
+    const work_array<I> latest_row = make_work<I>(matrix.order);  // with an entry in each column
+    if (!latest_row) return status::out_of_memory;
+    std::fill_n(latest_row.get(), matrix.order, I(0));
+    const bool has_both_triangles = is_unsymmetric(matrix.kind);
     for (I row = 1; row <= matrix.order; ++row) {
       for (I e = matrix.start[row - 1]; e < matrix.start[row]; ++e) {
-        if (matrix.columns[e - 1] < row) return false;
+        const I column = matrix.columns[e - 1];
+        if ((column < row && !has_both_triangles) || latest_row[column - 1] == row) return status::invalid;
+        latest_row[column - 1] = row;
       }
     }
-    return true;
+    return status::done;
   }
 
   kept_system<I>& system_;

@@ -35,6 +35,7 @@ struct kept_factor : factor_set<I> {
     static_cast<factor_set<I>&>(*this) = {};
     matrix.release();
     counts.release();
+    extras = {};
     place = factor_place::memory;
     elsewhere = make != nullptr ? make() : nullptr;
     if (wanted == factor_place::memory) return true;

@@ -109,8 +109,10 @@ class disk_phases {
     const work_array<T> work = make_work<T>(disk_.record.solve_length * x.count);
     if (!rows || !values || !u_values || !work) return status::out_of_memory;
     disk_.store.forget_errors();
+    solve_rules rules = call_.rules;
+    rules.pivoting = set_.pivoting;
     const ooc_factor_call<T, I> panels{.record = &disk_.record,
-                                       .rules = call_.rules,
+                                       .rules = rules,
                                        .panels = record_.supernode_count,
                                        .first_column = record_.first_column.data(),
                                        .row_start = record_.row_start.data(),
@@ -119,7 +121,7 @@ class disk_phases {
                                        .u_value_buffer = u_values.get(),
                                        .pivots = disk_.pivots.data(),
                                        .column_pivots = disk_.column_pivots.data(),
-                                       .solve = call_.rules};
+                                       .solve = rules};
     disk_solve<T, I> solve(panels, lengths, x, work.get(), disk_.record.solve_length);
     const double stored = static_cast<double>(record_.value_count + record_.u_value_count);
     const int threads =
