@@ -68,7 +68,7 @@ struct diagonal_slices {
     NUQ_INLINE_IN_CLONES void add_to(eight_sums<T>& sums, const T* x) const {
       index_t d = 0, inside = count;
       while (d < inside && offsets[d] < 0) add_clipped_to(sums, d++, x);
-      while (inside > d && offsets[inside - 1] + 8 > columns) add_clipped_to(sums, --inside, x);
+      while (inside > d && offsets[inside - 1] > columns - 8) add_clipped_to(sums, --inside, x);
       for (; d + 2 <= inside; d += 2) {
         sums.template add<0>(values + 8 * d, x + offsets[d]);
         sums.template add<1>(values + 8 * d + 8, x + offsets[d + 1]);
