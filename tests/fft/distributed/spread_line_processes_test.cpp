@@ -1,4 +1,5 @@
 #include <mpi.h>
+#include <sys/statvfs.h>
 
 #include <cmath>
 
@@ -110,6 +111,18 @@ TYPED_TEST(SpreadLine, OfAnyLengthEqualsTheWholeTransform) {
       EXPECT_LT(expected.error(data), 10);
     }
   }
+}
+
+// OpenMP programs die at their start where common memory is full.
+TEST(CommonMemory, IsNeverFilled) {
+  const distributed::group processes(MPI_COMM_WORLD);
+  struct statvfs before;
+  ASSERT_EQ(statvfs("/dev/shm", &before), 0);
+  std::int64_t free = before.f_bavail * before.f_frsize;
+  processes.broadcast(&free, 1);
+  fft::shared_areas small, large;
+  EXPECT_EQ(small.make(processes, 1), free > 0);
+  EXPECT_FALSE(large.make(processes, free / processes.size() / 4 * 3));
 }
 
 // Nobody waits for ever, and all know.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/random.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <array>
@@ -56,13 +57,20 @@ class shared_areas {
   int create(std::int64_t& key) const {
     if (getrandom(&key, sizeof key, 0) != sizeof key) key = 0;
     const int file = key != 0 ? shm_open(name_of(key).data(), O_RDWR | O_CREAT | O_EXCL, 0600) : -1;
-    if (file >= 0 && posix_fallocate(file, 0, static_cast<off_t>(whole_)) == 0) return file;
+    if (file >= 0 && leaves_room(file) && posix_fallocate(file, 0, static_cast<off_t>(whole_)) == 0) return file;
     if (file >= 0) {
       shm_unlink(name_of(key).data());
       close(file);
     }
     key = 0;
     return -1;
+  }
+
+  // Half of what is free stays for others: many get the memory of their files only as they write, and a full system kills them
+  // then, OpenMP programs even at their start.
+  bool leaves_room(int file) const {
+    struct statvfs system;
+    return fstatvfs(file, &system) == 0 && whole_ <= system.f_bavail * system.f_frsize / 2;
   }
 
   void release() {
