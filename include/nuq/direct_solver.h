@@ -1,4 +1,13 @@
-/* Solves sparse systems with factors of the matrix. nuq_pds_ names take 64-bit integers, nuq_pds_lp64_ names 32-bit ones. */
+/* Solves sparse systems with factors of the matrix:
+ *
+ *   void* handle[64] = {0};
+ *   int64_t one = 1, kind = NUQ_PDS_REAL_UNSYMMETRIC, phase = NUQ_PDS_ALL, silent = 0, error;
+ *   nuq_pds_zarelo(handle, &one, &one, &kind, &phase, &n, values, row_starts, columns, NULL, &one, NULL, &silent, b, x, &error);
+ *   phase = NUQ_PDS_RELEASE;
+ *   nuq_pds_zarelo(handle, NULL, NULL, NULL, &phase, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, &error);
+ *
+ * Row starts and columns count from 1 unless a parameter says otherwise. nuq_pds_ names take 64-bit integers, nuq_pds_lp64_
+ * names 32-bit ones. */
 #ifndef NUQ_DIRECT_SOLVER_H
 #define NUQ_DIRECT_SOLVER_H
 

@@ -1,4 +1,13 @@
-/* Graph algorithms in the language of linear algebra: sparse matrices and vectors multiplied over semirings.
+/* Graph algorithms in the language of linear algebra: sparse matrices and vectors multiplied over semirings:
+ *
+ *   nuq_graph_matrix_create_internal(&a);
+ *   nuq_graph_matrix_set_csr_internal(a, rows, columns, starts, NUQ_GRAPH_INDEX_INT64, indices, NUQ_GRAPH_INDEX_INT32, values,
+ *                                     NUQ_GRAPH_FP32);
+ *   nuq_graph_vector_create_internal(&x), nuq_graph_vector_create_internal(&y);
+ *   nuq_graph_vector_set_dense_internal(x, columns, numbers, NUQ_GRAPH_FP32);
+ *   nuq_graph_mxv_internal(y, NULL, NUQ_GRAPH_REPLACE, NUQ_GRAPH_PLUS_TIMES_FP32, a, x, NULL, 0, 0);
+ *   nuq_graph_vector_get_dense_internal(y, &length, &result, &type);     // y's own array: it ends with y
+ *   nuq_graph_vector_destroy_internal(&y);
  *
  * Arrays that a caller installs stay the caller's and must live as long as the record uses them. No record may take part in two
  * calls at once. */

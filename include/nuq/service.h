@@ -55,7 +55,7 @@ NUQ_VISIBLE int nuq_serv_default_zarelo_pivot(const void* first, double* pivot, 
 NUQ_VISIBLE nuq_zarelo_pivot_handler nuq_serv_set_zarelo_pivot(nuq_zarelo_pivot_handler handler);
 NUQ_VISIBLE void nuq_serv_set_zarelo_pivot_interface(nuq_zarelo_pivot_handler handler);
 
-/* Verbose report and clean-up. */
+/* Verbose report and clean-up. `interface_code` tells the caller's integers: 1 for 32 bits, 2 for 64, 0 for none. */
 NUQ_VISIBLE void nuq_serv_print_verbose_info(int interface_code, const char* call_text, double seconds);
 NUQ_VISIBLE int nuq_serv_thr_register_cleanup(void (*function)(void*), void* argument);
 NUQ_VISIBLE void nuq_serv_thr_cleanup(void);
