@@ -16,7 +16,7 @@ enum class fill { all, pattern, values };
 template <class T, class I>
 struct new_lines {
   I base;
-  const I* starts;
+  I* starts;  // -1 behind rows whose length isn't known yet
   I* columns;
   index_t first(index_t row) const { return static_cast<index_t>(starts[row]) - base; }
 };
@@ -24,11 +24,15 @@ struct new_lines {
 template <fill wanted, class T, class I, class Right, class Values>
 void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
               const Values& values, row_scratch<T, I>& room) {
-  const index_t start = c.first(row), end = c.first(row + 1);
-  if constexpr (wanted == fill::values) return fill_values(row, left, right, marks, start, end, c.columns, c.base, values);
-  if constexpr (wanted == fill::all) make_row(row, left, right, marks, start, end, c.columns, values, room);
-  if constexpr (wanted == fill::pattern) {
-    gather_row(row, left, right, marks, start, c.columns, values);
+  const index_t start = c.first(row);
+  if constexpr (wanted == fill::values)
+    return fill_values(row, left, right, marks, start, c.first(row + 1), c.columns, c.base, values);
+  index_t end;
+  if constexpr (wanted == fill::all) {
+    end = make_row(row, left, right, marks, start, c.columns, values, room);
+    if (c.starts[row + 1] < 0) c.starts[row + 1] = static_cast<I>(end + c.base);
+  } else {
+    end = gather_row(row, left, right, marks, start, c.columns, values);
     room.sorter.sort(c.columns + start, end - start);
   }
   for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
@@ -47,7 +51,7 @@ void spmm_count(I first, I last, I* marks, const I* a_starts, const I* a_ends, c
 
 template <fill wanted, class T, class I, class Values>
 void spmm_rows(I first, I last, I* marks, const line_view<T, I>& a, const I* b_starts, const I* b_ends, const I* b_columns,
-               I b_base, I c_base, const I* c_starts, I* c_columns, const Values& values) {
+               I b_base, I c_base, I* c_starts, I* c_columns, const Values& values) {
   // Positions in B's arrays are told in its base, lines in A's.
   const whole_lines<T, I> right{{0, 0, b_base, 1, b_starts, b_ends, b_columns + b_base, nullptr}};
   const new_lines<T, I> c{c_base, c_starts, c_columns + c_base};
@@ -57,7 +61,7 @@ void spmm_rows(I first, I last, I* marks, const line_view<T, I>& a, const I* b_s
 
 template <class T, class I, fill wanted>
 void spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* a_ends, const T* a, const I* a_columns,
-               const I* b_starts, const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base, const I* c_starts, T* c,
+               const I* b_starts, const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base, I* c_starts, T* c,
                I* c_columns) {
   const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
   const auto run = [&](const auto& values) {
@@ -71,8 +75,8 @@ void spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* a_en
 
 template <class T, class I, fill wanted, bool a_by_columns, bool b_by_columns>
 void bsr_spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* a_ends, const T* a, const I* a_columns,
-                   const I* b_starts, const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base, const I* c_starts,
-                   T* c, I* c_columns, I block_size) {
+                   const I* b_starts, const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base, I* c_starts, T* c,
+                   I* c_columns, I block_size) {
   const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
   const block_layouts layouts{block_size, a_by_columns, b_by_columns, a_by_columns && b_by_columns};
   const index_t elements = static_cast<index_t>(block_size) * block_size;
@@ -102,7 +106,7 @@ void syrk_rows(I* marks, I* passed, I first, I last, const line_view<T, I>& x, c
 template <class T, class I>
 void syrk_fill(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
                const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base, T* c,
-               I* c_columns, const I* c_starts) {
+               I* c_columns, I* c_starts) {
   syrk_rows<T, I>(marks, passed, first, last, {last, 0, x_base, 1, x_starts, x_ends, x_columns, x},
                   {0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, {c_base, c_starts, c_columns}, numbers<T>{x, y, c});
 }
@@ -110,7 +114,7 @@ void syrk_fill(I* marks, I* passed, I first, I last, I x_base, const T* x, const
 template <class T, class I, bool by_columns>
 void bsr_syrk_fill(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
                    const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base,
-                   T* c, I* c_columns, const I* c_starts, I block_size) {
+                   T* c, I* c_columns, I* c_starts, I block_size) {
   syrk_rows<T, I>(marks, passed, first, last, {last, 0, x_base, 1, x_starts, x_ends, x_columns, x},
                   {0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, {c_base, c_starts, c_columns},
                   blocks<T>{{block_size, by_columns, by_columns, by_columns}, x, y, c});
@@ -148,7 +152,7 @@ template <class T, class I, fill wanted, bool x_by_columns, bool b_by_columns>
 void bsr_sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I last, I x_base, const T* x, const I* x_columns,
                    const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts,
                    const I* b_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base,
-                   T* c, I* c_columns, const I* c_starts, I block_size) {
+                   T* c, I* c_columns, I* c_starts, I block_size) {
   const middle_row<T, I> middle{middle_marks, scratch};
   const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
   const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
@@ -172,7 +176,7 @@ template <class T, class I, fill wanted>
 void sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I last, I, I x_base, const T* x, const I* x_columns,
                const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts, const I* b_ends,
                I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base, T* c, I* c_columns,
-               const I* c_starts) {
+               I* c_starts) {
   bsr_sypr_fill<T, I, wanted, false, false>(marks, scratch, sums, middle_marks, first, last, x_base, x, x_columns, x_starts,
                                             x_ends, b_base, b, b_columns, b_starts, b_ends, y_base, y, y_columns, y_starts,
                                             y_ends, c_base, c, c_columns, c_starts, I{1});

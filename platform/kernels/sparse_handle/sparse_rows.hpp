@@ -86,12 +86,11 @@ template <class T>
 struct numbers {
   const T *a, *b;
   T* c;
-  index_t first = 0;  // the place at which c begins
   static constexpr index_t elements() { return 1; }
   void fetch(index_t j) const { __builtin_prefetch(b + j); }
-  void clear(index_t place) const { c[place - first] = T{}; }
-  void set(index_t place, index_t i, index_t j) const { c[place - first] = a[i] * b[j]; }
-  void add(index_t place, index_t i, index_t j) const { c[place - first] += a[i] * b[j]; }
+  void clear(index_t place) const { c[place] = T{}; }
+  void set(index_t place, index_t i, index_t j) const { c[place] = a[i] * b[j]; }
+  void add(index_t place, index_t i, index_t j) const { c[place] += a[i] * b[j]; }
 };
 
 struct block_layouts {
@@ -119,10 +118,9 @@ struct blocks {
   block_layouts layouts;
   const T *a, *b;
   T* c;
-  index_t first = 0;
   index_t elements() const { return layouts.order * layouts.order; }
   void fetch(index_t j) const { __builtin_prefetch(b + j * elements()); }
-  T* at(index_t place) const { return c + (place - first) * elements(); }
+  T* at(index_t place) const { return c + place * elements(); }
   void clear(index_t place) const { std::fill_n(at(place), elements(), T{}); }
   void set(index_t place, index_t i, index_t j) const {
     clear(place);
@@ -193,25 +191,22 @@ class row_scratch {
   index_t capacity_ = 0;
 };
 
-// Columns and values of a new row, by columns. The sums stand in the order in which their columns were met, until that of all
-// columns is known; without room for them the products are formed once the columns are there.
+// Columns and values of a new row, by columns. Answers where it ends. The sums stand in the order in which their columns were
+// met, until that of all columns is known; without room to move them the products are formed once more.
 template <class T, class I, class Right, class Values>
-void make_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, index_t end, I* columns,
-              const Values& values, row_scratch<T, I>& room) {
-  const index_t elements = values.elements();
-  T* const sums = room.sums((end - start) * elements);
-  if (sums) {
-    Values met = values;
-    met.c = sums;
-    met.first = start;
-    gather_row(row, left, right, marks, start, columns, met);
-  } else {
-    gather_row(row, left, right, marks, start, columns, no_values{});
-  }
+index_t make_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, I* columns,
+                 const Values& values, row_scratch<T, I>& room) {
+  const index_t end = gather_row(row, left, right, marks, start, columns, values), elements = values.elements();
   room.sorter.sort(columns + start, end - start);
-  if (!sums) return fill_values(row, left, right, marks, start, end, columns, I{0}, values);
+  T* const sums = room.sums((end - start) * elements);
+  if (!sums) {
+    fill_values(row, left, right, marks, start, end, columns, I{0}, values);
+    return end;
+  }
+  std::copy_n(values.c + start * elements, (end - start) * elements, sums);
   for (index_t place = start; place < end; ++place)
     std::copy_n(sums + (marks[columns[place]] - start) * elements, elements, values.c + place * elements);
+  return end;
 }
 
 }  // namespace nuq::sparse_rows

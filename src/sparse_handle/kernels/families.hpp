@@ -153,7 +153,7 @@ template <class T, class I> using spmm_count = void(I first, I last, I* marks, c
 template <class T, class I> using spmm_fill = void(I n, I dense_rows, I first, I last, I* marks, const I* a_starts,
                                                    const I* a_ends, const T* a, const I* a_columns, const I* b_starts,
                                                    const I* b_ends, const I* b_columns, const T* b, I b_base, I c_base,
-                                                   const I* c_starts, T* c, I* c_columns);
+                                                   I* c_starts, T* c, I* c_columns);
 template <class T, class I> using bsr_spmm_fill = with<spmm_fill<T, I>, I>;
 template <class T, class I> using syrk_count = void(I* marks, I* scratch, I first, I last, I x_base, const T* x,
                                                     const I* x_columns, const I* x_starts, const I* x_ends, I y_base,
@@ -162,7 +162,7 @@ template <class T, class I> using syrk_count = void(I* marks, I* scratch, I firs
 template <class T, class I> using syrk_fill = void(I* marks, I* scratch, I first, I last, I x_base, const T* x,
                                                    const I* x_columns, const I* x_starts, const I* x_ends, I y_base, const T* y,
                                                    const I* y_columns, const I* y_starts, const I* y_ends, I c_base, T* c,
-                                                   I* c_columns, const I* c_starts);
+                                                   I* c_columns, I* c_starts);
 template <class T, class I> using bsr_syrk_fill = with<syrk_fill<T, I>, I>;
 template <class T, class I> using sypr_count = void(I* marks, I* scratch, I* order, I first, I last, I x_base, const T* x,
                                                     const I* x_columns, const I* x_starts, const I* x_ends, I b_base,
@@ -173,13 +173,13 @@ template <class T, class I> using sypr_fill = void(I* marks, I* scratch, T* valu
                                                    const T* x, const I* x_columns, const I* x_starts, const I* x_ends, I b_base,
                                                    const T* b, const I* b_columns, const I* b_starts, const I* b_ends, I y_base,
                                                    const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base,
-                                                   T* c, I* c_columns, const I* c_starts);
+                                                   T* c, I* c_columns, I* c_starts);
 template <class T, class I> using bsr_sypr_fill = void(I* marks, I* scratch, T* values, I* order, I first, I last, I x_base,
                                                        const T* x, const I* x_columns, const I* x_starts, const I* x_ends,
                                                        I b_base, const T* b, const I* b_columns, const I* b_starts,
                                                        const I* b_ends, I y_base, const T* y, const I* y_columns,
                                                        const I* y_starts, const I* y_ends, I c_base, T* c, I* c_columns,
-                                                       const I* c_starts, I block_size);
+                                                       I* c_starts, I block_size);
 
 // Sums, one row a call: every array begins at that row.
 template <class T, class I> using add_sorted = void(I block_size, I columns, I a_base, I b_base, I c_base, I a_layout,

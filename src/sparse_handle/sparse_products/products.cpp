@@ -22,7 +22,7 @@ template <class T, class I>
 int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, const result_arrays<T, I>& c, int request,
              const block_form<I>& form) {
   using kernels = row_kernels<T, I>;
-  const rows_by_cost rows(a, bytes_of_product<T>(form.size), length_in(b));
+  const rows_by_cost rows(a, bytes_of_product<T>(form.size), length_in(b), 1, request == NUQ_SPARSE_WHOLE);
   // Markers are found by columns as they are stored, which may count from 1.
   const thread_scratch<I> markers(rows.threads(), static_cast<index_t>(columns) + 1, -1);
   const bool ready = rows && markers;
@@ -33,9 +33,9 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
   const I *const a_columns = a.indices - a.base, *const b_columns = b.indices - b.base;
   const I *const b_starts = b.starts - a.base, *const b_ends = b.ends - a.base;
 
-  const auto count = [&](I* starts) -> int {
+  const auto count = [&](const auto& run, I* starts) -> int {
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
-    rows.run([&](int rank) {
+    run([&](int rank) {
       return [&, marks = markers.fresh(rank)](index_t first, index_t last) {
         kernels::spmm_count(static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends, a_values, a_columns, b_starts,
                             b_ends, b_columns, starts);
@@ -43,12 +43,12 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
     });
     return NUQ_SPARSE_SUCCESS;
   };
-  const auto fill = [&](filling what, const I* starts, I* to_columns, T* to_values) -> int {
+  const auto fill = [&](const auto& run, filling what, I* starts, I* to_columns, T* to_values) -> int {
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
     const I many = starts[a.lines] - c.base > index_t{10000} * a.lines;
     I* const c_columns = to_columns - c.base;
     T* const c_values = to_values ? to_values - c.base * elements : nullptr;
-    rows.run([&](int rank) {
+    run([&](int rank) {
       return [&, marks = markers.fresh(rank)](index_t first, index_t last) {
         const auto call = [&](auto* kernel, auto... block_size) {
           kernel(columns, many, static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends, a_values, a_columns,
@@ -61,7 +61,7 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
     });
     return NUQ_SPARSE_SUCCESS;
   };
-  return make_in_steps(request, a.lines, elements, c, count, fill);
+  return make_products(request, rows, a.lines, columns, elements, c, count, fill);
 }
 
 // The upper half of X Y, with the diagonal.
@@ -69,12 +69,13 @@ template <class T, class I>
 int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const result_arrays<T, I>& c, int request,
                    const block_form<I>& form) {
   using kernels = row_kernels<T, I>;
-  const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y));
+  const bool known = request == NUQ_SPARSE_ROW_POINTER || request == NUQ_SPARSE_REST;
+  const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y), 1, !known);
   const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed(rows.threads(), y.lines);
   const bool ready = rows && markers && passed;
-  const auto run = [&](const auto& call) -> int {
+  const auto with_scratch = [&](const auto& run, const auto& call) -> int {
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
-    rows.run([&](int rank) {
+    run([&](int rank) {
       return [&, marks = markers.fresh(rank), starts = passed.fresh(rank)](index_t first, index_t last) {
         call(marks, starts, static_cast<I>(first), static_cast<I>(last));
       };
@@ -82,19 +83,18 @@ int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const res
     return NUQ_SPARSE_SUCCESS;
   };
 
-  const bool known = request == NUQ_SPARSE_ROW_POINTER || request == NUQ_SPARSE_REST;
   *c.columns = nullptr;  // these are always made anew
   *c.values = nullptr;
-  return make_in_steps(
-      known ? request : NUQ_SPARSE_WHOLE, x.lines, form.elements(), c,
-      [&](I* starts) {
-        return run([&](I* marks, I* line_starts, I first, I last) {
+  return make_products(
+      known ? request : NUQ_SPARSE_WHOLE, rows, x.lines, x.lines, form.elements(), c,
+      [&](const auto& run, I* starts) {
+        return with_scratch(run, [&](I* marks, I* line_starts, I first, I last) {
           kernels::syrk_count(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts, x.ends, y.base, y.values,
                               y.indices, y.starts, y.ends, starts, nullptr);
         });
       },
-      [&](filling, const I* starts, I* columns, T* values) {
-        return run([&](I* marks, I* line_starts, I first, I last) {
+      [&](const auto& run, filling, I* starts, I* columns, T* values) {
+        return with_scratch(run, [&](I* marks, I* line_starts, I first, I last) {
           const auto call = [&](auto* kernel, auto... block_size) {
             kernel(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts, x.ends, y.base, y.values, y.indices,
                    y.starts, y.ends, c.base, values, columns, starts, block_size...);
@@ -110,16 +110,17 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
                    int request, const block_form<I>& form) {
   using kernels = row_kernels<T, I>;
   const double bytes = bytes_of_product<T>(form.size);
-  const rows_by_cost inner(b, bytes, length_in(y));
-  const rows_by_cost rows(x, bytes, [&](index_t line) { return inner.of(line); });
+  const bool whole = request == NUQ_SPARSE_WHOLE;
+  const rows_by_cost inner(b, bytes, length_in(y), 1, whole);
+  const rows_by_cost rows(x, bytes, [&](index_t line) { return inner.of(line); }, 1, whole);
   const index_t order = b.lines;
   const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), middle_markers(rows.threads(), order + 1, -1);
   const thread_scratch<I> found(rows.threads(), order);
   const thread_scratch<T> sums(rows.threads(), steps_of(request).with_values ? order * form.elements() : 0);
   const bool ready = inner && rows && markers && middle_markers && found && sums;
-  const auto run = [&](const auto& call) -> int {
+  const auto with_scratch = [&](const auto& run, const auto& call) -> int {
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
-    rows.run([&](int rank) {
+    run([&](int rank) {
       return [&, rank, marks = markers.fresh(rank), middle = middle_markers.fresh(rank)](index_t first, index_t last) {
         call(marks, found.of(rank), sums.of(rank), middle, static_cast<I>(first), static_cast<I>(last));
       };
@@ -127,17 +128,17 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
     return NUQ_SPARSE_SUCCESS;
   };
 
-  return make_in_steps(
-      request, x.lines, form.elements(), c,
-      [&](I* starts) {
-        return run([&](I* marks, I* scratch, T*, I* middle, I first, I last) {
+  return make_products(
+      request, rows, x.lines, x.lines, form.elements(), c,
+      [&](const auto& run, I* starts) {
+        return with_scratch(run, [&](I* marks, I* scratch, T*, I* middle, I first, I last) {
           kernels::sypr_count(marks, scratch, middle, first, last, x.base, x.values, x.indices, x.starts, x.ends, b.base,
                               b.values, b.indices, b.starts, b.ends, y.base, y.values, y.indices, y.starts, y.ends, starts,
                               nullptr);
         });
       },
-      [&](filling what, const I* starts, I* columns, T* values) {
-        return run([&](I* marks, I* scratch, T* row, I* middle, I first, I last) {
+      [&](const auto& run, filling what, I* starts, I* columns, T* values) {
+        return with_scratch(run, [&](I* marks, I* scratch, T* row, I* middle, I first, I last) {
           const auto call = [&](auto* kernel, auto... sizes) {
             const auto arguments = [&](auto... more) {
               return std::tuple(more..., x.base, x.values, x.indices, x.starts, x.ends, b.base, b.values, b.indices, b.starts,

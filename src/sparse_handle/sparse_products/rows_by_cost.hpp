@@ -11,15 +11,17 @@
 
 namespace nuq {
 
-// Rows of a product in pieces of equal work: a row costs what the lines cost that its entries lead to. One thread doesn't ask.
+// Rows of a product in pieces of equal work: a row costs what the lines cost that its entries lead to. One thread asks only if
+// it makes rows of unknown length.
 class rows_by_cost {
  public:
   // cost(line) of the right factor. `element_bytes`: what one product reads and writes. `row_cost` comes to each row, also to
   // those without entries.
   template <class T, class I, class Cost>
-  rows_by_cost(const line_view<T, I>& left, double element_bytes, const Cost& cost, index_t row_cost = 1) : rows_(left.lines) {
+  rows_by_cost(const line_view<T, I>& left, double element_bytes, const Cost& cost, index_t row_cost = 1, bool always = false)
+      : rows_(left.lines) {
     const int most = nuq_serv_get_max_threads();
-    if (most < 2) return;
+    if (most < 2 && !always) return;
     sums_ = make_work<index_t>(left.lines + 1);
     is_ready_ = sums_ != nullptr;
     if (!is_ready_) return;
@@ -39,7 +41,8 @@ class rows_by_cost {
   }
   explicit operator bool() const { return is_ready_; }
   int threads() const { return threads_; }
-  index_t of(index_t row) const { return sums_ ? sums_[row + 1] - sums_[row] : 1; }
+  index_t of(index_t row) const { return of(row, row + 1); }
+  index_t of(index_t first, index_t last) const { return sums_ ? sums_[last] - sums_[first] : last - first; }
 
   // begin(rank) readies a thread's scratch and answers the function that takes its rows, from `first` up to `last`. They
   // ascend, which markers and starts rely on.
