@@ -236,15 +236,19 @@ TYPED_TEST(Eigenvalues, OfTheIdentity) {
 TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  constexpr index_t side = 12;
-  matrix<double> torus(side * side, side * side), rank_one(17, 17);
-  for (index_t i = 0; i < side * side; ++i) {
-    const index_t row = i / side * side;
-    torus(i, i) = 4;
-    for (const index_t j : {row + (i + 1) % side, row + (i + side - 1) % side, (i + side) % (side * side),
-                            (i + side * side - side) % (side * side)})
-      torus(i, j) = -1;
-  }
+  const auto make_torus = [](index_t width, index_t height) {
+    const index_t n = width * height;
+    matrix<double> a(n, n);
+    for (index_t i = 0; i < n; ++i) {
+      const index_t row = i / width * width, x = i % width;
+      a(i, i) = 4;
+      for (const index_t j : {row + (x + 1) % width, row + (x + width - 1) % width, (i + width) % n, (i + n - width) % n})
+        a(i, j) = -1;
+    }
+    return a;
+  };
+  const matrix<double> square = make_torus(12, 12), oblong = make_torus(11, 10);
+  matrix<double> rank_one(17, 17);
   for (index_t i = 0; i < 17; ++i)
     for (index_t j = 0; j < 17; ++j) rank_one(i, j) = static_cast<double>((i % 3 + 1) * (j % 3 + 1));
 
@@ -252,14 +256,19 @@ TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
     const char* name;
     const matrix<double>& a;
     method by;
+    index_t k;
+    I space;
   };
-  for (const auto& [name, dense, by] :
-       {often{"torus", torus, krylov_schur}, {"rank 1", rank_one, krylov_schur}, {"rank 1, by subspace", rank_one, subspace}})
+  for (const auto& [name, dense, by, k, space] : {often{"square torus", square, krylov_schur, 9, 0},
+                                                  {"torus in a small space", oblong, krylov_schur, 6, 11},
+                                                  {"rank 1", rank_one, krylov_schur, 9, 0},
+                                                  {"rank 1, by subspace", rank_one, subspace, 9, 0}})
     for (const char which : {'L', 'S'}) {
       SCOPED_TRACE(testing::Message() << name << ", " << which);
       const index_t n = *dense.rows();
       const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
-      typename TestFixture::request r(which, 9, by);
+      typename TestFixture::request r(which, k, by);
+      r.parameters[NUQ_SPARSE_EIG_SPACE] = space;
       r.make_room(n);
       ASSERT_EQ(TestFixture::routines::ev(&which, r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
                                           r.vectors.data(), r.residuals.data()),

@@ -9,8 +9,8 @@ bool is_shorter(double length, index_t exponent) { return std::log10(length) < s
 
 template <class T>
 int lanczos_steps(linear_operator<T>& m, bool against_all, index_t first, index_t& reached, T* basis, T* next, T* alpha,
-                  T* beta, index_t accuracy, T* projected) {
-  const index_t n = m.size, ld = reached;
+                  T* beta, index_t accuracy, T* projected, index_t ld) {
+  const index_t n = m.size;
   const auto w = make_work<T>(n), projections = make_work<T>(ld + 1);
   if (!w || !projections || !m.make_room(1) || !alpha || !beta) return NUQ_SPARSE_NO_MEMORY;
   reached = std::min(reached, n);
@@ -60,8 +60,8 @@ int lanczos_steps(linear_operator<T>& m, bool against_all, index_t first, index_
 
 template <class T>
 int arnoldi_steps(linear_operator<T>& m, index_t first, index_t& reached, T* basis, T* next, index_t accuracy, T* projected,
-                  T& coupling) {
-  const index_t n = m.size, ld = reached;
+                  index_t ld, T& coupling) {
+  const index_t n = m.size;
   const auto w = make_work<T>(n), projections = make_work<T>(std::max(ld, first + 1));
   if (!w || !projections || !m.make_room(1)) return NUQ_SPARSE_NO_MEMORY;
 
@@ -84,9 +84,9 @@ int arnoldi_steps(linear_operator<T>& m, index_t first, index_t& reached, T* bas
   }
 }
 
-#define NUQ_INSTANTIATE(T)                                                                               \
-  template int lanczos_steps(linear_operator<T>&, bool, index_t, index_t&, T*, T*, T*, T*, index_t, T*); \
-  template int arnoldi_steps(linear_operator<T>&, index_t, index_t&, T*, T*, index_t, T*, T&);
+#define NUQ_INSTANTIATE(T)                                                                                        \
+  template int lanczos_steps(linear_operator<T>&, bool, index_t, index_t&, T*, T*, T*, T*, index_t, T*, index_t); \
+  template int arnoldi_steps(linear_operator<T>&, index_t, index_t&, T*, T*, index_t, T*, index_t, T&);
 NUQ_INSTANTIATE(float)
 NUQ_INSTANTIATE(double)
 #undef NUQ_INSTANTIATE
@@ -104,7 +104,7 @@ int m_step_lanczos(NUQ_SPARSE_ARGS_m_step_lanczos(T, I)) {
   }
   matrix_operator<T, I> m(NUQ_SPARSE_PASS_given(a), form, rows, columns);
   index_t last = *reached;
-  const int status = lanczos_steps<T>(m, against == 'F', first, last, basis, next, alpha, beta, accuracy, projected);
+  const int status = lanczos_steps<T>(m, against == 'F', first, last, basis, next, alpha, beta, accuracy, projected, *reached);
   *reached = static_cast<I>(last);
   return status;
 }
@@ -113,7 +113,7 @@ template <class T, class I>
 int m_step_arnoldi(NUQ_SPARSE_ARGS_m_step_arnoldi(T, I)) {
   pencil_operator<T, I> m(NUQ_SPARSE_PASS_given(a), b, n);
   index_t last = *reached;
-  const int status = arnoldi_steps<T>(m, first, last, basis, next, accuracy, projected, *coupling);
+  const int status = arnoldi_steps<T>(m, first, last, basis, next, accuracy, projected, *reached, *coupling);
   if (status == m.unsolved) return NUQ_SPARSE_INTERNAL;
   *reached = static_cast<I>(last);
   return status;

@@ -28,8 +28,8 @@ int bound_symmetric(linear_operator<T>& m, T* lower, T* upper) {
   const auto alpha = make_work<T>(space.steps), beta = make_work<T>(space.steps);
   if (!space || !alpha || !beta) return NUQ_SPARSE_NO_MEMORY;
   index_t reached = space.steps, info = 0;
-  const int status =
-      lanczos_steps<T>(m, false, 0, reached, space.basis.get(), space.next.get(), alpha.get(), beta.get(), any_scale, nullptr);
+  const int status = lanczos_steps<T>(m, false, 0, reached, space.basis.get(), space.next.get(), alpha.get(), beta.get(),
+                                      any_scale, nullptr, reached);
   if (status != NUQ_SPARSE_SUCCESS) return status;
   core::sterf(&reached, alpha.get(), beta.get(), &info);
   if (info != 0) return NUQ_SPARSE_INTERNAL;
@@ -47,7 +47,7 @@ int bound_pencil(linear_operator<T>& m, T* lower, T* upper) {
   std::fill_n(h.get(), ld * ld, T{});
   index_t reached = ld, info = 0;
   T unused;
-  const int status = arnoldi_steps<T>(m, 0, reached, space.basis.get(), space.next.get(), any_scale, h.get(), unused);
+  const int status = arnoldi_steps<T>(m, 0, reached, space.basis.get(), space.next.get(), any_scale, h.get(), reached, unused);
   if (status != NUQ_SPARSE_SUCCESS) return status;
   core::hseqr("E", "N", &reached, &unit, &reached, h.get(), &ld, real.get(), imaginary.get(), nullptr, &unit, work.get(),
               &lwork, &info);

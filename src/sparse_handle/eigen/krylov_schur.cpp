@@ -39,11 +39,19 @@ class krylov_schur {
     if (!make_room()) return NUQ_SPARSE_NO_MEMORY;
     for (index_t iteration = 1;; ++iteration) {
       int status = expand();
+      if (status == NUQ_SPARSE_SUCCESS && is_confirmed()) return status;
       if (status == NUQ_SPARSE_SUCCESS) status = reduce(iteration);
       if (status != NUQ_SPARSE_SUCCESS) return status;
 
+      const bool is_last = iteration >= set_.limit;
+      // A check that has found nothing yet leaves what was handed over alone.
+      if (is_checked_ && !is_complete_ && !may_have_more_) {
+        if (is_last) return status;
+        restart(set_.k);
+        continue;
+      }
       const index_t converged = estimate(residuals);
-      const bool is_last = iteration >= set_.limit, is_enough = converged >= set_.k;
+      const bool is_enough = converged >= set_.k;
       bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
       if (set_.check == 1 || (is_enough && set_.vectors == 1) || (is_last && set_.vectors != 0)) {
         status = check(residuals, is_done);
@@ -53,12 +61,13 @@ class krylov_schur {
       if (is_done || is_last) {
         status = hand_over(values, vectors, residuals);
         if (status != NUQ_SPARSE_SUCCESS || is_last || space_ == n_) return status;
-        if (is_confirmed(values) && is_ahead_of_others(values)) return status;
+        if (!has_found_before(values)) {
+          if (!look_for_others(values)) return status;
+          continue;
+        }
+        if (is_complete_) return status;
       }
-      if (is_done && !is_confirmed(values))
-        look_for_others(values);
-      else
-        restart(converged);
+      restart(converged);
     }
   }
 
@@ -71,11 +80,13 @@ class krylov_schur {
     alpha_ = make_work<T>(space_);
     beta_ = make_work<T>(space_);
     found_before_ = make_work<T>(set_.k);
+    shares_ = make_work<double>(space_ + 1);
+    turned_ = make_work<double>(space_ + 1);
     h_ = make_work<T>(space_ * space_);
     q_ = make_work<T>(space_ * space_);
     if (!is_symmetric_) y_ = make_work<T>(space_ * space_);
-    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !h_ || !q_ ||
-        !(is_symmetric_ || y_))
+    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !shares_ || !turned_ || !h_ ||
+        !q_ || !(is_symmetric_ || y_))
       return false;
     std::fill_n(h_.get(), space_ * space_, T{});
     std::fill_n(q_.get(), space_ * space_, T{});
@@ -88,10 +99,12 @@ class krylov_schur {
     for (index_t from = kept_; from < space_;) {
       if (!has_next_) start_anew(from);
       // The first step alone tells how large the products are, and which remainder is nothing but rounding.
-      index_t reached = digits_ ? space_ : 1;
-      const int status = is_symmetric_
-                             ? lanczos(from, reached)
-                             : arnoldi_steps(m_, from, reached, basis_.get(), next_.get(), digits_ + 1, h_.get(), coupling_);
+      // A check looks now and then whether it may end.
+      index_t reached = digits_ == 0 ? 1 : is_checked_ && !is_complete_ ? std::min(from + 5, space_) : space_;
+      const index_t first = from;
+      const int status =
+          is_symmetric_ ? lanczos(from, reached)
+                        : arnoldi_steps(m_, from, reached, basis_.get(), next_.get(), digits_ + 1, h_.get(), space_, coupling_);
       if (status != NUQ_SPARSE_SUCCESS) return status;
       if (!std::isfinite(coupling_)) return NUQ_SPARSE_INTERNAL;
       if (digits_ == 0) measure(std::hypot(is_symmetric_ ? alpha_[0] : h_[0], coupling_));
@@ -99,6 +112,8 @@ class krylov_schur {
       if (!has_next_) coupling_ = T{};
       if (!is_symmetric_ && reached < space_) h(reached, reached - 1) = coupling_;
       from = reached;
+      follow_copy(first, reached);
+      if (is_confirmed()) break;
     }
     return NUQ_SPARSE_SUCCESS;
   }
@@ -106,7 +121,7 @@ class krylov_schur {
   // The steps have added all projections on earlier vectors. Among the new ones the recurrence knows better.
   int lanczos(index_t from, index_t& reached) {
     const int status =
-        lanczos_steps(m_, true, from, reached, basis_.get(), next_.get(), alpha_.get(), beta_.get(), digits_, h_.get());
+        lanczos_steps(m_, true, from, reached, basis_.get(), next_.get(), alpha_.get(), beta_.get(), digits_, h_.get(), space_);
     if (status != NUQ_SPARSE_SUCCESS) return status;
     for (index_t j = from; j < reached; ++j) {
       h(j, j) = alpha_[j - from];
@@ -202,6 +217,7 @@ class krylov_schur {
   void restart(index_t converged) {
     const index_t kept = std::max(converged, space_ / 2) + std::max<index_t>(1, converged / 2);
     shrink(std::max<index_t>(std::min(space_ - 2, kept), 0));
+    if (is_checked_ && !is_complete_) turn_shares();
   }
   void shrink(index_t kept) {
     kept_ = kept;
@@ -214,30 +230,66 @@ class krylov_schur {
   }
 
   // A space that grows from one vector has one vector for each eigenvalue, however often the matrix has it. So the values found
-  // have to stand against a space that grows from another vector, which knows the copies.
-  void look_for_others(const T* values) {
-    std::copy_n(values, set_.k, found_before_.get());
+  // have to stand against a space that grows from another vector, which knows the copies. Only those of values before the last
+  // one matter; false if there are none.
+  bool look_for_others(const T* values) {
+    const bool largest = *set_.which == 'L';
+    const index_t k = set_.k;
+    const auto from_last = [&](index_t i) { return static_cast<double>(values[largest ? i : k - 1 - i]); };
+    index_t before_last = 1;
+    while (before_last < k && std::abs(from_last(before_last) - from_last(0)) <= rounding_of(from_last(0))) ++before_last;
+    if (before_last == k) return false;
+    copied_ = from_last(before_last);
+    std::copy_n(values, k, found_before_.get());
     is_checked_ = true;
-    has_next_ = false;
+    is_complete_ = may_have_more_ = has_next_ = false;
     coupling_ = T{};
-    shrink(set_.k);
+    shrink(k);
+    std::fill_n(shares_.get(), space_ + 1, 0.0);
+    shares_[kept_] = largest_share_ = 1;
+    return true;
   }
-  bool is_confirmed(const T* values) const {
+  // What was handed over is right: no value can be missing before the last.
+  bool is_confirmed() const { return is_complete_ && !may_have_more_; }
+  bool has_found_before(const T* values) const {
     for (index_t i = 0; i < set_.k && is_checked_; ++i) {
       const double value = static_cast<double>(values[i]), before = static_cast<double>(found_before_[i]);
       if (std::abs(value - before) > rounding_of(value)) return false;
     }
     return is_checked_;
   }
-  // The best of the other values is known well enough to stay behind these.
-  bool is_ahead_of_others(const T* values) const {
-    const bool largest = *set_.which == 'L';
-    index_t best = set_.k;
-    for (index_t i = best + 1; i < space_; ++i)
-      if (largest ? h(i, i) > h(best, best) : h(i, i) < h(best, best)) best = i;
-    const double last = static_cast<double>(values[largest ? 0 : set_.k - 1]);
-    return estimated(best) <= std::max(std::abs(last - static_cast<double>(h(best, best))), rounding_of(last));
+
+  // If the matrix had one more vector to the value `copied_`, its share in the space's first new vector would fix its shares in
+  // all others: `shares_` has them as multiples of the first. None is longer than the whole. So the larger the multiples, the
+  // less is left for the first, until hardly any random vector has so little: then there is no such vector.
+  void follow_copy(index_t first, index_t reached) {
+    const double limit = 300 * std::sqrt(static_cast<double>(n_));
+    for (index_t j = first; j < reached && is_checked_ && !is_complete_; ++j) {
+      double share = copied_ * shares_[j];
+      for (index_t i = 0; i <= j; ++i) share -= static_cast<double>(h(i, j)) * shares_[i];
+      const double next = static_cast<double>(j + 1 < reached ? h(j + 1, j) : coupling_);
+      // While the space's new values stay behind, multiples of one end keep their sign, those of the other change it each time.
+      // They shrink when a copy comes out. Then the values have to tell, as they do when nothing is left to follow.
+      const bool is_behind = share * shares_[j] * (*set_.which == 'L' ? 1 : -1) > 0;
+      is_complete_ = next <= rounding_;
+      shares_[j + 1] = is_complete_ ? 0 : share / next;
+      const double size = std::abs(shares_[j + 1]);
+      largest_share_ = std::max(largest_share_, size);
+      may_have_more_ |= is_complete_ || !is_behind || size < 0.1 * largest_share_;
+      is_complete_ |= size > limit;
+    }
   }
+  // To the vectors that a restart keeps.
+  void turn_shares() {
+    const double next = shares_[space_];
+    for (index_t j = 0; j < kept_; ++j) {
+      turned_[j] = 0;
+      for (index_t i = 0; i < space_; ++i) turned_[j] += static_cast<double>(q_[i + j * space_]) * shares_[i];
+    }
+    std::swap(shares_, turned_);
+    shares_[kept_] = next;
+  }
+
   double rounding_of(double value) const {
     const double digits = std::pow(10.0, static_cast<double>(1 - set_.accuracy));
     return std::max(digits * (set_.absolute == 0 ? std::abs(value) : 1), 10 * rounding_);
@@ -268,9 +320,11 @@ class krylov_schur {
   index_t digits_ = 0;   // remainders below 10 to the power -digits are rounding; 0 while unknown
   double rounding_ = 0;  // of products
   bool has_next_ = false;
-  bool is_checked_ = false;
+  bool is_checked_ = false, is_complete_ = false, may_have_more_ = false;
+  double copied_ = 0, largest_share_ = 0;
   T coupling_{};  // of the space with the next vector
   random_numbers random_{{1254, 234, 154, 2001}};
+  work_array<double> shares_, turned_;
   work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_, y_;
 };
 
