@@ -78,6 +78,24 @@ TYPED_TEST(SparseProducts, OfTwo) {
         }
 }
 
+// One thread learns from a few rows how much room all need: here the one in the middle misleads it.
+TYPED_TEST(SparseProducts, OfRowsThatNeedMoreRoomThanExpected) {
+  NUQ_HANDLE_TYPES;
+  matrix<T> a(12, 12), b(12, 12);
+  for (index_t i = 0; i < 12; ++i) {
+    a(i, i == 6 ? 0 : 6 + i % 6) = T{2};
+    for (index_t j = 0; j < 12; ++j) {
+      if (j < 6) a(6, j) = T{1};
+      if (i >= 6 || j == 0) b(i, j) = static_cast<T>(i + j + 1);
+    }
+  }
+  const with_threads use(1);
+  const matrix_under_test<T, I> x(a, {}), y(b, {.base = 1});
+  sparse_matrix_handle<I>* c = nullptr;
+  ASSERT_EQ(call::spmm(NUQ_SPARSE_AS_IS, x.handle(), y.handle(), &c), 0);
+  this->expect_product(product(a, b), c);
+}
+
 TYPED_TEST(SparseProducts, WithTheOwnTranspose) {
   NUQ_HANDLE_TYPES;
   for (const auto& [case_a, other] : pairs())
