@@ -160,7 +160,8 @@ NUQ_SPARSE_EACH_TYPE(NUQ_SPARSE_DECLARE)
 /* Triangular solves, where T is the triangle, diagonal or block diagonal of a square matrix that the descriptor names.
  *   trsv:  y := alpha * inverse(op(T)) * x
  *   trsm:  Y := alpha * inverse(op(T)) * X, for dense matrices of one layout with `columns` columns
- * For symmetric matrices T is where their factor stands. The result is only written, and only with status 0. */
+ * For symmetric matrices T is where their factor stands. Outside of bsr both block types name the triangle of `fill`, unlike in
+ * products, where a block diagonal is the diagonal. The result is only written, and only with status 0. */
 #define NUQ_SPARSE_DECLARE(p, T, w, I)                                                                                        \
   NUQ_VISIBLE int nuq_sparse_##p##_trsv_##w(int operation, T alpha, const nuq_sparse_matrix_##w* matrix,                      \
                                             nuq_sparse_descriptor descriptor, const T* x, T* y);                              \
