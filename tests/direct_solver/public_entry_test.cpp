@@ -93,12 +93,16 @@ TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
   }
 }
 
-TEST(PublicEntry, FewNewValuesWithOtherPivots) {
-  user<double, std::int64_t> u(grid_pattern(17, 13), -2);
-  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+void change_first_value(user<double, std::int64_t>& u) {
   u.values()[0] *= 3;
   u.changes = {1, 0, 0};
   u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+}
+
+TEST(PublicEntry, FewNewValuesWithOtherPivots) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), -2);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  change_first_value(u);
   u.parameters[NUQ_PDS_PIVOTING] = 0;
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
@@ -116,9 +120,7 @@ TEST(PublicEntry, APlainFactorOnDiskFollowsOneWithInvertedBlocks) {
 TEST(PublicEntry, TakesNewValuesOfFewRows) {
   user<double, std::int64_t> u(grid_pattern(17, 13), 2);
   ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-  u.values()[0] *= 3;
-  u.changes = {1, 0, 0};
-  u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+  change_first_value(u);
   u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);

@@ -10,17 +10,5 @@ using getrs_f = void(letter trans, ints n, ints nrhs, const T* a, ints lda, ints
 
 }  // namespace nuq::family
 
-extern "C" {
-#define NUQ_PROTOTYPE(name, type, family_type) NUQ_VISIBLE nuq::family::family_type<type> nuq_lapack_##name;
-#define REAL_TYPES(prefix, routine, archive, family) \
-  NUQ_PROTOTYPE(prefix##s##routine, float, family) NUQ_PROTOTYPE(prefix##d##routine, double, family)
-#define COMPLEX_TYPES(prefix, routine, archive, family) \
-  NUQ_PROTOTYPE(prefix##c##routine, nuq::cfloat, family) NUQ_PROTOTYPE(prefix##z##routine, nuq::cdouble, family)
-#define ALL_TYPES(prefix, real, complex, real_archive, complex_archive, real_family, complex_family) \
-  REAL_TYPES(prefix, real, real_archive, real_family) COMPLEX_TYPES(prefix, complex, complex_archive, complex_family)
-#include "platform/core/lapack/kernel_library.def"
-#undef REAL_TYPES
-#undef COMPLEX_TYPES
-#undef ALL_TYPES
-#undef NUQ_PROTOTYPE
-}
+#define LAPACK_ROWS "platform/core/lapack/kernel_library.def"
+#include "platform/core/lapack/prototypes.h"

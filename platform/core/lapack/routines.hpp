@@ -11,21 +11,10 @@
 // The LAPACK of the core layer: typed prototypes, and below them each routine by element type, without letter lengths.
 // core::xgetrf(&m, ...) calls nuq_lapack_xdgetrf when the arguments are double. Where the real and the complex routine have
 // different names, the complex one names both.
-extern "C" {
-#define NUQ_PROTOTYPE(name, type, family_type) NUQ_VISIBLE nuq::family::family_type<type> nuq_lapack_##name;
-#define REAL_TYPES(prefix, routine, archive, family) \
-  NUQ_PROTOTYPE(prefix##s##routine, float, family) NUQ_PROTOTYPE(prefix##d##routine, double, family)
-#define COMPLEX_TYPES(prefix, routine, archive, family) \
-  NUQ_PROTOTYPE(prefix##c##routine, nuq::cfloat, family) NUQ_PROTOTYPE(prefix##z##routine, nuq::cdouble, family)
-#define ALL_TYPES(prefix, real, complex, real_archive, complex_archive, real_family, complex_family) \
-  REAL_TYPES(prefix, real, real_archive, real_family) COMPLEX_TYPES(prefix, complex, complex_archive, complex_family)
-#include "platform/core/lapack/archive.def"
-#include "platform/core/lapack/own.def"
-#undef REAL_TYPES
-#undef COMPLEX_TYPES
-#undef ALL_TYPES
-#undef NUQ_PROTOTYPE
-}
+#define LAPACK_ROWS "platform/core/lapack/archive.def"
+#include "platform/core/lapack/prototypes.h"
+#define LAPACK_ROWS "platform/core/lapack/own.def"
+#include "platform/core/lapack/prototypes.h"
 
 namespace nuq::core {
 
@@ -33,9 +22,10 @@ namespace nuq::core {
   inline constexpr detail::kernel_family<nuq_lapack_##prefix##s##routine, nuq_lapack_##prefix##d##routine> prefix##routine;
 #define COMPLEX_TYPES(prefix, routine, archive, family) \
   inline constexpr detail::kernel_family<nuq_lapack_##prefix##c##routine, nuq_lapack_##prefix##z##routine> prefix##routine;
-#define ALL_TYPES(prefix, real, complex, real_archive, complex_archive, real_family, complex_family)                       \
-  inline constexpr detail::kernel_family<nuq_lapack_##prefix##s##real, nuq_lapack_##prefix##d##real,                       \
-                                         nuq_lapack_##prefix##c##complex, nuq_lapack_##prefix##z##complex> prefix##complex;
+#define ALL_TYPES(prefix, real, complex, real_archive, complex_archive, real_family, complex_family)       \
+  inline constexpr detail::kernel_family<nuq_lapack_##prefix##s##real, nuq_lapack_##prefix##d##real,       \
+                                         nuq_lapack_##prefix##c##complex, nuq_lapack_##prefix##z##complex> \
+      prefix##complex;
 #include "platform/core/lapack/archive.def"
 #include "platform/core/lapack/own.def"
 #undef REAL_TYPES
