@@ -132,8 +132,9 @@ NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_destroy_internal(nuq_graph_des
 NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_set_field_internal(nuq_graph_descriptor_t descriptor, int32_t field,
                                                                      int32_t value);
 
-/* Operations. Mask and descriptor may be null; the two last arguments of the products are 0.
- * mxm: C = A B.  mxv: y = A x.  vxm: y = x A, which takes a matrix given by rows as the columns of its transpose. */
+/* Operations. Mask and descriptor may be null; the two last arguments of the products are 0. A vector without entries is no
+ * mask: it lets everything through. mxm: C = A B.  mxv: y = A x.  vxm: y = x A, which takes a matrix given by rows as the
+ * columns of its transpose. */
 NUQ_VISIBLE nuq_graph_status nuq_graph_mxm_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
                                                     uint32_t semiring, nuq_graph_matrix_t a, nuq_graph_matrix_t b,
                                                     nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);

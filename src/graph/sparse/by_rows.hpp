@@ -30,7 +30,7 @@ class row_search {
         x_(make_work<R>(x ? given.rows->ncols : 0)) {
     if (!ready()) return;
     std::fill_n(has_entry_.get(), given.rows->ncols / 64 + 1, 0);
-    for (std::int64_t e = 0; e < given.x_nnz; ++e) {
+    for (std::int64_t e = given.x_nnz - 1; e >= 0; --e) {  // of a column that x names twice, the first entry stays
       const I column = static_cast<const I*>(given.x_indices)[e];
       has_entry_[column / 64] |= std::uint64_t{1} << column % 64;
       if (x) x_[column] = x[e];

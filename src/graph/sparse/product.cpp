@@ -187,7 +187,7 @@ struct row_tables {
     return {reached.get() + table * rows, has_values<Ring> ? values.get() + table * rows : nullptr};
   }
 
-  // Joins all tables in the first one.
+  // Joins all tables in the first one, from the last one on: where one product is enough, that of the first table stays.
   void join(int64_t first, int64_t last) {
     for (int64_t row = first; row < last && count > 1; row += together) {
       std::uint64_t any = eight(0, row);
@@ -196,10 +196,10 @@ struct row_tables {
       if constexpr (has_values<Ring>) {
         R sums[together];
         std::fill_n(sums, together, R{Ring::nothing});
-        for (int table = 0; table < count; ++table)
+        for (int table = count - 1; table >= 0; --table)
           for (int64_t i = 0; i < together; ++i) {
             const int64_t at = table * rows + row + i;
-            const R sum = Ring::add(sums[i], values[at]);
+            const R sum = Ring::add(values[at], sums[i]);
             sums[i] = reached[at] ? sum : sums[i];
           }
         std::copy_n(sums, together, values.get() + row);

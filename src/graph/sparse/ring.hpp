@@ -12,10 +12,11 @@ struct plus_times : graph::plus_times<R> {
   static constexpr R nothing = std::is_floating_point_v<R> ? R(-0.0) : R{};
 };
 
-// Whichever product comes last.
+// The first product stays, whatever the number of threads.
 template <class R>
 struct any_times : graph::any_times<R> {
   static constexpr R nothing{};
+  static R add(R first, R) { return first; }
 };
 
 // Sums wrap around: a sparse vector has no entries for vertices that aren't reached.

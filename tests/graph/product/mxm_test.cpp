@@ -7,6 +7,7 @@
 
 #include "graph/arrays.hpp"
 #include "graph/kernels/stubs.hpp"
+#include "graph/product/product.hpp"
 #include "graph/record.hpp"
 #include "support/switches.hpp"
 
@@ -216,7 +217,8 @@ TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
   std::erase_if(expected, [&](const auto& e) { return allowed[e.first.first * 18 + e.first.second] == 0; });
   ASSERT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 2, a.m, b.m, nullptr, 0, 0), 0);
   EXPECT_EQ(held(*c), expected);
-  EXPECT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 3, a.m, b.m, nullptr, 0, 0), 5);  // int64 results
+  EXPECT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 3, a.m, b.m, nullptr, 0, 0), 5);         // int64 results
+  EXPECT_EQ(nuq_graph_mxm_plus_times_int32_dot_thr(c, &mask, 0, a.m, b.m, nullptr), 3);  // which wants a pattern
   EXPECT_EQ(held(*c), expected);
 }
 

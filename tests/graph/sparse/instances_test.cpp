@@ -64,7 +64,7 @@ void expect_rows(std::map<int64_t, numbers> products, ring r, const slot_types& 
     else if (r == min_plus)
       EXPECT_EQ(got[i], *std::min_element(all.begin(), all.end()));
     else
-      EXPECT_TRUE(std::count(all.begin(), all.end(), got[i]));
+      EXPECT_EQ(got[i], all.front());  // with any number of threads
   }
   nuq_serv_free(indices);
   nuq_serv_free(values);
