@@ -43,6 +43,10 @@ struct pdepl_parallel_block {
     else
       return narrow;
   }
+  // How many lines a thread's buffer has room for. One without a size is a worker's caller's own, for one line.
+  index_t lines_in(int buffer, index_t bytes_each) const {
+    return scratch[buffer].bytes == 0 && scratch[buffer].at ? 1 : scratch[buffer].bytes / bytes_each;
+  }
   template <class R>
   R* grid() const {
     return twin<R>(values, values_32);

@@ -81,7 +81,7 @@ index_t sweep(index_t first, index_t last, const pdepl_parallel_block& block) {
 
 template <class R, bool has_poles>
 index_t start(const pdepl_parallel_block* b, pdepl_worker_fn* worker) {
-  return run_step(b, worker, b->nx + (has_poles ? 0 : 1), buffer{0, 2 * (b->ny + 1) * static_cast<index_t>(sizeof(R))});
+  return run_step(b, worker, b->nx + (has_poles ? 0 : 1), buffers{0, 1, 2 * (b->ny + 1) * static_cast<index_t>(sizeof(R))});
 }
 
 }  // namespace

@@ -1,21 +1,15 @@
 #pragma once
 
-#include "poisson/block.hpp"
+#include "poisson/buffers.hpp"
 
 // The exported steps of a solve. Each has a worker, which the loop calls for some of its lines, and an entry point, which tells
 // the loop how many lines there are and what buffers a thread needs.
 namespace nuq::poisson {
 
-struct buffer {
-  int pair;  // of the block's scratch words
-  index_t bytes;
-};
-
-template <class... Buffers>
-index_t run_step(const pdepl_parallel_block* caller, pdepl_worker_fn* worker, index_t count, Buffers... buffers) {
+inline index_t run_step(const pdepl_parallel_block* caller, pdepl_worker_fn* worker, index_t count, buffers needed) {
   pdepl_parallel_block block = *caller;
   block.count = count;
-  ((block.scratch[buffers.pair].bytes = buffers.bytes), ...);
+  for (int i = 0; i < needed.count; ++i) block.scratch[needed.first + i].bytes = needed.bytes;
   return nuq_pdepl_pl_parallel_for(worker, block);
 }
 

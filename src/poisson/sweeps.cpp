@@ -1,26 +1,39 @@
 // Sweeps across the modes of a Cartesian grid: every mode has a tridiagonal system along the last axis.
 
-#include "poisson/line_solve.hpp"
 #include "poisson/steps.hpp"
 
 namespace nuq::poisson {
+
+// One function for each kind of ends, since templates can't be compiled for several kinds of processor.
+template <ends pair>
+using ends_constant = std::integral_constant<ends, pair>;
+#define NUQ_SOLVE_OPEN(R, pair)                                                                                           \
+  NUQ_PROCESSOR_CLONES bool solve(ends_constant<ends::pair>, const line_group<R>& g, const pdepl_parallel_block& block) { \
+    R* const a = static_cast<R*>(block.scratch[0].at);                                                                    \
+    return with_lines(g.lines,                                                                                            \
+                      [&](auto lines) __attribute__((always_inline)) { return solve_open<ends::pair>(g, a, lines); });    \
+  }
+#define NUQ_SOLVES(R)                                                                                                   \
+  NUQ_SOLVE_OPEN(R, dd)                                                                                                 \
+  NUQ_SOLVE_OPEN(R, dn)                                                                                                 \
+  NUQ_SOLVE_OPEN(R, nd)                                                                                                 \
+  NUQ_SOLVE_OPEN(R, nn)                                                                                                 \
+  NUQ_PROCESSOR_CLONES bool solve(ends_constant<ends::pp>, const line_group<R>& g, const pdepl_parallel_block& block) { \
+    const auto array = [&](int k) { return static_cast<R*>(block.scratch[k].at); };                                     \
+    return with_lines(g.lines, [&](auto lines) __attribute__((always_inline)) {                                         \
+      return solve_periodic(g, array(2), array(3), array(4), lines);                                                    \
+    });                                                                                                                 \
+  }
+NUQ_SOLVES(float)
+NUQ_SOLVES(double)
+
 namespace {
 
 // As many neighbouring lines as the thread's buffers have room for; 0 when not even one fits.
 template <class R>
 index_t lines_at_once(const pdepl_parallel_block& block, ends pair, index_t rows) {
-  const index_t room = block.scratch[pair == ends::pp ? 2 : 0].bytes;
-  const index_t each = pair == ends::pp ? (rows + 2) * sizeof(R) : 2 * (rows + 1) * sizeof(R);
-  return std::min(room / each, most_lines);
-}
-
-template <ends pair, class R>
-bool solve(const line_group<R>& g, const pdepl_parallel_block& block) {
-  const auto array = [&](int k) { return static_cast<R*>(block.scratch[k].at); };
-  if constexpr (pair == ends::pp)
-    return solve_periodic(g, array(2), array(3), array(4));
-  else
-    return solve_open<pair>(g, array(0), array(0) + (g.rows + 1) * g.lines);
+  const buffers own = sweep_buffers<R>(pair, rows);
+  return std::min(block.lines_in(own.first, own.bytes / most_lines), most_lines);
 }
 
 constexpr bool is_valid(ends pair, index_t rows, index_t outward) {
@@ -36,8 +49,9 @@ index_t sweep_2d(index_t first, index_t last, const pdepl_parallel_block& b) {
   bool is_sound = true;
   for (index_t i = first; i <= last; i += most) {
     const index_t lines = std::min(most, last + 1 - i);
-    is_sound &=
-        solve<pair>(line_group<R>{b.grid<R>() + i, b.nx + 1, lines, b.ny, 0, modes + i, b.is_singular == 1 && i == 0}, b);
+    is_sound &= solve(
+        ends_constant<pair>(),
+        line_group<R>{b.grid<R>() + i, b.nx + 1, lines, b.ny, 0, modes + i, b.is_singular == 1 && i == 0, pair == ends::dn}, b);
   }
   return is_sound ? 0 : -1;
 }
@@ -58,28 +72,20 @@ index_t sweep_3d(index_t first, index_t last, const pdepl_parallel_block& b) {
       R diagonal[most_lines];
       for (index_t l = 0; l < lines; ++l) diagonal[l] = x_modes[ix + l] + y_modes[iy];
       const bool is_free = b.is_singular == 1 && ix == 0 && (iy == 0 || pair == ends::pp);
-      is_sound &= solve<pair>(line_group<R>{b.grid<R>() + ix + iy * row, plane, lines, b.nz, outward, diagonal, is_free}, b);
+      is_sound &= solve(ends_constant<pair>(),
+                        line_group<R>{b.grid<R>() + ix + iy * row, plane, lines, b.nz, outward, diagonal, is_free, true}, b);
     }
   }
   return is_sound ? 0 : -1;
 }
 
 template <class R, ends pair>
-index_t start(const pdepl_parallel_block* b, pdepl_worker_fn* worker, index_t count, index_t rows) {
-  if constexpr (pair == ends::pp) {
-    const index_t bytes = most_lines * (rows + 2) * sizeof(R);
-    return run_step(b, worker, count, buffer{2, bytes}, buffer{3, bytes}, buffer{4, bytes});
-  } else {
-    return run_step(b, worker, count, buffer{0, most_lines * 2 * (rows + 1) * static_cast<index_t>(sizeof(R))});
-  }
-}
-template <class R, ends pair>
 index_t start_2d(const pdepl_parallel_block* b, pdepl_worker_fn* worker) {
-  return start<R, pair>(b, worker, b->nx + 1, b->ny);
+  return run_step(b, worker, b->nx + 1, sweep_buffers<R>(pair, b->ny));
 }
 template <class R, ends pair>
 index_t start_3d(const pdepl_parallel_block* b, pdepl_worker_fn* worker) {
-  return start<R, pair>(b, worker, b->ny + 1, b->nz);
+  return run_step(b, worker, b->ny + 1, sweep_buffers<R>(pair, b->nz));
 }
 
 }  // namespace

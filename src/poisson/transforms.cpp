@@ -2,7 +2,6 @@
 // where the kernel finds it in the order that its boundary conditions ask for.
 
 #include "poisson/kernels/stubs.hpp"
-#include "poisson/line_solve.hpp"
 #include "poisson/steps.hpp"
 
 namespace nuq::poisson {
@@ -27,14 +26,15 @@ struct section {
 constexpr section main_section(axis a) { return a == axis::y ? section{60, 21} : section{40, 19}; }
 constexpr section even_section(axis a) { return a == axis::y ? section{100, 27} : section{80, 25}; }
 
-// Neighbouring lines that are gathered together; those along x are read one by one.
-constexpr index_t most_together(axis a) { return a == axis::y || a == axis::z ? 8 : 1; }
+// In three dimensions single precision moves Dirichlet ends outward on request, and leaves the closing point of a period alone.
+template <class R>
+constexpr bool moves(axis along, ends pair) {
+  return sizeof(R) == sizeof(float) && along != axis::x_of_2d && pair != ends::nn;
+}
 
 template <class R, axis along, ends pair, bool inverse>
 class line_transform {
-  // In three dimensions single precision moves Dirichlet ends outward on request, and leaves the closing point of a period
-  // alone.
-  static constexpr bool moves = sizeof(R) == sizeof(float) && along != axis::x_of_2d && pair != ends::nn;
+  static constexpr bool moves = poisson::moves<R>(along, pair);
 
  public:
   explicit line_transform(pdepl_parallel_block& block)
@@ -49,12 +49,11 @@ class line_transform {
 
   index_t run(index_t first, index_t last) {
     if (first > last) return 0;
-    if ((e_ != 0 && e_ != 1) || (pair == ends::pp && (n_ + e_) % 2 != 0) || block_.scratch[0].bytes < length() * size_of_value)
-      return -1;
+    if ((e_ != 0 && e_ != 1) || (pair == ends::pp && (n_ + e_) % 2 != 0) || width_ < 1) return -1;
     const index_t row = block_.nx + 1, plane = row * (block_.ny + 1);
     R* const grid = block_.template grid<R>();
+    if constexpr (along == axis::x_of_2d) transform_lines(grid + first * row, last + 1 - first, row);
     for (index_t i = first; i <= last; ++i) {
-      if constexpr (along == axis::x_of_2d) transform_lines(grid + i * row, 1, 0);
       if constexpr (along == axis::x) transform_lines(grid + i * plane, block_.ny + 1, row);
       if constexpr (along == axis::y) transform_lines(grid + i * plane, row, 1);
       if constexpr (along == axis::z) transform_lines(grid + i * row, row, 1);
@@ -62,57 +61,69 @@ class line_transform {
     return result_;
   }
 
-  index_t length() const { return (pair == ends::pp ? (n_ + e_) / 2 : n_) + 3; }
-
  private:
-  static constexpr index_t size_of_value = sizeof(R);
-
   void transform_lines(R* grid, index_t lines, index_t distance) {
-    const index_t together = std::min(block_.scratch[0].bytes / (length() * size_of_value), most_together(along));
-    for (index_t l = 0; l < lines; l += together) {
-      const index_t count = std::min(together, lines - l);
+    for (index_t l = 0; l < lines; l += width_) {
+      const index_t count = std::min(width_, lines - l);
       pair == ends::pp ? transform_periodic(grid + l * distance, count, distance)
                        : transform_open(grid + l * distance, count, distance);
     }
   }
 
-  R* buffer(int k, index_t line) const { return static_cast<R*>(block_.scratch[k].at) + line * length(); }
+  R& buffered(int k, index_t place, index_t line) const { return static_cast<R*>(block_.scratch[k].at)[place * width_ + line]; }
 
-  void call(R* line, section s) {
+  void call(int k, section s) {
     index_t status = 0;
     const void* const* const handle = along == axis::x_of_2d ? &block_.transform_2d
                                       : along == axis::y     ? &block_.transform_y
                                                              : &block_.transform_x;
     const R* const reals = block_.template twin<R>(block_.reals, block_.reals_32) + block_.integers[s.reals_at] - 1;
-    transform_of<R, inverse>()(line, const_cast<void* const*>(handle), block_.integers + s.integers, reals, &status);
+    const index_t* integers = block_.integers + s.integers;
+    trig_section group;
+    if (width_ > 1) {
+      group = {static_cast<trig_kind>(integers[0]), integers[1], 1};
+      integers = reinterpret_cast<const index_t*>(&group);
+    }
+    transform_of<R, inverse>()(&buffered(k, 0, 0), const_cast<void* const*>(handle), integers, reals, &status);
     if (status != 0) result_ = -1;
   }
 
-  // move(point, place): what stands at a point of the line and at a place of the buffer.
-  template <class Move>
-  void for_places(bool reversed, const Move& move) const {
-    if (pair == ends::dd) {
-      for (index_t i = 1 - e_; i <= n_ - 1 + e_; ++i) move(i, i + e_);
+  // Points of a line that follow each other, and the place of the first one in the buffer.
+  struct run_of_points {
+    index_t place, point, count, step;
+  };
+  run_of_points points(bool reversed) const {
+    if (pair == ends::dd) return {1, 1 - e_, n_ - 1 + 2 * e_, 1};
+    const index_t count = pair == ends::nn ? n_ + 1 : n_ + e_;
+    return reversed ? run_of_points{0, n_, count, -1} : run_of_points{0, 0, count, 1};
+  }
+
+  struct layout {
+    index_t step, line;  // from element to element, from line to line
+  };
+  static void copy(const R* from, layout in, R* to, layout out, index_t count, index_t lines) {
+    constexpr index_t group = group_of_lines<R>;
+    if (lines == 1 && in.step == 1 && out.step == 1) {
+      std::copy_n(from, std::max<index_t>(count, 0), to);
+    } else if (lines == group && in.line == 1 && out.line == 1) {
+      for (index_t i = 0; i < count; ++i) std::copy_n(from + i * in.step, group, to + i * out.step);
     } else {
-      const index_t last = pair == ends::nn ? n_ : n_ - 1 + e_;
-      for (index_t i = 0; i <= last; ++i) move(reversed ? n_ - i : i, i);
+      for (index_t i = 0; i < count; ++i) {
+        for (index_t l = 0; l < lines; ++l) to[i * out.step + l * out.line] = from[i * in.step + l * in.line];
+      }
     }
   }
 
   // The Neumann end comes first: the line is turned round on the way in, and back after the inverse transform.
   void transform_open(R* grid, index_t lines, index_t distance) {
-    for_places(pair == ends::dn && !inverse, [&](index_t point, index_t place) {
-      for (index_t l = 0; l < lines; ++l) buffer(0, l)[place] = grid[point * stride_ + l * distance];
-    });
+    const run_of_points in = points(pair == ends::dn && !inverse), out = points(pair == ends::dn && inverse);
+    copy(grid + in.point * stride_, {in.step * stride_, distance}, &buffered(0, in.place, 0), {width_, 1}, in.count, lines);
     for (index_t l = 0; l < lines; ++l) {
-      R* const b = buffer(0, l);
-      if (!inverse && pair != ends::dd) b[0] *= 2;
-      if (!inverse && pair == ends::nn) b[n_] *= 2;
-      call(b, main_section(along));
+      if (!inverse && pair != ends::dd) buffered(0, 0, l) *= 2;
+      if (!inverse && pair == ends::nn) buffered(0, n_, l) *= 2;
     }
-    for_places(pair == ends::dn && inverse, [&](index_t point, index_t place) {
-      for (index_t l = 0; l < lines; ++l) grid[point * stride_ + l * distance] = buffer(0, l)[place];
-    });
+    call(0, main_section(along));
+    copy(&buffered(0, out.place, 0), {width_, 1}, grid + out.point * stride_, {out.step * stride_, distance}, out.count, lines);
     if (pair == ends::dn && inverse && !moves) {
       for (index_t l = 0; l < lines; ++l) grid[l * distance] = 0;
     }
@@ -129,21 +140,19 @@ class line_transform {
       for (index_t l = 0; l < lines; ++l) {
         const bool has_odd = j > 0 && j < half;
         if (inverse) {
-          buffer(0, l)[j] = at(j, l);
-          buffer(1, l)[j] = has_odd ? at(period - j, l) : 0;
+          buffered(0, j, l) = at(j, l);
+          buffered(1, j, l) = has_odd ? at(period - j, l) : 0;
         } else {
-          buffer(0, l)[j] = at(j, l) + at(mirrored(j), l);
-          buffer(1, l)[j] = has_odd ? at(j, l) - at(period - j, l) : 0;
+          buffered(0, j, l) = at(j, l) + at(mirrored(j), l);
+          buffered(1, j, l) = has_odd ? at(j, l) - at(period - j, l) : 0;
         }
       }
     }
-    for (index_t l = 0; l < lines; ++l) {
-      call(buffer(0, l), even_section(along));
-      call(buffer(1, l), main_section(along));
-    }
+    call(0, even_section(along));
+    call(1, main_section(along));
     for (index_t j = 0; j <= half; ++j) {
       for (index_t l = 0; l < lines; ++l) {
-        const R even = buffer(0, l)[j], odd = j > 0 && j < half ? buffer(1, l)[j] : 0;
+        const R even = buffered(0, j, l), odd = j > 0 && j < half ? buffered(1, j, l) : 0;
         at(j, l) = inverse ? even + odd : R(0.5) * even;
         if (j > 0 && j < half) at(period - j, l) = inverse ? even - odd : R(0.5) * odd;
       }
@@ -155,6 +164,8 @@ class line_transform {
 
   pdepl_parallel_block& block_;
   const index_t n_, e_, stride_;
+  const index_t room_ = block_.lines_in(0, places(pair, n_, e_) * static_cast<index_t>(sizeof(R)));
+  const index_t width_ = room_ >= group_of_lines<R> ? group_of_lines<R> : std::min<index_t>(room_, 1);  // lines together
   index_t result_ = 0;
 };
 
@@ -165,14 +176,10 @@ index_t transform(index_t first, index_t last, pdepl_parallel_block& block) {
 
 template <class R, axis along, ends pair>
 index_t start(const pdepl_parallel_block* b, pdepl_worker_fn* worker) {
-  pdepl_parallel_block copy = *b;
-  const index_t bytes =
-      most_together(along) * line_transform<R, along, pair, false>(copy).length() * static_cast<index_t>(sizeof(R));
+  const index_t intervals = along == axis::y ? b->ny : along == axis::z ? b->nz : b->nx;
+  const index_t outward = moves<R>(along, pair) ? b->end_ext : 0;
   const index_t count = (along == axis::x || along == axis::y ? b->nz : b->ny) + 1;
-  if constexpr (pair == ends::pp)
-    return run_step(b, worker, count, buffer{0, bytes}, buffer{1, bytes});
-  else
-    return run_step(b, worker, count, buffer{0, bytes});
+  return run_step(b, worker, count, transform_buffers<R>(pair, intervals, outward));
 }
 
 }  // namespace

@@ -14,6 +14,12 @@ enum class trig_kind : index_t {
 struct trig_section {
   trig_kind kind;
   index_t length;
+  // The buffer has a group of lines, the same element of all of them side by side.
+  index_t is_group;
 };
+
+// Lines in a group: as many as a vector has elements.
+template <class R>
+inline constexpr index_t group_of_lines = 64 / sizeof(R);
 
 }  // namespace nuq::poisson

@@ -1,7 +1,6 @@
 // Sweeps along x of a grid with uneven steps, in single precision, one for each line of a plane. The recurrences run in double
 // precision.
 
-#include "poisson/line_solve.hpp"
 #include "poisson/steps.hpp"
 
 namespace nuq::poisson {
@@ -53,10 +52,12 @@ bool solve_open(const uneven_line& line, float* a, float* b) {
   if (ends_with_neumann(pair)) {
     float& end = line.values[top];
     const double h2 = square(line.h[top - 1 + shift]), pivot = h2 + 0.5 * line.c - h2 * a0, right = end + h2 * b0;
-    if (pivot != 0)
+    if (pivot != 0) {
       u = right / pivot;
-    else if (right != 0)
+    } else if (right != 0) {
       is_sound = false;
+      if (pair == ends::dn) u = line.sign * end;  // which stays as it is
+    }
     end = static_cast<float>(line.sign * u);
   }
   for (index_t x = last; x >= (starts_with_neumann(pair) ? 0 : first); --x) {
@@ -145,12 +146,8 @@ index_t sweep(index_t first, index_t last, const pdepl_parallel_block& b) {
 template <ends pair>
 index_t start(const pdepl_parallel_block* b, pdepl_worker_fn* worker) {
   const index_t row = sizeof(float);
-  if constexpr (pair == ends::pp) {
-    const index_t bytes = row * (b->nx + 2);
-    return run_step(b, worker, b->nz + 1, buffer{2, bytes}, buffer{3, bytes}, buffer{4, bytes});
-  } else {
-    return run_step(b, worker, b->nz + 1, buffer{0, 2 * row * (b->nx + 1)});
-  }
+  const buffers needed = pair == ends::pp ? buffers{2, 3, row * (b->nx + 2)} : buffers{0, 1, 2 * row * (b->nx + 1)};
+  return run_step(b, worker, b->nz + 1, needed);
 }
 
 }  // namespace

@@ -9,9 +9,10 @@ using nuq::pdepl_parallel_block;
 extern "C" {
 #define STEP(name) std::int64_t nuq_pdepl_##name(const pdepl_parallel_block*);
 STEP(d_lu_sph_2d_dd)
-STEP(d_lu_sph_2d_pp) STEP(s_lu_sph_2d_dd) STEP(s_lu_sph_2d_pp) STEP(s_lu_nonuniform_3d_dd) STEP(s_lu_nonuniform_3d_dn)
-    STEP(s_lu_nonuniform_3d_nd) STEP(s_lu_nonuniform_3d_nn) STEP(s_lu_nonuniform_3d_pp) STEP(s_lu_3d_dd) STEP(s_lu_3d_dn)
-        STEP(s_lu_3d_nd)
+STEP(d_lu_sph_2d_pp)
+STEP(s_lu_sph_2d_dd) STEP(s_lu_sph_2d_pp) STEP(s_lu_nonuniform_3d_dd) STEP(s_lu_nonuniform_3d_dn) STEP(s_lu_nonuniform_3d_nd)
+    STEP(s_lu_nonuniform_3d_nn) STEP(s_lu_nonuniform_3d_pp) STEP(s_lu_3d_dd) STEP(s_lu_3d_dn) STEP(s_lu_3d_nd)
+        STEP(d_lu_3d_nn) nuq::pdepl_worker_fn nuq_pdepl_d_lu_3d_nn_with_mp;
 }
 
 namespace nuq::test {
@@ -157,6 +158,24 @@ TEST(PoissonSteps, DirichletEndsMoveOutward) {
     b.end_ext = 2;
     EXPECT_EQ(c.step(&b), -1);
   }
+}
+
+// With a diagonal of 2, a line between two slopes ends with a pivot of 0.
+TEST(PoissonSteps, LinesWithoutAnythingToSolveAreFree) {
+  std::vector<double> x_modes(3, 1.0), y_modes(1, 1.0), u(3 * 4, 0.0), buffer(2 * 4);
+  pdepl_parallel_block b{};
+  b.values = u.data();
+  b.x_modes = x_modes.data();
+  b.y_modes = y_modes.data();
+  b.nx = 2, b.ny = 0, b.nz = 3;
+  EXPECT_EQ(nuq_pdepl_d_lu_3d_nn(&b), 0);
+  EXPECT_EQ(u, std::vector<double>(3 * 4, 0.0));
+  b.scratch[0].at = buffer.data();  // a worker by itself takes its caller's buffer
+  EXPECT_EQ(nuq_pdepl_d_lu_3d_nn_with_mp(0, 0, b), 0);
+  u[1] = 1;  // no solution on the second line
+  EXPECT_EQ(nuq_pdepl_d_lu_3d_nn_with_mp(0, 0, b), -1);
+  EXPECT_EQ(u[1 + 3 * 3], 2);
+  EXPECT_EQ(u[3 * 3], 0);
 }
 
 }  // namespace

@@ -11,13 +11,11 @@
 #include <new>
 #include <vector>
 
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
-#include "poisson/block.hpp"
+#include "poisson/buffers.hpp"
 #include "poisson/kernels/stubs.hpp"
-#include "poisson/line_solve.hpp"
-#include "poisson/trig_plan.hpp"
-#include "threading/paying_threads.hpp"
-#include "threading/team.hpp"
+#include "poisson/loop.hpp"
 #include "threading/work_array.hpp"
 
 using nuq::index_t;
@@ -25,36 +23,40 @@ using nuq::pdepl_parallel_block;
 using nuq::poisson::ends;
 
 extern "C" {
-#define NUQ_STEPS(name)                                            \
-  std::int64_t nuq_pdepl_##name##_dd(const pdepl_parallel_block*); \
-  std::int64_t nuq_pdepl_##name##_dn(const pdepl_parallel_block*); \
-  std::int64_t nuq_pdepl_##name##_nd(const pdepl_parallel_block*); \
-  std::int64_t nuq_pdepl_##name##_nn(const pdepl_parallel_block*); \
-  std::int64_t nuq_pdepl_##name##_pp(const pdepl_parallel_block*);
-#define NUQ_PRECISION_STEPS(p)                                                                                         \
-  NUQ_STEPS(p##_lu_2d)                                                                                                 \
-  NUQ_STEPS(p##_lu_3d) NUQ_STEPS(p##_ft_2d) NUQ_STEPS(p##_inv_ft_2d) NUQ_STEPS(p##_ft_3d_x) NUQ_STEPS(p##_inv_ft_3d_x) \
-      NUQ_STEPS(p##_ft_3d_y) NUQ_STEPS(p##_inv_ft_3d_y)
-NUQ_PRECISION_STEPS(s)
-NUQ_PRECISION_STEPS(d)
+#define NUQ_DECLARE_WORKER(name) nuq::pdepl_worker_fn name;
+#define NUQ_WORKERS(prefix, suffix)       \
+  NUQ_DECLARE_WORKER(prefix##_dd##suffix) \
+  NUQ_DECLARE_WORKER(prefix##_dn##suffix) \
+  NUQ_DECLARE_WORKER(prefix##_nd##suffix) NUQ_DECLARE_WORKER(prefix##_nn##suffix) NUQ_DECLARE_WORKER(prefix##_pp##suffix)
+#define NUQ_PRECISION_WORKERS(p)                                                                        \
+  NUQ_WORKERS(nuq_pdepl_##p##_lu_2d, _with_mp)                                                          \
+  NUQ_WORKERS(nuq_pdepl_##p##_lu_3d, _with_mp)                                                          \
+  NUQ_WORKERS(nuq_pdepl_##p##_ft_2d, _with_mp) NUQ_WORKERS(nuq_pdepl_##p##_inv_ft_2d, _with_mp)         \
+      NUQ_WORKERS(nuq_pdepl_##p##_ft_3d_x, _with_mp) NUQ_WORKERS(nuq_pdepl_##p##_inv_ft_3d_x, _with_mp) \
+          NUQ_WORKERS(nuq_pdepl_##p##_ft_3d_y, _with_mp) NUQ_WORKERS(nuq_pdepl_##p##_inv_ft_3d_y, _with_mp)
+NUQ_PRECISION_WORKERS(s)
+NUQ_PRECISION_WORKERS(d)
+NUQ_DECLARE_WORKER(s_inv_ft_2d_dd_with_mp)
 }
 
 namespace {
 
-using step = std::int64_t(const pdepl_parallel_block*);
-using steps_by_pair = std::array<step*, 5>;  // in the order of `ends`
-struct step_table {
-  steps_by_pair sweep_2d, sweep_3d, forward[3], backward[3];  // x of two dimensions, x and y of three
+using worker = nuq::pdepl_worker_fn;
+using workers = std::array<worker*, 5>;  // in the order of `ends`
+struct worker_table {
+  workers sweep_2d, sweep_3d, forward[3], backward[3];  // x of two dimensions, x and y of three
 };
-#define NUQ_PAIRS(name) \
-  {nuq_pdepl_##name##_dd, nuq_pdepl_##name##_dn, nuq_pdepl_##name##_nd, nuq_pdepl_##name##_nn, nuq_pdepl_##name##_pp}
-#define NUQ_STEP_TABLE(p)                                                                                                 \
+#define NUQ_BUT_DD(name) \
+  nuq_pdepl_##name##_dn_with_mp, nuq_pdepl_##name##_nd_with_mp, nuq_pdepl_##name##_nn_with_mp, nuq_pdepl_##name##_pp_with_mp
+#define NUQ_PAIRS(name) {nuq_pdepl_##name##_dd_with_mp, NUQ_BUT_DD(name)}
+#define NUQ_WORKER_TABLE(p, inverse_2d_dd)                                                                                \
   {                                                                                                                       \
     NUQ_PAIRS(p##_lu_2d), NUQ_PAIRS(p##_lu_3d), {NUQ_PAIRS(p##_ft_2d), NUQ_PAIRS(p##_ft_3d_x), NUQ_PAIRS(p##_ft_3d_y)}, { \
-      NUQ_PAIRS(p##_inv_ft_2d), NUQ_PAIRS(p##_inv_ft_3d_x), NUQ_PAIRS(p##_inv_ft_3d_y)                                    \
+      {inverse_2d_dd, NUQ_BUT_DD(p##_inv_ft_2d)}, NUQ_PAIRS(p##_inv_ft_3d_x), NUQ_PAIRS(p##_inv_ft_3d_y)                  \
     }                                                                                                                     \
   }
-constexpr step_table single_steps = NUQ_STEP_TABLE(s), double_steps = NUQ_STEP_TABLE(d);
+constexpr worker_table single_workers = NUQ_WORKER_TABLE(s, s_inv_ft_2d_dd_with_mp);
+constexpr worker_table double_workers = NUQ_WORKER_TABLE(d, nuq_pdepl_d_inv_ft_2d_dd_with_mp);
 
 // Eigenvalue of the second difference that belongs to a place of the transformed line. Places without a mode get one that no
 // sweep stumbles over.
@@ -128,126 +130,193 @@ struct nuq_poisson_solver {
       modes_32[a].assign(modes[a].begin(), modes[a].end());
     }
   }
-
-  template <class R>
-  int solve(R* grid, const R* const* slopes) const;
 };
 
 namespace {
 
-// The points of a grid, and what the steps need of them.
+// One solve. The grid is a row of layers across the last axis: rows of a rectangle, planes of a box. On the way to the sweeps
+// and back, a thread does all that a layer needs while it is in its cache.
 template <class R>
-class grid_view {
+class grid_solve {
  public:
-  grid_view(const nuq_poisson_solver& solver, R* grid) : s_(solver), grid_(grid) {
+  grid_solve(const nuq_poisson_solver& solver, R* grid, const R* const* slopes) : s_(solver), grid_(grid), slopes_(slopes) {
     for (int a = 0; a < s_.dimensions; ++a) {
       stride_[a] = points_;
       size_[a] = s_.axes[a].intervals + 1;
       points_ *= size_[a];
     }
-  }
-  index_t points() const { return points_; }
-
-  // visit(point, number) for one end of an axis, its points numbered in the grid's order.
-  template <class Visit>
-  void for_end(int a, bool at_end, const Visit& visit) const {
-    const index_t blocks = points_ / (stride_[a] * size_[a]), first = at_end ? (size_[a] - 1) * stride_[a] : 0;
-    for (index_t block = 0, number = 0; block < blocks; ++block) {
-      for (index_t i = 0; i < stride_[a]; ++i, ++number) visit(grid_[first + block * stride_[a] * size_[a] + i], number);
-    }
-  }
-  index_t end_points(int a) const { return points_ / size_[a]; }
-
-  // What an end's condition adds to the right-hand side: its values beside it, or its slopes on it.
-  void add_condition(int a, bool at_end, const R* values, const R* slopes) const {
-    const axis& own = s_.axes[a];
-    if (values) {
-      const R factor = static_cast<R>(1 / (own.h * own.h));
-      const index_t inwards = at_end ? -stride_[a] : stride_[a];
-      for_end(a, at_end, [=](R& point, index_t number) { (&point)[inwards] += factor * values[number]; });
-    } else if (own.has_slope(at_end) && slopes) {
-      const R factor = static_cast<R>(2 / own.h);
-      for_end(a, at_end, [=](R& point, index_t number) { point += factor * slopes[number]; });
-    }
+    fill_block();
   }
 
-  // The sweeps' right-hand side: times the square of their step, half on each end with a slope.
-  void scale(R factor) const {
-    const double bytes = static_cast<double>(points_) * 2 * sizeof(R);
-    const int threads = nuq::paying_threads(nuq_serv_get_max_threads(), 0, bytes);
-    nuq::run_team(threads, [&](int rank, int size) {
-      const nuq::range own = nuq::split::balanced(points_, size, rank);
-      for (index_t i = own.start; i < own.end(); ++i) grid_[i] *= factor;
+  int run() {
+    if (!make_room()) return NUQ_POISSON_NO_MEMORY;
+    // The first and the last layer change before others ask for them.
+    keep_ends(last_, {0, layers()});
+    const int forward = run_layers([&](nuq::range layers, const pdepl_parallel_block& own) {
+      for (int a = 0; a < last_; ++a) keep_ends(a, layers);
+      for (int a = 0; a <= last_; ++a) add_conditions(a, layers);
+      scale(layers);
+      bool is_done = true;
+      for (int a = 0; a < last_; ++a) is_done &= transform(table_.forward, a, layers, own);
+      return is_done;
     });
-    for (int a = 0; a < s_.dimensions; ++a) {
-      for (const bool at_end : {false, true}) {
-        if (s_.axes[a].has_slope(at_end)) for_end(a, at_end, [](R& point, index_t) { point *= R(0.5); });
+    if (forward != NUQ_POISSON_DONE) return forward;
+    const nuq::poisson::loop_status swept = sweep();
+    const int backward = run_layers([&](nuq::range layers, const pdepl_parallel_block& own) {
+      bool is_done = true;
+      for (int a = last_ - 1; a >= 0; --a) is_done &= transform(table_.backward, a, layers, own);
+      for (int a = 0; a <= last_; ++a) restore_ends(a, layers);
+      return is_done;
+    });
+    if (swept == nuq::poisson::loop_status::no_memory) return NUQ_POISSON_NO_MEMORY;
+    return backward != NUQ_POISSON_DONE                 ? backward
+           : swept == nuq::poisson::loop_status::failed ? NUQ_POISSON_NO_SOLUTION
+                                                        : NUQ_POISSON_DONE;
+  }
+
+ private:
+  index_t layers() const { return size_[last_]; }
+
+  void fill_block() {
+    if constexpr (is_single)
+      block_.values_32 = grid_;
+    else
+      block_.values = grid_;
+    const auto set = [](double*& wide, float*& narrow, const std::vector<double>& values, const std::vector<float>& values_32) {
+      wide = const_cast<double*>(values.data());
+      narrow = const_cast<float*>(values_32.data());
+    };
+    const auto& plans = is_single ? s_.single_plans : s_.double_plans;
+    if (is_box_) {
+      set(block_.x_modes, block_.x_modes_32, s_.modes[0], s_.modes_32[0]);
+      set(block_.y_modes, block_.y_modes_32, s_.modes[1], s_.modes_32[1]);
+      block_.transform_x = plans[0];
+      block_.transform_y = plans[1];
+    } else {
+      set(block_.modes, block_.modes_32, s_.modes[0], s_.modes_32[0]);
+      block_.transform_2d = plans[0];
+    }
+    block_.integers = const_cast<index_t*>(s_.integers.data());
+    block_.nx = s_.axes[0].intervals;
+    block_.ny = s_.axes[1].intervals;
+    block_.nz = is_box_ ? s_.axes[2].intervals : 0;
+    block_.is_singular = s_.is_singular;
+  }
+
+  // For the given values, which are overwritten on the way.
+  bool make_room() {
+    for (int end = 0; end < 2 * s_.dimensions; ++end) {
+      if (!s_.axes[end / 2].is_given(end % 2 != 0)) continue;
+      kept_[end] = nuq::make_work<R>(points_ / size_[end / 2]);
+      if (!kept_[end]) return false;
+    }
+    return true;
+  }
+
+  // visit(point, number) for the points at one position of an axis, in some of the layers. They are numbered in the grid's
+  // order.
+  template <class Visit>
+  void for_position(int a, index_t position, nuq::range layers, const Visit& visit) const {
+    const index_t stride = stride_[a], block = stride * size_[a];
+    if (a == last_) {
+      if (position < layers.start || position >= layers.end()) return;
+      for (index_t i = 0; i < stride; ++i) visit(grid_[position * stride + i], i);
+      return;
+    }
+    const index_t blocks = stride_[last_] / block;  // in a layer
+    for (index_t k = layers.start * blocks; k < layers.end() * blocks; ++k) {
+      for (index_t i = 0; i < stride; ++i) visit(grid_[k * block + position * stride + i], k * stride + i);
+    }
+  }
+  template <class Visit>
+  void for_kept_ends(int a, nuq::range layers, const Visit& visit) const {
+    for (const bool at_end : {false, true}) {
+      R* const kept = kept_[2 * a + at_end].get();
+      if (kept) for_position(a, at_end ? size_[a] - 1 : 0, layers, [=](R& point, index_t i) { visit(point, kept[i]); });
+    }
+  }
+  void keep_ends(int a, nuq::range layers) const {
+    for_kept_ends(a, layers, [](const R& point, R& kept) { kept = point; });
+  }
+  void restore_ends(int a, nuq::range layers) const {
+    for_kept_ends(a, layers, [](R& point, const R& kept) { point = kept; });
+  }
+
+  // What the conditions at both ends add to the right-hand side: given values beside them, slopes on them.
+  void add_conditions(int a, nuq::range layers) const {
+    const axis& own = s_.axes[a];
+    for (const bool at_end : {false, true}) {
+      const index_t end = at_end ? size_[a] - 1 : 0, beside = at_end ? size_[a] - 2 : 1;
+      const R *const values = kept_[2 * a + at_end].get(), *const slopes = slopes_ ? slopes_[2 * a + at_end] : nullptr;
+      if (values) {
+        const R factor = static_cast<R>(1 / (own.h * own.h));
+        for_position(a, beside, layers, [=](R& point, index_t i) { point += factor * values[i]; });
+      } else if (own.has_slope(at_end) && slopes) {
+        const R factor = static_cast<R>(2 / own.h);
+        for_position(a, end, layers, [=](R& point, index_t i) { point += factor * slopes[i]; });
       }
     }
   }
 
- private:
+  // The sweeps' right-hand side: times the square of their step, half on each end with a slope.
+  void scale(nuq::range layers) const {
+    const R factor = static_cast<R>(s_.last().h * s_.last().h);
+    for (index_t i = layers.start * stride_[last_]; i < layers.end() * stride_[last_]; ++i) grid_[i] *= factor;
+    for (int a = 0; a <= last_; ++a) {
+      for (const bool at_end : {false, true}) {
+        if (!s_.axes[a].has_slope(at_end)) continue;
+        for_position(a, at_end ? size_[a] - 1 : 0, layers, [](R& point, index_t) { point *= R(0.5); });
+      }
+    }
+  }
+
+  bool transform(const workers (&by_axis)[3], int a, nuq::range layers, const pdepl_parallel_block& own) const {
+    return by_axis[is_box_ ? a + 1 : 0][static_cast<int>(s_.axes[a].pair)](layers.start, layers.end() - 1, own) == 0;
+  }
+
+  template <class Make>
+  int run_layers(const Make& make) const {
+    pdepl_parallel_block block = block_;
+    for (int a = 0; a < last_; ++a) ask_for(block, nuq::poisson::transform_buffers<R>(s_.axes[a].pair, s_.axes[a].intervals));
+    const index_t together = is_box_ ? 1 : nuq::poisson::group_of_lines<R>;
+    const auto status = nuq::poisson::run_parts(block, nuq::quotient_up(layers(), together), last_,
+                                                [&](index_t part, const pdepl_parallel_block& own) {
+                                                  return make(nuq::clipped(part * together, together, layers()), own);
+                                                });
+    return status == nuq::poisson::loop_status::done ? NUQ_POISSON_DONE : NUQ_POISSON_NO_MEMORY;
+  }
+
+  // By rows of a plane, or by groups of neighbouring lines.
+  nuq::poisson::loop_status sweep() const {
+    pdepl_parallel_block block = block_;
+    const ends pair = s_.last().pair;
+    ask_for(block, nuq::poisson::sweep_buffers<R>(pair, s_.last().intervals));
+    const index_t lines = size_[last_ - 1], together = is_box_ ? 1 : nuq::poisson::most_lines;
+    worker* const own_worker = (is_box_ ? table_.sweep_3d : table_.sweep_2d)[static_cast<int>(pair)];
+    return nuq::poisson::run_parts(block, nuq::quotient_up(lines, together), 1,
+                                   [&](index_t part, const pdepl_parallel_block& own) {
+                                     const nuq::range some = nuq::clipped(part * together, together, lines);
+                                     return own_worker(some.start, some.end() - 1, own) == 0;
+                                   });
+  }
+
+  static void ask_for(pdepl_parallel_block& block, nuq::poisson::buffers needed) {
+    for (int i = needed.first; i < needed.first + needed.count; ++i)
+      block.scratch[i].bytes = std::max(block.scratch[i].bytes, needed.bytes);
+  }
+
+  static constexpr bool is_single = sizeof(R) == sizeof(float);
+  static constexpr const worker_table& table_ = is_single ? single_workers : double_workers;
   const nuq_poisson_solver& s_;
   R* const grid_;
+  const R* const* const slopes_;
+  const int last_ = s_.dimensions - 1;
+  const bool is_box_ = s_.dimensions == 3;
   index_t points_ = 1;
   std::array<index_t, 3> stride_{}, size_{};
+  std::array<nuq::work_array<R>, 6> kept_;
+  pdepl_parallel_block block_{};
 };
-
-}  // namespace
-
-template <class R>
-int nuq_poisson_solver::solve(R* grid, const R* const* slopes) const {
-  constexpr bool is_single = sizeof(R) == sizeof(float);
-  const grid_view<R> view(*this, grid);
-  // Given values are overwritten on the way.
-  std::array<nuq::work_array<R>, 6> kept;
-  for (int end = 0; end < 2 * dimensions; ++end) {
-    if (!axes[end / 2].is_given(end % 2 != 0)) continue;
-    kept[end] = nuq::make_work<R>(view.end_points(end / 2));
-    if (!kept[end]) return NUQ_POISSON_NO_MEMORY;
-    view.for_end(end / 2, end % 2 != 0, [&](R& point, index_t number) { kept[end][number] = point; });
-  }
-  for (int end = 0; end < 2 * dimensions; ++end)
-    view.add_condition(end / 2, end % 2 != 0, kept[end].get(), slopes ? slopes[end] : nullptr);
-  view.scale(static_cast<R>(last().h * last().h));
-
-  pdepl_parallel_block block{};
-  const auto set = [](double*& wide, float*& narrow, const std::vector<double>& values, const std::vector<float>& values_32) {
-    wide = const_cast<double*>(values.data());
-    narrow = const_cast<float*>(values_32.data());
-  };
-  if constexpr (is_single)
-    block.values_32 = grid;
-  else
-    block.values = grid;
-  dimensions == 2 ? set(block.modes, block.modes_32, modes[0], modes_32[0])
-                  : set(block.x_modes, block.x_modes_32, modes[0], modes_32[0]);
-  if (dimensions == 3) set(block.y_modes, block.y_modes_32, modes[1], modes_32[1]);
-  block.integers = const_cast<index_t*>(integers.data());
-  block.nx = axes[0].intervals;
-  block.ny = axes[1].intervals;
-  block.nz = dimensions == 3 ? axes[2].intervals : 0;
-  block.is_singular = is_singular;
-  const auto& plans = is_single ? single_plans : double_plans;
-  (dimensions == 2 ? block.transform_2d : block.transform_x) = plans[0];
-  block.transform_y = plans[1];
-
-  const step_table& steps = is_single ? single_steps : double_steps;
-  const auto run = [&](const steps_by_pair& by_pair, int a) { return by_pair[static_cast<int>(axes[a].pair)](&block) == 0; };
-  const int first = dimensions == 2 ? 0 : 1;  // of the transforms in the table
-  bool has_memory = true;
-  for (int a = 0; a + 1 < dimensions; ++a) has_memory = has_memory && run(steps.forward[first + a], a);
-  if (!has_memory) return NUQ_POISSON_NO_MEMORY;
-  const bool is_solved = run(dimensions == 2 ? steps.sweep_2d : steps.sweep_3d, dimensions - 1);
-  for (int a = dimensions - 2; a >= 0; --a) has_memory = has_memory && run(steps.backward[first + a], a);
-
-  for (int end = 0; end < 2 * dimensions; ++end) {
-    if (kept[end]) view.for_end(end / 2, end % 2 != 0, [&](R& point, index_t number) { point = kept[end][number]; });
-  }
-  return !has_memory ? NUQ_POISSON_NO_MEMORY : is_solved ? NUQ_POISSON_DONE : NUQ_POISSON_NO_SOLUTION;
-}
-
-namespace {
 
 bool read_pair(const char* letters, ends& pair) {
   constexpr const char* pairs[] = {"DD", "DN", "ND", "NN", "PP"};
@@ -291,10 +360,10 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
 }
 
 int nuq_poisson_d_solve(nuq_poisson_handle handle, double* grid, const double* const* slopes) {
-  return handle && grid ? handle->solve(grid, slopes) : NUQ_POISSON_WRONG_ARGUMENT;
+  return handle && grid ? grid_solve(*handle, grid, slopes).run() : NUQ_POISSON_WRONG_ARGUMENT;
 }
 int nuq_poisson_s_solve(nuq_poisson_handle handle, float* grid, const float* const* slopes) {
-  return handle && grid ? handle->solve(grid, slopes) : NUQ_POISSON_WRONG_ARGUMENT;
+  return handle && grid ? grid_solve(*handle, grid, slopes).run() : NUQ_POISSON_WRONG_ARGUMENT;
 }
 void nuq_poisson_free(nuq_poisson_handle* handle) {
   if (!handle) return;

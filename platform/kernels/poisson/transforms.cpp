@@ -1,8 +1,9 @@
-// Sine and cosine transforms of a line, through transforms of reals: the line and its mirror image, or for the staggered ones
-// the line itself in another order.
+// Sine and cosine transforms of lines, through transforms of reals: a line and its mirror image, or for the staggered ones the
+// line itself in another order. Where the buffer has a group of lines, element i of all of them is one vector.
 
 #include <cmath>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/fft/lines.hpp"
 #include "platform/kernels/registry.hpp"
 #include "poisson/kernels/stubs.hpp"
@@ -10,7 +11,9 @@
 #include "threading/work_array.hpp"
 
 namespace nuq::poisson {
-namespace {
+
+using fft::cvec;
+using fft::vec;
 
 template <class R>
 struct trig_plan {
@@ -19,93 +22,129 @@ struct trig_plan {
   std::vector<std::complex<R>> quarter;  // staggered: exp(-pi i j / 2n)
 };
 
-// Room for the reals, their frequencies and the transform itself.
-template <class R>
-class trig_work {
- public:
-  explicit trig_work(const trig_plan<R>& p) : p_(p), size_((p.reals + 2 + 15) / 16 * 16) {
-    work_ = make_work<R>(2 * size_ + p.plan->work_bytes() / static_cast<index_t>(sizeof(R)), 64);
-  }
-  explicit operator bool() const { return work_ != nullptr; }
-  R* reals() const { return work_.get(); }
-  std::complex<R>* frequencies() const { return reinterpret_cast<std::complex<R>*>(work_.get() + size_); }
-
-  void forward() const { fft::real_forward(*p_.plan, p_.reals, {reals(), 1, 0}, spectrum(), 1, R(1), rest()); }
-  void backward() const { fft::real_backward(*p_.plan, p_.reals, spectrum(), {reals(), 1, 0}, 1, R(1), rest()); }
-
- private:
-  fft::half_spectrum<R> spectrum() const {
-    R* const at = work_.get() + size_;
-    return {at, at + p_.reals / 2 * 2, 1, fft::complex_place<R>(at + 2, 1, 0)};
-  }
-  void* rest() const { return work_.get() + 2 * size_; }
-
-  const trig_plan<R>& p_;
-  const index_t size_;
-  work_array<R> work_;
+// V is R for one line.
+template <class R, class V>
+struct trig_arrays {
+  V *line, *reals;
+  cvec<R, V>* frequencies;
 };
 
-template <class R>
-void sine(const trig_work<R>& w, index_t n, R* line, R scale) {
-  R* const x = w.reals();
-  x[0] = x[n] = 0;
-  for (index_t j = 1; j < n; ++j) x[j] = line[j], x[2 * n - j] = -line[j];
-  w.forward();
-  for (index_t k = 1; k < n; ++k) line[k] = R(-0.5) * scale * w.frequencies()[k].imag();
-}
+namespace {
 
-template <class R>
-void cosine(const trig_work<R>& w, index_t n, R* line, R scale) {
-  R* const x = w.reals();
-  x[0] = line[0];
-  x[n] = line[n];
-  for (index_t j = 1; j < n; ++j) x[j] = x[2 * n - j] = line[j];
-  w.forward();
-  for (index_t k = 0; k <= n; ++k) line[k] = R(0.5) * scale * w.frequencies()[k].real();
-}
-
-// F(k) = 2/n · sum of f(j) cos(pi j (k + ½) / n), with half of f(0).
-template <class R>
-void staggered_forward(const trig_plan<R>& p, const trig_work<R>& w, index_t n, R* line) {
-  std::complex<R>* const f = w.frequencies();
-  f[0] = line[0];
-  for (index_t j = 1; j <= n / 2; ++j) f[j] = std::conj(p.quarter[j]) * std::complex<R>(line[j], -line[n - j]);
-  w.backward();
-  const R* const x = w.reals();
-  for (index_t k = 0; 2 * k < n; ++k) line[2 * k] = x[k] / static_cast<R>(n);
-  for (index_t k = 0; 2 * k + 1 < n; ++k) line[2 * k + 1] = x[n - 1 - k] / static_cast<R>(n);
-}
-
-// f(j) = sum of F(k) cos(pi j (k + ½) / n)
-template <class R>
-void staggered_backward(const trig_plan<R>& p, const trig_work<R>& w, index_t n, R* line) {
-  R* const x = w.reals();
-  for (index_t k = 0; 2 * k < n; ++k) x[k] = line[2 * k];
-  for (index_t k = 0; 2 * k + 1 < n; ++k) x[n - 1 - k] = line[2 * k + 1];
-  w.forward();
-  for (index_t j = 0; j <= n / 2; ++j) {
-    const std::complex<R> z = p.quarter[j] * w.frequencies()[j];
-    line[j] = z.real();
-    if (j > 0) line[n - j] = -z.imag();
+// The staggered ones are
+//   forward:  F(k) = 2/n · sum of f(j) cos(pi j (k + ½) / n), with half of f(0)
+//   backward: f(j) = sum of F(k) cos(pi j (k + ½) / n).
+template <class R, class V>
+NUQ_INLINE_IN_CLONES void before_transform(const trig_section& section, bool backward, const std::complex<R>* quarter,
+                                           const trig_arrays<R, V>& a) {
+  const index_t n = section.length;
+  const V* const line = a.line;
+  V* const x = a.reals;
+  if (section.kind == trig_kind::sine) {
+    x[0] = x[n] = V{};
+    for (index_t j = 1; j < n; ++j) x[j] = line[j], x[2 * n - j] = -line[j];
+  } else if (section.kind == trig_kind::cosine) {
+    x[0] = line[0];
+    x[n] = line[n];
+    for (index_t j = 1; j < n; ++j) x[j] = x[2 * n - j] = line[j];
+  } else if (backward) {
+    for (index_t k = 0; 2 * k < n; ++k) x[k] = line[2 * k];
+    for (index_t k = 0; 2 * k + 1 < n; ++k) x[n - 1 - k] = line[2 * k + 1];
+  } else {
+    a.frequencies[0] = {line[0], V{}};
+    for (index_t j = 1; j <= n / 2; ++j) {
+      const std::complex<R> factor(quarter[j].real(), -quarter[j].imag());
+      a.frequencies[j] = cvec<R, V>{line[j], -line[n - j]} * factor;
+    }
   }
+}
+
+template <class R, class V>
+NUQ_INLINE_IN_CLONES void after_transform(const trig_section& section, bool backward, const std::complex<R>* quarter,
+                                          const trig_arrays<R, V>& a) {
+  const index_t n = section.length;
+  const R half_scale = backward ? R(0.5) : 1 / static_cast<R>(n);
+  V* const line = a.line;
+  if (section.kind == trig_kind::sine) {
+    for (index_t k = 1; k < n; ++k) line[k] = a.frequencies[k].im * -half_scale;
+  } else if (section.kind == trig_kind::cosine) {
+    for (index_t k = 0; k <= n; ++k) line[k] = a.frequencies[k].re * half_scale;
+  } else if (backward) {
+    for (index_t j = 0; j <= n / 2; ++j) {
+      const cvec<R, V> z = a.frequencies[j] * quarter[j];
+      line[j] = z.re;
+      if (j > 0) line[n - j] = -z.im;
+    }
+  } else {
+    for (index_t k = 0; 2 * k < n; ++k) line[2 * k] = a.reals[k] * half_scale;
+    for (index_t k = 0; 2 * k + 1 < n; ++k) line[2 * k + 1] = a.reals[n - 1 - k] * half_scale;
+  }
+}
+
+}  // namespace
+
+#define NUQ_TRIG_STEPS(R, V)                                                                                    \
+  NUQ_PROCESSOR_CLONES void prepare(const trig_section& section, bool backward, const std::complex<R>* quarter, \
+                                    const trig_arrays<R, V>& arrays) {                                          \
+    before_transform(section, backward, quarter, arrays);                                                       \
+  }                                                                                                             \
+  NUQ_PROCESSOR_CLONES void finish(const trig_section& section, bool backward, const std::complex<R>* quarter,  \
+                                   const trig_arrays<R, V>& arrays) {                                           \
+    after_transform(section, backward, quarter, arrays);                                                        \
+  }
+NUQ_TRIG_STEPS(float, float)
+NUQ_TRIG_STEPS(double, double)
+NUQ_TRIG_STEPS(float, vec<float>)
+NUQ_TRIG_STEPS(double, vec<double>)
+
+namespace {
+
+// An allocation takes as long as a short transform.
+class work_area {
+ public:
+  explicit work_area(index_t bytes) {
+    if (bytes > static_cast<index_t>(sizeof near_)) far_ = make_work<char>(bytes, 64);
+    at_ = bytes > static_cast<index_t>(sizeof near_) ? far_.get() : near_;
+  }
+  char* get() const { return at_; }
+
+ private:
+  alignas(64) char near_[32768];
+  work_array<char> far_;
+  char* at_;
+};
+
+template <class R, class V>
+index_t transform_lines(V* line, const trig_plan<R>& p, const trig_section& section, bool backward) {
+  constexpr index_t lines = sizeof(V) / sizeof(R), apart = lines == 1 ? 0 : 1;
+  const index_t reals = round_up((p.reals + 1) * static_cast<index_t>(sizeof(V)), 64);
+  const index_t frequencies = round_up((p.reals / 2 + 1) * static_cast<index_t>(sizeof(cvec<R, V>)), 64);
+  const work_area work(reals + frequencies + p.plan->work_bytes());
+  if (!work.get()) return -1;
+  const trig_arrays<R, V> a{line, reinterpret_cast<V*>(work.get()), reinterpret_cast<cvec<R, V>*>(work.get() + reals)};
+  void* const rest = work.get() + reals + frequencies;
+
+  R* const first = reinterpret_cast<R*>(a.frequencies);
+  const fft::half_spectrum<R> spectrum{
+      first, first + p.reals / 2 * 2 * lines, lines, {first + 2 * lines, 2 * lines, lines, apart}};
+  const fft::real_place<R> data{reinterpret_cast<R*>(a.reals), lines, apart};
+  prepare(section, backward, p.quarter.data(), a);
+  if (section.kind == trig_kind::staggered && !backward)
+    fft::real_backward(*p.plan, p.reals, spectrum, data, lines, R(1), rest);
+  else
+    fft::real_forward(*p.plan, p.reals, data, spectrum, lines, R(1), rest);
+  finish(section, backward, p.quarter.data(), a);
+  return 0;
 }
 
 template <class R, bool backward>
 index_t transform(R* line, void* const* handle, const index_t* integers, const R*, index_t* status) {
   const auto& plan = *static_cast<const trig_plan<R>*>(*handle);
   const auto& section = *reinterpret_cast<const trig_section*>(integers);
-  const trig_work<R> work(plan);
-  if (!work) return *status = -1;
-  const index_t n = section.length;
-  const R scale = backward ? R(1) : 2 / static_cast<R>(n);
-  switch (section.kind) {
-    case trig_kind::sine: sine(work, n, line, scale); break;
-    case trig_kind::cosine: cosine(work, n, line, scale); break;
-    case trig_kind::staggered:
-      backward ? staggered_backward(plan, work, n, line) : staggered_forward(plan, work, n, line);
-      break;
-  }
-  return 0;
+  const index_t failure = section.is_group ? transform_lines(reinterpret_cast<vec<R>*>(line), plan, section, backward)
+                                           : transform_lines(line, plan, section, backward);
+  if (failure != 0) *status = failure;
+  return failure;
 }
 
 template <class R>
