@@ -26,12 +26,6 @@ nuq_graph_status check_mask(nuq_graph_matrix& m, bool unread, result_type type) 
   return fits(rows.val) && fits(columns.val) ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_UNSUPPORTED;
 }
 
-// The result while it is computed, with pointers and indices of A's widths.
-struct copy_of_mask {
-  work_array<std::byte> ptr, idx, val;
-  int64_t nnz;
-};
-
 template <class To, class From, class Change>
 work_array<std::byte> copied(const void* from, int64_t first, int64_t count, const Change& change) {
   work_array<std::byte> bytes = make_work<std::byte>(count * static_cast<int64_t>(sizeof(To)), 4096);
@@ -60,7 +54,7 @@ work_array<std::byte> first_values(const operand& mask, int64_t first, int64_t c
   return zeros;
 }
 
-nuq_graph_status copy(const operand& mask, const operand& a, result_type type, copy_of_mask& c) {
+nuq_graph_status copy(const operand& mask, const operand& a, result_type type, result_lines& c) {
   const auto pointer = [&](int64_t line) {
     return with_index_type(mask.ptr_type,
                            [&]<class P>(P) { return static_cast<int64_t>(static_cast<const P*>(mask.ptr)[line]); });
@@ -81,7 +75,7 @@ nuq_graph_status copy(const operand& mask, const operand& a, result_type type, c
 
 // Computes the entries, and drops those without a product unless the mask's pattern is to stay.
 nuq_graph_status compute(result_type type, const operand& mask, const operand& a, const operand& b, bool mask_is_a,
-                         bool keeps_all, copy_of_mask& c) {
+                         bool keeps_all, result_lines& c) {
   const uint32_t value_type = a.val ? a.val_type : b.val ? b.val_type : NUQ_GRAPH_BOOL;
   masked_rows* const rows = mask_is_a && type.code != NUQ_GRAPH_FP32
                                 ? nuq_graph_mxm_dot_aliased_phase2_thr_plus_times_funcptr_table[own_mask_slot(
@@ -119,7 +113,7 @@ nuq_graph_status multiply_masked(result_type type, nuq_graph_matrix& c, nuq_grap
   if (status != NUQ_GRAPH_SUCCESS) return status;
   if (!types_fit(rows, columns)) return NUQ_GRAPH_UNSUPPORTED;
 
-  copy_of_mask result;
+  result_lines result;
   status = copy(pattern, rows, type, result);
   if (status != NUQ_GRAPH_SUCCESS) return status;
   const bool mask_is_a = mask == &a && !use_a.turned;
@@ -133,9 +127,7 @@ nuq_graph_status multiply_masked(result_type type, nuq_graph_matrix& c, nuq_grap
 
   c.nrows = mask->nrows;
   c.ncols = mask->ncols;
-  c.nnz = result.nnz;
-  adopt(half(c, csr), {result.ptr.release(), rows.ptr_type}, {result.idx.release(), rows.idx_type},
-        {result.val.release(), type.code});
+  result.hand_over(c, csr, rows, type);
   return NUQ_GRAPH_SUCCESS;
 }
 

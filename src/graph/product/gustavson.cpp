@@ -5,9 +5,29 @@
 #include "graph/product/product.hpp"
 
 namespace nuq::graph {
+namespace {
 
 using std::int64_t;
 using std::uint32_t;
+
+nuq_graph_status compute(result_type type, const operand& a, const operand& b, result_lines& c) {
+  const int64_t nrows = a.lines, ncols = b.positions;
+  const auto bytes_for = [](int64_t count, uint32_t element_type) {
+    return make_work<std::byte>(count * element_size(element_type), 4096);
+  };
+  c.ptr = bytes_for(nrows + 1, a.ptr_type);
+  if (!c.ptr) return NUQ_GRAPH_NO_MEMORY;
+  const nuq_graph_status counted = nuq_graph_mxm_gus_phase1_thr_funcptr_table[lengths_slot(a.ptr_type, a.idx_type)](
+      c.ptr.get(), &c.nnz, a.ptr, a.idx, b.ptr, b.idx, nrows, ncols);
+  if (counted != NUQ_GRAPH_SUCCESS) return counted;
+  c.idx = bytes_for(c.nnz, a.idx_type);
+  c.val = bytes_for(c.nnz, type.code);
+  if (!c.idx || !c.val) return NUQ_GRAPH_NO_MEMORY;
+  return nuq_graph_mxm_gus_phase2_thr_plus_times_funcptr_table[rows_slot(type.place, a.ptr_type, a.idx_type, a.val_type)](
+      c.ptr.get(), c.idx.get(), c.val.get(), a.ptr, a.idx, a.val, b.ptr, b.idx, b.val, nrows, ncols);
+}
+
+}  // namespace
 
 nuq_graph_status multiply_rows(result_type type, nuq_graph_matrix& c, const nuq_graph_matrix* mask, nuq_graph_matrix& a,
                                nuq_graph_matrix& b, const nuq_graph_descriptor& words) {
@@ -27,27 +47,12 @@ nuq_graph_status multiply_rows(result_type type, nuq_graph_matrix& c, const nuq_
   if (status != NUQ_GRAPH_SUCCESS) return status;
   if (!types_fit(first, second)) return NUQ_GRAPH_UNSUPPORTED;
 
-  const int64_t nrows = first.lines, ncols = second.positions;
-  const auto size_of = [](uint32_t index_type) { return static_cast<int64_t>(element_size(index_type)); };
-  work_array<std::byte> ptr = make_work<std::byte>((nrows + 1) * size_of(first.ptr_type), 4096);
-  if (!ptr) return NUQ_GRAPH_NO_MEMORY;
-  int64_t nnz = 0;
-  status = nuq_graph_mxm_gus_phase1_thr_funcptr_table[lengths_slot(first.ptr_type, first.idx_type)](
-      ptr.get(), &nnz, first.ptr, first.idx, second.ptr, second.idx, nrows, ncols);
+  result_lines lines;
+  status = compute(type, first, second, lines);
   if (status != NUQ_GRAPH_SUCCESS) return status;
-  work_array<std::byte> idx = make_work<std::byte>(nnz * size_of(first.idx_type), 4096);
-  work_array<std::byte> val = make_work<std::byte>(nnz * size_of(type.code), 4096);
-  if (!idx || !val) return NUQ_GRAPH_NO_MEMORY;
-  status = nuq_graph_mxm_gus_phase2_thr_plus_times_funcptr_table[rows_slot(
-      type.place, first.ptr_type, first.idx_type, first.val_type)](ptr.get(), idx.get(), val.get(), first.ptr, first.idx,
-                                                                   first.val, second.ptr, second.idx, second.val, nrows, ncols);
-  if (status != NUQ_GRAPH_SUCCESS) return status;
-
-  c.nrows = turned ? ncols : nrows;
-  c.ncols = turned ? nrows : ncols;
-  c.nnz = nnz;
-  adopt(half(c, turned ? csc : csr), {ptr.release(), first.ptr_type}, {idx.release(), first.idx_type},
-        {val.release(), type.code});
+  c.nrows = turned ? second.positions : first.lines;
+  c.ncols = turned ? first.lines : second.positions;
+  lines.hand_over(c, turned ? csc : csr, first, type);
   return NUQ_GRAPH_SUCCESS;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <initializer_list>
 
 #include "graph/record.hpp"
@@ -28,6 +29,17 @@ struct operand {
   const void *ptr, *idx, *val;  // val is null where values aren't read
   std::uint32_t ptr_type, idx_type, val_type;
   work_array<std::int64_t> no_entries;  // pointers for a matrix that has no arrays, of whatever width
+};
+
+// A result while it is computed, line by line, with pointers and indices of the first input's widths.
+struct result_lines {
+  work_array<std::byte> ptr, idx, val;
+  std::int64_t nnz = 0;
+
+  void hand_over(nuq_graph_matrix& c, side s, const operand& first, result_type type) {
+    c.nnz = nnz;
+    adopt(half(c, s), {ptr.release(), first.ptr_type}, {idx.release(), first.idx_type}, {val.release(), type.code});
+  }
 };
 
 // The half that has op(m) by rows or by columns.

@@ -12,6 +12,7 @@
 #include <bit>
 #include <numeric>
 
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "graph/kernels/stubs.hpp"
 #include "graph/mask_test.hpp"
@@ -173,7 +174,7 @@ struct row_tables {
 
   row_tables(int count, int64_t nrows)
       : count(count),
-        rows((nrows + together - 1) / together * together),
+        rows(round_up(nrows, together)),
         reached(make_work<std::uint8_t>(count * rows)),
         values(make_work<R>(has_values<Ring> ? count * rows : 0)) {}
 

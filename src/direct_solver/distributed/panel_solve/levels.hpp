@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/round_up.hpp"
 #include "direct_solver/distributed/panel_solve/backward.hpp"
 #include "direct_solver/distributed/panel_solve/forward.hpp"
 #include "direct_solver/distributed/panel_solve/own_subtree.hpp"
@@ -174,9 +175,7 @@ class solve_walk {
     meet();
   }
   static I group_of(int thread, int size, I groups) { return static_cast<I>(std::int64_t{thread} * groups / size); }
-  static int first_of(I group, int size, I groups) {
-    return static_cast<int>((std::int64_t{group} * size + groups - 1) / groups);
-  }
+  static int first_of(I group, int size, I groups) { return static_cast<int>(quotient_up(std::int64_t{group} * size, groups)); }
   columns_view<T> outside_of(I group) const { return {outside_.get() + group * outside_length_ - first_outside_, 0, 1}; }
 
   // In the groups' order.
