@@ -169,7 +169,6 @@ void gbtrf(const index_t* m, const index_t* n, const index_t* kl, const index_t*
   }
   const bool has_blocks = !is_small(*m, *n, *kl + *ku);
   const int threads = nuq_serv_get_max_threads();
-  if (has_blocks && threads < 2) return core::xgbtrf(m, n, kl, ku, ab, ldab, ipiv, info);
   const index_t width = std::min(self<T>.tuning(query::block, " ", *m, *n, *kl, *ku), widest_block);
   using factorization = band_factorization<T>;
   const bool is_blocked = has_blocks && width >= 2 && width <= *kl;

@@ -29,6 +29,13 @@ matrix<T> product_of_factors(const matrix<T>& lu, index_t eliminated) {
   return lower * upper;
 }
 
+// Too small for LAPACK's usual numbers, but with nearly all of their digits.
+template <class T>
+matrix<T> tiny(const matrix<T>& a) {
+  constexpr real_of<T> factor = std::numeric_limits<real_of<T>>::min() / 8;
+  return filled<T>(*a.rows(), *a.columns(), [&](index_t i, index_t j) { return factor * a(i, j); });
+}
+
 template <class T>
 bool has_sound_guards(const matrix<T>& a) {
   for (index_t j = 0; j < *a.columns(); ++j) {

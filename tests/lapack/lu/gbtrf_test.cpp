@@ -1,5 +1,6 @@
 #include "lapack/check.hpp"
 #include "lapack/drivers.hpp"
+#include "lapack/lu/factors.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/lapack/services.hpp"
 #include "support/progress.hpp"
@@ -88,6 +89,17 @@ TYPED_TEST(Gbtrf, GivesTheFactors) {
         EXPECT_LT(error(product_of_factors(b, f), dense(b, ab, b.ku)), sound);
       }
     }
+  }
+}
+
+TYPED_TEST(Gbtrf, FactorsMatricesOfTheSmallestNumbers) {
+  const with_tuning tuning({{"GBTRF", query::block, 8}});
+  for (const band& b : {band{"column by column", 90, 90, 3, 5, 0}, {"by blocks", 90, 90, 20, 10, 0}}) {
+    SCOPED_TRACE(b.name);
+    const matrix<TypeParam> ab = tiny(random_band<TypeParam>(b));
+    const band_factors<TypeParam> f = factor(driver::gbtrf, b, ab);
+    EXPECT_EQ(f.info, 0);
+    EXPECT_LT(error(product_of_factors(b, f), dense(b, ab, b.ku)), sound);
   }
 }
 

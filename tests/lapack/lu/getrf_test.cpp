@@ -82,6 +82,17 @@ TYPED_TEST(Getrf, FactorsWithoutTuningForTests) {
   }
 }
 
+// The reciprocals of nearly all pivots are infinite.
+TYPED_TEST(Getrf, FactorsMatricesOfTheSmallestNumbers) {
+  const with_threads count(8);
+  for (const index_t n : {5, 90}) {
+    const matrix<TypeParam> a = tiny(matrix<TypeParam>(n, n, fractions<TypeParam>(n * n, 2)));
+    expect_factors(a);
+    const with_tuning tuning(on_teams(8, 2));
+    expect_factors(a);
+  }
+}
+
 TYPED_TEST(Getrf, NamesTheFirstZeroPivot) {
   const with_threads count(8);
   const with_tuning tuning(on_teams(8, 2));
