@@ -109,8 +109,7 @@ int status_of_mm(const storage_case& c, int operation, const nuq_sparse_descript
   if (blocks && !c.gaps && of.type == NUQ_SPARSE_GENERAL && operation == NUQ_SPARSE_AS_IS) return 0;
   if (by_rows != (c.base == 0)) return NUQ_SPARSE_NOT_SUPPORTED;
   const bool conjugates = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
-  const bool has_no_conjugate = of.type == NUQ_SPARSE_TRIANGULAR || of.type == NUQ_SPARSE_DIAGONAL;
-  return blocks && conjugates && has_no_conjugate ? NUQ_SPARSE_NOT_SUPPORTED : 0;
+  return blocks && conjugates && of.type == NUQ_SPARSE_TRIANGULAR ? NUQ_SPARSE_NOT_SUPPORTED : 0;
 }
 
 TYPED_TEST(HandleProducts, DenseMatricesMeetTheMatrixThatIsMeant) {

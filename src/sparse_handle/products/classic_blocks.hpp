@@ -2,9 +2,12 @@
 
 #include <nuq/service.h>
 
+#include "blas/times.hpp"
 #include "sparse_blas/kernels/stubs.hpp"
 #include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/products/own_lines.hpp"
+#include "sparse_handle/solve/dense_columns.hpp"
+#include "sparse_handle/storage/lines.hpp"
 
 // Products of blocks with dense matrices, by the classic kernels, which have dense matrices and blocks by rows for indices from
 // 0, and by columns for those from 1. Threads share the columns of the result.
@@ -41,6 +44,20 @@ void scale_line(T* line, index_t length, T beta) {
   for (index_t i = 0; i < length; ++i) line[i] *= beta;
 }
 
+// C += alpha * conjugate(D) * B: the kernels of diagonals take D as it is.
+template <class T, class I>
+void add_conjugated_diagonal(const storage_record<T, I>& a, T alpha, dense_columns<const T> b, index_t n, dense_columns<T> c) {
+  const line_view<T, I> blocks = view_of(a);
+  const index_t order = blocks.block_size;
+  blocks.for_each_entry({0, blocks.lines}, [&](index_t line, index_t column, index_t block) {
+    if (column != line) return;
+    for (index_t i = 0; i < order; ++i) {
+      const T factor = times(alpha, conjugate(blocks.values[block * blocks.block_elements() + i * (order + 1)]));
+      for (index_t j = 0; j < n; ++j) c(line * order + i, j) += times(factor, b(line * order + i, j));
+    }
+  });
+}
+
 // C += alpha * op(A) * B, but for the ones of a unit diagonal in symmetric and Hermitian matrices.
 template <class T, class I>
 void add_block_product(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
@@ -63,7 +80,10 @@ void add_block_product(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) 
   const I mirrored = is_complex<T> && operation == NUQ_SPARSE_TRANSPOSED;
   switch (of.type) {
     case NUQ_SPARSE_GENERAL: return call(kernels::general[by_rows], &general);
-    case NUQ_SPARSE_DIAGONAL: return call(kernels::diagonal[by_rows], &non_unit);
+    case NUQ_SPARSE_DIAGONAL:
+      if (is_complex<T> && conjugated && non_unit)
+        return add_conjugated_diagonal(a, alpha, columns_by(by_rows, b, ldb), n, columns_by(by_rows, c, ldc));
+      return call(kernels::diagonal[by_rows], &non_unit);
     case NUQ_SPARSE_TRIANGULAR: return call(kernels::triangular[by_rows], &plain, &lower, &non_unit);
     case NUQ_SPARSE_HERMITIAN: return call(kernels::hermitian[by_rows], &mirrored, &lower, &non_unit);
     default: return call(kernels::symmetric[by_rows], &twice, &lower, &non_unit);
@@ -86,9 +106,8 @@ void multiply_blocks(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
 
 template <class T, class I>
 int classic_bsr_mm(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
-  // The kernels of these two don't conjugate.
   const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
-  if (conjugated && (of.type == NUQ_SPARSE_TRIANGULAR || of.type == NUQ_SPARSE_DIAGONAL)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (conjugated && of.type == NUQ_SPARSE_TRIANGULAR) return NUQ_SPARSE_NOT_SUPPORTED;  // its kernels don't conjugate
   const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), n);
   const int parts = static_cast<int>(std::min<index_t>(threads, n));
   const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
