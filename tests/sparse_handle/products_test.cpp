@@ -37,7 +37,8 @@ class HandleProducts : public handle_test<Pair> {
       };
       for (const int operation : every_operation) {
         for (const nuq_sparse_descriptor& of : every_descriptor()) run(a, operation, of);
-        run(b, operation, {NUQ_SPARSE_GENERAL, 0, 0});
+        for (const int type : {NUQ_SPARSE_GENERAL, NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL})
+          run(b, operation, {type, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT});
       }
     }
   }

@@ -27,13 +27,13 @@ void add_blocks(const blocks<T, I>& a, const description& d, const char* operati
   const I conjugates =
       same_letter(operation, d.kind == 'h' ? 'T' : 'C');  // the transpose of a Hermitian matrix is its conjugate
   const bool at_once = d.base == 0 || d.kind == 'g';
-  const I width = at_once ? *n : 1;
+  const I width = at_once ? *n : 1, rows = d.kind == 'd' ? std::min(*m, *k) : *m;
   if (d.kind == 'a' && !is_plain) alpha = -alpha;
   for (index_t j = 0; j < *n; j += width) {
     const T* from = b + j * *ldb;
     T* to = c + j * *ldc;
     const auto call = [&](auto* kernel, const auto*... flags) {
-      kernel(flags..., m, &width, a.lb, &alpha, a.values, a.indices, a.starts, a.ends, from, ldb, to, ldc, &zero);
+      kernel(flags..., &rows, &width, a.lb, &alpha, a.values, a.indices, a.starts, a.ends, from, ldb, to, ldc, &zero);
     };
     switch (d.kind) {
       case 'g': call(kernels.general[d.base], &general); break;

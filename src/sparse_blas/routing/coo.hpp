@@ -53,7 +53,12 @@ void mm(const entries<T, I>& stored, const char* operation, const I* m, const I*
         const char* descriptor, const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
   const description d = described_product(descriptor, base_of(descriptor));
   if (d.kind == none) return;
-  const target to = target_of<T>(by_entries, d, operation_of<T>(operation));
+  const auto op = operation_of<T>(operation);
+  if (d.kind == 'd' && *m != *k) {
+    const I order = diagonal_length(op == plain ? *m : *k, op == plain ? *k : *m, *n, d.base == 0, *beta, c, *ldc);
+    return mm(stored, operation, &order, n, &order, alpha, descriptor, b, ldb, beta, c, ldc);
+  }
+  const target to = target_of<T>(by_entries, d, op);
   const entries<T, I> a = stored.seen_by(to);
   const T factor = to.negated ? -*alpha : *alpha;
   const I *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;

@@ -69,8 +69,9 @@ void add_block_product(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) 
   const I zero = 0;
   const auto call = [&](auto kernel, auto... flags) {
     const I width = by_rows ? n : I{1};  // those for columns take one at a time
+    const I rows = of.type == NUQ_SPARSE_DIAGONAL ? std::min(a.rows, a.columns) : a.rows;
     for (index_t j = 0; j < n; j += width)
-      kernel(flags..., &a.rows, &width, &a.block_size, &alpha, values, indices, a.starts.get(), a.ends(), b + j * ldb, &ldb,
+      kernel(flags..., &rows, &width, &a.block_size, &alpha, values, indices, a.starts.get(), a.ends(), b + j * ldb, &ldb,
              c + j * ldc, &ldc, &zero);
   };
 

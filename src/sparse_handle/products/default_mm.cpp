@@ -1,5 +1,6 @@
 // Products with dense matrices that nothing has been prepared for.
 
+#include "sparse_blas/operands.hpp"
 #include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/products/classic.hpp"
 #include "sparse_handle/products/classic_blocks.hpp"
@@ -36,8 +37,13 @@ int compressed_mm(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
   if (f.operation == 's' && (f.kind == 's' || f.kind == 'd')) f.operation = 'c';
   const auto driver = classic_drivers<T, I, classic_storage::csr>[slot(f)];
   if (!driver) return NUQ_SPARSE_NOT_SUPPORTED;
+  I lines = a.lines(), width = a.width();
+  if (f.kind == 'd' && lines != width) {
+    const bool as_is = operation == NUQ_SPARSE_AS_IS;
+    lines = width = sparse_operands::diagonal_length(as_is ? a.rows : a.columns, as_is ? a.columns : a.rows, n,
+                                                     layout == NUQ_SPARSE_ROW_MAJOR, beta, c, ldc);
+  }
   // Positions count from the first line's start there.
-  const I lines = a.lines(), width = a.width();
   const index_t before = lines > 0 ? index_t{a.starts[0]} - a.base : 0;
   driver(&lines, &n, &width, &alpha, a.values.get() + before, a.indices.get() + before, a.starts.get(), a.ends(), b, &ldb, c,
          &ldc, &beta);

@@ -1,5 +1,6 @@
 // Products with a vector that nothing has been prepared for: straight from the matrix as the caller gave it.
 
+#include "sparse_blas/operands.hpp"
 #include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/products/dot.hpp"
 #include "sparse_handle/products/drivers.hpp"
@@ -15,6 +16,14 @@ constexpr bool writes_own_lines(int type, bool lines_are_rows) {
   return is_diagonal(type) || (!is_mirrored(type) && lines_are_rows);
 }
 
+// How many lines take part in the product, and y behind them.
+template <class T, class I>
+I lines_of_product(const storage_record<T, I>& a, int type, bool lines_are_rows, T beta, T* y) {
+  if (!is_diagonal(type) || a.rows == a.columns) return a.lines();
+  const I rows_of_y = lines_are_rows ? a.lines() : a.width(), other_side = lines_are_rows ? a.width() : a.lines();
+  return sparse_operands::diagonal_length(rows_of_y, other_side, a.block_size, true, beta, y, a.block_size);
+}
+
 template <class T, class I>
 int bsr_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_mv(T, I)) {
   if (a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -22,7 +31,8 @@ int bsr_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE_ARGS_m
     return xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x, y, nullptr,
                               a.base, a.block_layout, alpha, beta);
   const auto driver = writes_own_lines(of.type, lines_are_rows) ? xbsr_mv_n_def<T, I> : xbsr_mv_t_def<T, I>;
-  return driver(operation, a.rows, a.columns, of, a.block_layout, a.block_size, a.base, a.values.get(), a.indices.get(),
+  const I rows = lines_of_product(a, of.type, lines_are_rows, beta, y);
+  return driver(operation, rows, a.columns, of, a.block_layout, a.block_size, a.base, a.values.get(), a.indices.get(),
                 a.starts.get(), a.ends(), x, y, alpha, beta);
 }
 
@@ -41,7 +51,8 @@ int compressed_mv(const storage_record<T, I>& a, bool lines_are_rows, NUQ_SPARSE
   const bool own = writes_own_lines(of.type, lines_are_rows), by_columns = a.format == storage_format::csc;
   const auto driver =
       own ? (by_columns ? xcsc_mv_n_def<T, I> : xcsr_mv_n_def<T, I>) : (by_columns ? xcsc_mv_t_def<T, I> : xcsr_mv_t_def<T, I>);
-  return driver(operation, a.lines(), a.width(), of, a.base, a.values.get(), a.indices.get(), a.starts.get(), a.ends(), x, y,
+  const I lines = lines_of_product(a, of.type, lines_are_rows, beta, y);
+  return driver(operation, lines, a.width(), of, a.base, a.values.get(), a.indices.get(), a.starts.get(), a.ends(), x, y,
                 alpha, beta);
 }
 

@@ -19,6 +19,7 @@ bool has_unusual_blocks(const sparse_matrix_handle<I>& handle) {
 template <class T, class I>
 int mv(NUQ_SPARSE_ARGS_mv(T, I)) {
   if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
+  if (!is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, mv_hint, operation, of))
     return call_prepared<mv_procedure<T, I>>(node, NUQ_SPARSE_PASS_mv);
   if (find_step_for_product(*handle, operation, of, alpha, beta)) return mv_with_symgs_data(NUQ_SPARSE_PASS_mv);
@@ -29,7 +30,8 @@ template <class T, class I>
 int dotmv(NUQ_SPARSE_ARGS_dotmv(T, I)) {
   if (const int status = check_call<T>(handle, operation, of, x, y, d)) return status;
   if (has_unusual_blocks(*handle)) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (const operand_sizes sizes = sizes_of(*typed<T>(handle), operation); sizes.rows > sizes.columns) return NUQ_SPARSE_INVALID;
+  const operand_sizes sizes = sizes_of(*typed<T>(handle), operation);
+  if (sizes.rows > sizes.columns || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, dotmv_hint, operation, of))
     return call_prepared<dotmv_procedure<T, I>>(node, NUQ_SPARSE_PASS_dotmv);
   if (find_step_for_product(*handle, operation, of, alpha, beta)) return dotmv_with_symgs_data(NUQ_SPARSE_PASS_dotmv);
@@ -41,6 +43,7 @@ int mm(NUQ_SPARSE_ARGS_mm(T, I)) {
   if (const int status = check_call<T>(handle, operation, of, b, c)) return status;
   if (const int status = check_dense(layout, n, ldb, ldc)) return status;
   if (has_unusual_blocks(*handle)) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, mm_hint, operation, of, layout))
     return call_prepared<mm_procedure<T, I>>(node, NUQ_SPARSE_PASS_mm);
   return default_mm(NUQ_SPARSE_PASS_mm);

@@ -75,14 +75,17 @@ struct routines {
 
   static constexpr index_t in_blocks(storage s, index_t size) { return s == storage::bsr ? size / block_order : size; }
 
-  // Sizes by kind: only general matrices, and diagonal ones by diagonals, may have more columns than rows.
+  // Only some kinds have a meaning for other shapes than squares.
+  static bool may_have_any_shape(storage s, const letters& l) {
+    const bool has_all_ones = s == storage::bsr && l.has(2, 'U');
+    return s != storage::sky && (l.kind() == 'G' || l.kind() == 'D' || (l.kind() == 'T' && !has_all_ones));
+  }
   template <class Body>
   void for_each_problem(storage s, bool is_vector, const Body& body) const {
     std::mt19937 engine(1);
     const T alphas[] = {alpha_of<T>(), T{1}, T{}}, some_betas[] = {T{}, make_value<T>(-1, 3), T{1}};
     for (const letters& l : all) {
-      const bool any_shape = s != storage::sky && (l.kind() == 'G' || (l.kind() == 'D' && s == storage::dia));
-      const index_t columns = any_shape ? (engine() % 2 ? 4 : 8) : 6;
+      const index_t columns = !may_have_any_shape(s, l) ? 6 : engine() % 2 ? 4 : 8;
       body(problem{s, l, is_vector}, index_t{6}, columns, alphas[engine() % 3], some_betas[engine() % 3]);
     }
   }
