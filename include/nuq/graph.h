@@ -66,7 +66,8 @@ typedef enum nuq_graph_semiring {
   NUQ_GRAPH_MIN_FIRST_INT32 = 26
 } nuq_graph_semiring;
 
-/* How a product meets what the output held before. */
+/* How a product meets what the output held before. Only a dense y can be joined: by the sum with PLUS_SECOND_FP32 (in x A with
+ * PLUS_FIRST_FP32), by the lesser one with the semirings of minima. */
 typedef enum nuq_graph_accumulator { NUQ_GRAPH_REPLACE = 0, NUQ_GRAPH_ADD = 1, NUQ_GRAPH_KEEP_LESS = 3 } nuq_graph_accumulator;
 
 typedef enum nuq_graph_property {
@@ -87,9 +88,9 @@ typedef enum nuq_graph_field {
   NUQ_GRAPH_MASK = 3
 } nuq_graph_field;
 typedef enum nuq_graph_field_value {
-  NUQ_GRAPH_COMPLEMENT = 1,    /* of a mask */
+  NUQ_GRAPH_COMPLEMENT = 1,    /* of a mask, unless it is a matrix with a pattern */
   NUQ_GRAPH_TRANSPOSE = 2,     /* of an input */
-  NUQ_GRAPH_STRUCTURE = 4,     /* of a mask or the first input: its values aren't read */
+  NUQ_GRAPH_STRUCTURE = 4,     /* of the first input, or of a matrix that is the mask: its values aren't read */
   NUQ_GRAPH_KEEP_STRUCTURE = 5 /* of an output: it has an entry wherever the mask has one */
 } nuq_graph_field_value;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <cstdint>
 #include <cstring>
 #include <random>
@@ -68,5 +70,18 @@ struct sparse_lines {
   std::int64_t lines, positions;
   std::vector<std::int64_t> pointer, index, value;
 };
+
+// visit(function, slot) for each function of a table; other slots are null. Answers how many there are.
+template <class Table, class Visit>
+int for_each_function(const Table& table, const Visit& visit) {
+  int filled = 0;
+  for (std::size_t slot = 0; slot < table.size(); ++slot) {
+    if (!table[slot]) continue;
+    ++filled;
+    SCOPED_TRACE(testing::Message() << "slot " << slot);
+    visit(table[slot], static_cast<int>(slot));
+  }
+  return filled;
+}
 
 }  // namespace nuq::test

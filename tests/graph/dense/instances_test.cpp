@@ -83,21 +83,16 @@ TEST(dense_products, EveryFunctionByRowsAgreesWithLoops) {
   const operands o;
   const auto check = [&](const auto& table, const table_of_products& t) {
     SCOPED_TRACE(t.name);
-    int filled = 0;
-    for (int slot = 0; slot < static_cast<int>(table.size()); ++slot) {
-      if (!table[slot]) continue;
-      ++filled;
-      SCOPED_TRACE(slot);
+    const int filled = for_each_function(table, [&](auto* multiply, int slot) {
       const slot_types types(slot);
       const uint32_t result = t.result_types[slot / 200];
       typed_array ptr(types.pointer, o.a.pointer), idx(types.index, o.a.index);
       typed_array val = values_of(o.a.value, types.value, result == 1), x = values_of(o.x, types.value, result == 1);
       typed_array y(result, numbers(o.a.lines, operands::before));
       ASSERT_EQ(
-          table[slot](y.data(), ptr.data(), idx.data(), types.reads ? val.data() : nullptr, x.data(), 9, 4, o.borders.data()),
-          0);
+          multiply(y.data(), ptr.data(), idx.data(), types.reads ? val.data() : nullptr, x.data(), 9, 4, o.borders.data()), 0);
       expect_products(o.products(false, t.r, types.reads), t.r, t.joins[slot / 200], result, y.data());
-    }
+    });
     EXPECT_EQ(filled, t.filled);
   };
   in_every_team([&] {
@@ -111,23 +106,20 @@ TEST(dense_products, EveryFunctionByColumnsAgreesWithLoops) {
   const operands o;
   const auto check = [&](const auto& table, const table_of_products& t) {
     SCOPED_TRACE(t.name);
-    int filled = 0;
-    for (int slot = 0; slot < static_cast<int>(table.size()); ++slot) {
-      if (!table[slot]) continue;
-      ++filled;
+    const int filled = for_each_function(table, [&](auto* multiply, int slot) {
       const slot_types types(slot);
       const uint32_t result = t.result_types[slot / 200];
       typed_array ptr(types.pointer, o.a.pointer), idx(types.index, o.a.index);
       typed_array val = values_of(o.a.value, types.value, result == 1), x = values_of(o.x, types.value, result == 1);
       for (int threads : {1, 2, 5}) {
-        SCOPED_TRACE(testing::Message() << "slot " << slot << ", " << threads << " threads");
+        SCOPED_TRACE(testing::Message() << threads << " threads");
         typed_array y(result, numbers(o.a.positions, operands::before));
-        ASSERT_EQ(table[slot](y.data(), o.a.positions, ptr.data(), idx.data(), types.reads ? val.data() : nullptr, x.data(), 9,
-                              threads, o.borders.data()),
+        ASSERT_EQ(multiply(y.data(), o.a.positions, ptr.data(), idx.data(), types.reads ? val.data() : nullptr, x.data(), 9,
+                           threads, o.borders.data()),
                   0);
         expect_products(o.products(true, t.r, types.reads), t.r, true, result, y.data());
       }
-    }
+    });
     EXPECT_EQ(filled, t.filled);
   };
   const auto check_all = [&] {

@@ -81,22 +81,18 @@ TEST(sparse_products, EveryFunctionAgreesWithLoops) {
   const operands o;
   const auto check = [&](const auto& table, const table_of_products& t) {
     SCOPED_TRACE(t.name);
-    int filled = 0;
-    for (int slot = 0; slot < static_cast<int>(table.size()); ++slot) {
-      if (!table[slot]) continue;
-      ++filled;
-      SCOPED_TRACE(slot);
+    const int filled = for_each_function(table, [&](auto* multiply, int slot) {
       const slot_types types(slot, t.r);
       const uint32_t result = t.result_types[slot / 400];
       typed_array ptr(types.pointer, o.a.pointer), idx(types.index, o.a.index), val(types.value, o.a.value);
       typed_array x_at(types.index, o.x_at), x(types.value, o.x);
       int64_t nnz;
       void *indices, *values;
-      ASSERT_EQ(table[slot](&nnz, &indices, &values, ptr.data(), idx.data(), types.reads ? val.data() : nullptr, o.x.size(),
-                            x_at.data(), x.data(), nullptr),
+      ASSERT_EQ(multiply(&nnz, &indices, &values, ptr.data(), idx.data(), types.reads ? val.data() : nullptr, o.x.size(),
+                         x_at.data(), x.data(), nullptr),
                 0);
       expect_rows(o.products(t.r, types.reads), t.r, types, result, nnz, indices, values);
-    }
+    });
     EXPECT_EQ(filled, t.filled);
   };
   in_every_team([&] {
@@ -111,27 +107,24 @@ TEST(sparse_products, EveryFunctionKeepsToItsMask) {
   const operands o;
   const auto check = [&](const auto& table, const table_of_products& t) {
     SCOPED_TRACE(t.name);
-    int filled = 0;
     const int block = t.r == any_pair ? 8 : 400;  // of a type of mask values
-    for (int slot = 0; slot < static_cast<int>(table.size()); ++slot) {
-      if (!table[slot]) continue;
-      ++filled;
+    const int filled = for_each_function(table, [&](auto* multiply, int slot) {
       const slot_types types(slot % block, t.r);
       const uint32_t result = t.result_types[slot / 2000], mask_type = (slot / block % 5 + 1) % 5;
       typed_array ptr(types.pointer, o.a.pointer), idx(types.index, o.a.index), val(types.value, o.a.value);
       typed_array x_at(types.index, o.x_at), x(types.value, o.x), mask_at(types.index, o.mask_at), mask(mask_type, o.mask);
       for (bool complemented : {false, true}) {
-        SCOPED_TRACE(testing::Message() << "slot " << slot << (complemented ? ", complemented" : ""));
+        SCOPED_TRACE(complemented ? "complemented" : "as it is");
         int64_t nnz;
         void *indices, *values;
-        ASSERT_EQ(table[slot](&nnz, &indices, &values, complemented, o.mask.size(), mask_at.data(), mask.data(), ptr.data(),
-                              idx.data(), types.reads ? val.data() : nullptr, o.x.size(), x_at.data(), x.data(), nullptr),
+        ASSERT_EQ(multiply(&nnz, &indices, &values, complemented, o.mask.size(), mask_at.data(), mask.data(), ptr.data(),
+                           idx.data(), types.reads ? val.data() : nullptr, o.x.size(), x_at.data(), x.data(), nullptr),
                   0);
         std::map<int64_t, numbers> products = o.products(t.r, types.reads);
         std::erase_if(products, [&](const auto& row) { return !o.lets_through(row.first, complemented); });
         expect_rows(products, t.r, types, result, nnz, indices, values);
       }
-    }
+    });
     EXPECT_EQ(filled, t.filled);
   };
   const with_threads count(3);
