@@ -34,6 +34,8 @@ struct nuq_dft_transform {
 
   bool is_committed = false;
   double operations = 0, bytes = 0;  // of one call
+  // For short transforms, which take no longer than to find out how to make them: one function for each direction.
+  std::array<nuq::dft_whole_fn*, 2> at_once{};
   nuq::dft_thr_table threads{};
   std::array<nuq::dfti_dimension, most_dimensions> dimensions{};
   nuq::dfti_batch batch{};
@@ -53,6 +55,7 @@ struct nuq_dft_transform {
     }
     if (descriptor.release) descriptor.release(&descriptor);
     descriptor = {};
+    at_once = {};
     is_committed = false;
   }
 
@@ -126,6 +129,7 @@ struct nuq_dft_transform {
     if (status != 0) return release_nodes(), status;
     exchange_sides();
     estimate_work();
+    if (is_for_one_thread() && !descriptor.four_step) at_once = {whole_of(false), whole_of(true)};
     is_committed = true;
     return 0;
   }
@@ -137,6 +141,12 @@ struct nuq_dft_transform {
     bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
   }
 
+  // Whether the work never pays for a second one.
+  bool is_for_one_thread() const {
+    const double time = std::max(operations / nuq::operations_per_ns, bytes / nuq::bytes_per_ns);
+    return time < 2 * nuq_core_least_share;
+  }
+
   // How many threads the work of one call pays for. To ask how many there are takes longer than a short transform.
   int paying_threads() const {
     if (nuq::paying_threads(2, operations, bytes) == 1) return 1;
@@ -144,8 +154,15 @@ struct nuq_dft_transform {
     return nuq::paying_threads(available, operations, bytes);
   }
 
+  // What the commit has found to go before everything else.
+  nuq::dft_whole_fn* whole_of(bool backward) {
+    return precision == dft::single_precision ? descriptor.compute.of<float>(backward)
+                                              : descriptor.compute.of<double>(backward);
+  }
+
   int compute(bool backward, void* input, void* output) {
     dfti_descriptor* const sides = backward ? back.data() : &descriptor;
+    if (at_once[backward]) return at_once[backward](input, output, sides);
     const int threads = paying_threads();
     alignas(64) char near[32768];  // an allocation takes as long as a short transform
     nuq::work_array<char> far;
@@ -159,9 +176,7 @@ struct nuq_dft_transform {
       return work ? alone(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
     }
     const nuq::local_threads limit(threads);
-    const auto whole =
-        precision == dft::single_precision ? sides->compute.of<float>(backward) : sides->compute.of<double>(backward);
-    if (whole) return whole(input, output, sides);
+    if (descriptor.four_step && whole_of(backward)) return whole_of(backward)(input, output, sides);
     void* const work = make_work();
     return work ? with_threads(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
 
 namespace nuq::fft {
@@ -129,6 +130,7 @@ place<R> line_at(place<R> p, index_t line) {
 template <class R>
 void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work) {
   constexpr int w = width<R>;
+  if (transform_if_short(plan.length, from, to, lines, backward, scale)) return;
   if (backward) from = exchanged(from), to = exchanged(to);
   auto* const vectors = static_cast<cvec<R>*>(work);
   index_t line = 0;

@@ -5,6 +5,7 @@
 #include "fft/kernels/stubs.hpp"
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
+#include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -45,6 +46,16 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   return !has_reals || plan(node->length % 2 == 0 ? node->length / 2 : node->length, node->real_plan);
 }
 
+// Short lines, any number of them, without a work area.
+template <class R, bool backward>
+int short_lines(void* input, void* output, dfti_descriptor* d) {
+  return transform_if_short(d->length, complex_place<R>(input, d->input_stride, d->input_distance),
+                            complex_place<R>(output, d->output_stride, d->output_distance), d->transforms, backward,
+                            d->scale<R>(backward))
+             ? 0
+             : 1;
+}
+
 template <class R, bool has_reals>
 int commit(dfti_descriptor* descriptor) {
   index_t most = 0;
@@ -53,6 +64,11 @@ int commit(dfti_descriptor* descriptor) {
     most = std::max(most, node->work_size);
   }
   descriptor->work_size = most;
+  const bool is_dense = descriptor->input_stride == 1 && descriptor->output_stride == 1;
+  if (!has_reals && descriptor->rank == 1 && (is_short(descriptor->length) || (is_dense && is_quartered(descriptor->length)))) {
+    descriptor->compute.of<R>(false) = short_lines<R, false>;
+    descriptor->compute.of<R>(true) = short_lines<R, true>;
+  }
   return 0;
 }
 

@@ -5,34 +5,12 @@
 #include <new>
 
 #include "platform/kernels/fft/lines.hpp"
+#include "platform/kernels/fft/root_of_unity.hpp"
 
 namespace nuq::fft {
 namespace {
 
 using wide = std::complex<long double>;
-
-// exp(-2 pi i position / length), exact to the last digit wherever the position lies.
-wide root_of_unity(index_t position, index_t length) {
-  // Eighths of a turn: the functions then see small angles only.
-  const __int128 in_eighths = static_cast<__int128>(8) * position;
-  const auto eighth = static_cast<index_t>(in_eighths / length);
-  const long double turn = 2 * 3.14159265358979323846264338327950288L;
-  const auto angle = [&](__int128 numerator) {  // numerator / (8 length) of a turn
-    return turn * static_cast<long double>(numerator) / (8 * static_cast<long double>(length));
-  };
-  const bool is_near_next = eighth % 2 == 1;
-  const long double rest = is_near_next ? angle((eighth + 1) * static_cast<__int128>(length) - in_eighths)
-                                        : angle(in_eighths - eighth * static_cast<__int128>(length));
-  long double c = std::cos(rest), s = std::sin(rest);
-  if (is_near_next) s = -s;
-  switch ((eighth + 1) / 2 % 4) {  // quarter turns
-    case 1: std::swap(c, s), c = -c; break;
-    case 2: c = -c, s = -s; break;
-    case 3: std::swap(c, s), s = -s; break;
-    default: break;
-  }
-  return {c, -s};
-}
 
 // Many of them: c·f = c + c (f - 1), where c comes from one table of about sqrt(length) and f, which is nearly 1, from
 // another. With c in two parts the result is as good as a rounded one, and takes a hundredth of the time. Positions are below

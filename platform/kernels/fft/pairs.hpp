@@ -1,0 +1,127 @@
+#pragma once
+
+#include "platform/kernels/fft/butterflies.hpp"
+
+// Transforms in registers of elements as they stand in memory.
+namespace nuq::fft {
+
+// Complex elements as they stand in memory, one of each of `lines` lines. `turn` has the signs that make -i times an element
+// out of its exchanged parts; backward transforms, where i takes the place of -i, have others.
+template <class R, int lines>
+struct pairs {
+  using real = R;
+  using word = std::conditional_t<sizeof(R) == sizeof(double), std::int64_t, std::int32_t>;
+  typedef R vector __attribute__((vector_size(2 * lines * sizeof(R))));
+  typedef word words __attribute__((vector_size(2 * lines * sizeof(R))));
+  typedef R in_memory __attribute__((vector_size(2 * lines * sizeof(R)), aligned(sizeof(R)), may_alias));
+  vector parts;
+  words turn;
+};
+
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> operator+(pairs<R, lines> a, pairs<R, lines> b) {
+  return {a.parts + b.parts, a.turn};
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> operator-(pairs<R, lines> a, pairs<R, lines> b) {
+  return {a.parts - b.parts, a.turn};
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, R b) {
+  return {a.parts * b, a.turn};
+}
+template <class V, std::size_t... i>
+NUQ_INLINE_IN_CLONES V exchanged_pairs(V v, std::index_sequence<i...>) {
+  return __builtin_shufflevector(v, v, (i ^ 1)...);
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> times_minus_i(pairs<R, lines> a) {
+  using p = pairs<R, lines>;
+  const auto exchanged = exchanged_pairs(a.parts, std::make_index_sequence<2 * lines>());
+  return {(typename p::vector)((typename p::words)exchanged ^ a.turn), a.turn};
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> turned(pairs<R, lines> a, root w) {
+  return {a.parts * R(w.cos) + times_minus_i(a).parts * R(w.sin), a.turn};
+}
+
+// The signs of the real parts and of the imaginary parts.
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES typename pairs<R, lines>::words turn_of(bool backward) {
+  using p = pairs<R, lines>;
+  typename p::vector signs;
+#pragma clang loop unroll(full)
+  for (int i = 0; i < 2 * lines; ++i) signs[i] = (i % 2 == 1) != backward ? R(-0.0) : R(0.0);
+  return (typename p::words)signs;
+}
+
+// Lengths that no butterfly has are products of two that have one.
+constexpr bool has_butterfly(int length) {
+  return (length > 0 && length < 6) || length == 7 || length == 8 || length == 11 || length == 13;
+}
+constexpr int first_factor(int length) {
+  if (has_butterfly(length)) return length;
+  for (const int factor : {4, 3, 2, 5}) {
+    if (length % factor == 0 && has_butterfly(length / factor)) return factor;
+  }
+  return 0;
+}
+
+template <int length, class C>
+NUQ_INLINE_IN_CLONES void transform(C* x) {
+  constexpr int first = first_factor(length), second = length / first;
+  if constexpr (length == 1) return;
+  if constexpr (second == 1) {
+    if constexpr (length > 1) butterfly<length>(x);
+  } else {
+    C y[length];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < second; ++i) {
+      C a[first];
+#pragma clang loop unroll(full)
+      for (int j = 0; j < first; ++j) a[j] = x[i + second * j];
+      butterfly<first>(a);
+#pragma clang loop unroll(full)
+      for (int k = 0; k < first; ++k) y[first * i + k] = i * k == 0 ? a[k] : turned(a[k], roots_of<length>[i * k]);
+    }
+#pragma clang loop unroll(full)
+    for (int q = 0; q < first; ++q) {
+      C a[second];
+#pragma clang loop unroll(full)
+      for (int j = 0; j < second; ++j) a[j] = y[q + first * j];
+      butterfly<second>(a);
+#pragma clang loop unroll(full)
+      for (int k = 0; k < second; ++k) x[q + first * k] = a[k];
+    }
+  }
+}
+
+template <class V>
+NUQ_INLINE_IN_CLONES V load_vector(const void* from) {
+  typedef V in_memory __attribute__((aligned(4), may_alias));
+  return *static_cast<const in_memory*>(from);
+}
+template <class V>
+NUQ_INLINE_IN_CLONES void store_vector(void* to, V v) {
+  typedef V in_memory __attribute__((aligned(4), may_alias));
+  *static_cast<in_memory*>(to) = v;
+}
+
+// Lines become elements and back, in as many vectors as each has complex elements.
+template <int distance, class V, std::size_t... i>
+NUQ_INLINE_IN_CLONES void exchange_elements(V& a, V& b, std::index_sequence<i...>) {
+  constexpr std::size_t w = sizeof...(i), d = 2 * distance;
+  const V first = __builtin_shufflevector(a, b, (i & d ? w + i - d : i)...);
+  b = __builtin_shufflevector(a, b, (i & d ? w + i : i + d)...);
+  a = first;
+}
+template <int count, int distance = count / 2, class V>
+NUQ_INLINE_IN_CLONES void turn_square(V* v) {
+#pragma clang loop unroll(full)
+  for (int i = 0; i < count; ++i) {
+    if (!(i & distance)) exchange_elements<distance>(v[i], v[i + distance], std::make_index_sequence<2 * count>());
+  }
+  if constexpr (distance > 1) turn_square<count, distance / 2>(v);
+}
+
+}  // namespace nuq::fft

@@ -1,0 +1,84 @@
+#include "platform/kernels/fft/pairs.hpp"
+#include "platform/kernels/fft/short_lines.hpp"
+
+namespace nuq::fft {
+namespace {
+
+constexpr int columns = 4;  // elements in a vector
+
+// Element j1 + 4·j2 of a line of 4·rows stands in column j1 of row j2, and each column is transformed. For each frequency k2 of
+// these: the factors of the four columns, once for the real and once for the imaginary part.
+template <class R>
+struct alignas(64) column_factors {
+  R cos[2 * columns], sin[2 * columns];
+};
+template <class R, int rows>
+inline constexpr auto factors_of = [] {
+  std::array<column_factors<R>, rows> factors{};
+  for (int k2 = 0; k2 < rows; ++k2) {
+    for (int i = 0; i < 2 * columns; ++i) {
+      const auto exact = root_of_unity(i / 2 * k2, columns * rows);
+      factors[k2].cos[i] = static_cast<R>(exact.real());
+      factors[k2].sin[i] = static_cast<R>(-exact.imag());
+    }
+  }
+  return factors;
+}();
+
+template <int rows, class R>
+NUQ_INLINE_IN_CLONES void transform_line(const R* from, R* to, bool backward, R scale) {
+  using element = pairs<R, columns>;
+  using vector = typename element::vector;
+  const auto turn = turn_of<R, columns>(backward);
+  element x[rows];
+#pragma clang loop unroll(full)
+  for (int j = 0; j < rows; ++j) x[j] = {load_vector<vector>(from + 2 * columns * j) * scale, turn};
+  transform<rows>(x);
+#pragma clang loop unroll(full)
+  for (int k = 1; k < rows; ++k) {
+    const column_factors<R>& factors = factors_of<R, rows>[k];
+    x[k].parts = x[k].parts * load_vector<vector>(factors.cos) + times_minus_i(x[k]).parts * load_vector<vector>(factors.sin);
+  }
+  // Four frequencies of the columns at once, the last ones twice if need be. Frequency k1 of a row goes to k2 + rows·k1.
+#pragma clang loop unroll(full)
+  for (int group = 0; group < rows; group += columns) {
+    const int k2 = group + columns <= rows ? group : rows - columns;
+    vector v[columns];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < columns; ++i) v[i] = x[k2 + i].parts;
+    turn_square<columns>(v);
+    element y[columns];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < columns; ++i) y[i] = {v[i], turn};
+    butterfly<columns>(y);
+#pragma clang loop unroll(full)
+    for (int k1 = 0; k1 < columns; ++k1) store_vector(to + 2 * (k2 + rows * k1), y[k1].parts);
+  }
+}
+
+template <class R>
+NUQ_INLINE_IN_CLONES void transform_all(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward,
+                                        R scale) {
+  switch (length / columns) {
+#define NUQ_QUARTERED(rows)                                                                                                  \
+  case rows:                                                                                                                 \
+    for (index_t l = 0; l < lines; ++l) transform_line<rows>(from.at + l * from.line, to.at + l * to.line, backward, scale); \
+    return;
+    NUQ_QUARTERED(5)
+    NUQ_QUARTERED(6)
+    NUQ_QUARTERED(7) NUQ_QUARTERED(8) NUQ_QUARTERED(9) NUQ_QUARTERED(10) NUQ_QUARTERED(12) NUQ_QUARTERED(15) NUQ_QUARTERED(16)
+        NUQ_QUARTERED(20) NUQ_QUARTERED(24) NUQ_QUARTERED(25) NUQ_QUARTERED(32)
+  }
+}
+
+}  // namespace
+
+#define NUQ_QUARTERED_LINES(R)                                                                                             \
+  NUQ_PROCESSOR_CLONES void transform_quartered_lines(int length, const place<R>& from, const place<R>& to, index_t lines, \
+                                                      bool backward, R scale) {                                            \
+    transform_all(length, from, to, lines, backward, scale);                                                               \
+  }
+NUQ_QUARTERED_LINES(float)
+NUQ_QUARTERED_LINES(double)
+
+}  // namespace nuq::fft
