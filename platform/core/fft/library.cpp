@@ -34,8 +34,12 @@ struct nuq_dft_transform {
 
   bool is_committed = false;
   double operations = 0, bytes = 0;  // of one call
-  // For short transforms, which take no longer than to find out how to make them: one function for each direction.
+  // To find out how a short transform is made takes longer than to make it. One function for each direction: for short lines
+  // alone, and for all transforms on one thread, which get a work area too.
+  using unthreaded = int(dfti_descriptor*, void* input, void* output, index_t transforms, void* work);
+  bool is_small = false;  // never worth a second thread
   std::array<nuq::dft_whole_fn*, 2> at_once{};
+  std::array<unthreaded*, 2> alone{};
   nuq::dft_thr_table threads{};
   std::array<nuq::dfti_dimension, most_dimensions> dimensions{};
   nuq::dfti_batch batch{};
@@ -129,7 +133,9 @@ struct nuq_dft_transform {
     if (status != 0) return release_nodes(), status;
     exchange_sides();
     estimate_work();
-    if (is_for_one_thread() && !descriptor.four_step) at_once = {whole_of(false), whole_of(true)};
+    is_small = is_for_one_thread();
+    if (is_small && !descriptor.four_step) at_once = {whole_of(false), whole_of(true)};
+    alone = {choose_unthreaded(false), choose_unthreaded(true)};
     is_committed = true;
     return 0;
   }
@@ -141,7 +147,6 @@ struct nuq_dft_transform {
     bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
   }
 
-  // Whether the work never pays for a second one.
   bool is_for_one_thread() const {
     const double time = std::max(operations / nuq::operations_per_ns, bytes / nuq::bytes_per_ns);
     return time < 2 * nuq_core_least_share;
@@ -163,7 +168,7 @@ struct nuq_dft_transform {
   int compute(bool backward, void* input, void* output) {
     dfti_descriptor* const sides = backward ? back.data() : &descriptor;
     if (at_once[backward]) return at_once[backward](input, output, sides);
-    const int threads = paying_threads();
+    const int threads = is_small ? 1 : paying_threads();
     alignas(64) char near[32768];  // an allocation takes as long as a short transform
     nuq::work_array<char> far;
     const auto make_work = [&]() -> void* {
@@ -173,7 +178,7 @@ struct nuq_dft_transform {
     };
     if (threads <= 1) {
       void* const work = make_work();
-      return work ? alone(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
+      return work ? alone[backward](sides, input, output, transforms, work) : NUQ_DFT_NO_MEMORY;
     }
     const nuq::local_threads limit(threads);
     if (descriptor.four_step && whole_of(backward)) return whole_of(backward)(input, output, sides);
@@ -182,7 +187,7 @@ struct nuq_dft_transform {
   }
 
   int with_threads(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const;
-  int alone(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const;
+  unthreaded* choose_unthreaded(bool backward) const;
 };
 
 // One row for each pair of types: X(one array, two arrays) for forward and backward transforms.
@@ -214,22 +219,13 @@ int nuq_dft_transform::with_threads(bool backward, dfti_descriptor* d, void* inp
   return (is_complex ? complex : packed)(&d, input, output, work);
 }
 
-int nuq_dft_transform::alone(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const {
-  if (has_complex_frequencies()) {
-    const auto in_place = NUQ_CHOOSE(nuq_dft_xscforward, nuq_dft_xcsbackward, nuq_dft_xdzforward, nuq_dft_xzdbackward);
-    const auto out_of_place =
-        NUQ_CHOOSE(nuq_dft_xscforward_out, nuq_dft_xcsbackward_out, nuq_dft_xdzforward_out, nuq_dft_xzdbackward_out);
-    return (is_in_place() ? in_place : out_of_place)(d, input, output, transforms, work);
-  }
-  const bool is_complex = domain == NUQ_DFT_COMPLEX;
-  if (is_in_place()) {
-    const auto complex = NUQ_CHOOSE(nuq_dft_xcforward, nuq_dft_xcbackward, nuq_dft_xzforward, nuq_dft_xzbackward);
-    const auto packed = NUQ_CHOOSE(nuq_dft_xsforward, nuq_dft_xsbackward, nuq_dft_xdforward, nuq_dft_xdbackward);
-    return (is_complex ? complex : packed)(d, input, transforms, work);
-  }
-  const auto complex = NUQ_CHOOSE(nuq_dft_xcforward_out, nuq_dft_xcbackward_out, nuq_dft_xzforward_out, nuq_dft_xzbackward_out);
-  const auto packed = NUQ_CHOOSE(nuq_dft_xsforward_out, nuq_dft_xsbackward_out, nuq_dft_xdforward_out, nuq_dft_xdbackward_out);
-  return (is_complex ? complex : packed)(d, input, output, transforms, work);
+// In place both arrays are the same.
+nuq_dft_transform::unthreaded* nuq_dft_transform::choose_unthreaded(bool backward) const {
+  if (has_complex_frequencies())
+    return NUQ_CHOOSE(nuq_dft_xscforward_out, nuq_dft_xcsbackward_out, nuq_dft_xdzforward_out, nuq_dft_xzdbackward_out);
+  if (domain == NUQ_DFT_COMPLEX)
+    return NUQ_CHOOSE(nuq_dft_xcforward_out, nuq_dft_xcbackward_out, nuq_dft_xzforward_out, nuq_dft_xzbackward_out);
+  return NUQ_CHOOSE(nuq_dft_xsforward_out, nuq_dft_xsbackward_out, nuq_dft_xdforward_out, nuq_dft_xdbackward_out);
 }
 
 namespace {

@@ -56,6 +56,28 @@ int short_lines(void* input, void* output, dfti_descriptor* d) {
              : 1;
 }
 
+template <class R, bool backward>
+int short_reals(void* input, void* output, dfti_descriptor* d) {
+  transform_short_reals(static_cast<int>(d->length / 2), static_cast<const R*>(input), static_cast<R*>(output), backward,
+                        d->scale<R>(backward));
+  return 0;
+}
+
+// Whether each element is behind the other and the line has a function of its own, which the caller's library may call at once.
+template <class R, bool has_reals>
+void choose_function(dfti_descriptor* d) {
+  const bool is_dense = d->input_stride == 1 && d->output_stride == 1;
+  if (d->rank != 1) return;
+  if (!has_reals && (is_short(d->length) || (is_dense && is_quartered(d->length)))) {
+    d->compute.of<R>(false) = short_lines<R, false>;
+    d->compute.of<R>(true) = short_lines<R, true>;
+  } else if (has_reals && d->storage == dft::complex_storage && is_dense && d->transforms == 1 && d->length % 2 == 0 &&
+             is_short(d->length / 2)) {
+    d->compute.of<R>(false) = short_reals<R, false>;
+    d->compute.of<R>(true) = short_reals<R, true>;
+  }
+}
+
 template <class R, bool has_reals>
 int commit(dfti_descriptor* descriptor) {
   index_t most = 0;
@@ -64,11 +86,7 @@ int commit(dfti_descriptor* descriptor) {
     most = std::max(most, node->work_size);
   }
   descriptor->work_size = most;
-  const bool is_dense = descriptor->input_stride == 1 && descriptor->output_stride == 1;
-  if (!has_reals && descriptor->rank == 1 && (is_short(descriptor->length) || (is_dense && is_quartered(descriptor->length)))) {
-    descriptor->compute.of<R>(false) = short_lines<R, false>;
-    descriptor->compute.of<R>(true) = short_lines<R, true>;
-  }
+  choose_function<R, has_reals>(descriptor);
   return 0;
 }
 

@@ -59,15 +59,13 @@ NUQ_INLINE_IN_CLONES void transform_line(const R* from, R* to, bool backward, R 
 template <class R>
 NUQ_INLINE_IN_CLONES void transform_all(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward,
                                         R scale) {
-  switch (length / columns) {
-#define NUQ_QUARTERED(rows)                                                                                                  \
-  case rows:                                                                                                                 \
-    for (index_t l = 0; l < lines; ++l) transform_line<rows>(from.at + l * from.line, to.at + l * to.line, backward, scale); \
+  switch (length) {
+#define NUQ_QUARTERED(length)                                                                          \
+  case length:                                                                                         \
+    for (index_t l = 0; l < lines; ++l)                                                                \
+      transform_line<length / columns>(from.at + l * from.line, to.at + l * to.line, backward, scale); \
     return;
-    NUQ_QUARTERED(5)
-    NUQ_QUARTERED(6)
-    NUQ_QUARTERED(7) NUQ_QUARTERED(8) NUQ_QUARTERED(9) NUQ_QUARTERED(10) NUQ_QUARTERED(12) NUQ_QUARTERED(15) NUQ_QUARTERED(16)
-        NUQ_QUARTERED(20) NUQ_QUARTERED(24) NUQ_QUARTERED(25) NUQ_QUARTERED(32)
+    NUQ_QUARTERED_LENGTHS
   }
 }
 

@@ -91,11 +91,7 @@ NUQ_INLINE_IN_CLONES void transform_any(int length, const place<R>& from, const 
   switch (length) {
 #define NUQ_SHORT(length) \
   case length: return transform_lines_of<length>(from, to, lines, backward, scale);
-    NUQ_SHORT(1)
-    NUQ_SHORT(2)
-    NUQ_SHORT(3)
-    NUQ_SHORT(4) NUQ_SHORT(5) NUQ_SHORT(6) NUQ_SHORT(7) NUQ_SHORT(8) NUQ_SHORT(9) NUQ_SHORT(10) NUQ_SHORT(11) NUQ_SHORT(12)
-        NUQ_SHORT(15) NUQ_SHORT(16)
+    NUQ_SHORT_LENGTHS
   }
 }
 

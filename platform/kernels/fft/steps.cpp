@@ -318,13 +318,13 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
     store_pairs(low, a);
     store_pairs(high, reversed<R>(b, lanes));
   }
+  using element = cvec<R, R>;
   for (; k <= length - k; ++k) {
     R *const low = x + 2 * k, *const high = x + 2 * (length - k);
-    cvec<R> a{}, b{}, factor{};
-    a.re[0] = low[0], a.im[0] = low[1], b.re[0] = high[0], b.im[0] = high[1];
-    factor.re[0] = factors[2 * k], factor.im[0] = factors[2 * k + 1];
+    element a{low[0], low[1]}, b{high[0], high[1]};
+    const element factor{factors[2 * k], factors[2 * k + 1]};
     split ? split_two(a, b, factor) : join_two(a, b, conj(factor));
-    low[0] = a.re[0], low[1] = a.im[0], high[0] = b.re[0], high[1] = b.im[0];
+    low[0] = a.re, low[1] = a.im, high[0] = b.re, high[1] = b.im;
   }
 }
 
