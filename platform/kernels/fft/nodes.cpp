@@ -6,6 +6,7 @@
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
 #include "platform/kernels/fft/short_lines.hpp"
+#include "platform/kernels/fft/steps.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -63,6 +64,32 @@ int short_reals(void* input, void* output, dfti_descriptor* d) {
   return 0;
 }
 
+// Neighbouring reals are the parts of half as many complex elements. The first one becomes the first and the highest frequency,
+// or is made of them.
+template <class R, bool backward>
+int quartered_reals(void* input, void* output, dfti_descriptor* d) {
+  const int half = static_cast<int>(d->length / 2);
+  const std::complex<R>* const factors = real_plan<R>(d).combining.data();
+  const R *const from = static_cast<const R*>(input), highest = from[2 * half * backward];
+  R* const to = static_cast<R*>(output);
+  auto* const elements = reinterpret_cast<std::complex<R>*>(to);
+  const place<R> start = complex_place<R>(input, 1, 0), end = complex_place<R>(output, 1, 0);
+  if (backward) {
+    if (from != to) std::copy_n(from, 2 * half, to);
+    const R first = to[0];
+    join_frequencies(elements, factors, half);
+    elements[0] = {first + highest, first - highest};
+    transform_quartered_lines(half, end, end, 1, true, d->scale<R>(true));
+  } else {
+    transform_quartered_lines(half, start, end, 1, false, d->scale<R>(false) / 2);
+    const R re = 2 * to[0], im = 2 * to[1];
+    split_frequencies(elements, factors, half);
+    elements[0] = re + im;
+    elements[half] = re - im;
+  }
+  return 0;
+}
+
 // Whether each element is behind the other and the line has a function of its own, which the caller's library may call at once.
 template <class R, bool has_reals>
 void choose_function(dfti_descriptor* d) {
@@ -71,10 +98,14 @@ void choose_function(dfti_descriptor* d) {
   if (!has_reals && (is_short(d->length) || (is_dense && is_quartered(d->length)))) {
     d->compute.of<R>(false) = short_lines<R, false>;
     d->compute.of<R>(true) = short_lines<R, true>;
-  } else if (has_reals && d->storage == dft::complex_storage && is_dense && d->transforms == 1 && d->length % 2 == 0 &&
-             is_short(d->length / 2)) {
+  }
+  if (!has_reals || d->storage != dft::complex_storage || !is_dense || d->transforms != 1 || d->length % 2 != 0) return;
+  if (is_short(d->length / 2)) {
     d->compute.of<R>(false) = short_reals<R, false>;
     d->compute.of<R>(true) = short_reals<R, true>;
+  } else if (is_quartered(d->length / 2)) {
+    d->compute.of<R>(false) = quartered_reals<R, false>;
+    d->compute.of<R>(true) = quartered_reals<R, true>;
   }
 }
 
