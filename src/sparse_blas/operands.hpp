@@ -64,7 +64,7 @@ void copy(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
 // A diagonal is as long as the shorter side of its matrix. Multiplies by beta what c has behind that, and returns the length.
 template <class I, class T>
 I diagonal_length(I rows_of_c, I other_side, index_t n, bool by_rows, T beta, T* c, index_t ldc) {
-  const I length = std::min(rows_of_c, other_side);
+  const I length = std::max<I>(std::min(rows_of_c, other_side), 0);
   scale(lines_of(index_t{rows_of_c} - length, n, by_rows), beta, c + length * (by_rows ? ldc : 1), ldc);
   return length;
 }
