@@ -3,6 +3,7 @@
 #include <array>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "support/numbers.hpp"
 #include "support/teams.hpp"
@@ -274,6 +275,26 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
       });
     }
   }
+}
+
+// Short transforms have functions of their own, by length, which the other tests don't meet: they give all work to threads.
+TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
+  const int before = std::exchange(nuq_core_least_share, 2500);
+  for (index_t n = 1; n <= 136; ++n) {
+    for (const transform_case& c : {transform_case{"complex", 0, {n}}, transform_case{"several", 0, {n}, 5},
+                                    transform_case{"with gaps", 0, {n}, 5, 1}, transform_case{"real", 39, {2 * n}}}) {
+      for (const bool in_place : {true, false}) {
+        SCOPED_TRACE(testing::Message() << n << ", " << c.name << (in_place ? ", in place" : ""));
+        transform_problem<TypeParam> p(c, in_place);
+        p.put_data();
+        EXPECT_EQ(p.forward(), 0);
+        EXPECT_LT(p.frequency_error(), 8);
+        EXPECT_EQ(p.backward(), 0);
+        EXPECT_LT(p.data_error(), 8);
+      }
+    }
+  }
+  nuq_core_least_share = before;
 }
 
 // Too long for a direct sum: a few waves, of which each is one frequency.

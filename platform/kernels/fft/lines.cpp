@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
 
@@ -67,14 +68,37 @@ void transform_matrix(const line_plan<R>& plan, const place<R>& from, const plac
 }
 
 template <class R>
+void copy_line(const place<R>& from, const place<R>& to, index_t length) {
+  for (index_t i = 0; i < length; ++i) {
+    const R* const in = from.at + i * from.step;
+    R* const out = to.at + i * to.step;
+    out[0] = in[0];
+    out[to.im] = in[from.im];
+  }
+}
+
+template <class R>
 void transform_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
-  auto* const x = reinterpret_cast<cvec<R, R>*>(work);
-  transform_line(plan.passes.data(), static_cast<int>(plan.passes.size()), from, to, scale, x, x + plan.length);
+  if (!are_pairs(from) || !are_pairs(to)) {
+    const place<R> own = complex_place<R>(work, 1, 0);
+    copy_line(from, own, plan.length);
+    transform_short(plan, own, own, scale, work + quotient_up<index_t>(plan.length, width<R>));
+    return copy_line(own, to, plan.length);
+  }
+  const bool is_narrow = plan.narrow && from.step == 2 && to.step == 2;
+  const line_plan<R>& columns = is_narrow ? *plan.narrow : plan;
+  const single_plan<R> single{static_cast<int>(plan.length / columns.length), columns.length, columns.passes.data(),
+                              static_cast<int>(columns.passes.size()), plan.narrow_factors.data()};
+  transform_single_line(single, start_of_pairs(from), from.step, start_of_pairs(to), to.step, from.im < 0, scale,
+                        reinterpret_cast<R*>(work));
 }
 
 template <class R>
 void transform_alone(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
-  plan.is_matrix() ? transform_matrix(plan, from, to, scale, work) : transform_short(plan, from, to, scale, work);
+  constexpr index_t longest_without_columns = 128;
+  const bool is_short = plan.length <= (plan.narrow ? longest_narrow : longest_without_columns);
+  const auto transform = plan.is_matrix() && !is_short ? transform_matrix<R> : transform_short<R>;
+  transform(plan, from, to, scale, work);
 }
 
 // A length with a large prime factor: a convolution with the chirp.
@@ -100,7 +124,7 @@ void transform_chirp(const line_plan<R>& plan, const place<R>& from, const place
   const line_plan<R>& convolution = *plan.convolution;
   const index_t padded = convolution.length;
   auto* const x = reinterpret_cast<std::complex<R>*>(work);
-  cvec<R>* const rest = work + (padded + width<R> - 1) / width<R>;
+  cvec<R>* const rest = work + quotient_up<index_t>(padded, width<R>);
   for (index_t i = 0; i < plan.length; ++i) {
     const R* const element = from.at + i * from.step;
     x[i] = {element[0], element[from.im]};

@@ -1,5 +1,6 @@
 // Commit: nodes and their plans, and the plan of a long line in four steps.
 
+#include <algorithm>
 #include <new>
 
 #include "fft/kernels/stubs.hpp"

@@ -30,6 +30,12 @@ template <class R, int lines>
 NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, R b) {
   return {a.parts * b, a.turn};
 }
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> times_minus_i(pairs<R, lines> a);
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, std::complex<R> b) {
+  return {a.parts * b.real() - times_minus_i(a).parts * b.imag(), a.turn};
+}
 template <class V, std::size_t... i>
 NUQ_INLINE_IN_CLONES V exchanged_pairs(V v, std::index_sequence<i...>) {
   return __builtin_shufflevector(v, v, (i ^ 1)...);
@@ -122,6 +128,12 @@ NUQ_INLINE_IN_CLONES void turn_square(V* v) {
     if (!(i & distance)) exchange_elements<distance>(v[i], v[i + distance], std::make_index_sequence<2 * count>());
   }
   if constexpr (distance > 1) turn_square<count, distance / 2>(v);
+}
+
+// call(n) with the length as a constant.
+template <int... lengths, class Call>
+NUQ_INLINE_IN_CLONES void with_constant(int length, std::integer_sequence<int, lengths...>, const Call& call) {
+  (void)((length == lengths && (call(std::integral_constant<int, lengths>()), true)) || ...);
 }
 
 }  // namespace nuq::fft

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <new>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/fft/lines.hpp"
 #include "platform/kernels/fft/root_of_unity.hpp"
 
@@ -88,6 +89,15 @@ void plan_passes(line_plan<R>& plan, const std::vector<int>& factors) {
   }
 }
 
+// The rows or the columns of a matrix.
+template <class R>
+std::unique_ptr<line_plan<R>> plan_side(index_t length) {
+  auto side = std::make_unique<line_plan<R>>();
+  side->length = length;
+  plan_passes(*side, factors_of(length));
+  return side;
+}
+
 // Rows and columns of the matrix that holds one line: both should fill whole groups, and neither may be long.
 template <class R>
 index_t best_columns(index_t length) {
@@ -129,14 +139,26 @@ void plan_matrix(line_plan<R>& plan) {
       plan.between.push_back({load(re), load(im)});
     }
   }
-  const auto part = [](index_t length) {
-    auto side = std::make_unique<line_plan<R>>();
-    side->length = length;
-    plan_passes(*side, factors_of(length));
-    return side;
-  };
-  plan.columns = part(m);
-  plan.rows = part(k);
+  plan.columns = plan_side<R>(m);
+  plan.rows = plan_side<R>(k);
+}
+
+template <class R>
+void plan_narrow(line_plan<R>& plan) {
+  const int columns = plan.length % 4 == 0 ? 4 : 2;
+  const index_t rows = plan.length / columns;
+  if (plan.length > longest_narrow || plan.length % 2 != 0 || rows < columns) return;
+  const roots_of_unity roots(plan.length);
+  plan.narrow_factors.reserve(4 * plan.length);
+  for (index_t row = 0; row < rows; ++row) {
+    for (const bool imaginary : {false, true}) {
+      for (int i = 0; i < 2 * columns; ++i) {
+        const auto factor = roots.at<R>(i / 2 * row);
+        plan.narrow_factors.push_back(imaginary ? -factor.imag() : factor.real());
+      }
+    }
+  }
+  plan.narrow = plan_side<R>(rows);
 }
 
 // The smallest length of at least `least` that is a power of two or 5, 6 or 7 eighths of one.
@@ -162,6 +184,7 @@ std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
     plan_convolution(*plan);
   } else {
     plan_matrix(*plan);
+    plan_narrow(*plan);
     // Longer lines never stand side by side, not even the convolutions of lines that do.
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
@@ -213,6 +236,7 @@ index_t line_plan<R>::line_work() const {
   constexpr index_t w = width<R>;
   if (convolution) return convolution->line_work() + (convolution->length + w - 1) / w;
   if (!is_matrix()) return group_work();
+  if (narrow) return 3 * quotient_up(length, w);
   return (columns->length + w - 1) / w * rows->length + 2 * std::max(columns->length, rows->length);
 }
 

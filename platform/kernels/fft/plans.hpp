@@ -46,6 +46,11 @@ struct line_plan {
   std::vector<pass_plan<R>> passes;
   table<std::complex<R>> factors;
 
+  // One shorter line as a matrix of 4 or 2 columns, each of `narrow->length` elements, which stand in one vector. The factors
+  // follow the vectors: those for the real parts, then those for the imaginary ones.
+  std::unique_ptr<line_plan> narrow;
+  table<R> narrow_factors;
+
   // One long line as a matrix of `columns->length` rows and `rows->length` columns, both transformed side by side.
   std::unique_ptr<line_plan> columns, rows;
   table<cvec<R>> between;  // factors for the matrix, in the order in which the columns meet them
@@ -68,6 +73,9 @@ struct line_plan {
 // With `has_reals` it also serves real lines of twice the length. Null when memory ran out.
 template <class R>
 std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals);
+
+// Up to this length one line takes fewer steps as a narrow matrix than as a square one.
+inline constexpr index_t longest_narrow = 1024;
 
 // Up to this length, lines side by side stay in the second-level cache.
 template <class R>

@@ -56,25 +56,15 @@ NUQ_INLINE_IN_CLONES void transform_line(const R* from, R* to, bool backward, R 
   }
 }
 
-template <class R>
-NUQ_INLINE_IN_CLONES void transform_all(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward,
-                                        R scale) {
-  switch (length) {
-#define NUQ_QUARTERED(length)                                                                          \
-  case length:                                                                                         \
-    for (index_t l = 0; l < lines; ++l)                                                                \
-      transform_line<length / columns>(from.at + l * from.line, to.at + l * to.line, backward, scale); \
-    return;
-    NUQ_QUARTERED_LENGTHS
-  }
-}
-
 }  // namespace
 
 #define NUQ_QUARTERED_LINES(R)                                                                                             \
   NUQ_PROCESSOR_CLONES void transform_quartered_lines(int length, const place<R>& from, const place<R>& to, index_t lines, \
                                                       bool backward, R scale) {                                            \
-    transform_all(length, from, to, lines, backward, scale);                                                               \
+    with_constant(length, quartered_lengths(), [&](auto n) __attribute__((always_inline)) {                                \
+      for (index_t l = 0; l < lines; ++l)                                                                                  \
+        transform_line<n / columns>(from.at + l * from.line, to.at + l * to.line, backward, scale);                        \
+    });                                                                                                                    \
   }
 NUQ_QUARTERED_LINES(float)
 NUQ_QUARTERED_LINES(double)

@@ -85,22 +85,13 @@ NUQ_INLINE_IN_CLONES void transform_lines_of(place<R> from, place<R> to, index_t
   }
 }
 
-template <class R>
-NUQ_INLINE_IN_CLONES void transform_any(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward,
-                                        R scale) {
-  switch (length) {
-#define NUQ_SHORT(length) \
-  case length: return transform_lines_of<length>(from, to, lines, backward, scale);
-    NUQ_SHORT_LENGTHS
-  }
-}
-
 }  // namespace
 
-#define NUQ_SHORT_LINES(R)                                                                                             \
-  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, \
-                                                  bool backward, R scale) {                                            \
-    transform_any(length, from, to, lines, backward, scale);                                                           \
+#define NUQ_SHORT_LINES(R)                                                                                                  \
+  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines,      \
+                                                  bool backward, R scale) {                                                 \
+    with_constant(length, short_lengths(),                                                                                  \
+                  [&](auto n) __attribute__((always_inline)) { transform_lines_of<n>(from, to, lines, backward, scale); }); \
   }
 NUQ_SHORT_LINES(float)
 NUQ_SHORT_LINES(double)

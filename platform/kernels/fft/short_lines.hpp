@@ -1,7 +1,6 @@
 #pragma once
 
-#include <algorithm>
-#include <initializer_list>
+#include <utility>
 
 #include "platform/kernels/fft/lines.hpp"
 
@@ -9,26 +8,16 @@
 // both places.
 namespace nuq::fft {
 
-constexpr bool is_one_of(index_t length, std::initializer_list<int> lengths) {
-  return std::find(lengths.begin(), lengths.end(), length) != lengths.end();
+using short_lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16>;
+// Somewhat longer lines have a vector for every four elements, which must follow each other.
+using quartered_lengths = std::integer_sequence<int, 20, 24, 28, 32, 36, 40, 48, 60, 64, 80, 96, 100, 128>;
+
+template <int... lengths>
+constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>) {
+  return ((length == lengths) || ...);
 }
-
-#define NUQ_SHORT_LENGTHS                                                                                               \
-  NUQ_SHORT(1)                                                                                                          \
-  NUQ_SHORT(2) NUQ_SHORT(3) NUQ_SHORT(4) NUQ_SHORT(5) NUQ_SHORT(6) NUQ_SHORT(7) NUQ_SHORT(8) NUQ_SHORT(9) NUQ_SHORT(10) \
-      NUQ_SHORT(11) NUQ_SHORT(12) NUQ_SHORT(15) NUQ_SHORT(16)
-// Somewhat longer ones have a vector for every four elements, which must follow each other.
-#define NUQ_QUARTERED_LENGTHS                                                                                 \
-  NUQ_QUARTERED(20)                                                                                           \
-  NUQ_QUARTERED(24) NUQ_QUARTERED(28) NUQ_QUARTERED(32) NUQ_QUARTERED(36) NUQ_QUARTERED(40) NUQ_QUARTERED(48) \
-      NUQ_QUARTERED(60) NUQ_QUARTERED(64) NUQ_QUARTERED(80) NUQ_QUARTERED(96) NUQ_QUARTERED(100) NUQ_QUARTERED(128)
-
-#define NUQ_SHORT(length) length,
-constexpr bool is_short(index_t length) { return is_one_of(length, {NUQ_SHORT_LENGTHS}); }
-#undef NUQ_SHORT
-#define NUQ_QUARTERED(length) length,
-constexpr bool is_quartered(index_t length) { return is_one_of(length, {NUQ_QUARTERED_LENGTHS}); }
-#undef NUQ_QUARTERED
+constexpr bool is_short(index_t length) { return is_one_of(length, short_lengths()); }
+constexpr bool is_quartered(index_t length) { return is_one_of(length, quartered_lengths()); }
 
 #define NUQ_DECLARE_SHORT_LINES(R)                                                                                         \
   void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale); \

@@ -52,20 +52,12 @@ NUQ_INLINE_IN_CLONES void transform_reals(const R* from, R* to, bool backward, R
   for (int j = 0; j < half; ++j) store_vector(to + 2 * j, x[j].parts * scale);
 }
 
-template <class R>
-NUQ_INLINE_IN_CLONES void transform_any(int half, const R* from, R* to, bool backward, R scale) {
-  switch (half) {
-#define NUQ_SHORT(half) \
-  case half: return transform_reals<half>(from, to, backward, scale);
-    NUQ_SHORT_LENGTHS
-  }
-}
-
 }  // namespace
 
-#define NUQ_SHORT_REALS(R)                                                                                  \
-  NUQ_PROCESSOR_CLONES void transform_short_reals(int half, const R* from, R* to, bool backward, R scale) { \
-    transform_any(half, from, to, backward, scale);                                                         \
+#define NUQ_SHORT_REALS(R)                                                                                        \
+  NUQ_PROCESSOR_CLONES void transform_short_reals(int half, const R* from, R* to, bool backward, R scale) {       \
+    with_constant(half, short_lengths(),                                                                          \
+                  [&](auto n) __attribute__((always_inline)) { transform_reals<n>(from, to, backward, scale); }); \
   }
 NUQ_SHORT_REALS(float)
 NUQ_SHORT_REALS(double)

@@ -5,16 +5,6 @@
 namespace nuq::fft {
 namespace {
 
-// The lower address of an element's parts that stand side by side.
-template <class R>
-NUQ_INLINE_IN_CLONES R* start_of_pairs(const place<R>& p) {
-  return p.im < 0 ? p.at - 1 : p.at;
-}
-template <class R>
-NUQ_INLINE_IN_CLONES bool are_pairs(const place<R>& p) {
-  return p.im == 1 || p.im == -1;
-}
-
 template <class R>
 NUQ_INLINE_IN_CLONES void load_all(const place<R>& p, index_t length, int lines, cvec<R>* x) {
   constexpr int w = width<R>, together = w / 2;
@@ -93,7 +83,7 @@ NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t
   }
 }
 
-// The ends of a pass: a buffer, one line, or columns of complex elements with their parts in place or exchanged.
+// The ends of a pass: a buffer, or columns of complex elements with their parts in place or exchanged.
 template <class C>
 struct from_buffer {
   const C* x;
@@ -103,22 +93,6 @@ template <class C>
 struct to_buffer {
   C* x;
   NUQ_INLINE_IN_CLONES void operator()(index_t i, C v) const { x[i] = v; }
-};
-template <class R>
-struct from_line {
-  const R* at;
-  index_t step, im;
-  NUQ_INLINE_IN_CLONES cvec<R, R> operator()(index_t i) const { return {at[i * step], at[i * step + im]}; }
-};
-template <class R>
-struct to_line {
-  R* at;
-  index_t step, im;
-  R scale;
-  NUQ_INLINE_IN_CLONES void operator()(index_t i, cvec<R, R> v) const {
-    at[i * step] = v.re * scale;
-    at[i * step + im] = v.im * scale;
-  }
 };
 template <class R, bool exchange>
 struct from_columns {
@@ -181,24 +155,6 @@ NUQ_INLINE_IN_CLONES cvec<R>* all_passes(const pass_plan<R>* passes, int count, 
     y = before;
   }
   return x;
-}
-
-template <class R>
-NUQ_INLINE_IN_CLONES void one_line(const pass_plan<R>* passes, int count, const place<R>& from, const place<R>& to, R scale,
-                                   cvec<R, R>* x, cvec<R, R>* y) {
-  using C = cvec<R, R>;
-  const from_line<R> get{from.at, from.step, from.im};
-  const to_line<R> put{to.at, to.step, to.im, scale};
-  if (count == 0) return put(0, get(0));
-  if (count == 1) return any_pass<true>(passes[0], get, put);
-  any_pass<false>(passes[0], get, to_buffer<C>{x});
-  for (int i = 1; i + 1 < count; ++i) {
-    any_pass<false>(passes[i], from_buffer<C>{x}, to_buffer<C>{y});
-    C* const before = x;
-    x = y;
-    y = before;
-  }
-  any_pass<true>(passes[count - 1], from_buffer<C>{x}, put);
 }
 
 template <bool exchange, class R>
@@ -340,10 +296,6 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
   NUQ_PROCESSOR_CLONES cvec<R>* run_passes(const pass_plan<R>* passes, int count, int first, int end, cvec<R>* x,              \
                                            cvec<R>* y) {                                                                       \
     return all_passes(passes, count, first, end, x, y);                                                                        \
-  }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void transform_line(const pass_plan<R>* passes, int count, const place<R>& from, const place<R>& to,    \
-                                           R scale, cvec<R, R>* x, cvec<R, R>* y) {                                            \
-    one_line(passes, count, from, to, scale, x, y);                                                                            \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void first_pass(const pass_plan<R>& pass, const place<R>& from, cvec<R>* x) {                           \
     from.im > 0 ? pass_from_columns<false>(pass, from, x) : pass_from_columns<true>(pass, from, x);                            \

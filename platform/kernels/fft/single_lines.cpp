@@ -1,0 +1,120 @@
+#include "platform/kernels/fft/pairs.hpp"
+#include "platform/kernels/fft/steps.hpp"
+
+// One line in passes. Where its elements follow each other and their number is even, a vector has two or four of them, the
+// columns of a matrix, which are transformed side by side. Then the columns become rows.
+namespace nuq::fft {
+namespace {
+
+// Vectors that stand `step` numbers apart.
+template <class R>
+struct vectors {
+  R* at;
+  index_t step;
+};
+
+template <int radix, int columns, class R>
+NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to, typename pairs<R, columns>::words turn) {
+  using element = pairs<R, columns>;
+  using vector = typename element::vector;
+  const auto transform_at = [&](index_t i, index_t q, const std::complex<R>* factors) __attribute__((always_inline)) {
+    element a[radix];
+#pragma clang loop unroll(full)
+    for (int j = 0; j < radix; ++j) a[j] = {load_vector<vector>(from.at + (q + p.s * (i + p.m * j)) * from.step), turn};
+    butterfly<radix>(a);
+#pragma clang loop unroll(full)
+    for (int k = 0; k < radix; ++k) {
+      if (k > 0 && factors) a[k] = a[k] * factors[k - 1];
+      store_vector(to.at + (q + p.s * (radix * i + k)) * to.step, a[k].parts);
+    }
+  };
+  for (index_t q = 0; q < p.s; ++q) transform_at(0, q, nullptr);
+  for (index_t i = 1; i < p.m; ++i) {
+    for (index_t q = 0; q < p.s; ++q) transform_at(i, q, p.factors + i * (radix - 1));
+  }
+}
+
+template <int columns, class R>
+NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to,
+                                   typename pairs<R, columns>::words turn) {
+  switch (p.radix) {
+    case 8: return pass<8, columns>(p, from, to, turn);
+    case 4: return pass<4, columns>(p, from, to, turn);
+    case 2: return pass<2, columns>(p, from, to, turn);
+    case 3: return pass<3, columns>(p, from, to, turn);
+    case 5: return pass<5, columns>(p, from, to, turn);
+    case 7: return pass<7, columns>(p, from, to, turn);
+    case 11: return pass<11, columns>(p, from, to, turn);
+    default: return pass<13, columns>(p, from, to, turn);
+  }
+}
+
+// Frequency k1 of row k2 goes to k2 + rows·k1. As many rows at once as there are columns; the last ones twice if need be.
+template <int columns, class R>
+NUQ_INLINE_IN_CLONES void transform_rows(const single_plan<R>& plan, const R* x, R* to, R scale,
+                                         typename pairs<R, columns>::words turn) {
+  using element = pairs<R, columns>;
+  using vector = typename element::vector;
+  constexpr int width = 2 * columns;
+  const index_t rows = plan.rows;
+  for (index_t group = 0; group < rows; group += columns) {
+    const index_t k2 = std::min(group, rows - columns);
+    vector v[columns];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < columns; ++i) {
+      const element row{load_vector<vector>(x + (k2 + i) * width), turn};
+      const R* const factors = plan.factors + 2 * (k2 + i) * width;
+      v[i] = row.parts * load_vector<vector>(factors) + times_minus_i(row).parts * load_vector<vector>(factors + width);
+    }
+    turn_square<columns>(v);
+    element y[columns];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < columns; ++i) y[i] = {v[i] * scale, turn};
+    butterfly<columns>(y);
+#pragma clang loop unroll(full)
+    for (int k1 = 0; k1 < columns; ++k1) store_vector(to + 2 * (k2 + rows * k1), y[k1].parts);
+  }
+}
+
+template <int columns, class R>
+NUQ_INLINE_IN_CLONES void transform(const single_plan<R>& plan, vectors<R> from, vectors<R> to, bool backward, R scale, R* x) {
+  const auto turn = turn_of<R, columns>(backward);
+  vectors<R> source = from, buffer{x, 2 * columns}, other{x + 2 * columns * plan.rows, 2 * columns};
+  for (int i = 0; i < plan.count; ++i) {
+    const vectors<R> target = columns == 1 && i + 1 == plan.count ? to : buffer;
+    any_pass<columns>(plan.passes[i], source, target, turn);
+    buffer = other;
+    other = source = target;
+  }
+  if (plan.count == 0) store_vector(to.at, load_vector<typename pairs<R, 1>::vector>(from.at));
+  if constexpr (columns > 1) {
+    transform_rows<columns>(plan, source.at, to.at, scale, turn);
+  } else if (scale != 1) {
+    for (index_t i = 0; i < plan.rows; ++i) {
+      to.at[i * to.step] *= scale;
+      to.at[i * to.step + 1] *= scale;
+    }
+  }
+}
+
+template <class R>
+NUQ_INLINE_IN_CLONES void transform_any(const single_plan<R>& plan, vectors<R> from, vectors<R> to, bool backward, R scale,
+                                        R* x) {
+  switch (plan.columns) {
+    case 4: return transform<4>(plan, from, to, backward, scale, x);
+    case 2: return transform<2>(plan, from, to, backward, scale, x);
+    default: return transform<1>(plan, from, to, backward, scale, x);
+  }
+}
+
+}  // namespace
+
+#define NUQ_SINGLE_LINES(R)                                                                                            \
+  NUQ_PROCESSOR_CLONES void transform_single_line(const single_plan<R>& plan, const R* from, index_t from_step, R* to, \
+                                                  index_t to_step, bool backward, R scale, R* work) {                  \
+    transform_any(plan, {const_cast<R*>(from), from_step * plan.columns}, {to, to_step}, backward, scale, work);       \
+  }
+NUQ_SINGLE_LINES(float)
+NUQ_SINGLE_LINES(double)
+
+}  // namespace nuq::fft
