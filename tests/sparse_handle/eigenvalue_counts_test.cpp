@@ -57,6 +57,19 @@ TYPED_TEST(EigenvalueCounts, AreExactInTheIntervalFound) {
   }
 }
 
+// Columns beyond the last row count too.
+TYPED_TEST(EigenvalueCounts, UpperTriangleOfAWideMatrix) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  matrix<T> wide(2, 100'000);
+  for (index_t j = 0; j < 100'000; j += 9'999) wide(0, j) = wide(1, j) = static_cast<T>(j + 1);
+  const matrix_under_test<T, I> a(wide, {.sorted = true});
+  triangle_rows<T, I> upper;
+  ASSERT_EQ(upper.take(a.handle(), general), 0);
+  EXPECT_EQ(std::vector(upper.rows.get(), upper.rows.get() + 3), (std::vector<I>{1, 12, 22}));
+  for (I e = 0; e < 21; ++e) EXPECT_EQ(upper.values[e], static_cast<T>(upper.columns[e]));
+}
+
 // From the signs of two factors, whatever the storage. The answer tells whether the number is near the target.
 TYPED_TEST(EigenvalueCounts, BetweenTwoNumbers) {
   using T = typename TestFixture::T;

@@ -10,7 +10,8 @@ namespace {
 
 constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0},
     lower{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
-    upper{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
+    upper{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT},
+    lower_with_ones{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_UNIT};
 enum method { krylov_schur = 1, subspace = 2 };
 
 constexpr storage_case rows{}, rows_from_1{.base = 1, .gaps = true}, blocks{.format = storage_format::bsr, .block_size = 2},
@@ -77,6 +78,19 @@ class Eigenvalues : public testing::Test {
 };
 TYPED_TEST_SUITE(Eigenvalues, eigen_types);
 
+// Most eigenvalues are there two, four or eight times.
+matrix<double> make_torus(index_t width, index_t height, double added = 0) {
+  const index_t n = width * height;
+  matrix<double> a(n, n);
+  for (index_t i = 0; i < n; ++i) {
+    const index_t row = i / width * width, x = i % width;
+    a(i, i) = 4 + added;
+    for (const index_t j : {row + (x + 1) % width, row + (x + width - 1) % width, (i + width) % n, (i + n - width) % n})
+      a(i, j) = -1;
+  }
+  return a;
+}
+
 struct standard_case {
   const char* name;
   matrix<double> a;
@@ -117,26 +131,31 @@ TYPED_TEST(Eigenvalues, OfOneMatrix) {
 TYPED_TEST(Eigenvalues, OfAPencil) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const standard_case cases[] = {
-      {"as a whole", random_symmetric(150, 1), general, rows_from_1, 5},
-      {"lower triangle", random_symmetric(50, 2), lower, rows, 8},
-      {"upper triangle in blocks", random_symmetric(40, 3), upper, blocks, 4},
-      {"smaller than the usual space", random_symmetric(12, 5), general, rows, 3},
+  struct pencil_case : standard_case {
+    matrix<double> second = random_positive(*a.rows(), 9);
   };
-  for (const standard_case& c : cases)
+  const pencil_case cases[] = {
+      {{"as a whole", random_symmetric(150, 1), general, rows_from_1, 5}},
+      {{"lower triangle", random_symmetric(50, 2), lower, rows, 8}},
+      {{"upper triangle in blocks", random_symmetric(40, 3), upper, blocks, 4}},
+      {{"smaller than the usual space", random_symmetric(12, 5), general, rows, 3}},
+      {{"values that it has often", make_torus(10, 10), general, rows, 9}, make_torus(10, 10, 5)},
+      {{"diagonals of 1 that aren't stored", with_ones(random_symmetric(50, 2)), lower_with_ones, rows, 8},
+       with_ones(random_positive(50, 9))},
+  };
+  for (const pencil_case& c : cases)
     for (const char which : {'L', 'S'})
       for (const method by : {krylov_schur, subspace}) {
         if (by == subspace && *c.a.rows() > 64) continue;
         SCOPED_TRACE(testing::Message() << c.name << ", " << which << ", method " << by);
-        const matrix<double> second = random_positive(*c.a.rows(), 9);
-        const matrix_under_test<T, I> a(stored_as<T>(c.a, c.of), c.storage), b(stored_as<T>(second, c.of), c.storage);
+        const matrix_under_test<T, I> a(stored_as<T>(c.a, c.of), c.storage), b(stored_as<T>(c.second, c.of), c.storage);
         typename TestFixture::request r(which, c.k, by);
         r.make_room(*c.a.rows());
         ASSERT_EQ(TestFixture::routines::gv(&which, r.parameters, a.handle(), c.of, b.handle(), c.of, r.k, &r.found,
                                             r.values.data(), r.vectors.data(), r.residuals.data()),
                   0);
-        this->expect_values(r, at_end(all_eigenvalues(c.a, second), which, c.k));
-        this->expect_residuals(r, c.a, second);
+        this->expect_values(r, at_end(all_eigenvalues(c.a, c.second), which, c.k));
+        this->expect_residuals(r, c.a, c.second);
       }
 }
 
@@ -236,17 +255,6 @@ TYPED_TEST(Eigenvalues, OfTheIdentity) {
 TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const auto make_torus = [](index_t width, index_t height) {
-    const index_t n = width * height;
-    matrix<double> a(n, n);
-    for (index_t i = 0; i < n; ++i) {
-      const index_t row = i / width * width, x = i % width;
-      a(i, i) = 4;
-      for (const index_t j : {row + (x + 1) % width, row + (x + width - 1) % width, (i + width) % n, (i + n - width) % n})
-        a(i, j) = -1;
-    }
-    return a;
-  };
   const matrix<double> square = make_torus(12, 12), oblong = make_torus(11, 10);
   matrix<double> rank_one(17, 17);
   for (index_t i = 0; i < 17; ++i)
@@ -261,6 +269,7 @@ TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
   };
   for (const auto& [name, dense, by, k, space] : {often{"square torus", square, krylov_schur, 9, 0},
                                                   {"torus in a small space", oblong, krylov_schur, 6, 11},
+                                                  {"torus in the smallest space", oblong, krylov_schur, 3, 4},
                                                   {"rank 1", rank_one, krylov_schur, 9, 0},
                                                   {"rank 1, by subspace", rank_one, subspace, 9, 0}})
     for (const char which : {'L', 'S'}) {
@@ -336,23 +345,24 @@ int failing_product(NUQ_SPARSE_ARGS_node_mv(double, std::int32_t)) {
   return products_left-- == 0 ? NUQ_SPARSE_INTERNAL : nuq_sparse_d_default_csr_mv_i4(NUQ_SPARSE_PASS_node_mv);
 }
 
-// Those that build the space, and those that check the vectors.
+// Those that build the space, those that check the vectors, and those that look for what was overlooked.
 TEST(EigenvaluesOfOneType, NoFailedProductIsOverlooked) {
+  const with_threads on_one{1};
   using routines = eigen_routines<double, std::int32_t>;
-  const matrix_under_test<double, std::int32_t> a(random_symmetric(12, 1), rows);
+  const matrix_under_test<double, std::int32_t> a(random_symmetric(40, 1), rows);
   ASSERT_EQ(routines::optimize_krylov(a.handle(), general, 0), 0);
   hint_node<std::int32_t>& product = *a.handle()->hints[mv_hint];
   product.procedure = reinterpret_cast<hint_node<std::int32_t>::any_function>(failing_product);
   std::int32_t parameters[NUQ_SPARSE_EIG_PARAMETERS] = {}, found;
   parameters[NUQ_SPARSE_EIG_VECTORS] = 1;
-  double values[3], vectors[3 * 12], residuals[3];
-  for (int which_fails = 0; which_fails < 100; ++which_fails) {
+  double values[3], vectors[3 * 40], residuals[3];
+  for (int which_fails = 0; which_fails < 1000; ++which_fails) {
     products_left = which_fails;
-    const int status = routines::krylovshur("L", "L", 12, 12, a.handle(), a.handle(), general, general, {}, 3, &found, values,
+    const int status = routines::krylovshur("L", "L", 40, 40, a.handle(), a.handle(), general, general, {}, 3, &found, values,
                                             vectors, residuals, parameters, 0, 0);
     if (products_left >= 0) {
       EXPECT_EQ(status, 0);
-      EXPECT_GE(which_fails, 15);
+      EXPECT_GE(which_fails, 40);
       return;
     }
     EXPECT_EQ(status, NUQ_SPARSE_INTERNAL) << "product " << which_fails;

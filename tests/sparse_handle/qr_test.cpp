@@ -227,6 +227,22 @@ TYPED_TEST(SparseQr, GivesTheSameInEveryTeamAndForNewValues) {
   }
 }
 
+// Other calls may sort entries behind the scenes. New values come in the caller's order all the same.
+TYPED_TEST(SparseQr, TakesNewValuesInTheCallersOrder) {
+  NUQ_QR_TYPES;
+  const auto stored = random_rows<T>(35, 35, 3, 2);
+  const matrix_under_test<T, I> a(stored, {.repeated = false});
+  const auto b = right_side<T>(35);
+  const nuq_sparse_descriptor triangle{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+  ASSERT_EQ(call::set_sv_hint(a.handle(), NUQ_SPARSE_AS_IS, triangle, 100), 0);
+  ASSERT_EQ(call::optimize(a.handle()), 0);
+  ASSERT_TRUE(a.records().storage->replaced.starts) << "nothing was sorted";
+  const std::vector<T> given = a.values;
+  ASSERT_EQ(qr::factorize(a.handle(), given.data()), 0);
+  expect_close(TestFixture::solve(a.handle(), b, 35), dense_solution(stored, b));
+}
+
 TYPED_TEST(SparseQr, CanBeDoneFrontByFront) {
   NUQ_QR_TYPES;
   const auto stored = grid_differences<T>(14, 13);

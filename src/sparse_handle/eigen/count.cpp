@@ -46,7 +46,7 @@ I count_above(T shift, I n, NUQ_SPARSE_ARGS_given(a, I), const sparse_matrix_han
   const handles::own<I> shifted(made);
   if (status != NUQ_SPARSE_SUCCESS) return as_error<I>(status);
   triangle_rows<T, I> upper;
-  if (const int failure = upper.take(made, of_a)) return as_error<I>(failure);
+  if (const int failure = upper.take(made, of_a, 1 - shift)) return as_error<I>(failure);
 
   void* solver[solver_words] = {};
   I parameters[solver_words];

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "sparse_handle/eigen/expand.hpp"
+#include "sparse_handle/eigen/overlooked.hpp"
 #include "sparse_handle/eigen/projected.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 
@@ -39,17 +40,10 @@ class krylov_schur {
     if (!make_room()) return NUQ_SPARSE_NO_MEMORY;
     for (index_t iteration = 1;; ++iteration) {
       int status = expand();
-      if (status == NUQ_SPARSE_SUCCESS && is_confirmed()) return status;
       if (status == NUQ_SPARSE_SUCCESS) status = reduce(iteration);
       if (status != NUQ_SPARSE_SUCCESS) return status;
 
       const bool is_last = iteration >= set_.limit;
-      // A check that has found nothing yet leaves what was handed over alone.
-      if (is_checked_ && !is_complete_ && !may_have_more_) {
-        if (is_last) return status;
-        restart(set_.k);
-        continue;
-      }
       const index_t converged = estimate(residuals);
       const bool is_enough = converged >= set_.k;
       bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
@@ -60,12 +54,11 @@ class krylov_schur {
       if (is_done && has_complex_values()) return NUQ_SPARSE_INTERNAL;
       if (is_done || is_last) {
         status = hand_over(values, vectors, residuals);
-        if (status != NUQ_SPARSE_SUCCESS || is_last || space_ == n_) return status;
-        if (!has_found_before(values)) {
-          if (!look_for_others(values)) return status;
-          continue;
-        }
-        if (is_complete_) return status;
+        if (status != NUQ_SPARSE_SUCCESS || is_last || space_ == n_ || are_as_before(values)) return status;
+        bool are_more = false;
+        status = look_for_others(values, (set_.limit - iteration) * space_, are_more);
+        if (status != NUQ_SPARSE_SUCCESS || !are_more) return status;
+        continue;
       }
       restart(converged);
     }
@@ -80,14 +73,13 @@ class krylov_schur {
     alpha_ = make_work<T>(space_);
     beta_ = make_work<T>(space_);
     found_before_ = make_work<T>(set_.k);
-    shares_ = make_work<double>(space_ + 1);
-    turned_ = make_work<double>(space_ + 1);
     h_ = make_work<T>(space_ * space_);
     q_ = make_work<T>(space_ * space_);
     if (!is_symmetric_) y_ = make_work<T>(space_ * space_);
-    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !shares_ || !turned_ || !h_ ||
-        !q_ || !(is_symmetric_ || y_))
+    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !h_ || !q_ ||
+        !(is_symmetric_ || y_))
       return false;
+    std::fill_n(found_before_.get(), set_.k, std::numeric_limits<T>::quiet_NaN());
     std::fill_n(h_.get(), space_ * space_, T{});
     std::fill_n(q_.get(), space_ * space_, T{});
     return true;
@@ -99,9 +91,7 @@ class krylov_schur {
     for (index_t from = kept_; from < space_;) {
       if (!has_next_) start_anew(from);
       // The first step alone tells how large the products are, and which remainder is nothing but rounding.
-      // A check looks now and then whether it may end.
-      index_t reached = digits_ == 0 ? 1 : is_checked_ && !is_complete_ ? std::min(from + 5, space_) : space_;
-      const index_t first = from;
+      index_t reached = digits_ == 0 ? 1 : space_;
       const int status =
           is_symmetric_ ? lanczos(from, reached)
                         : arnoldi_steps(m_, from, reached, basis_.get(), next_.get(), digits_ + 1, h_.get(), space_, coupling_);
@@ -112,8 +102,6 @@ class krylov_schur {
       if (!has_next_) coupling_ = T{};
       if (!is_symmetric_ && reached < space_) h(reached, reached - 1) = coupling_;
       from = reached;
-      follow_copy(first, reached);
-      if (is_confirmed()) break;
     }
     return NUQ_SPARSE_SUCCESS;
   }
@@ -139,6 +127,9 @@ class krylov_schur {
 
   void start_anew(index_t columns) {
     random_.fill(2, n_, next_.get());
+    orthonormalise_next(columns);
+  }
+  void orthonormalise_next(index_t columns) {
     for (int pass = 0; pass < 2 && columns > 0; ++pass) project(n_, columns, basis_.get(), next_.get(), alpha_.get());
     divide(n_, next_.get(), static_cast<T>(norm_of(n_, next_.get())), next_.get());
   }
@@ -215,79 +206,57 @@ class krylov_schur {
   }
 
   void restart(index_t converged) {
-    const index_t kept = std::max(converged, space_ / 2) + std::max<index_t>(1, converged / 2);
-    shrink(std::max<index_t>(std::min(space_ - 2, kept), 0));
-    if (is_checked_ && !is_complete_) turn_shares();
+    // A space that is hardly larger than k has to keep all wanted ones, or would look for the others in vain.
+    const bool is_tight = space_ < set_.k + set_.k / 2;
+    const index_t kept = std::max({converged, space_ / 2, is_tight ? set_.k - 1 : 0}) + std::max<index_t>(1, converged / 2);
+    const index_t most = std::min(std::max(space_ - 2, set_.k), space_ - 1);
+    shrink(std::min(kept, most));
   }
   void shrink(index_t kept) {
     kept_ = kept;
     // Not through the middle of a pair.
-    if (kept_ > 0 && h(kept_, kept_ - 1) != T{}) ++kept_;
+    if (kept_ > 0 && h(kept_, kept_ - 1) != T{}) kept_ += kept_ + 1 < space_ ? 1 : -1;
     std::fill(h_.get() + kept_ * space_, h_.get() + space_ * space_, T{});
     for (index_t j = 0; j < kept_ && !is_symmetric_; ++j) h(kept_, j) = coupling_ * q_[space_ - 1 + j * space_];
     if (kept_ > 0) multiply("N", n_, kept_, space_, basis_.get(), n_, q_.get(), space_, other_basis_.get(), n_);
     std::swap(basis_, other_basis_);
   }
 
-  // A space that grows from one vector has one vector for each eigenvalue, however often the matrix has it. So the values found
-  // have to stand against a space that grows from another vector, which knows the copies. Only those of values before the last
-  // one matter; false if there are none.
-  bool look_for_others(const T* values) {
+  // Whether something was overlooked before the last value, which would push that one out. If so, the next vector leads there.
+  int look_for_others(const T* values, index_t most_products, bool& are_more) {
     const bool largest = *set_.which == 'L';
     const index_t k = set_.k;
     const auto from_last = [&](index_t i) { return static_cast<double>(values[largest ? i : k - 1 - i]); };
-    index_t before_last = 1;
-    while (before_last < k && std::abs(from_last(before_last) - from_last(0)) <= rounding_of(from_last(0))) ++before_last;
-    if (before_last == k) return false;
-    copied_ = from_last(before_last);
+    const double last = from_last(0);
+    index_t i = 1;
+    while (i < k && std::abs(from_last(i) - last) <= rounding_of(last)) ++i;
+    if (i == k) return NUQ_SPARSE_SUCCESS;
+    const double before_last = from_last(i), bound = before_last + (last - before_last) / 4;
     std::copy_n(values, k, found_before_.get());
-    is_checked_ = true;
-    is_complete_ = may_have_more_ = has_next_ = false;
-    coupling_ = T{};
-    shrink(k);
-    std::fill_n(shares_.get(), space_ + 1, 0.0);
-    shares_[kept_] = largest_share_ = 1;
-    return true;
-  }
-  // What was handed over is right: no value can be missing before the last.
-  bool is_confirmed() const { return is_complete_ && !may_have_more_; }
-  bool has_found_before(const T* values) const {
-    for (index_t i = 0; i < set_.k && is_checked_; ++i) {
-      const double value = static_cast<double>(values[i]), before = static_cast<double>(found_before_[i]);
-      if (std::abs(value - before) > rounding_of(value)) return false;
-    }
-    return is_checked_;
-  }
 
-  // If the matrix had one more vector to the value `copied_`, its share in the space's first new vector would fix its shares in
-  // all others: `shares_` has them as multiples of the first. None is longer than the whole. So the larger the multiples, the
-  // less is left for the first, until hardly any random vector has so little: then there is no such vector.
-  void follow_copy(index_t first, index_t reached) {
-    const double limit = 300 * std::sqrt(static_cast<double>(n_));
-    for (index_t j = first; j < reached && is_checked_ && !is_complete_; ++j) {
-      double share = copied_ * shares_[j];
-      for (index_t i = 0; i <= j; ++i) share -= static_cast<double>(h(i, j)) * shares_[i];
-      const double next = static_cast<double>(j + 1 < reached ? h(j + 1, j) : coupling_);
-      // While the space's new values stay behind, multiples of one end keep their sign, those of the other change it each time.
-      // They shrink when a copy comes out. Then the values have to tell, as they do when nothing is left to follow.
-      const bool is_behind = share * shares_[j] * (*set_.which == 'L' ? 1 : -1) > 0;
-      is_complete_ = next <= rounding_;
-      shares_[j + 1] = is_complete_ ? 0 : share / next;
-      const double size = std::abs(shares_[j + 1]);
-      largest_share_ = std::max(largest_share_, size);
-      may_have_more_ |= is_complete_ || !is_behind || size < 0.1 * largest_share_;
-      is_complete_ |= size > limit;
+    // The more of the spectrum's end is known, the sooner the rest shows that there is nothing more. Further vectors serve as
+    // well, if their coupling to the rest is too small to lift a value from behind the bound to the one before the last.
+    index_t known = k;
+    for (double coupled = 0; is_symmetric_ && known < space_ - 1; ++known) {
+      coupled += estimated(known) * estimated(known);
+      if (coupled > (before_last - static_cast<double>(h(k, k))) * (before_last - bound)) break;
     }
+    coupling_ = T{};
+    shrink(known);
+    const found_space<T> found{kept_, basis_.get(), other_basis_.get()};
+    const int status = look_for_overlooked(m_, found, bound, largest, most_products, random_, next_.get(), are_more);
+    if (is_symmetric_) kept_ = k;
+    std::fill(h_.get() + kept_ * space_, h_.get() + space_ * space_, T{});
+    orthonormalise_next(kept_);
+    has_next_ = true;
+    return status;
   }
-  // To the vectors that a restart keeps.
-  void turn_shares() {
-    const double next = shares_[space_];
-    for (index_t j = 0; j < kept_; ++j) {
-      turned_[j] = 0;
-      for (index_t i = 0; i < space_; ++i) turned_[j] += static_cast<double>(q_[i + j * space_]) * shares_[i];
+  bool are_as_before(const T* values) const {
+    for (index_t i = 0; i < set_.k; ++i) {
+      const double value = static_cast<double>(values[i]), before = static_cast<double>(found_before_[i]);
+      if (!(std::abs(value - before) <= rounding_of(value))) return false;
     }
-    std::swap(shares_, turned_);
-    shares_[kept_] = next;
+    return true;
   }
 
   double rounding_of(double value) const {
@@ -320,16 +289,14 @@ class krylov_schur {
   index_t digits_ = 0;   // remainders below 10 to the power -digits are rounding; 0 while unknown
   double rounding_ = 0;  // of products
   bool has_next_ = false;
-  bool is_checked_ = false, is_complete_ = false, may_have_more_ = false;
-  double copied_ = 0, largest_share_ = 0;
   T coupling_{};  // of the space with the next vector
   random_numbers random_{{1254, 234, 154, 2001}};
-  work_array<double> shares_, turned_;
   work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_, y_;
 };
 
 template <class T, class I>
 int krylovshur(NUQ_SPARSE_ARGS_krylovshur(T, I)) {
+  if (*which != 'L' && *which != 'S') return NUQ_SPARSE_INVALID;
   if (of_gram_matrix == 1 && *side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
   const gram form = of_gram_matrix != 1 ? gram::none : *side == 'L' ? gram::of_rows : gram::of_columns;
   const auto set = krylov_settings::of(which, k, parameters, T{});

@@ -24,6 +24,16 @@ class linear_operator {
     return status;
   }
 
+  // A pencil's M = B⁻¹A is symmetric in the product x'By. Whoever uses that needs images By of vectors y, and those of products
+  // before the solution with B.
+  virtual bool has_images() const { return false; }  // other than the vectors themselves
+  virtual int find_image(const T* x, T* image) {
+    std::copy_n(x, size, image);
+    return NUQ_SPARSE_SUCCESS;
+  }
+  virtual int find_image_of_product(const T* x, T* image) { return apply(1, x, image); }
+  virtual int return_from_image(T*) { return NUQ_SPARSE_SUCCESS; }
+
   const index_t size;  // of the vectors
 };
 
@@ -96,11 +106,9 @@ class pencil_operator final : public linear_operator<T> {
   int apply(index_t vectors, const T* x, T* y) override {
     const I n = static_cast<I>(this->size), count = static_cast<I>(vectors);
     const int status = count == 1
-                           ? handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, T{}, y)
+                           ? find_image_of_product(x, y)
                            : handles::mm(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, NUQ_SPARSE_COLUMN_MAJOR, x, count, n, T{}, y, n);
-    if (status != NUQ_SPARSE_SUCCESS) return status;
-    return call_solver<T, I>(factor_, NUQ_PDS_SOLVE, n, count, y, solver_work_.get()) == NUQ_PDS_DONE ? NUQ_SPARSE_SUCCESS
-                                                                                                      : unsolved;
+    return status != NUQ_SPARSE_SUCCESS ? status : solve(count, y);
   }
 
   int defect(T value, const T* x, T* y) override {
@@ -109,7 +117,19 @@ class pencil_operator final : public linear_operator<T> {
     return handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, T{-1}, y);
   }
 
+  bool has_images() const override { return true; }
+  int find_image(const T* x, T* image) override { return handles::mv(NUQ_SPARSE_AS_IS, T{1}, b_, of_b_, x, T{}, image); }
+  int find_image_of_product(const T* x, T* image) override {
+    return handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, T{}, image);
+  }
+  int return_from_image(T* y) override { return solve(1, y); }
+
  private:
+  int solve(I vectors, T* y) {
+    const I error = call_solver<T, I>(factor_, NUQ_PDS_SOLVE, static_cast<I>(this->size), vectors, y, solver_work_.get());
+    return error == NUQ_PDS_DONE ? NUQ_SPARSE_SUCCESS : unsolved;
+  }
+
   const sparse_matrix_handle<I>*a_, *b_ = nullptr;
   sparse_matrix_descriptor of_a_, of_b_ = {};
   b_factor_record<T, I> factor_;

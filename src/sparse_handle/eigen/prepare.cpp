@@ -53,9 +53,9 @@ int copy_upper_triangle(const storage_record<T, I>& a, I** rows, I** columns, T*
   const index_t n = a.rows, most = a.entries();
   work_array<I> starts = make_work<I>(n + 1), indices = make_work<I>(most);
   work_array<T> sums = make_work<T>(most);
-  const auto behind = make_work<I>(n);  // where the column's last entry stands, counted from 1
+  const auto behind = make_work<I>(a.columns);  // where the column's last entry stands, counted from 1
   if (!starts || !indices || !sums || !behind) return NUQ_SPARSE_NO_MEMORY;
-  std::fill_n(behind.get(), n, I{});
+  std::fill_n(behind.get(), a.columns, I{});
   starts[0] = 1;
   I end = 0;
   for (index_t row = 0; row < n; ++row) {

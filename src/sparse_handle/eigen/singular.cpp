@@ -130,7 +130,7 @@ class singular_values {
 
 template <class T, class I>
 int find_singular_values(NUQ_SPARSE_ARGS_svd(T, I)) {
-  if ((*side != 'L' && *side != 'R') || (*which != 'L' && *which != 'S')) return NUQ_SPARSE_INVALID;
+  if (*side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
   if (const int status = eigen_routines<T, I>::check_input_data(NUQ_SPARSE_PASS_given(a), NUQ_SPARSE_PASS_given(a), 1)) {
     return status;
   }

@@ -37,9 +37,9 @@ struct triangle_rows {
   work_array<I> rows, columns;
   work_array<T> values;
 
-  index_t entries(index_t n) const { return rows[n] - 1; }
-  // A handle in blocks is taken apart first. The answer is a status.
-  int take(NUQ_SPARSE_ARGS_given(a, I)) {
+  // A handle in blocks is taken apart first. `ones` stand on the diagonal of a matrix that has 1 there whatever is stored. The
+  // answer is a status.
+  int take(NUQ_SPARSE_ARGS_given(a, I), T ones = T{1}) {
     handles::own<I> as_rows;
     if (const int status = handles::use_rows(a, as_rows)) return status;
     I *new_rows = nullptr, *new_columns = nullptr;
@@ -49,7 +49,30 @@ struct triangle_rows {
     rows.reset(new_rows);
     columns.reset(new_columns);
     values.reset(new_values);
-    return status;
+    if (status != NUQ_SPARSE_SUCCESS || of_a.type == NUQ_SPARSE_GENERAL || of_a.diagonal != NUQ_SPARSE_UNIT) return status;
+    return set_diagonal(a->rows, ones) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+  }
+
+ private:
+  bool set_diagonal(index_t n, T value) {
+    const index_t most = rows[n] - 1 + n;
+    auto new_columns = make_work<I>(most);
+    auto new_values = make_work<T>(most);
+    if (!new_columns || !new_values) return false;
+    I end = 0;
+    const auto append = [&](I column, T element) {
+      new_columns[end] = column;
+      new_values[end++] = element;
+    };
+    for (index_t i = 0, from = 0; i < n; ++i) {
+      append(static_cast<I>(i + 1), value);
+      for (const index_t to = rows[i + 1] - 1; from < to; ++from)
+        if (columns[from] != i + 1) append(columns[from], values[from]);
+      rows[i + 1] = end + 1;
+    }
+    columns = std::move(new_columns);
+    values = std::move(new_values);
+    return true;
   }
 };
 

@@ -84,8 +84,6 @@ int solve_interval(const subspace_request<T, I>& r, const counted_interval<T, I>
 template <class T, class I>
 int find_by_subspace(subspace_request<T, I> r) {
   if (r.parameters[NUQ_SPARSE_EIG_LIMIT] == 0) r.parameters[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
-  // Factors are made from what is stored, and ones that aren't would be missing there.
-  if (r.of_a.type != NUQ_SPARSE_GENERAL && r.of_a.diagonal == NUQ_SPARSE_UNIT) return NUQ_SPARSE_NOT_SUPPORTED;
   // Products with several vectors need rows of entries.
   handles::own<I> rows_of_a, rows_of_b;
   if (const int status = handles::use_rows(r.a, rows_of_a)) return status;

@@ -28,8 +28,7 @@ int solve_with_factor(sparse_matrix_handle<I>* handle, qr_solve_kind kind, const
   if (!handle) return NUQ_SPARSE_MISSING;
   if (const int status = v.status()) return status;
   typed_handle<T, I>* const matrix = typed<T>(handle);
-  if (!matrix) return NUQ_SPARSE_INVALID;
-  if (!matrix->qr || !matrix->qr->is_factored) return NUQ_SPARSE_MISSING;
+  if (!matrix || !matrix->qr || !matrix->qr->is_factored) return NUQ_SPARSE_MISSING;
   sparse_qr_record<T, I>& qr = *matrix->qr;
   qr.solution = v.x;
   qr.rhs = v.b;
@@ -54,14 +53,12 @@ int qr_reorder(sparse_matrix_handle<I>* handle, nuq_sparse_descriptor descriptor
 
 template <class T, class I>
 int qr_factorize(sparse_matrix_handle<I>* handle, const T* new_values) {
-  if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
-  if (!matrix) return NUQ_SPARSE_INVALID;
-  if (!matrix->qr || !matrix->storage) return NUQ_SPARSE_MISSING;
+  if (!matrix || !matrix->qr || !matrix->storage) return NUQ_SPARSE_MISSING;
   sparse_qr_record<T, I>& qr = *matrix->qr;
   qr.is_factored = false;
-  qr.take_arrays(*matrix->storage);
-  qr.values = new_values ? new_values : matrix->storage->values.get();
+  const T* const own_values = qr.take_arrays(*matrix->storage);
+  qr.values = new_values ? new_values : own_values;
   if (!qr.values && qr.nnz > 0) return NUQ_SPARSE_MISSING;
   if (qr.pivoting) {
     qr.factor_data_ready = false;

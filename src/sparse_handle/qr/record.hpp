@@ -83,13 +83,16 @@ struct qr_analysis : solver::memory_use, qr_analysis_arrays<I> {
   std::uint32_t alloc_stage;                             // what the next call of the allocator provides
   bool pivoting;                                         // reject columns that depend on earlier ones
 
-  // Other calls may have replaced the handle's arrays, or sorted them, since the last look.
+  // The caller's, in whose order his new values are, though other calls may have put a sorted copy in their place. They may
+  // have been replaced since the last look.
   template <class T>
-  void take_arrays(const storage_record<T, I>& matrix) {
+  const T* take_arrays(const storage_record<T, I>& matrix) {
+    const storage_arrays<T, I>& arrays = matrix.given();
     index_base = matrix.base;
-    csr_row_start = matrix.starts.get();
-    csr_row_end = matrix.ends();
-    csr_col_index = matrix.indices.get();
+    csr_row_start = arrays.starts.get();
+    csr_row_end = arrays.ends();
+    csr_col_index = arrays.indices.get();
+    return arrays.values.get();
   }
 
   std::int64_t factored_cols() const { return num_cols - num_empty_cols; }

@@ -21,7 +21,7 @@ inline matrix<double> random_symmetric(index_t n, unsigned seed) {
   }
   return a;
 }
-// All rows outweighed by their diagonals.
+// All rows are outweighed by their diagonals.
 inline matrix<double> random_positive(index_t n, unsigned seed) {
   matrix<double> a = random_symmetric(n, seed);
   for (index_t i = 0; i < n; ++i) {
@@ -29,6 +29,13 @@ inline matrix<double> random_positive(index_t n, unsigned seed) {
     for (index_t j = 0; j < n; ++j) sum += j == i ? 0 : std::abs(a(i, j));
     a(i, i) = sum;
   }
+  return a;
+}
+// Its rows and columns divided such that there are ones on the diagonal.
+inline matrix<double> with_ones(matrix<double> a) {
+  const matrix<double> given = a;
+  for (index_t i = 0; i < *a.rows(); ++i)
+    for (index_t j = 0; j < *a.rows(); ++j) a(i, j) = i == j ? 1 : a(i, j) / std::sqrt(std::abs(given(i, i) * given(j, j)));
   return a;
 }
 inline matrix<double> diagonal(index_t n, double first, double step) {
@@ -62,7 +69,8 @@ matrix<T> stored_as(const matrix<double>& a, const nuq_sparse_descriptor& of) {
   matrix<T> stored(*a.rows(), *a.columns());
   for (index_t i = 0; i < *a.rows(); ++i)
     for (index_t j = 0; j < *a.columns(); ++j) {
-      const bool is_read = of.type == NUQ_SPARSE_GENERAL || i == j || (of.fill == NUQ_SPARSE_UPPER) == (j > i);
+      const bool is_read =
+          of.type == NUQ_SPARSE_GENERAL || (i == j ? of.diagonal != NUQ_SPARSE_UNIT : (of.fill == NUQ_SPARSE_UPPER) == (j > i));
       stored(i, j) = static_cast<T>(is_read ? a(i, j) : 5 * a(i, j));
     }
   return stored;
