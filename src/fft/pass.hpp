@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "fft/descriptor.hpp"
 #include "threading/team.hpp"
@@ -26,7 +27,7 @@ constexpr index_t grain_of(index_t distance) {
 
 // Everybody gets the same number of whole grains, the last ones less.
 constexpr range run_of_items(index_t items, index_t grain, int threads, int thread) {
-  const index_t grains = (items + grain - 1) / grain, each = (grains + threads - 1) / threads * grain;
+  const index_t each = quotient_up(quotient_up(items, grain), threads) * grain;
   const index_t start = std::min(items, thread * each);
   return {start, std::min(each, items - start)};
 }

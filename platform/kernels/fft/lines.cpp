@@ -49,7 +49,7 @@ template <class R>
 void transform_matrix(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* matrix) {
   constexpr index_t w = width<R>;
   const line_plan<R>&columns = *plan.columns, &rows = *plan.rows;
-  const index_t m = columns.length, k = rows.length, groups = (m + w - 1) / w;
+  const index_t m = columns.length, k = rows.length, groups = quotient_up(m, w);
   cvec<R>*const x = matrix + groups * k, *const y = x + std::max(m, k);
   const int passes = static_cast<int>(columns.passes.size());
 

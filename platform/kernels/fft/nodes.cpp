@@ -1,13 +1,12 @@
 // Commit: nodes and their plans, and the plan of a long line in four steps.
 
-#include <algorithm>
 #include <new>
 
+#include "blas/round_up.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
-#include "platform/kernels/fft/short_lines.hpp"
-#include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/at_once.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -48,68 +47,6 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   return !has_reals || plan(node->length % 2 == 0 ? node->length / 2 : node->length, node->real_plan);
 }
 
-// Short lines, any number of them, without a work area.
-template <class R, bool backward>
-int short_lines(void* input, void* output, dfti_descriptor* d) {
-  return transform_if_short(d->length, complex_place<R>(input, d->input_stride, d->input_distance),
-                            complex_place<R>(output, d->output_stride, d->output_distance), d->transforms, backward,
-                            d->scale<R>(backward))
-             ? 0
-             : 1;
-}
-
-template <class R, bool backward>
-int short_reals(void* input, void* output, dfti_descriptor* d) {
-  transform_short_reals(static_cast<int>(d->length / 2), static_cast<const R*>(input), static_cast<R*>(output), backward,
-                        d->scale<R>(backward));
-  return 0;
-}
-
-// Neighbouring reals are the parts of half as many complex elements. The first one becomes the first and the highest frequency,
-// or is made of them.
-template <class R, bool backward>
-int quartered_reals(void* input, void* output, dfti_descriptor* d) {
-  const int half = static_cast<int>(d->length / 2);
-  const std::complex<R>* const factors = real_plan<R>(d).combining.data();
-  const R *const from = static_cast<const R*>(input), highest = from[2 * half * backward];
-  R* const to = static_cast<R*>(output);
-  auto* const elements = reinterpret_cast<std::complex<R>*>(to);
-  const place<R> start = complex_place<R>(input, 1, 0), end = complex_place<R>(output, 1, 0);
-  if (backward) {
-    if (from != to) std::copy_n(from, 2 * half, to);
-    const R first = to[0];
-    join_frequencies(elements, factors, half);
-    elements[0] = {first + highest, first - highest};
-    transform_quartered_lines(half, end, end, 1, true, d->scale<R>(true));
-  } else {
-    transform_quartered_lines(half, start, end, 1, false, d->scale<R>(false) / 2);
-    const R re = 2 * to[0], im = 2 * to[1];
-    split_frequencies(elements, factors, half);
-    elements[0] = re + im;
-    elements[half] = re - im;
-  }
-  return 0;
-}
-
-// Whether each element is behind the other and the line has a function of its own, which the caller's library may call at once.
-template <class R, bool has_reals>
-void choose_function(dfti_descriptor* d) {
-  const bool is_dense = d->input_stride == 1 && d->output_stride == 1;
-  if (d->rank != 1) return;
-  if (!has_reals && (is_short(d->length) || (is_dense && is_quartered(d->length)))) {
-    d->compute.of<R>(false) = short_lines<R, false>;
-    d->compute.of<R>(true) = short_lines<R, true>;
-  }
-  if (!has_reals || d->storage != dft::complex_storage || !is_dense || d->transforms != 1 || d->length % 2 != 0) return;
-  if (is_short(d->length / 2)) {
-    d->compute.of<R>(false) = short_reals<R, false>;
-    d->compute.of<R>(true) = short_reals<R, true>;
-  } else if (is_quartered(d->length / 2)) {
-    d->compute.of<R>(false) = quartered_reals<R, false>;
-    d->compute.of<R>(true) = quartered_reals<R, true>;
-  }
-}
-
 template <class R, bool has_reals>
 int commit(dfti_descriptor* descriptor) {
   index_t most = 0;
@@ -118,7 +55,7 @@ int commit(dfti_descriptor* descriptor) {
     most = std::max(most, node->work_size);
   }
   descriptor->work_size = most;
-  choose_function<R, has_reals>(descriptor);
+  choose_function<R>(descriptor, has_reals);
   return 0;
 }
 
@@ -163,8 +100,8 @@ int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   plan->m = line->columns->length;
   plan->k = line->rows->length;
   constexpr index_t cache_line = 64 / (2 * sizeof(R));
-  plan->pitch = (plan->k + cache_line - 1) / cache_line * cache_line + cache_line;  // rows begin in different sets of the cache
-  const index_t for_groups = line->columns->work_bytes();  // also of columns so long that each by itself needs less
+  plan->pitch = round_up(plan->k, cache_line) + cache_line;  // rows begin in different sets of the cache
+  const index_t for_groups = line->columns->work_bytes();    // also of columns so long that each by itself needs less
   plan->factors = line.release();
   plan->column = make_side<R>(plan->m);
   if (plan->column) plan->column->work_size = for_groups;

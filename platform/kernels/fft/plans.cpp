@@ -107,7 +107,7 @@ index_t best_columns(index_t length) {
   for (index_t m = 2; m * m <= length * w && m <= length / 2; ++m) {
     if (length % m != 0) continue;
     const index_t k = length / m;
-    const auto filled = [=](index_t n) { return static_cast<double>((n + w - 1) / w * w) / n; };
+    const auto filled = [=](index_t n) { return static_cast<double>(round_up(n, w)) / n; };
     const double longest = static_cast<double>(std::max(m, k));
     const double cost = filled(k) * std::log2(2.0 * m) + filled(m) * std::log2(2.0 * k) +
                         (longest > longest_in_group<R> ? std::log2(longest / longest_in_group<R>) * 4 : 0) +
@@ -125,7 +125,7 @@ void plan_matrix(line_plan<R>& plan) {
   if (plan.length < shortest) return;
   const index_t m = best_columns<R>(plan.length);
   if (m == 0) return;
-  const index_t k = plan.length / m, groups = (k + w - 1) / w;
+  const index_t k = plan.length / m, groups = quotient_up(k, w);
   const roots_of_unity roots(plan.length);
   plan.between.reserve(groups * m);
   for (index_t group = 0; group < groups; ++group) {
@@ -234,17 +234,17 @@ index_t line_plan<R>::group_work() const {
 template <class R>
 index_t line_plan<R>::line_work() const {
   constexpr index_t w = width<R>;
-  if (convolution) return convolution->line_work() + (convolution->length + w - 1) / w;
+  if (convolution) return convolution->line_work() + quotient_up(convolution->length, w);
   if (!is_matrix()) return group_work();
   if (narrow) return 3 * quotient_up(length, w);
-  return (columns->length + w - 1) / w * rows->length + 2 * std::max(columns->length, rows->length);
+  return quotient_up(columns->length, w) * rows->length + 2 * std::max(columns->length, rows->length);
 }
 
 template <class R>
 index_t line_plan<R>::work_bytes() const {
   constexpr index_t w = width<R>;
   // Beside them stand a real line's elements or frequencies, and room to begin at a whole vector.
-  const index_t one_line = line_work() + (length + 1 + w - 1) / w + 1;
+  const index_t one_line = line_work() + quotient_up(length + 1, w) + 1;
   const index_t group = length <= longest_in_group<R> || !is_matrix() ? group_work() + length + 1 : 0;
   return (std::max(one_line, group) + 1) * static_cast<index_t>(sizeof(cvec<R>));
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "blas/round_up.hpp"
 #include "platform/kernels/fft/steps.hpp"
 
 // Real lines. Of an even length: neighbouring reals are the parts of half as many complex elements, and one more pass takes
@@ -144,7 +145,7 @@ bool needs_array(const line_plan<R>& plan, const place<R>& from, index_t lines) 
 
 template <class R>
 cvec<R>* behind(std::complex<R>* array, index_t length) {
-  return reinterpret_cast<cvec<R>*>(array) + (length + 1 + width<R> - 1) / width<R>;
+  return reinterpret_cast<cvec<R>*>(array) + quotient_up<index_t>(length + 1, width<R>);
 }
 
 }  // namespace

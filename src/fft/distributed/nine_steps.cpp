@@ -7,6 +7,7 @@
 #include <atomic>
 #include <limits>
 
+#include "blas/round_up.hpp"
 #include "fft/descriptor.hpp"
 #include "fft/distributed/bands.hpp"
 #include "fft/distributed/records.hpp"
@@ -98,7 +99,7 @@ class nine_steps {
   // In strips: l may be 1.
   void put_in_order() {
     constexpr std::uint64_t strip = 32;
-    const std::uint64_t strips = (n_ + strip - 1) / strip;
+    const std::uint64_t strips = quotient_up(n_, strip);
     const auto rows = static_cast<index_t>(plan_.m), row = static_cast<index_t>(plan_.l * plan_.m);
     run_parts(omp_get_max_threads(), static_cast<long>(plan_.l * strips), [&](long part) {
       const std::uint64_t i = part / strips, first = part % strips * strip, width = std::min(strip, n_ - first);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "blas/round_up.hpp"
 #include "direct_solver/distributed/agreement.hpp"
 #include "fft/distributed/records.hpp"
 #include "platform/core/fft/distributed/line_shape.hpp"
@@ -124,7 +125,7 @@ class nine_steps final : public spread_method {
     const bool puts = receive == line_.exchange_buffer;
     const std::size_t p = processes_.size(), rank = processes_.rank(), piece = line_.local_elements / p;
     constexpr std::size_t block = (1 << 18) / sizeof(T);
-    const std::size_t blocks = (piece + block - 1) / block;
+    const std::size_t blocks = quotient_up(piece, block);
     const auto barrier = nuq_serv_get_mpi_wrappers()->barrier;
     int error = barrier(processes_.communicator());
     run_parts(omp_get_max_threads(), static_cast<long>(p * blocks), [&](long part) {

@@ -4,15 +4,10 @@
 #include <complex>
 #include <cstdint>
 
+#include "blas/times.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::fft {
-
-// Without the standard's care for infinite factors, which takes most of the time.
-template <class R>
-constexpr std::complex<R> times(std::complex<R> a, std::complex<R> b) {
-  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-}
 
 // exp(-2 pi i k / n) for all k, as products of two from tables of about sqrt(n).
 template <class R>

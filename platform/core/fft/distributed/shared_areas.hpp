@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "blas/round_up.hpp"
 #include "direct_solver/distributed/agreement.hpp"
 #include "threading/work_array.hpp"
 
@@ -25,7 +26,7 @@ class shared_areas {
 
   // All get them, or nobody does.
   bool make(const distributed::group& processes, std::size_t bytes_each) {
-    const std::size_t page = getpagesize(), each = (bytes_each + page - 1) / page * page;
+    const std::size_t page = getpagesize(), each = round_up(bytes_each, page);
     whole_ = each * processes.size();
     areas_ = make_work<char*>(processes.size());
     // A file without a place on disk. Its name goes as soon as all have opened it, so that no crash leaves it behind.

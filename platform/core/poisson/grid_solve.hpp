@@ -1,0 +1,196 @@
+#pragma once
+
+#include <nuq/poisson.h>
+
+#include <algorithm>
+
+#include "blas/round_up.hpp"
+#include "blas/split.hpp"
+#include "platform/core/poisson/problem.hpp"
+#include "platform/core/poisson/workers.hpp"
+#include "poisson/loop.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::poisson {
+
+// One solve. The grid is a row of layers across the last axis: rows of a rectangle, planes of a box. On the way to the sweeps
+// and back, a thread does all that a layer needs while it is in its cache.
+template <class R>
+class grid_solve {
+ public:
+  grid_solve(const problem& s, R* grid, const R* const* slopes) : s_(s), grid_(grid), slopes_(slopes) {
+    for (int a = 0; a < s_.dimensions; ++a) {
+      stride_[a] = points_;
+      size_[a] = s_.axes[a].intervals + 1;
+      points_ *= size_[a];
+    }
+    fill_block();
+  }
+
+  int run() {
+    if (!make_room()) return NUQ_POISSON_NO_MEMORY;
+    // The first and the last layer change before others ask for them.
+    keep_ends(last_, {0, layers()});
+    const int forward = run_layers([&](range layers, const pdepl_parallel_block& own) {
+      for (int a = 0; a < last_; ++a) keep_ends(a, layers);
+      for (int a = 0; a <= last_; ++a) add_conditions(a, layers);
+      scale(layers);
+      bool is_done = true;
+      for (int a = 0; a < last_; ++a) is_done &= transform(table_.forward, a, layers, own);
+      return is_done;
+    });
+    if (forward != NUQ_POISSON_DONE) return forward;
+    const loop_status swept = sweep();
+    const int backward = run_layers([&](range layers, const pdepl_parallel_block& own) {
+      bool is_done = true;
+      for (int a = last_ - 1; a >= 0; --a) is_done &= transform(table_.backward, a, layers, own);
+      for (int a = 0; a <= last_; ++a) restore_ends(a, layers);
+      return is_done;
+    });
+    if (swept == loop_status::no_memory) return NUQ_POISSON_NO_MEMORY;
+    return backward != NUQ_POISSON_DONE ? backward : swept == loop_status::failed ? NUQ_POISSON_NO_SOLUTION : NUQ_POISSON_DONE;
+  }
+
+ private:
+  index_t layers() const { return size_[last_]; }
+
+  void fill_block() {
+    if constexpr (is_single)
+      block_.values_32 = grid_;
+    else
+      block_.values = grid_;
+    const auto set = [](double*& wide, float*& narrow, const std::vector<double>& values, const std::vector<float>& values_32) {
+      wide = const_cast<double*>(values.data());
+      narrow = const_cast<float*>(values_32.data());
+    };
+    const auto& plans = is_single ? s_.single_plans : s_.double_plans;
+    if (is_box_) {
+      set(block_.x_modes, block_.x_modes_32, s_.modes[0], s_.modes_32[0]);
+      set(block_.y_modes, block_.y_modes_32, s_.modes[1], s_.modes_32[1]);
+      block_.transform_x = plans[0];
+      block_.transform_y = plans[1];
+    } else {
+      set(block_.modes, block_.modes_32, s_.modes[0], s_.modes_32[0]);
+      block_.transform_2d = plans[0];
+    }
+    block_.integers = const_cast<index_t*>(s_.integers.data());
+    block_.nx = s_.axes[0].intervals;
+    block_.ny = s_.axes[1].intervals;
+    block_.nz = is_box_ ? s_.axes[2].intervals : 0;
+    block_.is_singular = s_.is_singular;
+  }
+
+  // For the given values, which are overwritten on the way.
+  bool make_room() {
+    for (int end = 0; end < 2 * s_.dimensions; ++end) {
+      if (!s_.axes[end / 2].is_given(end % 2 != 0)) continue;
+      kept_[end] = make_work<R>(points_ / size_[end / 2]);
+      if (!kept_[end]) return false;
+    }
+    return true;
+  }
+
+  // visit(point, number) for the points at one position of an axis, in some of the layers. They are numbered in the grid's
+  // order.
+  template <class Visit>
+  void for_position(int a, index_t position, range layers, const Visit& visit) const {
+    const index_t stride = stride_[a], block = stride * size_[a];
+    if (a == last_) {
+      if (position < layers.start || position >= layers.end()) return;
+      for (index_t i = 0; i < stride; ++i) visit(grid_[position * stride + i], i);
+      return;
+    }
+    const index_t blocks = stride_[last_] / block;  // in a layer
+    for (index_t k = layers.start * blocks; k < layers.end() * blocks; ++k) {
+      for (index_t i = 0; i < stride; ++i) visit(grid_[k * block + position * stride + i], k * stride + i);
+    }
+  }
+  template <class Visit>
+  void for_kept_ends(int a, range layers, const Visit& visit) const {
+    for (const bool at_end : {false, true}) {
+      R* const kept = kept_[2 * a + at_end].get();
+      if (kept) for_position(a, at_end ? size_[a] - 1 : 0, layers, [=](R& point, index_t i) { visit(point, kept[i]); });
+    }
+  }
+  void keep_ends(int a, range layers) const {
+    for_kept_ends(a, layers, [](const R& point, R& kept) { kept = point; });
+  }
+  void restore_ends(int a, range layers) const {
+    for_kept_ends(a, layers, [](R& point, const R& kept) { point = kept; });
+  }
+
+  // What the conditions at both ends add to the right-hand side: given values beside them, slopes on them.
+  void add_conditions(int a, range layers) const {
+    const axis& own = s_.axes[a];
+    for (const bool at_end : {false, true}) {
+      const index_t end = at_end ? size_[a] - 1 : 0, beside = at_end ? size_[a] - 2 : 1;
+      const R *const values = kept_[2 * a + at_end].get(), *const slopes = slopes_ ? slopes_[2 * a + at_end] : nullptr;
+      if (values) {
+        const R factor = static_cast<R>(1 / (own.h * own.h));
+        for_position(a, beside, layers, [=](R& point, index_t i) { point += factor * values[i]; });
+      } else if (own.has_slope(at_end) && slopes) {
+        const R factor = static_cast<R>(2 / own.h);
+        for_position(a, end, layers, [=](R& point, index_t i) { point += factor * slopes[i]; });
+      }
+    }
+  }
+
+  // The sweeps' right-hand side: times the square of their step, half on each end with a slope.
+  void scale(range layers) const {
+    const R factor = static_cast<R>(s_.last().h * s_.last().h);
+    for (index_t i = layers.start * stride_[last_]; i < layers.end() * stride_[last_]; ++i) grid_[i] *= factor;
+    for (int a = 0; a <= last_; ++a) {
+      for (const bool at_end : {false, true}) {
+        if (!s_.axes[a].has_slope(at_end)) continue;
+        for_position(a, at_end ? size_[a] - 1 : 0, layers, [](R& point, index_t) { point *= R(0.5); });
+      }
+    }
+  }
+
+  bool transform(const workers (&by_axis)[3], int a, range layers, const pdepl_parallel_block& own) const {
+    return by_axis[is_box_ ? a + 1 : 0][static_cast<int>(s_.axes[a].pair)](layers.start, layers.end() - 1, own) == 0;
+  }
+
+  template <class Make>
+  int run_layers(const Make& make) const {
+    pdepl_parallel_block block = block_;
+    for (int a = 0; a < last_; ++a) ask_for(block, transform_buffers<R>(s_.axes[a].pair, s_.axes[a].intervals));
+    const index_t together = is_box_ ? 1 : group_of_lines<R>;
+    const auto status = run_parts(
+        block, quotient_up(layers(), together), last_,
+        [&](index_t part, const pdepl_parallel_block& own) { return make(clipped(part * together, together, layers()), own); });
+    return status == loop_status::done ? NUQ_POISSON_DONE : NUQ_POISSON_NO_MEMORY;
+  }
+
+  // By rows of a plane, or by groups of neighbouring lines.
+  loop_status sweep() const {
+    pdepl_parallel_block block = block_;
+    const ends pair = s_.last().pair;
+    ask_for(block, sweep_buffers<R>(pair, s_.last().intervals));
+    const index_t lines = size_[last_ - 1], together = is_box_ ? 1 : most_lines;
+    pdepl_worker_fn* const own_worker = (is_box_ ? table_.sweep_3d : table_.sweep_2d)[static_cast<int>(pair)];
+    return run_parts(block, quotient_up(lines, together), 1, [&](index_t part, const pdepl_parallel_block& own) {
+      const range some = clipped(part * together, together, lines);
+      return own_worker(some.start, some.end() - 1, own) == 0;
+    });
+  }
+
+  static void ask_for(pdepl_parallel_block& block, buffers needed) {
+    for (int i = needed.first; i < needed.first + needed.count; ++i)
+      block.scratch[i].bytes = std::max(block.scratch[i].bytes, needed.bytes);
+  }
+
+  static constexpr bool is_single = sizeof(R) == sizeof(float);
+  static constexpr const worker_table& table_ = is_single ? single_workers : double_workers;
+  const problem& s_;
+  R* const grid_;
+  const R* const* const slopes_;
+  const int last_ = s_.dimensions - 1;
+  const bool is_box_ = s_.dimensions == 3;
+  index_t points_ = 1;
+  std::array<index_t, 3> stride_{}, size_{};
+  std::array<work_array<R>, 6> kept_;
+  pdepl_parallel_block block_{};
+};
+
+}  // namespace nuq::poisson

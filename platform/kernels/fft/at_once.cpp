@@ -1,0 +1,79 @@
+#include "platform/kernels/fft/at_once.hpp"
+
+#include <algorithm>
+
+#include "platform/kernels/fft/short_lines.hpp"
+#include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/transforms.hpp"
+
+namespace nuq::fft {
+namespace {
+
+// In place the second address may be anything.
+void* target(void* input, void* output, const dfti_descriptor* d) { return d->placement == dft::in_place ? input : output; }
+
+template <class R, bool backward>
+int short_lines(void* input, void* output, dfti_descriptor* d) {
+  const bool is_done = transform_if_short(d->length, complex_place<R>(input, d->input_stride, d->input_distance),
+                                          complex_place<R>(target(input, output, d), d->output_stride, d->output_distance),
+                                          d->transforms, backward, d->scale<R>(backward));
+  return is_done ? 0 : 1;
+}
+
+template <class R, bool backward>
+int short_reals(void* input, void* output, dfti_descriptor* d) {
+  transform_short_reals(static_cast<int>(d->length / 2), static_cast<const R*>(input),
+                        static_cast<R*>(target(input, output, d)), backward, d->scale<R>(backward));
+  return 0;
+}
+
+// Neighbouring reals are the parts of half as many complex elements. The first one becomes the first and the highest frequency,
+// or is made of them.
+template <class R, bool backward>
+int quartered_reals(void* input, void* output, dfti_descriptor* d) {
+  const int half = static_cast<int>(d->length / 2);
+  const std::complex<R>* const factors = real_plan<R>(d).combining.data();
+  const R *const from = static_cast<const R*>(input), highest = from[2 * half * backward];
+  R* const to = static_cast<R*>(target(input, output, d));
+  auto* const elements = reinterpret_cast<std::complex<R>*>(to);
+  const place<R> start = complex_place<R>(input, 1, 0), end = complex_place<R>(to, 1, 0);
+  if (backward) {
+    if (from != to) std::copy_n(from, 2 * half, to);
+    const R first = to[0];
+    join_frequencies(elements, factors, half);
+    elements[0] = {first + highest, first - highest};
+    transform_quartered_lines(half, end, end, 1, true, d->scale<R>(true));
+  } else {
+    transform_quartered_lines(half, start, end, 1, false, d->scale<R>(false) / 2);
+    const R re = 2 * to[0], im = 2 * to[1];
+    split_frequencies(elements, factors, half);
+    elements[0] = re + im;
+    elements[half] = re - im;
+  }
+  return 0;
+}
+
+}  // namespace
+
+template <class R>
+void choose_function(dfti_descriptor* d, bool has_reals) {
+  constexpr index_t most_elements = 8192;  // more of them may be worth threads
+  const auto choose = [d](dft_whole_fn* forward, dft_whole_fn* backward) {
+    d->compute.of<R>(false) = forward;
+    d->compute.of<R>(true) = backward;
+  };
+  if (d->rank != 1 || d->length * d->transforms > most_elements) return;
+  const bool follow_each_other = d->input_stride == 1 && d->output_stride == 1;
+  if (!has_reals) {
+    if (is_short(d->length) || (follow_each_other && is_quartered(d->length)))
+      choose(short_lines<R, false>, short_lines<R, true>);
+    return;
+  }
+  if (d->storage != dft::complex_storage || !follow_each_other || d->transforms != 1 || d->length % 2 != 0) return;
+  if (is_short(d->length / 2)) choose(short_reals<R, false>, short_reals<R, true>);
+  if (is_quartered(d->length / 2)) choose(quartered_reals<R, false>, quartered_reals<R, true>);
+}
+template void choose_function<float>(dfti_descriptor*, bool);
+template void choose_function<double>(dfti_descriptor*, bool);
+
+}  // namespace nuq::fft
