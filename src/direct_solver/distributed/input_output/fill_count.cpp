@@ -18,33 +18,44 @@ struct fill_counts {
   I *rows, *columns;
 };
 
-// Process 0 gets the results. The others pass no inputs: they get copies.
+// Other processes than the first come without arrays: here they get copies of its inputs, and room for their own counts.
+template <class I>
+class arrays_elsewhere {
+ public:
+  int fill(const group& processes, std::int64_t n, count_inputs<I>& in, fill_counts<I>& own) {
+    const bool is_root = processes.rank() == 0;
+    vectors_ = make_work<I>(is_root ? 0 : 6 * n + 1);
+    if (!all_have(processes, vectors_ != nullptr)) return solver::status::out_of_memory;
+    I* next = vectors_.get();
+    const auto hand_out = [&](const I*& array, std::int64_t count) {
+      if (!is_root) array = std::exchange(next, next + count);
+      processes.broadcast(const_cast<I*>(array), count);  // nothing is written where it comes from
+    };
+    hand_out(in.inverse, n);
+    hand_out(in.parent, n);
+    hand_out(in.permutation, n);
+    hand_out(in.start, n + 1);
+    if (!is_root) own = {own.total, next, next + n};
+
+    const std::int64_t entries = in.start[n] - in.start[0];
+    columns_ = make_work<I>(is_root ? 0 : entries);
+    if (!all_have(processes, columns_ != nullptr)) return solver::status::out_of_memory;
+    next = columns_.get();
+    hand_out(in.columns, entries);
+    return solver::status::done;
+  }
+
+ private:
+  work_array<I> vectors_, columns_;
+};
+
+// Process 0 gets the results.
 template <class I>
 int count_fill(const group& processes, I n, count_inputs<I> in, fill_counts<I> result) {
   *result.total = 0;
-  if (n < 1) return 0;
-  const bool is_root = processes.rank() == 0;
-  const std::int64_t length = n;
-  const auto copies = make_work<I>(is_root ? 0 : 6 * length + 1);
-  if (!all_have(processes, copies != nullptr)) return solver::status::out_of_memory;
-  I* next = copies.get();
-  const auto hand_out = [&](const I*& array, std::int64_t count) {
-    if (!is_root) array = std::exchange(next, next + count);
-    processes.broadcast(const_cast<I*>(array), count);  // nothing is written where it comes from
-  };
-  hand_out(in.inverse, length);
-  hand_out(in.parent, length);
-  hand_out(in.permutation, length);
-  hand_out(in.start, length + 1);
-  const std::int64_t entries = in.start[n] - in.start[0];
-  const auto columns = make_work<I>(is_root ? 0 : entries);
-  if (!all_have(processes, columns != nullptr)) return solver::status::out_of_memory;
-  if (!is_root) next = columns.get();
-  hand_out(in.columns, entries);
-  if (!is_root) {
-    result.rows = copies.get() + 4 * length + 1;
-    result.columns = result.rows + length;
-  }
+  if (n < 1) return solver::status::done;
+  arrays_elsewhere<I> arrays;
+  if (const int error = arrays.fill(processes, n, in, result); error != solver::status::done) return error;
 
   const solver::factor_counts<I> work{
       {n, in.start, in.columns, 1}, in.permutation, in.inverse, in.parent, result.rows, processes.rank(), processes.size()};
@@ -52,7 +63,7 @@ int count_fill(const group& processes, I n, count_inputs<I> in, fill_counts<I> r
   nuq_cpds_cpds_get_num_threads(&threads);
   bool is_complete = false;
   for (int slices = work.slices(threads); !is_complete && slices > 0; slices /= 2) {  // fewer threads need less memory
-    const auto in_slices = make_work<I>(length * slices, 64);
+    const auto in_slices = make_work<I>(std::int64_t{n} * slices, 64);
     std::fill_n(result.rows, n, I{0});
     std::fill_n(result.columns, n, I{0});
     is_complete = in_slices && work.run(slices, in_slices.get(), result.columns, result.total);
@@ -61,10 +72,10 @@ int count_fill(const group& processes, I n, count_inputs<I> in, fill_counts<I> r
     *result.total = 0;
     return solver::status::out_of_memory;
   }
-  processes.sum_at(0, result.columns, length);
-  processes.sum_at(0, result.rows, length);
+  processes.sum_at(0, result.columns, n);
+  processes.sum_at(0, result.rows, n);
   processes.sum_at(0, result.total, 1);
-  return 0;
+  return solver::status::done;
 }
 
 template <class I>
