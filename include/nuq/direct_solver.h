@@ -49,7 +49,7 @@ enum {
   NUQ_PDS_TRANSPOSED = 11,        /* 1: conjugate-transposed, 2: transposed */
   NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1 */
   NUQ_PDS_REPLACED_PIVOTS = 13,   /* written */
-  NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; 1 or 3: of order 1 and 2; unsymmetric: by rows, by rows and columns */
+  NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; else of order 1 and 2; unsymmetric: by rows, by rows and columns */
   NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
   NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
@@ -106,7 +106,7 @@ enum {
 /* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
  * starts and columns are read in the analysis only; a row has its columns in any order, each once. `values` are read by every
  * phase; with a null pointer a solution isn't refined. b and x have n rows and nrhs columns, and may be the same. message_level
- * 1 prints how far a factorisation is, and how long it took.
+ * 1 prints how far a factorisation is, and how long it took; others than 0 only the first.
  *
  * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
  * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.

@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <sstream>
 #include <thread>
 
 #include "direct_solver/user.hpp"
@@ -136,6 +137,7 @@ TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
   const double good = u.values()[0];
   u.values()[0] = -1;
   EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_NOT_POSITIVE);
+  EXPECT_LE(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] + u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], 9 * 8);
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
   u.values()[0] = NAN;
   u.parameters[NUQ_PDS_CHECK_VALUES] = 1;
@@ -145,6 +147,54 @@ TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
   EXPECT_LT(u.backward_error_of_x(), 10);
   u.run(NUQ_PDS_RELEASE);
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+}
+
+int stop_from = 0;
+int stop(const void*, const void* percent, const char*, int) { return *static_cast<const int*>(percent) >= stop_from; }
+
+TEST(PublicEntry, ProgressHandlerStopsAFactorisation) {
+  for (const int on_disk : {0, 1}) {
+    user<double, std::int64_t> u(grid_pattern(9, 8), 2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    for (const int percent : {0, 50, 100}) {
+      SCOPED_TRACE(testing::Message() << "from " << percent << " %, on disk " << on_disk);
+      stop_from = percent;
+      const nuq_progress_handler usual = nuq_serv_set_progress(stop);
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_STOPPED);
+      nuq_serv_set_progress(usual);
+      EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+      EXPECT_LT(u.backward_error_of_x(), 10);
+    }
+  }
+}
+
+TEST(PublicEntry, SaysHowFarItIsAndHowLongItTook) {
+  const std::string begin = "Factorization of the matrix", factored = "Numerical factorization time           ",
+                    solved = "Forward and Backward substitution time ", all = "Total time                             ",
+                    operations = "Zarelo FLOPS                      ";
+  for (const int on_disk : {0, 1}) {
+    user<double, std::int64_t> u(grid_pattern(9, 8), 2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    const auto lines_of = [&](int phase, int level) {
+      u.message_level = level;
+      testing::internal::CaptureStdout();
+      EXPECT_EQ(u.run(phase), 0);
+      std::istringstream text(testing::internal::GetCapturedStdout());
+      std::vector<std::string> lines;
+      for (std::string line; std::getline(text, line);) {
+        if (!line.ends_with(" % done")) lines.push_back(line.substr(0, line.find(':')));
+      }
+      return lines;
+    };
+    using lines = std::vector<std::string>;
+    EXPECT_EQ(lines_of(NUQ_PDS_ALL, 1), (lines{begin, factored, solved, all, operations})) << "on disk " << on_disk;
+    EXPECT_EQ(lines_of(NUQ_PDS_SOLVE, 1), (lines{solved, all}));
+    EXPECT_EQ(lines_of(NUQ_PDS_FACTOR, 2), lines{begin});
+    if (on_disk != 0) continue;
+    u.changes = {0};
+    u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+    EXPECT_EQ(lines_of(NUQ_PDS_FACTOR, 1), lines{}) << "no row has changed";
+  }
 }
 
 TEST(PublicEntry, RefinesASolutionThatReplacesItsRightHandSideAndRefusesRepeatedColumns) {

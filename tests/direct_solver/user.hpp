@@ -32,11 +32,11 @@ class user {
   ~user() { run(NUQ_PDS_RELEASE); }
 
   std::int64_t run(I phase, I factor = 1) {
-    const I kind = a_.kind, silent = 0;
+    const I kind = a_.kind;
     I error = 77;
-    const std::int64_t result =
-        solver_entry<I>(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(), given_.row_start.data(),
-                        given_.columns.data(), changes.data(), &columns, parameters, &silent, b.data(), x.data(), &error);
+    const std::int64_t result = solver_entry<I>(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(),
+                                                given_.row_start.data(), given_.columns.data(), changes.data(), &columns,
+                                                parameters, &message_level, b.data(), x.data(), &error);
     EXPECT_EQ(result, error);
     return result;
   }
@@ -63,7 +63,7 @@ class user {
   std::vector<T>& values() { return given_.values; }
 
   void* handle[64] = {};
-  I factors = 1;
+  I factors = 1, message_level = 0;
   I parameters[64] = {};
   std::vector<T> b, x;
   std::vector<I> changes;

@@ -60,7 +60,7 @@ constexpr int conj_sign(matrix_kind kind) {
 namespace pivoting {
 enum : int { bunch_kaufman = 0, complete = 0, diagonal = 1 };
 // From the caller's parameter, which counts the other way round.
-constexpr int from_parameter(std::int64_t value) { return value == 1 || value == 3 ? bunch_kaufman : diagonal; }
+constexpr int from_parameter(std::int64_t value) { return value == 0 || value == 2 ? diagonal : bunch_kaufman; }
 }  // namespace pivoting
 
 namespace phase {
@@ -98,7 +98,7 @@ enum : int {
   transposed = 11,  // 1 conjugate-transposed, 2 transposed
   scaling = 12,
   replaced_pivots = 13,
-  pivoting_kind = 20,  // 0, 2 diagonal, 1, 3 Bunch-Kaufman
+  pivoting_kind = 20,  // 0, 2 diagonal, others Bunch-Kaufman
   positive_eigenvalues = 21,
   negative_eigenvalues = 22,
   check_values = 26,

@@ -6,39 +6,54 @@
 
 namespace nuq::solver {
 
+// `operations` stays 0 where nothing had to be factored.
+template <class T, class I>
+int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::int64_t& replaced_pivots, double& operations) {
+  if (set.elsewhere != nullptr) {
+    operations = work_of(call.system.record).operations;
+    set.replaced_pivots = 0;
+    const int result = set.elsewhere->factor(&call);
+    replaced_pivots = set.replaced_pivots;
+    return result;
+  }
+  refactorisation<T, I> work(call.system, set, call.threads);
+  work.pivoting_kind = call.rules.pivoting;
+  work.smallest_pivot = call.smallest_pivot;
+  work.refuses_nan = call.refuses_nan;
+  work.prints = call.prints_progress;
+  const row_list<I> rows(call.changed_rows);
+  const int result = work.run(call.values, call.changed_rows != nullptr ? &rows : nullptr);
+  replaced_pivots = work.counts().replaced;
+  operations = work.operations();
+  return result;
+}
+
+template <class T, class I>
+int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) {
+  if (set.elsewhere != nullptr) return set.elsewhere->solve(&call);
+  if (!set.complete || !set.extras.has_plain_factor()) return status::invalid;
+  return permuted_solve<T, I>(call.system.record, set, call.rules, call.threads).run(call.step, call.columns, call.b, call.x);
+}
+
 template <class T, class I>
 int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots) {
   replaced_pivots = 0;
   if (call.factor_number < 1 || call.factor_number > call.system.factor_count) return status::invalid;
   kept_factor<I>& set = call.system.factors[call.factor_number - 1];
-  if (set.elsewhere != nullptr) return set.elsewhere->answer(&call, replaced_pivots);
-  if (call.factors && (call.values == nullptr || !call.system.record.rows)) return status::invalid;
+  if (call.factors && (call.values == nullptr || (set.elsewhere == nullptr && !call.system.record.rows))) {
+    return status::invalid;
+  }
   if (call.solves && (call.columns < 1 || call.b == nullptr || call.x == nullptr)) return status::invalid;
 
-  int result = status::done;
-  const double begin = call.prints_times ? nuq_serv_dsecnd() : 0;
-  double factored = begin, operations = 0;
-  if (call.factors) {
-    refactorisation<T, I> work(call.system, set, call.threads);
-    work.pivoting_kind = call.rules.pivoting;
-    work.smallest_pivot = call.smallest_pivot;
-    work.refuses_nan = call.refuses_nan;
-    work.prints = call.prints_progress;
-    const row_list<I> rows(call.changed_rows);
-    result = work.run(call.values, call.changed_rows != nullptr ? &rows : nullptr);
-    replaced_pivots = work.counts().replaced;
-    operations = work.operations();
-    if (call.prints_times) factored = nuq_serv_dsecnd();
-  }
-  if (call.solves && result == status::done) {
-    result = set.complete && set.extras.has_plain_factor()
-                 ? permuted_solve<T, I>(call.system.record, set, call.rules, call.threads)
-                       .run(call.step, call.columns, call.b, call.x)
-                 : status::invalid;
-  }
-  if (!call.prints_times) return result;
+  const auto now = [&] { return call.prints_times ? nuq_serv_dsecnd() : 0; };
+  const double begin = now();
+  double operations = 0;
+  int result = call.factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
+  const double factored = now();
+  if (call.solves && result == status::done) result = solve_with_factor(call, set);
+  if (!call.prints_times || (!call.solves && operations == 0)) return result;
 
-  const double end = nuq_serv_dsecnd();
+  const double end = now();
   if (call.factors) nuq_serv_printf_s("Numerical factorization time           : %1.7f sec \n", factored - begin);
   if (call.solves && call.step == step::all) {
     nuq_serv_printf_s("Forward and Backward substitution time : %1.7f sec \n", end - factored);

@@ -6,6 +6,26 @@
 
 namespace nuq::solver {
 
+struct panel_work {
+  std::int64_t entries = 0;
+  double operations = 0;  // multiplications and additions
+};
+// Of all panels but those that `stays` marks.
+template <class I>
+panel_work work_of(const solver_record<I>& record, const I* stays = nullptr) {
+  const auto squares_to = [](double m) { return m * (m + 1) * (2 * m + 1) / 6; };
+  panel_work all;
+  for (I s = 0; s < record.supernode_count; ++s) {
+    if (stays != nullptr && stays[s] != 0) continue;
+    const std::int64_t rows = record.row_start[s + 1] - record.row_start[s];
+    const std::int64_t columns = record.first_column[s + 1] - record.first_column[s];
+    all.entries += rows * columns;
+    const double squares = squares_to(static_cast<double>(rows)) - squares_to(static_cast<double>(rows - columns));
+    all.operations += is_unsymmetric(record.kind) ? 2 * squares : squares;
+  }
+  return all;
+}
+
 // Factors a matrix that has the pattern of a kept system. Where the caller says which rows may have changed since the last
 // time, only the panels that they reach are factored, with the result of a complete factorisation.
 template <class T, class I>
@@ -45,13 +65,15 @@ class refactorisation {
     }
     call.stays = stays.data();
     call.panel_counts = set_.counts.data();
-    call.total_work = count_work(stays.data());
+    const panel_work work_to_do = work_of(record_, stays.data());
+    call.total_work = work_to_do.entries;
+    operations_ = work_to_do.operations;
     set_.smallest_pivot = call.smallest_pivot;
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
     return finish(result);
   }
 
-  // What the panels of this call counted, and their multiplications and additions.
+  // What the panels of this call counted, and what they took.
   const pivot_counts& counts() const { return counts_; }
   double operations() const { return operations_; }
 
@@ -69,24 +91,11 @@ class refactorisation {
     return true;
   }
 
-  std::int64_t count_work(const I* stays) {
-    std::int64_t work = 0;
-    for (I s = 0; s < record_.supernode_count; ++s) {
-      if (stays != nullptr && stays[s] != 0) continue;
-      const std::int64_t rows = record_.row_start[s + 1] - record_.row_start[s];
-      const std::int64_t columns = record_.first_column[s + 1] - record_.first_column[s];
-      work += rows * columns;
-      const auto squares_to = [](double m) { return m * (m + 1) * (2 * m + 1) / 6; };
-      const double squares = squares_to(static_cast<double>(rows)) - squares_to(static_cast<double>(rows - columns));
-      operations_ += is_unsymmetric(record_.kind) ? 2 * squares : squares;
-    }
-    return work;
-  }
-
   int finish(std::int64_t result) {
     pivot_counts all;
     for (const pivot_counts& of_panel : set_.counts) all += of_panel;
-    return finish_factor(set_, result, set_.counts ? all : counts_, [](int, std::int64_t) {});
+    const bool all_have_counted = result == status::done && set_.counts;
+    return finish_factor(set_, result, all_have_counted ? all : counts_, [](int, std::int64_t) {});
   }
 
   kept_system<I>& system_;

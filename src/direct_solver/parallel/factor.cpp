@@ -22,10 +22,11 @@ class phase_factorisation {
     if (on_disk_ || extras_.paged.in_use) set_ = {};
     extras_ = {};
     record_factorisation<T, I> work(record_, set_, call_.threads);
-    if (!allocate_results() || !work.allocate()) return status::out_of_memory;
-    if (call_.prints) report_memory();
+    if (!allocate_values() || !work.allocate()) return status::out_of_memory;
+    if (call_.message_level == 1) report_memory();
+    if (!allocate_inverted_blocks()) return status::out_of_memory;
     factor_call<T, I> factorisation =
-        work.call(static_cast<const T*>(call_.values), call_.pivoting_kind(), call_.prints && call_.process == 0);
+        work.call(static_cast<const T*>(call_.values), call_.pivoting_kind(), call_.message_level != 0 && call_.process == 0);
     if (const int error = add_schur_part(factorisation); error != status::done) return error;
     pivot_counts counts;
     const std::int64_t result = on_disk_ ? factor_on_disk(factorisation, counts) : factor_in_memory(factorisation, counts);
@@ -35,23 +36,23 @@ class phase_factorisation {
   }
 
  private:
-  bool allocate_results() {
+  bool allocate_values() {
     memory_use& memory = record_.memory;
-    if (on_disk_
-            ? !set_.pivots.allocate(record_.scalar_order, memory) || !set_.column_pivots.allocate(record_.scalar_order, memory)
-            : !allocate_factor<T>(record_, set_)) {
-      return false;
-    }
+    if (!on_disk_) return allocate_factor<T>(record_, set_);
+    return set_.pivots.allocate(record_.scalar_order, memory) && set_.column_pivots.allocate(record_.scalar_order, memory);
+  }
+
+  bool allocate_inverted_blocks() {
     if (is_complex<T> || call_.parameter(parameter::inverted_blocks) != 1) return true;
     array<position>& start = extras_.inverted_start;
-    if (!start.allocate(record_.supernode_count + std::int64_t{1}, memory)) return false;
+    if (!start.allocate(record_.supernode_count + std::int64_t{1}, record_.memory)) return false;
     start[0] = 0;
     for (I s = 0; s < record_.supernode_count; ++s) {
       const position width =
           record_.shape().before(record_.first_column[s + 1]) - record_.shape().before(record_.first_column[s]);
       start[s + 1] = start[s] + width * width;
     }
-    return extras_.inverted_blocks.template allocate<T>(start[record_.supernode_count], memory);
+    return extras_.inverted_blocks.template allocate<T>(start[record_.supernode_count], record_.memory);
   }
 
   void report_memory() const {

@@ -16,7 +16,7 @@ struct phase_call {
   I columns = 1;  // of the vectors
   int threads = 1;
   int process = 0;            // the others don't have the caller's vectors
-  bool prints = false;        // how far the factorisation is
+  I message_level = 0;        // not 0: prints how far a factorisation is; 1: its memory too
   bool wants_sparse = false;  // the Schur complement in `extras`, not in `x`
 
   const void* values = nullptr;  // of the matrix

@@ -39,8 +39,8 @@ class classic_phases {
   }
 
   // `changed_rows`: null when all values may be new.
-  int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, bool prints, std::int64_t columns, T* b,
-                       T* x) const {
+  int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
+                       T* b, T* x) const {
     solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
     const I trans = parameters_[parameter::transposed];
     rules.solve_with(trans != 0, trans == 1);
@@ -58,8 +58,8 @@ class classic_phases {
                                        .values = values_,
                                        .changed_rows = changed_rows,
                                        .refuses_nan = checks_values(),
-                                       .prints_progress = prints,
-                                       .prints_times = prints,
+                                       .prints_progress = message_level != 0,
+                                       .prints_times = message_level == 1,
                                        .solves = wanted.solution,
                                        .step = wanted.step,
                                        .columns = columns,

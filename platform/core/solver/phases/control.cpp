@@ -74,18 +74,18 @@ struct solver_call {
       return status::invalid;
     }
     if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
-    const bool prints = message_level != nullptr && *message_level == 1;
+    const I messages = message_level != nullptr ? *message_level : 0;
     const I count = nrhs != nullptr ? *nrhs : 0;
     kept_factor<I>& set = kept->factors[number - 1];
     const parallel_call<T, I> parallel{
-        *kept, set, parameters, *phase, threads, prints, a, count, static_cast<T*>(b), static_cast<T*>(x)};
+        *kept, set, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
     if (wanted.factorisation && given.want_more_than_a_factor()) {
       if (const int error = factor_in_parallel(parallel); error != status::done || !wanted.solution) return error;
       wanted.factorisation = false;
     }
     if (!wanted.factorisation && wanted.solution && !is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
     return classic_phases<T, I>(*kept, given, a, threads)
-        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, prints, count,
+        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
                           static_cast<T*>(b), static_cast<T*>(x));
   }
   template <class T, class Single>

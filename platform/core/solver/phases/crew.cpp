@@ -43,28 +43,27 @@ std::unique_ptr<crew_member> new_member(const crew_task& task, const distributed
 template <class T, class I>
 class factor_of_crew : public factor_elsewhere {
  public:
-  int answer(const void* given, std::int64_t& replaced_pivots) override {
-    const factor_solve_call<T, I>& call = *static_cast<const factor_solve_call<T, I>*>(given);
-    if (call.system.helpers == nullptr) return status::invalid;  // the caller has called this process alone
-    if (call.factors) {
-      const int error = factor(call);
-      replaced_pivots = set_of(call).replaced_pivots;
-      if (error != status::done) return error;
-    }
-    return call.solves ? solve(call) : status::done;
+  int factor(const void* given) override {
+    const call_type& call = *static_cast<const call_type*>(given);
+    return has_helpers(call) ? factor_together(call) : status::invalid;
+  }
+  int solve(const void* given) override {
+    const call_type& call = *static_cast<const call_type*>(given);
+    return has_helpers(call) ? solve_together(call) : status::invalid;
   }
 
  private:
   using call_type = factor_solve_call<T, I>;
+  // Not when the caller has called this process alone.
+  static bool has_helpers(const call_type& call) { return call.system.helpers != nullptr; }
   static kept_factor<I>& set_of(const call_type& call) { return call.system.factors[call.factor_number - 1]; }
   static crew_task task(const call_type& call, std::int64_t what) {
     return {.what = what, .factor_number = call.factor_number, .factor_count = call.system.factor_count};
   }
 
-  int factor(const call_type& call) {
+  int factor_together(const call_type& call) {
     kept_factor<I>& set = set_of(call);
     set.complete = false;
-    if (call.values == nullptr) return status::invalid;
     const std::int64_t entries = call.system.columns.size();
     if (call.refuses_nan && std::any_of(call.values, call.values + entries, [](const T& value) { return value != value; })) {
       return status::stopped;
@@ -99,7 +98,7 @@ class factor_of_crew : public factor_elsewhere {
     return error;
   }
 
-  int solve(const call_type& call) {
+  int solve_together(const call_type& call) {
     const kept_factor<I>& set = set_of(call);
     if (!set.complete) return status::invalid;
     const solver_record<I>& record = call.system.record;

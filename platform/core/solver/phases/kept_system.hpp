@@ -9,11 +9,12 @@ namespace nuq::solver {
 
 enum class factor_place { memory, disk, processes };
 
-// A factor that isn't in this process's memory alone. It answers calls instead of factor_and_solve(), whose arguments it gets.
+// A factor that isn't in this process's memory alone. Both get a factor_solve_call of its type, and answer with a status.
 class factor_elsewhere {
  public:
   virtual ~factor_elsewhere() = default;
-  virtual int answer(const void* call, std::int64_t& replaced_pivots) = 0;
+  virtual int factor(const void* call) = 0;
+  virtual int solve(const void* call) = 0;
 };
 
 // A factor with the matrix that it was made of and what each of its panels counted: what a later factorisation needs to redo

@@ -61,6 +61,7 @@ class disk_phases {
     const ooc_factor_call<T, I> call =
         buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
+    if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
     if (result == status::done && counts.unusable > 0) result = status::not_positive;
     set_.replaced_pivots = counts.replaced;
     set_.positive = counts.positive;
@@ -139,18 +140,12 @@ class disk_phases {
 template <class T, class I>
 class factor_on_disk : public factor_elsewhere {
  public:
-  int answer(const void* given, std::int64_t& replaced_pivots) override {
-    const factor_solve_call<T, I>& call = *static_cast<const factor_solve_call<T, I>*>(given);
-    if (call.factors && call.values == nullptr) return status::invalid;
-    disk_phases<T, I> phases(call, disk_);
-    if (call.factors) {
-      if (const int error = phases.factor(); error != status::done) return error;
-      replaced_pivots = call.system.factors[call.factor_number - 1].replaced_pivots;
-    }
-    return call.solves ? phases.solve() : status::done;
-  }
+  int factor(const void* call) override { return phases(call).factor(); }
+  int solve(const void* call) override { return phases(call).solve(); }
 
  private:
+  disk_phases<T, I> phases(const void* call) { return {*static_cast<const factor_solve_call<T, I>*>(call), disk_}; }
+
   disk_factor<I> disk_;
 };
 

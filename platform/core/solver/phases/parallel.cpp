@@ -31,7 +31,7 @@ phase_call<I> describe(const parallel_call<T, I>& call) {
   result.phase = call.phase;
   result.columns = call.columns;
   result.threads = call.threads;
-  result.prints = call.prints;
+  result.message_level = call.message_level;
   result.values = call.values;
   result.b = call.b;
   result.x = call.x;

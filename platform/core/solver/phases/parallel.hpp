@@ -15,7 +15,7 @@ struct parallel_call {
   I* parameters;  // all 64 of them
   I phase;
   int threads;
-  bool prints;
+  I message_level;
   const T* values;
   I columns;
   T* b;
