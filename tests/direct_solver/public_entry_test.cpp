@@ -1,3 +1,4 @@
+#include <malloc.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -242,8 +243,9 @@ TEST(PublicEntry, FunctionsForOneKindOfValues) {
 }
 
 TEST(PublicEntry, SurvivesEveryFailedAllocation) {
+  mallopt(M_PERTURB, 0x55);  // new memory holds no numbers that happen to be harmless
   for (int kind : {2, -2}) {
-    user<double, std::int64_t> u(grid_pattern(9, 8), kind);
+    user<double, std::int64_t> u(grid_pattern(17, 13), kind);
     std::int64_t last = NUQ_PDS_NO_MEMORY;
     with_each_allocation_failing([&] {
       last = u.run(NUQ_PDS_ALL);

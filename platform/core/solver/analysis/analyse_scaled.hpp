@@ -22,14 +22,15 @@ int analyse_scaled(solver_record<I>& record, matrix_pattern<I> matrix, const T* 
   }
   real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
   array<I> partner;
-  I paired;
+  if (!exchanges_rows && !partner.allocate(n, record.memory)) return status::out_of_memory;
+  const I paired = exchanges_rows
+                       ? match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling)
+                       : match_pairs(n, matrix.start, matrix.columns, values, partner.data(), scaling);
+  if (paired != n) return paired < 0 ? status::out_of_memory : status::invalid;
   if (exchanges_rows) {
-    paired = match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling);
     matrix.row_at = record.second_permutation.data();
   } else {
     std::iota(record.second_permutation.begin(), record.second_permutation.end(), I{1});
-    if (!partner.allocate(n, record.memory)) return status::out_of_memory;
-    paired = match_pairs(n, matrix.start, matrix.columns, values, partner.data(), scaling);
     // Numbers the pairs in place: a row's partner before it has its group already.
     for (I row = 1; row <= n; ++row) {
       const I other = partner[row - 1];
@@ -37,7 +38,6 @@ int analyse_scaled(solver_record<I>& record, matrix_pattern<I> matrix, const T* 
     }
     matrix.group = partner.data();
   }
-  if (paired != n) return paired < 0 ? status::out_of_memory : status::invalid;
   return analyse(record, matrix, settings);
 }
 
