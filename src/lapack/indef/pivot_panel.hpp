@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <limits>
 
 #include "blas/drivers.hpp"
 #include "blas/round_up.hpp"
@@ -153,11 +154,17 @@ class pivot_panel {
     swap_rows(w_, from, pivot, from + 1);
   }
 
+  // By what a pivot and its column are multiplied so that the reciprocal is finite.
+  static R enlargement(T pivot) {
+    return abs1(pivot) < std::numeric_limits<R>::min() ? 1 / std::numeric_limits<R>::epsilon() : R(1);
+  }
+
   void store_one(index_t k) const {
     l_(k, k) = w_(k, k);
-    const T reciprocal = T(1) / w_(k, k);
+    const R enlarged = enlargement(w_(k, k));
+    const T reciprocal = T(1) / (w_(k, k) * enlarged);
     for (index_t i = k + 1; i < n_; ++i) {
-      l_(i, k) = w_(i, k) * reciprocal;
+      l_(i, k) = w_(i, k) * enlarged * reciprocal;
       w_(i, k) = mirrored(w_(i, k));
     }
   }
@@ -165,12 +172,13 @@ class pivot_panel {
   // The pivot's inverse, scaled by its element beside the diagonal: that is the large one here.
   void store_two(index_t k) const {
     const T beside = w_(k + 1, k), lower = w_(k + 1, k + 1) / beside, upper = w_(k, k) / mirrored(beside);
-    const T factor = T(1) / on_diagonal(lower * upper - T(1)) / beside;
+    const R enlarged = enlargement(beside);
+    const T factor = T(1) / on_diagonal(lower * upper - T(1)) / (beside * enlarged);
     l_(k, k) = w_(k, k), l_(k + 1, k) = beside, l_(k + 1, k + 1) = w_(k + 1, k + 1);
     for (index_t i = k + 2; i < n_; ++i) {
       const T first = w_(i, k), second = w_(i, k + 1);
-      l_(i, k) = mirrored(factor) * (lower * first - second);
-      l_(i, k + 1) = factor * (upper * second - first);
+      l_(i, k) = mirrored(factor) * ((lower * first - second) * enlarged);
+      l_(i, k + 1) = factor * ((upper * second - first) * enlarged);
       w_(i, k) = mirrored(first), w_(i, k + 1) = mirrored(second);
     }
     w_(k + 1, k) = mirrored(beside);

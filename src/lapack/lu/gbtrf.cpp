@@ -12,7 +12,8 @@
 #include "threading/work_array.hpp"
 
 // LU factorization of a band matrix with partial pivoting. One thread factors a block of columns; then all apply it to the
-// columns on its right that the band and the interchanges reach, each thread to columns of its own.
+// columns on its right that the band and the interchanges reach, each thread to columns of its own. A single thread
+// doesn't tell how far it is with a large matrix.
 //
 // With a leading dimension one smaller than that of its array, a band is an ordinary matrix, as long as nobody touches what
 // lies outside of the band. Two corners do:
@@ -54,7 +55,7 @@ class band_factorization {
       const range block = clipped(start, width, std::min(m_, n_));
       for (index_t c = start + kv_; c < std::min(block.end() + kv_, n_); ++c) clear_room_for_interchanges(c, 0);
       factor(block);
-      if (self<T>.is_stopped(0, block.end())) return stopped;
+      if (threads > 1 && self<T>.is_stopped(0, block.end())) return stopped;
       apply(block, threads);
       put_back(block);
     }
@@ -178,7 +179,8 @@ void gbtrf(const index_t* m, const index_t* n, const index_t* kl, const index_t*
     return;
   }
   core::gbtf2(m, n, kl, ku, ab, ldab, ipiv, info);
-  if (self<T>.is_stopped(0, std::min(*m, *n))) *info = stopped;
+  const bool is_silent = has_blocks && threads < 2;
+  if (!is_silent && self<T>.is_stopped(0, std::min(*m, *n))) *info = stopped;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "lapack/check.hpp"
 #include "lapack/drivers.hpp"
+#include "lapack/lu/factors.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "support/switches.hpp"
 
@@ -102,6 +103,26 @@ TYPED_TEST(PivotPanels, FactorTheMatrix) {
       factor_full(p, 8);
       EXPECT_LT(solution_error(p, a), sound) << n;
     }
+  });
+}
+
+// The reciprocals of nearly all pivots are infinite. L is that of the matrix in its usual size, and D tiny.
+TYPED_TEST(PivotPanels, FactorMatricesOfTheSmallestNumbers) {
+  static constexpr auto smallest = std::numeric_limits<real_of<TypeParam>>::min();
+  for_each_problem(is_complex<TypeParam>, [](bool is_hermitian, bool is_upper, bool has_diagonal) {
+    const index_t n = 30;
+    problem<TypeParam> p{is_hermitian, is_upper, indefinite_matrix<TypeParam>(n, is_hermitian, has_diagonal),
+                         std::vector<index_t>(n)};
+    problem<TypeParam> of_tiny = p;
+    of_tiny.a = tiny(p.a);
+    factor_full(p, 8);
+    factor_full(of_tiny, 8);
+    EXPECT_EQ(of_tiny.pivots, p.pivots);
+    const auto factors = filled<TypeParam>(n, n, [&](index_t i, index_t j) {
+      const TypeParam x = of_tiny.a(i, j);
+      return std::abs(x) < 100 * smallest ? x / smallest * real_of<TypeParam>(8) : x;
+    });
+    EXPECT_LT(error(factors, p.a), 100 * sound);  // growing elements lose digits in both
   });
 }
 

@@ -110,6 +110,10 @@ TEST(Gbtrf, StopsAndRefuses) {
   const band large{"", 100, 100, 20, 20, 0}, small{"", 40, 40, 20, 20, 0};
   {
     const with_progress progress("GBTRF", {32, 40});
+    {
+      const with_threads alone(1);
+      EXPECT_EQ(factor(driver::gbtrf, large, random_band<double>(large)).info, 0);
+    }
     EXPECT_EQ(factor(driver::gbtrf, large, random_band<double>(large)).info, -1002);
     EXPECT_EQ(factor(driver::gbtrf, small, random_band<double>(small)).info, -1002);
     EXPECT_EQ(progress.steps(), (std::vector<int>{16, 32, 40}));
