@@ -41,6 +41,7 @@ NUQ_INLINE_IN_CLONES bool with_lines(index_t lines, const Solve& solve) {
 // only.
 template <ends pair, class R, class Lines>
 NUQ_INLINE_IN_CLONES bool solve_open(const line_group<R>& g, R* a, Lines n) {
+#pragma clang fp contract(off)  // a pivot of 0 is one on every processor
   const index_t top = g.rows;
   const index_t first = starts_with_neumann(pair) ? 0 : 1 - g.outward;
   const index_t last = ends_with_neumann(pair) ? top - 1 : top - 1 + g.outward;  // of the rows that are eliminated
@@ -91,6 +92,7 @@ NUQ_INLINE_IN_CLONES bool solve_open(const line_group<R>& g, R* a, Lines n) {
 // where z is the last one. a, b and p have as many rows as unknowns.
 template <class R, class Lines>
 NUQ_INLINE_IN_CLONES bool solve_periodic(const line_group<R>& g, R* a, R* b, R* p, Lines n) {
+#pragma clang fp contract(off)
   const index_t last = g.rows - 1;
   bool is_sound = true;
   R a0[most_lines] = {}, b0[most_lines] = {}, p0[most_lines];
