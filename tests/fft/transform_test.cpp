@@ -3,7 +3,6 @@
 #include <array>
 #include <mutex>
 #include <thread>
-#include <utility>
 
 #include "support/numbers.hpp"
 #include "support/teams.hpp"
@@ -279,7 +278,7 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
 
 // Short transforms have functions of their own, by length, which the other tests don't meet: they give all work to threads.
 TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
-  const int before = std::exchange(nuq_core_least_share, 2500);
+  const with gate(nuq_core_least_share, 2500);
   for (index_t n = 1; n <= 136; ++n) {
     for (const transform_case& c : {transform_case{"complex", 0, {n}}, transform_case{"several", 0, {n}, 5},
                                     transform_case{"with gaps", 0, {n}, 5, 1}, transform_case{"real", 39, {2 * n}}}) {
@@ -294,7 +293,6 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
       }
     }
   }
-  nuq_core_least_share = before;
 }
 
 // Too long for a direct sum: a few waves, of which each is one frequency.
