@@ -120,7 +120,7 @@ constexpr int slot(uint32_t pointer_type, uint32_t index_type, uint32_t value_ty
 nuq_graph_status build(nuq_graph_matrix& m, side target, uint32_t index_type, void* index, bool structure_only) {
   half_fields from = half(m, other(target)), to = half(m, target);
   if (to.complete() || (structure_only && to.ptr.data && to.idx.data)) return NUQ_GRAPH_SUCCESS;
-  if (to.absent() && m.nnz == 0) return NUQ_GRAPH_SUCCESS;
+  if (m.nnz == 0 && !to.idx.data && !to.val.data) return NUQ_GRAPH_SUCCESS;  // callers' empty arrays may have no address
   if (!from.ptr.data || !index || (!structure_only && !from.val.data)) return NUQ_GRAPH_INVALID;
 
   conversion* const convert =

@@ -108,5 +108,26 @@ TEST_F(operations, AMatrixIsTransposedInPlace) {
   EXPECT_EQ(numbers_of(i32, a->csr_val, 5), (numbers{1, 3, 2, 4, 5}));
 }
 
+// A caller's vectors without elements have no address.
+TEST_F(operations, WithoutEntriesAMatrixNeedsPointersAtMost) {
+  typed_array zeros(i32, numbers(4));
+  for (const auto set : {nuq_graph_matrix_set_csr_internal, nuq_graph_matrix_set_csc_internal}) {
+    nuq_graph_matrix empty{}, product{};
+    ASSERT_EQ(set(&empty, 3, 3, zeros.data(), i32, nullptr, i32, nullptr, i32), 0);
+    void* values;
+    EXPECT_EQ(nuq_graph_matrix_get_csr_internal(&empty, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values, nullptr),
+              0);
+    EXPECT_EQ(nuq_graph_matrix_get_csc_internal(&empty, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &values, nullptr),
+              0);
+    EXPECT_EQ(nuq_graph_mxm_internal(&product, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, a, &empty, nullptr, 0, 0), 0);
+    EXPECT_TRUE(product.nrows == 4 && product.ncols == 3 && product.nnz == 0);
+    EXPECT_EQ(nuq_graph_mxv_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, &empty, x3, nullptr, 0, 0), 0);
+    EXPECT_EQ(nuq_graph_transpose_internal(&empty, nullptr, 0, &empty, nullptr), 0);
+    nuq_graph_vector_set_to_default_thr(y, 0);
+    nuq_graph_matrix_set_to_default_thr(&product, 0);
+    nuq_graph_matrix_set_to_default_thr(&empty, 0);
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test

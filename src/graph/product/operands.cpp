@@ -27,7 +27,7 @@ nuq_graph_status open(const wanted_half& wanted) {
   operand& opened = wanted.opened;
   opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, wanted.unread ? nullptr : h.val.data,
             h.ptr.type, h.idx.type,  h.val.type, {}};
-  if (h.ptr.data) return NUQ_GRAPH_SUCCESS;
+  if (h.idx.data) return NUQ_GRAPH_SUCCESS;
   opened.no_entries = make_work<std::int64_t>(h.lines + 1);
   if (!opened.no_entries) return NUQ_GRAPH_NO_MEMORY;
   std::fill_n(opened.no_entries.get(), h.lines + 1, std::int64_t{0});
