@@ -27,113 +27,74 @@ struct eigen_routines;
 #define NUQ_SPARSE_PASS_given(x) x, of_##x
 
 #define NUQ_SPARSE_ARGS_check_input_data(T, I) NUQ_SPARSE_ARGS_given(a, I), NUQ_SPARSE_ARGS_given(b, I), int may_be_rectangular
-#define NUQ_SPARSE_PASS_check_input_data NUQ_SPARSE_PASS_given(a), NUQ_SPARSE_PASS_given(b), may_be_rectangular
 #define NUQ_SPARSE_ARGS_optimize_krylov(T, I) NUQ_SPARSE_ARGS_given(a, I), int two_sided
-#define NUQ_SPARSE_PASS_optimize_krylov NUQ_SPARSE_PASS_given(a), two_sided
 #define NUQ_SPARSE_ARGS_optimize_subiter NUQ_SPARSE_ARGS_optimize_krylov
-#define NUQ_SPARSE_PASS_optimize_subiter NUQ_SPARSE_PASS_optimize_krylov
 
 #define NUQ_SPARSE_ARGS_convert_to_upper_tr(T, I) NUQ_SPARSE_ARGS_given(a, I), I **rows, I **columns, T **values
-#define NUQ_SPARSE_PASS_convert_to_upper_tr NUQ_SPARSE_PASS_given(a), rows, columns, values
 #define NUQ_SPARSE_ARGS_convert_to_long(T, I) I count, const I *source, std::int64_t *destination
-#define NUQ_SPARSE_PASS_convert_to_long count, source, destination
 #define NUQ_SPARSE_ARGS_factorize_matrix(T, I) I n, ::nuq::b_factor_record<T, I>*b
-#define NUQ_SPARSE_PASS_factorize_matrix n, b
 #define NUQ_SPARSE_ARGS_dcreate_identity_matrix(T, I) I n, I base, I block_size, I **rows, I **columns, T **values
-#define NUQ_SPARSE_PASS_dcreate_identity_matrix n, base, block_size, rows, columns, values
 
 // Krylov spaces. `next` is the vector that continues the basis.
 #define NUQ_SPARSE_ARGS_m_step_lanczos(T, I)                                                                             \
   char against, const char *side, I first, I rows, I columns, I of_gram_matrix, NUQ_SPARSE_ARGS_given(a, I), I *reached, \
       T *basis, T *next, T *alpha, T *beta, I accuracy, T *projected
-#define NUQ_SPARSE_PASS_m_step_lanczos                                                                                        \
-  against, side, first, rows, columns, of_gram_matrix, NUQ_SPARSE_PASS_given(a), reached, basis, next, alpha, beta, accuracy, \
-      projected
 #define NUQ_SPARSE_ARGS_m_step_arnoldi(T, I)                                                                            \
   I first, I n, NUQ_SPARSE_ARGS_given(a, I), I *reached, ::nuq::b_factor_record<T, I> b, T *basis, T *next, I accuracy, \
       T *projected, T *coupling
-#define NUQ_SPARSE_PASS_m_step_arnoldi \
-  first, n, NUQ_SPARSE_PASS_given(a), reached, b, basis, next, accuracy, projected, coupling
 #define NUQ_SPARSE_ARGS_krylovshur(T, I)                                                                                      \
   const char *which, const char *side, I rows, I columns, ::nuq::sparse_matrix_handle<I>*a, ::nuq::sparse_matrix_handle<I>*b, \
       ::nuq::sparse_matrix_descriptor of_a, ::nuq::sparse_matrix_descriptor of_b, ::nuq::b_factor_record<T, I> factor, I k,   \
       I *found, T *values, T *vectors, T *residuals, const I *parameters, I of_pencil, I of_gram_matrix
-#define NUQ_SPARSE_PASS_krylovshur                                                                                   \
-  which, side, rows, columns, a, b, of_a, of_b, factor, k, found, values, vectors, residuals, parameters, of_pencil, \
-      of_gram_matrix
 
 // How many eigenvalues there are, and where. `lower` and `upper` bound them.
 #define NUQ_SPARSE_ARGS_estimate_eig_interval(T, I) \
   NUQ_SPARSE_ARGS_given(a, I), I rows, I columns, I of_gram_matrix, T *lower, T *upper
-#define NUQ_SPARSE_PASS_estimate_eig_interval NUQ_SPARSE_PASS_given(a), rows, columns, of_gram_matrix, lower, upper
 #define NUQ_SPARSE_ARGS_estimate_eig_interval_gv(T, I) \
   NUQ_SPARSE_ARGS_given(a, I), I n, T *lower, T *upper, ::nuq::b_factor_record<T, I> b
-#define NUQ_SPARSE_PASS_estimate_eig_interval_gv NUQ_SPARSE_PASS_given(a), n, lower, upper, b
 #define NUQ_SPARSE_ARGS_cheb_pol_ev(T, I)                                                                     \
   I vectors, I n, I other_size, I degree, I *known, NUQ_SPARSE_ARGS_given(a, I), T *moments, T *even, T *odd, \
       I of_gram_matrix, T center, T half_width
-#define NUQ_SPARSE_PASS_cheb_pol_ev \
-  vectors, n, other_size, degree, known, NUQ_SPARSE_PASS_given(a), moments, even, odd, of_gram_matrix, center, half_width
 #define NUQ_SPARSE_ARGS_cheb_pol_gv(T, I)                                                                              \
   I vectors, I n, I degree, I *known, ::nuq::sparse_matrix_handle<I>*a, I *rows, ::nuq::sparse_matrix_descriptor of_a, \
       I *columns, T *values, void **solver, I *permutation, I *parameters, T *moments, T *even, T *odd, T center, T half_width
-#define NUQ_SPARSE_PASS_cheb_pol_gv                                                                                       \
-  vectors, n, degree, known, a, rows, of_a, columns, values, solver, permutation, parameters, moments, even, odd, center, \
-      half_width
 #define NUQ_SPARSE_ARGS_cheb_pol_ev_exact(T, I) \
   [[maybe_unused]] I unused, I n, I degree, const I *rows, const I *columns, const T *values, T *moments, T center, T half_width
-#define NUQ_SPARSE_PASS_cheb_pol_ev_exact unused, n, degree, rows, columns, values, moments, center, half_width
 #define NUQ_SPARSE_ARGS_cheb_exp_coeff(T, I) \
   I degree, const T *moments, std::complex<T>*coefficients, I damping, const char *which
-#define NUQ_SPARSE_PASS_cheb_exp_coeff degree, moments, coefficients, damping, which
 #define NUQ_SPARSE_ARGS_fft(T, I) const std::complex<T>*coefficients, std::complex<T>*counts, I degree, const char *which
-#define NUQ_SPARSE_PASS_fft coefficients, counts, degree, which
 #define NUQ_SPARSE_ARGS_bisection(T, I) \
   I degree, const std::complex<T>*coefficients, I target, T *point, T center, T half_width, T first, T last
-#define NUQ_SPARSE_PASS_bisection degree, coefficients, target, point, center, half_width, first, last
 #define NUQ_SPARSE_ARGS_sylvestr_check_ev(T, I) I n, NUQ_SPARSE_ARGS_given(a, I), I target, I *count, T lower, T upper
-#define NUQ_SPARSE_PASS_sylvestr_check_ev n, NUQ_SPARSE_PASS_given(a), target, count, lower, upper
 #define NUQ_SPARSE_ARGS_sylvestr_check_gv(T, I)                                                                            \
   I n, ::nuq::sparse_matrix_handle<I>*a, ::nuq::sparse_matrix_handle<I>*b, ::nuq::sparse_matrix_descriptor of_a, I target, \
       I *count, T lower, T upper
-#define NUQ_SPARSE_PASS_sylvestr_check_gv n, a, b, of_a, target, count, lower, upper
 #define NUQ_SPARSE_ARGS_evcount(T, I) const char *which, I n, NUQ_SPARSE_ARGS_given(a, I), I k, I *count, T *lower, T *upper
-#define NUQ_SPARSE_PASS_evcount which, n, NUQ_SPARSE_PASS_given(a), k, count, lower, upper
 #define NUQ_SPARSE_ARGS_gvcount(T, I)                                                                                         \
   const char *which, I n, NUQ_SPARSE_ARGS_given(a, I), ::nuq::sparse_matrix_handle<I>*b, ::nuq::b_factor_record<T, I> factor, \
       I k, I *count, T *lower, T *upper
-#define NUQ_SPARSE_PASS_gvcount which, n, NUQ_SPARSE_PASS_given(a), b, factor, k, count, lower, upper
 
 // Intervals with many singular values, and the values in one.
 #define NUQ_SPARSE_ARGS_subdivide(T, I)                                                                               \
   const char *which, const std::complex<T>*coefficients, I target, I parts, I degree, T *lowers, T *uppers, T center, \
       T half_width
-#define NUQ_SPARSE_PASS_subdivide which, coefficients, target, parts, degree, lowers, uppers, center, half_width
 #define NUQ_SPARSE_ARGS_interval_partition(T, I)                                                                             \
   const char *which, NUQ_SPARSE_ARGS_given(a, I), I rows, I columns, I k, I parts, T *lowers, T *uppers, T *lower, T *upper, \
       I of_gram_matrix
-#define NUQ_SPARSE_PASS_interval_partition \
-  which, NUQ_SPARSE_PASS_given(a), rows, columns, k, parts, lowers, uppers, lower, upper, of_gram_matrix
 #define NUQ_SPARSE_ARGS_feast_polynomial(T, I)                                                                                 \
   const char *side, I rows, I columns, I k, ::nuq::sparse_matrix_handle<I>*a, T *values, ::nuq::sparse_matrix_descriptor of_a, \
       T *vectors, T *residuals, I *found, [[maybe_unused]] I unused, I of_gram_matrix, const I *parameters, T from, T to,      \
       T lower, T upper
-#define NUQ_SPARSE_PASS_feast_polynomial \
-  side, rows, columns, k, a, values, of_a, vectors, residuals, found, unused, of_gram_matrix, parameters, from, to, lower, upper
 
 // What callers of the library call.
 #define NUQ_SPARSE_ARGS_ev(T, I) \
   const char *which, I *parameters, NUQ_SPARSE_ARGS_given(a, I), I k, I *found, T *values, T *vectors, T *residuals
-#define NUQ_SPARSE_PASS_ev which, parameters, NUQ_SPARSE_PASS_given(a), k, found, values, vectors, residuals
 #define NUQ_SPARSE_ARGS_gv(T, I)                                                                                        \
   const char *which, I *parameters, NUQ_SPARSE_ARGS_given(a, I), NUQ_SPARSE_ARGS_given(b, I), I k, I *found, T *values, \
       T *vectors, T *residuals
-#define NUQ_SPARSE_PASS_gv \
-  which, parameters, NUQ_SPARSE_PASS_given(a), NUQ_SPARSE_PASS_given(b), k, found, values, vectors, residuals
 #define NUQ_SPARSE_ARGS_svd(T, I)                                                                                     \
   const char *which, const char *side, I *parameters, NUQ_SPARSE_ARGS_given(a, I), I k, I *found, T *values, T *left, \
       T *right, T *residuals
-#define NUQ_SPARSE_PASS_svd which, side, parameters, NUQ_SPARSE_PASS_given(a), k, found, values, left, right, residuals
 
 // ROW(p, T, w, I, result, name) for each routine, with one pair of an element type and an index width.
 #define NUQ_EIGEN_ROUTINES(ROW, p, T, w, I)      \
@@ -184,6 +145,6 @@ NUQ_EIGEN_EACH_TYPE(NUQ_DECLARE_ROUTINES)
 #undef NUQ_DECLARE_ROUTINES
 
 // NUQ_EIGEN_EXPORT(evcount, count_eigenvalues) defines the four exported routines, which call nuq::count_eigenvalues<T, I>.
-#define NUQ_EIGEN_EXPORT(name, routine)                   \
-  NUQ_SPARSE_EXPORT_WIDTHS(s, float, name, name, routine) \
-  NUQ_SPARSE_EXPORT_WIDTHS(d, double, name, name, routine)
+#define NUQ_EIGEN_EXPORT(name, routine)             \
+  NUQ_SPARSE_EXPORT_WIDTHS(s, float, name, routine) \
+  NUQ_SPARSE_EXPORT_WIDTHS(d, double, name, routine)

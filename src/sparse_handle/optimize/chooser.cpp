@@ -58,4 +58,4 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(inspector_gen_mv, handle_operation, inspector_gen_mv)
+NUQ_SPARSE_EXPORT(inspector_gen_mv, inspector_gen_mv)

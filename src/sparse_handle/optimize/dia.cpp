@@ -86,4 +86,4 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(convert_dia, handle_operation, convert_dia)
+NUQ_SPARSE_EXPORT(convert_dia, convert_dia)

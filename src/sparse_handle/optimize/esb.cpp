@@ -117,6 +117,6 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(convert_esb, handle_operation, convert_esb)
-NUQ_SPARSE_EXPORT(xesb0ng___mv, esb_mv, xesb0ng_mv)
-NUQ_SPARSE_EXPORT(xesb0ng___dotmv, esb_dotmv, xesb0ng_dotmv)
+NUQ_SPARSE_EXPORT(convert_esb, convert_esb)
+NUQ_SPARSE_EXPORT(xesb0ng___mv, xesb0ng_mv)
+NUQ_SPARSE_EXPORT(xesb0ng___dotmv, xesb0ng_dotmv)

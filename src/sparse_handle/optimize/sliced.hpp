@@ -41,11 +41,9 @@ sliced_format fastest_format(const storage_record<T, I>& record);
 #define NUQ_SPARSE_ARGS_esb_mv(T, I)                                                                                           \
   I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \
       const T *x, T *y, const I *partition
-#define NUQ_SPARSE_PASS_esb_mv rows, columns, height, slices, starts, indices, alpha, beta, values, x, y, partition
 #define NUQ_SPARSE_ARGS_esb_dotmv(T, I)                                                                                        \
   I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \
       const T *x, T *y, T *d, const I *partition
-#define NUQ_SPARSE_PASS_esb_dotmv rows, columns, height, slices, starts, indices, alpha, beta, values, x, y, d, partition
 template <class T, class I>
 int xesb0ng_mv(NUQ_SPARSE_ARGS_esb_mv(T, I));
 template <class T, class I>

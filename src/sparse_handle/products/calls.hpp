@@ -21,9 +21,7 @@ namespace nuq {
 #define NUQ_SPARSE_ARGS_node_mv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mv(T, I)
 #define NUQ_SPARSE_PASS_node_mv node, NUQ_SPARSE_PASS_mv
 #define NUQ_SPARSE_ARGS_node_dotmv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_dotmv(T, I)
-#define NUQ_SPARSE_PASS_node_dotmv node, NUQ_SPARSE_PASS_dotmv
 #define NUQ_SPARSE_ARGS_node_mm(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mm(T, I)
-#define NUQ_SPARSE_PASS_node_mm node, NUQ_SPARSE_PASS_mm
 
 template <class T, class I>
 using mv_procedure = int(NUQ_SPARSE_ARGS_node_mv(T, I));

@@ -124,5 +124,5 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(default_mm_procedure, mm, default_mm)
-NUQ_SPARSE_EXPORT(default_csr_mm, node_mm, default_csr_mm)
+NUQ_SPARSE_EXPORT(default_mm_procedure, default_mm)
+NUQ_SPARSE_EXPORT(default_csr_mm, default_csr_mm)

@@ -94,6 +94,6 @@ int default_csr_dotmv(NUQ_SPARSE_ARGS_node_dotmv(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(default_mv_procedure, mv, default_mv)
-NUQ_SPARSE_EXPORT(default_csr_mv, node_mv, default_csr_mv)
-NUQ_SPARSE_EXPORT(default_csr_dotmv, node_dotmv, default_csr_dotmv)
+NUQ_SPARSE_EXPORT(default_mv_procedure, default_mv)
+NUQ_SPARSE_EXPORT(default_csr_mv, default_csr_mv)
+NUQ_SPARSE_EXPORT(default_csr_dotmv, default_csr_dotmv)

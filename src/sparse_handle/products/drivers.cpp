@@ -204,6 +204,6 @@ NUQ_PRODUCT_DRIVERS(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-#define NUQ_EXPORT_DRIVER(name, arguments) NUQ_SPARSE_EXPORT(name, arguments, name)
+#define NUQ_EXPORT_DRIVER(name, arguments) NUQ_SPARSE_EXPORT(name, name)
 NUQ_PRODUCT_DRIVERS(NUQ_EXPORT_DRIVER)
-NUQ_SPARSE_EXPORT(dot, dot, dot)
+NUQ_SPARSE_EXPORT(dot, dot)

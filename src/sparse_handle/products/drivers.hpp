@@ -13,21 +13,15 @@
   int operation, I rows, [[maybe_unused]] I columns, ::nuq::sparse_matrix_descriptor of, [[maybe_unused]] I block_layout, \
       I block_size, I base, const T *values, const I *indices, const I *starts, const I *ends, const T *x, T *y, T alpha, \
       T beta
-#define NUQ_SPARSE_PASS_any_blocks \
-  operation, rows, columns, of, block_layout, block_size, base, values, indices, starts, ends, x, y, alpha, beta
 #define NUQ_SPARSE_ARGS_rows_mv(T, I)                                                                       \
   I rows, [[maybe_unused]] I columns, const I *starts, const I *indices, const T *values, const T *x, T *y, \
       const I *partition, I base, T alpha, T beta
-#define NUQ_SPARSE_PASS_rows_mv rows, columns, starts, indices, values, x, y, partition, base, alpha, beta
 #define NUQ_SPARSE_ARGS_rows_dotmv(T, I)                                                                          \
   I rows, [[maybe_unused]] I columns, const I *starts, const I *indices, const T *values, const T *x, T *y, T *d, \
       const I *partition, I base, T alpha, T beta
-#define NUQ_SPARSE_PASS_rows_dotmv rows, columns, starts, indices, values, x, y, d, partition, base, alpha, beta
 #define NUQ_SPARSE_ARGS_blocks_mv(T, I)                                                                                   \
   I rows, [[maybe_unused]] I columns, I block_size, const I *starts, const I *indices, const T *values, const T *x, T *y, \
       const I *partition, I base, [[maybe_unused]] I block_layout, T alpha, T beta
-#define NUQ_SPARSE_PASS_blocks_mv \
-  rows, columns, block_size, starts, indices, values, x, y, partition, base, block_layout, alpha, beta
 #define NUQ_SPARSE_ARGS_triangle_mv(T, I)                                                                                 \
   I rows, [[maybe_unused]] I columns, I block_size, const I *starts, const I *indices, const T *values, const T *x, T *y, \
       const I *partition, I base, [[maybe_unused]] I block_layout, ::nuq::sparse_matrix_descriptor of, T alpha, T beta
@@ -40,10 +34,7 @@
 #define NUQ_SPARSE_ARGS_blocks_mm(T, I)                                                                                      \
   I rows, [[maybe_unused]] I columns, I n, I block_size, [[maybe_unused]] I block_layout, const I *starts, const I *indices, \
       const T *values, I by_columns, const T *b, I ldb, T *c, I ldc, const I *partition, I base, T alpha, T beta
-#define NUQ_SPARSE_PASS_blocks_mm \
-  rows, columns, n, block_size, block_layout, starts, indices, values, by_columns, b, ldb, c, ldc, partition, base, alpha, beta
 #define NUQ_SPARSE_ARGS_dot(T, I) I n, const T *x, const T *y, T *d
-#define NUQ_SPARSE_PASS_dot n, x, y, d
 
 // X(name, arguments), for each driver that answers with a status.
 #define NUQ_PRODUCT_DRIVERS(X)   \

@@ -51,6 +51,6 @@ int mm(NUQ_SPARSE_ARGS_mm(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(mv, mv, mv)
-NUQ_SPARSE_EXPORT(dotmv, dotmv, dotmv)
-NUQ_SPARSE_EXPORT(mm, mm, mm)
+NUQ_SPARSE_EXPORT(mv, mv)
+NUQ_SPARSE_EXPORT(dotmv, dotmv)
+NUQ_SPARSE_EXPORT(mm, mm)

@@ -105,7 +105,7 @@ int do_qr_reorder(sparse_matrix_handle<I>* handle, nuq_sparse_descriptor) {
 
 }  // namespace nuq
 
-NUQ_QR_EXPORT(do_qr_reorder, handle_descriptor, do_qr_reorder)
+NUQ_QR_EXPORT(do_qr_reorder, do_qr_reorder)
 NUQ_QR_EXPORT_VALUE_STEP(init_struct, init_struct)
 NUQ_QR_EXPORT_VALUE_STEP(alloc_data, alloc_data)
 template int nuq::provide_stage(nuq::qr_analysis<std::int32_t>&);

@@ -101,25 +101,9 @@ int qr(int operation, sparse_matrix_handle<I>* handle, nuq_sparse_descriptor des
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT_UNTYPED(qr_reorder, handle_descriptor, qr_reorder)
-
-#define NUQ_SPARSE_ARGS_handle_values(T, I) ::nuq::sparse_matrix_handle<I>*handle, const T *new_values
-#define NUQ_SPARSE_PASS_handle_values handle, new_values
-NUQ_QR_EXPORT(qr_factorize, handle_values, qr_factorize)
-
-#define NUQ_SPARSE_ARGS_vectors(T, I) int layout, I columns, T *x, I ldx, const T *b, I ldb
-#define NUQ_SPARSE_PASS_vectors layout, columns, x, ldx, b, ldb
-#define NUQ_SPARSE_ARGS_solve(T, I) \
-  int operation, ::nuq::sparse_matrix_handle<I>*handle, const T *new_values, NUQ_SPARSE_ARGS_vectors(T, I)
-#define NUQ_SPARSE_PASS_solve operation, handle, new_values, NUQ_SPARSE_PASS_vectors
-NUQ_QR_EXPORT(qr_solve, solve, qr_solve)
-
-#define NUQ_SPARSE_ARGS_half(T, I) int operation, ::nuq::sparse_matrix_handle<I>*handle, NUQ_SPARSE_ARGS_vectors(T, I)
-#define NUQ_SPARSE_PASS_half operation, handle, NUQ_SPARSE_PASS_vectors
-NUQ_QR_EXPORT(qr_qmult, half, qr_qmult)
-NUQ_QR_EXPORT(qr_rsolve, half, qr_rsolve)
-
-#define NUQ_SPARSE_ARGS_whole(T, I) \
-  int operation, ::nuq::sparse_matrix_handle<I>*handle, nuq_sparse_descriptor descriptor, NUQ_SPARSE_ARGS_vectors(T, I)
-#define NUQ_SPARSE_PASS_whole operation, handle, descriptor, NUQ_SPARSE_PASS_vectors
-NUQ_QR_EXPORT(qr, whole, qr)
+NUQ_SPARSE_EXPORT_UNTYPED(qr_reorder, qr_reorder)
+NUQ_QR_EXPORT(qr_factorize, qr_factorize)
+NUQ_QR_EXPORT(qr_solve, qr_solve)
+NUQ_QR_EXPORT(qr_qmult, qr_qmult)
+NUQ_QR_EXPORT(qr_rsolve, qr_rsolve)
+NUQ_QR_EXPORT(qr, qr)

@@ -53,9 +53,9 @@ class front_team {
     front_factorization<T, I>(front, values, work_of(rank), qr_.max_col_norm, qr_.pivoting ? qr_.pivot_tol : T{},
                               updates_[rank])
         .run();
-    store_contribution(front, qr_.cb_row_offset.get(), values, contributions_.get());
+    store_contribution(&front, contributions_.get(), values, qr_.cb_row_offset.get());
     std::atomic_ref<I>(is_complete_[number]).store(1, std::memory_order_release);
-    store_factor(front, values, qr_.row_position.get(), qr_.front_first_col[number]);
+    store_factor(&front, values, qr_.row_position.get(), qr_.front_first_col[number]);
     left_.fetch_sub(1, std::memory_order_release);
   }
 
@@ -137,46 +137,34 @@ int num_fct(sparse_qr_record<T, I>& qr) {
   return NUQ_SPARSE_SUCCESS;
 }
 
-// The steps by themselves, for one front on the calling thread.
+// The steps by themselves, for one front on the calling thread. Arguments without a name aren't needed: a row keeps its origin
+// in the front that has it.
 template <class T, class I>
-void prepare_front(const sparse_qr_record<T, I>& qr, I number, I* places, I* local_column, I* is_complete, const T* cb_values,
-                   T* values) {
-  assemble(qr, number, cb_values, values, local_column, places, [&](I child) {
+void prepare_front(const sparse_qr_record<T, I>* qr, I front, I* row_keys, I* col_map, I*, I* is_complete, I*,
+                   const T* cb_values, T* front_values) {
+  assemble(*qr, front, cb_values, front_values, col_map, row_keys, [&](I child) {
     spin_until([&] { return std::atomic_ref<I>(is_complete[child]).load(std::memory_order_acquire) != 0; });
   });
 }
 template <class T, class I>
-void factor_front(qr_front<I>* front, T* values, T* work, T diagonal, T least_norm) {
+void factor_front(qr_front<I>* front, T*, T* front_values, T* panel_work, const std::int64_t*, T max_col_norm, T pivot_tol) {
   front_update<T> update;
-  front_factorization<T, I>(*front, values, work, diagonal, least_norm, update).run();
+  front_factorization<T, I>(*front, front_values, panel_work, max_col_norm, pivot_tol, update).run();
+}
+// Accepts every pivot.
+template <class T, class I>
+void factor_whole_front(qr_front<I>* front, T* cb_values, T* front_values, T* panel_work, const std::int64_t* cb_row_offset,
+                        T max_col_norm, T) {
+  factor_front(front, cb_values, front_values, panel_work, cb_row_offset, max_col_norm, T{});
 }
 
 }  // namespace nuq
 
 NUQ_QR_EXPORT_VALUE_STEP(find_epsilon, find_epsilon)
 NUQ_QR_EXPORT_VALUE_STEP(num_fct, num_fct)
-
-// A row keeps its origin in the front that has it, so that neither owners of rows nor counts of children are needed.
-#define NUQ_SPARSE_ARGS_prepare(T, I)                                                                                     \
-  const ::nuq::sparse_qr_record<T, I>*qr, I front, I *row_keys, I *col_map, I *, I *is_complete, I *, const T *cb_values, \
-      T *front_values
-#define NUQ_SPARSE_PASS_prepare *qr, front, row_keys, col_map, is_complete, cb_values, front_values
-NUQ_QR_EXPORT(prepare_front, prepare, prepare_front)
-NUQ_QR_EXPORT(prepare_front_piv, prepare, prepare_front)
-
-#define NUQ_SPARSE_ARGS_factor(T, I) \
-  ::nuq::qr_front<I>*front, T *, T *front_values, T *panel_work, const std::int64_t *, T max_col_norm, T pivot_tol
-#define NUQ_SPARSE_PASS_factor front, front_values, panel_work, max_col_norm, (static_cast<void>(pivot_tol), 0)
-NUQ_QR_EXPORT(front_factorization_seq, factor, factor_front)
-#undef NUQ_SPARSE_PASS_factor
-#define NUQ_SPARSE_PASS_factor front, front_values, panel_work, max_col_norm, pivot_tol
-NUQ_QR_EXPORT(front_factorization_seq_piv, factor, factor_front)
-
-#define NUQ_SPARSE_ARGS_contribution(T, I) \
-  const ::nuq::qr_front<I>*front, T *cb_values, const T *front_values, const std::int64_t *cb_row_offset
-#define NUQ_SPARSE_PASS_contribution *front, cb_row_offset, front_values, cb_values
-NUQ_QR_EXPORT(compress_CB, contribution, store_contribution)
-
-#define NUQ_SPARSE_ARGS_rows(T, I) const ::nuq::qr_front<I>*front, const T *front_values, I *row_position, I first_column
-#define NUQ_SPARSE_PASS_rows *front, front_values, row_position, first_column
-NUQ_QR_EXPORT(compress_QR, rows, store_factor)
+NUQ_QR_EXPORT(prepare_front, prepare_front)
+NUQ_QR_EXPORT(prepare_front_piv, prepare_front)
+NUQ_QR_EXPORT(front_factorization_seq, factor_whole_front)
+NUQ_QR_EXPORT(front_factorization_seq_piv, factor_front)
+NUQ_QR_EXPORT(compress_CB, store_contribution)
+NUQ_QR_EXPORT(compress_QR, store_factor)

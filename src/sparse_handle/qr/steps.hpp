@@ -55,12 +55,9 @@ int provide_stage(qr_analysis<I>& qr, qr_stage stage) {
 }  // namespace nuq
 
 // Exported names for both real types: nuq_sparse_s_<name>_i4 to nuq_sparse_d_<name>_i8.
-#define NUQ_QR_EXPORT(name, arguments, routine)                \
-  NUQ_SPARSE_EXPORT_WIDTHS(s, float, name, arguments, routine) \
-  NUQ_SPARSE_EXPORT_WIDTHS(d, double, name, arguments, routine)
-
-#define NUQ_SPARSE_ARGS_handle_descriptor(T, I) ::nuq::sparse_matrix_handle<I>*handle, nuq_sparse_descriptor descriptor
-#define NUQ_SPARSE_PASS_handle_descriptor handle, descriptor
+#define NUQ_QR_EXPORT(name, routine)                \
+  NUQ_SPARSE_EXPORT_WIDTHS(s, float, name, routine) \
+  NUQ_SPARSE_EXPORT_WIDTHS(d, double, name, routine)
 
 // Steps take the record, and are called by others. Those that read no values are the same function for both types.
 #define NUQ_QR_EACH_RECORD(DEFINE, name, routine)    \

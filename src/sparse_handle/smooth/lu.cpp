@@ -11,14 +11,10 @@
 #include "sparse_handle/smooth/calls.hpp"
 #include "sparse_handle/smooth/kernels.hpp"
 
-#define NUQ_SPARSE_ARGS_lu_step(T, I) \
-  const ::nuq::storage_record<T, I>*matrix, const T *added, const T *inverses, T *x, const T *b
-#define NUQ_SPARSE_PASS_lu_step matrix, added, inverses, x, b
-
 namespace nuq {
 
 template <class T, class I>
-int lu_smoother_step(NUQ_SPARSE_ARGS_lu_step(T, I)) {
+int lu_smoother_step(const storage_record<T, I>* matrix, const T* added, const T* inverses, T* x, const T* b) {
   const storage_record<T, I>& a = *matrix;
   if (a.rows > a.columns) return NUQ_SPARSE_INVALID;  // these rows have no unknowns
   if (!a.is_packed() || a.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -75,6 +71,6 @@ int lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(lu_smoother, lu_smoother, lu_smoother)
-NUQ_SPARSE_EXPORT(default_lu_smoother_procedure, lu_smoother, default_lu_smoother)
-NUQ_SPARSE_EXPORT(bsr__g_n_lu_smoother_def, lu_step, lu_smoother_step)
+NUQ_SPARSE_EXPORT(lu_smoother, lu_smoother)
+NUQ_SPARSE_EXPORT(default_lu_smoother_procedure, default_lu_smoother)
+NUQ_SPARSE_EXPORT(bsr__g_n_lu_smoother_def, lu_smoother_step)

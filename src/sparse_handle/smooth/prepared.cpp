@@ -11,17 +11,6 @@
 #include "sparse_handle/solve/prepare_sweeps.hpp"
 #include "sparse_handle/solve/slice_kernels.hpp"
 
-#define NUQ_SPARSE_ARGS_step(T, I)                                                                       \
-  [[maybe_unused]] I rows, const T *b, T *x, [[maybe_unused]] const ::nuq::diagonal_data<T, I>*diagonal, \
-      const ::nuq::symgs_optimal_data<T, I>*data, T alpha
-#define NUQ_SPARSE_PASS_step rows, b, x, diagonal, data, alpha
-#define NUQ_SPARSE_ARGS_step_mv(T, I)                                                                          \
-  [[maybe_unused]] I rows, const T *b, T *x, T *y, [[maybe_unused]] const ::nuq::diagonal_data<T, I>*diagonal, \
-      const ::nuq::symgs_optimal_data<T, I>*data, T alpha
-#define NUQ_SPARSE_PASS_step_mv rows, b, x, y, diagonal, data, alpha
-#define NUQ_SPARSE_ARGS_inspect(T, I) ::nuq::sparse_matrix_handle<I>*handle, ::nuq::hint_node<I>*node
-#define NUQ_SPARSE_PASS_inspect handle, node
-
 namespace nuq {
 namespace {
 
@@ -69,7 +58,7 @@ struct prepared_step {
 }  // namespace
 
 template <class T, class I>
-int symgs_mv_on_graph(NUQ_SPARSE_ARGS_step_mv(T, I)) {
+int symgs_mv_on_graph(I, const T* b, T* x, T* y, const diagonal_data<T, I>*, const symgs_optimal_data<T, I>* data, T alpha) {
   const symgs_optimal_data<T, I>& a = *data;
   const work_array<T> rest = make_work<T>(a.rows), above = make_work<T>(a.rows);
   if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
@@ -78,7 +67,8 @@ int symgs_mv_on_graph(NUQ_SPARSE_ARGS_step_mv(T, I)) {
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
-int symgs_on_graph(NUQ_SPARSE_ARGS_step(T, I)) {
+int symgs_on_graph(I rows, const T* b, T* x, const diagonal_data<T, I>* diagonal, const symgs_optimal_data<T, I>* data,
+                   T alpha) {
   return symgs_mv_on_graph<T, I>(rows, b, x, nullptr, diagonal, data, alpha);
 }
 
@@ -92,7 +82,7 @@ int prepared_symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
 }
 
 template <class T, class I>
-int inspect_csr_symgs(NUQ_SPARSE_ARGS_inspect(T, I)) {
+int inspect_csr_symgs(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || matrix->format != storage_format::csr) return NUQ_SPARSE_INVALID;
@@ -113,15 +103,15 @@ int inspect_any_csr_symgs(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(optimize_csr_symgs, inspect, inspect_csr_symgs)
-NUQ_SPARSE_EXPORT_UNTYPED(optimize_csr_symgs, inspect, inspect_any_csr_symgs)
-NUQ_SPARSE_EXPORT(optimized_csr_symgs_ng, symgs, prepared_symgs)
-NUQ_SPARSE_EXPORT(optimized_csr_symgs_mv_ng, symgs_mv, prepared_symgs_mv)
+NUQ_SPARSE_EXPORT(optimize_csr_symgs, inspect_csr_symgs)
+NUQ_SPARSE_EXPORT_UNTYPED(optimize_csr_symgs, inspect_any_csr_symgs)
+NUQ_SPARSE_EXPORT(optimized_csr_symgs_ng, prepared_symgs)
+NUQ_SPARSE_EXPORT(optimized_csr_symgs_mv_ng, prepared_symgs_mv)
 
 // One function has all three names.
-NUQ_SPARSE_EXPORT(csr__g_n_symgs, step, symgs_on_graph)
-NUQ_SPARSE_EXPORT(csr__g_n_symgs_avx512, step, symgs_on_graph)
-NUQ_SPARSE_EXPORT(csr__g_n_symgs_avx512_high_opt, step, symgs_on_graph)
-NUQ_SPARSE_EXPORT(csr__g_n_symgs_mv, step_mv, symgs_mv_on_graph)
-NUQ_SPARSE_EXPORT(csr__g_n_symgs_mv_avx512, step_mv, symgs_mv_on_graph)
-NUQ_SPARSE_EXPORT(csr__g_n_symgs_mv_avx512_high_opt, step_mv, symgs_mv_on_graph)
+NUQ_SPARSE_EXPORT(csr__g_n_symgs, symgs_on_graph)
+NUQ_SPARSE_EXPORT(csr__g_n_symgs_avx512, symgs_on_graph)
+NUQ_SPARSE_EXPORT(csr__g_n_symgs_avx512_high_opt, symgs_on_graph)
+NUQ_SPARSE_EXPORT(csr__g_n_symgs_mv, symgs_mv_on_graph)
+NUQ_SPARSE_EXPORT(csr__g_n_symgs_mv_avx512, symgs_mv_on_graph)
+NUQ_SPARSE_EXPORT(csr__g_n_symgs_mv_avx512_high_opt, symgs_mv_on_graph)

@@ -7,13 +7,6 @@
 #include "sparse_handle/smooth/lu_record.hpp"
 #include "sparse_handle/smooth/sweep_both_ways.hpp"
 
-#define NUQ_SPARSE_ARGS_step(T, I)                                                                            \
-  const ::nuq::storage_record<T, I>*matrix, const ::nuq::lu_smoother_optimal_data<T, I>*data, const T *added, \
-      const T *inverses, T *x, const T *b
-#define NUQ_SPARSE_PASS_step matrix, data, added, inverses, x, b
-#define NUQ_SPARSE_ARGS_inspect(T, I) ::nuq::sparse_matrix_handle<I>*handle, ::nuq::hint_node<I>*node
-#define NUQ_SPARSE_PASS_inspect handle, node
-
 namespace nuq {
 namespace {
 
@@ -56,7 +49,8 @@ struct block_step {
 }  // namespace
 
 template <class T, class I>
-int prepared_lu_step(NUQ_SPARSE_ARGS_step(T, I)) {
+int prepared_lu_step(const storage_record<T, I>* matrix, const lu_smoother_optimal_data<T, I>* data, const T* added,
+                     const T* inverses, T* x, const T* b) {
   const storage_record<T, I>& a = *matrix;
   const index_t length = index_t{a.rows} * a.block_size;
   const work_array<T> rest = make_work<T>(length), correction = make_work<T>(length);
@@ -74,7 +68,7 @@ int prepared_lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
 
 // The values may have changed since the last time: they are copied again.
 template <class T, class I>
-int inspect_bsr_lu_smoother(NUQ_SPARSE_ARGS_inspect(T, I)) {
+int inspect_bsr_lu_smoother(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || matrix->format != storage_format::bsr) return NUQ_SPARSE_INVALID;
@@ -101,7 +95,7 @@ int inspect_any_bsr_lu_smoother(sparse_matrix_handle<I>* handle, hint_node<I>* n
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(optimize_bsr_lu_smoother, inspect, inspect_bsr_lu_smoother)
-NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_lu_smoother, inspect, inspect_any_bsr_lu_smoother)
-NUQ_SPARSE_EXPORT(optimized_bsr_lu_smoother_ng, lu_smoother, prepared_lu_smoother)
-NUQ_SPARSE_EXPORT(bsr__g_n_lu_smoother, step, prepared_lu_step)
+NUQ_SPARSE_EXPORT(optimize_bsr_lu_smoother, inspect_bsr_lu_smoother)
+NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_lu_smoother, inspect_any_bsr_lu_smoother)
+NUQ_SPARSE_EXPORT(optimized_bsr_lu_smoother_ng, prepared_lu_smoother)
+NUQ_SPARSE_EXPORT(bsr__g_n_lu_smoother, prepared_lu_step)

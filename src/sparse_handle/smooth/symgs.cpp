@@ -60,7 +60,7 @@ int symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(symgs, symgs, symgs)
-NUQ_SPARSE_EXPORT(symgs_mv, symgs_mv, symgs_mv)
-NUQ_SPARSE_EXPORT(default_symgs_procedure, symgs, default_symgs)
-NUQ_SPARSE_EXPORT(default_symgs_mv_procedure, symgs_mv, default_symgs_mv)
+NUQ_SPARSE_EXPORT(symgs, symgs)
+NUQ_SPARSE_EXPORT(symgs_mv, symgs_mv)
+NUQ_SPARSE_EXPORT(default_symgs_procedure, default_symgs)
+NUQ_SPARSE_EXPORT(default_symgs_mv_procedure, default_symgs_mv)

@@ -14,18 +14,12 @@ namespace nuq {
   int operation, const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, T alpha, const T *x, T *y
 #define NUQ_SPARSE_PASS_default_trsv operation, handle, of, alpha, x, y
 #define NUQ_SPARSE_ARGS_node_trsv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_default_trsv(T, I)
-#define NUQ_SPARSE_PASS_node_trsv node, NUQ_SPARSE_PASS_default_trsv
 
-#define NUQ_SPARSE_ARGS_trsm(T, I)                                                                                     \
-  int operation, T alpha, const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, int layout, \
-      const T *x, I columns, I ldx, T *y, I ldy
-#define NUQ_SPARSE_PASS_trsm operation, alpha, handle, of, layout, x, columns, ldx, y, ldy
 #define NUQ_SPARSE_ARGS_default_trsm(T, I)                                                                             \
   int operation, const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, T alpha, int layout, \
       const T *x, I columns, I ldx, T *y, I ldy
 #define NUQ_SPARSE_PASS_default_trsm operation, handle, of, alpha, layout, x, columns, ldx, y, ldy
 #define NUQ_SPARSE_ARGS_node_trsm(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_default_trsm(T, I)
-#define NUQ_SPARSE_PASS_node_trsm node, NUQ_SPARSE_PASS_default_trsm
 
 template <class T, class I>
 using trsv_procedure = int(NUQ_SPARSE_ARGS_node_trsv(T, I));

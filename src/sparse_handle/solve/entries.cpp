@@ -31,7 +31,8 @@ int trsv(NUQ_SPARSE_ARGS_trsv(T, I)) {
 }
 
 template <class T, class I>
-int trsm(NUQ_SPARSE_ARGS_trsm(T, I)) {
+int trsm(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, int layout, const T* x,
+         I columns, I ldx, T* y, I ldy) {
   if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
   if (const int status = check_dense(layout, columns, ldx, ldy)) return status;
   if (const int status = check_system(*typed<T>(handle), of)) return status;
@@ -42,5 +43,5 @@ int trsm(NUQ_SPARSE_ARGS_trsm(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(trsv, trsv, trsv)
-NUQ_SPARSE_EXPORT(trsm, trsm, trsm)
+NUQ_SPARSE_EXPORT(trsv, trsv)
+NUQ_SPARSE_EXPORT(trsm, trsm)

@@ -13,19 +13,12 @@
 #include "sparse_handle/solve/walk.hpp"
 #include "sparse_handle/storage/services.hpp"
 
-#define NUQ_SPARSE_ARGS_sweep(T, I)                                                                                         \
-  [[maybe_unused]] const ::nuq::diagonal_data<T, I>*diagonal, const ::nuq::symgs_optimal_data<T, I>*data, const T *x, T *y, \
-      T alpha
-#define NUQ_SPARSE_PASS_sweep diagonal, data, x, y, alpha
-#define NUQ_SPARSE_ARGS_inspect(T, I) ::nuq::sparse_matrix_handle<I>*handle, ::nuq::hint_node<I>*node
-#define NUQ_SPARSE_PASS_inspect handle, node
-
 namespace nuq {
 
 template <bool forward, bool unit>
 struct triangle_sweep {
   template <class T, class I>
-  static int solve(NUQ_SPARSE_ARGS_sweep(T, I)) {
+  static int solve(const diagonal_data<T, I>*, const symgs_optimal_data<T, I>* data, const T* x, T* y, T alpha) {
     const symgs_optimal_data<T, I>& a = *data;
     using kernels = slice_kernels<T, I>;
     const auto solve_block = [&](index_t number) {
@@ -157,7 +150,7 @@ int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node, bool may_copy) 
 }
 
 template <class T, class I>
-int inspect_csr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
+int inspect_csr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || matrix->format != storage_format::csr) return NUQ_SPARSE_INVALID;
@@ -185,32 +178,32 @@ int inspect_any_csr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(optimize_csr_trsv, inspect, inspect_csr_trsv)
-NUQ_SPARSE_EXPORT_UNTYPED(optimize_csr_trsv, inspect, inspect_any_csr_trsv)
+NUQ_SPARSE_EXPORT(optimize_csr_trsv, inspect_csr_trsv)
+NUQ_SPARSE_EXPORT_UNTYPED(optimize_csr_trsv, inspect_any_csr_trsv)
 
 // The letters: n forward or t back; the diagonal as stored or ones. Both names of each are one function.
-#define NUQ_SWEEP(name, direction)                          \
-  NUQ_SPARSE_EXPORT(sv_dag_##name, sweep, direction::solve) \
-  NUQ_SPARSE_EXPORT(sv_dag_##name##_avx512, sweep, direction::solve)
+#define NUQ_SWEEP(name, direction)                   \
+  NUQ_SPARSE_EXPORT(sv_dag_##name, direction::solve) \
+  NUQ_SPARSE_EXPORT(sv_dag_##name##_avx512, direction::solve)
 NUQ_SWEEP(nln, forward_sweep)
 NUQ_SWEEP(nlu, forward_unit_sweep)
 NUQ_SWEEP(tln, backward_sweep)
 NUQ_SWEEP(tlu, backward_unit_sweep)
 
-#define NUQ_ROWS(name, direction) NUQ_SPARSE_EXPORT(sv_seq_csr_##name, row_sweep, direction::solve)
+#define NUQ_ROWS(name, direction) NUQ_SPARSE_EXPORT(sv_seq_csr_##name, direction::solve)
 NUQ_ROWS(nln, forward_rows)
 NUQ_ROWS(nlu, forward_unit_rows)
 NUQ_ROWS(tln, backward_rows)
 NUQ_ROWS(tlu, backward_unit_rows)
 
-NUQ_SPARSE_EXPORT(csr_ntl_sv, row_levels, lower_levels::solve)
-NUQ_SPARSE_EXPORT(csr_ntu_sv, row_levels, upper_levels::solve)
-NUQ_SPARSE_EXPORT(csr_ntd_sv, row_diagonal, plain_diagonal::solve)
+NUQ_SPARSE_EXPORT(csr_ntl_sv, lower_levels::solve)
+NUQ_SPARSE_EXPORT(csr_ntu_sv, upper_levels::solve)
+NUQ_SPARSE_EXPORT(csr_ntd_sv, plain_diagonal::solve)
 
 // One name for each operation, triangle and diagonal; the call's descriptor tells them anyway.
-#define NUQ_TRSV(name)                                                    \
-  NUQ_SPARSE_EXPORT(optimized_csr_trsv_dag_##name, node_trsv, graph_trsv) \
-  NUQ_SPARSE_EXPORT(optimized_csr_trsv_seq_##name, node_trsv, row_trsv)
+#define NUQ_TRSV(name)                                         \
+  NUQ_SPARSE_EXPORT(optimized_csr_trsv_dag_##name, graph_trsv) \
+  NUQ_SPARSE_EXPORT(optimized_csr_trsv_seq_##name, row_trsv)
 NUQ_TRSV(nln)
 NUQ_TRSV(nlu)
 NUQ_TRSV(nun)
@@ -219,15 +212,15 @@ NUQ_TRSV(tln)
 NUQ_TRSV(tlu)
 NUQ_TRSV(tun)
 NUQ_TRSV(tuu)
-NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntl, node_trsv, level_trsv)
-NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntu, node_trsv, level_trsv)
-NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttl, node_trsv, level_trsv)
-NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttu, node_trsv, level_trsv)
-NUQ_SPARSE_EXPORT(optimized_csr_trsv_td, node_trsv, diagonal_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntl, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ntu, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttl, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_ttu, level_trsv)
+NUQ_SPARSE_EXPORT(optimized_csr_trsv_td, diagonal_trsv)
 
 // Only complex diagonals have conjugates.
-#define NUQ_CONJUGATED(p, T)                                                           \
-  NUQ_SPARSE_EXPORT_WIDTHS(p, T, csr_ctd_sv, row_diagonal, conjugated_diagonal::solve) \
-  NUQ_SPARSE_EXPORT_WIDTHS(p, T, optimized_csr_trsv_cd, node_trsv, diagonal_trsv)
+#define NUQ_CONJUGATED(p, T)                                             \
+  NUQ_SPARSE_EXPORT_WIDTHS(p, T, csr_ctd_sv, conjugated_diagonal::solve) \
+  NUQ_SPARSE_EXPORT_WIDTHS(p, T, optimized_csr_trsv_cd, diagonal_trsv)
 NUQ_CONJUGATED(c, ::nuq::cfloat)
 NUQ_CONJUGATED(z, ::nuq::cdouble)

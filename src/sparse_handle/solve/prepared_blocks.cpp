@@ -10,28 +10,8 @@
 #include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/storage/services.hpp"
 
-#define NUQ_SPARSE_ARGS_block_levels(T, I)                                                                                     \
-  I rows, I block_size, I block_layout, const T *values, const I *indices, const I *starts, const I *ends, const T *x, T *y,   \
-      int unit_code, I base, const ::nuq::triangular_structure<I>*levels, const ::nuq::diagonal_data<T, I>*diagonal, int type, \
-      I transposed, T alpha
-#define NUQ_SPARSE_PASS_block_levels                                                                                        \
-  rows, block_size, block_layout, values, indices, starts, ends, x, y, unit_code, base, levels, diagonal, type, transposed, \
-      alpha
 // The layout is that of the factored blocks: 1 as they lie, 0 if their transposes are meant.
-#define NUQ_SPARSE_ARGS_block_diagonal(T, I)                                                                                  \
-  I rows, I block_size, I block_layout, const T *values, [[maybe_unused]] const I *indices, [[maybe_unused]] const I *starts, \
-      [[maybe_unused]] const I *ends, const T *x, T *y, int unit_code, [[maybe_unused]] I base,                               \
-      const ::nuq::diagonal_data<T, I>*diagonal, T alpha
-#define NUQ_SPARSE_PASS_block_diagonal \
-  rows, block_size, block_layout, values, indices, starts, ends, x, y, unit_code, base, diagonal, alpha
-#define NUQ_SPARSE_ARGS_block_diagonal_columns(T, I)                                                                         \
-  I rows, I block_size, [[maybe_unused]] I block_layout, int layout, I columns, [[maybe_unused]] const T *values,            \
-      [[maybe_unused]] const I *indices, [[maybe_unused]] const I *starts, [[maybe_unused]] const I *ends, const T *x, T *y, \
-      int unit_code, [[maybe_unused]] I base, const ::nuq::diagonal_data<T, I>*diagonal, T alpha
-#define NUQ_SPARSE_PASS_block_diagonal_columns \
-  rows, block_size, block_layout, layout, columns, values, indices, starts, ends, x, y, unit_code, base, diagonal, alpha
 #define NUQ_SPARSE_ARGS_inspect(T, I) ::nuq::sparse_matrix_handle<I>*handle, ::nuq::hint_node<I>*node
-#define NUQ_SPARSE_PASS_inspect handle, node
 
 namespace nuq {
 namespace {
@@ -48,7 +28,9 @@ void for_all_rows(I rows, I block_size, I columns, const Solve& solve_row) {
 template <bool upper>
 struct block_triangle {
   template <class T, class I>
-  static int solve(NUQ_SPARSE_ARGS_block_levels(T, I)) {
+  static int solve(I rows, I block_size, I block_layout, const T* values, const I* indices, const I* starts, const I* ends,
+                   const T* x, T* y, int unit_code, I base, const triangular_structure<I>* levels,
+                   const diagonal_data<T, I>* diagonal, int type, I transposed, T alpha) {
     const bool rows_need_each_other = type != NUQ_SPARSE_DIAGONAL;
     if (rows_need_each_other && !levels) return NUQ_SPARSE_INTERNAL;
     const auto kernel = upper ? block_solve_kernels<T, I>::upper_row : block_solve_kernels<T, I>::lower_row;
@@ -69,8 +51,10 @@ struct block_triangle {
 using lower_blocks = block_triangle<false>;
 using upper_blocks = block_triangle<true>;
 
+// Arguments without a name tell where the matrix stands; all that is needed of it is in `diagonal`.
 template <class T, class I>
-int solve_block_diagonal(NUQ_SPARSE_ARGS_block_diagonal(T, I)) {
+int solve_block_diagonal(I rows, I block_size, I block_layout, const T* values, const I*, const I*, const I*, const T* x, T* y,
+                         int unit_code, I, const diagonal_data<T, I>* diagonal, T alpha) {
   const index_t order = block_size;
   if (unit_code == NUQ_SPARSE_UNIT) {
     copy_scaled(rows * order, 1, alpha, columns_by(false, x, rows * order), columns_by(false, y, rows * order));
@@ -84,7 +68,8 @@ int solve_block_diagonal(NUQ_SPARSE_ARGS_block_diagonal(T, I)) {
 }
 
 template <class T, class I>
-int solve_block_diagonal_columns(NUQ_SPARSE_ARGS_block_diagonal_columns(T, I)) {
+int solve_block_diagonal_columns(I rows, I block_size, I, int layout, I columns, const T*, const I*, const I*, const I*,
+                                 const T* x, T* y, int unit_code, I, const diagonal_data<T, I>* diagonal, T alpha) {
   const index_t order = block_size;
   if (unit_code == NUQ_SPARSE_UNIT) {
     const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
@@ -202,20 +187,20 @@ int inspect_any_bsr_trsm(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(optimize_bsr_trsv, inspect, inspect_bsr_trsv)
-NUQ_SPARSE_EXPORT(optimize_bsr_trsm, inspect, inspect_bsr_trsm)
-NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_trsv, inspect, inspect_any_bsr_trsv)
-NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_trsm, inspect, inspect_any_bsr_trsm)
+NUQ_SPARSE_EXPORT(optimize_bsr_trsv, inspect_bsr_trsv)
+NUQ_SPARSE_EXPORT(optimize_bsr_trsm, inspect_bsr_trsm)
+NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_trsv, inspect_any_bsr_trsv)
+NUQ_SPARSE_EXPORT_UNTYPED(optimize_bsr_trsm, inspect_any_bsr_trsm)
 
-NUQ_SPARSE_EXPORT(bsr_ntl_sv, block_levels, lower_blocks::solve)
-NUQ_SPARSE_EXPORT(bsr_ntu_sv, block_levels, upper_blocks::solve)
-NUQ_SPARSE_EXPORT(bsr_ntd_sv, block_diagonal, solve_block_diagonal)
-NUQ_SPARSE_EXPORT(bsr_ntd_sm, block_diagonal_columns, solve_block_diagonal_columns)
+NUQ_SPARSE_EXPORT(bsr_ntl_sv, lower_blocks::solve)
+NUQ_SPARSE_EXPORT(bsr_ntu_sv, upper_blocks::solve)
+NUQ_SPARSE_EXPORT(bsr_ntd_sv, solve_block_diagonal)
+NUQ_SPARSE_EXPORT(bsr_ntd_sm, solve_block_diagonal_columns)
 
 // The letters: the operation, as it is or transposed; t; the triangle. The call tells them anyway.
-NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ntl, node_trsv, block_trsv)
-NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ntu, node_trsv, block_trsv)
-NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ttl, node_trsv, block_trsv)
-NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ttu, node_trsv, block_trsv)
-NUQ_SPARSE_EXPORT(optimized_bsr_trsv__bld, node_trsv, block_diagonal_trsv)
-NUQ_SPARSE_EXPORT(optimized_bsr_trsm_bld, node_trsm, block_diagonal_trsm)
+NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ntl, block_trsv)
+NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ntu, block_trsv)
+NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ttl, block_trsv)
+NUQ_SPARSE_EXPORT(optimized_bsr_trsv_ttu, block_trsv)
+NUQ_SPARSE_EXPORT(optimized_bsr_trsv__bld, block_diagonal_trsv)
+NUQ_SPARSE_EXPORT(optimized_bsr_trsm_bld, block_diagonal_trsm)

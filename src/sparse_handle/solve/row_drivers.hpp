@@ -8,23 +8,12 @@
 // Drivers of solves with sorted rows as they are stored, and with what provide_usable_diagonal has left beside them.
 namespace nuq {
 
-#define NUQ_SPARSE_ARGS_row_levels(T, I)                                                                                       \
-  [[maybe_unused]] I rows, const T *values, const I *columns, const I *starts, const I *ends, const T *x, T *y, int unit_code, \
-      I base, const ::nuq::triangular_structure<I>*levels, const ::nuq::diagonal_data<T, I>*diagonal, T alpha
-#define NUQ_SPARSE_PASS_row_levels rows, values, columns, starts, ends, x, y, unit_code, base, levels, diagonal, alpha
-#define NUQ_SPARSE_ARGS_row_diagonal(T, I)                                                                                     \
-  I rows, const T *values, const I *columns, const I *starts, [[maybe_unused]] const I *ends, const T *x, T *y, int unit_code, \
-      I base, const ::nuq::diagonal_data<T, I>*diagonal, T alpha
-#define NUQ_SPARSE_PASS_row_diagonal rows, values, columns, starts, ends, x, y, unit_code, base, diagonal, alpha
-#define NUQ_SPARSE_ARGS_row_sweep(T, I) \
-  const ::nuq::storage_record<T, I>*record, const ::nuq::diagonal_data<T, I>*diagonal, const T *x, T *y, T alpha
-#define NUQ_SPARSE_PASS_row_sweep record, diagonal, x, y, alpha
-
 // Level by level, on a team.
 template <bool upper>
 struct level_solve {
   template <class T, class I>
-  static int solve(NUQ_SPARSE_ARGS_row_levels(T, I)) {
+  static int solve(I, const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y, int unit_code,
+                   I base, const triangular_structure<I>* levels, const diagonal_data<T, I>* diagonal, T alpha) {
     if (!levels) return NUQ_SPARSE_INTERNAL;
     const bool unit = unit_code == NUQ_SPARSE_UNIT;
     const auto kernel = upper ? row_solve_kernels<T, I>::upper_row : row_solve_kernels<T, I>::lower_row;
@@ -40,7 +29,8 @@ struct level_solve {
 template <bool conjugated>
 struct diagonal_solve {
   template <class T, class I>
-  static int solve(NUQ_SPARSE_ARGS_row_diagonal(T, I)) {
+  static int solve(I rows, const T* values, const I* columns, const I* starts, const I*, const T* x, T* y, int unit_code,
+                   I base, const diagonal_data<T, I>* diagonal, T alpha) {
     const bool unit = unit_code == NUQ_SPARSE_UNIT;
     const auto kernel = conjugated ? row_solve_kernels<T, I>::conjugated_element : row_solve_kernels<T, I>::diagonal_element;
     const I* const positions = (unit ? diagonal->lower_end : diagonal->diagonal_position).get();
@@ -57,7 +47,7 @@ struct diagonal_solve {
 template <bool forward, bool unit>
 struct row_sweep {
   template <class T, class I>
-  static int solve(NUQ_SPARSE_ARGS_row_sweep(T, I)) {
+  static int solve(const storage_record<T, I>* record, const diagonal_data<T, I>* diagonal, const T* x, T* y, T alpha) {
     const index_t rows = record->rows, base = record->base;
     const I *const starts = record->starts.get(), *const ends = record->ends(), *const columns = record->indices.get();
     const T* const values = record->values.get();

@@ -175,5 +175,5 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(default_trsv_procedure, default_trsv, default_trsv)
-NUQ_SPARSE_EXPORT(default_trsm_procedure, default_trsm, default_trsm)
+NUQ_SPARSE_EXPORT(default_trsv_procedure, default_trsv)
+NUQ_SPARSE_EXPORT(default_trsm_procedure, default_trsm)

@@ -201,13 +201,10 @@ bool has_usual_blocks(const storage_shape<I>& shape) {
 
 }  // namespace
 
-#define NUQ_SPARSE_ARGS_sp2md(T, I)                                                                               \
-  int operation_a, ::nuq::sparse_matrix_descriptor of_a, const ::nuq::sparse_matrix_handle<I>*a, int operation_b, \
-      ::nuq::sparse_matrix_descriptor of_b, const ::nuq::sparse_matrix_handle<I>*b, T alpha, T beta, T *c, int layout, I ldc
-#define NUQ_SPARSE_PASS_sp2md operation_a, of_a, a, operation_b, of_b, b, alpha, beta, c, layout, ldc
-
 template <class T, class I>
-int multiply_handles(NUQ_SPARSE_ARGS_sp2md(T, I)) {
+int multiply_handles(int operation_a, sparse_matrix_descriptor of_a, const sparse_matrix_handle<I>* a, int operation_b,
+                     sparse_matrix_descriptor of_b, const sparse_matrix_handle<I>* b, T alpha, T beta, T* c, int layout,
+                     I ldc) {
   if (!a || !b || !c) return NUQ_SPARSE_MISSING;
   if (!is_dense_layout(layout) || !is_operation(operation_a) || !is_operation(operation_b) || ldc < 0)
     return NUQ_SPARSE_INVALID;
@@ -227,12 +224,8 @@ int multiply_handles(NUQ_SPARSE_ARGS_sp2md(T, I)) {
                         (layout == NUQ_SPARSE_ROW_MAJOR) != by_columns, ldc, alpha, beta);
 }
 
-#define NUQ_SPARSE_ARGS_syrkd_entry(T, I) \
-  int operation, const ::nuq::sparse_matrix_handle<I>*a, T alpha, T beta, T *c, int layout, I ldc
-#define NUQ_SPARSE_PASS_syrkd_entry operation, a, alpha, beta, c, layout, ldc
-
 template <class T, class I>
-int multiply_by_own(NUQ_SPARSE_ARGS_syrkd_entry(T, I)) {
+int multiply_by_own(int operation, const sparse_matrix_handle<I>* a, T alpha, T beta, T* c, int layout, I ldc) {
   if (!a || !c) return NUQ_SPARSE_MISSING;
   if (!is_operation(operation) || ldc < 0 || !typed<T>(a)) return NUQ_SPARSE_INVALID;
   if (a->format != storage_format::csr) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -246,13 +239,9 @@ int multiply_by_own(NUQ_SPARSE_ARGS_syrkd_entry(T, I)) {
                          t.ends, c, layout, ldc, alpha, beta);
 }
 
-#define NUQ_SPARSE_ARGS_syprd_entry(T, I)                                                                                      \
-  int operation, const ::nuq::sparse_matrix_handle<I>*a, const T *b, int b_layout, I ldb, T alpha, T beta, T *c, int c_layout, \
-      I ldc
-#define NUQ_SPARSE_PASS_syprd_entry operation, a, b, b_layout, ldb, alpha, beta, c, c_layout, ldc
-
 template <class T, class I>
-int multiply_around(NUQ_SPARSE_ARGS_syprd_entry(T, I)) {
+int multiply_around(int operation, const sparse_matrix_handle<I>* a, const T* b, int b_layout, I ldb, T alpha, T beta, T* c,
+                    int c_layout, I ldc) {
   if (!a || !b || !c) return NUQ_SPARSE_MISSING;
   if (!is_operation(operation) || ldb < 0 || ldc < 0 || !typed<T>(a)) return NUQ_SPARSE_INVALID;
   if (b_layout != c_layout || a->format != storage_format::csr) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -265,11 +254,11 @@ int multiply_around(NUQ_SPARSE_ARGS_syprd_entry(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(csr_ng_n_spmmd, spmmd, csr_spmmd)
-NUQ_SPARSE_EXPORT(bsr_ng_n_spmmd, bsr_spmmd, bsr_spmmd)
-NUQ_SPARSE_EXPORT(csr__g_n_syrkd, syrkd, csr_syrkd)
-NUQ_SPARSE_EXPORT(csr__g_t_syrkd, t_syrkd, csr_t_syrkd)
-NUQ_SPARSE_EXPORT(csr__g_n_syprd, syprd, csr_syprd)
-NUQ_SPARSE_EXPORT(sp2md, sp2md, multiply_handles)
-NUQ_SPARSE_EXPORT(syrkd, syrkd_entry, multiply_by_own)
-NUQ_SPARSE_EXPORT(syprd, syprd_entry, multiply_around)
+NUQ_SPARSE_EXPORT(csr_ng_n_spmmd, csr_spmmd)
+NUQ_SPARSE_EXPORT(bsr_ng_n_spmmd, bsr_spmmd)
+NUQ_SPARSE_EXPORT(csr__g_n_syrkd, csr_syrkd)
+NUQ_SPARSE_EXPORT(csr__g_t_syrkd, csr_t_syrkd)
+NUQ_SPARSE_EXPORT(csr__g_n_syprd, csr_syprd)
+NUQ_SPARSE_EXPORT(sp2md, multiply_handles)
+NUQ_SPARSE_EXPORT(syrkd, multiply_by_own)
+NUQ_SPARSE_EXPORT(syprd, multiply_around)

@@ -15,9 +15,7 @@
 
 #define NUQ_SPARSE_ARGS_spmm(T, I) \
   I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), I c_base, NUQ_NEW_ARRAYS(T, I), int request
-#define NUQ_SPARSE_PASS_spmm rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), NUQ_PASS_NEW_ROWS, request
 #define NUQ_SPARSE_ARGS_bsr_spmm(T, I) NUQ_SPARSE_ARGS_spmm(T, I), I a_layout, I b_layout, I block_size
-#define NUQ_SPARSE_PASS_bsr_spmm NUQ_SPARSE_PASS_spmm, a_layout, b_layout, block_size
 
 // A has `rows` by `columns` entries, `t` is its transpose. The result is A T, or T A for any operation but the first. Any base
 // but 0 means 1, here and below.
@@ -26,7 +24,6 @@
       NUQ_SPARSE_ARRAYS(t, T, I), int c_base, NUQ_NEW_ARRAYS(T, I)
 #define NUQ_SPARSE_PASS_syrk request, operation, rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(t), NUQ_PASS_NEW_ROWS
 #define NUQ_SPARSE_ARGS_bsr_syrk(T, I) NUQ_SPARSE_ARGS_syrk(T, I), I layout, I block_size
-#define NUQ_SPARSE_PASS_bsr_syrk NUQ_SPARSE_PASS_syrk, layout, block_size
 
 // A B T or T B A, with one triangle of B stored.
 #define NUQ_SPARSE_ARGS_sypr(T, I)                                                                                    \
@@ -36,31 +33,23 @@
 #define NUQ_SPARSE_PASS_sypr \
   request, operation, rows, columns, NUQ_PASS_ROWS(a), unused, t, t_columns, t_starts, t_ends, of_b, b, NUQ_PASS_NEW_ROWS
 #define NUQ_SPARSE_ARGS_bsr_sypr(T, I) NUQ_SPARSE_ARGS_sypr(T, I), I a_layout, I b_layout, I block_size
-#define NUQ_SPARSE_PASS_bsr_sypr NUQ_SPARSE_PASS_sypr, a_layout, b_layout, block_size
 
 // Dense results: C = alpha * A * B + beta * C, by rows or by columns as `layout` says.
 #define NUQ_SPARSE_ARGS_spmmd(T, I) \
   I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), T *c, int layout, I ldc, T alpha, T beta
-#define NUQ_SPARSE_PASS_spmmd rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), c, layout, ldc, alpha, beta
 #define NUQ_SPARSE_ARGS_bsr_spmmd(T, I)                                                                                   \
   I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), NUQ_SPARSE_ROWS(b, T, I), T *c, int layout, I ldc, I a_layout, I b_layout, \
       I block_size, T alpha, T beta
-#define NUQ_SPARSE_PASS_bsr_spmmd \
-  rows, columns, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), c, layout, ldc, a_layout, b_layout, block_size, alpha, beta
 
 // The upper triangle of A T, with T the conjugate transpose of A, or of T A without T.
 #define NUQ_SPARSE_ARGS_syrkd(T, I) NUQ_SPARSE_ARGS_spmmd(T, I)
-#define NUQ_SPARSE_PASS_syrkd NUQ_SPARSE_PASS_spmmd
 #define NUQ_SPARSE_ARGS_t_syrkd(T, I) I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), T *c, int layout, I ldc, T alpha, T beta
-#define NUQ_SPARSE_PASS_t_syrkd rows, columns, NUQ_PASS_ROWS(a), c, layout, ldc, alpha, beta
 
 // C = alpha * A * B * A' + beta * C with a dense B.
 #define NUQ_SPARSE_ARGS_syprd(T, I) \
   I rows, I columns, NUQ_SPARSE_ROWS(a, T, I), const T *b, int b_layout, I ldb, T *c, int c_layout, I ldc, T alpha, T beta
-#define NUQ_SPARSE_PASS_syprd rows, columns, NUQ_PASS_ROWS(a), b, b_layout, ldb, c, c_layout, ldc, alpha, beta
 
 #define NUQ_SPARSE_ARGS_balance(T, I) I rows, const I *starts, I parts, I *bounds
-#define NUQ_SPARSE_PASS_balance rows, starts, parts, bounds
 
 // By element type and index width: product_drivers<double, std::int32_t>::csr_spmm is nuq_sparse_d_csr__g_n_spmm_i4.
 namespace nuq {

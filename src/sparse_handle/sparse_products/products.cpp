@@ -244,10 +244,10 @@ void balance_rows(NUQ_SPARSE_ARGS_balance(T, I)) {
 
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(csr__g_n_spmm, spmm, csr_spmm)
-NUQ_SPARSE_EXPORT(bsr__g_n_spmm, bsr_spmm, bsr_spmm)
-NUQ_SPARSE_EXPORT(csr__g_n_syrk, syrk, csr_syrk)
-NUQ_SPARSE_EXPORT(bsr__g_n_syrk, bsr_syrk, bsr_syrk)
-NUQ_SPARSE_EXPORT(csr__g_n_sypr, sypr, csr_sypr)
-NUQ_SPARSE_EXPORT(bsr__g_n_sypr, bsr_sypr, bsr_sypr)
-NUQ_SPARSE_EXPORT(spmultspeqsp_balance, balance, balance_rows)
+NUQ_SPARSE_EXPORT(csr__g_n_spmm, csr_spmm)
+NUQ_SPARSE_EXPORT(bsr__g_n_spmm, bsr_spmm)
+NUQ_SPARSE_EXPORT(csr__g_n_syrk, csr_syrk)
+NUQ_SPARSE_EXPORT(bsr__g_n_syrk, bsr_syrk)
+NUQ_SPARSE_EXPORT(csr__g_n_sypr, csr_sypr)
+NUQ_SPARSE_EXPORT(bsr__g_n_sypr, bsr_sypr)
+NUQ_SPARSE_EXPORT(spmultspeqsp_balance, balance_rows)

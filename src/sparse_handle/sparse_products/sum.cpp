@@ -7,11 +7,6 @@
 #include "sparse_handle/sparse_products/operand.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
 
-#define NUQ_SPARSE_ARGS_add(T, I)                                                                         \
-  int operation, const ::nuq::sparse_matrix_handle<I>*a, T alpha, const ::nuq::sparse_matrix_handle<I>*b, \
-      ::nuq::sparse_matrix_handle<I>**created
-#define NUQ_SPARSE_PASS_add operation, a, alpha, b, created
-
 namespace nuq {
 namespace {
 
@@ -169,7 +164,8 @@ class sum_of_two {
 };
 
 template <class T, class I>
-int add_handles(NUQ_SPARSE_ARGS_add(T, I)) {
+int add_handles(int operation, const sparse_matrix_handle<I>* a, T alpha, const sparse_matrix_handle<I>* b,
+                sparse_matrix_handle<I>** created) {
   if (!a || !b || !created) return NUQ_SPARSE_MISSING;
   const typed_handle<T, I>*const left = typed<T>(a), *const right = typed<T>(b);
   if (!is_operation(operation) || !left || !right) return NUQ_SPARSE_INVALID;
@@ -207,4 +203,4 @@ int add_handles(NUQ_SPARSE_ARGS_add(T, I)) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(add, add, add_handles)
+NUQ_SPARSE_EXPORT(add, add_handles)

@@ -61,4 +61,4 @@ I change_block_size(const sparse_matrix_handle<I>* handle, I order, int layout, 
 }  // namespace
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(bsrbsr, new_blocks, change_block_size)
+NUQ_SPARSE_EXPORT(bsrbsr, change_block_size)

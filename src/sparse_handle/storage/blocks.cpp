@@ -94,18 +94,10 @@ void take_from_large(T* small_block, I second, I third, const T* large_block, I 
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_block_arrays(T, I)                                                                                  \
-  const I *control, const I *size, const I *block_size, const I *block_stride, T *values, I *columns, I *starts, T *blocks, \
-      I *block_columns, I *block_starts
-#define NUQ_SPARSE_PASS_block_arrays \
-  control, size, block_size, block_stride, values, columns, starts, blocks, block_columns, block_starts
-NUQ_SPARSE_EXPORT(csrbsr, block_arrays, convert_arrays)
+NUQ_SPARSE_EXPORT(csrbsr, convert_arrays)
 
-NUQ_SPARSE_EXPORT(convert_bsr_to_csr, new_arrays, entries_of_handle)
-NUQ_SPARSE_EXPORT(convert_bsr_transpose, new_blocks, transpose_blocks_of_handle)
+NUQ_SPARSE_EXPORT(convert_bsr_to_csr, entries_of_handle)
+NUQ_SPARSE_EXPORT(convert_bsr_transpose, transpose_blocks_of_handle)
 
-#define NUQ_SPARSE_ARGS_block_in_block(T, I) \
-  T *target, I second, I third, const T *source, I source_size, I target_size, I layout
-#define NUQ_SPARSE_PASS_block_in_block target, second, third, source, source_size, target_size, layout
-NUQ_SPARSE_EXPORT(put_block_in_bsr_lower2huge, block_in_block, put_into_large)
-NUQ_SPARSE_EXPORT(put_block_in_bsr_huge2lower, block_in_block, take_from_large)
+NUQ_SPARSE_EXPORT(put_block_in_bsr_lower2huge, put_into_large)
+NUQ_SPARSE_EXPORT(put_block_in_bsr_huge2lower, take_from_large)

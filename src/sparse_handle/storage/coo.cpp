@@ -11,7 +11,7 @@ namespace {
 enum control { direction, row_base, coo_base, unused, capacity, selection };
 
 template <class T, class I>
-void rows_of_arrays(const I* control, const I* rows, T* values, I* columns, I* starts, const I* entries, const T* coo_values,
+void rows_of_arrays(const I* control, const I* rows, T* values, I* columns, I* starts, I* entries, const T* coo_values,
                     const I* coo_rows, const I* coo_columns, I* result) {
   const coo_view<T, I> source{*rows, *entries, control[coo_base], coo_rows, coo_columns, coo_values};
   const bool summed = control[direction] == 2;
@@ -57,14 +57,6 @@ int rows_of_handle(const sparse_matrix_handle<I>* handle, I** starts, I** column
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_coo_arrays(T, I)                                                                                     \
-  const I *control, const I *rows, T *values, I *columns, I *starts, I *entries, T *coo_values, I *coo_rows, I *coo_columns, \
-      I *result
-#define NUQ_SPARSE_PASS_coo_arrays control, rows, values, columns, starts, entries, coo_values, coo_rows, coo_columns, result
-#define NUQ_SPARSE_ARGS_from_coo_arrays(T, I)                                                                            \
-  const I *control, const I *rows, T *values, I *columns, I *starts, I *entries, const T *coo_values, const I *coo_rows, \
-      const I *coo_columns, I *result
-#define NUQ_SPARSE_PASS_from_coo_arrays NUQ_SPARSE_PASS_coo_arrays
-NUQ_SPARSE_EXPORT(coo_csr_new_omp, from_coo_arrays, rows_of_arrays)
-NUQ_SPARSE_EXPORT(csrcoo, coo_arrays, convert_arrays)
-NUQ_SPARSE_EXPORT(convert_coo_to_csr, new_arrays, rows_of_handle)
+NUQ_SPARSE_EXPORT(coo_csr_new_omp, rows_of_arrays)
+NUQ_SPARSE_EXPORT(csrcoo, convert_arrays)
+NUQ_SPARSE_EXPORT(convert_coo_to_csr, rows_of_handle)

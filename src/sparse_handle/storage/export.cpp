@@ -75,7 +75,4 @@ int export_rows(sparse_matrix_handle<I>* handle, int operation, I* rows, I* colu
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_csr_data(T, I) \
-  ::nuq::sparse_matrix_handle<I>*handle, int operation, I *rows, I *columns, I **starts, I **indices, T **values, I *is_lent
-#define NUQ_SPARSE_PASS_csr_data handle, operation, rows, columns, starts, indices, values, is_lent
-NUQ_SPARSE_EXPORT(export_csr_data, csr_data, export_rows)
+NUQ_SPARSE_EXPORT(export_csr_data, export_rows)

@@ -33,5 +33,5 @@ int order_any_handle(sparse_matrix_handle<I>* handle) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(do_order, handle, order_handle)
-NUQ_SPARSE_EXPORT_UNTYPED(order, handle, order_any_handle)
+NUQ_SPARSE_EXPORT(do_order, order_handle)
+NUQ_SPARSE_EXPORT_UNTYPED(order, order_any_handle)

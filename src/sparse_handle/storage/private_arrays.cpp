@@ -48,6 +48,6 @@ int own_any_handle(sparse_matrix_handle<I>* handle) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_SPARSE_EXPORT(convert_4arrays_format, handle, pack_handle)
-NUQ_SPARSE_EXPORT(copy_sparse_matrix, handle, own_handle)
-NUQ_SPARSE_EXPORT_UNTYPED(copy_sparse_matrix, handle, own_any_handle)
+NUQ_SPARSE_EXPORT(convert_4arrays_format, pack_handle)
+NUQ_SPARSE_EXPORT(copy_sparse_matrix, own_handle)
+NUQ_SPARSE_EXPORT_UNTYPED(copy_sparse_matrix, own_any_handle)

@@ -57,12 +57,6 @@ NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-#define NUQ_SPARSE_ARGS_transpose(T, I)                                                                                \
-  I columns, I rows, I entries, int operation, I base, I block_size, const I *starts, const I *ends, const I *indices, \
-      const T *values, I *new_starts, I *new_indices, T *new_values, I *counters
-#define NUQ_SPARSE_PASS_transpose                                                                                          \
-  columns, rows, entries, operation, base, block_size, starts, ends, indices, values, new_starts, new_indices, new_values, \
-      counters
-NUQ_SPARSE_EXPORT(transpose_matrix, transpose, transpose_matrix)
-NUQ_SPARSE_EXPORT(transposeMatrix, handle_operation, transpose_handle)
-NUQ_SPARSE_EXPORT_UNTYPED(transposeMatrix, handle_operation, transpose_any_handle)
+NUQ_SPARSE_EXPORT(transpose_matrix, transpose_matrix)
+NUQ_SPARSE_EXPORT(transposeMatrix, transpose_handle)
+NUQ_SPARSE_EXPORT_UNTYPED(transposeMatrix, transpose_any_handle)
