@@ -25,23 +25,29 @@ class refinement {
   // For graphs of up to `count` vertices. False: no memory.
   [[nodiscard]] bool allocate(std::int64_t count) {
     count_ = count;
-    numbers_ = make_work<I>(9 * count);
+    numbers_ = make_work<I>(8 * count);
     earlier_side_ = make_work<side>(2 * count);
-    return numbers_ && earlier_side_;
+    state_ = make_work<state>(count);
+    return numbers_ && earlier_side_ && state_;
   }
 
   cut_quality<I> improve(const graph<I>& g, side* where, I limit) {
-    graph_ = &g, where_ = where, limit_ = limit;
-    std::fill_n(weight_, 3, I{0});
-    for (I v = 0; v < g.count; ++v) weight_[where[v]] += g.weight[v];
-    cut_quality<I> best{};
-    for (int pass = 0; pass < 3 && improve_once(best, pass == 0); ++pass) {
-    }
-    return best;
+    forget(g.count);
+    return improve_known(g, where, limit);
+  }
+  void forget(I count) { std::fill_n(state_.get(), count, moved); }  // where the cut lies
+  // The same for the cut of a graph whose merged vertices have the sides `merged`, where this was the last cut to be improved:
+  // what lay apart from it there does so here.
+  cut_quality<I> improve_finer(const graph<I>& g, const I* coarse_of, const side* merged, side* where, I limit) {
+    // From the end on, as no vertex has a larger number there.
+    for (I v = g.count; v-- > 0;) where[v] = merged[coarse_of[v]], state_[v] = state_[coarse_of[v]];
+    return improve_known(g, where, limit);
   }
 
  protected:
+  // Idle vertices lie apart from the cut, and stay out of the way when the next pass begins.
   enum state : signed char { idle, queued, moved };
+  bool is_apart(I v) { return std::exchange(state_[v], idle) == idle; }
 
   I edge_weight(I p) const { return graph_->edge_weight ? graph_->edge_weight[p] : 1; }
   void put(I v, int new_side) {
@@ -56,11 +62,21 @@ class refinement {
   side* where_;
   I weight_[3], cost_;
   gain_queue<I> to_[2];  // for each side the vertices that may move there
-  I* state_;
+  work_array<state> state_;
 
  private:
   // Longer walks through worse states find little more.
   static constexpr int patience = 50;
+
+  cut_quality<I> improve_known(const graph<I>& g, side* where, I limit) {
+    graph_ = &g, where_ = where, limit_ = limit;
+    std::fill_n(weight_, 3, I{0});
+    for (I v = 0; v < g.count; ++v) weight_[where[v]] += g.weight[v];
+    cut_quality<I> best{};
+    for (int pass = 0; pass < 3 && improve_once(best, pass == 0); ++pass) {
+    }
+    return best;
+  }
 
   Cut& cut() { return static_cast<Cut&>(*this); }
   cut_quality<I> quality() const {
@@ -71,10 +87,8 @@ class refinement {
   bool improve_once(cut_quality<I>& best, bool is_first) {
     I* next = numbers_.get();
     for (gain_queue<I>& queue : to_) queue.use(next, next + count_, next + 2 * count_), next += 3 * count_;
-    state_ = next;
-    changed_ = state_ + count_;
+    changed_ = next;
     changes_ = 0;
-    std::fill_n(state_, graph_->count, I{idle});
     cost_ = cut().fill_queues();
     if (is_first) best = quality();
 
@@ -134,6 +148,7 @@ class edge_cut : public refinement<I, edge_cut<I>> {
   I fill_queues() {
     I twice = 0;
     for (I v = 0; v < this->graph_->count; ++v) {
+      if (this->is_apart(v)) continue;
       const edges of_v = edges_of(v);
       if (of_v.across == 0) continue;
       enter(v, of_v.gain);
@@ -170,7 +185,7 @@ class vertex_cut : public refinement<I, vertex_cut<I>> {
 
   I fill_queues() {
     for (I v = 0; v < this->graph_->count; ++v)
-      if (this->where_[v] == separator) enter(v);
+      if (!this->is_apart(v) && this->where_[v] == separator) enter(v);
     return this->weight_[separator];
   }
   void enter(I v) {

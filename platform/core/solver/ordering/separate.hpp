@@ -95,11 +95,10 @@ class separator_search {
       const auto quality = cut.improve(smallest, other, limit);
       if (k == 0 || quality < best) best = quality, std::swap(now, other);
     }
-    for (int depth = depth_; depth-- > 0; std::swap(now, other)) {
-      const graph<I>& fine = graph_at(g, depth);
-      for (I v = 0; v < fine.count; ++v) other[v] = now[levels_[depth].coarse_of[v]];
-      cut.improve(fine, other, limit);
-    }
+    // The last of these cuts wasn't always the best.
+    cut.forget(smallest.count);
+    for (int depth = depth_; depth-- > 0; std::swap(now, other))
+      cut.improve_finer(graph_at(g, depth), levels_[depth].coarse_of.get(), now, other, limit);
     if (through_edges) make_separator(g, now);
     if (const auto quality = vertices_.improve(g, now, limit_); quality < lightest_) {
       lightest_ = quality;
