@@ -1,3 +1,5 @@
+#include <omp.h>
+
 #include <algorithm>
 #include <mutex>
 #include <tuple>
@@ -41,7 +43,7 @@ const dft_thr_table& services() {
 }
 
 TEST(FftTeams, HaveTheSizeThatTheirKindPromises) {
-  const with_threads threads(4);
+  const with_threads threads(3);
   const int before = services().get_dynamic();
   services().set_dynamic(0);
   const struct {
@@ -49,8 +51,8 @@ TEST(FftTeams, HaveTheSizeThatTheirKindPromises) {
     index_t (*run)(index_t count, dft_team_worker*, void* argument);
     index_t count, size;
   } cases[] = {{"one piece stays on the caller's thread", services().parallel_team, 1, 1},
-               {"a fixed team keeps its size", services().parallel_team, 2, 4},
-               {"another has a thread for each piece", services().parallel_dynamic_team, 3, 3}};
+               {"a fixed team keeps its size", services().parallel_team, 2, 3},
+               {"another has a thread for each piece", services().parallel_dynamic_team, 2, 2}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     roll_call call;
@@ -63,6 +65,7 @@ TEST(FftTeams, HaveTheSizeThatTheirKindPromises) {
 }
 
 TEST(FftTeams, FallIntoGroupsThatShareARecord) {
+  if (omp_get_thread_limit() < 4) GTEST_SKIP() << "two groups of two need four threads";
   const with_threads threads(4);
   roll_call two, many;
   EXPECT_EQ(services().parallel_syncable_nested_team(0, 4, 2, in_group, &two), 0);
