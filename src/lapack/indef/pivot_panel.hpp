@@ -19,6 +19,23 @@
 // Each column is brought up to date only when its turn comes, or when it might become a pivot: in W, which then holds L D.
 namespace nuq {
 
+// Divides many numbers by a pivot. The reciprocal of a very small one would be infinite: both are enlarged then.
+template <class T>
+class divisor {
+  using R = real_of<T>;
+
+ public:
+  explicit divisor(T pivot)
+      : enlarged_(abs1(pivot) < std::numeric_limits<R>::min() ? 1 / std::numeric_limits<R>::epsilon() : R(1)),
+        reciprocal_(T(1) / (pivot * enlarged_)) {}
+
+  T divide(T x) const { return x * enlarged_ * reciprocal_; }
+
+ private:
+  R enlarged_;
+  T reciprocal_;
+};
+
 // Storage has the matrix's elements, by (i, j) with i >= j, and with_block(columns, rank, change): change(c) gets a window of
 // those columns from the diagonal on.
 template <class T, bool is_hermitian, class Storage>
@@ -154,17 +171,11 @@ class pivot_panel {
     swap_rows(w_, from, pivot, from + 1);
   }
 
-  // By what a pivot and its column are multiplied so that the reciprocal is finite.
-  static R enlargement(T pivot) {
-    return abs1(pivot) < std::numeric_limits<R>::min() ? 1 / std::numeric_limits<R>::epsilon() : R(1);
-  }
-
   void store_one(index_t k) const {
     l_(k, k) = w_(k, k);
-    const R enlarged = enlargement(w_(k, k));
-    const T reciprocal = T(1) / (w_(k, k) * enlarged);
+    const divisor<T> pivot(w_(k, k));
     for (index_t i = k + 1; i < n_; ++i) {
-      l_(i, k) = w_(i, k) * enlarged * reciprocal;
+      l_(i, k) = pivot.divide(w_(i, k));
       w_(i, k) = mirrored(w_(i, k));
     }
   }
@@ -172,13 +183,12 @@ class pivot_panel {
   // The pivot's inverse, scaled by its element beside the diagonal: that is the large one here.
   void store_two(index_t k) const {
     const T beside = w_(k + 1, k), lower = w_(k + 1, k + 1) / beside, upper = w_(k, k) / mirrored(beside);
-    const R enlarged = enlargement(beside);
-    const T factor = T(1) / on_diagonal(lower * upper - T(1)) / (beside * enlarged);
+    const divisor<T> pivot(beside * on_diagonal(lower * upper - T(1)));
     l_(k, k) = w_(k, k), l_(k + 1, k) = beside, l_(k + 1, k + 1) = w_(k + 1, k + 1);
     for (index_t i = k + 2; i < n_; ++i) {
       const T first = w_(i, k), second = w_(i, k + 1);
-      l_(i, k) = mirrored(factor) * ((lower * first - second) * enlarged);
-      l_(i, k + 1) = factor * ((upper * second - first) * enlarged);
+      l_(i, k) = mirrored(pivot.divide(mirrored(lower * first - second)));
+      l_(i, k + 1) = pivot.divide(upper * second - first);
       w_(i, k) = mirrored(first), w_(i, k + 1) = mirrored(second);
     }
     w_(k + 1, k) = mirrored(beside);
