@@ -13,7 +13,6 @@ struct pairs {
   using word = std::conditional_t<sizeof(R) == sizeof(double), std::int64_t, std::int32_t>;
   typedef R vector __attribute__((vector_size(2 * lines * sizeof(R))));
   typedef word words __attribute__((vector_size(2 * lines * sizeof(R))));
-  typedef R in_memory __attribute__((vector_size(2 * lines * sizeof(R)), aligned(sizeof(R)), may_alias));
   vector parts;
   words turn;
 };
@@ -30,12 +29,6 @@ template <class R, int lines>
 NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, R b) {
   return {a.parts * b, a.turn};
 }
-template <class R, int lines>
-NUQ_INLINE_IN_CLONES pairs<R, lines> times_minus_i(pairs<R, lines> a);
-template <class R, int lines>
-NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, std::complex<R> b) {
-  return {a.parts * b.real() - times_minus_i(a).parts * b.imag(), a.turn};
-}
 template <class V, std::size_t... i>
 NUQ_INLINE_IN_CLONES V exchanged_pairs(V v, std::index_sequence<i...>) {
   return __builtin_shufflevector(v, v, (i ^ 1)...);
@@ -45,6 +38,10 @@ NUQ_INLINE_IN_CLONES pairs<R, lines> times_minus_i(pairs<R, lines> a) {
   using p = pairs<R, lines>;
   const auto exchanged = exchanged_pairs(a.parts, std::make_index_sequence<2 * lines>());
   return {(typename p::vector)((typename p::words)exchanged ^ a.turn), a.turn};
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, std::complex<R> b) {
+  return {a.parts * b.real() - times_minus_i(a).parts * b.imag(), a.turn};
 }
 template <class R, int lines>
 NUQ_INLINE_IN_CLONES pairs<R, lines> turned(pairs<R, lines> a, root w) {
@@ -76,10 +73,9 @@ constexpr int first_factor(int length) {
 template <int length, class C>
 NUQ_INLINE_IN_CLONES void transform(C* x) {
   constexpr int first = first_factor(length), second = length / first;
-  if constexpr (length == 1) return;
-  if constexpr (second == 1) {
-    if constexpr (length > 1) butterfly<length>(x);
-  } else {
+  if constexpr (length > 1 && second == 1) {
+    butterfly<length>(x);
+  } else if constexpr (length > 1) {
     C y[length];
 #pragma clang loop unroll(full)
     for (int i = 0; i < second; ++i) {
@@ -114,18 +110,11 @@ NUQ_INLINE_IN_CLONES void store_vector(void* to, V v) {
 }
 
 // Lines become elements and back, in as many vectors as each has complex elements.
-template <int distance, class V, std::size_t... i>
-NUQ_INLINE_IN_CLONES void exchange_elements(V& a, V& b, std::index_sequence<i...>) {
-  constexpr std::size_t w = sizeof...(i), d = 2 * distance;
-  const V first = __builtin_shufflevector(a, b, (i & d ? w + i - d : i)...);
-  b = __builtin_shufflevector(a, b, (i & d ? w + i : i + d)...);
-  a = first;
-}
 template <int count, int distance = count / 2, class V>
 NUQ_INLINE_IN_CLONES void turn_square(V* v) {
 #pragma clang loop unroll(full)
   for (int i = 0; i < count; ++i) {
-    if (!(i & distance)) exchange_elements<distance>(v[i], v[i + distance], std::make_index_sequence<2 * count>());
+    if (!(i & distance)) exchange_blocks<2 * distance>(v[i], v[i + distance], std::make_index_sequence<2 * count>());
   }
   if constexpr (distance > 1) turn_square<count, distance / 2>(v);
 }

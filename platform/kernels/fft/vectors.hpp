@@ -97,10 +97,10 @@ NUQ_INLINE_IN_CLONES void store_pairs(R* to, cvec<R> v) {
 
 // Rows become columns in as many vectors as each has elements: blocks of `distance` elements change places between vectors
 // that are as far apart, for every power of two.
-template <class R, std::size_t distance, std::size_t... i>
-NUQ_INLINE_IN_CLONES void exchange_blocks(vec<R>& a, vec<R>& b, std::index_sequence<i...>) {
+template <std::size_t distance, class V, std::size_t... i>
+NUQ_INLINE_IN_CLONES void exchange_blocks(V& a, V& b, std::index_sequence<i...>) {
   constexpr std::size_t w = sizeof...(i);
-  const vec<R> first = __builtin_shufflevector(a, b, (i & distance ? w + i - distance : i)...);
+  const V first = __builtin_shufflevector(a, b, (i & distance ? w + i - distance : i)...);
   b = __builtin_shufflevector(a, b, (i & distance ? w + i : i + distance)...);
   a = first;
 }
@@ -110,7 +110,7 @@ NUQ_INLINE_IN_CLONES void transpose(vec<R>* rows) {
 #pragma clang loop unroll(full)
   for (int i = 0; i < w; ++i) {
     if (!(i & static_cast<int>(distance)))
-      exchange_blocks<R, distance>(rows[i], rows[i + distance], std::make_index_sequence<w>());
+      exchange_blocks<distance>(rows[i], rows[i + distance], std::make_index_sequence<w>());
   }
   if constexpr (distance > 1) transpose<R, distance / 2>(rows);
 }
