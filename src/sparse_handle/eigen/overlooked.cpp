@@ -16,15 +16,57 @@ namespace {
 constexpr double least_part = 1.0 / 1000;  // of the usual share
 
 template <class T>
-class outside {
+class steps_outside {
  public:
-  outside(linear_operator<T>& m, const found_space<T>& found)
-      : m_(m), n_(m.size), found_(found), images_(found.basis), projections_(make_work<T>(found.columns)) {}
-  explicit operator bool() const { return projections_ != nullptr; }
+  steps_outside(linear_operator<T>& m, const found_space<T>& found) : m_(m), n_(m.size), found_(found), images_(found.basis) {}
 
-  // What projections need: images of the basis, made such that its products with them are 0 and 1.
-  int prepare() {
-    if (!m_.has_images()) return NUQ_SPARSE_SUCCESS;
+  int begin(random_numbers& random) {
+    projections_ = make_work<T>(found_.columns);
+    for (work_array<T>* const vector : {&y_, &image_, &last_image_, &next_}) *vector = make_work<T>(n_);
+    if (!projections_ || !y_ || !image_ || !last_image_ || !next_ || !m_.make_room(1)) return NUQ_SPARSE_NO_MEMORY;
+    if (const int status = m_.has_images() ? find_images() : 0; status != NUQ_SPARSE_SUCCESS || !is_definite_) return status;
+    random.fill(3, n_, y_.get());
+    if (const int status = m_.find_image(y_.get(), next_.get())) return status;
+    return take_next();
+  }
+  // If not, there are no lengths, and nothing can be said.
+  bool is_definite() const { return is_definite_; }
+  // Of an eigenvector in the first vector.
+  double usual_share() const { return usual_part_ / length; }
+
+  int advance() {
+    if (const int status = m_.find_image_of_product(y_.get(), next_.get())) return status;
+    value = static_cast<double>(dot(n_, y_.get(), next_.get()));
+    add(n_, static_cast<T>(-value), image_.get(), next_.get());
+    if (!is_first_) add(n_, static_cast<T>(-length), last_image_.get(), next_.get());
+    is_first_ = false;
+    return take_next();
+  }
+  const T* vector() const { return y_.get(); }
+
+  double value = 0;   // of the operator on the last vector
+  double length = 0;  // of what was left for the newest one
+
+ private:
+  // The image of the next vector stands in next_.
+  int take_next() {
+    project(next_.get());
+    std::swap(last_image_, image_);
+    std::swap(image_, next_);
+    std::copy_n(image_.get(), n_, y_.get());
+    if (const int status = m_.return_from_image(y_.get())) return status;
+    length = std::sqrt(std::max(static_cast<double>(dot(n_, y_.get(), image_.get())), 0.0));
+    for (T* const x : {y_.get(), image_.get()}) divide(n_, x, static_cast<T>(length), x);
+    return std::isfinite(length) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
+  }
+  void project(T* image) const {
+    const T one{1}, zero{}, minus{-1};
+    driver::gemv("T", &n_, &found_.columns, &one, found_.basis, &n_, image, &unit, &zero, projections_.get(), &unit);
+    driver::gemv("N", &n_, &found_.columns, &minus, images_, &n_, projections_.get(), &unit, &one, image, &unit);
+  }
+
+  // Those of the found basis, made such that its products with them are 0 and 1.
+  int find_images() {
     const index_t k = found_.columns;
     const auto products = make_work<T>(k * k);
     if (!products) return NUQ_SPARSE_NO_MEMORY;
@@ -43,25 +85,13 @@ class outside {
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // Without that there are no lengths, and nothing can be said.
-  bool is_definite() const { return is_definite_; }
-
-  void project(T* image) const {
-    const T one{1}, zero{}, minus{-1};
-    driver::gemv("T", &n_, &found_.columns, &one, found_.basis, &n_, image, &unit, &zero, projections_.get(), &unit);
-    driver::gemv("N", &n_, &found_.columns, &minus, images_, &n_, projections_.get(), &unit, &one, image, &unit);
-  }
-  // The usual share of an eigenvector in random numbers.
-  double usual_part() const { return usual_part_; }
-
- private:
   linear_operator<T>& m_;
   const index_t n_;
   const found_space<T>& found_;
   const T* images_;
-  const work_array<T> projections_;
+  work_array<T> projections_, y_, image_, last_image_, next_;
   double usual_part_ = 1;
-  bool is_definite_ = true;
+  bool is_definite_ = true, is_first_ = true;
 };
 
 }  // namespace
@@ -70,51 +100,23 @@ template <class T>
 int look_for_overlooked(linear_operator<T>& m, const found_space<T>& found, double bound, bool above, index_t most_products,
                         random_numbers& random, T* witness, bool& is_there) {
   is_there = false;
-  const index_t n = m.size;
-  outside<T> rest(m, found);
-  const auto y = make_work<T>(n);
-  auto image = make_work<T>(n), next = make_work<T>(n), last = make_work<T>(n);
-  if (!rest || !y || !image || !next || !last || !m.make_room(1)) return NUQ_SPARSE_NO_MEMORY;
-  if (const int status = rest.prepare(); status != NUQ_SPARSE_SUCCESS || !rest.is_definite()) return status;
-
-  // The vector that belongs to an image, and the length of both.
-  double length = 0;
-  const auto complete = [&] {
-    std::copy_n(image.get(), n, y.get());
-    const int status = m.return_from_image(y.get());
-    length = std::sqrt(std::max(static_cast<double>(dot(n, y.get(), image.get())), 0.0));
-    divide(n, y.get(), static_cast<T>(length), y.get());
-    divide(n, image.get(), static_cast<T>(length), image.get());
-    return status;
-  };
-  random.fill(3, n, y.get());
-  if (const int status = m.find_image(y.get(), image.get())) return status;
-  rest.project(image.get());
-  if (const int status = complete()) return status;
-
-  const double most = length / (least_part * rest.usual_part());
-  double multiple = 1, last_multiple = 0, coupling = 0, size = 0;
-  std::copy_n(y.get(), n, witness);
+  steps_outside<T> steps(m, found);
+  if (const int status = steps.begin(random); status != NUQ_SPARSE_SUCCESS || !steps.is_definite()) return status;
+  const double most = 1 / (least_part * steps.usual_share());
+  std::copy_n(steps.vector(), m.size, witness);
+  double multiple = 1, last_multiple = 0, size = 0;
   for (index_t product = 0; product < most_products; ++product) {
-    if (const int status = m.find_image_of_product(y.get(), next.get())) return status;
-    const T value = dot(n, y.get(), next.get());
-    add(n, -value, image.get(), next.get());
-    if (product > 0) add(n, static_cast<T>(-coupling), last.get(), next.get());
-    rest.project(next.get());
-    std::swap(last, image);
-    std::swap(image, next);
-    if (const int status = complete()) return status;
-    size = std::max(size, std::abs(static_cast<double>(value)) + length);
-    if (!std::isfinite(size)) return NUQ_SPARSE_INTERNAL;
+    const double last_length = steps.length;
+    if (const int status = steps.advance()) return status;
+    size = std::max(size, std::abs(steps.value) + steps.length);
 
     // Below the bound multiples change their sign each time, until there is such a value.
-    const double next_multiple = (bound - static_cast<double>(value)) * multiple - coupling * last_multiple;
+    const double next_multiple = (bound - steps.value) * multiple - last_length * last_multiple;
     is_there = next_multiple * multiple * (above ? 1 : -1) < 0;
-    const bool is_all = length <= 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * size;
-    if (is_there || is_all || std::abs(next_multiple) > most * length) break;
-    last_multiple = std::exchange(multiple, next_multiple / length);
-    coupling = length;
-    add(n, static_cast<T>(multiple), y.get(), witness);
+    const bool is_all = steps.length <= 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * size;
+    if (is_there || is_all || std::abs(next_multiple) > most * steps.length) break;
+    last_multiple = std::exchange(multiple, next_multiple / steps.length);
+    add(m.size, static_cast<T>(multiple), steps.vector(), witness);
   }
   return NUQ_SPARSE_SUCCESS;
 }
