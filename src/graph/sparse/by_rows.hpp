@@ -11,13 +11,6 @@
 // entry meets one of x. Once x selects a large part of the matrix, this reads far less than the columns do.
 namespace nuq::graph::sparse {
 
-template <class Ring>
-inline constexpr bool any_product_will_do = false;
-template <class R>
-inline constexpr bool any_product_will_do<any_times<R>> = true;
-template <>
-inline constexpr bool any_product_will_do<any_pair> = true;
-
 template <class Ring, class I>
 class row_search {
  public:

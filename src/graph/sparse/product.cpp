@@ -87,9 +87,14 @@ void add_products(const operands& given, const selected_columns<typename Ring::r
   using R = typename Ring::result;
   const I* const rows = static_cast<const I*>(given.row_idx);
   const auto walk = [&](const auto& product) {
-    columns.for_each_piece(first, last, [&](R x, int64_t begin, int64_t end) {
-      for (int64_t k = begin; k < end; ++k) table.add(rows[k], product(k, x));
-    });
+    if constexpr (any_product_will_do<Ring>)
+      columns.for_each_piece_backward(first, last, [&](R x, int64_t begin, int64_t end) {
+        while (begin < end--) table.add(rows[end], product(end, x));
+      });
+    else
+      columns.for_each_piece(first, last, [&](R x, int64_t begin, int64_t end) {
+        for (int64_t k = begin; k < end; ++k) table.add(rows[k], product(k, x));
+      });
   };
   if constexpr (has_values<Ring>)
     if (given.reads_values)
@@ -188,7 +193,7 @@ struct row_tables {
     return {reached.get() + table * rows, has_values<Ring> ? values.get() + table * rows : nullptr};
   }
 
-  // Joins all tables in the first one, from the last one on: where one product is enough, that of the first table stays.
+  // Joins all tables in the first one, from the last one on as the products of a table.
   void join(int64_t first, int64_t last) {
     for (int64_t row = first; row < last && count > 1; row += together) {
       std::uint64_t any = eight(0, row);
@@ -200,7 +205,7 @@ struct row_tables {
         for (int table = count - 1; table >= 0; --table)
           for (int64_t i = 0; i < together; ++i) {
             const int64_t at = table * rows + row + i;
-            const R sum = Ring::add(values[at], sums[i]);
+            const R sum = Ring::add(sums[i], values[at]);
             sums[i] = reached[at] ? sum : sums[i];
           }
         std::copy_n(sums, together, values.get() + row);

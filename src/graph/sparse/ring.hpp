@@ -12,11 +12,11 @@ struct plus_times : graph::plus_times<R> {
   static constexpr R nothing = std::is_floating_point_v<R> ? R(-0.0) : R{};
 };
 
-// The first product stays, whatever the number of threads.
+// The product added last stays, since that needs no look at what is there. So products come from the last one on: the first one
+// stays, whatever the number of threads.
 template <class R>
 struct any_times : graph::any_times<R> {
   static constexpr R nothing{};
-  static R add(R first, R) { return first; }
 };
 
 // Sums wrap around: a sparse vector has no entries for vertices that aren't reached.
@@ -31,5 +31,10 @@ struct any_pair {
 };
 template <class Ring>
 inline constexpr bool has_values = !std::is_same_v<Ring, any_pair>;
+
+template <class Ring>
+inline constexpr bool any_product_will_do = !has_values<Ring>;
+template <class R>
+inline constexpr bool any_product_will_do<any_times<R>> = true;
 
 }  // namespace nuq::graph::sparse

@@ -17,7 +17,7 @@ struct selected_columns {
   // body(x, first entry, last entry) for each piece of a column in the share [first, last).
   template <class Body>
   void for_each_piece(std::int64_t first, std::int64_t last, const Body& body) const {
-    std::int64_t column = std::upper_bound(before, before + count, first) - before - 1;
+    std::int64_t column = column_of(first);
     while (first < last) {
       const std::int64_t end = std::min(before[column + 1], last), start = begin[column] - before[column];
       if (first < end) body(x ? x[column] : R{}, start + first, start + end);
@@ -25,6 +25,18 @@ struct selected_columns {
       ++column;
     }
   }
+  // The same from the last piece on.
+  template <class Body>
+  void for_each_piece_backward(std::int64_t first, std::int64_t last, const Body& body) const {
+    for (std::int64_t column = column_of(last - 1); first < last; --column) {
+      const std::int64_t from = std::max(before[column], first), start = begin[column] - before[column];
+      if (from < last) body(x ? x[column] : R{}, start + from, start + last);
+      last = from;
+    }
+  }
+
+ private:
+  std::int64_t column_of(std::int64_t entry) const { return std::upper_bound(before, before + count, entry) - before - 1; }
 };
 
 }  // namespace nuq::graph::sparse

@@ -22,7 +22,7 @@ class row_table {
   void add(std::int64_t row, R product) {
     if constexpr (has_values<Ring>) {
       // Selected, not branched on: half of the products are their row's first one.
-      const R sum = reached_[row] ? values_[row] : Ring::first_is_enough ? product : Ring::nothing;
+      const R sum = reached_[row] ? values_[row] : Ring::nothing;
       values_[row] = Ring::add(sum, product);
     }
     reached_[row] = 1;
