@@ -58,42 +58,41 @@ NUQ_INLINE_IN_CLONES typename pairs<R, lines>::words turn_of(bool backward) {
   return (typename p::words)signs;
 }
 
-// Lengths that no butterfly has are products of two that have one.
-constexpr bool has_butterfly(int length) {
-  return (length > 0 && length < 6) || length == 7 || length == 8 || length == 11 || length == 13;
-}
+// Lengths that no butterfly has are a product of one that has, and a rest.
 constexpr int first_factor(int length) {
-  if (has_butterfly(length)) return length;
-  for (const int factor : {4, 3, 2, 5}) {
-    if (length % factor == 0 && has_butterfly(length / factor)) return factor;
+  for (const int own : {2, 3, 4, 5, 7, 8, 11, 13}) {
+    if (length == own) return own;
   }
-  return 0;
+  for (const int factor : {4, 3, 2, 5}) {
+    if (length % factor == 0) return factor;
+  }
+  return 1;
 }
 
 template <int length, class C>
 NUQ_INLINE_IN_CLONES void transform(C* x) {
-  constexpr int first = first_factor(length), second = length / first;
-  if constexpr (length > 1 && second == 1) {
+  constexpr int first = first_factor(length), rest = length / first;
+  if constexpr (length > 1 && rest == 1) {
     butterfly<length>(x);
   } else if constexpr (length > 1) {
     C y[length];
 #pragma clang loop unroll(full)
-    for (int i = 0; i < second; ++i) {
+    for (int i = 0; i < rest; ++i) {
       C a[first];
 #pragma clang loop unroll(full)
-      for (int j = 0; j < first; ++j) a[j] = x[i + second * j];
+      for (int j = 0; j < first; ++j) a[j] = x[i + rest * j];
       butterfly<first>(a);
 #pragma clang loop unroll(full)
       for (int k = 0; k < first; ++k) y[first * i + k] = i * k == 0 ? a[k] : turned(a[k], roots_of<length>[i * k]);
     }
 #pragma clang loop unroll(full)
     for (int q = 0; q < first; ++q) {
-      C a[second];
+      C a[rest];
 #pragma clang loop unroll(full)
-      for (int j = 0; j < second; ++j) a[j] = y[q + first * j];
-      butterfly<second>(a);
+      for (int j = 0; j < rest; ++j) a[j] = y[q + first * j];
+      transform<rest>(a);
 #pragma clang loop unroll(full)
-      for (int k = 0; k < second; ++k) x[q + first * k] = a[k];
+      for (int k = 0; k < rest; ++k) x[q + first * k] = a[k];
     }
   }
 }
