@@ -21,7 +21,9 @@ void match(const graph<I>& g, I heaviest, random_numbers& random, I* mate, I* sc
     for (I k = 0; k < degree; ++k) {
       const I p = first + (k + turn < degree ? k + turn : k + turn - degree);
       const I u = g.neighbour[p], edge = g.edge_weight ? g.edge_weight[p] : 1;
-      if (mate[u] < 0 && edge > best && g.weight[v] + g.weight[u] <= heaviest) partner = u, best = edge;
+      if (mate[u] >= 0 || edge <= best || g.weight[v] + g.weight[u] > heaviest) continue;
+      partner = u, best = edge;
+      if (!g.edge_weight) break;  // no edge is heavier
     }
     if (partner != v) pair(v, partner);
   }

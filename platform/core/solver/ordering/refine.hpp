@@ -35,6 +35,7 @@ class refinement {
     forget(g.count);
     return improve_known(g, where, limit);
   }
+  bool is_settled() const { return is_settled_; }  // once more would change nothing
   void forget(I count) { std::fill_n(state_.get(), count, moved); }  // where the cut lies
   // The same for the cut of a graph whose merged vertices have the sides `merged`, where this was the last cut to be improved:
   // what lay apart from it there does so here.
@@ -73,8 +74,8 @@ class refinement {
     std::fill_n(weight_, 3, I{0});
     for (I v = 0; v < g.count; ++v) weight_[where[v]] += g.weight[v];
     cut_quality<I> best{};
-    for (int pass = 0; pass < 3 && improve_once(best, pass == 0); ++pass) {
-    }
+    is_settled_ = false;
+    for (int pass = 0; pass < 3 && !is_settled_; ++pass) is_settled_ = !improve_once(best, pass == 0);
     return best;
   }
 
@@ -121,6 +122,7 @@ class refinement {
 
   I limit_;
   std::int64_t count_ = 0, changes_ = 0;
+  bool is_settled_ = false;
   I* changed_;  // in this order; a vertex may change twice
   work_array<I> numbers_;
   work_array<side> earlier_side_;

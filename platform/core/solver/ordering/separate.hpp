@@ -98,10 +98,11 @@ class separator_search {
     // The last of these cuts wasn't always the best.
     cut.forget(smallest.count);
     for (int depth = depth_; depth-- > 0; std::swap(now, other))
-      cut.improve_finer(graph_at(g, depth), levels_[depth].coarse_of.get(), now, other, limit);
+      best = cut.improve_finer(graph_at(g, depth), levels_[depth].coarse_of.get(), now, other, limit);
     if (through_edges) make_separator(g, now);
-    if (const auto quality = vertices_.improve(g, now, limit_); quality < lightest_) {
-      lightest_ = quality;
+    if (through_edges || depth_ == 0 || !cut.is_settled()) best = vertices_.improve(g, now, limit_);
+    if (best < lightest_) {
+      lightest_ = best;
       through_edges_ = through_edges;
       std::copy_n(now, g.count, where);
     }
