@@ -35,8 +35,10 @@ class refinement {
     forget(g.count);
     return improve_known(g, where, limit);
   }
-  bool is_settled() const { return is_settled_; }  // once more would change nothing
-  void forget(I count) { std::fill_n(state_.get(), count, moved); }  // where the cut lies
+  // To improve the same cut once more would change nothing.
+  bool is_settled() const { return is_settled_; }
+  // Where the cut lies.
+  void forget(I count) { std::fill_n(state_.get(), count, moved); }
   // The same for the cut of a graph whose merged vertices have the sides `merged`, where this was the last cut to be improved:
   // what lay apart from it there does so here.
   cut_quality<I> improve_finer(const graph<I>& g, const I* coarse_of, const side* merged, side* where, I limit) {
