@@ -56,7 +56,7 @@ class supernode_step {
     map.column_start = call_.entry_start;
     map.target = targets_ - first_entry;
     map.source = sources_ - first_entry;
-    map.scale_index = scale_indices_ - first_entry;
+    if (scale_indices_ != nullptr) map.scale_index = scale_indices_ - first_entry;
     map.entry_column = call_.a_columns;
     if (call_.rules.unsymmetric) {
       const I first_in_u = call_.u_entry_start[column - 1] - 1;
@@ -65,7 +65,7 @@ class supernode_step {
       map.u_column_start = call_.u_entry_start;
       map.u_target = u_targets_ - first_in_u;
       map.u_source = sources_ + slice_ - first_in_u;
-      map.u_scale_index = scale_indices_ + slice_ - first_in_u;
+      if (scale_indices_ != nullptr) map.u_scale_index = scale_indices_ + slice_ - first_in_u;
     }
     solver::assemble(to, map, call_.matrix_column, call_.order, call_.rules, {call_.a_values, call_.scaling, false}, column,
                      last_column);
