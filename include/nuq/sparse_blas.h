@@ -17,7 +17,7 @@
  *
  * Letters may be small. Nothing is checked and no error reported: letters that aren't listed take defaults.
  *
- * All names have a twin for 32-bit integers, nuq_spblas_lp64_nuq_... */
+ * All names have a twin for 32-bit integers, nuq_spblas_lp64_nuq_... Converters between the storages stand at the end. */
 #ifndef NUQ_SPARSE_BLAS_H
 #define NUQ_SPARSE_BLAS_H
 
@@ -101,6 +101,41 @@ NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, s, float)
 NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, d, double)
 NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, c, nuq_cfloat)
 NUQ_SPBLAS_ROUTINES(NUQ_SPBLAS_DECLARE, NUQ_SPBLAS_DECLARE_SIMPLE, z, nuq_cdouble)
+
+/* Converters between CSR, with values a, indices ja and one pointer ia of m + 1 elements, and the storage in their names; the
+ * matrix is square, but for dense ones. `job` has six integers:
+ *   [0] 0: from the first storage of the name to the second; 1: back
+ *   [1] base of CSR's indices    [2] base of the other's indices    [4] how many elements new arrays have room for
+ * [3] and [5] are the converter's own:
+ *   csrcoo  [5] to coo: 3 for all arrays, 2 without values, 1 for the rows alone. [0] 2: back, with sorted rows and repeated
+ *           entries added up
+ *   csrcsc  [5] 1: with values
+ *   csrbsr  blocks of order lb begin `stride` elements apart; both storages have the base [1]; [2] 0: blocks by rows, 1: by
+ *           columns. To bsr first with [5] -1, for the pointers alone, of which pointers[0] tells the number of blocks; then
+ *           with 1, for the rest. Back, where m counts rows of blocks, with [5] 1: values too, and [3] 1: without zeros
+ *   csrdia  [5] 1: finds all diagonals that have entries. `diagonals` says for how many there is room, then how many there are.
+ *           0: the caller names some, and other entries become the CSR matrix `rest`, unless rest_ia is null
+ *   csrsky  [3] 0: lower triangle, 1: upper one
+ *   dnscsr  a dense matrix of m rows and n columns, by rows for base 0 and by columns for base 1
+ * Zeros of diagonals, skylines and dense matrices are left out of CSR. `status` becomes 0; 1: there is no room for the result;
+ * 2: entries had no place in it, or [5] isn't listed; -1: no memory. csrbsr has 2 for missing memory and 3 for wrong sizes. */
+#define NUQ_SPBLAS_CONVERTERS(name, T, I)                                                                                  \
+  NUQ_VISIBLE void name##csrcoo(const I* job, const I* m, T* a, I* ja, I* ia, I* nonzeros, T* values, I* rows, I* columns, \
+                                I* status);                                                                                \
+  NUQ_VISIBLE void name##csrcsc(const I* job, const I* m, T* a, I* ja, I* ia, T* values, I* rows, I* pointers, I* status); \
+  NUQ_VISIBLE void name##csrbsr(const I* job, const I* m, const I* lb, const I* stride, T* a, I* ja, I* ia, T* values,     \
+                                I* columns, I* pointers, I* status);                                                       \
+  NUQ_VISIBLE void name##csrdia(const I* job, const I* m, T* a, I* ja, I* ia, T* values, const I* ld, I* distances,        \
+                                I* diagonals, T* rest_a, I* rest_ja, I* rest_ia, I* status);                               \
+  NUQ_VISIBLE void name##csrsky(const I* job, const I* m, T* a, I* ja, I* ia, T* values, I* pointers, I* status);          \
+  NUQ_VISIBLE void name##dnscsr(const I* job, const I* m, const I* n, T* dense, const I* ld, T* a, I* ja, I* ia, I* status);
+#define NUQ_SPBLAS_CONVERTERS_OF(t, T)                  \
+  NUQ_SPBLAS_CONVERTERS(nuq_spblas_nuq_##t, T, int64_t) \
+  NUQ_SPBLAS_CONVERTERS(nuq_spblas_lp64_nuq_##t, T, int32_t)
+NUQ_SPBLAS_CONVERTERS_OF(s, float)
+NUQ_SPBLAS_CONVERTERS_OF(d, double)
+NUQ_SPBLAS_CONVERTERS_OF(c, nuq_cfloat)
+NUQ_SPBLAS_CONVERTERS_OF(z, nuq_cdouble)
 NUQ_EXTERN_C_END
 
 #endif

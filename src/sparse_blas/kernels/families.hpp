@@ -145,10 +145,16 @@ template <class T, class I> using release = void(void* const* block);
 // Converters; `job` tells direction and bases.
 template <class T, class I> using convert_csr_csc = void(const I* job, const I* m, T* a, I* ja, I* ia, T* columns, I* rows,
                                                          I* pointers, I* status);
-template <class T, class I> using convert_csr_coo = addresses<10>;
-template <class T, class I> using convert_csr_bsr = addresses<11>;
-template <class T, class I> using convert_csr_dia = addresses<13>;
-template <class T, class I> using convert_csr_sky = addresses<8>;
-template <class T, class I> using convert_dense_csr = addresses<9>;
+template <class T, class I> using convert_csr_coo = void(const I* job, const I* m, T* a, I* ja, I* ia, I* nonzeros, T* values,
+                                                         I* rows, I* columns, I* status);
+template <class T, class I> using convert_csr_bsr = void(const I* job, const I* m, const I* lb, const I* stride, T* a, I* ja,
+                                                         I* ia, T* values, I* columns, I* pointers, I* status);
+template <class T, class I> using convert_csr_dia = void(const I* job, const I* m, T* a, I* ja, I* ia, T* values, const I* ld,
+                                                         I* distances, I* diagonals, T* rest_a, I* rest_ja, I* rest_ia,
+                                                         I* status);
+template <class T, class I> using convert_csr_sky = void(const I* job, const I* m, T* a, I* ja, I* ia, T* values, I* pointers,
+                                                         I* status);
+template <class T, class I> using convert_dense_csr = void(const I* job, const I* m, const I* n, T* dense, const I* ld, T* a,
+                                                           I* ja, I* ia, I* status);
 
 }  // namespace nuq::family::spblas
