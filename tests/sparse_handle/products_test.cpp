@@ -37,8 +37,10 @@ class HandleProducts : public handle_test<Pair> {
       };
       for (const int operation : every_operation) {
         for (const nuq_sparse_descriptor& of : every_descriptor()) run(a, operation, of);
-        for (const int type : {NUQ_SPARSE_GENERAL, NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL})
+        for (const int type : {NUQ_SPARSE_GENERAL, NUQ_SPARSE_TRIANGULAR})
           run(b, operation, {type, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT});
+        for (const int diagonal : {NUQ_SPARSE_NON_UNIT, NUQ_SPARSE_UNIT})
+          for (const int type : {NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL}) run(b, operation, {type, 0, diagonal});
       }
     }
   }

@@ -54,11 +54,17 @@ operand_sizes sizes_of(const typed_handle<T, I>& matrix, int operation) {
   return operation == NUQ_SPARSE_AS_IS ? operand_sizes{rows, columns} : operand_sizes{columns, rows};
 }
 
-// Mirrored entries and ones on a diagonal would reach beyond the operands of a matrix that isn't square.
+// Mirrored entries and the ones of a triangle would reach beyond the operands of a matrix that isn't square.
 template <class I>
 bool is_meaningful(const sparse_matrix_descriptor& of, const sparse_matrix_handle<I>& handle) {
-  if (of.type == NUQ_SPARSE_GENERAL || handle.rows == handle.columns) return true;
-  return of.type != NUQ_SPARSE_SYMMETRIC && of.type != NUQ_SPARSE_HERMITIAN && of.diagonal != NUQ_SPARSE_UNIT;
+  if (handle.rows == handle.columns) return true;
+  switch (of.type) {
+    case NUQ_SPARSE_SYMMETRIC:
+    case NUQ_SPARSE_HERMITIAN: return false;
+    case NUQ_SPARSE_TRIANGULAR:
+    case NUQ_SPARSE_BLOCK_TRIANGULAR: return of.diagonal != NUQ_SPARSE_UNIT;
+    default: return true;
+  }
 }
 
 }  // namespace nuq
