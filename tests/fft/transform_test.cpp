@@ -280,8 +280,8 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
 TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
   const with gate(nuq_core_least_share, 2500);
   for (index_t n = 1; n <= 136; ++n) {
-    for (const transform_case& c : {transform_case{"complex", 0, {n}}, transform_case{"several", 0, {n}, 5},
-                                    transform_case{"with gaps", 0, {n}, 5, 1}, transform_case{"real", 39, {2 * n}}}) {
+    for (const transform_case& c : {transform_case{"complex", 0, {n}}, transform_case{"several", 0, {n}, 9},
+                                    transform_case{"with gaps", 0, {n}, 9, 1}, transform_case{"real", 39, {2 * n}}}) {
       for (const bool in_place : {true, false}) {
         SCOPED_TRACE(testing::Message() << n << ", " << c.name << (in_place ? ", in place" : ""));
         transform_problem<TypeParam> p(c, in_place);

@@ -5,54 +5,50 @@
 namespace nuq::fft {
 namespace {
 
+// Neighbouring elements of one line, or of neighbouring lines, fill a vector.
+template <class R>
+NUQ_INLINE_IN_CLONES bool is_dense(const place<R>& p) {
+  return p.step == 2 || p.line == 2;
+}
+
+// Squares of elements are turned where they follow each other along the lines; the last square meets the one before if need be.
 template <int length, int lines, class R>
 NUQ_INLINE_IN_CLONES void load_all(const place<R>& from, typename pairs<R, lines>::vector* x) {
   using vector = typename pairs<R, lines>::vector;
-  if (lines == 1 || from.line == 2) {
+  if constexpr (lines > 1 && length >= lines) {
+    if (from.line != 2) {
 #pragma clang loop unroll(full)
-    for (int i = 0; i < length; ++i) x[i] = load_vector<vector>(from.at + i * from.step);
-  } else if (length % lines == 0 && from.step == 2) {
+      for (int i = 0; i < length; i += lines) {
+        const int first = i + lines <= length ? i : length - lines;
 #pragma clang loop unroll(full)
-    for (int i = 0; i + lines <= length; i += lines) {
-#pragma clang loop unroll(full)
-      for (int l = 0; l < lines; ++l) x[i + l] = load_vector<vector>(from.at + l * from.line + 2 * i);
-      if constexpr (lines > 1) turn_square<lines>(x + i);
-    }
-  } else {
-#pragma clang loop unroll(full)
-    for (int i = 0; i < length; ++i) {
-#pragma clang loop unroll(full)
-      for (int l = 0; l < lines; ++l) {
-        const R* const element = from.at + i * from.step + l * from.line;
-        x[i][2 * l] = element[0];
-        x[i][2 * l + 1] = element[1];
+        for (int l = 0; l < lines; ++l) x[first + l] = load_vector<vector>(from.at + l * from.line + 2 * first);
+        turn_square<lines>(x + first);
       }
+      return;
     }
   }
+#pragma clang loop unroll(full)
+  for (int i = 0; i < length; ++i) x[i] = load_vector<vector>(from.at + i * from.step);
 }
 template <int length, int lines, class R>
-NUQ_INLINE_IN_CLONES void store_all(typename pairs<R, lines>::vector* x, const place<R>& to) {
-  if (lines == 1 || to.line == 2) {
+NUQ_INLINE_IN_CLONES void store_all(const typename pairs<R, lines>::vector* x, const place<R>& to) {
+  if constexpr (lines > 1 && length >= lines) {
+    if (to.line != 2) {
 #pragma clang loop unroll(full)
-    for (int i = 0; i < length; ++i) store_vector(to.at + i * to.step, x[i]);
-  } else if (length % lines == 0 && to.step == 2) {
+      for (int i = 0; i < length; i += lines) {
+        const int first = i + lines <= length ? i : length - lines;
+        typename pairs<R, lines>::vector square[lines];
 #pragma clang loop unroll(full)
-    for (int i = 0; i + lines <= length; i += lines) {
-      if constexpr (lines > 1) turn_square<lines>(x + i);
+        for (int l = 0; l < lines; ++l) square[l] = x[first + l];
+        turn_square<lines>(square);
 #pragma clang loop unroll(full)
-      for (int l = 0; l < lines; ++l) store_vector(to.at + l * to.line + 2 * i, x[i + l]);
-    }
-  } else {
-#pragma clang loop unroll(full)
-    for (int i = 0; i < length; ++i) {
-#pragma clang loop unroll(full)
-      for (int l = 0; l < lines; ++l) {
-        R* const element = to.at + i * to.step + l * to.line;
-        element[0] = x[i][2 * l];
-        element[1] = x[i][2 * l + 1];
+        for (int l = 0; l < lines; ++l) store_vector(to.at + l * to.line + 2 * first, square[l]);
       }
+      return;
     }
   }
+#pragma clang loop unroll(full)
+  for (int i = 0; i < length; ++i) store_vector(to.at + i * to.step, x[i]);
 }
 
 template <int length, int lines, class R>
@@ -73,7 +69,9 @@ NUQ_INLINE_IN_CLONES void transform_group(const place<R>& from, const place<R>& 
 template <int length, class R>
 NUQ_INLINE_IN_CLONES void transform_lines_of(place<R> from, place<R> to, index_t lines, bool backward, R scale) {
   constexpr int together = vector_bytes / (2 * sizeof(R));
-  for (; lines >= together; lines -= together) {
+  const bool are_columns = from.line == 2 && to.line == 2;
+  const bool fill_vectors = are_columns || (length >= together && is_dense(from) && is_dense(to));
+  for (; fill_vectors && lines >= together; lines -= together) {
     transform_group<length, together>(from, to, backward, scale);
     from.at += together * from.line;
     to.at += together * to.line;
