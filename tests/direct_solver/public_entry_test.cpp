@@ -84,6 +84,16 @@ TEST(PublicEntry, MendsReplacedPivots) {
   }
 }
 
+TEST(PublicEntry, RefinesAsOftenAsAllowed) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), -2);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  for (const int allowed : {-1, 0, 1}) {
+    u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = allowed;
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], std::max(allowed, 0));
+  }
+}
+
 TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
   for (const int on_disk : {0, 1}) {
     user<double, std::int64_t> u(grid_pattern(17, 13), -2);

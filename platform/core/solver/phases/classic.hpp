@@ -113,8 +113,8 @@ class classic_phases {
   // Replaced pivots make the factor that of another matrix: then the solution needs corrections, wanted or not.
   std::int64_t corrections_allowed(const factor_set<I>& set) const {
     constexpr std::int64_t until_it_stands_still = 20;
-    const std::int64_t allowed = std::abs(std::int64_t{parameters_[parameter::refinement_allowed]});
-    return allowed == 0 && set.replaced_pivots > 0 ? until_it_stands_still : allowed;
+    const std::int64_t allowed = parameters_[parameter::refinement_allowed];
+    return allowed <= 0 && set.replaced_pivots > 0 ? until_it_stands_still : allowed;
   }
 
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.
