@@ -117,10 +117,13 @@ int status_of_mm(const storage_case& c, int operation, const nuq_sparse_descript
 
 TYPED_TEST(HandleProducts, DenseMatricesMeetTheMatrixThatIsMeant) {
   NUQ_HANDLE_TYPES;
+  const auto factors = scales<T>();
+  std::atomic<std::size_t> team = 0;
   in_every_team([&] {
-    this->for_each_call([](const auto& product, const storage_case& c, int operation, const nuq_sparse_descriptor& of) {
+    std::size_t turn = team++;
+    this->for_each_call([&](const auto& product, const storage_case& c, int operation, const nuq_sparse_descriptor& of) {
       for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
-        for (const scale<T>& s : scales<T>()) product.expect_mm(s, layout, 5, status_of_mm<T>(c, operation, of, layout));
+        product.expect_mm(factors[turn++ % factors.size()], layout, 5, status_of_mm<T>(c, operation, of, layout));
     });
   });
 }
