@@ -22,8 +22,9 @@ int short_lines(void* input, void* output, dfti_descriptor* d) {
 
 template <class R, bool backward>
 int short_reals(void* input, void* output, dfti_descriptor* d) {
-  transform_short_reals(static_cast<int>(d->length / 2), static_cast<const R*>(input),
-                        static_cast<R*>(target(input, output, d)), backward, d->scale<R>(backward));
+  transform_short_reals(static_cast<int>(d->length / 2), static_cast<const R*>(input), d->input_distance * (backward ? 2 : 1),
+                        static_cast<R*>(target(input, output, d)), d->output_distance * (backward ? 1 : 2), d->transforms,
+                        backward, d->scale<R>(backward));
   return 0;
 }
 
@@ -69,9 +70,10 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
       choose(short_lines<R, false>, short_lines<R, true>);
     return;
   }
-  if (d->storage != dft::complex_storage || !follow_each_other || d->transforms != 1 || d->length % 2 != 0) return;
-  if (is_short(d->length / 2)) choose(short_reals<R, false>, short_reals<R, true>);
-  if (is_quartered(d->length / 2)) choose(quartered_reals<R, false>, quartered_reals<R, true>);
+  if (d->storage != dft::complex_storage || !follow_each_other) return;
+  if (are_short_reals(d->length, d->transforms, false)) choose(short_reals<R, false>, short_reals<R, true>);
+  if (d->transforms == 1 && d->length % 2 == 0 && is_quartered(d->length / 2))
+    choose(quartered_reals<R, false>, quartered_reals<R, true>);
 }
 template void choose_function<float>(dfti_descriptor*, bool);
 template void choose_function<double>(dfti_descriptor*, bool);

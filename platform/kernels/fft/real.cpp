@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "blas/round_up.hpp"
+#include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
 
 // Real lines. Of an even length: neighbouring reals are the parts of half as many complex elements, and one more pass takes
@@ -148,11 +149,20 @@ cvec<R>* behind(std::complex<R>* array, index_t length) {
   return reinterpret_cast<cvec<R>*>(array) + quotient_up<index_t>(length + 1, width<R>);
 }
 
+// Of complex elements from the first frequency to the highest.
+template <class R>
+bool is_array(const half_spectrum<R>& p) {
+  return is_array(p.at) && p.at.at == p.zero + 2 && p.end_im == 1;
+}
+
 }  // namespace
 
 template <class R>
 void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, const half_spectrum<R>& to, index_t lines,
                   R scale, void* work) {
+  if (are_short_reals(length, lines, false) && from.step == 1 && is_array(to)) {
+    return transform_short_reals(static_cast<int>(length / 2), from.at, from.line, to.zero, to.at.line, lines, false, scale);
+  }
   const place<R> parts = parts_of(from, length % 2 == 0);
   for (index_t line = 0; line < lines;) {
     const half_spectrum<R> target = moved(to, line);
@@ -177,6 +187,9 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
 template <class R>
 void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
                    R scale, void* work) {
+  if (are_short_reals(length, lines, true) && to.step == 1 && is_array(from)) {
+    return transform_short_reals(static_cast<int>(length / 2), from.zero, from.at.line, to.at, to.line, lines, true, scale);
+  }
   const place<R> parts = parts_of(to, length % 2 == 0);
   for (index_t line = 0; line < lines;) {
     const half_spectrum<R> source = moved(from, line);

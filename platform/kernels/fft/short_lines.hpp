@@ -18,12 +18,17 @@ constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>)
   return ((length == lengths) || ...);
 }
 constexpr bool is_short(index_t length) { return is_one_of(length, short_lengths()); }
+// Many of the longer ones go better side by side.
+constexpr bool are_short_reals(index_t length, index_t lines, bool backward) {
+  return length % 2 == 0 && is_short(length / 2) && (length <= (backward ? 32 : 12) || lines < 4);
+}
 constexpr bool is_quartered(index_t length) { return is_one_of(length, quartered_lengths()); }
 
-#define NUQ_DECLARE_SHORT_LINES(R)                                                                                         \
-  void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale); \
-  /* One real line of twice the length and its frequencies, each element behind the other. */                              \
-  void transform_short_reals(int half, const R* from, R* to, bool backward, R scale);                                      \
+#define NUQ_DECLARE_SHORT_LINES(R)                                                                                             \
+  void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale);     \
+  /* Real lines of twice the length and their frequencies, whose elements follow each other. */                                \
+  void transform_short_reals(int half, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, bool backward, \
+                             R scale);                                                                                         \
   void transform_quartered_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale);
 
 NUQ_DECLARE_SHORT_LINES(float)

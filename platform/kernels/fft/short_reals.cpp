@@ -54,10 +54,12 @@ NUQ_INLINE_IN_CLONES void transform_reals(const R* from, R* to, bool backward, R
 
 }  // namespace
 
-#define NUQ_SHORT_REALS(R)                                                                                        \
-  NUQ_PROCESSOR_CLONES void transform_short_reals(int half, const R* from, R* to, bool backward, R scale) {       \
-    with_constant(half, short_lengths(),                                                                          \
-                  [&](auto n) __attribute__((always_inline)) { transform_reals<n>(from, to, backward, scale); }); \
+#define NUQ_SHORT_REALS(R)                                                                                             \
+  NUQ_PROCESSOR_CLONES void transform_short_reals(int half, const R* from, index_t from_line, R* to, index_t to_line,  \
+                                                  index_t lines, bool backward, R scale) {                             \
+    with_constant(half, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                  \
+      for (index_t l = 0; l < lines; ++l) transform_reals<n>(from + l * from_line, to + l * to_line, backward, scale); \
+    });                                                                                                                \
   }
 NUQ_SHORT_REALS(float)
 NUQ_SHORT_REALS(double)
