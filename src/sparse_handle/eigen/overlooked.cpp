@@ -50,7 +50,7 @@ class steps_outside {
  private:
   // The image of the next vector stands in next_.
   int take_next() {
-    project(next_.get());
+    project(n_, found_.columns, found_.basis, images_, next_.get(), projections_.get());
     std::swap(last_image_, image_);
     std::swap(image_, next_);
     std::copy_n(image_.get(), n_, y_.get());
@@ -59,12 +59,6 @@ class steps_outside {
     for (T* const x : {y_.get(), image_.get()}) divide(n_, x, static_cast<T>(length), x);
     return std::isfinite(length) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
   }
-  void project(T* image) const {
-    const T one{1}, zero{}, minus{-1};
-    driver::gemv("T", &n_, &found_.columns, &one, found_.basis, &n_, image, &unit, &zero, projections_.get(), &unit);
-    driver::gemv("N", &n_, &found_.columns, &minus, images_, &n_, projections_.get(), &unit, &one, image, &unit);
-  }
-
   // Those of the found basis, made such that its products with them are 0 and 1.
   int find_images() {
     const index_t k = found_.columns;
