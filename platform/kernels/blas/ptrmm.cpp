@@ -31,7 +31,7 @@ void multiply_by_panels(triangular_problem<T, op_trmm> p, const T* packed, T* pa
   for_each_block({0, p.order()}, panel_columns, !p.runs_forward(), [&](range columns) {
     unpack(upper, p.order(), packed, columns, panel);
     const range beside = upper ? range{0, columns.start} : range{columns.end(), p.order() - columns.end()};
-    const auto multiply_triangle = [&] { p.block_with(panel + columns.start, columns).pass_to(reference::trmm); };
+    const auto multiply_triangle = [&] { p.block_with(panel + columns.start, columns).run_kernel(); };
     // Either the lines beside were finished before these, which still have their old values, or it is the other way round.
     if (p.left() == (p.transa == 'N')) {
       p.update_with(panel + beside.start, beside, columns, xgemm);

@@ -34,6 +34,17 @@ NUQ_INLINE_IN_CLONES void subtract(row<std::complex<R>>& x, const R* factor, con
   x.im -= factor[1] * y.re;
 }
 template <class R>
+NUQ_INLINE_IN_CLONES void add(row<R>& x, const R* factor, const row<R>& y) {
+  x.re += *factor * y.re;
+}
+template <class R>
+NUQ_INLINE_IN_CLONES void add(row<std::complex<R>>& x, const R* factor, const row<std::complex<R>>& y) {
+  x.re += factor[0] * y.re;
+  x.re -= factor[1] * y.im;
+  x.im += factor[0] * y.im;
+  x.im += factor[1] * y.re;
+}
+template <class R>
 NUQ_INLINE_IN_CLONES void multiply(row<R>& x, const R* factor) {
   x.re *= *factor;
 }

@@ -2,10 +2,9 @@
 // A into panels than to multiply: then A is read here as it is stored, once for all of B.
 
 #include "blas/kernels.hpp"
-#include "blas/level3/tri_problem.hpp"
 #include "blas/round_up.hpp"
 #include "platform/kernels/blas/products.hpp"
-#include "platform/kernels/blas/side_rows.hpp"
+#include "platform/kernels/blas/small_triangle.hpp"
 #include "platform/kernels/registry.hpp"
 #include "threading/work_array.hpp"
 
@@ -154,6 +153,75 @@ bool is_narrow(index_t order, index_t others) {
   return order >= 256 && others >= 1 && others <= 2 * width && in_last_register >= (is_complex<T> ? width : width / 2);
 }
 
+// Some rows of L * x, from the last to the first, so that each product finds x above it as it was.
+template <int rows, class T>
+NUQ_INLINE_IN_CLONES void multiply_rows(const small_triangle<T>& s, row<T>* x, index_t first) {
+  constexpr index_t parts = is_complex<T> ? 2 : 1;
+  row<T> sum[rows] = {};
+  const auto* factors = s.elements + first * parts;
+  for (index_t p = 0; p < first; ++p, factors += s.order * parts)
+    for (int r = 0; r < rows; ++r) add(sum[r], factors + r * parts, x[p]);
+  for (int p = 0; p < rows; ++p, factors += s.order * parts)
+    for (int r = p; r < rows; ++r) add(sum[r], factors + r * parts, x[first + p]);
+  for (int r = 0; r < rows; ++r) x[first + r] = sum[r];
+}
+
+template <class T>
+NUQ_INLINE_IN_CLONES void multiply_all_rows(const small_triangle<T>& s, row<T>* x) {
+  constexpr int rows = is_complex<T> ? 3 : 6;
+  index_t end = s.order;
+  for (; end >= rows; end -= rows) multiply_rows<rows>(s, x, end - rows);
+  for (; end > 0; --end) multiply_rows<1>(s, x, end - 1);
+}
+
+#define K(name, T, family)                                                                        \
+  NUQ_PROCESSOR_CLONES void multiply(const small_triangle<T>& s) {                                \
+    for_each_side(s, [&](row<T>* x) __attribute__((always_inline)) { multiply_all_rows(s, x); }); \
+  }
+NUQ_SDCZ(, , )
+#undef K
+
+template <class T>
+void multiply_exactly(const triangular_problem<T, op_trmm>& p) {
+  constexpr index_t largest = small_triangle<T>::largest;
+  if (p.order() > largest) return p.run_in_halves(largest, xgemm, multiply_exactly<T>);
+  multiply(small_triangle<T>(p));
+}
+
+// x - x is 0, all bits of it, for finite numbers only.
+template <class R>
+NUQ_INLINE_IN_CLONES bool has_only_finite(index_t rows, index_t columns, const R* x, index_t ld) {
+  typedef R numbers __attribute__((vector_size(32), aligned(sizeof(R))));
+  typedef std::int64_t bits __attribute__((vector_size(32)));
+  constexpr index_t width = 32 / sizeof(R);
+  if (ld == rows) rows *= columns, columns = 1;
+  bits found[4] = {};
+  const auto look_at = [&](int k, const R* some) __attribute__((always_inline)) {
+    const numbers own = *reinterpret_cast<const numbers*>(some);
+    found[k] |= reinterpret_cast<bits>(own - own);
+  };
+  bool found_alone = false;
+  for (index_t j = 0; j < columns; ++j, x += ld) {
+    index_t i = 0;
+    for (; i + 4 * width <= rows; i += 4 * width)
+      for (int k = 0; k < 4; ++k) look_at(k, x + i + k * width);
+    for (; i + width <= rows; i += width) look_at(0, x + i);
+    if (i == rows) continue;
+    if (rows >= width)
+      look_at(1, x + rows - width);
+    else
+      for (; i < rows; ++i) found_alone |= x[i] - x[i] != 0;
+  }
+  const bits all = (found[0] | found[1]) | (found[2] | found[3]);
+  return !found_alone && (all[0] | all[1] | all[2] | all[3]) == 0;
+}
+NUQ_PROCESSOR_CLONES bool all_finite(index_t rows, index_t columns, const float* x, index_t ld) {
+  return has_only_finite(rows, columns, x, ld);
+}
+NUQ_PROCESSOR_CLONES bool all_finite(index_t rows, index_t columns, const double* x, index_t ld) {
+  return has_only_finite(rows, columns, x, ld);
+}
+
 // Our own products and, for the triangles along the diagonal, the BLAS underneath. With A on the left it may be as fast alone,
 // once B has more columns than repay the reading of A in place.
 template <class T>
@@ -162,6 +230,17 @@ void multiply_in_halves(const triangular_problem<T, op_trmm>& p) {
   const index_t largest_base = slow_library ? 48 : 256;
   if (p.order() <= largest_base || (p.left() && p.others() > 256 && !slow_library)) return p.pass_to(reference::trmm);
   p.run_in_halves(largest_base, xgemm, multiply_in_halves<T>);
+}
+
+// The BLAS underneath fills its registers with zeros beside the triangle. 0 * NaN would reach lines of the result that don't
+// depend on an infinite or missing number in B. Nor is it faster in double precision, once B fills our registers.
+template <class T>
+bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
+  if (p.alpha == T{}) return true;
+  constexpr index_t parts = is_complex<T> ? 2 : 1;
+  const bool fills_registers = p.others() >= sides<real_of<T>>::count && (is_complex<T> || p.order() >= 32);
+  if (sizeof(real_of<T>) == sizeof(double) && fills_registers) return false;
+  return all_finite(p.m * parts, p.n, reinterpret_cast<const real_of<T>*>(p.b), p.ldb * parts);
 }
 
 template <class T>
@@ -174,7 +253,7 @@ void trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t), int, int, int, int) {
     const narrow_matrix<T> rows{b, p.order(), p.others(), left ? 1 : p.ldb, left ? p.ldb : 1};
     if (multiply_narrow(product, p.alpha, p.transa == 'C', rows)) return;
   }
-  multiply_in_halves(p);
+  suits_the_library(p) ? multiply_in_halves(p) : multiply_exactly(p);
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name##trmm, trmm<T>),

@@ -94,8 +94,8 @@ void multiply_triangle(const T* one, const blas_matrix* a, const blas_matrix* b,
     copy_matrix('N', m, n, T{1}, panel_at<T>(*b, offset), panel_ld(*b), target, c->ld);
   else
     copy_matrix('T', m, n, T{1}, panel_at<T>(*a, offset), panel_ld(*a), target, c->ld);
-  reference::trmm(triangle_is_a ? "L" : "R", grows ? "U" : "L", triangle_is_a ? "T" : "N", "N", &m, &n, one, diagonal, &ld,
-                  target, &c->ld);
+  xtrmm(triangle_is_a ? "L" : "R", grows ? "U" : "L", triangle_is_a ? "T" : "N", "N", &m, &n, one, diagonal, &ld, target,
+        &c->ld);
   if (rest_depth > 0)
     gemm('T', 'N', m, n, rest_depth, *one, panel_at<T>(*a, rest), panel_ld(*a), panel_at<T>(*b, rest), panel_ld(*b), T{1},
          target, c->ld);
