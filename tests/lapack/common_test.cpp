@@ -7,6 +7,7 @@
 #include "lapack/common/routine.hpp"
 #include "lapack/common/split.hpp"
 #include "lapack/common/workspace.hpp"
+#include "lapack/drivers.hpp"
 #include "support/numbers.hpp"
 #include "support/reports.hpp"
 #include "support/teams.hpp"
@@ -122,6 +123,38 @@ TEST(Workspace, LengthsAreNeverRoundedDown) {
   cfloat work;
   answer_length(&work, length);
   EXPECT_EQ(work, cfloat(length + 1));
+}
+
+template <class T>
+class EmptyMatrices : public testing::Test {};
+TYPED_TEST_SUITE(EmptyMatrices, all_types);
+
+TYPED_TEST(EmptyMatrices, NeedTheWorkSpaceThatTheyAskFor) {
+  using T = TypeParam;
+  const index_t none = 0, columns = 32, ld = 1;
+  T* const nothing = nullptr;
+  real_of<T>* const no_diagonal = nullptr;
+  const auto check = [](const char* name, const auto& call) {
+    SCOPED_TRACE(name);
+    T answer{};
+    index_t lwork = -1, info = 7;
+    call(&answer, &lwork, &info);
+    EXPECT_EQ(info, 0);
+    lwork = static_cast<index_t>(std::real(answer));
+    std::vector<T> work(lwork + 1);
+    call(work.data(), &lwork, &info);
+    EXPECT_EQ(info, 0);
+  };
+  const with_threads one(1);
+  check("LQ", [&](auto... work) { driver::gelqf(&none, &columns, nothing, &ld, nothing, work...); });
+  check("tridiagonal",
+        [&](auto... work) { driver::hetrd("U", &none, nothing, &ld, no_diagonal, no_diagonal, nothing, work...); });
+  const auto check_application = [&](const char* name, const auto& apply) {
+    check(name, [&](auto... work) { apply("L", "N", &none, &columns, &none, nothing, &ld, nothing, nothing, &ld, work...); });
+  };
+  check_application("Q of QL", driver::unmql);
+  check_application("Q of RQ", driver::unmrq);
+  check_application("Q of LQ", driver::unmlq);
 }
 
 }  // namespace

@@ -43,6 +43,13 @@ void invert_without_pivots(ints n, T* a, ints lda, T* work, ints lwork, index_t*
   }
 }
 
+// The archive refuses its own answer for an empty matrix.
+template <class T, auto* routine>
+void invert(ints n, T* a, ints lda, const index_t* ipiv, T* work, ints lwork, index_t* info) {
+  routine(n, a, lda, ipiv, work, lwork, info);
+  if (*lwork == -1 && *n == 0) *work = 1;
+}
+
 template <class T, auto* routine>
 void solve(letter trans, ints n, ints nrhs, const T* a, ints lda, const index_t* ipiv, T* b, ints ldb, index_t* info) {
   routine(trans, n, nrhs, a, lda, ipiv, b, ldb, info, 1);
@@ -68,11 +75,11 @@ const kernel_rows rows = {
     NUQ_KERNEL(nuq_lapack_ps_clarfx, nuq_lapack_clarfx),
 };
 
-#define K(name, T, family)                                                                   \
-  NUQ_KERNEL(nuq_lapack_ps_##name##getrfnp_small, factor_without_pivots<T>),                 \
-      NUQ_KERNEL(nuq_lapack_ps_##name##getrinp_small, invert_without_pivots<T>),             \
-      NUQ_KERNEL(nuq_lapack_ps_##name##getrs_small, solve<T, nuq_lapack_ref_##name##getrs>), \
-      NUQ_KERNEL(nuq_lapack_ps_##name##getri_small, nuq_lapack_ref_##name##getri),           \
+#define K(name, T, family)                                                                    \
+  NUQ_KERNEL(nuq_lapack_ps_##name##getrfnp_small, factor_without_pivots<T>),                  \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getrinp_small, invert_without_pivots<T>),              \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getrs_small, solve<T, nuq_lapack_ref_##name##getrs>),  \
+      NUQ_KERNEL(nuq_lapack_ps_##name##getri_small, invert<T, nuq_lapack_ref_##name##getri>), \
       NUQ_KERNEL(nuq_lapack_ps_##name##getc2, nuq_lapack_ref_##name##getc2),
 const kernel_rows small_matrices = {
     NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_lapack_ps_ssytrf_u_small, nuq_lapack_ref_ssytf2),

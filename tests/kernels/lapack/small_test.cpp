@@ -72,6 +72,9 @@ TYPED_TEST(SmallMatrices, InversesAndSolutions) {
   getri_small(&n, factor.data(), &ld, pivots.data(), work.data(), &length, &info);
   EXPECT_EQ(info, 0);
   EXPECT_LT(this->largest_error(a, factor, identity), this->rounding);
+  const index_t none = 0;
+  getri_small(&none, factor.data(), &ld, pivots.data(), work.data(), &asks, &info);
+  EXPECT_EQ(std::real(work[0]), 1);
 
   std::vector<T> band(ld * n), below(n), diagonal(n), above(n);
   for (index_t i = 0; i < n; ++i) {

@@ -82,17 +82,6 @@ TYPED_TEST(Geqrf, TellsTheLengthOfItsWorkArrayOnEveryRoad) {
   EXPECT_EQ(answer<T>(200, 130), (2 * threads + 1 + 130 / 16 + 1) * 16 * 16 + threads * per_thread + 1);
 }
 
-TYPED_TEST(Geqrf, LqTakesTheLengthThatItAsksForWithoutRows) {
-  const index_t m = 0, n = 32, ld = 1;
-  TypeParam work{};
-  index_t info = 7;
-  for (const index_t lwork : {-1, 1}) {
-    driver::gelqf(&m, &n, static_cast<TypeParam*>(nullptr), &ld, static_cast<TypeParam*>(nullptr), &work, &lwork, &info);
-    EXPECT_EQ(info, 0);
-    EXPECT_EQ(work, TypeParam{1});
-  }
-}
-
 TYPED_TEST(Geqrf, FactorsWithoutTuningForTests) {
   in_every_team([] {
     for (const auto [m, n] : {std::pair{20, 20}, {60, 60}, {3000, 51}, {51, 3000}})

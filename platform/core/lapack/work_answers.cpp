@@ -1,0 +1,46 @@
+// Asked how much work space they want for an empty matrix, some routines of the archive answer less than they then accept.
+
+#include <algorithm>
+
+#include "platform/core/lapack/routines.hpp"
+#include "threading/exported_function.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T>
+void raise_answer(T* work, index_t lwork, index_t info, index_t least) {
+  if (lwork == -1 && info == 0) *work = std::max(std::real(*work), static_cast<real_of<T>>(least));
+}
+
+template <class T>
+void gelqf(NUQ_ARGS_gelqf(T, , index_t)) {
+  core::ref_gelqf(m, n, a, lda, tau, work, lwork, info);
+  raise_answer(work, *lwork, *info, 1);
+}
+
+template <class T>
+void hetrd(NUQ_ARGS_hetrd(T, real_of<T>, index_t), int) {
+  core::ref_hetrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
+  raise_answer(work, *lwork, *info, 1);
+}
+
+template <class T, const auto& routine>
+void apply(NUQ_ARGS_unmqr(T, , index_t), int, int) {
+  routine(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+  raise_answer(work, *lwork, *info, same_letter(side, 'L') ? *n : *m);
+}
+
+}  // namespace
+}  // namespace nuq
+
+#define NUQ_WORK_ANSWERS(letter, T, trd, mul)                                           \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##gelqf, ::nuq::gelqf<T>)                           \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##trd, ::nuq::hetrd<T>)                             \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##mul##ql, ::nuq::apply<T, ::nuq::core::ref_unmql>) \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##mul##rq, ::nuq::apply<T, ::nuq::core::ref_unmrq>) \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##mul##lq, ::nuq::apply<T, ::nuq::core::ref_unmlq>)
+NUQ_WORK_ANSWERS(s, float, sytrd, orm)
+NUQ_WORK_ANSWERS(d, double, sytrd, orm)
+NUQ_WORK_ANSWERS(c, nuq::cfloat, hetrd, unm)
+NUQ_WORK_ANSWERS(z, nuq::cdouble, hetrd, unm)
