@@ -189,12 +189,11 @@ void multiply_exactly(const triangular_problem<T, op_trmm>& p) {
 }
 
 // x - x is 0, all bits of it, for finite numbers only.
-template <class R>
+template <int bytes, class R>
 NUQ_INLINE_IN_CLONES bool has_only_finite(index_t rows, index_t columns, const R* x, index_t ld) {
-  typedef R numbers __attribute__((vector_size(32), aligned(sizeof(R))));
-  typedef std::int64_t bits __attribute__((vector_size(32)));
-  constexpr index_t width = 32 / sizeof(R);
-  if (ld == rows) rows *= columns, columns = 1;
+  typedef R numbers __attribute__((vector_size(bytes), aligned(sizeof(R))));
+  typedef std::int64_t bits __attribute__((vector_size(bytes)));
+  constexpr index_t width = bytes / sizeof(R);
   bits found[4] = {};
   const auto look_at = [&](int k, const R* some) __attribute__((always_inline)) {
     const numbers own = *reinterpret_cast<const numbers*>(some);
@@ -213,7 +212,14 @@ NUQ_INLINE_IN_CLONES bool has_only_finite(index_t rows, index_t columns, const R
       for (; i < rows; ++i) found_alone |= x[i] - x[i] != 0;
   }
   const bits all = (found[0] | found[1]) | (found[2] | found[3]);
-  return !found_alone && (all[0] | all[1] | all[2] | all[3]) == 0;
+  std::int64_t any = found_alone;
+  for (int i = 0; i < bytes / 8; ++i) any |= all[i];
+  return any == 0;
+}
+template <class R>
+NUQ_INLINE_IN_CLONES bool has_only_finite(index_t rows, index_t columns, const R* x, index_t ld) {
+  if (ld == rows) rows *= columns, columns = 1;
+  return rows * sizeof(R) < 32 ? has_only_finite<16>(rows, columns, x, ld) : has_only_finite<32>(rows, columns, x, ld);
 }
 NUQ_PROCESSOR_CLONES bool all_finite(index_t rows, index_t columns, const float* x, index_t ld) {
   return has_only_finite(rows, columns, x, ld);
