@@ -188,6 +188,18 @@ TYPED_TEST(HandleLife, MissingMemoryLeavesNothingBehind) {
   }
 }
 
+TEST(HandleCreation, AMatrixWithoutRowsNeedsNoArrays) {
+  nuq_sparse_matrix_i4* a;
+  ASSERT_EQ(nuq_sparse_d_create_csr_i4(&a, 1, 0, 2, nullptr, nullptr, nullptr, nullptr), 0);
+  const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
+  nuq_sparse_set_mv_hint_i4(a, NUQ_SPARSE_TRANSPOSED, general, 1000);
+  EXPECT_EQ(nuq_sparse_optimize_i4(a), 0);
+  double y[] = {3, 4};
+  EXPECT_EQ(nuq_sparse_d_mv_i4(NUQ_SPARSE_TRANSPOSED, 1, a, general, y, 2, y), 0);
+  EXPECT_EQ(y[1], 8);
+  nuq_sparse_destroy_i4(a);
+}
+
 TEST(HandleCreation, WrongArgumentsMakeNoHandle) {
   int starts[] = {1, 2, 4, 4}, indices[] = {2, 3, 1};
   double values[] = {5, 6, 7};

@@ -18,8 +18,13 @@ bool is_valid(int base, I rows, I columns) {
   return (base == 0 || base == 1) && rows >= 0 && columns >= 0;
 }
 
+// The pointers of a matrix without lines, by their base: callers have none where they keep them in vectors.
+template <class I>
+inline constinit I no_lines[2][2] = {{0, 0}, {1, 1}};
+
 template <class T, class I>
 int create_lines(sparse_matrix_handle<I>** created, const storage_shape<I>& shape, I* starts, I* ends, I* indices, T* values) {
+  if (shape.lines() == 0) starts = no_lines<I>[shape.base], ends = starts + 1;
   if (!starts || !ends) return NUQ_SPARSE_MISSING;
   storage_arrays<T, I> arrays{
       held_array<I>::borrowed(starts), {}, held_array<I>::borrowed(indices), held_array<T>::borrowed(values)};
