@@ -68,7 +68,8 @@ enum {
 /* A factor on disk stands in files without names, in the folder that the environment variable NUQ_SOLVER_FOLDER names, or else
  * where temporary files go. NUQ_SOLVER_MEMORY is how many megabytes of it may be in memory; without it, as many as save reading
  * anything back while it is made, which is a small part. Processes that hold the matrix in pieces have a share of the factor
- * each, and this much of it or a quarter in memory. */
+ * each, and this much of it or a quarter in memory. A handle whose only factor has gone to disk needs a new analysis before one
+ * with chosen rows or inverted blocks. */
 
 /* Matrix and b stand whole on process 0, or each process has its rows: in any order, and what several give for one place is
  * added up. The solution comes whole to process 0, or by the same rows, or whole to everyone. */
