@@ -91,11 +91,14 @@ class refactorisation {
     return true;
   }
 
+  // After a failure some panels haven't counted.
   int finish(std::int64_t result) {
-    pivot_counts all;
-    for (const pivot_counts& of_panel : set_.counts) all += of_panel;
-    const bool all_have_counted = result == status::done && set_.counts;
-    return finish_factor(set_, result, all_have_counted ? all : counts_, [](int, std::int64_t) {});
+    pivot_counts all = counts_;
+    if (result == status::done && set_.counts) {
+      all = {};
+      for (const pivot_counts& of_panel : set_.counts) all += of_panel;
+    }
+    return finish_factor(set_, result, all, [](int, std::int64_t) {});
   }
 
   kept_system<I>& system_;
