@@ -96,6 +96,20 @@ TYPED_TEST(SparseProducts, OfRowsThatNeedMoreRoomThanExpected) {
   this->expect_product(product(a, b), c);
 }
 
+// As on a grid, each row meets its columns as the one before does, not in order, but for two: one of them has the same first
+// and last column.
+TYPED_TEST(SparseProducts, OfRowsThatRepeatEachOther) {
+  NUQ_HANDLE_TYPES;
+  matrix<T> a(30, 33), b(33, 38);
+  for (index_t i = 0; i < 30; ++i) a(i, i) = T{2}, a(i, i == 12 ? i + 2 : i + 3) = static_cast<T>(i + 1);
+  for (index_t i = 0; i < 33; ++i) b(i, i == 23 ? i + 1 : i) = T{3}, b(i, i + 5) = static_cast<T>(i + 2);
+  const with_threads use(1);
+  const matrix_under_test<T, I> x(a, {}), y(b, {.base = 1});
+  sparse_matrix_handle<I>* c = nullptr;
+  ASSERT_EQ(call::spmm(NUQ_SPARSE_AS_IS, x.handle(), y.handle(), &c), 0);
+  this->expect_product(product(a, b), c);
+}
+
 TYPED_TEST(SparseProducts, WithTheOwnTranspose) {
   NUQ_HANDLE_TYPES;
   for (const auto& [case_a, other] : pairs())

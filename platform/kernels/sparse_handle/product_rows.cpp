@@ -33,7 +33,7 @@ void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks
     if (c.starts[row + 1] < 0) c.starts[row + 1] = static_cast<I>(end + c.base);
   } else {
     end = gather_row(row, left, right, marks, start, c.columns, values);
-    room.sorter.sort(c.columns + start, end - start);
+    room.order.sorter.sort(c.columns + start, end - start);
   }
   for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
 }

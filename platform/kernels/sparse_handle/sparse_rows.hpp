@@ -49,18 +49,25 @@ struct lines_from_diagonal {
 
   template <class F>
   [[gnu::always_inline]] void for_each_entry(index_t row, index_t line, const F& f) const {
-    const auto column = [&](index_t p) { return static_cast<index_t>(lines.indices[p]) - lines.base; };
+    for (index_t p = pass(row, line), end = lines.last(line); p < end; ++p)
+      if (const index_t at = column(p); at >= row) f(at, p);
+  }
+
+ private:
+  index_t column(index_t p) const { return static_cast<index_t>(lines.indices[p]) - lines.base; }
+
+  // Answers where the line's first wanted entry stands.
+  index_t pass(index_t row, index_t line) const {
     const index_t start = lines.first(line), end = lines.last(line);
     index_t p = start + passed[line];
     while (p < end && column(p) < row) ++p;
     passed[line] = static_cast<I>(p - start);
-    for (; p < end; ++p)
-      if (const index_t at = column(p); at >= row) f(at, p);
+    return p;
   }
 };
 
-// f(column, position in the left factor, position in the right one). Inlined, or f reads all that it has captured again for
-// each product. Lines stand anywhere in memory, so that each is fetched a while before its turn.
+// f(column, what multiplies by the left factor's entry, position in the right factor). Inlined, or f reads all that it has
+// captured again for each product. Lines stand anywhere in memory, so that each is fetched a while before its turn.
 template <class I, class Right, class Values, class F>
 [[gnu::always_inline]] inline void for_each_product(index_t row, const left_row<I>& left, const Right& right,
                                                     const Values& values, const F& f) {
@@ -72,15 +79,18 @@ template <class I, class Right, class Values, class F>
       __builtin_prefetch(right.lines.indices + next);
       values.fetch(next);
     }
-    right.for_each_entry(row, line(i), [&, i](index_t column, index_t j) { f(column, i, j); });
+    const auto entry = values.entry(i);
+    right.for_each_entry(row, line(i), [&](index_t column, index_t j) { f(column, entry, j); });
   }
 }
 
-// What happens to the values while places are found: nothing, a multiplication of numbers, or one of blocks.
+// What happens to the values while places are found: nothing, a multiplication of numbers, or one of blocks. An entry of the
+// left factor multiplies all of a line: it is read once, though sums are written in between.
 struct no_values {
   void fetch(index_t) const {}
-  void set(index_t, index_t, index_t) const {}
-  void add(index_t, index_t, index_t) const {}
+  no_values entry(index_t) const { return {}; }
+  void set(index_t, index_t) const {}
+  void add(index_t, index_t) const {}
 };
 template <class T>
 struct numbers {
@@ -89,8 +99,15 @@ struct numbers {
   static constexpr index_t elements() { return 1; }
   void fetch(index_t j) const { __builtin_prefetch(b + j); }
   void clear(index_t place) const { c[place] = T{}; }
-  void set(index_t place, index_t i, index_t j) const { c[place] = a[i] * b[j]; }
-  void add(index_t place, index_t i, index_t j) const { c[place] += a[i] * b[j]; }
+
+  struct factor {
+    T a;
+    const T* b;
+    T* c;
+    void set(index_t place, index_t j) const { c[place] = a * b[j]; }
+    void add(index_t place, index_t j) const { c[place] += a * b[j]; }
+  };
+  factor entry(index_t i) const { return {a[i], b, c}; }
 };
 
 struct block_layouts {
@@ -122,13 +139,17 @@ struct blocks {
   void fetch(index_t j) const { __builtin_prefetch(b + j * elements()); }
   T* at(index_t place) const { return c + place * elements(); }
   void clear(index_t place) const { std::fill_n(at(place), elements(), T{}); }
-  void set(index_t place, index_t i, index_t j) const {
-    clear(place);
-    add(place, i, j);
-  }
-  void add(index_t place, index_t i, index_t j) const {
-    add_block_product(layouts, a + i * elements(), b + j * elements(), at(place));
-  }
+
+  struct factor {
+    const blocks& all;
+    const T* a;
+    void set(index_t place, index_t j) const {
+      all.clear(place);
+      add(place, j);
+    }
+    void add(index_t place, index_t j) const { add_block_product(all.layouts, a, all.b + j * all.elements(), all.at(place)); }
+  };
+  factor entry(index_t i) const { return {*this, a + i * elements()}; }
 };
 
 // The functions below take copies: what they write might otherwise be what their arguments refer to, and would be read again
@@ -137,7 +158,7 @@ template <class I, class Right>
 index_t count_row(index_t row, left_row<I> left, Right right, I* marks) {
   index_t count = 0;
   const I mark = static_cast<I>(row);
-  for_each_product(row, left, right, no_values{}, [&](index_t column, index_t, index_t) {
+  for_each_product(row, left, right, no_values{}, [&](index_t column, no_values, index_t) {
     if (marks[column] == mark) return;
     marks[column] = mark;
     ++count;
@@ -149,12 +170,12 @@ index_t count_row(index_t row, left_row<I> left, Right right, I* marks) {
 template <class I, class Right, class Values>
 index_t gather_row(index_t row, left_row<I> left, Right right, I* marks, index_t start, I* columns, Values values) {
   index_t end = start;
-  for_each_product(row, left, right, values, [&](index_t column, index_t i, index_t j) {
+  for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
     const index_t place = marks[column];
-    if (place >= start) return values.add(place, i, j);
+    if (place >= start) return entry.add(place, j);
     marks[column] = static_cast<I>(end);
     columns[end] = static_cast<I>(column);
-    values.set(end++, i, j);
+    entry.set(end++, j);
   });
   return end;
 }
@@ -167,16 +188,68 @@ void fill_values(index_t row, left_row<I> left, Right right, I* marks, index_t s
     marks[columns[place] - base] = static_cast<I>(place);
     values.clear(place);
   }
-  for_each_product(row, left, right, values, [&](index_t column, index_t i, index_t j) {
-    if (const index_t place = marks[column]; place >= start) values.add(place, i, j);
+  for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
+    if (const index_t place = marks[column]; place >= start) entry.add(place, j);
   });
 }
+
+// The order of a row's columns. In matrices that come from grids most rows met theirs as the row before did, only further on:
+// their order is known then.
+template <class I>
+class column_order {
+ public:
+  sparse::column_sorter<I> sorter;
+
+  bool has_room_for(index_t count) {
+    if (count <= capacity_) return true;
+    met_ = make_work<I>(6 * count);
+    capacity_ = met_ ? 2 * count : 0;
+    known_count_ = 0;
+    return capacity_ > 0;
+  }
+
+  // Sorts the columns, of which none comes twice, and answers where each of them stood. The markers tell it, from `start` on.
+  const I* sort(I* columns, index_t count, const I* marks, index_t start) {
+    if (count == 0) return nullptr;
+    I *const met = met_.get(), *const sorted = met + capacity_, *const places = sorted + capacity_;
+    const I first = columns[0];
+    const auto copy = [&](const I* from, I* to, I shift) {
+      std::transform(from, from + count, to, [=](I c) { return c + shift; });
+    };
+    if (is_as_before(columns, count)) {
+      copy(sorted, columns, first);
+      return places;
+    }
+    // Rows of different lengths don't repeat each other: they save the copies.
+    const bool may_repeat = count == std::exchange(last_count_, count);
+    known_count_ = may_repeat ? count : 0;
+    if (may_repeat) copy(columns, met, -first);
+    sorter.sort(columns, count);
+    if (may_repeat) copy(columns, sorted, -first);
+    for (index_t k = 0; k < count; ++k) places[k] = static_cast<I>(marks[columns[k]] - start);
+    return places;
+  }
+
+ private:
+  bool is_as_before(const I* columns, index_t count) const {
+    const I *const met = met_.get(), first = columns[0];
+    if (count != known_count_ || columns[count - 1] - first != met[count - 1]) return false;
+    I difference = 0;
+    for (index_t k = 0; k < count; ++k) difference |= (columns[k] - first) ^ met[k];
+    return difference == 0;
+  }
+
+  // Three arrays of a row that may be repeated: its columns as they were met and in order, both from the first one met on, and
+  // where those in order stood.
+  work_array<I> met_;
+  index_t capacity_ = 0, last_count_ = 0, known_count_ = 0;
+};
 
 // What the rows of one call use after each other.
 template <class T, class I>
 class row_scratch {
  public:
-  sparse::column_sorter<I> sorter;
+  column_order<I> order;
 
   // Room for a row's sums, or null.
   T* sums(index_t count) {
@@ -196,16 +269,17 @@ class row_scratch {
 template <class T, class I, class Right, class Values>
 index_t make_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, I* columns,
                  const Values& values, row_scratch<T, I>& room) {
-  const index_t end = gather_row(row, left, right, marks, start, columns, values), elements = values.elements();
-  room.sorter.sort(columns + start, end - start);
-  T* const sums = room.sums((end - start) * elements);
-  if (!sums) {
+  const index_t end = gather_row(row, left, right, marks, start, columns, values), count = end - start,
+                elements = values.elements();
+  T* const sums = room.sums(count * elements);
+  if (!sums || !room.order.has_room_for(count)) {
+    room.order.sorter.sort(columns + start, count);
     fill_values(row, left, right, marks, start, end, columns, I{0}, values);
     return end;
   }
-  std::copy_n(values.c + start * elements, (end - start) * elements, sums);
-  for (index_t place = start; place < end; ++place)
-    std::copy_n(sums + (marks[columns[place]] - start) * elements, elements, values.c + place * elements);
+  const I* const places = room.order.sort(columns + start, count, marks, start);
+  std::copy_n(values.c + start * elements, count * elements, sums);
+  for (index_t k = 0; k < count; ++k) std::copy_n(sums + places[k] * elements, elements, values.c + (start + k) * elements);
   return end;
 }
 
