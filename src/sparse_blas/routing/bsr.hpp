@@ -48,6 +48,24 @@ void add_blocks(const blocks<T, I>& a, const description& d, const char* operati
     add(lines_of(std::min<index_t>(*m, *k) * *a.lb, *n, d.base == 0), alpha, b, *ldb, c, *ldc);
 }
 
+// A diagonal ends with the shorter side of its matrix, but the kernels take as many ones as there are rows. So the rows behind
+// it go on their own: a lower triangle has all of their entries, an upper one none.
+template <class T, class I>
+void add_tall_unit_triangle(const blocks<T, I>& a, const description& d, const char* operation, const I* m, const I* n,
+                            const I* k, T alpha, const T* b, const I* ldb, T* c, const I* ldc) {
+  add_blocks(a, d, operation, k, n, k, alpha, b, ldb, c, ldc);
+  if (d.upper) return;
+  const bool is_plain = same_letter(operation, 'N');
+  const I rows = *m - *k;
+  const index_t lb = *a.lb, skipped = index_t{a.starts[*k]} - a.starts[0], line = *k * lb;
+  const blocks<T, I> rest{a.values + skipped * lb * lb, a.indices + skipped, a.starts + *k, a.ends + *k, a.lb};
+  if (is_plain)
+    c += line * (d.base == 0 ? *ldc : 1);
+  else
+    b += line * (d.base == 0 ? *ldb : 1);
+  add_blocks(rest, {'g', false, false, d.base}, is_plain ? "N" : "T", &rows, n, k, alpha, b, ldb, c, ldc);
+}
+
 template <class T, class I>
 void mm(const blocks<T, I>& a, const char* operation, const I* m, const I* n, const I* k, const T* alpha,
         const char* descriptor, const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
@@ -55,6 +73,7 @@ void mm(const blocks<T, I>& a, const char* operation, const I* m, const I* n, co
   const description d = described_block_product(descriptor);
   const index_t rows = index_t{same_letter(operation, 'N') ? *m : *k} * *a.lb;
   scale(lines_of(rows, *n, d.base == 0), *beta, c, *ldc);
+  if (d.kind == 't' && d.unit && *m > *k) return add_tall_unit_triangle(a, d, operation, m, n, k, *alpha, b, ldb, c, ldc);
   add_blocks(a, d, operation, m, n, k, *alpha, b, ldb, c, ldc);
 }
 

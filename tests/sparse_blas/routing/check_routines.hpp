@@ -77,8 +77,7 @@ struct routines {
 
   // Only some kinds have a meaning for other shapes than squares.
   static bool may_have_any_shape(storage s, const letters& l) {
-    const bool has_all_ones = s == storage::bsr && l.has(2, 'U');
-    return s != storage::sky && (l.kind() == 'G' || l.kind() == 'D' || (l.kind() == 'T' && !has_all_ones));
+    return s != storage::sky && (l.kind() == 'G' || l.kind() == 'D' || l.kind() == 'T');
   }
   template <class Body>
   void for_each_problem(storage s, bool is_vector, const Body& body) const {
