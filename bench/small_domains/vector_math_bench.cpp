@@ -1,10 +1,10 @@
 #include <dlfcn.h>
+#include <nuq/vector_math.h>
 
 #include "support/turns.hpp"
 #include "threading/local_threads.hpp"
 
 using vector_function = void(int, const double*, double*);
-extern "C" void nuq_vml_serv_threader_d_1i_1o(vector_function*, int, const double*, double*, float, void*);
 
 namespace nuq::bench {
 namespace {

@@ -3,6 +3,7 @@
 
 #include <dlfcn.h>
 #include <nuq/service.h>
+#include <nuq/vector_math.h>
 #include <omp.h>
 
 #include <atomic>
@@ -160,17 +161,7 @@ void nuq_vml_serv_LoadFunctions(void* library, void** get_error_callback, void**
 
 }  // extern "C"
 
-// The forms: inputs, outputs, and whether each vector has an increment. A is the type of the inputs, R that of the outputs.
-#define NUQ_ARGS_1i_1o(A, R) const A *a, R *r
-#define NUQ_ARGS_1iI_1oI(A, R) const A *a, int inca, R *r, int incr
-#define NUQ_ARGS_1i_2o(A, R) const A *a, R *r1, R *r2
-#define NUQ_ARGS_1iI_2oI(A, R) const A *a, int inca, R *r1, int incr1, R *r2, int incr2
-#define NUQ_ARGS_2i_1o(A, R) const A *a, const A *b, R *r
-#define NUQ_ARGS_2iI_1oI(A, R) const A *a, int inca, const A *b, int incb, R *r, int incr
-#define NUQ_ARGS_scalar(A, R) const A *a, A b, R *r
-#define NUQ_ARGS_scalarI(A, R) const A *a, int inca, A b, R *r, int incr
-#define NUQ_ARGS_6i_1o(A, R) const A *a, const A *b, A s1, A s2, A s3, A s4, R *r
-#define NUQ_ARGS_6iI_1oI(A, R) const A *a, int inca, const A *b, int incb, A s1, A s2, A s3, A s4, R *r, int incr
+// The arguments of each form.
 #define NUQ_PASS_1i_1o a, r
 #define NUQ_PASS_1iI_1oI a, inca, r, incr
 #define NUQ_PASS_1i_2o a, r1, r2
@@ -182,28 +173,9 @@ void nuq_vml_serv_LoadFunctions(void* library, void** get_error_callback, void**
 #define NUQ_PASS_6i_1o a, b, s1, s2, s3, s4, r
 #define NUQ_PASS_6iI_1oI a, inca, b, incb, s1, s2, s3, s4, r, incr
 
-#define NUQ_THREADER(name, form, A, R)                                                                         \
-  extern "C" NUQ_VISIBLE void nuq_vml_serv_threader_##name(void (*kernel)(int, NUQ_ARGS_##form(A, R)), int n,  \
-                                                           NUQ_ARGS_##form(A, R), float cost, void* library) { \
-    nuq::run_kernel(kernel, n, cost, library, NUQ_PASS_##form);                                                \
+#define NUQ_THREADER(name, form, A, R)                                                                                    \
+  void nuq_vml_serv_threader_##name(void (*kernel)(int, NUQ_ARGS_##form(A, R)), int n, NUQ_ARGS_##form(A, R), float cost, \
+                                    void* library) {                                                                      \
+    nuq::run_kernel(kernel, n, cost, library, NUQ_PASS_##form);                                                           \
   }
-#define NUQ_THREADERS(t, T)                                                                                              \
-  NUQ_THREADER(t##_1i_1o, 1i_1o, T, T)                                                                                   \
-  NUQ_THREADER(t##_1iI_1oI, 1iI_1oI, T, T) NUQ_THREADER(t##_1i_2o, 1i_2o, T, T) NUQ_THREADER(t##_1iI_2oI, 1iI_2oI, T, T) \
-      NUQ_THREADER(t##_2i_1o, 2i_1o, T, T) NUQ_THREADER(t##_2iI_1oI, 2iI_1oI, T, T)                                      \
-          NUQ_THREADER(t##_c##t##_2i_##t##_1o, scalar, T, T) NUQ_THREADER(t##_c##t##_2iI_##t##_1oI, scalarI, T, T)
-#define NUQ_MIXED_THREADERS(t, T, u, U) \
-  NUQ_THREADER(t##_1i_##u##_1o, 1i_1o, T, U) NUQ_THREADER(t##_1iI_##u##_1oI, 1iI_1oI, T, U)
-
-NUQ_THREADERS(s, float)
-NUQ_THREADERS(d, double)
-NUQ_THREADERS(c, nuq::cfloat)
-NUQ_THREADERS(z, nuq::cdouble)
-NUQ_MIXED_THREADERS(c, nuq::cfloat, s, float)
-NUQ_MIXED_THREADERS(z, nuq::cdouble, d, double)
-NUQ_MIXED_THREADERS(s, float, c, nuq::cfloat)
-NUQ_MIXED_THREADERS(d, double, z, nuq::cdouble)
-NUQ_THREADER(s_6i_1o, 6i_1o, float, float)
-NUQ_THREADER(s_6iI_1oI, 6iI_1oI, float, float)
-NUQ_THREADER(d_6i_1o, 6i_1o, double, double)
-NUQ_THREADER(d_6iI_1oI, 6iI_1oI, double, double)
+NUQ_VML_THREADERS(NUQ_THREADER)

@@ -1,4 +1,5 @@
 #include <dlfcn.h>
+#include <nuq/vector_math.h>
 
 #include <functional>
 #include <memory>
@@ -110,12 +111,6 @@ using nuq::cfloat;
   ALL_TYPES(X, s, float)                                                                                      \
   ALL_TYPES(X, d, double) ALL_TYPES(X, c, cfloat) ALL_TYPES(X, z, cdouble) REAL_TYPES(X, s, float, c, cfloat) \
       REAL_TYPES(X, d, double, z, cdouble)
-
-extern "C" {
-#define DECLARE(threader, function, ...) \
-  void nuq_vml_serv_threader_##threader(void (*)(int, __VA_ARGS__), int, __VA_ARGS__, float, void*);
-THREADERS(DECLARE)
-}
 
 namespace nuq::test {
 namespace {
