@@ -11,3 +11,8 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/nuq)
 install(EXPORT nuq_targets NAMESPACE nuq:: FILE nuqConfig.cmake DESTINATION ${package_folder})
 write_basic_package_version_file(${PROJECT_BINARY_DIR}/nuqConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${PROJECT_BINARY_DIR}/nuqConfigVersion.cmake DESTINATION ${package_folder})
+
+# For callers without CMake: pkg-config --cflags --libs nuq
+file(RELATIVE_PATH headers_from_libraries /${CMAKE_INSTALL_LIBDIR} /${CMAKE_INSTALL_INCLUDEDIR})
+configure_file(cmake/nuq.pc.in ${PROJECT_BINARY_DIR}/nuq.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/nuq.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
