@@ -148,7 +148,7 @@ NUQ_BLAS_CZ(void, , gemm3m_batch, gemm_batch) /* complex products of three real 
 /* The same for triangular systems. */
 NUQ_BLAS_SDCZ(void, , trsm_batch, trsm_batch)
 
-/* Always on the calling thread. */
+/* Always on the calling thread. The last arguments are the lengths of the letters: 1 for each. */
 NUQ_BLAS_SDCZ(void, , gemm_direct, gemm_and_lengths)
 NUQ_BLAS_CZ(void, , gemm3m_direct, gemm_and_lengths)
 NUQ_BLAS_SDCZ(void, , trsm_direct, trsm_and_lengths)

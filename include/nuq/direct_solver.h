@@ -53,7 +53,7 @@ enum {
   NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
   NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
-  NUQ_PDS_SINGLE_PRECISION = 27,
+  NUQ_PDS_SINGLE_PRECISION = 27, /* 1: of values, b and x */
   NUQ_PDS_PARTIAL_SOLVE = 30,    /* of the chosen rows: 1 reads b and writes x, 2 reads b, 3 writes x; 0: of all rows */
   NUQ_PDS_ZERO_BASED = 34,       /* 1: row starts and columns count from 0 */
   NUQ_PDS_SCHUR_COMPLEMENT = 35, /* 1: of the chosen rows, which aren't factored; 2: they are factored too */

@@ -26,7 +26,7 @@ enum { NUQ_DFT_COMPLEX = 32, NUQ_DFT_REAL = 33 };
 
 /* Settings, with the type of their value. Strides and distances count elements: complex or real ones, as the array has them.
  * They describe the array with the data (input of the forward transform) and the array with the frequencies (its output);
- * backward transforms go from the latter to the former. */
+ * backward transforms go from the latter to the former. In place, a row of reals has room for 2 * (length / 2 + 1) of them. */
 enum {
   NUQ_DFT_FORWARD_SCALE = 1,  /* double, 1 */
   NUQ_DFT_BACKWARD_SCALE = 2, /* double, 1 */

@@ -90,7 +90,7 @@ typedef enum nuq_graph_field {
 typedef enum nuq_graph_field_value {
   NUQ_GRAPH_COMPLEMENT = 1,    /* of a mask, unless it is a matrix with a pattern */
   NUQ_GRAPH_TRANSPOSE = 2,     /* of an input */
-  NUQ_GRAPH_STRUCTURE = 4,     /* of the first input, or of a matrix that is the mask: its values aren't read */
+  NUQ_GRAPH_STRUCTURE = 4,     /* of INPUT0, or of a matrix that is the mask: its values aren't read */
   NUQ_GRAPH_KEEP_STRUCTURE = 5 /* of an output: it has an entry wherever the mask has one */
 } nuq_graph_field_value;
 
@@ -135,7 +135,7 @@ NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_set_field_internal(nuq_graph_d
 
 /* Operations. Mask and descriptor may be null; the two last arguments of the products are 0. A vector without entries is no
  * mask: it lets everything through. mxm: C = A B.  mxv: y = A x.  vxm: y = x A, which takes a matrix given by rows as the
- * columns of its transpose. */
+ * columns of its transpose. A and x have values of one type, unless mxv has A's structure: in vxm, x is INPUT0. */
 NUQ_VISIBLE nuq_graph_status nuq_graph_mxm_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
                                                     uint32_t semiring, nuq_graph_matrix_t a, nuq_graph_matrix_t b,
                                                     nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);

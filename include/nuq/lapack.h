@@ -5,7 +5,7 @@
  *   geqrf_pf          a panel of a QR factorization, with the triangular factor T of its reflectors; geqrf_pfnr: without T
  *   gelqf_pf          the same for LQ, geqlf_pf for QL
  *   getsqr, gemtsqr   QR factorization of a matrix with far more rows than columns, and products with its Q
- * nuq/lapack_arguments.h describes the rest, where their arguments stand. */
+ * nuq/lapack_arguments.h describes the rest. Instead of drivers such as gels or syev, call their steps: examples/dense.cpp. */
 #ifndef NUQ_LAPACK_H
 #define NUQ_LAPACK_H
 

@@ -35,7 +35,7 @@ NUQ_VISIBLE int nuq_serv_get_nlogicalcores(void);
 NUQ_VISIBLE int nuq_serv_omp_in_parallel(void);
 NUQ_VISIBLE int nuq_serv_get_thread_layer(void);
 
-/* Handlers. A setter returns the handler that it replaces; an `_interface` setter only fills an empty slot. */
+/* Handlers, described below. A setter returns the one that it replaces; an `_interface` setter only fills an empty slot. */
 typedef void (*nuq_xerbla_handler)(const char* name, const int64_t* code, int name_length);
 typedef int (*nuq_progress_handler)(const void* first, const void* second, const char* stage, int stage_length);
 typedef int (*nuq_zarelo_pivot_handler)(const void* first, double* pivot, const double* eps);
@@ -61,5 +61,11 @@ NUQ_VISIBLE int nuq_serv_thr_register_cleanup(void (*function)(void*), void* arg
 NUQ_VISIBLE void nuq_serv_thr_cleanup(void);
 
 NUQ_EXTERN_C_END
+
+/* What handlers are told. Names come with their length, without an end mark; a null handler brings back the built-in one.
+ *   xerbla:   a routine, such as DGETRF, refuses argument number `code`, or lacks memory: 1089. The built-in one prints that
+ *   progress: `first` points to an int, the thread, `second` to one, the columns that are factored, in the solver per cent.
+ *             The factorization stops when the answer isn't 0: info is -1002, the solver's error NUQ_PDS_STOPPED
+ *   pivot:    the direct solver met a pivot no larger than eps; `first` points to it. 1: `pivot` is to take its place */
 
 #endif

@@ -57,7 +57,7 @@ enum {
 enum { NUQ_SPARSE_LOWER = 40, NUQ_SPARSE_UPPER = 41, NUQ_SPARSE_FULL = 42 };
 enum { NUQ_SPARSE_NON_UNIT = 50, NUQ_SPARSE_UNIT = 51 }; /* unit: ones stand on the diagonal, whatever is stored there */
 typedef struct nuq_sparse_descriptor {
-  int type, fill, diagonal; /* a general matrix has no use for the last two */
+  int type, fill, diagonal; /* a general matrix has no use for the last two, but sp2m and sp2md want NUQ_SPARSE_NON_UNIT */
 } nuq_sparse_descriptor;
 
 /* Layouts of dense matrices, and of the elements inside a block. */
