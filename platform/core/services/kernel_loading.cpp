@@ -41,7 +41,8 @@ find_fn open_kernel_library() {
   void* const library = dlopen(kernel_library_path().c_str(), RTLD_NOW | RTLD_LOCAL);
   void* const find = library ? dlsym(library, "nuq_kernels_find") : nullptr;
   static constinit std::atomic<bool> reported{false};
-  if (!find && !reported.exchange(true)) std::fprintf(stderr, "NUQ ERROR: the kernels can't be loaded: %s\n", dlerror());
+  if (!find && !reported.exchange(true))
+    std::fprintf(stderr, "NUQ ERROR: calls won't work, the kernels can't be loaded: %s\n", dlerror());
   pthread_rwlock_unlock(&loading);
   return reinterpret_cast<find_fn>(find);
 }
