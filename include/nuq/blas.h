@@ -166,7 +166,7 @@ NUQ_BLAS_CZ(void, , gemm_compact, complex_gemm_compact)
 NUQ_BLAS_SD(void, , trsm_compact, trsm_compact)
 NUQ_BLAS_CZ(void, , trsm_compact, complex_trsm_compact)
 
-/* Low precision: op(A) * op(B) of 8-bit or 16-bit integers with their offsets, rounded to 32 bits, or of bfloat16 numbers. The
+/* Low precision: (op(A) + ao) * (op(B) + bo) of 8-bit or 16-bit integers, rounded to 32 bits, or op(A) * op(B) of bfloat16. The
  * second function of each keeps to the older kernels' way. */
 NUQ_BLAS_DECLARE(void, gemm_s8u8s32, int8_t, uint8_t, integer_gemm)
 NUQ_BLAS_DECLARE(void, gemm_s16s16s32, int16_t, int16_t, integer_gemm)

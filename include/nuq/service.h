@@ -10,7 +10,7 @@ NUQ_EXTERN_C_BEGIN
 
 enum { NUQ_DOMAIN_ALL = 0, NUQ_DOMAIN_BLAS = 1, NUQ_DOMAIN_FFT = 2, NUQ_DOMAIN_VML = 3, NUQ_DOMAIN_ZARELO = 4 };
 
-/* Settings. The environment is read at the first query and fills what was not set before:
+/* Settings. The environment is read at the first query and fills what was not set before; a count that is no number is 1:
  *   NUQ_NUM_THREADS=8  NUQ_DOMAIN_NUM_THREADS="NUQ_DOMAIN_BLAS=4, NUQ_DOMAIN_FFT=2"  NUQ_DYNAMIC=false  NUQ_NUM_STRIPES=2
  *   NUQ_MPI_PPN=4 (message-passing processes on this machine, where their launcher doesn't tell) */
 NUQ_VISIBLE void nuq_serv_set_num_threads(int count);
@@ -19,7 +19,7 @@ NUQ_VISIBLE int nuq_serv_domain_set_num_threads(int count, int domain); /* 1 whe
 NUQ_VISIBLE int nuq_serv_set_num_threads_local(int count);
 /* On as a rule: never more threads than cores, and one thread inside a parallel region. */
 NUQ_VISIBLE void nuq_serv_set_dynamic(int flag);
-NUQ_VISIBLE void nuq_serv_set_num_stripes(int count);
+NUQ_VISIBLE void nuq_serv_set_num_stripes(int count); /* rows of the grid in which threads share a product; 0: as it suits */
 NUQ_VISIBLE void nuq_serv_mpi_safe(int flag); /* 1: message passing bears threads; otherwise calls use one */
 NUQ_VISIBLE int nuq_serv_mpi_get_ppn(void);   /* message-passing processes on this machine, -1 when unknown */
 
@@ -28,7 +28,7 @@ NUQ_VISIBLE int nuq_serv_get_max_threads(void);
 NUQ_VISIBLE int nuq_serv_domain_get_max_threads(int domain);
 NUQ_VISIBLE int nuq_serv_get_dynamic(void);
 NUQ_VISIBLE int nuq_serv_get_num_stripes(void);
-NUQ_VISIBLE int nuq_serv_get_ncpus(void);
+NUQ_VISIBLE int nuq_serv_get_ncpus(void); /* packages */
 NUQ_VISIBLE int nuq_serv_get_ncorespercpu(void);
 NUQ_VISIBLE int nuq_serv_get_ht(void);
 NUQ_VISIBLE int nuq_serv_get_nlogicalcores(void);
