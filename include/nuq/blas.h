@@ -179,7 +179,7 @@ NUQ_BLAS_DECLARE(void, gemv_bf16bf16f32, uint16_t, uint16_t, bfloat16_gemv)
 
 /* For an operand of many products. Ask for the size of a buffer, pack the operand into it, then hand the buffer to `compute` as
  * the operand's matrix, with the letter P for its transposition, as often as you like. The sizes m, n and k belong to the
- * buffer; beta, the offsets and the alpha of low precision may change from call to call. */
+ * buffer; beta, the offsets and the alpha of low precision may change from call to call. A buffer takes 2 MB at least. */
 #define NUQ_BLAS_DECLARE_PACKED(name, T, A, B, pack, gemm)                 \
   NUQ_BLAS_DECLARE(int64_t, name##_pack_get_size, T, T, pack_get_size)     \
   NUQ_BLAS_DECLARE(void, name##_pack, T, T, pack)                          \

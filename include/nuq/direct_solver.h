@@ -2,7 +2,7 @@
  *
  *   void* handle[64] = {0};
  *   int64_t one = 1, kind = NUQ_PDS_REAL_UNSYMMETRIC, phase = NUQ_PDS_ALL, silent = 0, error;
- *   nuq_pds_zarelo(handle, &one, &one, &kind, &phase, &n, values, row_starts, columns, NULL, &one, NULL, &silent, b, x, &error);
+ *   nuq_pds_zarelo(handle, &one, &one, &kind, &phase, &n, values, starts, columns, NULL, &one, NULL, &silent, b, x, &error);
  *   phase = NUQ_PDS_RELEASE;
  *   nuq_pds_zarelo(handle, NULL, NULL, NULL, &phase, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, &error);
  *
@@ -52,7 +52,7 @@ enum {
   NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; else of order 1 and 2; unsymmetric: by rows, by rows and columns */
   NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
-  NUQ_PDS_CHECK_VALUES = 26, /* 1: a value that isn't a number is an error */
+  NUQ_PDS_CHECK_VALUES = 26,     /* 1: a value that isn't a number is an error */
   NUQ_PDS_SINGLE_PRECISION = 27, /* 1: of values, b and x */
   NUQ_PDS_PARTIAL_SOLVE = 30,    /* of the chosen rows: 1 reads b and writes x, 2 reads b, 3 writes x; 0: of all rows */
   NUQ_PDS_ZERO_BASED = 34,       /* 1: row starts and columns count from 0 */

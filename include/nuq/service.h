@@ -20,8 +20,8 @@ NUQ_VISIBLE int nuq_serv_set_num_threads_local(int count);
 /* On as a rule: never more threads than cores, and one thread inside a parallel region. */
 NUQ_VISIBLE void nuq_serv_set_dynamic(int flag);
 NUQ_VISIBLE void nuq_serv_set_num_stripes(int count); /* rows of the grid in which threads share a product; 0: as it suits */
-NUQ_VISIBLE void nuq_serv_mpi_safe(int flag); /* 1: message passing bears threads; otherwise calls use one */
-NUQ_VISIBLE int nuq_serv_mpi_get_ppn(void);   /* message-passing processes on this machine, -1 when unknown */
+NUQ_VISIBLE void nuq_serv_mpi_safe(int flag);         /* 1: message passing bears threads; otherwise calls use one */
+NUQ_VISIBLE int nuq_serv_mpi_get_ppn(void);           /* message-passing processes on this machine, -1 when unknown */
 
 /* Queries: the threads that a call may use, the settings, the machine. */
 NUQ_VISIBLE int nuq_serv_get_max_threads(void);
