@@ -87,7 +87,7 @@ enum { NUQ_SPARSE_MEMORY_NONE = 80, NUQ_SPARSE_MEMORY_AGGRESSIVE = 81 };
   NUQ_SPARSE_BOTH_WIDTHS(DECLARE, z, nuq_cdouble)
 
 /* Life. The handle refers to the arrays, which must outlive it and are never released or reordered, except by `order`.
- *   base: 0 or 1, for starts, ends and indices alike
+ *   base: 0 or 1, for starts, ends and indices alike. Nobody checks that indices fit the matrix
  *   starts, ends: line i holds the entries from starts[i] up to ends[i]; `starts + 1` serves for lines without gaps
  *   values: null for a matrix that has only a pattern
  * Lines are rows (csr), columns (csc) or rows of square blocks (bsr, whose sizes count blocks). `export` hands out the arrays
