@@ -213,18 +213,20 @@ void expect_the_same_from(int kind, Column* column, Columns* columns, ColumnInBl
         I status = 77;
         const auto call = [&](auto* driver, auto... with_state) {
           return [&, driver, with_state...](auto... places) {
-            driver(nullptr, &n, nullptr, &count, nullptr, &panels, own.first_column, own.row_start, own.rows, own.column_start,
-                   own.values, own.u_column_start, own.u_values, own.pivots, own.column_pivots, x.data(), &diagonally,
-                   with_state..., &leaves, tree, shares, ranks, &has_u, &factor, &sign, &whole, &trans, &bs, &status,
-                   &communicator, places...);
+            return driver(nullptr, &n, nullptr, &count, nullptr, &panels, own.first_column, own.row_start, own.rows,
+                          own.column_start, own.values, own.u_column_start, own.u_values, own.pivots, own.column_pivots,
+                          x.data(), &diagonally, with_state..., &leaves, tree, shares, ranks, &has_u, &factor, &sign, &whole,
+                          &trans, &bs, &status, &communicator, places...);
           };
         };
-        const auto& places = own.places;
-        if (form == storage::blocks_that_differ) {
-          count == 1 ? call(column_in_blocks, state.data())(places.value_start, places.row_offset, own.shape.start)
-                     : call(columns_in_blocks)(places.value_start, places.row_offset, own.shape.start);
+        const auto with_places = [&](auto driver) {
+          return driver(own.places.value_start, own.places.row_offset, own.shape.start);
+        };
+        const bool varies = form == storage::blocks_that_differ;
+        if (count == 1) {
+          varies ? with_places(call(column_in_blocks, state.data())) : call(column, state.data())();
         } else {
-          count == 1 ? call(column, state.data())() : call(columns)();
+          EXPECT_EQ(varies ? with_places(call(columns_in_blocks)) : call(columns)(), 0);
         }
         EXPECT_EQ(status, 0);
         EXPECT_LT(system.distance(x, expected), 1e5);

@@ -10,21 +10,21 @@
 // each process and level, `ranks` the processes of each node. `places` are the arrays of blocks that differ in size, where the
 // driver takes them.
 //
-// status, the same on all processes: 0, or -2 for lack of memory.
+// status, the same on all processes: 0, or -2 for lack of memory. Drivers for several columns also return it.
 namespace nuq::solver::driver {
 
 using std::int64_t;
 
 template <class T, class I, class... Places>
 struct shared_columns_driver {
-  static void run(const void* sizes, const I* n, const void*, const I* columns, const void*, const I* panels,
-                  const I* first_column, const int64_t* row_start, const I* rows, const int64_t* column_start, const T* l,
-                  const int64_t* u_column_start, const T* u, const I* pivots, const I* column_pivots, T* x, const I* pivoting,
-                  const I* leaves, const I* tree, const I* shares, const I* ranks, const I* unsymmetric, const I* factor_kind,
-                  const I* conj_sign, const I* step, const I* trans, const I* block_size, I* status,
-                  const std::int32_t* communicator, Places... places);
+  static I run(const void* sizes, const I* n, const void*, const I* columns, const void*, const I* panels,
+               const I* first_column, const int64_t* row_start, const I* rows, const int64_t* column_start, const T* l,
+               const int64_t* u_column_start, const T* u, const I* pivots, const I* column_pivots, T* x, const I* pivoting,
+               const I* leaves, const I* tree, const I* shares, const I* ranks, const I* unsymmetric, const I* factor_kind,
+               const I* conj_sign, const I* step, const I* trans, const I* block_size, I* status,
+               const std::int32_t* communicator, Places... places);
 };
-// The same with one array more, which it fills with -1.
+// The same with one array more, which it fills with -1, and without a result.
 template <class T, class I, class... Places>
 struct shared_column_driver {
   static void run(const void* sizes, const I* n, const void*, const I* columns, const void*, const I* panels,

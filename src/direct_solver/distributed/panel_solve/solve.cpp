@@ -57,19 +57,22 @@ int solve_shared(const distributed::group& all, const factor<T, I>& own, const s
 }  // namespace
 
 template <class T, class I, class... Places>
-void shared_columns_driver<T, I, Places...>::run(
-    const void*, const I* n, const void*, const I* columns, const void*, const I* panels, const I* first_column,
-    const int64_t* row_start, const I* rows, const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u,
-    const I* pivots, const I* column_pivots, T* x, const I* pivoting, const I* leaves, const I* tree, const I* shares,
-    const I* ranks, const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* step, const I* trans,
-    const I* block_size, I* status, const std::int32_t* communicator, Places... places) {
+I shared_columns_driver<T, I, Places...>::run(const void*, const I* n, const void*, const I* columns, const void*,
+                                              const I* panels, const I* first_column, const int64_t* row_start, const I* rows,
+                                              const int64_t* column_start, const T* l, const int64_t* u_column_start,
+                                              const T* u, const I* pivots, const I* column_pivots, T* x, const I* pivoting,
+                                              const I* leaves, const I* tree, const I* shares, const I* ranks,
+                                              const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* step,
+                                              const I* trans, const I* block_size, I* status, const std::int32_t* communicator,
+                                              Places... places) {
   const distributed::group all(nuq_serv_get_mpi_wrappers()->comm_f2c(communicator));
   *status = solver::status::out_of_memory;
-  if (!all) return;
+  if (!all) return *status;
   const factor<T, I> own = factor_from(panels, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                        column_pivots, block_size, *unsymmetric != 0, places...);
   *status = static_cast<I>(solve_shared<T, I>(all, own, rules_from(*unsymmetric, *factor_kind, *conj_sign, *pivoting, *trans),
                                               {tree, *leaves}, shares, ranks, {x, own.shape.before(*n + 1), *columns}, *step));
+  return *status;
 }
 
 template <class T, class I, class... Places>

@@ -123,13 +123,13 @@ I backward_step<T, I, Places...>::run(I, const I* shares, I, I levels, I level, 
 }
 
 template <class T, class I, class... Places>
-void backward_columns_step<T, I, Places...>::run(I columns, I count, I first, I thread, const I* shares, const void*, I levels,
-                                                 I level, I, I last, const int64_t* column_start, const T* l,
-                                                 const int64_t* u_column_start, const T* u, const I* rows,
-                                                 const int64_t* row_start, I n, const I* first_column, const I* pivots,
-                                                 const I* column_pivots, I pivoting, T* work, int64_t* applied, I lowest_rank,
-                                                 T* x, I, I work_rows, I, I factor_kind, I unsymmetric, I conj_sign, I trans,
-                                                 I block_size, I* status, int64_t communicator, Places... places) {
+I backward_columns_step<T, I, Places...>::run(I columns, I count, I first, I thread, const I* shares, const void*, I levels,
+                                              I level, I, I last, const int64_t* column_start, const T* l,
+                                              const int64_t* u_column_start, const T* u, const I* rows,
+                                              const int64_t* row_start, I n, const I* first_column, const I* pivots,
+                                              const I* column_pivots, I pivoting, T* work, int64_t* applied, I lowest_rank,
+                                              T* x, I, I work_rows, I, I factor_kind, I unsymmetric, I conj_sign, I trans,
+                                              I block_size, I* status, int64_t communicator, Places... places) {
   const factor<T, I> all = factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
@@ -139,6 +139,7 @@ void backward_columns_step<T, I, Places...>::run(I columns, I count, I first, I 
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
   meet_in_region();
+  return 0;
 }
 
 template <class T, class I, class... Places>

@@ -52,11 +52,11 @@ struct backward_step {
 };
 template <class T, class I, class... Places>
 struct backward_columns_step {
-  static void run(I columns, I count, I first, I thread, const I* shares, const void*, I levels, I level, I, I last,
-                  const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u, const I* rows,
-                  const int64_t* row_start, I n, const I* first_column, const I* pivots, const I* column_pivots, I pivoting,
-                  T* work, int64_t* applied, I lowest_rank, T* x, I, I work_rows, I, I factor_kind, I unsymmetric, I conj_sign,
-                  I trans, I block_size, I* status, int64_t communicator, Places... places);
+  static I run(I columns, I count, I first, I thread, const I* shares, const void*, I levels, I level, I, I last,
+               const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u, const I* rows,
+               const int64_t* row_start, I n, const I* first_column, const I* pivots, const I* column_pivots, I pivoting,
+               T* work, int64_t* applied, I lowest_rank, T* x, I, I work_rows, I, I factor_kind, I unsymmetric, I conj_sign,
+               I trans, I block_size, I* status, int64_t communicator, Places... places);
 };
 template <class T, class I, class... Places>
 struct backward_alone_step {
