@@ -40,5 +40,12 @@ TEST(TeamDelay, HoldsAgainstShorterWorkAndLongerWhenItComesBack) {
   EXPECT_GE(time_of_effect(), 40ms);
 }
 
+TEST(TeamDelay, LeavesLargeWorkOnAllThreadsAfterALongOne) {
+  team_delay delay;
+  delay.note(delay.start() - 1s);
+  EXPECT_TRUE(delay.exceeds(1e6));
+  EXPECT_FALSE(delay.exceeds(6e6));
+}
+
 }  // namespace
 }  // namespace nuq

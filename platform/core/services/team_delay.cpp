@@ -1,5 +1,7 @@
 #include "threading/team_delay.hpp"
 
+#include <algorithm>
+
 constinit nuq::team_delay nuq_core_team_delay;
 
 namespace nuq {
@@ -11,12 +13,14 @@ void team_delay::count_start() {
 }
 
 // On idle cores, too, a team starts late now and then. Where cores are busy, another late start follows soon: then it takes
-// longer until a team is tried again.
+// longer until a team is tried again. The next delay is one time slice of another program at most, as a rule, however long this
+// one was: larger work gains more from the free cores than it loses by that.
 void team_delay::remember(clock::duration delay, clock::time_point now) {
   constexpr int watched_starts = 16;
+  constexpr clock::duration time_slice = std::chrono::milliseconds(4);
   const int times = was_late_before_.load(std::memory_order_relaxed) ? 20 : 2;
   starts_to_watch_.store(watched_starts + 1, std::memory_order_relaxed);
-  length_.store(delay.count(), std::memory_order_relaxed);
+  length_.store(std::min(delay, time_slice).count(), std::memory_order_relaxed);
   end_.store((now + times * delay).time_since_epoch().count(), std::memory_order_relaxed);
 }
 
