@@ -45,13 +45,13 @@ void dtrsm(benchmark::State& state, const char* side, const char* trans) {
   triangular(state, driver::trsm, "dtrsm_", side, trans);
 }
 
-// Order of A, lines of B across it, threads.
+// Order of A, lines of B across it, threads. Quick rows come first; the largest would take half a minute on one thread.
 void shapes(benchmark::internal::Benchmark* benchmark) {
-  for (const std::vector<int64_t>& shape :
-       {std::vector<int64_t>{4000, 4000}, {4000, 300}, {4000, 64}, {1000, 1000}, {200, 200}, {64, 4000}})
+  for (const std::vector<int64_t>& shape : {std::vector<int64_t>{64, 4000}, {200, 200}, {1000, 1000}, {4000, 64}, {4000, 300}})
     for (int64_t threads : {1, 8}) benchmark->Args({shape[0], shape[1], threads});
+  benchmark->Args({4000, 4000, 8});
   in_turns(benchmark);
-  benchmark->Iterations(5);  // the largest take seconds on one thread
+  benchmark->Iterations(5);
 }
 BENCHMARK_CAPTURE(dtrmm, left, "L", "N")->Apply(shapes);
 BENCHMARK_CAPTURE(dtrmm, right, "R", "N")->Apply(shapes);

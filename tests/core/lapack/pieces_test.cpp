@@ -52,6 +52,26 @@ TYPED_TEST(Pieces, FactorizeWithAndWithoutBlocks) {
   check_inverse(core::trti2);
 }
 
+TYPED_TEST(Pieces, KeepInfiniteNumbersOfATriangleToWhatDependsOnThem) {
+  using T = TypeParam;
+  const index_t order = 20;
+  for (const char* uplo : {"U", "L"}) {
+    const bool upper = *uplo == 'U';
+    const index_t row = upper ? 4 : 15, column = upper ? 15 : 4;
+    matrix<T> a = filled<T>(order, order, [](index_t i, index_t j) { return i == j ? T(2) : T(0.125); });
+    a(row, column) = std::numeric_limits<real_of<T>>::infinity();
+    index_t info = -1;
+    core::xtrtri(uplo, "N", &order, a.data(), a.ld(), &info);
+    EXPECT_EQ(info, 0);
+    for (index_t j = 0; j < order; ++j) {
+      for (index_t i = 0; i < order; ++i) {
+        const bool depends = upper ? i <= row && j >= column : i >= row && j <= column;
+        EXPECT_TRUE(depends || std::isfinite(std::abs(a(i, j)))) << uplo << i << ' ' << j;
+      }
+    }
+  }
+}
+
 TYPED_TEST(Pieces, Rotate) {
   using T = TypeParam;
   using R = real_of<T>;
