@@ -227,6 +227,12 @@ TEST(SharedFactorisation, FailsTogetherWithoutMemoryAndWorksAfterwards) {
     EXPECT_TRUE(result == 0 || result == solver::status::out_of_memory) << result;
     EXPECT_EQ(distributed::agree(system.all, result), result) << "others have another status";
   });
+  ASSERT_EQ(system.factorise(1, 2), 0);
+  const auto fail_again = [&] {
+    system.factorise(1, 2);
+    EXPECT_TRUE(system.all.rank() == 0 || system.shared.store().is_filled()) << "other matrices' factors are lost";
+  };
+  with_each_allocation_failing_on_one(system.all, fail_again, 3);
   // Another structure in the same stores, then the first again.
   ASSERT_EQ(system.shared.prepare(system.all.rank() == 0 ? &other.record : nullptr), 0);
   std::swap(system.matrix, other.matrix);

@@ -208,12 +208,13 @@ void expect_the_same_from(int kind, Column* column, Columns* columns, ColumnInBl
     std::vector<I> state(panels);
     for (const I trans : {0, 2}) {
       for (const I count : {1, 4}) {
-        std::vector<T> expected = system.right_hand_sides(count), x = expected;
+        const I given = count == 1 ? 2 : count;  // drivers for one column leave the others alone
+        std::vector<T> expected = system.right_hand_sides(given), x = expected;
         ASSERT_EQ(system.shared.solve(expected.data(), count, whole, trans != 0, trans == 2, 2), 0);
         I status = 77;
         const auto call = [&](auto* driver, auto... with_state) {
           return [&, driver, with_state...](auto... places) {
-            return driver(nullptr, &n, nullptr, &count, nullptr, &panels, own.first_column, own.row_start, own.rows,
+            return driver(nullptr, &n, nullptr, &given, nullptr, &panels, own.first_column, own.row_start, own.rows,
                           own.column_start, own.values, own.u_column_start, own.u_values, own.pivots, own.column_pivots,
                           x.data(), &diagonally, with_state..., &leaves, tree, shares, ranks, &has_u, &factor, &sign, &whole,
                           &trans, &bs, &status, &communicator, places...);

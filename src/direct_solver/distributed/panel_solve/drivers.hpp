@@ -24,7 +24,8 @@ struct shared_columns_driver {
                const I* conj_sign, const I* step, const I* trans, const I* block_size, I* status,
                const std::int32_t* communicator, Places... places);
 };
-// The same with one array more, which it fills with -1, and without a result.
+// The same for the first column alone, however many there are, with one array more, which it fills with -1, and without a
+// result.
 template <class T, class I, class... Places>
 struct shared_column_driver {
   static void run(const void* sizes, const I* n, const void*, const I* columns, const void*, const I* panels,

@@ -76,7 +76,7 @@ I shared_columns_driver<T, I, Places...>::run(const void*, const I* n, const voi
 }
 
 template <class T, class I, class... Places>
-void shared_column_driver<T, I, Places...>::run(const void* sizes, const I* n, const void* unused, const I* columns,
+void shared_column_driver<T, I, Places...>::run(const void* sizes, const I* n, const void* unused, const I*,
                                                 const void* also_unused, const I* panels, const I* first_column,
                                                 const int64_t* row_start, const I* rows, const int64_t* column_start,
                                                 const T* l, const int64_t* u_column_start, const T* u, const I* pivots,
@@ -85,8 +85,9 @@ void shared_column_driver<T, I, Places...>::run(const void* sizes, const I* n, c
                                                 const I* factor_kind, const I* conj_sign, const I* step, const I* trans,
                                                 const I* block_size, I* status, const std::int32_t* communicator,
                                                 Places... places) {
+  const I one = 1;
   std::fill_n(state, *panels, I(-1));
-  shared_columns_driver<T, I, Places...>::run(sizes, n, unused, columns, also_unused, panels, first_column, row_start, rows,
+  shared_columns_driver<T, I, Places...>::run(sizes, n, unused, &one, also_unused, panels, first_column, row_start, rows,
                                               column_start, l, u_column_start, u, pivots, column_pivots, x, pivoting, leaves,
                                               tree, shares, ranks, unsymmetric, factor_kind, conj_sign, step, trans, block_size,
                                               status, communicator, places...);

@@ -21,7 +21,8 @@ class shared_factorisation {
   // process 0, and 0 on the others.
   std::int64_t run(int threads, pivot_counts& counts) {
     if (!structure_.run() || !distributed::all_have(all_, has_memory(threads))) {
-      if (!is_root_) call_.store.release(call_.matrix);
+      // An older structure has factors of other matrices, which stay.
+      if (structure_.is_new() && !is_root_) call_.store.release(call_.matrix);
       return status::out_of_memory;
     }
     all_.broadcast(&call_.smallest_pivot, 1);

@@ -45,6 +45,8 @@ class structure_exchange {
     return true;
   }
 
+  // Whether the processes' stores have been filled in this call.
+  bool is_new() const { return is_new_; }
   const process_tree<I>& tree() const { return tree_; }
   const process_shares<I>& shares() const { return shares_; }
   I rank() const { return static_cast<I>(all_.rank()); }
