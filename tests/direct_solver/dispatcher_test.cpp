@@ -129,7 +129,8 @@ class dispatched_system {
       for (int j = 0; j < 3; ++j) inner[j * n_ + i] = b_[j * n_ + row] * scale;
     }
     solver::solve_rules rules(record_.kind, solver::pivoting::bunch_kaufman);
-    rules.solve_with(trans != 0, trans == 2);
+    const bool is_other = trans < 0 || trans > 2;  // 2 for an unsymmetric matrix, else 0
+    rules.solve_with(is_other ? unsymmetric_ : trans != 0, is_other ? unsymmetric_ : trans == 2);
     EXPECT_TRUE(solve_all(record_, rules, inner.data(), 3));
     for (std::int64_t i = first_written; i < n_; ++i) {
       const auto [row, scale] = row_and_scale(i, trans != 0);
@@ -158,7 +159,7 @@ void expect_solutions(std::initializer_list<int> kinds, dispatch<T, I>* by) {
     for (storage form : {storage::scalar, storage::blocks_of_2, storage::blocks_that_differ}) {
       dispatched_system<T, I> system(grid_pattern(13, 11), kind, form, by);
       for (int scaling : {0, 1}) {
-        for (int trans : {0, 1, 2}) {
+        for (int trans : {0, 1, 2, 7}) {
           SCOPED_TRACE(testing::Message() << "kind " << kind << ", storage " << static_cast<int>(form) << ", scaled " << scaling
                                           << ", trans " << trans);
           system.word(control::scaling) = scaling;

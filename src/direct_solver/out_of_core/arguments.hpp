@@ -111,9 +111,8 @@ class driver_arguments {
     c.update_rows = array<I>(tail_ + 8);
     c.rhs_count = number(tail_ + 11);
     c.rhs = array<T>(tail_ + 12);
-    if (!is_complex<T> && !is_unsymmetric(kind_)) return;  // a real symmetric matrix is all its transposes
-    const I trans = number(13);
-    if (is_complex<T> || trans != 0) c.solve.solve_with(trans != 0, trans == 2);
+    // A real symmetric matrix is all its transposes: callers pass nothing there.
+    if (is_complex<T> || is_unsymmetric(kind_)) c.solve.solve_with(number(13));
   }
 
   void take_u(ooc_factor_call<T, I>& c) const {

@@ -56,10 +56,7 @@ class solve_arguments {
     if (form_ != driver_form::cholesky) c.pivots = array<I>(trans_ + 1);
     if (form_ == driver_form::complete_lu) c.column_pivots = array<I>(trans_ + 2);
     c.rhs_count = columns;
-    if (is_complex<T> || is_unsymmetric(kind_)) {
-      const I trans = number(trans_);
-      c.solve.solve_with(is_unsymmetric(kind_) ? trans != 0 : trans == 1 || trans == 2, trans == 2);
-    }
+    if (is_complex<T> || is_unsymmetric(kind_)) c.solve.solve_with(number(trans_));
     return c;
   }
 

@@ -98,7 +98,7 @@ class whole_iteration {
   int solve(const T* b, T* x) const {
     if (factor_number_ < 1 || factor_number_ > factored_->factor_count) return status::invalid;
     solve_rules rules(factored_->record.kind, factored_->factors[factor_number_ - 1].pivoting);
-    rules.solve_with(state_.operation != 0, state_.operation == 2);
+    rules.solve_with(state_.operation);
     std::int64_t replaced;
     return factor_and_solve<T, I>({.system = *factored_,
                                    .factor_number = factor_number_,

@@ -89,7 +89,8 @@ int solve_inner(const dispatched<R, I>& call, const dispatched_part<I>& part, in
   solve.all.shape = call.shape();
   if (solve.all.shape.start != nullptr) solve.all.places = {call.value_start, call.row_offset};
   solve.all.lists_scalar_rows = true;
-  solve.rules.solve_with(trans != 0, trans == 2);
+  // Here a complex unsymmetric matrix is conjugated by every other code.
+  solve.rules.solve_with(kind == matrix_kind::complex_unsymmetric && trans != 0 && trans != 1 ? I(2) : trans);
   solve.x.ld = solve.scalar_order();
   solve.take_steps(part.step, part.panels, call.word(control::schur_apart) != 0);
   solve.widen(call.state[1]);

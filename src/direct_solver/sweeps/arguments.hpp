@@ -10,7 +10,7 @@ namespace nuq::solver::driver {
 template <class I>
 solve_rules rules_from(I unsymmetric, I factor_kind, I conj_sign, I pivoting, I trans) {
   solve_rules rules(factor_rules(unsymmetric != 0, static_cast<int>(factor_kind), conj_sign, pivoting));
-  rules.solve_with(trans != 0, trans == 2);
+  rules.solve_with(trans);
   return rules;
 }
 

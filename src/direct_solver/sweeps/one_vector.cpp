@@ -30,7 +30,7 @@ solve_call<T, I> call_for(T* x, I panels, const I* first_column, const int64_t* 
                         solve_rules(Equation::kind, Equation::pivoting),
                         {x, 0, 1}};
   call.all.lists_scalar_rows = true;
-  call.rules.solve_with(Equation::trans != 0, Equation::trans == 2);
+  call.rules.solve_with(Equation::trans);
   call.x.ld = call.scalar_order();
   return call;
 }

@@ -17,6 +17,11 @@ struct solve_rules : factor_rules {
     transposed = unsymmetric && transpose;
     conjugated = hermitian ? transpose != conjugate : conjugate;
   }
+  // As drivers get it: 1 transposed, 2 conjugate-transposed. Other codes transpose an unsymmetric matrix and leave the rest.
+  void solve_with(std::int64_t trans) {
+    transposed = unsymmetric && trans != 0;
+    conjugated = trans == (hermitian ? 1 : 2);
+  }
 
   // A diagonal of its own between the two triangles.
   bool has_diagonal() const { return !unsymmetric && !positive; }
