@@ -80,7 +80,7 @@ void front(benchmark::State& state) {
 }
 
 void orders(benchmark::internal::Benchmark* benchmark) {
-  for (const int n : {50, 200, 500, 1000, 2000, 3000}) benchmark->Arg(n);
+  for (const int n : {50, 200, 300, 500, 1000, 2000, 3000}) benchmark->Arg(n);
   benchmark->Apply(in_turns);
   benchmark->Iterations(5);
 }

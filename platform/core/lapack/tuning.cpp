@@ -136,7 +136,11 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
   const bool is_lu = nuq::fits("?GETRF", name);
   return nuq::answer(name, static_cast<int>(*query), [=](nuq::index_t listed) -> nuq::index_t {
     if (is_lu && *query == nuq::query::crossover) return std::max(*n1, *n2) < listed;
-    if (*query == nuq::query::block && nuq::fits("?TRTRI", name)) return nuq::width_for(*n1, 7, 64, listed);
+    if (*query == nuq::query::block && nuq::fits("?TRTRI", name)) {
+      // One thread inverts a small triangle before a team has shared it out: a single tile.
+      constexpr nuq::index_t small = 300;
+      return *n1 < small ? small : nuq::width_for(*n1, 7, 64, listed);
+    }
     // With the option P for blocks within blocks.
     if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
     // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side.
