@@ -133,7 +133,7 @@ NUQ_LAPACK_GETRF_IB(NUQ_LAPACK_DECLARE)
 NUQ_LAPACK_COMPACT(NUQ_LAPACK_DECLARE)
 
 /* A = L D L^T without pivots for the first nfact columns of a packed lower triangle; the rest is updated. The first leaves 1/D
- * and L D, the second D and L. Work arrays aren't used. The answer is 0. */
+ * (0 for 0, infinite for a denormal D) and L D, the second D and L. Work arrays aren't used. The answer is 0. */
 #define NUQ_LAPACK_FRONTS(X)                         \
   NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrt2, spffrt2) \
   NUQ_BLAS_EACH_SDCZ(X, int64_t, , spffrtx, spffrtx)

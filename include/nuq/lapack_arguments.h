@@ -30,7 +30,7 @@
 #define NUQ_ARGS_unmql(T, R, I) NUQ_ARGS_unmqr(T, R, I)
 #define NUQ_ARGS_unmrq(T, R, I) NUQ_ARGS_unmqr(T, R, I)
 #define NUQ_ARGS_unmlq(T, R, I) NUQ_ARGS_unmqr(T, R, I)
-/* Tall and narrow matrices. */
+/* Tall and narrow matrices. t has at least 5 elements, even where its size is asked for. */
 #define NUQ_ARGS_getsqr(T, R, I) \
   const I *m, const I *n, T *a, const I *lda, T *t, const I *tsize, T *work, const I *lwork, I *info
 #define NUQ_ARGS_gemtsqr(T, R, I)                                                                                        \

@@ -1,4 +1,5 @@
 #include <array>
+#include <cmath>
 
 #include "lapack/kernels/stubs.hpp"
 #include "platform/core/lapack/kernel_library.hpp"
@@ -20,11 +21,12 @@ void factor(ints n, T* dl, T* d, T* du, index_t* info) {
       dl[i - 1] *= d[i - 1];
       d[i] -= dl[i - 1] * du[i - 1];
     }
-    if (d[i] == T{}) {
+    const T reciprocal = T(1) / d[i];
+    if (std::isinf(std::abs(reciprocal))) {  // also for the smallest pivots that aren't 0
       *info = i + 1;
       return;
     }
-    d[i] = T(1) / d[i];
+    d[i] = reciprocal;
   }
 }
 

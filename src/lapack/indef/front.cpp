@@ -1,9 +1,11 @@
 #include <nuq/service.h>
 
 #include <cmath>
+#include <limits>
 
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
+#include "lapack/common/divisor.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/sched/tile_tasks.hpp"
 #include "threading/paying_threads.hpp"
@@ -19,9 +21,10 @@ constexpr index_t fewest_columns_for_tiles = 8;  // fewer don't pay for the copy
 
 enum class form { reciprocal, unit_factor };  // 1/D and L D, or D and L
 
+// What is divided by a pivot of 0 or NaN becomes 0, so that its column changes no other.
 template <class T>
-T reciprocal(T pivot) {
-  return std::abs(pivot) > 0 ? T(1) / pivot : T{};  // 0 for NaN too
+divisor<T> divisor_of(T pivot) {
+  return divisor<T>(std::abs(pivot) > 0 ? pivot : T(std::numeric_limits<real_of<T>>::infinity()));
 }
 
 // One thread wants tiles that fit into its caches, several want few of them: each costs some microseconds to hand out.
@@ -31,15 +34,15 @@ template <class T>
 void factor_in_place(T* ap, index_t n, index_t factored, form kind) {
   T* column = ap;
   for (index_t c = 0; c < factored; ++c) {
-    const T inverse = reciprocal(*column);
+    const auto pivot = divisor_of(*column);
     T* target = column + (n - c);
     for (index_t j = c + 1; j < n; target += n - j, ++j) {
-      const T factor = -column[j - c] * inverse;
+      const T factor = -pivot.divide(column[j - c]);
       const index_t count = n - j, one = 1;
       xaxpy(&count, &factor, column + (j - c), &one, target, &one);
     }
-    if (kind == form::reciprocal) *column = inverse;
-    for (index_t i = 1; kind == form::unit_factor && i < n - c; ++i) column[i] *= inverse;
+    if (kind == form::reciprocal) *column = pivot.divide(1);
+    for (index_t i = 1; kind == form::unit_factor && i < n - c; ++i) column[i] = pivot.divide(column[i]);
     column += n - c;
   }
 }
@@ -73,7 +76,7 @@ class tiled_front {
       T* const column = ap + before(c);
       std::copy_n(at(c, c), n_ - c, column);
       if (c >= factored_) return;
-      if (kind == form::reciprocal) *column = reciprocal(*column);
+      if (kind == form::reciprocal) *column = divisor_of(*column).divide(1);
       for (index_t i = c + 1; kind == form::unit_factor && i < n_; ++i) column[i - c] = *at(c, i);
     });
   }
@@ -85,8 +88,8 @@ class tiled_front {
   range tile(index_t start) const { return clipped(start, width_, start < factored_ ? factored_ : n_); }
 
   void mirror(index_t c, range rows) const {
-    const T inverse = reciprocal(*at(c, c));
-    for (index_t i = rows.start; i < rows.end(); ++i) *at(c, i) = *at(i, c) * inverse;
+    const auto pivot = divisor_of(*at(c, c));
+    for (index_t i = rows.start; i < rows.end(); ++i) *at(c, i) = pivot.divide(*at(i, c));
   }
 
   void factor_diagonal(range k) const {

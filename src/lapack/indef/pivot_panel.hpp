@@ -4,11 +4,11 @@
 
 #include <atomic>
 #include <cmath>
-#include <limits>
 
 #include "blas/drivers.hpp"
 #include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
+#include "lapack/common/divisor.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/indef/window.hpp"
@@ -18,23 +18,6 @@
 // One panel of A = L D L^T or L D L^H with diagonal pivots of order 1 and 2, and what it takes from the rest of the matrix.
 // Each column is brought up to date only when its turn comes, or when it might become a pivot: in W, which then holds L D.
 namespace nuq {
-
-// Divides many numbers by a pivot. The reciprocal of a very small one would be infinite: both are enlarged then.
-template <class T>
-class divisor {
-  using R = real_of<T>;
-
- public:
-  explicit divisor(T pivot)
-      : enlarged_(abs1(pivot) < std::numeric_limits<R>::min() ? 1 / std::numeric_limits<R>::epsilon() : R(1)),
-        reciprocal_(T(1) / (pivot * enlarged_)) {}
-
-  T divide(T x) const { return x * enlarged_ * reciprocal_; }
-
- private:
-  R enlarged_;
-  T reciprocal_;
-};
 
 // Storage has the matrix's elements, by (i, j) with i >= j, and with_block(columns, rank, change): change(c) gets a window of
 // those columns from the diagonal on.

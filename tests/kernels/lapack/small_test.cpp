@@ -87,6 +87,11 @@ TYPED_TEST(SmallMatrices, InversesAndSolutions) {
   dtsvb(&n, &n, below.data(), diagonal.data(), above.data(), x.data(), &ld, &info);
   EXPECT_EQ(info, 0);
   EXPECT_LT(this->largest_error(band, x, identity), this->rounding);
+
+  const index_t one = 1;  // the factors have the pivots' reciprocals, and that of this one doesn't fit
+  T pivot = std::numeric_limits<real_of<T>>::denorm_min();
+  dtsvb(&one, &one, below.data(), &pivot, above.data(), x.data(), &ld, &info);
+  EXPECT_EQ(info, 1);
 }
 
 TYPED_TEST(SmallMatrices, UpdateOfColumnsByTwoMatrices) {

@@ -90,5 +90,29 @@ TEST(Fronts, ZeroPivotsChangeNoLaterColumn) {
   EXPECT_EQ(ap.back(), 0);  // which alone changes the rest
 }
 
+// Their reciprocals are infinite, but what is left of the matrix isn't.
+TYPED_TEST(Fronts, TinyPivotsLeaveTheRestFinite) {
+  using R = real_of<TypeParam>;
+  const with_threads count(4);
+  const TypeParam tiny = std::numeric_limits<R>::denorm_min();
+  TypeParam* const none = nullptr;
+  for (const index_t n : {5, 120}) {
+    SCOPED_TRACE(n);
+    const index_t factored = n / 2;
+    std::vector<TypeParam> given(n * (n + 1) / 2);
+    for (index_t j = 0, diagonal = 0; j < n; diagonal += n - j, ++j) given[diagonal] = 1;
+    given[0] = given[1] = tiny;
+    std::vector<TypeParam> two = given, unit = given;
+    with_reciprocals(two.data(), &n, &factored, none, none);
+    EXPECT_TRUE(std::isinf(std::real(two[0])));
+    two[0] = tiny;
+    EXPECT_EQ(two, given);
+    with_unit_factor(unit.data(), &n, &factored, none, none);
+    EXPECT_EQ(unit[1], TypeParam(1));
+    unit[1] = tiny;
+    EXPECT_EQ(unit, given);
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test
