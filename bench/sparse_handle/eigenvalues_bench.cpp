@@ -9,7 +9,7 @@
 // The largest and smallest eigenvalues of grids beside ARPACK, where it is installed: time and products with the matrix. Both
 // multiply with our product, keep as many vectors and stop at relative residuals of 1e-7.
 
-extern "C" int nuq_sparse_d_default_csr_mv_i4(NUQ_SPARSE_ARGS_node_mv(double, std::int32_t));
+extern "C" nuq::mv_procedure<double, std::int32_t> nuq_sparse_d_default_csr_mv_i4;
 
 namespace nuq::bench {
 namespace {
@@ -47,9 +47,10 @@ struct grid {
 // Takes the place of the handle's prepared product.
 long products = 0;
 mv_procedure<double, index>* usual_product = nullptr;
-int counted_product(NUQ_SPARSE_ARGS_node_mv(double, index)) {
+int counted_product(const hint_node<index>* node, int operation, double alpha, const sparse_matrix_handle<index>* handle,
+                    sparse_matrix_descriptor of, const double* x, double beta, double* y) {
   ++products;
-  return usual_product(NUQ_SPARSE_PASS_node_mv);
+  return usual_product(node, operation, alpha, handle, of, x, beta, y);
 }
 void count_products(grid& a) {
   hint_node<index>* const node = a.handle->hints[mv_hint].get();

@@ -135,16 +135,7 @@ int compute(dfti_descriptor* descriptor, void* input, void* output, void* work, 
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_COMPLEX_DRIVERS(c, R, direction, backward)                                                                         \
-  extern "C" int nuq_dft_compute_##direction##_##c##_par(nuq::dfti_descriptor** handle, void* data, void* work) {              \
-    return nuq::compute<R, backward, true>(                                                                                    \
-        *handle, data, data, work,                                                                                             \
-        [](auto* d, void* x, void*, nuq::index_t n, void* area) { return nuq_dft_x##c##direction(d, x, n, area); });           \
-  }                                                                                                                            \
-  extern "C" int nuq_dft_compute_##direction##_##c##_out_par(nuq::dfti_descriptor** handle, void* in, void* out, void* work) { \
-    return nuq::compute<R, backward, false>(*handle, in, out, work, nuq_dft_x##c##direction##_out);                            \
-  }
-NUQ_COMPLEX_DRIVERS(c, float, forward, false)
-NUQ_COMPLEX_DRIVERS(c, float, backward, true)
-NUQ_COMPLEX_DRIVERS(z, double, forward, false)
-NUQ_COMPLEX_DRIVERS(z, double, backward, true)
+NUQ_DEFINE_ONE_TYPE(c, float, forward, false)
+NUQ_DEFINE_ONE_TYPE(c, float, backward, true)
+NUQ_DEFINE_ONE_TYPE(z, double, forward, false)
+NUQ_DEFINE_ONE_TYPE(z, double, backward, true)

@@ -26,15 +26,38 @@ NUQ_DECLARE_FOUR_STEP(c1d_via_2d_b)
 NUQ_DECLARE_FOUR_STEP(z1d_via_2d_f)
 NUQ_DECLARE_FOUR_STEP(z1d_via_2d_b)
 
-#define NUQ_DFT_IN_PLACE(name) \
-  NUQ_VISIBLE int nuq_dft_compute_##name##_par(nuq::dfti_descriptor** handle, void* data, void* work);
-#define NUQ_DFT_BETWEEN(name) \
-  NUQ_VISIBLE int nuq_dft_compute_##name##_par(nuq::dfti_descriptor** handle, void* input, void* output, void* work);
-#define NUQ_DFT_ONE_ARRAY(type)    \
-  NUQ_DFT_IN_PLACE(forward_##type) \
-  NUQ_DFT_IN_PLACE(backward_##type) NUQ_DFT_BETWEEN(forward_##type##_out) NUQ_DFT_BETWEEN(backward_##type##_out)
-NUQ_DFT_ONE_ARRAY(c)
-NUQ_DFT_ONE_ARRAY(z) NUQ_DFT_ONE_ARRAY(s) NUQ_DFT_ONE_ARRAY(d) NUQ_DFT_BETWEEN(forward_sc) NUQ_DFT_BETWEEN(forward_sc_out)
-    NUQ_DFT_BETWEEN(forward_dz) NUQ_DFT_BETWEEN(forward_dz_out) NUQ_DFT_BETWEEN(backward_cs) NUQ_DFT_BETWEEN(backward_cs_out)
-        NUQ_DFT_BETWEEN(backward_zd) NUQ_DFT_BETWEEN(backward_zd_out)
+// Transforms of one element type have one array or two, those between two types always two.
+#define NUQ_DECLARE_IN_PLACE(name) \
+  NUQ_VISIBLE int nuq_dft_compute_##name##_par(nuq::dfti_descriptor** handle, void* data, void* work)
+#define NUQ_DECLARE_BETWEEN(name) \
+  NUQ_VISIBLE int nuq_dft_compute_##name##_par(nuq::dfti_descriptor** handle, void* input, void* output, void* work)
+#define NUQ_DECLARE_ONE_TYPE(type)           \
+  NUQ_DECLARE_IN_PLACE(forward_##type);      \
+  NUQ_DECLARE_IN_PLACE(backward_##type);     \
+  NUQ_DECLARE_BETWEEN(forward_##type##_out); \
+  NUQ_DECLARE_BETWEEN(backward_##type##_out)
+#define NUQ_DECLARE_TWO_TYPES(name) \
+  NUQ_DECLARE_BETWEEN(name);        \
+  NUQ_DECLARE_BETWEEN(name##_out)
+NUQ_DECLARE_ONE_TYPE(s);
+NUQ_DECLARE_ONE_TYPE(d);
+NUQ_DECLARE_ONE_TYPE(c);
+NUQ_DECLARE_ONE_TYPE(z);
+NUQ_DECLARE_TWO_TYPES(forward_sc);
+NUQ_DECLARE_TWO_TYPES(forward_dz);
+NUQ_DECLARE_TWO_TYPES(backward_cs);
+NUQ_DECLARE_TWO_TYPES(backward_zd);
 }
+
+// The drivers of one type and direction: nuq::compute<R, backward, in_place>, with the transform of whole arrays on the calling
+// thread.
+#define NUQ_DEFINE_ONE_TYPE(type, R, direction, backward)                                                               \
+  extern "C" int nuq_dft_compute_##direction##_##type##_par(nuq::dfti_descriptor** handle, void* data, void* work) {    \
+    return nuq::compute<R, backward, true>(                                                                             \
+        *handle, data, data, work,                                                                                      \
+        [](auto* d, void* x, void*, nuq::index_t n, void* area) { return nuq_dft_x##type##direction(d, x, n, area); }); \
+  }                                                                                                                     \
+  extern "C" int nuq_dft_compute_##direction##_##type##_out_par(nuq::dfti_descriptor** handle, void* in, void* out,     \
+                                                                void* work) {                                           \
+    return nuq::compute<R, backward, false>(*handle, in, out, work, nuq_dft_x##type##direction##_out);                  \
+  }

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "blas/round_up.hpp"
 #include "fft/exports.hpp"
 #include "platform/core/services.h"
 
@@ -20,7 +21,7 @@ struct arena {
 
   char* take(std::size_t bytes) {
     char* const start = next;
-    next += (bytes + 63) / 64 * 64;
+    next += round_up(bytes, 64);
     return start;
   }
 };

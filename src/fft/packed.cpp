@@ -145,16 +145,7 @@ int compute(dfti_descriptor* descriptor, void* input, void* output, void* work, 
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_PACKED_DRIVERS(r, R, direction, backward)                                                                          \
-  extern "C" int nuq_dft_compute_##direction##_##r##_par(nuq::dfti_descriptor** handle, void* data, void* work) {              \
-    return nuq::compute<R, backward, true>(                                                                                    \
-        *handle, data, data, work,                                                                                             \
-        [](auto* d, void* x, void*, nuq::index_t n, void* area) { return nuq_dft_x##r##direction(d, x, n, area); });           \
-  }                                                                                                                            \
-  extern "C" int nuq_dft_compute_##direction##_##r##_out_par(nuq::dfti_descriptor** handle, void* in, void* out, void* work) { \
-    return nuq::compute<R, backward, false>(*handle, in, out, work, nuq_dft_x##r##direction##_out);                            \
-  }
-NUQ_PACKED_DRIVERS(s, float, forward, false)
-NUQ_PACKED_DRIVERS(s, float, backward, true)
-NUQ_PACKED_DRIVERS(d, double, forward, false)
-NUQ_PACKED_DRIVERS(d, double, backward, true)
+NUQ_DEFINE_ONE_TYPE(s, float, forward, false)
+NUQ_DEFINE_ONE_TYPE(s, float, backward, true)
+NUQ_DEFINE_ONE_TYPE(d, double, forward, false)
+NUQ_DEFINE_ONE_TYPE(d, double, backward, true)

@@ -132,6 +132,16 @@ struct hint_node {
   record_ptr<hint_node> next = {};
 };
 
+// The type of what stands there: the function for the operation, with the node as a first argument.
+template <class Function, class I>
+struct takes_node;
+template <class I, class... Arguments>
+struct takes_node<int(Arguments...), I> {
+  using type = int(const hint_node<I>* node, Arguments... arguments);
+};
+template <class Function, class I>
+using procedure_of = typename takes_node<Function, I>::type;
+
 template <class I>
 struct sparse_matrix_handle {
   nuq::value_type value_type;

@@ -2,7 +2,7 @@
 #include "sparse_handle/support/dense_eigen.hpp"
 #include "support/switches.hpp"
 
-extern "C" int nuq_sparse_d_default_csr_mv_i4(NUQ_SPARSE_ARGS_node_mv(double, std::int32_t));
+extern "C" nuq::mv_procedure<double, std::int32_t> nuq_sparse_d_default_csr_mv_i4;
 
 // Eigenvalues and singular values against dense LAPACK, by both methods.
 namespace nuq::test {
@@ -341,8 +341,11 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
 
 // Stands in for a handle's prepared product, and fails once.
 int products_left;
-int failing_product(NUQ_SPARSE_ARGS_node_mv(double, std::int32_t)) {
-  return products_left-- == 0 ? NUQ_SPARSE_INTERNAL : nuq_sparse_d_default_csr_mv_i4(NUQ_SPARSE_PASS_node_mv);
+int failing_product(const hint_node<std::int32_t>* node, int operation, double alpha,
+                    const sparse_matrix_handle<std::int32_t>* handle, sparse_matrix_descriptor of, const double* x, double beta,
+                    double* y) {
+  return products_left-- == 0 ? NUQ_SPARSE_INTERNAL
+                              : nuq_sparse_d_default_csr_mv_i4(node, operation, alpha, handle, of, x, beta, y);
 }
 
 // Those that build the space, those that check the vectors, and those that look for what was overlooked.

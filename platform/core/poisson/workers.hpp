@@ -6,21 +6,21 @@
 
 // The threading layer's steps of a solve, each for some of the lines.
 extern "C" {
-#define NUQ_DECLARE_WORKER(name) nuq::pdepl_worker_fn name;
-#define NUQ_WORKERS(prefix, suffix)       \
-  NUQ_DECLARE_WORKER(prefix##_dd##suffix) \
-  NUQ_DECLARE_WORKER(prefix##_dn##suffix) \
-  NUQ_DECLARE_WORKER(prefix##_nd##suffix) NUQ_DECLARE_WORKER(prefix##_nn##suffix) NUQ_DECLARE_WORKER(prefix##_pp##suffix)
-#define NUQ_PRECISION_WORKERS(p)                                                                        \
-  NUQ_WORKERS(nuq_pdepl_##p##_lu_2d, _with_mp)                                                          \
-  NUQ_WORKERS(nuq_pdepl_##p##_lu_3d, _with_mp)                                                          \
-  NUQ_WORKERS(nuq_pdepl_##p##_ft_2d, _with_mp)                                                          \
-  NUQ_WORKERS(nuq_pdepl_##p##_inv_ft_2d, _with_mp) NUQ_WORKERS(nuq_pdepl_##p##_ft_3d_x, _with_mp)       \
-      NUQ_WORKERS(nuq_pdepl_##p##_inv_ft_3d_x, _with_mp) NUQ_WORKERS(nuq_pdepl_##p##_ft_3d_y, _with_mp) \
-          NUQ_WORKERS(nuq_pdepl_##p##_inv_ft_3d_y, _with_mp)
-NUQ_PRECISION_WORKERS(s)
-NUQ_PRECISION_WORKERS(d)
-NUQ_DECLARE_WORKER(s_inv_ft_2d_dd_with_mp)
+#define NUQ_DECLARE_WORKERS(prefix)                                                                                       \
+  nuq::pdepl_worker_fn nuq_pdepl_##prefix##_dd_with_mp, nuq_pdepl_##prefix##_dn_with_mp, nuq_pdepl_##prefix##_nd_with_mp, \
+      nuq_pdepl_##prefix##_nn_with_mp, nuq_pdepl_##prefix##_pp_with_mp
+#define NUQ_DECLARE_PRECISION(p)        \
+  NUQ_DECLARE_WORKERS(p##_lu_2d);       \
+  NUQ_DECLARE_WORKERS(p##_lu_3d);       \
+  NUQ_DECLARE_WORKERS(p##_ft_2d);       \
+  NUQ_DECLARE_WORKERS(p##_inv_ft_2d);   \
+  NUQ_DECLARE_WORKERS(p##_ft_3d_x);     \
+  NUQ_DECLARE_WORKERS(p##_inv_ft_3d_x); \
+  NUQ_DECLARE_WORKERS(p##_ft_3d_y);     \
+  NUQ_DECLARE_WORKERS(p##_inv_ft_3d_y)
+NUQ_DECLARE_PRECISION(s);
+NUQ_DECLARE_PRECISION(d);
+nuq::pdepl_worker_fn s_inv_ft_2d_dd_with_mp;
 }
 
 namespace nuq::poisson {

@@ -99,16 +99,53 @@ void block_by_k_omp(const triangle_product<T>& p, const thread_info& ti, const k
 }
 
 // The threads pack each block of A together and update columns from the one copy: first each thread its own, about half of an
-// equal share, then whichever of the `loose` pieces are left, so that slow cores do less. Without memory for it they go
-// without.
+// equal share, then whichever of the `loose` pieces are left, so that slow cores do less.
+template <class T>
+void update_from_shared_copy(const triangle_product<T>& p, const thread_subset& team, const kernel_info<T>& ki,
+                             const buffer_info& shared, buffer_info& own, shared_pieces* loose) {
+  const index_t n = p.c.rows, k = p.a.cols;
+  triangle_product<T> block = p;
+  for (index_t k0 = 0; k0 < k; k0 += shared.kb) {
+    const index_t depth = std::min(shared.kb, k - k0);
+    for (index_t i0 = 0; i0 < n; i0 += shared.mb) {
+      const index_t rows = std::min(shared.mb, n - i0);
+      // The triangle's part of these rows: the block on the diagonal and what lies beside it.
+      const range part = p.is_lower() ? range{0, i0 + rows} : range{i0, n - i0};
+      // Of equal areas and about 64 columns: narrower ones would cost the kernels more than they save in waiting.
+      const int pieces_each = static_cast<int>(std::clamp<index_t>(part.length / team.size / 64, 1, 8));
+      const int own_pieces = (pieces_each + 1) / 2;
+      const slope work = p.is_lower() ? slope::falling : slope::rising;
+      const auto piece = [&](int i) { return split::equal_areas(rows, part.length, pieces_each * team.size, i, work); };
+      const auto update = [&](int first, int count) {
+        const index_t start = piece(first).start, columns = piece(first + count - 1).end() - start;
+        const index_t column = part.start + start;
+        if (columns < 1) return;
+        block.b = block_of(p.b, k0, column, depth, columns);
+        block.c = block_of(p.c, i0, column, rows, columns);
+        update_block(block, i0 - column, &own, ki);
+      };
+      block.a = block_of(p.a, i0, k0, rows, depth);
+      own.packed_a = block_of(shared.packed_a, 0, 0, depth, rows);
+      team.meet();  // nobody reads the previous copy any more
+      if (team.rank == 0) loose->offer((pieces_each - own_pieces) * team.size);
+      pack_a_part(block.params, ki, block.a, own.packed_a, team.size, team.rank);
+      team.meet();
+      update(own_pieces * team.rank, own_pieces);
+      for (int i = loose->take(); i >= 0; i = loose->take()) update(own_pieces * team.size + i, 1);
+    }
+    block.params.beta = 1;
+  }
+  team.meet();
+}
+
+// With buffers for that. Without memory for them the threads go without.
 template <class T, index_t most_rows = 160000 / sizeof(T)>
 void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki, shared_pieces* loose) {
   const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
-  const index_t n = p.c.rows, k = p.a.cols;
   const auto prepare = [&](buffer_info* buffer, buffer_kind kind) {
     engine_stubs<T>::initialize_buffers(&p.a, &p.b, &ki.map, buffer);
     if (kind) buffer->kind = kind;
-    buffer->mb = std::min(n, most_rows);
+    buffer->mb = std::min(p.c.rows, most_rows);
     buffer->allocate(buffer);
     if (!buffer->base) report_failure(ti);
   };
@@ -118,42 +155,10 @@ void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const 
   prepare(&own, buffer_kind{});
   team.meet();
 
-  if (any_failed(ti)) {
+  if (any_failed(ti))
     rankk_omp(p, ti, ki);
-  } else {
-    triangle_product<T> block = p;
-    for (index_t k0 = 0; k0 < k; k0 += shared.kb) {
-      const index_t depth = std::min(shared.kb, k - k0);
-      for (index_t i0 = 0; i0 < n; i0 += shared.mb) {
-        const index_t rows = std::min(shared.mb, n - i0);
-        // The triangle's part of these rows: the block on the diagonal and what lies beside it.
-        const range part = p.is_lower() ? range{0, i0 + rows} : range{i0, n - i0};
-        // Of equal areas and about 64 columns: narrower ones would cost the kernels more than they save in waiting.
-        const int pieces_each = static_cast<int>(std::clamp<index_t>(part.length / team.size / 64, 1, 8));
-        const int own_pieces = (pieces_each + 1) / 2;
-        const slope work = p.is_lower() ? slope::falling : slope::rising;
-        const auto piece = [&](int i) { return split::equal_areas(rows, part.length, pieces_each * team.size, i, work); };
-        const auto update = [&](int first, int count) {
-          const index_t start = piece(first).start, columns = piece(first + count - 1).end() - start;
-          const index_t column = part.start + start;
-          if (columns < 1) return;
-          block.b = block_of(p.b, k0, column, depth, columns);
-          block.c = block_of(p.c, i0, column, rows, columns);
-          update_block(block, i0 - column, &own, ki);
-        };
-        block.a = block_of(p.a, i0, k0, rows, depth);
-        own.packed_a = block_of(shared.packed_a, 0, 0, depth, rows);
-        team.meet();  // nobody reads the previous copy any more
-        if (team.rank == 0) loose->offer((pieces_each - own_pieces) * team.size);
-        pack_a_part(block.params, ki, block.a, own.packed_a, team.size, team.rank);
-        team.meet();
-        update(own_pieces * team.rank, own_pieces);
-        for (int i = loose->take(); i >= 0; i = loose->take()) update(own_pieces * team.size + i, 1);
-      }
-      block.params.beta = 1;
-    }
-    team.meet();
-  }
+  else
+    update_from_shared_copy(p, team, ki, shared, own, loose);
   own.release(&own);
   if (team.rank == 0) shared.release(&shared);
 }

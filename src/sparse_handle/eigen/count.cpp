@@ -10,7 +10,7 @@ namespace nuq {
 namespace {
 
 template <class T, class I>
-I bisect(NUQ_SPARSE_ARGS_bisection(T, I)) {
+I bisect(I degree, const std::complex<T>* coefficients, I target, T* point, T center, T half_width, T first, T last) {
   const auto count_at = [&](T x) {
     const double angle = std::acos(static_cast<double>((x - center) / half_width)) - std::numbers::pi / 2;
     double sum = 0;
@@ -40,7 +40,8 @@ I as_error(int status) {
 
 // The positive eigenvalues of A - shift X, X being the identity or the second matrix of a pencil.
 template <class T, class I>
-I count_above(T shift, I n, NUQ_SPARSE_ARGS_given(a, I), const sparse_matrix_handle<I>* x, I& count) {
+I count_above(T shift, I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, const sparse_matrix_handle<I>* x,
+              I& count) {
   sparse_matrix_handle<I>* made = nullptr;
   const int status = handles::add(NUQ_SPARSE_AS_IS, x, -shift, a, &made);
   const handles::own<I> shifted(made);
@@ -61,17 +62,18 @@ I count_above(T shift, I n, NUQ_SPARSE_ARGS_given(a, I), const sparse_matrix_han
 
 // Those above the lower end, without those above the upper one.
 template <class T, class I>
-I count_between(I n, NUQ_SPARSE_ARGS_given(a, I), const sparse_matrix_handle<I>* x, T lower, T upper, I* count) {
+I count_between(I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, const sparse_matrix_handle<I>* x, T lower,
+                T upper, I* count) {
   I above_lower = 0, above_upper = 0;
-  if (const I error = count_above(upper, n, NUQ_SPARSE_PASS_given(a), x, above_upper)) return error;
-  if (const I error = count_above(lower, n, NUQ_SPARSE_PASS_given(a), x, above_lower)) return error;
+  if (const I error = count_above(upper, n, a, of_a, x, above_upper)) return error;
+  if (const I error = count_above(lower, n, a, of_a, x, above_lower)) return error;
   *count = above_lower - above_upper;
   return 0;
 }
 
 // Both checks answer 1 if the number is near enough to the target, 0 if not, or an error.
 template <class T, class I>
-I check_matrix(NUQ_SPARSE_ARGS_sylvestr_check_ev(T, I)) {
+I check_matrix(I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I target, I* count, T lower, T upper) {
   const storage_record<T, I>& like = *typed<T>(a)->storage;
   I *rows = nullptr, *columns = nullptr;
   T* values = nullptr;
@@ -89,13 +91,14 @@ I check_matrix(NUQ_SPARSE_ARGS_sylvestr_check_ev(T, I)) {
           : handles::create_bsr(&made, like.base, layout, blocks, blocks, like.block_size, rows, rows + 1, columns, values);
   const handles::own<I> identity(made);
   if (status != NUQ_SPARSE_SUCCESS) return as_error<I>(status);
-  if (const I error = count_between(n, NUQ_SPARSE_PASS_given(a), made, lower, upper, count)) return error;
+  if (const I error = count_between(n, a, of_a, made, lower, upper, count)) return error;
   return std::abs(*count - target) <= target / 3;
 }
 
 template <class T, class I>
-I check_pencil(NUQ_SPARSE_ARGS_sylvestr_check_gv(T, I)) {
-  if (const I error = count_between(n, NUQ_SPARSE_PASS_given(a), b, lower, upper, count)) return error;
+I check_pencil(I n, sparse_matrix_handle<I>* a, sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_a, I target, I* count,
+               T lower, T upper) {
+  if (const I error = count_between(n, a, of_a, b, lower, upper, count)) return error;
   return target <= *count && *count - target < target / 2;
 }
 
@@ -128,31 +131,30 @@ I count_at_end(I n, I target, degrees terms, wanted_end<T> end, T* lower, T* upp
 }
 
 template <class T, class I>
-I count_of_matrix(NUQ_SPARSE_ARGS_evcount(T, I)) {
+I count_of_matrix(const char* which, I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I k, I* count, T* lower,
+                  T* upper) {
   using routines = eigen_routines<T, I>;
   if (*which != 'L' && *which != 'S') return -1;
   T least, greatest;
-  if (routines::estimate_eig_interval(NUQ_SPARSE_PASS_given(a), n, n, 0, &least, &greatest) != NUQ_SPARSE_SUCCESS) return 1;
+  if (routines::estimate_eig_interval(a, of_a, n, n, 0, &least, &greatest) != NUQ_SPARSE_SUCCESS) return 1;
   const T rounding = 100 * std::numeric_limits<T>::epsilon() * std::max(std::abs(least), std::abs(greatest));
   if (!(greatest - least > rounding)) return 1;
   const auto moments = [&](I degree, I* known, T* to, T* even, T* odd, const wanted_end<T>& end) {
-    return routines::cheb_pol_ev(random_vectors, n, n, degree, known, NUQ_SPARSE_PASS_given(a), to, even, odd, 0, end.center(),
+    return routines::cheb_pol_ev(random_vectors, n, n, degree, known, a, of_a, to, even, odd, 0, end.center(),
                                  end.half_width());
   };
-  const auto check = [&](I target, T from, T to) {
-    return routines::sylvestr_check_ev(n, NUQ_SPARSE_PASS_given(a), target, count, from, to);
-  };
+  const auto check = [&](I target, T from, T to) { return routines::sylvestr_check_ev(n, a, of_a, target, count, from, to); };
   return count_at_end<T, I>(n, std::min<I>(k + k / 3, n), {1024, 8192}, wanted_end<T>::around(which, least, greatest, 1.1),
                             lower, upper, moments, check);
 }
 
 template <class T, class I>
-I count_of_pencil(NUQ_SPARSE_ARGS_gvcount(T, I)) {
+I count_of_pencil(const char* which, I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, sparse_matrix_handle<I>* b,
+                  b_factor_record<T, I> factor, I k, I* count, T* lower, T* upper) {
   using routines = eigen_routines<T, I>;
   if (*which != 'L' && *which != 'S') return -1;
   T least, greatest;
-  if (routines::estimate_eig_interval_gv(NUQ_SPARSE_PASS_given(a), n, &least, &greatest, factor) != NUQ_SPARSE_SUCCESS)
-    return -1;
+  if (routines::estimate_eig_interval_gv(a, of_a, n, &least, &greatest, factor) != NUQ_SPARSE_SUCCESS) return -1;
   const auto moments = [&](I degree, I* known, T* to, T* even, T* odd, const wanted_end<T>& end) {
     return routines::cheb_pol_gv(random_vectors, n, degree, known, a, factor.rows, of_a, factor.columns, factor.values,
                                  factor.solver, factor.permutation, factor.parameters, to, even, odd, end.center(),

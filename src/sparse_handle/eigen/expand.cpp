@@ -94,7 +94,8 @@ NUQ_INSTANTIATE(double)
 namespace {
 
 template <class T, class I>
-int m_step_lanczos(NUQ_SPARSE_ARGS_m_step_lanczos(T, I)) {
+int m_step_lanczos(char against, const char* side, I first, I rows, I columns, I of_gram_matrix, sparse_matrix_handle<I>* a,
+                   sparse_matrix_descriptor of_a, I* reached, T* basis, T* next, T* alpha, T* beta, I accuracy, T* projected) {
   gram form = gram::none;
   if (of_gram_matrix == 1) {
     if (*side != 'L' && *side != 'R') return NUQ_SPARSE_NOT_SUPPORTED;
@@ -102,7 +103,7 @@ int m_step_lanczos(NUQ_SPARSE_ARGS_m_step_lanczos(T, I)) {
   } else if (of_gram_matrix != 0 && *side != 'R') {
     return NUQ_SPARSE_NOT_SUPPORTED;
   }
-  matrix_operator<T, I> m(NUQ_SPARSE_PASS_given(a), form, rows, columns);
+  matrix_operator<T, I> m(a, of_a, form, rows, columns);
   index_t last = *reached;
   const int status = lanczos_steps<T>(m, against == 'F', first, last, basis, next, alpha, beta, accuracy, projected, *reached);
   *reached = static_cast<I>(last);
@@ -110,8 +111,9 @@ int m_step_lanczos(NUQ_SPARSE_ARGS_m_step_lanczos(T, I)) {
 }
 
 template <class T, class I>
-int m_step_arnoldi(NUQ_SPARSE_ARGS_m_step_arnoldi(T, I)) {
-  pencil_operator<T, I> m(NUQ_SPARSE_PASS_given(a), b, n);
+int m_step_arnoldi(I first, I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I* reached, b_factor_record<T, I> b,
+                   T* basis, T* next, I accuracy, T* projected, T* coupling) {
+  pencil_operator<T, I> m(a, of_a, b, n);
   index_t last = *reached;
   const int status = arnoldi_steps<T>(m, first, last, basis, next, accuracy, projected, *reached, *coupling);
   if (status == m.unsolved) return NUQ_SPARSE_INTERNAL;

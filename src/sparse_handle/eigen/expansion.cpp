@@ -15,7 +15,7 @@ namespace {
 constexpr double pi = std::numbers::pi;
 
 template <class T, class I>
-I expand_window(NUQ_SPARSE_ARGS_cheb_exp_coeff(T, I)) {
+I expand_window(I degree, const T* moments, std::complex<T>* coefficients, I damping, const char* which) {
   coefficients[0] = {moments[0] / 2, T{}};
   if (*which == 'L' || *which == 'S') {
     const bool largest = *which == 'L';
@@ -40,7 +40,7 @@ I expand_window(NUQ_SPARSE_ARGS_cheb_exp_coeff(T, I)) {
 constexpr int failed = -6;
 
 template <class T, class I>
-I count_in_windows(NUQ_SPARSE_ARGS_fft(T, I)) {
+I count_in_windows(const std::complex<T>* coefficients, std::complex<T>* counts, I degree, const char* which) {
   if (*which != 'L' && *which != 'S') return failed;
   const index_t length = 4 * static_cast<index_t>(degree);
   std::copy_n(coefficients, degree, counts);
@@ -55,7 +55,8 @@ I count_in_windows(NUQ_SPARSE_ARGS_fft(T, I)) {
 
 // The moments themselves, from the polynomials of a small matrix. Entries stand on either side of the diagonal, or on both.
 template <class T, class I>
-I find_exact_moments(NUQ_SPARSE_ARGS_cheb_pol_ev_exact(T, I)) {
+I find_exact_moments(I, I n, I degree, const I* rows, const I* columns, const T* values, T* moments,
+                     T center, T half_width) {
   const index_t order = n, elements = order * order;
   const auto x = make_work<T>(elements), product = make_work<T>(elements);
   auto older = make_work<T>(elements), newer = make_work<T>(elements);

@@ -132,11 +132,13 @@ index_t iterate(linear_operator<T>& m, index_t m0, band_filter<T>& filter, index
 }
 
 template <class T, class I>
-I find_in_band(NUQ_SPARSE_ARGS_feast_polynomial(T, I)) {
+I find_in_band(const char* side, I rows, I columns, I k, sparse_matrix_handle<I>* a, T* values, sparse_matrix_descriptor of_a,
+               T* vectors, T* residuals, I* found, I, I of_gram_matrix, const I* parameters, T from,
+               T to, T lower, T upper) {
   const index_t degree = or_default(parameters[NUQ_SPARSE_EIG_DEGREE], 1024);
   if (degree < 2) return -1;
   const gram form = of_gram_matrix != 1 ? gram::none : *side == 'R' ? gram::of_columns : gram::of_rows;
-  matrix_operator<T, I> m(NUQ_SPARSE_PASS_given(a), form, rows, columns);
+  matrix_operator<T, I> m(a, of_a, form, rows, columns);
   const index_t digits = accuracy_of<T>(parameters);
   index_t words[core::feast_words] = {};
   words[1] = 8;

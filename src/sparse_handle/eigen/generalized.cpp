@@ -17,9 +17,9 @@ class factored_matrix {
     nuq_serv_free(record_.parameters);
   }
 
-  int factor(I n, NUQ_SPARSE_ARGS_given(b, I)) {
+  int factor(I n, sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b) {
     n_ = n;
-    if (const int status = triangle_.take(NUQ_SPARSE_PASS_given(b))) return status;
+    if (const int status = triangle_.take(b, of_b)) return status;
     record_.rows = triangle_.rows.get();
     record_.columns = triangle_.columns.get();
     record_.values = triangle_.values.get();
@@ -34,19 +34,21 @@ class factored_matrix {
 };
 
 template <class T, class I>
-int find_eigenvalues_of_pencil(NUQ_SPARSE_ARGS_gv(T, I)) {
+int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a,
+                               sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b, I k, I* found, T* values, T* vectors,
+                               T* residuals) {
   using routines = eigen_routines<T, I>;
   if (*which != 'L' && *which != 'S') return NUQ_SPARSE_INVALID;
-  if (const int status = routines::check_input_data(NUQ_SPARSE_PASS_given(a), NUQ_SPARSE_PASS_given(b), 0)) return status;
+  if (const int status = routines::check_input_data(a, of_a, b, of_b, 0)) return status;
   const I n = a->rows * typed<T>(a)->storage->block_size;
   if (k < 1 || k > n) return NUQ_SPARSE_INVALID;
   factored_matrix<T, I> factor;
-  if (const int status = factor.factor(n, NUQ_SPARSE_PASS_given(b))) return status;
+  if (const int status = factor.factor(n, b, of_b)) return status;
   if (!takes_krylov_schur(parameters, k, n)) {
     return find_by_subspace<T, I>({which, parameters, a, of_a, b, factor.record(), n, k, found, values, vectors, residuals});
   }
   if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
-  if (const int status = routines::optimize_krylov(NUQ_SPARSE_PASS_given(a), 0)) return status;
+  if (const int status = routines::optimize_krylov(a, of_a, 0)) return status;
   return routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, values, vectors, residuals,
                               parameters, 1, 0);
 }

@@ -59,15 +59,17 @@ int bound_pencil(linear_operator<T>& m, T* lower, T* upper) {
 }
 
 template <class T, class I>
-int estimate_interval(NUQ_SPARSE_ARGS_estimate_eig_interval(T, I)) {
-  auto m = of_gram_matrix == 1 ? smaller_gram<T, I>(NUQ_SPARSE_PASS_given(a), rows, columns)
-                               : matrix_operator<T, I>(NUQ_SPARSE_PASS_given(a), gram::none, rows, columns);
+int estimate_interval(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I rows, I columns, I of_gram_matrix, T* lower,
+                      T* upper) {
+  auto m = of_gram_matrix == 1 ? smaller_gram<T, I>(a, of_a, rows, columns)
+                               : matrix_operator<T, I>(a, of_a, gram::none, rows, columns);
   return bound_symmetric<T>(m, lower, upper);
 }
 
 template <class T, class I>
-int estimate_interval_of_pencil(NUQ_SPARSE_ARGS_estimate_eig_interval_gv(T, I)) {
-  pencil_operator<T, I> m(NUQ_SPARSE_PASS_given(a), b, n);
+int estimate_interval_of_pencil(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I n, T* lower, T* upper,
+                                b_factor_record<T, I> b) {
+  pencil_operator<T, I> m(a, of_a, b, n);
   const int status = bound_pencil<T>(m, lower, upper);
   return status == m.unsolved ? NUQ_SPARSE_INTERNAL : status;
 }

@@ -295,7 +295,9 @@ class krylov_schur {
 };
 
 template <class T, class I>
-int krylovshur(NUQ_SPARSE_ARGS_krylovshur(T, I)) {
+int krylovshur(const char* which, const char* side, I rows, I columns, sparse_matrix_handle<I>* a, sparse_matrix_handle<I>* b,
+               sparse_matrix_descriptor of_a, sparse_matrix_descriptor of_b, b_factor_record<T, I> factor, I k, I* found,
+               T* values, T* vectors, T* residuals, const I* parameters, I of_pencil, I of_gram_matrix) {
   if (*which != 'L' && *which != 'S') return NUQ_SPARSE_INVALID;
   if (of_gram_matrix == 1 && *side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
   const gram form = of_gram_matrix != 1 ? gram::none : *side == 'L' ? gram::of_rows : gram::of_columns;
@@ -307,11 +309,11 @@ int krylovshur(NUQ_SPARSE_ARGS_krylovshur(T, I)) {
     return status;
   };
   if (of_pencil != 1) {
-    matrix_operator<T, I> m(NUQ_SPARSE_PASS_given(a), form, rows, columns);
+    matrix_operator<T, I> m(a, of_a, form, rows, columns);
     return run(m);
   }
-  pencil_operator<T, I> m(NUQ_SPARSE_PASS_given(a), factor, rows);
-  m.set_second(NUQ_SPARSE_PASS_given(b));
+  pencil_operator<T, I> m(a, of_a, factor, rows);
+  m.set_second(b, of_b);
   const int status = run(m);
   return status == m.unsolved ? NUQ_SPARSE_INTERNAL : status;
 }

@@ -47,14 +47,14 @@ int find_moments(linear_operator<T>& m, index_t& known, const moment_request<T>&
 }
 
 template <class T, class I>
-I moments_of_matrix(NUQ_SPARSE_ARGS_cheb_pol_ev(T, I)) {
+I moments_of_matrix(I vectors, I n, I other_size, I degree, I* known, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a,
+                    T* moments, T* even, T* odd, I of_gram_matrix, T center, T half_width) {
   const typed_handle<T, I>* const matrix = typed<T>(a);
   if (!matrix || !matrix->storage) return a ? NUQ_SPARSE_INVALID : NUQ_SPARSE_MISSING;
   // The order says which Gram matrix is meant.
   const bool of_rows = matrix->rows * matrix->storage->block_size == n && n != other_size;
   const gram form = of_gram_matrix != 1 ? gram::none : of_rows ? gram::of_rows : gram::of_columns;
-  matrix_operator<T, I> m(NUQ_SPARSE_PASS_given(a), form, form == gram::of_columns ? other_size : n,
-                          form == gram::of_columns ? n : other_size);
+  matrix_operator<T, I> m(a, of_a, form, form == gram::of_columns ? other_size : n, form == gram::of_columns ? n : other_size);
   index_t count = *known;
   const int status = find_moments<T>(m, count, {vectors, degree, moments, even, odd, center, half_width});
   *known = static_cast<I>(count);
@@ -62,8 +62,10 @@ I moments_of_matrix(NUQ_SPARSE_ARGS_cheb_pol_ev(T, I)) {
 }
 
 template <class T, class I>
-I moments_of_pencil(NUQ_SPARSE_ARGS_cheb_pol_gv(T, I)) {
-  pencil_operator<T, I> m(NUQ_SPARSE_PASS_given(a), {rows, columns, values, solver, permutation, parameters}, n);
+I moments_of_pencil(I vectors, I n, I degree, I* known, sparse_matrix_handle<I>* a, I* rows, sparse_matrix_descriptor of_a,
+                    I* columns, T* values, void** solver, I* permutation, I* parameters, T* moments, T* even, T* odd, T center,
+                    T half_width) {
+  pencil_operator<T, I> m(a, of_a, {rows, columns, values, solver, permutation, parameters}, n);
   index_t count = *known;
   const int status = find_moments<T>(m, count, {vectors, degree, moments, even, odd, center, half_width});
   *known = static_cast<I>(count);

@@ -43,7 +43,7 @@ enum class gram { none, of_rows, of_columns };  // A, A Aᵀ, Aᵀ A
 template <class T, class I>
 class matrix_operator final : public linear_operator<T> {
  public:
-  matrix_operator(NUQ_SPARSE_ARGS_given(a, I), gram form, index_t rows, index_t columns)
+  matrix_operator(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, gram form, index_t rows, index_t columns)
       : linear_operator<T>(form == gram::of_rows ? rows : columns),
         a_(a),
         of_a_(of_a),
@@ -80,18 +80,18 @@ class matrix_operator final : public linear_operator<T> {
 
 // Both Gram matrices have the same nonzero eigenvalues: whoever may choose takes the one of the smaller order.
 template <class T, class I>
-matrix_operator<T, I> smaller_gram(NUQ_SPARSE_ARGS_given(a, I), index_t rows, index_t columns) {
-  return {NUQ_SPARSE_PASS_given(a), rows < columns ? gram::of_rows : gram::of_columns, rows, columns};
+matrix_operator<T, I> smaller_gram(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, index_t rows, index_t columns) {
+  return {a, of_a, rows < columns ? gram::of_rows : gram::of_columns, rows, columns};
 }
 
 // Blocks lie column by column, as the direct solver takes them.
 template <class T, class I>
 class pencil_operator final : public linear_operator<T> {
  public:
-  pencil_operator(NUQ_SPARSE_ARGS_given(a, I), const b_factor_record<T, I>& factor, index_t n)
+  pencil_operator(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, const b_factor_record<T, I>& factor, index_t n)
       : linear_operator<T>(n), a_(a), of_a_(of_a), factor_(factor) {}
   // Only defects need B itself.
-  void set_second(NUQ_SPARSE_ARGS_given(b, I)) {
+  void set_second(sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b) {
     b_ = b;
     of_b_ = of_b;
   }

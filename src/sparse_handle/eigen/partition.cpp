@@ -10,7 +10,8 @@ constexpr int degree_of_partition = 512, random_vectors = 50;
 
 // Parts follow each other upwards. The expansion counts from the wanted end.
 template <class T, class I>
-I subdivide(NUQ_SPARSE_ARGS_subdivide(T, I)) {
+I subdivide(const char* which, const std::complex<T>* coefficients, I target, I parts, I degree, T* lowers, T* uppers, T center,
+            T half_width) {
   if (*which != 'L' && *which != 'S') return -1;
   const bool largest = *which == 'L';
   const I step = target / parts;
@@ -29,7 +30,8 @@ I subdivide(NUQ_SPARSE_ARGS_subdivide(T, I)) {
 }
 
 template <class T, class I>
-I partition(NUQ_SPARSE_ARGS_interval_partition(T, I)) {
+I partition(const char* which, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I rows, I columns, I k, I parts,
+            T* lowers, T* uppers, T* lower, T* upper, I of_gram_matrix) {
   using routines = eigen_routines<T, I>;
   if (*which != 'L' && *which != 'S') return -1;
   // Of both Gram matrices the smaller one.
@@ -39,8 +41,7 @@ I partition(NUQ_SPARSE_ARGS_interval_partition(T, I)) {
   const auto even = make_work<T>(elements), odd = make_work<T>(elements), moments = make_work<T>(degree_of_partition);
   if (!even || !odd || !moments) return -1;
   T least, greatest;
-  if (const int status =
-          routines::estimate_eig_interval(NUQ_SPARSE_PASS_given(a), rows, columns, of_gram_matrix, &least, &greatest)) {
+  if (const int status = routines::estimate_eig_interval(a, of_a, rows, columns, of_gram_matrix, &least, &greatest)) {
     return status;
   }
   if (of_gram_matrix == 1) least = std::max(least, T{});
@@ -48,9 +49,8 @@ I partition(NUQ_SPARSE_ARGS_interval_partition(T, I)) {
   lowers[0] = *lower = end.lower;
   uppers[parts - 1] = *upper = end.upper;
   I known = 0;
-  if (const I error =
-          routines::cheb_pol_ev(random_vectors, n, other_size, degree_of_partition, &known, NUQ_SPARSE_PASS_given(a),
-                                moments.get(), even.get(), odd.get(), of_gram_matrix, end.center(), end.half_width())) {
+  if (const I error = routines::cheb_pol_ev(random_vectors, n, other_size, degree_of_partition, &known, a, of_a, moments.get(),
+                                            even.get(), odd.get(), of_gram_matrix, end.center(), end.half_width())) {
     return error;
   }
   work_array<std::complex<T>> coefficients;

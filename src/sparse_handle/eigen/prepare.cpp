@@ -9,7 +9,8 @@ namespace nuq {
 namespace {
 
 template <class T, class I>
-int check_input(NUQ_SPARSE_ARGS_check_input_data(T, I)) {
+int check_input(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, sparse_matrix_handle<I>* b,
+                sparse_matrix_descriptor of_b, int may_be_rectangular) {
   if (!a || !b) return NUQ_SPARSE_MISSING;
   if (!typed<T>(a) || !typed<T>(b)) return NUQ_SPARSE_INVALID;
   if (a->one_based != b->one_based || a->format != b->format) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -29,7 +30,7 @@ int check_input(NUQ_SPARSE_ARGS_check_input_data(T, I)) {
 constexpr int many = 100;
 
 template <class T, class I>
-int expect_vectors(NUQ_SPARSE_ARGS_optimize_krylov(T, I)) {
+int expect_vectors(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, int two_sided) {
   handles::set_memory_hint(a, NUQ_SPARSE_MEMORY_AGGRESSIVE);
   handles::set_mv_hint(a, NUQ_SPARSE_AS_IS, of_a, I{many});
   if (two_sided == 1) handles::set_mv_hint(a, NUQ_SPARSE_TRANSPOSED, of_a, I{many});
@@ -37,7 +38,7 @@ int expect_vectors(NUQ_SPARSE_ARGS_optimize_krylov(T, I)) {
 }
 
 template <class T, class I>
-int expect_blocks(NUQ_SPARSE_ARGS_optimize_krylov(T, I)) {
+int expect_blocks(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, int two_sided) {
   for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED}) {
     if (operation == NUQ_SPARSE_TRANSPOSED && two_sided != 1) continue;
     handles::set_mv_hint(a, operation, of_a, I{many});
@@ -79,7 +80,7 @@ int copy_upper_triangle(const storage_record<T, I>& a, I** rows, I** columns, T*
 }
 
 template <class T, class I>
-int convert_to_upper(NUQ_SPARSE_ARGS_convert_to_upper_tr(T, I)) {
+int convert_to_upper(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I** rows, I** columns, T** values) {
   if (of_a.type != NUQ_SPARSE_GENERAL && of_a.type != NUQ_SPARSE_SYMMETRIC) return NUQ_SPARSE_NOT_SUPPORTED;
   const typed_handle<T, I>* source = typed<T>(a);
   if (!source || !source->storage || source->format != storage_format::csr) return NUQ_SPARSE_INVALID;
@@ -93,12 +94,12 @@ int convert_to_upper(NUQ_SPARSE_ARGS_convert_to_upper_tr(T, I)) {
 }
 
 template <class T, class I>
-void widen(NUQ_SPARSE_ARGS_convert_to_long(T, I)) {
+void widen(I count, const I* source, std::int64_t* destination) {
   each_element<index_t>(count, 2, [=](index_t i) { destination[i] = source[i]; });
 }
 
 template <class T, class I>
-int factorize(NUQ_SPARSE_ARGS_factorize_matrix(T, I)) {
+int factorize(I n, b_factor_record<T, I>* b) {
   work_array<void*> solver = make_work<void*>(solver_words);
   work_array<I> permutation = make_work<I>(n), parameters = make_work<I>(solver_words);
   if (!solver || !permutation || !parameters) return NUQ_SPARSE_NO_MEMORY;
@@ -119,7 +120,7 @@ int factorize(NUQ_SPARSE_ARGS_factorize_matrix(T, I)) {
 }
 
 template <class T, class I>
-I make_identity(NUQ_SPARSE_ARGS_dcreate_identity_matrix(T, I)) {
+I make_identity(I n, I base, I block_size, I** rows, I** columns, T** values) {
   const index_t blocks = n / block_size, elements = static_cast<index_t>(block_size) * block_size;
   work_array<I> starts = make_work<I>(blocks + 1), indices = make_work<I>(blocks);
   work_array<T> ones = make_work<T>(blocks * elements);

@@ -14,7 +14,8 @@ class singular_values {
   using routines = eigen_routines<T, I>;
 
  public:
-  singular_values(const char* which, I* parameters, NUQ_SPARSE_ARGS_given(a, I), I rows, I columns, I k)
+  singular_values(const char* which, I* parameters, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I rows,
+                  I columns, I k)
       : which_(which), parameters_(parameters), a_(a), of_a_(of_a), rows_(rows), columns_(columns), k_(k) {}
 
   // `vectors` may be null. `found` and the arrays are only good after success.
@@ -129,15 +130,16 @@ class singular_values {
 };
 
 template <class T, class I>
-int find_singular_values(NUQ_SPARSE_ARGS_svd(T, I)) {
+int find_singular_values(const char* which, const char* side, I* parameters, sparse_matrix_handle<I>* a,
+                         sparse_matrix_descriptor of_a, I k, I* found, T* values, T* left, T* right, T* residuals) {
   if (*side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
-  if (const int status = eigen_routines<T, I>::check_input_data(NUQ_SPARSE_PASS_given(a), NUQ_SPARSE_PASS_given(a), 1)) {
+  if (const int status = eigen_routines<T, I>::check_input_data(a, of_a, a, of_a, 1)) {
     return status;
   }
   const I block_size = typed<T>(a)->storage->block_size, rows = a->rows * block_size, columns = a->columns * block_size;
   if (k < 1 || k > std::min(rows, columns)) return NUQ_SPARSE_INVALID;
   I count = 0;
-  const int status = singular_values<T, I>(which, parameters, NUQ_SPARSE_PASS_given(a), rows, columns, k)
+  const int status = singular_values<T, I>(which, parameters, a, of_a, rows, columns, k)
                          .find(*side, &count, values, *side == 'L' ? left : right, residuals);
   if (status == NUQ_SPARSE_SUCCESS) *found = count;
   return status;

@@ -39,13 +39,12 @@ struct triangle_rows {
 
   // A handle in blocks is taken apart first. `ones` stand on the diagonal of a matrix that has 1 there whatever is stored. The
   // answer is a status.
-  int take(NUQ_SPARSE_ARGS_given(a, I), T ones = T{1}) {
+  int take(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, T ones = T{1}) {
     handles::own<I> as_rows;
     if (const int status = handles::use_rows(a, as_rows)) return status;
     I *new_rows = nullptr, *new_columns = nullptr;
     T* new_values = nullptr;
-    const int status =
-        eigen_routines<T, I>::convert_to_upper_tr(NUQ_SPARSE_PASS_given(a), &new_rows, &new_columns, &new_values);
+    const int status = eigen_routines<T, I>::convert_to_upper_tr(a, of_a, &new_rows, &new_columns, &new_values);
     rows.reset(new_rows);
     columns.reset(new_columns);
     values.reset(new_values);

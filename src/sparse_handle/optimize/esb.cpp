@@ -82,7 +82,8 @@ int convert_esb(sparse_matrix_handle<I>* handle, int operation) {
 }
 
 template <class T, class I>
-int xesb0ng_mv(NUQ_SPARSE_ARGS_esb_mv(T, I)) {
+int xesb0ng_mv(I rows, I, I height, I slices, const I* starts, const I* indices, T alpha, T beta, const T* values, const T* x,
+               T* y, const I* partition) {
   using kernels = product_kernels<T, I>;
   take_parts(paying_for<T, I>(nuq_serv_get_max_threads(), starts[slices]), parts_in(partition), [&](int part) {
     const auto [first, last, rest] = part_of_slices(partition, part, rows, height, slices);
@@ -94,7 +95,8 @@ int xesb0ng_mv(NUQ_SPARSE_ARGS_esb_mv(T, I)) {
 }
 
 template <class T, class I>
-int xesb0ng_dotmv(NUQ_SPARSE_ARGS_esb_dotmv(T, I)) {
+int xesb0ng_dotmv(I rows, I, I height, I slices, const I* starts, const I* indices, T alpha, T beta, const T* values,
+                  const T* x, T* y, T* d, const I* partition) {
   using kernels = product_kernels<T, I>;
   const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), starts[slices]);
   *d = sum_of_parts<T>(threads, parts_in(partition), [&](int part) {
@@ -109,9 +111,9 @@ int xesb0ng_dotmv(NUQ_SPARSE_ARGS_esb_dotmv(T, I)) {
   return NUQ_SPARSE_SUCCESS;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                                  \
-  template int xesb0ng_mv<T, I>(NUQ_SPARSE_ARGS_esb_mv(T, I));       \
-  template int xesb0ng_dotmv<T, I>(NUQ_SPARSE_ARGS_esb_dotmv(T, I)); \
+#define NUQ_INSTANTIATE(p, T, w, I)                           \
+  template decltype(xesb0ng_mv<T, I>) xesb0ng_mv<T, I>;       \
+  template decltype(xesb0ng_dotmv<T, I>) xesb0ng_dotmv<T, I>; \
   template int provide_esb<T, I>(storage_record<T, I>&, bool);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 

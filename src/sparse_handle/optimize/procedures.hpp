@@ -17,26 +17,30 @@ struct prepared {
   }
 
   template <class T, class I>
-  static int csr_mv(NUQ_SPARSE_ARGS_node_mv(T, I)) {
+  static int csr_mv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                    sparse_matrix_descriptor of, const T* x, T beta, T* y) {
     const storage_record<T, I>& a = record<T>(handle, of);
     return xcsr_ng_n_mv<T, I>(a.rows, a.columns, a.starts.get(), a.indices.get(), values_for(a, road, operation), x, y,
                               a.optimized->partition.get(), a.base, alpha, beta);
   }
   template <class T, class I>
-  static int csr_dotmv(NUQ_SPARSE_ARGS_node_dotmv(T, I)) {
+  static int csr_dotmv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                       sparse_matrix_descriptor of, const T* x, T beta, T* y, T* d) {
     const storage_record<T, I>& a = record<T>(handle, of);
     return xcsr_ng_n_dotmv<T, I>(a.rows, a.columns, a.starts.get(), a.indices.get(), values_for(a, road, operation), x, y, d,
                                  a.optimized->partition.get(), a.base, alpha, beta);
   }
   template <class T, class I>
-  static int csr_mm(NUQ_SPARSE_ARGS_node_mm(T, I)) {
+  static int csr_mm(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                    sparse_matrix_descriptor of, int layout, const T* b, I n, I ldb, T beta, T* c, I ldc) {
     const storage_record<T, I>& a = record<T>(handle, of);
     const auto driver = layout == NUQ_SPARSE_ROW_MAJOR ? csr_ng_n_mm_c<T, I> : csr_ng_n_mm_f<T, I>;
     return driver(a.rows, a.columns, n, values_for(a, road, operation), a.indices.get(), a.starts.get(), a.ends(), b, ldb, c,
                   ldc, a.base, a.optimized->partition.get(), alpha, beta);
   }
   template <class T, class I>
-  static int bsr_mm(NUQ_SPARSE_ARGS_node_mm(T, I)) {
+  static int bsr_mm(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                    sparse_matrix_descriptor of, int layout, const T* b, I n, I ldb, T beta, T* c, I ldc) {
     const storage_record<T, I>& a = record<T>(handle, of);
     return bsr_ng_n_mm<T, I>(a.rows, a.columns, n, a.block_size, a.block_layout, a.starts.get(), a.indices.get(),
                              values_for(a, road, operation), layout != NUQ_SPARSE_ROW_MAJOR, b, ldb, c, ldc,
@@ -44,7 +48,8 @@ struct prepared {
   }
 
   template <class T, class I>
-  static int bsr_mv(NUQ_SPARSE_ARGS_node_mv(T, I)) {
+  static int bsr_mv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                    sparse_matrix_descriptor of, const T* x, T beta, T* y) {
     const storage_record<T, I>& a = record<T>(handle, of);
     const T* const values = values_for(a, road, operation);
     if constexpr (!is_triangle(road)) {
@@ -60,21 +65,24 @@ struct prepared {
   }
 
   template <class T, class I>
-  static int esb_mv(NUQ_SPARSE_ARGS_node_mv(T, I)) {
+  static int esb_mv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                    sparse_matrix_descriptor of, const T* x, T beta, T* y) {
     const storage_record<T, I>& a = record<T>(handle, of);
     const esb_data<T, I>& e = *a.optimized->esb;
     return xesb0ng_mv<T, I>(a.rows, a.columns, e.height, e.slices, e.starts.get(), e.columns.get(), alpha, beta,
                             values_for(e, road, operation), x, y, e.partition.get());
   }
   template <class T, class I>
-  static int esb_dotmv(NUQ_SPARSE_ARGS_node_dotmv(T, I)) {
+  static int esb_dotmv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                       sparse_matrix_descriptor of, const T* x, T beta, T* y, T* d) {
     const storage_record<T, I>& a = record<T>(handle, of);
     const esb_data<T, I>& e = *a.optimized->esb;
     return xesb0ng_dotmv<T, I>(a.rows, a.columns, e.height, e.slices, e.starts.get(), e.columns.get(), alpha, beta,
                                values_for(e, road, operation), x, y, d, e.partition.get());
   }
   template <class T, class I>
-  static int dia_mv(NUQ_SPARSE_ARGS_node_mv(T, I)) {
+  static int dia_mv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                    sparse_matrix_descriptor of, const T* x, T beta, T* y) {
     const storage_record<T, I>& a = record<T>(handle, of);
     const loc_diag_data<T, I>& diagonals = *a.optimized->dia;
     return multiply_diagonals(diagonals, a.rows, a.columns, values_for(diagonals, road, operation), x, y, alpha, beta);

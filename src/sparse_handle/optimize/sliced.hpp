@@ -38,18 +38,13 @@ enum class sliced_format { none, esb, dia };
 template <class T, class I>
 sliced_format fastest_format(const storage_record<T, I>& record);
 
-#define NUQ_SPARSE_ARGS_esb_mv(T, I)                                                                                           \
-  I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \
-      const T *x, T *y, const I *partition
-#define NUQ_SPARSE_ARGS_esb_dotmv(T, I)                                                                                        \
-  I rows, [[maybe_unused]] I columns, I height, I slices, const I *starts, const I *indices, T alpha, T beta, const T *values, \
-      const T *x, T *y, T *d, const I *partition
 template <class T, class I>
-int xesb0ng_mv(NUQ_SPARSE_ARGS_esb_mv(T, I));
+int xesb0ng_mv(I rows, I columns, I height, I slices, const I* starts, const I* indices, T alpha, T beta, const T* values,
+               const T* x, T* y, const I* partition);
 template <class T, class I>
-int xesb0ng_dotmv(NUQ_SPARSE_ARGS_esb_dotmv(T, I));
+int xesb0ng_dotmv(I rows, I columns, I height, I slices, const I* starts, const I* indices, T alpha, T beta, const T* values,
+                  const T* x, T* y, T* d, const I* partition);
 template <class T, class I>
-int multiply_diagonals(const loc_diag_data<T, I>& a, I rows, [[maybe_unused]] I columns, const T* values, const T* x, T* y,
-                       T alpha, T beta);
+int multiply_diagonals(const loc_diag_data<T, I>& a, I rows, I columns, const T* values, const T* x, T* y, T alpha, T beta);
 
 }  // namespace nuq

@@ -3,45 +3,63 @@
 #include "sparse_handle/descriptor.hpp"
 #include "sparse_handle/records.hpp"
 
-// The arguments of products behind handles, and the functions that take them: what `optimize` leaves in a hint's node has the
-// entry's arguments behind the node.
+// The products behind handles: how they are called, and the ways that need no preparation.
 namespace nuq {
 
-#define NUQ_SPARSE_ARGS_mv(T, I)                                                                                            \
-  int operation, T alpha, [[maybe_unused]] const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, \
-      const T *x, T beta, T *y
-#define NUQ_SPARSE_PASS_mv operation, alpha, handle, of, x, beta, y
-#define NUQ_SPARSE_ARGS_dotmv(T, I) NUQ_SPARSE_ARGS_mv(T, I), T* d
-#define NUQ_SPARSE_PASS_dotmv NUQ_SPARSE_PASS_mv, d
-#define NUQ_SPARSE_ARGS_mm(T, I)                                                                                            \
-  int operation, T alpha, [[maybe_unused]] const ::nuq::sparse_matrix_handle<I>*handle, ::nuq::sparse_matrix_descriptor of, \
-      [[maybe_unused]] int layout, const T *b, [[maybe_unused]] I n, I ldb, [[maybe_unused]] T beta, T *c, I ldc
-#define NUQ_SPARSE_PASS_mm operation, alpha, handle, of, layout, b, n, ldb, beta, c, ldc
-
-#define NUQ_SPARSE_ARGS_node_mv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mv(T, I)
-#define NUQ_SPARSE_PASS_node_mv node, NUQ_SPARSE_PASS_mv
-#define NUQ_SPARSE_ARGS_node_dotmv(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_dotmv(T, I)
-#define NUQ_SPARSE_ARGS_node_mm(T, I) [[maybe_unused]] const ::nuq::hint_node<I>*node, NUQ_SPARSE_ARGS_mm(T, I)
+template <class T, class I>
+using mv_function = int(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
+                        T beta, T* y);
+template <class T, class I>
+using dotmv_function = int(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
+                           const T* x, T beta, T* y, T* d);
+template <class T, class I>
+using mm_function = int(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, int layout,
+                        const T* b, I n, I ldb, T beta, T* c, I ldc);
 
 template <class T, class I>
-using mv_procedure = int(NUQ_SPARSE_ARGS_node_mv(T, I));
+using mv_procedure = procedure_of<mv_function<T, I>, I>;
 template <class T, class I>
-using dotmv_procedure = int(NUQ_SPARSE_ARGS_node_dotmv(T, I));
+using dotmv_procedure = procedure_of<dotmv_function<T, I>, I>;
 template <class T, class I>
-using mm_procedure = int(NUQ_SPARSE_ARGS_node_mm(T, I));
+using mm_procedure = procedure_of<mm_function<T, I>, I>;
 
-// The ways that need no preparation.
 template <class T, class I>
-int default_mv(NUQ_SPARSE_ARGS_mv(T, I));
+mv_function<T, I> default_mv;
 template <class T, class I>
-int coo_mv(const coo_record<T, I>& a, NUQ_SPARSE_ARGS_mv(T, I));
+dotmv_function<T, I> default_dotmv;
 template <class T, class I>
-int default_dotmv(NUQ_SPARSE_ARGS_dotmv(T, I));
+mm_function<T, I> default_mm;
+
+// The caller's operands, for functions that get the record of A.
 template <class T, class I>
-int default_mm(NUQ_SPARSE_ARGS_mm(T, I));
+struct vector_product {
+  int operation;
+  T alpha;
+  sparse_matrix_descriptor of;
+  const T* x;
+  T beta;
+  T* y;
+};
+template <class T, class I>
+struct dense_product {
+  int operation;
+  T alpha;
+  sparse_matrix_descriptor of;
+  int layout;
+  const T* b;
+  I n, ldb;
+  T beta;
+  T* c;
+  I ldc;
+};
+
+template <class T, class I>
+int coo_mv(const coo_record<T, I>& a, vector_product<T, I> p);
+
 // The same as a node's procedure.
 template <class T, class I>
-int default_csr_mm(NUQ_SPARSE_ARGS_node_mm(T, I));
+int default_csr_mm(const hint_node<I>* node, int operation, T alpha, const sparse_matrix_handle<I>* handle,
+                   sparse_matrix_descriptor of, int layout, const T* b, I n, I ldb, T beta, T* c, I ldc);
 
 // Elements of op(A).
 struct operand_sizes {

@@ -60,30 +60,30 @@ void add_conjugated_diagonal(const storage_record<T, I>& a, T alpha, dense_colum
 
 // C += alpha * op(A) * B, but for the ones of a unit diagonal in symmetric and Hermitian matrices.
 template <class T, class I>
-void add_block_product(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
+void add_block_product(const storage_record<T, I>& a, const dense_product<T, I>& p) {
   using kernels = classic_block_kernels<T, I>;
-  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
+  const bool by_rows = p.layout == NUQ_SPARSE_ROW_MAJOR;
   const index_t before = a.rows > 0 ? index_t{a.starts[0]} - a.base : 0;
   const T* const values = a.values.get() + before * a.block_elements();
   const I* const indices = a.indices.get() + before;
   const I zero = 0;
   const auto call = [&](auto kernel, auto... flags) {
-    const I width = by_rows ? n : I{1};  // those for columns take one at a time
-    const I rows = of.type == NUQ_SPARSE_DIAGONAL ? std::min(a.rows, a.columns) : a.rows;
-    for (index_t j = 0; j < n; j += width)
-      kernel(flags..., &rows, &width, &a.block_size, &alpha, values, indices, a.starts.get(), a.ends(), b + j * ldb, &ldb,
-             c + j * ldc, &ldc, &zero);
+    const I width = by_rows ? p.n : I{1};  // those for columns take one at a time
+    const I rows = p.of.type == NUQ_SPARSE_DIAGONAL ? std::min(a.rows, a.columns) : a.rows;
+    for (index_t j = 0; j < p.n; j += width)
+      kernel(flags..., &rows, &width, &a.block_size, &p.alpha, values, indices, a.starts.get(), a.ends(), p.b + j * p.ldb,
+             &p.ldb, p.c + j * p.ldc, &p.ldc, &zero);
   };
 
-  const bool as_is = operation == NUQ_SPARSE_AS_IS, conjugated = operation == NUQ_SPARSE_CONJUGATED;
-  const I lower = of.fill == NUQ_SPARSE_LOWER, non_unit = of.diagonal == NUQ_SPARSE_NON_UNIT;
+  const bool as_is = p.operation == NUQ_SPARSE_AS_IS, conjugated = p.operation == NUQ_SPARSE_CONJUGATED;
+  const I lower = p.of.fill == NUQ_SPARSE_LOWER, non_unit = p.of.diagonal == NUQ_SPARSE_NON_UNIT;
   const I general = as_is ? 1 : conjugated ? 2 : 0, plain = as_is, twice = is_complex<T> && conjugated ? 2 : 0;
-  const I mirrored = is_complex<T> && operation == NUQ_SPARSE_TRANSPOSED;
-  switch (of.type) {
+  const I mirrored = is_complex<T> && p.operation == NUQ_SPARSE_TRANSPOSED;
+  switch (p.of.type) {
     case NUQ_SPARSE_GENERAL: return call(kernels::general[by_rows], &general);
     case NUQ_SPARSE_DIAGONAL:
       if (is_complex<T> && conjugated && non_unit)
-        return add_conjugated_diagonal(a, alpha, columns_by(by_rows, b, ldb), n, columns_by(by_rows, c, ldc));
+        return add_conjugated_diagonal(a, p.alpha, columns_by(by_rows, p.b, p.ldb), p.n, columns_by(by_rows, p.c, p.ldc));
       return call(kernels::diagonal[by_rows], &non_unit);
     case NUQ_SPARSE_TRIANGULAR: return call(kernels::triangular[by_rows], &plain, &lower, &non_unit);
     case NUQ_SPARSE_HERMITIAN: return call(kernels::hermitian[by_rows], &mirrored, &lower, &non_unit);
@@ -92,30 +92,30 @@ void add_block_product(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) 
 }
 
 template <class T, class I>
-void multiply_blocks(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
+void multiply_blocks(const storage_record<T, I>& a, const dense_product<T, I>& p) {
   // Rows or columns of C, whichever follow each other in memory.
-  const index_t rows = index_t{a.block_size} * (operation == NUQ_SPARSE_AS_IS ? a.rows : a.columns);
-  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
-  const index_t lines = by_rows ? rows : n, length = by_rows ? n : rows;
-  for (index_t i = 0; i < lines; ++i) scale_line(c + i * ldc, length, beta);
-  add_block_product(a, NUQ_SPARSE_PASS_mm);
-  const bool is_mirrored = of.type == NUQ_SPARSE_SYMMETRIC || of.type == NUQ_SPARSE_HERMITIAN;
-  if (!is_mirrored || of.diagonal == NUQ_SPARSE_NON_UNIT) return;
+  const index_t rows = index_t{a.block_size} * (p.operation == NUQ_SPARSE_AS_IS ? a.rows : a.columns);
+  const bool by_rows = p.layout == NUQ_SPARSE_ROW_MAJOR;
+  const index_t lines = by_rows ? rows : p.n, length = by_rows ? p.n : rows;
+  for (index_t i = 0; i < lines; ++i) scale_line(p.c + i * p.ldc, length, p.beta);
+  add_block_product(a, p);
+  const bool is_mirrored = p.of.type == NUQ_SPARSE_SYMMETRIC || p.of.type == NUQ_SPARSE_HERMITIAN;
+  if (!is_mirrored || p.of.diagonal == NUQ_SPARSE_NON_UNIT) return;
   for (index_t i = 0; i < lines; ++i)
-    for (index_t j = 0; j < length; ++j) c[i * ldc + j] += alpha * b[i * ldb + j];
+    for (index_t j = 0; j < length; ++j) p.c[i * p.ldc + j] += p.alpha * p.b[i * p.ldb + j];
 }
 
 template <class T, class I>
-int classic_bsr_mm(const storage_record<T, I>& a, NUQ_SPARSE_ARGS_mm(T, I)) {
-  const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
-  if (conjugated && of.type == NUQ_SPARSE_TRIANGULAR) return NUQ_SPARSE_NOT_SUPPORTED;  // its kernels don't conjugate
-  const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), n);
-  const int parts = static_cast<int>(std::min<index_t>(threads, n));
-  const bool by_rows = layout == NUQ_SPARSE_ROW_MAJOR;
+int classic_bsr_mm(const storage_record<T, I>& a, const dense_product<T, I>& p) {
+  const bool conjugated = is_complex<T> && p.operation == NUQ_SPARSE_CONJUGATED;
+  if (conjugated && p.of.type == NUQ_SPARSE_TRIANGULAR) return NUQ_SPARSE_NOT_SUPPORTED;  // its kernels don't conjugate
+  const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements(), p.n);
+  const int parts = static_cast<int>(std::min<index_t>(threads, p.n));
+  const bool by_rows = p.layout == NUQ_SPARSE_ROW_MAJOR;
   take_parts(threads, parts, [&](int part) {
-    const range own = split::proportional(n, parts, part);
-    multiply_blocks<T, I>(a, operation, alpha, handle, of, layout, b + own.start * (by_rows ? 1 : ldb),
-                          static_cast<I>(own.length), ldb, beta, c + own.start * (by_rows ? 1 : ldc), ldc);
+    const range own = split::proportional(p.n, parts, part);
+    multiply_blocks<T, I>(a, {p.operation, p.alpha, p.of, p.layout, p.b + own.start * (by_rows ? 1 : p.ldb),
+                              static_cast<I>(own.length), p.ldb, p.beta, p.c + own.start * (by_rows ? 1 : p.ldc), p.ldc});
   });
   return NUQ_SPARSE_SUCCESS;
 }

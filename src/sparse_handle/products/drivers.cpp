@@ -16,49 +16,44 @@ constexpr I last(range lines) {
   return static_cast<I>(lines.end());
 }
 
-template <class T, class I>
-int own_compressed_lines(family::handle::csr_mv_any<T, I>* kernel, NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, lines), [&](range part) {
-    kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of, alpha, beta);
-  });
-  return NUQ_SPARSE_SUCCESS;
-}
-
 int copies_now() {
   const int threads = nuq_serv_get_max_threads();
   return threads > most_copies && nuq_serv_get_dynamic() ? most_copies : threads;
 }
 
+template <class T, class I, storage_format format>
+inline constexpr auto* line_kernel =
+    format == storage_format::csr ? product_kernels<T, I>::csr_any_mv : product_kernels<T, I>::csc_any_mv;
+
+}  // namespace
+
+template <storage_format format>
 template <class T, class I>
-int scatter_compressed_lines(family::handle::csr_mv_any<T, I>* kernel, NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  const int threads = paying_for<T, I>(copies_now(), entries_about(starts, ends, lines));
-  scatter_lines<T, I>(threads, {starts, ends, indices, base, lines, 1, length}, beta, y, [&](range part, T* output) {
-    kernel(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of, alpha, T{1});
+int compressed_lines<format>::own_mv(int operation, I lines, I, sparse_matrix_descriptor of, I base, const T* values,
+                                     const I* indices, const I* starts, const I* ends, const T* x, T* y, T alpha, T beta) {
+  for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, lines), [&](range part) {
+    line_kernel<T, I, format>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of, alpha,
+                              beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }
 
-}  // namespace
-
+template <storage_format format>
 template <class T, class I>
-int xcsr_mv_n_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  return own_compressed_lines<T, I>(product_kernels<T, I>::csr_any_mv, NUQ_SPARSE_PASS_any_lines);
-}
-template <class T, class I>
-int xcsc_mv_n_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  return own_compressed_lines<T, I>(product_kernels<T, I>::csc_any_mv, NUQ_SPARSE_PASS_any_lines);
-}
-template <class T, class I>
-int xcsr_mv_t_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  return scatter_compressed_lines<T, I>(product_kernels<T, I>::csr_any_mv, NUQ_SPARSE_PASS_any_lines);
-}
-template <class T, class I>
-int xcsc_mv_t_def(NUQ_SPARSE_ARGS_any_lines(T, I)) {
-  return scatter_compressed_lines<T, I>(product_kernels<T, I>::csc_any_mv, NUQ_SPARSE_PASS_any_lines);
+int compressed_lines<format>::scattered_mv(int operation, I lines, I length, sparse_matrix_descriptor of, I base,
+                                           const T* values, const I* indices, const I* starts, const I* ends, const T* x, T* y,
+                                           T alpha, T beta) {
+  const int threads = paying_for<T, I>(copies_now(), entries_about(starts, ends, lines));
+  scatter_lines<T, I>(threads, {starts, ends, indices, base, lines, 1, length}, beta, y, [&](range part, T* output) {
+    line_kernel<T, I, format>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of,
+                              alpha, T{1});
+  });
+  return NUQ_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
-int xbsr_mv_n_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
+int xbsr_mv_n_def(int operation, I rows, I, sparse_matrix_descriptor of, I block_layout, I block_size, I base, const T* values,
+                  const I* indices, const I* starts, const I* ends, const T* x, T* y, T alpha, T beta) {
   const index_t elements = index_t{block_size} * block_size;
   for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, rows, elements), [&](range part) {
     product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of,
@@ -67,7 +62,8 @@ int xbsr_mv_n_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
-int xbsr_mv_t_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
+int xbsr_mv_t_def(int operation, I rows, I columns, sparse_matrix_descriptor of, I block_layout, I block_size, I base,
+                  const T* values, const I* indices, const I* starts, const I* ends, const T* x, T* y, T alpha, T beta) {
   const index_t elements = index_t{block_size} * block_size, length = index_t{columns} * block_size;
   const int most = std::min(nuq_serv_get_max_threads(), most_copies);
   const int threads = paying_for<T, I>(most, entries_about(starts, ends, rows), elements);
@@ -79,7 +75,8 @@ int xbsr_mv_t_def(NUQ_SPARSE_ARGS_any_blocks(T, I)) {
 }
 
 template <class T, class I>
-int xcsr_ng_n_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
+int xcsr_ng_n_mv(I rows, I, const I* starts, const I* indices, const T* values, const T* x, T* y, const I* partition, I base,
+                 T alpha, T beta) {
   using kernels = product_kernels<T, I>;
   const auto kernel = beta == T{} ? kernels::csr_mv : kernels::csr_mv_beta;
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows), [&](range part) {
@@ -94,8 +91,8 @@ int xcsr_ng_n_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
 }
 
 template <class T, class I>
-int xcsr_ng_t_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
-  static_cast<void>(partition);
+int xcsr_ng_t_mv(I rows, I columns, const I* starts, const I* indices, const T* values, const T* x, T* y, const I*, I base,
+                 T alpha, T beta) {
   const int threads = paying_for<T, I>(copies_now(), entries_about(starts, starts + 1, rows));
   scatter_lines<T, I>(threads, {starts, starts + 1, indices, base, rows, 1, columns}, beta, y, [&](range part, T* output) {
     const index_t from = part.start, position = part.length > 0 ? starts[from] - base : 0;
@@ -106,7 +103,8 @@ int xcsr_ng_t_mv(NUQ_SPARSE_ARGS_rows_mv(T, I)) {
 }
 
 template <class T, class I>
-int xcsr_ng_n_dotmv(NUQ_SPARSE_ARGS_rows_dotmv(T, I)) {
+int xcsr_ng_n_dotmv(I rows, I, const I* starts, const I* indices, const T* values, const T* x, T* y, T* d, const I* partition,
+                    I base, T alpha, T beta) {
   const auto kernel = beta == T{} ? product_kernels<T, I>::csr_dotmv : product_kernels<T, I>::csr_dotmv_beta;
   const line_parts<I> parts = parts_of<T>(partition, starts, starts + 1, rows);
   *d = sum_of_parts<T>(parts.threads, parts.count, [&](int part) {
@@ -122,7 +120,8 @@ int xcsr_ng_n_dotmv(NUQ_SPARSE_ARGS_rows_dotmv(T, I)) {
 }
 
 template <class T, class I>
-int xbsr_ng_n_mv(NUQ_SPARSE_ARGS_blocks_mv(T, I)) {
+int xbsr_ng_n_mv(I rows, I, I block_size, const I* starts, const I* indices, const T* values, const T* x, T* y,
+                 const I* partition, I base, I block_layout, T alpha, T beta) {
   const auto kernel = product_kernels<T, I>::bsr_mv[block_layout != 0];
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
     kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, beta, alpha);
@@ -133,7 +132,9 @@ int xbsr_ng_n_mv(NUQ_SPARSE_ARGS_blocks_mv(T, I)) {
 namespace {
 
 template <class T, class I>
-int own_triangle_lines(family::handle::bsr_triangle_mv<T, I>* kernel, NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
+int own_triangle_lines(family::handle::bsr_triangle_mv<T, I>* kernel, I rows, I block_size, const I* starts, const I* indices,
+                       const T* values, const T* x, T* y, const I* partition, I base, sparse_matrix_descriptor of, T alpha,
+                       T beta) {
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
     kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, of, beta, alpha);
   });
@@ -143,32 +144,30 @@ int own_triangle_lines(family::handle::bsr_triangle_mv<T, I>* kernel, NUQ_SPARSE
 }  // namespace
 
 template <class T, class I>
-int bsr_nt_n_mv(NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
-  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_triangle_mv[block_layout != 0], NUQ_SPARSE_PASS_triangle_mv);
+int bsr_nt_n_mv(I rows, I, I block_size, const I* starts, const I* indices, const T* values, const T* x, T* y,
+                const I* partition, I base, I block_layout, sparse_matrix_descriptor of, T alpha, T beta) {
+  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_triangle_mv[block_layout != 0], rows, block_size, starts, indices,
+                                  values, x, y, partition, base, of, alpha, beta);
 }
 template <class T, class I>
-int xbsr_nblt_n_mv(NUQ_SPARSE_ARGS_triangle_mv(T, I)) {
-  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_block_triangle_mv[block_layout != 0], NUQ_SPARSE_PASS_triangle_mv);
+int xbsr_nblt_n_mv(I rows, I, I block_size, const I* starts, const I* indices, const T* values, const T* x, T* y,
+                   const I* partition, I base, I block_layout, sparse_matrix_descriptor of, T alpha, T beta) {
+  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_block_triangle_mv[block_layout != 0], rows, block_size, starts,
+                                  indices, values, x, y, partition, base, of, alpha, beta);
 }
 
-namespace {
-
 template <class T, class I>
-int own_lines_mm(family::handle::csr_mm<T, I>* kernel, NUQ_SPARSE_ARGS_rows_mm(T, I)) {
+int csr_ng_n_mm_c(I rows, I, I n, const T* values, const I* indices, const I* starts, const I* ends, const T* b, I ldb, T* c,
+                  I ldc, I base, const I* partition, T alpha, T beta) {
   for_own_lines(parts_of<T>(partition, starts, ends, rows, 1, n), [&](range part) {
-    kernel(first<I>(part), last<I>(part), n, values, indices, starts, ends, b, ldb, c, ldc, base, alpha, beta);
+    product_kernels<T, I>::csr_mm_by_rows(first<I>(part), last<I>(part), n, values, indices, starts, ends, b, ldb, c, ldc, base,
+                                          alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }
-
-}  // namespace
-
 template <class T, class I>
-int csr_ng_n_mm_c(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
-  return own_lines_mm<T, I>(product_kernels<T, I>::csr_mm_by_rows, NUQ_SPARSE_PASS_rows_mm);
-}
-template <class T, class I>
-int csr_ng_n_mm_f(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
+int csr_ng_n_mm_f(I rows, I, I n, const T* values, const I* indices, const I* starts, const I* ends, const T* b, I ldb, T* c,
+                  I ldc, I base, const I* partition, T alpha, T beta) {
   for_own_lines_by_columns(parts_of<T>(partition, starts, ends, rows, 1, n), n, [&](range part, range columns) {
     const index_t j = columns.start;
     product_kernels<T, I>::csr_mm_by_columns(first<I>(part), last<I>(part), static_cast<I>(columns.length), values, indices,
@@ -178,7 +177,8 @@ int csr_ng_n_mm_f(NUQ_SPARSE_ARGS_rows_mm(T, I)) {
 }
 
 template <class T, class I>
-int bsr_ng_n_mm(NUQ_SPARSE_ARGS_blocks_mm(T, I)) {
+int bsr_ng_n_mm(I rows, I columns, I n, I block_size, I block_layout, const I* starts, const I* indices, const T* values,
+                I by_columns, const T* b, I ldb, T* c, I ldc, const I* partition, I base, T alpha, T beta) {
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size, n), [&](range part) {
     product_kernels<T, I>::bsr_mm(first<I>(part), last<I>(part), columns, n, block_size, block_layout, starts, indices, values,
                                   by_columns, b, ldb, c, ldc, base, alpha, beta);
@@ -187,23 +187,33 @@ int bsr_ng_n_mm(NUQ_SPARSE_ARGS_blocks_mm(T, I)) {
 }
 
 template <class T, class I>
-void dot(NUQ_SPARSE_ARGS_dot(T, I)) {
+void dot(I n, const T* x, const T* y, T* d) {
   *d = dot_of<T>(n, x, y);
 }
 
 // Procedures in other files call these.
-#define NUQ_INSTANTIATE_WIDTHS(T, name, arguments)                                  \
-  template int name<T, std::int32_t>(NUQ_SPARSE_ARGS_##arguments(T, std::int32_t)); \
-  template int name<T, std::int64_t>(NUQ_SPARSE_ARGS_##arguments(T, std::int64_t));
-#define NUQ_INSTANTIATE(name, arguments)          \
-  NUQ_INSTANTIATE_WIDTHS(float, name, arguments)  \
-  NUQ_INSTANTIATE_WIDTHS(double, name, arguments) \
-  NUQ_INSTANTIATE_WIDTHS(cfloat, name, arguments) \
-  NUQ_INSTANTIATE_WIDTHS(cdouble, name, arguments)
+#define NUQ_INSTANTIATE_LINES(p, T, w, I)                                         \
+  template decltype(csr_lines::own_mv<T, I>) csr_lines::own_mv<T, I>;             \
+  template decltype(csc_lines::own_mv<T, I>) csc_lines::own_mv<T, I>;             \
+  template decltype(csr_lines::scattered_mv<T, I>) csr_lines::scattered_mv<T, I>; \
+  template decltype(csc_lines::scattered_mv<T, I>) csc_lines::scattered_mv<T, I>;
+NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE_LINES)
+#define NUQ_INSTANTIATE_WIDTHS(T, name)                           \
+  template decltype(name<T, std::int32_t>) name<T, std::int32_t>; \
+  template decltype(name<T, std::int64_t>) name<T, std::int64_t>;
+#define NUQ_INSTANTIATE(name, type)    \
+  NUQ_INSTANTIATE_WIDTHS(float, name)  \
+  NUQ_INSTANTIATE_WIDTHS(double, name) \
+  NUQ_INSTANTIATE_WIDTHS(cfloat, name) \
+  NUQ_INSTANTIATE_WIDTHS(cdouble, name)
 NUQ_PRODUCT_DRIVERS(NUQ_INSTANTIATE)
 
 }  // namespace nuq
 
-#define NUQ_EXPORT_DRIVER(name, arguments) NUQ_SPARSE_EXPORT(name, name)
+#define NUQ_EXPORT_DRIVER(name, type) NUQ_SPARSE_EXPORT(name, name)
 NUQ_PRODUCT_DRIVERS(NUQ_EXPORT_DRIVER)
+NUQ_SPARSE_EXPORT(xcsr_mv_n_def, csr_lines::own_mv)
+NUQ_SPARSE_EXPORT(xcsc_mv_n_def, csc_lines::own_mv)
+NUQ_SPARSE_EXPORT(xcsr_mv_t_def, csr_lines::scattered_mv)
+NUQ_SPARSE_EXPORT(xcsc_mv_t_def, csc_lines::scattered_mv)
 NUQ_SPARSE_EXPORT(dot, dot)

@@ -17,36 +17,40 @@ bool has_unusual_blocks(const sparse_matrix_handle<I>& handle) {
 }  // namespace
 
 template <class T, class I>
-int mv(NUQ_SPARSE_ARGS_mv(T, I)) {
+int mv(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T beta, T* y) {
   if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
   if (!is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, mv_hint, operation, of))
-    return call_prepared<mv_procedure<T, I>>(node, NUQ_SPARSE_PASS_mv);
-  if (find_step_for_product(*handle, operation, of, alpha, beta)) return mv_with_symgs_data(NUQ_SPARSE_PASS_mv);
-  return default_mv(NUQ_SPARSE_PASS_mv);
+    return call_prepared<mv_procedure<T, I>>(node, operation, alpha, handle, of, x, beta, y);
+  if (find_step_for_product(*handle, operation, of, alpha, beta))
+    return mv_with_symgs_data(operation, alpha, handle, of, x, beta, y);
+  return default_mv(operation, alpha, handle, of, x, beta, y);
 }
 
 template <class T, class I>
-int dotmv(NUQ_SPARSE_ARGS_dotmv(T, I)) {
+int dotmv(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T beta, T* y,
+          T* d) {
   if (const int status = check_call<T>(handle, operation, of, x, y, d)) return status;
   if (has_unusual_blocks(*handle)) return NUQ_SPARSE_NOT_SUPPORTED;
   const operand_sizes sizes = sizes_of(*typed<T>(handle), operation);
   if (sizes.rows > sizes.columns || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, dotmv_hint, operation, of))
-    return call_prepared<dotmv_procedure<T, I>>(node, NUQ_SPARSE_PASS_dotmv);
-  if (find_step_for_product(*handle, operation, of, alpha, beta)) return dotmv_with_symgs_data(NUQ_SPARSE_PASS_dotmv);
-  return default_dotmv(NUQ_SPARSE_PASS_dotmv);
+    return call_prepared<dotmv_procedure<T, I>>(node, operation, alpha, handle, of, x, beta, y, d);
+  if (find_step_for_product(*handle, operation, of, alpha, beta))
+    return dotmv_with_symgs_data(operation, alpha, handle, of, x, beta, y, d);
+  return default_dotmv(operation, alpha, handle, of, x, beta, y, d);
 }
 
 template <class T, class I>
-int mm(NUQ_SPARSE_ARGS_mm(T, I)) {
+int mm(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, int layout, const T* b, I n,
+       I ldb, T beta, T* c, I ldc) {
   if (const int status = check_call<T>(handle, operation, of, b, c)) return status;
   if (const int status = check_dense(layout, n, ldb, ldc)) return status;
   if (has_unusual_blocks(*handle)) return NUQ_SPARSE_NOT_SUPPORTED;
   if (!is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, mm_hint, operation, of, layout))
-    return call_prepared<mm_procedure<T, I>>(node, NUQ_SPARSE_PASS_mm);
-  return default_mm(NUQ_SPARSE_PASS_mm);
+    return call_prepared<mm_procedure<T, I>>(node, operation, alpha, handle, of, layout, b, n, ldb, beta, c, ldc);
+  return default_mm(operation, alpha, handle, of, layout, b, n, ldb, beta, c, ldc);
 }
 
 }  // namespace nuq

@@ -47,7 +47,8 @@ int lu_smoother_step(const storage_record<T, I>* matrix, const T* added, const T
 }
 
 template <class T, class I>
-int default_lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
+int default_lu_smoother(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor, const T* added, const T* inverses,
+                        T* x, const T* b) {
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix) return NUQ_SPARSE_INVALID;
   if (!matrix->storage) return NUQ_SPARSE_INTERNAL;
@@ -55,7 +56,8 @@ int default_lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
 }
 
 template <class T, class I>
-int lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
+int lu_smoother(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* added,
+                const T* inverses, T* x, const T* b) {
   if (!handle || !x || !b) return NUQ_SPARSE_MISSING;
   if (!added || !inverses || operation != NUQ_SPARSE_AS_IS || of.type != NUQ_SPARSE_GENERAL) return NUQ_SPARSE_NOT_SUPPORTED;
   const typed_handle<T, I>* const matrix = typed<T>(handle);
@@ -65,8 +67,8 @@ int lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
   if (matrix->storage->base != 0 || matrix->storage->block_layout != 0) return NUQ_SPARSE_NOT_SUPPORTED;
   const bool may_be_prepared = matrix->storage->block_size == 4;
   if (const hint_node<I>* node = may_be_prepared ? find_prepared(*handle, lu_smoother_hint, operation, of) : nullptr)
-    return reinterpret_cast<lu_smoother_procedure<T, I>*>(node->procedure)(NUQ_SPARSE_PASS_lu_smoother);
-  return default_lu_smoother(NUQ_SPARSE_PASS_lu_smoother);
+    return reinterpret_cast<lu_smoother_procedure<T, I>*>(node->procedure)(operation, handle, of, added, inverses, x, b);
+  return default_lu_smoother(operation, handle, of, added, inverses, x, b);
 }
 
 }  // namespace nuq

@@ -73,11 +73,12 @@ int symgs_on_graph(I rows, const T* b, T* x, const diagonal_data<T, I>* diagonal
 }
 
 template <class T, class I>
-int prepared_symgs(NUQ_SPARSE_ARGS_symgs(T, I)) {
+int prepared_symgs(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x) {
   return symgs_on_graph<T, I>(handle->rows, b, x, nullptr, &sweeps_of<T>(handle, of.fill), alpha);
 }
 template <class T, class I>
-int prepared_symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
+int prepared_symgs_mv(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x,
+                      T* y) {
   return symgs_mv_on_graph<T, I>(handle->rows, b, x, y, nullptr, &sweeps_of<T>(handle, of.fill), alpha);
 }
 

@@ -61,7 +61,8 @@ int prepared_lu_step(const storage_record<T, I>* matrix, const lu_smoother_optim
 }
 
 template <class T, class I>
-int prepared_lu_smoother(NUQ_SPARSE_ARGS_lu_smoother(T, I)) {
+int prepared_lu_smoother(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor, const T* added,
+                         const T* inverses, T* x, const T* b) {
   const storage_record<T, I>* const matrix = typed<T>(handle)->storage.get();
   return prepared_lu_step<T, I>(matrix, matrix->optimized->lu_smoother.get(), added, inverses, x, b);
 }

@@ -58,30 +58,33 @@ class known_product {
 }  // namespace
 
 template <class T, class I>
-int mv_with_symgs_data(NUQ_SPARSE_ARGS_mv(T, I)) {
+int mv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
+                       T beta, T* y) {
   const hint_node<I>* const step = find_step_for_product(*handle, operation, of, alpha, beta);
   if (!step) return NUQ_SPARSE_INTERNAL;
   known_product<T, I>(sweeps_of<T>(handle, step->descriptor.fill), of, x, y).multiply();
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
-int dotmv_with_symgs_data(NUQ_SPARSE_ARGS_dotmv(T, I)) {
+int dotmv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
+                          const T* x, T beta, T* y, T* d) {
   const hint_node<I>* const step = find_step_for_product(*handle, operation, of, alpha, beta);
   if (!step) return NUQ_SPARSE_INTERNAL;
   *d = known_product<T, I>(sweeps_of<T>(handle, step->descriptor.fill), of, x, y).multiply_with_dot();
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
-int sv_with_symgs_data(NUQ_SPARSE_ARGS_trsv(T, I)) {
+int sv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
+                       T* y) {
   const hint_node<I>* const step = find_step(*handle, operation, of, true);
   if (!step) return NUQ_SPARSE_INTERNAL;
   return solve_with_sweeps(sweeps_of<T>(handle, step->descriptor.fill), operation, of, alpha, x, y);
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                                      \
-  template int mv_with_symgs_data<T, I>(NUQ_SPARSE_ARGS_mv(T, I));       \
-  template int dotmv_with_symgs_data<T, I>(NUQ_SPARSE_ARGS_dotmv(T, I)); \
-  template int sv_with_symgs_data<T, I>(NUQ_SPARSE_ARGS_trsv(T, I));
+#define NUQ_INSTANTIATE(p, T, w, I)                                           \
+  template decltype(mv_with_symgs_data<T, I>) mv_with_symgs_data<T, I>;       \
+  template decltype(dotmv_with_symgs_data<T, I>) dotmv_with_symgs_data<T, I>; \
+  template decltype(sv_with_symgs_data<T, I>) sv_with_symgs_data<T, I>;
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq

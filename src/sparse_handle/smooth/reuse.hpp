@@ -32,10 +32,11 @@ const hint_node<I>* find_step_for_product(const sparse_matrix_handle<I>& handle,
 
 // For calls that the functions above have accepted.
 template <class T, class I>
-int mv_with_symgs_data(NUQ_SPARSE_ARGS_mv(T, I));
+mv_function<T, I> mv_with_symgs_data;
 template <class T, class I>
-int dotmv_with_symgs_data(NUQ_SPARSE_ARGS_dotmv(T, I));
+dotmv_function<T, I> dotmv_with_symgs_data;
 template <class T, class I>
-int sv_with_symgs_data(NUQ_SPARSE_ARGS_trsv(T, I));
+int sv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
+                       T* y);
 
 }  // namespace nuq

@@ -29,14 +29,14 @@ int check_matrix(const sparse_matrix_handle<I>* handle) {
 }  // namespace
 
 template <class T, class I>
-int default_symgs(NUQ_SPARSE_ARGS_symgs(T, I)) {
+int default_symgs(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x) {
   if (const int status = check_matrix<T>(handle)) return status;
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
   return smoother_kernels<T, I>::symgs(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b, x, of,
                                        alpha);
 }
 template <class T, class I>
-int default_symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
+int default_symgs_mv(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x, T* y) {
   if (const int status = check_matrix<T>(handle)) return status;
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
   return smoother_kernels<T, I>::symgs_mv(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b, x, y,
@@ -44,18 +44,19 @@ int default_symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
 }
 
 template <class T, class I>
-int symgs(NUQ_SPARSE_ARGS_symgs(T, I)) {
+int symgs(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x) {
   if (const int status = check_step<T>(handle, operation, of, b, x)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, symgs_hint, operation, of))
-    return reinterpret_cast<symgs_procedure<T, I>*>(node->procedure)(NUQ_SPARSE_PASS_symgs);
-  return default_symgs(NUQ_SPARSE_PASS_symgs);
+    return reinterpret_cast<symgs_procedure<T, I>*>(node->procedure)(operation, handle, of, alpha, b, x);
+  return default_symgs(operation, handle, of, alpha, b, x);
 }
 template <class T, class I>
-int symgs_mv(NUQ_SPARSE_ARGS_symgs_mv(T, I)) {
+int symgs_mv(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x,
+             T* y) {
   if (const int status = check_step<T>(handle, operation, of, b, x, y)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, symgs_hint, operation, of))
-    return reinterpret_cast<symgs_mv_procedure<T, I>*>(node->second_procedure)(NUQ_SPARSE_PASS_symgs_mv);
-  return default_symgs_mv(NUQ_SPARSE_PASS_symgs_mv);
+    return reinterpret_cast<symgs_mv_procedure<T, I>*>(node->second_procedure)(operation, handle, of, alpha, b, x, y);
+  return default_symgs_mv(operation, handle, of, alpha, b, x, y);
 }
 
 }  // namespace nuq

@@ -21,13 +21,13 @@ int check_system(const typed_handle<T, I>& matrix, const sparse_matrix_descripto
 }  // namespace
 
 template <class T, class I>
-int trsv(NUQ_SPARSE_ARGS_trsv(T, I)) {
+int trsv(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y) {
   if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
   if (const int status = check_system(*typed<T>(handle), of)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, sv_hint, operation, of))
-    return call_prepared<trsv_procedure<T, I>>(node, NUQ_SPARSE_PASS_default_trsv);
-  if (find_step(*handle, operation, of, true)) return sv_with_symgs_data(NUQ_SPARSE_PASS_trsv);
-  return default_trsv(NUQ_SPARSE_PASS_default_trsv);
+    return call_prepared<trsv_procedure<T, I>>(node, operation, handle, of, alpha, x, y);
+  if (find_step(*handle, operation, of, true)) return sv_with_symgs_data(operation, alpha, handle, of, x, y);
+  return default_trsv(operation, handle, of, alpha, x, y);
 }
 
 template <class T, class I>
@@ -37,8 +37,8 @@ int trsm(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_m
   if (const int status = check_dense(layout, columns, ldx, ldy)) return status;
   if (const int status = check_system(*typed<T>(handle), of)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, sm_hint, operation, of, layout))
-    return call_prepared<trsm_procedure<T, I>>(node, NUQ_SPARSE_PASS_default_trsm);
-  return default_trsm(NUQ_SPARSE_PASS_default_trsm);
+    return call_prepared<trsm_procedure<T, I>>(node, operation, handle, of, alpha, layout, x, columns, ldx, y, ldy);
+  return default_trsm(operation, handle, of, alpha, layout, x, columns, ldx, y, ldy);
 }
 
 }  // namespace nuq

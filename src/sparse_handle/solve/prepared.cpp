@@ -66,7 +66,8 @@ int solve_with_sweeps(const symgs_optimal_data<T, I>& data, int operation, const
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 template <class T, class I>
-int graph_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+int graph_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
+               const T* x, T* y) {
   return solve_with_sweeps(sweeps_of<T>(handle, of.fill), operation, of, alpha, x, y);
 }
 
@@ -89,7 +90,8 @@ constexpr bool solves_upper(int operation, const sparse_matrix_descriptor& of) {
 }
 
 template <class T, class I>
-int row_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+int row_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
+             const T* x, T* y) {
   const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
   const bool unit = of.diagonal == NUQ_SPARSE_UNIT;
   const auto solve = solves_upper(operation, of) ? (unit ? backward_unit_rows::solve<T, I> : backward_rows::solve<T, I>)
@@ -103,15 +105,17 @@ record_ptr<level_rows<T, I>>& level_rows_of(const storage_record<T, I>& record, 
 }
 
 template <class T, class I>
-int level_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+int level_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
+               const T* x, T* y) {
   const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
   const level_rows<T, I>& rows = *level_rows_of(a, solves_upper(operation, of));
   if (solve_by_level_rows(rows, of.diagonal == NUQ_SPARSE_UNIT, alpha, x, y)) return NUQ_SPARSE_SUCCESS;
-  return default_trsv(NUQ_SPARSE_PASS_default_trsv);
+  return default_trsv(operation, handle, of, alpha, x, y);
 }
 
 template <class T, class I>
-int diagonal_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+int diagonal_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
+                  T alpha, const T* x, T* y) {
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
   const auto solve = operation == NUQ_SPARSE_CONJUGATED ? conjugated_diagonal::solve<T, I> : plain_diagonal::solve<T, I>;
   return solve(a.rows, a.values.get(), a.indices.get(), a.starts.get(), a.ends(), x, y, of.diagonal, a.base, a.diagonal.get(),

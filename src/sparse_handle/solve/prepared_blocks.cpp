@@ -10,9 +10,6 @@
 #include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/storage/services.hpp"
 
-// The layout is that of the factored blocks: 1 as they lie, 0 if their transposes are meant.
-#define NUQ_SPARSE_ARGS_inspect(T, I) ::nuq::sparse_matrix_handle<I>*handle, ::nuq::hint_node<I>*node
-
 namespace nuq {
 namespace {
 
@@ -84,7 +81,8 @@ int solve_block_diagonal_columns(I rows, I block_size, I, int layout, I columns,
 }
 
 template <class T, class I>
-int block_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+int block_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
+               const T* x, T* y) {
   const typed_handle<T, I>& matrix = *typed<T>(handle);
   const bool transposed = reads_transposed(operation, of.type), upper = is_upper(of.fill) != transposed;
   const storage_record<T, I>& a = transposed ? *matrix.transposed : *matrix.storage;
@@ -95,7 +93,8 @@ int block_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
 }
 
 template <class T, class I>
-int block_diagonal_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
+int block_diagonal_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
+                        T alpha, const T* x, T* y) {
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
   return solve_block_diagonal<T, I>(a.rows, a.block_size, operation == NUQ_SPARSE_AS_IS, a.values.get(), a.indices.get(),
                                     a.starts.get(), a.ends(), x, y, of.diagonal, a.base, a.diagonal.get(), alpha);
@@ -103,7 +102,8 @@ int block_diagonal_trsv(NUQ_SPARSE_ARGS_node_trsv(T, I)) {
 
 // The driver takes packed matrices as they are; others, and transposed blocks, go column by column.
 template <class T, class I>
-int block_diagonal_trsm(NUQ_SPARSE_ARGS_node_trsm(T, I)) {
+int block_diagonal_trsm(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
+                        T alpha, int layout, const T* x, I columns, I ldx, T* y, I ldy) {
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
   const I order = a.rows * a.block_size;
   if (operation == NUQ_SPARSE_AS_IS && ldx == order && ldy == order)
@@ -142,7 +142,7 @@ int provide_schedule(storage_record<T, I>& record, bool upper) {
 }  // namespace
 
 template <class T, class I>
-int inspect_bsr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
+int inspect_bsr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   const sparse_matrix_descriptor& of = node->descriptor;
@@ -163,7 +163,7 @@ int inspect_bsr_trsv(NUQ_SPARSE_ARGS_inspect(T, I)) {
 
 // Only block diagonals have a way of their own.
 template <class T, class I>
-int inspect_bsr_trsm(NUQ_SPARSE_ARGS_inspect(T, I)) {
+int inspect_bsr_trsm(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   const sparse_matrix_descriptor& of = node->descriptor;

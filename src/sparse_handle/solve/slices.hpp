@@ -89,6 +89,44 @@ void add_up(I* starts, index_t count) {
   for (index_t i = 0; i < count; ++i) starts[i + 1] += starts[i];
 }
 
+// How many diagonals of the slice are kept, and how long its rows are without them.
+template <bool lower, class T, class I>
+I count_slice(const line_view<T, I>& a, range rows, I* lengths) {
+  I kept = 0;
+  std::fill_n(lengths, rows.length, I{0});
+  for_each_diagonal<lower>(a, rows, [&](index_t, const index_t* positions, index_t count) {
+    if (is_kept(count, rows))
+      ++kept;
+    else
+      for (index_t lane = 0; lane < rows.length; ++lane) lengths[lane] += positions[lane] >= 0;
+  });
+  return kept;
+}
+
+template <bool lower, class T, class I>
+void fill_slice(const line_view<T, I>& a, range rows, index_t diagonal, sliced_triangle<T, I>& to) {
+  index_t next[slice_height];
+  std::copy_n(to.row_starts.get() + rows.start, rows.length, next);
+  for_each_diagonal<lower>(a, rows, [&](index_t column, const index_t* positions, index_t count) {
+    const bool kept = is_kept(count, rows);
+    T* const values = &to.values[diagonal * slice_height];
+    if (kept) {
+      to.columns[diagonal++] = static_cast<I>(column);
+      std::fill_n(values, slice_height, T{});
+    }
+    for (index_t lane = 0; lane < rows.length; ++lane) {
+      if (positions[lane] < 0) continue;
+      const T value = a.values[positions[lane]];
+      if (kept) {
+        values[lane] = value;
+      } else {
+        to.row_columns[next[lane]] = static_cast<I>(column + lane);
+        to.row_values[next[lane]++] = value;
+      }
+    }
+  });
+}
+
 }  // namespace slices_details
 
 // Of sorted rows. False when memory is short.
@@ -101,15 +139,7 @@ bool make_slices(const line_view<T, I>& a, const slice_cuts<I>& cuts, sliced_tri
   if (!to.starts || !to.row_starts) return false;
   I *const starts = to.starts.get(), *const row_starts = to.row_starts.get();
   cuts.template for_each<lower>(threads, [&](index_t slice, range rows) {
-    I kept = 0;
-    std::fill_n(row_starts + rows.start + 1, rows.length, I{0});
-    for_each_diagonal<lower>(a, rows, [&](index_t, const index_t* positions, index_t count) {
-      if (is_kept(count, rows))
-        ++kept;
-      else
-        for (index_t lane = 0; lane < rows.length; ++lane) row_starts[rows.start + lane + 1] += positions[lane] >= 0;
-    });
-    starts[slice + 1] = kept;
+    starts[slice + 1] = count_slice<lower>(a, rows, row_starts + rows.start + 1);
   });
   add_up(starts, cuts.slices());
   add_up(row_starts, a.lines);
@@ -120,28 +150,7 @@ bool make_slices(const line_view<T, I>& a, const slice_cuts<I>& cuts, sliced_tri
   to.row_columns = make_work<I>(others);
   to.row_values = make_work<T>(others);
   if (!to.columns || !to.values || !to.row_columns || !to.row_values) return false;
-  cuts.template for_each<lower>(threads, [&](index_t slice, range rows) {
-    index_t diagonal = starts[slice], next[slice_height];
-    std::copy_n(row_starts + rows.start, rows.length, next);
-    for_each_diagonal<lower>(a, rows, [&](index_t column, const index_t* positions, index_t count) {
-      const bool kept = is_kept(count, rows);
-      T* const values = &to.values[diagonal * slice_height];
-      if (kept) {
-        to.columns[diagonal++] = static_cast<I>(column);
-        std::fill_n(values, slice_height, T{});
-      }
-      for (index_t lane = 0; lane < rows.length; ++lane) {
-        if (positions[lane] < 0) continue;
-        const T value = a.values[positions[lane]];
-        if (kept) {
-          values[lane] = value;
-        } else {
-          to.row_columns[next[lane]] = static_cast<I>(column + lane);
-          to.row_values[next[lane]++] = value;
-        }
-      }
-    });
-  });
+  cuts.template for_each<lower>(threads, [&](index_t slice, range rows) { fill_slice<lower>(a, rows, starts[slice], to); });
   if (others == 0) to.row_starts.reset();
   return true;
 }

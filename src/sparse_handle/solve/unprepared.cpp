@@ -145,7 +145,7 @@ int check_solve(const typed_handle<T, I>* matrix) {
 }  // namespace
 
 template <class T, class I>
-int default_trsv(NUQ_SPARSE_ARGS_default_trsv(T, I)) {
+int default_trsv(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* x, T* y) {
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (const int status = check_solve(matrix)) return status;
   const bool by_rows = !matrix->coo || matrix->coo->base == 0;
@@ -154,7 +154,8 @@ int default_trsv(NUQ_SPARSE_ARGS_default_trsv(T, I)) {
 }
 
 template <class T, class I>
-int default_trsm(NUQ_SPARSE_ARGS_default_trsm(T, I)) {
+int default_trsm(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, int layout,
+                 const T* x, I columns, I ldx, T* y, I ldy) {
   if (const int status = check_call<T>(handle, operation, of, x, y)) return status;
   if (const int status = check_dense<I>(layout, 1, ldx, ldy)) return status;
   const typed_handle<T, I>* const matrix = typed<T>(handle);
@@ -168,9 +169,9 @@ int default_trsm(NUQ_SPARSE_ARGS_default_trsm(T, I)) {
   return solve<T, I>(*matrix, operation, of, alpha, {layout == NUQ_SPARSE_ROW_MAJOR, x, columns, ldx, y, ldy});
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                                    \
-  template int default_trsv<T, I>(NUQ_SPARSE_ARGS_default_trsv(T, I)); \
-  template int default_trsm<T, I>(NUQ_SPARSE_ARGS_default_trsm(T, I));
+#define NUQ_INSTANTIATE(p, T, w, I)                         \
+  template decltype(default_trsv<T, I>) default_trsv<T, I>; \
+  template decltype(default_trsm<T, I>) default_trsm<T, I>;
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq

@@ -102,20 +102,24 @@ int multiply(const line_view<T, I>& a, const line_view<T, I>& b, bool has_blocks
 }  // namespace
 
 template <class T, class I>
-int csr_spmmd(NUQ_SPARSE_ARGS_spmmd(T, I)) {
+int csr_spmmd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I b_base,
+              const T* b, const I* b_columns, const I* b_starts, const I* b_ends, T* c, int layout, I ldc, T alpha, T beta) {
   return multiply<T, I>({rows, 0, a_base, 1, a_starts, a_ends, a_columns, a},
                         {0, columns, b_base, 1, b_starts, b_ends, b_columns, b}, false, 0, 0, c, layout == NUQ_SPARSE_ROW_MAJOR,
                         ldc, alpha, beta);
 }
 template <class T, class I>
-int bsr_spmmd(NUQ_SPARSE_ARGS_bsr_spmmd(T, I)) {
+int bsr_spmmd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I b_base,
+              const T* b, const I* b_columns, const I* b_starts, const I* b_ends, T* c, int layout, I ldc, I a_layout,
+              I b_layout, I block_size, T alpha, T beta) {
   return multiply<T, I>({rows, 0, a_base, block_size, a_starts, a_ends, a_columns, a},
                         {0, columns, b_base, block_size, b_starts, b_ends, b_columns, b}, true, a_layout, b_layout, c,
                         layout == NUQ_SPARSE_ROW_MAJOR, ldc, alpha, beta);
 }
 
 template <class T, class I>
-int csr_syrkd(NUQ_SPARSE_ARGS_syrkd(T, I)) {
+int csr_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I b_base,
+              const T* b, const I* b_columns, const I* b_starts, const I* b_ends, T* c, int layout, I ldc, T alpha, T beta) {
   using kernels = dense_kernels<T, I>;
   const line_view<T, I> left{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   const line_view<T, I> right{columns, rows, b_base, 1, b_starts, b_ends, b_columns, b};
@@ -126,8 +130,8 @@ int csr_syrkd(NUQ_SPARSE_ARGS_syrkd(T, I)) {
   shares.run([&](int rank) {
     return [&, scratch = passed.fresh(rank)](index_t first, index_t last) {
       const auto call = [&](auto* kernel, auto... scalars) {
-        kernel(static_cast<I>(first), static_cast<I>(last), rows, NUQ_PASS_ROWS(a), NUQ_PASS_ROWS(b), scratch, c, ldc,
-               scalars...);
+        kernel(static_cast<I>(first), static_cast<I>(last), rows, a_base, a, a_columns, a_starts, a_ends, b_base, b, b_columns,
+               b_starts, b_ends, scratch, c, ldc, scalars...);
       };
       if (alpha == T{1})
         call(by_rows ? kernels::upper : kernels::spread_upper, beta);
@@ -141,7 +145,8 @@ int csr_syrkd(NUQ_SPARSE_ARGS_syrkd(T, I)) {
 // A row of A gives C all products of its entries. Each thread owns stripes of C's rows and looks at all of A for them: no
 // element is added to by two threads, and the sums are the same for any number of them.
 template <class T, class I>
-int csr_t_syrkd(NUQ_SPARSE_ARGS_t_syrkd(T, I)) {
+int csr_t_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, T* c,
+                int layout, I ldc, T alpha, T beta) {
   const line_view<T, I> lines{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   const dense_view<T> result(c, layout != NUQ_SPARSE_COLUMN_MAJOR, ldc);
   double products = static_cast<double>(columns) * static_cast<double>(columns) / 2;
@@ -167,7 +172,8 @@ int csr_t_syrkd(NUQ_SPARSE_ARGS_t_syrkd(T, I)) {
 }
 
 template <class T, class I>
-int csr_syprd(NUQ_SPARSE_ARGS_syprd(T, I)) {
+int csr_syprd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, const T* b,
+              int b_layout, I ldb, T* c, int c_layout, I ldc, T alpha, T beta) {
   using kernels = dense_kernels<T, I>;
   const line_view<T, I> lines{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   // A row of A B takes as many operations as B is wide for each entry, and then all of A once more.
@@ -178,8 +184,8 @@ int csr_syprd(NUQ_SPARSE_ARGS_syprd(T, I)) {
   const auto kernel = by_rows ? kernels::triple : kernels::spread_triple;
   shares.run([&](int rank) {
     return [&, rank](index_t first, index_t last) {
-      kernel(static_cast<I>(first), static_cast<I>(last), rows, columns, NUQ_PASS_ROWS(a), b, ldb, c, ldc, middle.of(rank),
-             alpha, beta);
+      kernel(static_cast<I>(first), static_cast<I>(last), rows, columns, a_base, a, a_columns, a_starts, a_ends, b, ldb, c, ldc,
+             middle.of(rank), alpha, beta);
     };
   });
   return NUQ_SPARSE_SUCCESS;

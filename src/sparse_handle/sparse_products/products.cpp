@@ -1,5 +1,6 @@
 // Products of sparse matrices with a sparse result: A B, the upper half of A A' or A'A, and A B A' or A'B A with a symmetric B.
 
+#include "blas/round_up.hpp"
 #include "sparse_handle/sparse_products/drivers.hpp"
 #include "sparse_handle/sparse_products/kernels.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
@@ -173,20 +174,18 @@ int find_whole(typed_handle<T, I>& b, const sparse_matrix_descriptor& of, record
   return NUQ_SPARSE_SUCCESS;
 }
 
+// left * B * right, or right * B * left.
 template <class T, class I>
-int triple_product(NUQ_SPARSE_ARGS_sypr(T, I), const block_form<I>& form) {
-  const I base = a_base != 0;
-  const result_arrays<T, I> result{c_base != 0, c, c_columns, c_starts};
+int triple_product(int operation, const line_view<T, I>& left, const line_view<T, I>& right,
+                   const sparse_matrix_descriptor& of_b, sparse_matrix_handle<I>* b, const result_arrays<T, I>& result,
+                   int request, const block_form<I>& form) {
   record_ptr<storage_record<T, I>> own;
   const storage_record<T, I>* whole = nullptr;
   typed_handle<T, I>* const matrix = typed<T>(b);
   const int status = !b ? NUQ_SPARSE_MISSING : !matrix ? NUQ_SPARSE_INVALID : find_whole(*matrix, of_b, own, whole);
   const bool as_is = operation == NUQ_SPARSE_AS_IS;
-  if (status == NUQ_SPARSE_SUCCESS && whole->rows == (as_is ? columns : rows)) {
-    const line_view<T, I> left{rows, columns, base, form.size, a_starts, a_ends, a_columns, a};
-    const line_view<T, I> right{columns, rows, base, form.size, t_starts, t_ends, t_columns, t};
+  if (status == NUQ_SPARSE_SUCCESS && whole->rows == (as_is ? left.width : left.lines))
     return multiply_three<T, I>(as_is ? left : right, view_of(*whole), as_is ? right : left, result, request, form);
-  }
   // Nothing was made; what the request would have read stays the caller's.
   const auto fail = [&](auto...) { return status ? status : NUQ_SPARSE_INVALID; };
   return make_in_steps<T, I>(request, 0, 0, result, fail, fail);
@@ -195,21 +194,27 @@ int triple_product(NUQ_SPARSE_ARGS_sypr(T, I), const block_form<I>& form) {
 }  // namespace
 
 template <class T, class I>
-int csr_spmm(NUQ_SPARSE_ARGS_spmm(T, I)) {
+int csr_spmm(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I b_base,
+             const T* b, const I* b_columns, const I* b_starts, const I* b_ends, I c_base, T** c, I** c_columns, I** c_starts,
+             int request) {
   return multiply<T, I>(columns, {rows, 0, a_base, 1, a_starts, a_ends, a_columns, a},
                         {0, columns, b_base, 1, b_starts, b_ends, b_columns, b}, {c_base, c, c_columns, c_starts}, request,
                         {false, 0, 0, 1});
 }
 
 template <class T, class I>
-int bsr_spmm(NUQ_SPARSE_ARGS_bsr_spmm(T, I)) {
+int bsr_spmm(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I b_base,
+             const T* b, const I* b_columns, const I* b_starts, const I* b_ends, I c_base, T** c, I** c_columns, I** c_starts,
+             int request, I a_layout, I b_layout, I block_size) {
   return multiply<T, I>(columns, {rows, 0, a_base, block_size, a_starts, a_ends, a_columns, a},
                         {0, columns, b_base, block_size, b_starts, b_ends, b_columns, b}, {c_base, c, c_columns, c_starts},
                         request, {true, a_layout, b_layout, block_size});
 }
 
 template <class T, class I>
-int bsr_syrk(NUQ_SPARSE_ARGS_bsr_syrk(T, I)) {
+int bsr_syrk(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns, const I* a_starts,
+             const I* a_ends, int t_base, const T* t, const I* t_columns, const I* t_starts, const I* t_ends, int c_base, T** c,
+             I** c_columns, I** c_starts, I layout, I block_size) {
   if (!is_layout(layout)) return NUQ_SPARSE_INVALID;
   const line_view<T, I> left{rows, columns, a_base != 0, block_size, a_starts, a_ends, a_columns, a};
   const line_view<T, I> right{columns, rows, t_base != 0, block_size, t_starts, t_ends, t_columns, t};
@@ -218,23 +223,37 @@ int bsr_syrk(NUQ_SPARSE_ARGS_bsr_syrk(T, I)) {
                               {block_size > 1, layout, layout, block_size});
 }
 template <class T, class I>
-int csr_syrk(NUQ_SPARSE_ARGS_syrk(T, I)) {
-  return bsr_syrk<T, I>(NUQ_SPARSE_PASS_syrk, 0, 1);
+int csr_syrk(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns, const I* a_starts,
+             const I* a_ends, int t_base, const T* t, const I* t_columns, const I* t_starts, const I* t_ends, int c_base, T** c,
+             I** c_columns, I** c_starts) {
+  return bsr_syrk<T, I>(request, operation, rows, columns, a_base, a, a_columns, a_starts, a_ends, t_base, t, t_columns,
+                        t_starts, t_ends, c_base, c, c_columns, c_starts, 0, 1);
 }
 
 template <class T, class I>
-int csr_sypr(NUQ_SPARSE_ARGS_sypr(T, I)) {
-  return triple_product<T, I>(NUQ_SPARSE_PASS_sypr, {false, 0, 0, 1});
+int csr_sypr(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns, const I* a_starts,
+             const I* a_ends, int, const T* t, const I* t_columns, const I* t_starts, const I* t_ends,
+             sparse_matrix_descriptor of_b, sparse_matrix_handle<I>* b, int c_base, T** c, I** c_columns, I** c_starts) {
+  const I base = a_base != 0;
+  return triple_product<T, I>(operation, {rows, columns, base, 1, a_starts, a_ends, a_columns, a},
+                              {columns, rows, base, 1, t_starts, t_ends, t_columns, t}, of_b, b,
+                              {c_base != 0, c, c_columns, c_starts}, request, {false, 0, 0, 1});
 }
 template <class T, class I>
-int bsr_sypr(NUQ_SPARSE_ARGS_bsr_sypr(T, I)) {
-  return triple_product<T, I>(NUQ_SPARSE_PASS_sypr, {true, a_layout, b_layout, block_size});
+int bsr_sypr(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns, const I* a_starts,
+             const I* a_ends, int, const T* t, const I* t_columns, const I* t_starts, const I* t_ends,
+             sparse_matrix_descriptor of_b, sparse_matrix_handle<I>* b, int c_base, T** c, I** c_columns, I** c_starts,
+             I a_layout, I b_layout, I block_size) {
+  const I base = a_base != 0;
+  return triple_product<T, I>(operation, {rows, columns, base, block_size, a_starts, a_ends, a_columns, a},
+                              {columns, rows, base, block_size, t_starts, t_ends, t_columns, t}, of_b, b,
+                              {c_base != 0, c, c_columns, c_starts}, request, {true, a_layout, b_layout, block_size});
 }
 
 // Consecutive parts with about equal numbers of entries: a part ends with the row in which its share does.
 template <class T, class I>
-void balance_rows(NUQ_SPARSE_ARGS_balance(T, I)) {
-  const index_t entries = static_cast<index_t>(starts[rows]) - starts[0], share = (entries + parts - 1) / parts;
+void balance_rows(I rows, const I* starts, I parts, I* bounds) {
+  const index_t entries = static_cast<index_t>(starts[rows]) - starts[0], share = quotient_up(entries, parts);
   I opened = 0;
   for (I row = 0; row < rows; ++row)
     if (starts[row] - starts[0] > (opened + 1) * share) bounds[++opened] = row;
