@@ -239,13 +239,16 @@ void multiply_in_halves(const triangular_problem<T, op_trmm>& p) {
 }
 
 // The BLAS underneath fills its registers with zeros beside the triangle. 0 * NaN would reach lines of the result that don't
-// depend on an infinite or missing number in B. Nor is it faster in double precision, once B fills our registers.
+// depend on an infinite or missing number in B. In double precision it is faster only where B doesn't fill our registers, or
+// has many lines across a small triangle.
+constexpr index_t small_order = 128, many_lines = 256;
 template <class T>
 bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
   if (p.alpha == T{}) return true;
   constexpr index_t parts = is_complex<T> ? 2 : 1;
   const bool fills_registers = p.others() >= sides<real_of<T>>::count && (is_complex<T> || p.order() >= 32);
-  if (sizeof(real_of<T>) == sizeof(double) && fills_registers) return false;
+  const bool is_wide = !is_complex<T> && p.others() >= many_lines && p.order() <= small_order;
+  if (sizeof(real_of<T>) == sizeof(double) && fills_registers && !is_wide) return false;
   return all_finite(p.m * parts, p.n, reinterpret_cast<const real_of<T>*>(p.b), p.ldb * parts);
 }
 
@@ -259,7 +262,13 @@ void trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t), int, int, int, int) {
     const narrow_matrix<T> rows{b, p.order(), p.others(), left ? 1 : p.ldb, left ? p.ldb : 1};
     if (multiply_narrow(product, p.alpha, p.transa == 'C', rows)) return;
   }
-  suits_the_library(p) ? multiply_in_halves(p) : multiply_exactly(p);
+  // Across a small triangle so many lines at a time that they are still in the cache when they have been searched.
+  for (range some{0, 0}; some.start < p.others(); some.start += some.length) {
+    const index_t rest = p.others() - some.start;
+    some.length = p.order() > small_order || rest < 2 * many_lines ? rest : many_lines;
+    const auto part = p.lines_across(some);
+    suits_the_library(part) ? multiply_in_halves(part) : multiply_exactly(part);
+  }
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name##trmm, trmm<T>),

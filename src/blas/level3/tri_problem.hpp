@@ -59,6 +59,14 @@ struct triangular_problem {
     return block;
   }
 
+  // Some of B's rows, or with A on the left its columns: each is a problem of its own.
+  triangular_problem lines_across(range lines) const {
+    triangular_problem some = *this;
+    (left() ? some.n : some.m) = lines.length;
+    some.b += lines.start * (left() ? ldb : 1);
+    return some;
+  }
+
   // What the lines `from` of B contribute to the lines `to` of the result. A solution's lines are subtracted from a right side
   // that gets its factor alpha here: afterwards alpha is 1 for the lines `to`.
   template <class Gemm>

@@ -31,7 +31,7 @@ TYPED_TEST(TrmmKernel, NotANumberReachesOnlyWhatDependsOnIt) {
     const index_t order = 50;
     const T one{1};
     const std::vector<T> a(order * order, one);
-    for (const index_t others : {3, 20})
+    for (const index_t others : {3, 20, 600})
       for (const index_t missing : {0, 21, 49}) {
         const index_t m = left ? order : others, n = left ? others : order, ldb = m + 1;
         const index_t step = left ? 1 : ldb, to_last = (others - 1) * (left ? ldb : 1);
