@@ -94,7 +94,8 @@ typedef enum nuq_graph_field_value {
   NUQ_GRAPH_KEEP_STRUCTURE = 5 /* of an output: it has an entry wherever the mask has one */
 } nuq_graph_field_value;
 
-/* Matrices. A null array leaves the one that the matrix holds. Pointer arrays may start at any number; only differences count.
+/* Matrices. A null array leaves the one that the matrix holds. After writing into an array of yours, hand it in again: the
+ * matrix may have made others from its old contents. Pointer arrays may start at any number; only differences count.
  * The getters build the half that is missing; each answer may be null, and without `values` no values are made. */
 NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix);
 NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix);

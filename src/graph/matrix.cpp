@@ -63,12 +63,20 @@ std::int64_t entries(const half_fields& h) {
 
 bool is_index_type(std::uint32_t type) { return type == type_code<std::int32_t> || type == type_code<std::int64_t>; }
 
-bool replaces(new_array given, const array_fields& held) { return given.data && given.data != held.data; }
-
+// An array that the half holds already may have new contents. Whose it is stays as it was.
 void install(new_array given, array_fields& field) {
-  release(field.data, field.owned);
+  if (given.data != field.data) release(field.data, field.owned);
   field.data = given.data;
   field.type = given.type;
+}
+
+void install_indices(new_array given, half_fields& h) {
+  if (given.data != h.idx.data) release_indices(h);
+  if (h.idx32 != given.data) release(h.idx32, h.idx32_owned);
+  install(given, h.idx);
+  const bool is_narrow = given.type == type_code<std::int32_t>;
+  h.idx32 = is_narrow ? given.data : nullptr;
+  h.idx32_owned = is_narrow ? h.idx.owned : 0;
 }
 
 void drop_half(half_fields h) {
@@ -77,18 +85,16 @@ void drop_half(half_fields h) {
 }
 
 nuq_graph_status install_arrays(nuq_graph_matrix& m, half_fields& h, new_array ptr, new_array idx, new_array val) {
-  if (replaces(ptr, h.ptr)) {
+  if (ptr.data) {
     install(ptr, h.ptr);
     if (!is_index_type(ptr.type)) return NUQ_GRAPH_INVALID;
     m.nnz = entries(h);
   }
-  if (replaces(idx, h.idx)) {
-    release_indices(h);
-    install(idx, h.idx);
+  if (idx.data) {
+    install_indices(idx, h);
     if (!is_index_type(idx.type)) return NUQ_GRAPH_INVALID;
-    if (idx.type == type_code<std::int32_t>) h.idx32 = idx.data;
   }
-  if (replaces(val, h.val)) install(val, h.val);
+  if (val.data) install(val, h.val);
   return NUQ_GRAPH_SUCCESS;
 }
 
@@ -101,7 +107,7 @@ nuq_graph_status set_half(nuq_graph_matrix* m, side s, std::int64_t nrows, std::
   m->ncols = ncols;
 
   half_fields h = half(*m, s);
-  if (resized || replaces(ptr, h.ptr) || replaces(idx, h.idx) || replaces(val, h.val)) {
+  if (resized || ptr.data || idx.data || val.data) {
     drop_preparations(h);
     half_fields opposite = half(*m, other(s));
     if (opposite.derived) drop_half(opposite);

@@ -7,8 +7,8 @@ using namespace nuq::graph;
 namespace {
 
 void install(void* given, std::uint32_t given_type, void*& data, std::uint32_t& owned, std::uint32_t& type) {
-  if (!given || given == data) return;
-  release(data, owned);
+  if (!given) return;
+  if (given != data) release(data, owned);
   data = given;
   type = given_type;
 }

@@ -94,6 +94,38 @@ TEST_F(operations, ProductsLeaveMatrixAndDescriptorAsTheyWere) {
   EXPECT_EQ(second.input1, 8u);
 }
 
+// Writing into an array and handing it in again counts in every product, whatever the ones before have left on the matrix.
+TEST_F(operations, CountWhatIsWrittenIntoTheCallersArrays) {
+  std::vector<int64_t> starts{0, 1, 2, 4, 5}, columns{0, 1, 0, 2, 2};
+  std::vector<int32_t> values{1, 2, 3, 4, 5};
+  nuq_graph_matrix m{};
+  const auto hand_in = [&](void* ptr, void* idx, void* val) {
+    ASSERT_EQ(nuq_graph_matrix_set_csr_internal(&m, 4, 3, ptr, 2, idx, 2, val, i32), 0);
+  };
+  const auto expect_products = [&](const numbers& by_rows, const numbers& by_columns) {
+    nuq_graph_optimize_mxv_internal(&m);  // narrow copies of the indices
+    ASSERT_EQ(nuq_graph_mxv_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, &m, x3, nullptr, 0, 0), 0);
+    EXPECT_EQ(numbers_of(i32, y->values, 4), by_rows);
+    nuq_graph_vector_set_to_default_thr(y, 0);
+    ASSERT_EQ(nuq_graph_vxm_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, x4, &m, nullptr, 0, 0), 0);
+    EXPECT_EQ(numbers_of(i32, y->values, 3), by_columns);
+    nuq_graph_vector_set_to_default_thr(y, 0);
+  };
+  hand_in(starts.data(), columns.data(), values.data());
+  expect_products({1, 20, 403, 500}, {301, 20, 5400});
+  values = {5, 4, 3, 2, 1};
+  hand_in(nullptr, nullptr, values.data());
+  expect_products({5, 40, 203, 100}, {305, 40, 1200});
+  columns[0] = 1;
+  hand_in(nullptr, columns.data(), nullptr);
+  expect_products({50, 40, 203, 100}, {300, 45, 1200});
+  starts[4] = 4;
+  hand_in(starts.data(), nullptr, nullptr);
+  EXPECT_EQ(m.nnz, 4);
+  expect_products({50, 40, 203, 0}, {300, 45, 200});
+  nuq_graph_matrix_set_to_default_thr(&m, 0);
+}
+
 TEST_F(operations, AMatrixIsTransposedInPlace) {
   nuq_graph_matrix other{};
   EXPECT_EQ(nuq_graph_transpose_internal(&other, nullptr, 0, a, nullptr), 5);
