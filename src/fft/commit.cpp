@@ -92,7 +92,8 @@ bool has_factor_above(index_t n, int largest) {
 }
 
 bool is_line_worth_threads(const dfti_descriptor* d, index_t element) {
-  return element * d->length * d->length > last_cache(d);
+  const double length = static_cast<double>(d->length);
+  return static_cast<double>(element) * length * length > static_cast<double>(last_cache(d));
 }
 
 // Larger prime factors cost more for each byte.

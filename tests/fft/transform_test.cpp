@@ -1,6 +1,8 @@
 #include <nuq/fft.h>
 
 #include <array>
+#include <cstring>
+#include <limits>
 #include <mutex>
 #include <thread>
 
@@ -373,6 +375,30 @@ TEST(TransformLibrary, SaysWhenMemoryIsMissing) {
   EXPECT_EQ(DftCommitDescriptor(handle), 0);
   DftFreeDescriptor(&handle);
   EXPECT_EQ(controls().allocations, blocks);
+}
+
+// At once, before any table is made for them.
+TEST(TransformLibrary, RefusesLengthsForWhichThereIsNoRoom) {
+  constexpr int narrow[] = {1024, 1024, 512, 512};  // handed over as 64-bit numbers
+  index_t slip[2];
+  std::memcpy(slip, narrow, sizeof slip);
+  const std::vector<index_t> absurd[] = {{index_t{1} << 40},
+                                         {index_t{1} << 62},
+                                         {(index_t{1} << 61) - 1},  // a prime
+                                         {std::numeric_limits<index_t>::max()},
+                                         {slip[0], slip[1]},
+                                         {1 << 20, 1 << 20, 1 << 20}};
+  for (const std::vector<index_t>& lengths : absurd) {
+    for (const int domain : {NUQ_DFT_COMPLEX, NUQ_DFT_REAL}) {
+      SCOPED_TRACE(testing::Message() << lengths[0] << ", domain " << domain);
+      for (const auto create : {DftCreateDescriptor_s_md, DftCreateDescriptor_d_md}) {
+        nuq_dft_handle handle;
+        ASSERT_EQ(create(&handle, domain, static_cast<index_t>(lengths.size()), lengths.data()), 0);
+        EXPECT_EQ(DftCommitDescriptor(handle), NUQ_DFT_NO_MEMORY);
+        DftFreeDescriptor(&handle);
+      }
+    }
+  }
 }
 
 TEST(TransformLibrary, RefusesWhatMakesNoSense) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <limits>
 
 #include "support/numbers.hpp"
 #include "support/teams.hpp"
@@ -187,6 +188,12 @@ TEST(PoissonSolver, RefusesWhatItCantSolveAndSaysWhenMemoryIsMissing) {
   EXPECT_EQ(nuq_poisson_create(&handle, 2, intervals, lengths, "PPDD", 0), NUQ_POISSON_WRONG_ARGUMENT);  // an odd period
   EXPECT_EQ(nuq_poisson_create(&handle, 2, intervals, lengths, "DPDD", 0), NUQ_POISSON_WRONG_ARGUMENT);
   EXPECT_EQ(nuq_poisson_create(&handle, 3, intervals, lengths, "DDDD", 0), NUQ_POISSON_WRONG_ARGUMENT);
+  for (const std::array<index_t, 3>& absurd : {std::array<index_t, 3>{index_t{1} << 40, 8, 8},
+                                               {8, index_t{1} << 62, 8},
+                                               {8, 8, std::numeric_limits<index_t>::max()},
+                                               {1 << 20, 1 << 20, 1 << 20}}) {
+    EXPECT_EQ(nuq_poisson_create(&handle, 3, absurd.data(), lengths, "DDNNDN", 0), NUQ_POISSON_NO_MEMORY);
+  }
   const int64_t blocks = controls().allocations;
   with_each_allocation_failing([&] {
     if (nuq_poisson_create(&handle, 3, intervals, lengths, "DDPPNN", 0) == 0) nuq_poisson_free(&handle);

@@ -11,6 +11,7 @@
 
 #include "fft/exports.hpp"
 #include "fft/kernels/stubs.hpp"
+#include "platform/core/memory_size.hpp"
 #include "platform/core/services.h"
 #include "threading/local_threads.hpp"
 #include "threading/paying_threads.hpp"
@@ -101,8 +102,15 @@ struct nuq_dft_transform {
     }
   }
 
+  bool has_possible_arrays() const {
+    double bytes = static_cast<double>(std::max<index_t>(transforms, 1)) * (precision == dft::single_precision ? 4 : 8);
+    for (int i = 0; i < rank; ++i) bytes *= static_cast<double>(length[i]);
+    return bytes <= nuq::address_space;
+  }
+
   int commit() {
     release_nodes();
+    if (!has_possible_arrays()) return NUQ_DFT_NO_MEMORY;
     describe();
     descriptor.configured_rank = rank;
     descriptor.dimensions = dimensions.data();

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "platform/core/memory_size.hpp"
 #include "platform/core/poisson/grid_solve.hpp"
 
 using nuq::poisson::ends;
@@ -34,14 +35,17 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
   solver->dimensions = dimensions;
   solver->q = q;
   solver->is_singular = q == 0;
+  double bytes = sizeof(float);  // of the grid
   for (int a = 0; a < dimensions; ++a) {
     nuq::poisson::axis& own = solver->axes[a];
     if (!read_pair(sides + 2 * a, own.pair) || intervals[a] < 2 || !(lengths[a] > 0)) return NUQ_POISSON_WRONG_ARGUMENT;
     if (own.pair == ends::pp && intervals[a] % 2 != 0) return NUQ_POISSON_WRONG_ARGUMENT;
     own.intervals = intervals[a];
     own.h = lengths[a] / static_cast<double>(intervals[a]);
+    bytes *= static_cast<double>(intervals[a]) + 1;
     solver->is_singular &= own.pair == ends::nn || own.pair == ends::pp;
   }
+  if (bytes > nuq::address_space) return NUQ_POISSON_NO_MEMORY;
   std::fill_n(solver->integers.begin() + 19, 10, 1);  // positions in the empty array of reals
   for (int a = 0; a + 1 < dimensions; ++a) {
     if (!solver->plan_axis(a)) return NUQ_POISSON_NO_MEMORY;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "blas/round_up.hpp"
+#include "platform/core/memory_size.hpp"
 #include "platform/kernels/fft/lines.hpp"
 #include "platform/kernels/fft/root_of_unity.hpp"
 
@@ -224,6 +225,13 @@ void plan_convolution(line_plan<R>& plan) {
   plan.spectrum.assign(spectrum.begin(), spectrum.end());
 }
 
+// Of a line and its tables, while they are made: convolutions in double precision for both types.
+template <class R>
+double bytes_for(index_t length) {
+  const bool has_convolution = length > 1 && factors_of(length).empty();
+  return static_cast<double>(length) * static_cast<double>(has_convolution ? 140 : 4 * sizeof(R));
+}
+
 }  // namespace
 
 template <class R>
@@ -251,6 +259,7 @@ index_t line_plan<R>::work_bytes() const {
 
 template <class R>
 std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals) try {
+  if (bytes_for<R>(length) > memory_size()) return nullptr;
   return plan_of<R>(length, has_reals);
 } catch (const std::bad_alloc&) {
   return nullptr;

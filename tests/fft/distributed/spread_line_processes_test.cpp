@@ -143,6 +143,11 @@ TEST(SpreadLineFailure, OfOneProcessIsToldByAll) {
     };
     with_each_allocation_failing_on_one(processes, create_and_compute, /*step=*/5);
   }
+  for (const std::int64_t absurd : {std::int64_t{1} << 40, std::int64_t{1} << 62}) {
+    spread_handle handle;
+    EXPECT_EQ(DftCreateSpreadLine_d(&handle.line, absurd, NUQ_DFT_WINDOWS, MPI_COMM_WORLD), NUQ_DFT_NO_MEMORY);
+    EXPECT_EQ(handle.line, nullptr);
+  }
   const spread_handle nothing;
   EXPECT_NE(DftComputeSpreadForward(nothing.line, nullptr), 0);
 }

@@ -8,6 +8,7 @@
 
 #include "platform/core/fft/distributed/nine_steps.hpp"
 #include "platform/core/fft/distributed/windowed.hpp"
+#include "platform/core/memory_size.hpp"
 #include "threading/paying_threads.hpp"
 
 using nuq::distributed::agree;
@@ -84,6 +85,8 @@ std::int64_t create(nuq_dft_spread_handle* handle, std::int64_t length, int meth
   processes.broadcast(first, 3);
   const bool is_same = first[0] == length && first[1] == method && first[2] == sizeof(R);
   std::int64_t status = handle && length > 0 && is_known && is_same ? 0 : NUQ_DFT_WRONG_SETTING;
+  const double own_bytes = static_cast<double>(length) / processes.size() * static_cast<double>(2 * sizeof(R));
+  if (status == 0 && own_bytes > memory_size()) status = NUQ_DFT_NO_MEMORY;
   std::unique_ptr<nuq_dft_spread_line> line;
   if (status == 0) {
     line.reset(new (std::nothrow) nuq_dft_spread_line{std::move(processes), length, method == NUQ_DFT_WINDOWS, nullptr});
