@@ -18,7 +18,7 @@ double distance(const std::vector<T>& x, const std::vector<T>& expected, std::in
     largest = std::max<double>(largest, std::abs(expected[i]));
     difference = std::max(difference, here);
   }
-  return difference / largest / std::numeric_limits<real_of<T>>::epsilon();
+  return difference == 0 ? 0 : difference / largest / std::numeric_limits<real_of<T>>::epsilon();
 }
 
 }  // namespace nuq::test

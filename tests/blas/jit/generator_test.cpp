@@ -163,6 +163,7 @@ TEST(GeneratorScalars, ExtremeQuotientsKeepC) {
   ASSERT_EQ(nuq_blas_jit_sgemm_generate_internal(&handle, 'C', 'N', 'N', 3, 3, 17, &alpha, 3, 17, &beta, 3, target, stand_in),
             0);
   const owned<float> generator(static_cast<nuq_blas_jit_gemm_t<float>*>(handle));
+  if (!can_run(target)) GTEST_SKIP();
   std::vector<float> a(3 * 17, 1), b(17 * 3, 1), c(9, 1e9f);
   jit::run_kernel(generator->kernel_entry, handle, a.data(), b.data(), c.data());
   EXPECT_EQ(c, std::vector<float>(9, 2e9f));
@@ -206,8 +207,9 @@ TEST(GeneratorMemory, FitsASmallStack) {
   const auto run = [](void*) -> void* {
     const product p{"deep", 'T', 'N', 24, 24, 5000, 1, 0};
     product_data<cfloat> data(p);
-    const owned<cfloat> generator = generate(p, data, can_run(vecisa_avx512) ? vecisa_avx512 : vecisa_avx, 0);
-    EXPECT_TRUE(data.is_exact(generator->kernel_entry, generator.get()));
+    const vecisa target = can_run(vecisa_avx512) ? vecisa_avx512 : vecisa_avx;
+    const owned<cfloat> generator = generate(p, data, target, 0);
+    if (can_run(target)) EXPECT_TRUE(data.is_exact(generator->kernel_entry, generator.get()));
     return nullptr;
   };
   ASSERT_EQ(pthread_create(&thread, &small, run, nullptr), 0);

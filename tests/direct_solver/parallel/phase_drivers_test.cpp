@@ -1,6 +1,7 @@
 // The drivers of single phases: factors on disk, sparse Schur complements, inverted blocks, values in blocks.
 
 #include "direct_solver/analysis/record_routines.hpp"
+#include "direct_solver/distance.hpp"
 #include "direct_solver/parallel/several_vectors.hpp"
 #include "direct_solver/systems.hpp"
 #include "support/switches.hpp"
@@ -71,6 +72,7 @@ struct system_in_phases {
   phase_call<std::int64_t> call;
 };
 
+// On some processors the last bits depend on how many columns are updated together.
 template <class T>
 void expect_same_on_disk(std::initializer_list<int> kinds) {
   const with<int> any_size(nuq_core_least_share, 0);
@@ -101,14 +103,9 @@ void expect_same_on_disk(std::initializer_list<int> kinds) {
                                             << ", threads " << threads << ", buffer " << length);
             system.call.buffer_length = length;
             ASSERT_EQ(system.run(), 0);
-            EXPECT_EQ(system.factor_values(), expected);
-            EXPECT_EQ(on_disk, schur);
-            const std::vector<T> found = system.solve();
-            double difference = 0;
-            for (std::size_t i = 0; i < found.size(); ++i) {
-              difference = std::max<double>(difference, std::abs(found[i] - solution[i]) / (1 + std::abs(solution[i])));
-            }
-            EXPECT_LT(difference, 1e-9);
+            EXPECT_LT(distance(system.factor_values(), expected, expected.size()), 1e3);
+            EXPECT_LT(distance(on_disk, schur, q * q), 1e3);
+            EXPECT_LT(distance(system.solve(), solution, solution.size()), 1e6);
           }
         }
         system.call.buffer_length = largest - 1;
