@@ -13,6 +13,8 @@ write_basic_package_version_file(${PROJECT_BINARY_DIR}/nuqConfigVersion.cmake CO
 install(FILES ${PROJECT_BINARY_DIR}/nuqConfigVersion.cmake DESTINATION ${package_folder})
 
 # For callers without CMake: pkg-config --cflags --libs nuq
-file(RELATIVE_PATH headers_from_libraries /${CMAKE_INSTALL_LIBDIR} /${CMAKE_INSTALL_INCLUDEDIR})
+string(REGEX REPLACE "[^/]+" ".." from_package_file_to_prefix ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 configure_file(cmake/nuq.pc.in ${PROJECT_BINARY_DIR}/nuq.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/nuq.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+
+install(FILES NOTICES.txt DESTINATION ${CMAKE_INSTALL_DOCDIR})

@@ -1,5 +1,6 @@
 // The process: its time, its environment, its end, and what is released then.
 
+#include <nuq/service.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -23,8 +24,10 @@ struct cleanup {
 // Initialised by the loader, not by code: other libraries register while they are being loaded.
 constinit std::atomic<cleanup*> last_cleanup{nullptr};
 
-// One that is registered meanwhile runs next.
+// One that is registered meanwhile runs next. The loader may end this layer before the threading layer, whose memory comes back
+// to this one.
 __attribute__((destructor)) void run_cleanups() {
+  nuq_serv_thr_cleanup();
   while (cleanup* last = last_cleanup.load(std::memory_order_acquire)) {
     if (!last_cleanup.compare_exchange_strong(last, last->before)) continue;
     last->function(last->argument);

@@ -1,4 +1,4 @@
-/* Built as C and, through caller.cpp, as C++. */
+/* Functions of libnuq_thread.so alone. */
 #include "all_headers.h"
 
 static int change_a_sparse_matrix(void) {

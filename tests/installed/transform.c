@@ -1,16 +1,5 @@
-/* Each header in C, and a function that calls for every library of the folder. */
-#include <nuq/blas.h>
-#include <nuq/direct_solver.h>
-#include <nuq/extended_blas.h>
-#include <nuq/fft.h>
-#include <nuq/graph.h>
-#include <nuq/lapack.h>
-#include <nuq/poisson.h>
-#include <nuq/service.h>
-#include <nuq/sparse.h>
-#include <nuq/sparse_blas.h>
-#include <nuq/unthreaded_blas.h>
-#include <nuq/vector_math.h>
+/* Functions of libnuq_core.so alone. */
+#include "all_headers.h"
 
 int main(void) {
   double sum[4] = {1, 2, 3, 4}; /* two reals and room for their frequencies */
