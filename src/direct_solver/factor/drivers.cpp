@@ -106,10 +106,14 @@ void group_thread_driver<T, I, Places...>::run(
                 u_map_target, column_pivots, &smallest_pivot, scaling, &pivoting, &scales, map_scale_index, done, update_source,
                 update_rows, &unsymmetric, &factor_kind, &conj_sign, &block_size, of_blocks...);
   call.from.blocks_by_row = by_row != 0;
-  panel_states<I> states(done, first, error);
+  panel_states<I> states(done, first);
   factor_progress progress(total_work, prints != 0, *work_done, *percent);
   panel_worker<T, I> worker(call, states, progress, thread == 0, 0);
-  for (int64_t panel; nuq_pds_get_jpanel(group + 1, &panel, next_panels), panel <= last;) worker.run(static_cast<I>(panel));
+  for (int64_t panel; nuq_pds_get_jpanel(group + 1, &panel, next_panels), panel <= last;) {
+    const I s = static_cast<I>(panel);
+    std::atomic_ref(*error).load(std::memory_order_relaxed) == 0 ? worker.run(s) : states.leave_out(s);
+    if (states.status() != status::done) keep_failure(*error, states.status());
+  }
   *replaced += static_cast<I>(worker.counts().replaced);
   *negative += static_cast<I>(worker.counts().negative);
   *positive += static_cast<I>(worker.counts().positive);

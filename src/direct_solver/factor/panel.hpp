@@ -22,14 +22,14 @@ class panel_worker {
         work_(call.work + stretch * call.work_length) {}
 
   void run(I s) {
-    if (states_.gives_up(std::min(s, call_.schur.first_panel))) return;
+    if (states_.gives_up(std::min(s, call_.schur.first_panel))) return states_.leave_out(s);
     if (call_.stays != nullptr && call_.stays[s - 1] != 0) return states_.finish(s);
     const auto target = call_.to_change(s);
     map_rows(target.row_count, target.rows, map_);
     if (call_.entries.column_start != nullptr) assemble_panel(target);
-    if (!update_and_factor(target, s)) return;
+    if (!update_and_factor(target, s)) return states_.leave_out(s);
     progress_.add(target.width * target.row_count);
-    if (reports_ && !progress_.report()) states_.stop();
+    if (reports_ && !progress_.report()) states_.stop(s);
   }
 
   const pivot_counts& counts() const { return counts_; }

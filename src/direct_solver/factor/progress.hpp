@@ -12,53 +12,72 @@
 
 namespace nuq::solver {
 
+// Several failures come to one: the smallest row, else the first other one.
+template <class I>
+void keep_failure(I& to, std::int64_t status) {
+  const std::atomic_ref word(to);
+  const I own = static_cast<I>(status);
+  I before = 0;
+  while ((before == 0 || (own > 0 && (before < 0 || own < before))) && !word.compare_exchange_weak(before, own)) {
+  }
+}
+
+// What `done` has for a panel: 0 until it is factored, then 1. Threads that have nothing but the caller's arrays in common find
+// more there where it will never be: one more than the row at which it failed, or `left_out`.
+namespace panel_state {
+inline constexpr int factored = 1;
+template <class I>
+constexpr I left_out = std::numeric_limits<I>::max();
+template <class I>
+constexpr I failed(std::int64_t status) {
+  return status > 0 ? static_cast<I>(status + 1) : left_out<I>;
+}
+}  // namespace panel_state
+
 // Which panels are factored, and where a failure ends the work. Only panels behind a failing one are given up: so the first
 // failure in the factor's order is always found, the one that a single thread meets.
 template <class I>
 class panel_states {
  public:
   explicit panel_states(I* done) : done_(done) {}
-  // For threads that have only the caller's arrays in common: whatever fails stands in `error` and ends them all. Panels before
-  // `first` are factored.
-  panel_states(I* done, I first, I* error) : done_(done), first_(first), error_(error) {}
+  // One thread's own, where they share nothing else. Panels before `first` are factored.
+  panel_states(I* done, I first) : done_(done), first_(first), tells_others_(true) {}
 
-  void finish(I panel) { std::atomic_ref(done_[panel - 1]).store(1, std::memory_order_release); }
-  // False: one of the panels before `end` failed, and this one may never come.
+  void finish(I panel) { state(panel).store(panel_state::factored, std::memory_order_release); }
+  // Nobody may wait for it.
+  void leave_out(I panel) {
+    if (tells_others_ && state(panel).load(std::memory_order_relaxed) == 0) state(panel).store(panel_state::left_out<I>);
+  }
+  // False: it failed, or one of the panels before `end` did and this one may never come.
   bool wait_for(I panel, I end) const {
     if (panel < first_) return true;
-    std::atomic_ref done(done_[panel - 1]);
-    bool is_done = false;
-    spin_until([&] { return (is_done = done.load(std::memory_order_acquire) != 0) || gives_up(end); });
-    return is_done;
+    I found = 0;
+    spin_until([&] { return (found = state(panel).load(std::memory_order_acquire)) != 0 || gives_up(end); });
+    return found == panel_state::factored;
   }
-  bool gives_up(I end) const {
-    return failed_.load(std::memory_order_relaxed) < end ||
-           (error_ != nullptr && std::atomic_ref(*error_).load(std::memory_order_relaxed) != 0);
-  }
+  bool gives_up(I end) const { return failed_.load(std::memory_order_relaxed) < end; }
 
   void fail(I panel, std::int64_t status) {
     const std::lock_guard lock(failing_);
+    if (tells_others_ && panel != everything) state(panel).store(panel_state::failed<I>(status));
     if (panel >= failed_.load(std::memory_order_relaxed)) return;
     if (panel != everything || status_ == status::done) status_ = status;
     failed_.store(panel, std::memory_order_relaxed);
-    if (error_ == nullptr) return;
-    // The smallest row, else the first other failure.
-    const std::atomic_ref error(*error_);
-    const I own = static_cast<I>(status);
-    I before = 0;
-    while ((before == 0 || (own > 0 && (before < 0 || own < before))) &&
-           !error.compare_exchange_weak(before, own, std::memory_order_relaxed)) {
-    }
   }
-  void stop() { fail(everything, status::stopped); }
+  void stop(I after = everything) {
+    if (tells_others_ && after != everything) state(after).store(panel_state::left_out<I>);
+    fail(everything, status::stopped);
+  }
   std::int64_t status() const { return status_; }
 
  private:
   static constexpr I everything = 0;
 
+  std::atomic_ref<I> state(I panel) const { return std::atomic_ref<I>(done_[panel - 1]); }
+
   I* done_;
   I first_ = 1;
-  I* error_ = nullptr;
+  bool tells_others_ = false;
   std::atomic<I> failed_{std::numeric_limits<I>::max()};
   std::mutex failing_;
   std::int64_t status_ = status::done;

@@ -271,7 +271,7 @@ TYPED_TEST(Spread, ProductsAreThoseOfTheWholeMatrix) {
   }
 }
 
-// A row of two parts; the first is neither sorted nor free of repeats.
+// A row of two parts; the first is neither sorted nor free of repeats. The strip has more room, which is cleared.
 TYPED_TEST(Spread, PartsOfARowAreSummedInPlace) {
   using I = typename TypeParam::I;
   using T = std::complex<typename TypeParam::R>;
@@ -280,13 +280,13 @@ TYPED_TEST(Spread, PartsOfARowAreSummedInPlace) {
   for (int e = 0; e < 8; ++e) values.push_back(T(static_cast<typename TypeParam::R>(1 << e), 1));
   const I row = 1, count = 2, stride = 3, type = 13;
   std::vector<I> strip(6);
-  std::vector<T> sums(6);
-  I length = 0;
+  std::vector<T> sums(8, T(77));
+  I length = 8;
   TypeParam::sum_row(&row, nullptr, strip.data(), sums.data(), &length, parts.data(), starts.data(), columns.data(),
                      values.data(), &count, &stride, &type, 1);
   EXPECT_EQ(length, 6);
   EXPECT_EQ(strip, (std::vector<I>{2, 7, 4, 5, 7, 8}));
-  EXPECT_EQ(sums, (std::vector<T>{{16, 1}, {2, 1}, {4, 1}, {64, 1}, {40, 2}, {128, 1}}));
+  EXPECT_EQ(sums, (std::vector<T>{{16, 1}, {2, 1}, {4, 1}, {64, 1}, {40, 2}, {128, 1}, 0, 0}));
 }
 
 template <class I, class Count, class Help>

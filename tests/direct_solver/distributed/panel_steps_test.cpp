@@ -27,8 +27,9 @@ struct steps {
    build##blklcore_right_czarelo_##kind,       build##blklcore_omp_czarelo_vbsr_##kind, \
    build##blklcore_update_czarelo_vbsr_##kind, build##blklcore_right_czarelo_vbsr_##kind}
 
+// `fails`: a column of the factor whose pivot isn't positive, or 0.
 template <class T, class I>
-void expect_the_usual_factor(int kind, storage form, const steps<T, I>& functions) {
+void expect_the_usual_factor(int kind, storage form, const steps<T, I>& functions, I fails = 0) {
   const stored_matrix<T, I> matrix(grid_pattern(9, 8, 3), kind, form);
   solver::solver_record<I> r;
   ASSERT_EQ(solver::analyse(r, matrix.pattern_view(), {.leaf_domains = 2, .panel_width = 12}), 0);
@@ -42,6 +43,11 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   const solver::factor<T, I> all = r.template factor<T>(r.factored);
   const solver::factor_rules rules(r.kind, pivoting);
   assemble(all, r.map(), r.permutation.data(), r.order, rules, {matrix.values.data()}, I{1}, r.order);
+
+  if (fails != 0) {
+    const solver::panel<T, I> p = panel_of(all, r.column_supernode[fails - 1]);
+    p.values[(fails - p.first_column) * (p.height + 1)] = -1000;
+  }
 
   const distributed::group alone(-1);
   solver::shared_panels<T, I> shared(alone);
@@ -61,7 +67,7 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   std::vector<I> done(count);
   std::vector<int64_t> counters(2);
   nuq_barrier barrier;
-  I error = 0;
+  I error = 77;
   int64_t work_done = 0;
   std::int32_t percent = 0;
 #pragma omp parallel num_threads(2)
@@ -108,7 +114,8 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
     };
     varies ? common(functions.common_in_blocks, value_start, row_offset, scalar_start) : common(functions.common);
   }
-  EXPECT_EQ(error, 0);
+  EXPECT_EQ(error, fails);
+  if (fails != 0) return;
   EXPECT_EQ(std::vector(l, l + r.value_count), expected);
   EXPECT_EQ(std::vector(u, u + r.u_value_count), expected_u);
 }
@@ -132,6 +139,13 @@ TEST(PanelSteps, MakeTheUsualFactor) {
   expect_the_usual_factor<cfloat, std::int64_t>({6}, NUQ_STEPS(nuq_pds_sp_, cmplx));
   expect_the_usual_factor<cdouble, std::int32_t>({13}, NUQ_STEPS(nuq_pds_lp64_, cmplx));
   expect_the_usual_factor<cfloat, std::int32_t>({4}, NUQ_STEPS(nuq_pds_lp64_sp_, cmplx));
+}
+
+TEST(PanelSteps, RememberWhatFailedBefore) {
+  for (std::int64_t column : {1, 30, 100, 216}) {
+    SCOPED_TRACE(column);
+    expect_the_usual_factor<double, std::int64_t>(2, storage::scalar, NUQ_STEPS(nuq_pds_, real), column);
+  }
 }
 
 }  // namespace

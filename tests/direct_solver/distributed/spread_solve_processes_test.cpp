@@ -93,6 +93,7 @@ void expect_solutions(std::initializer_list<int> kinds) {
           for (const int columns : {1, 3}) {
             SCOPED_TRACE(testing::Message() << "transposed " << trans << ", " << columns << " columns");
             parameters[solver::parameter::transposed] = trans;
+            parameters[solver::parameter::spread] = columns == 1 ? 0 : -1;  // which means the same
             system.set_b(columns);
             ASSERT_EQ(system.solve(solver::step::all), 0);
             EXPECT_LT(system.error_of_x(), 20);

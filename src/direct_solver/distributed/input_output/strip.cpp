@@ -15,6 +15,8 @@ struct strip {
   I length = 0;
 
   T* value(I place) const { return values + place * block; }
+  // Callers may want more of the strip than the row fills.
+  void clear(I places) const { std::fill_n(values, std::max<I>(places, 0) * block, T{}); }
 
   void append(I column, const T* from) {
     columns[length] = column;
@@ -61,9 +63,10 @@ I sum_up(strip<T, I> sum, I row, I parts, const I* part_starts, const I* row_sta
                           const I* matrix_type, I block_size) {                                                               \
     return *length = nuq::distributed::with_element<R>(*matrix_type, [&](auto zero) {                                         \
       using T = decltype(zero);                                                                                               \
-      return sum_up(                                                                                                          \
-          nuq::distributed::strip<T, I>{strip_columns, static_cast<T*>(strip_values), std::int64_t{block_size} * block_size}, \
-          *row, *parts, part_starts, row_starts, *table_stride, columns, static_cast<const T*>(values));                      \
+      const nuq::distributed::strip<T, I> sum{strip_columns, static_cast<T*>(strip_values),                                   \
+                                              std::int64_t{block_size} * block_size};                                         \
+      sum.clear(*length);                                                                                                     \
+      return sum_up(sum, *row, *parts, part_starts, row_starts, *table_stride, columns, static_cast<const T*>(values));       \
     });                                                                                                                       \
   }
 NUQ_FOR_EACH_SPREAD_BUILD(NUQ_STRIP)

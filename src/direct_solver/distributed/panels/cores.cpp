@@ -73,14 +73,25 @@ panel_thread thread_of(nuq_barrier* barrier, I thread, I group_size, std::int64_
   return {barrier, static_cast<int>(thread % group_size), static_cast<int>(group_size), next};
 }
 
-// What a core leaves behind; callers know a stop as -1.
 template <class I>
-void finish(const pivot_counts& counts, I* replaced, I* positive, I* negative, I* error) {
-  I stopped = status::stopped;
-  std::atomic_ref(*error).compare_exchange_strong(stopped, I{-1}, std::memory_order_relaxed);
+void add_counts(const pivot_counts& counts, I* replaced, I* positive, I* negative) {
   *replaced += static_cast<I>(counts.replaced);
   *positive += static_cast<I>(counts.positive);
   *negative += static_cast<I>(counts.negative);
+}
+
+// The process's status, whatever the word held: what its panels say, also those of earlier steps. All threads write it, in any
+// order, so each one clears it before it looks. Callers know a stop as -1.
+template <class I>
+void report(const process_shares<I>& shares, I rank, const I* done, I* error) {
+  std::atomic_ref(*error).store(0);
+  for (I level = 0; level < shares.levels(); ++level) {
+    const supernode_range<I> own = shares.of(rank, level);
+    for (I s = own.first; s <= own.last; ++s) {
+      const I state = std::atomic_ref(const_cast<I&>(done[s - 1])).load();
+      if (state > panel_state::factored) keep_failure(*error, state == panel_state::left_out<I> ? -1 : state - 1);
+    }
+  }
 }
 
 constexpr std::string_view stage = "Zarelo for Clusters: factorization phase";
@@ -101,7 +112,8 @@ void own_panels_core<T, I, Places...>::run(
     real_of<T> smallest_pivot) {
   const panel_thread own = thread_of(group_barrier, thread, group_size, counters + group);
   own.begin(first);
-  if (member != 0 || last < first) return;
+  if (member != 0) return;
+  if (last < first) return report(shares_of(shares, processes, levels), rank, done, error);
   const bool is_lu = unsymmetric == 1, reports = rank == 0;
   const factor<T, I> all = in_blocks(factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u,
                                                  pivots, column_pivots, &block_size, is_lu),
@@ -115,12 +127,13 @@ void own_panels_core<T, I, Places...>::run(
   call.kept.shift[std::max<I>(call.kept.level_of(first), 0)] =
       shift_of(all, {target_row_origin, target_row_place, target_l_origin, target_l_place, target_u_origin, target_u_place});
 
-  panel_states<I> states(done, first, error);
+  panel_states<I> states(done, first);
   std::int64_t uncounted = 0;
   factor_progress progress(total_work, prints != 0, reports ? *work_done : uncounted, *percent, stage);
   own_panel_worker<T, I> worker(call, states, progress, reports && thread == 0, 0);
   factor_own_range(worker, own, last);
-  finish(worker.counts(), replaced, positive, negative, error);
+  add_counts(worker.counts(), replaced, positive, negative);
+  report(call.kept.shares, rank, done, error);
 }
 
 template <class T, class I, class... Places>
@@ -154,7 +167,8 @@ void updates_core<T, I, Places...>::run(
   targets = moved(targets, shift_of(all, {target_row_origin, target_row_place, target_l_origin, target_l_place, target_u_origin,
                                           target_u_place}));
   add_pending_updates(
-      call, [&](I s) { return panel_of(targets, s); }, level, {first, last}, own, 0, panel_states<I>(nullptr, 1, error));
+      call, [&](I s) { return panel_of(targets, s); }, level, {first, last}, own, 0, panel_states<I>(nullptr));
+  std::atomic_ref(*error).store(0);
 }
 
 template <class T, class I, class... Places>
@@ -182,14 +196,15 @@ void common_panels_core<T, I, Places...>::run(
   call.kept.shift[level] =
       shift_of(all, {target_row_origin, target_row_place, target_l_origin, target_l_place, target_u_origin, target_u_place});
 
-  panel_states<I> states(done, first, error);
+  panel_states<I> states(done, first);
   std::int64_t uncounted = 0;
   factor_progress progress(total_work, prints != 0, reports ? *work_done : uncounted, *percent, stage);
   pivot_counts counts;
   const distributed::group group(thread == 0 ? communicator : -1);  // only thread 0 may send messages
   shared_range<T, I>(call, targets, column_panel, level, group, rank - static_cast<I>(group.rank()), {buffer_l}, {buffer_u})
       .run(first, own, 0, states, progress, reports && thread == 0, counts);
-  finish(counts, replaced, positive, negative, error);
+  add_counts(counts, replaced, positive, negative);
+  report(call.kept.shares, rank, done, error);
 }
 
 }  // namespace nuq::solver::core_step

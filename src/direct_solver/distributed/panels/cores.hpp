@@ -8,8 +8,8 @@
 // The steps of a factorisation by several processes, as every thread of a process calls them inside a region, for numbers T and
 // integers I; cores.def has the names. Structure arrays and fields are those of the record, `shares` those of process_shares.
 // Maps, work and the three counts are the thread's own. All threads of a process share the barrier, the counters and `error`,
-// which takes the factor's first row that isn't positive, or else a negative number. Of threads that form a team for single
-// panels only the first one, `member` 0, works.
+// which gets 0, the factor's first row that isn't positive, or else a negative number. What failed in an earlier step counts
+// too: `done` knows. Of threads that form a team for single panels only the first one, `member` 0, works.
 //
 // The process's arrays may hold only its part of the factor. Origins and places, from 1 and in blocks, tell where: place
 // `origin` of the whole factor stands `place` behind the array's start. They come for the target range, for the process's

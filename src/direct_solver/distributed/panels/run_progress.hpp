@@ -8,8 +8,8 @@ namespace nuq::solver {
 
 // How far a process is with its run of a shared node's panels. Each of them needs the node's earlier ones in their order, and a
 // thread brings it forward as far as those are there: so the threads never meet, and the result doesn't depend on who does
-// what. `done` has 1 for a panel that is factored. Until then it has minus twice the number of earlier ones that the panel has
-// been through, and one less while a thread works on it.
+// what. `done` has 1 for a panel that is factored, or more where that failed. Until then it has minus twice the number of earlier
+// ones that the panel has been through, and one less while a thread works on it.
 template <class I>
 class run_progress {
  public:
@@ -35,7 +35,10 @@ class run_progress {
     if (next < s && !is_there(next)) return false;
     return own.compare_exchange_strong(seen, seen - 1, std::memory_order_acquire);
   }
-  void give_back(I s, I next) { state(s).store(next > s ? 1 : 2 * (first_ - next), std::memory_order_release); }
+  void give_back(I s, I next) {
+    const I found = state(s).load(std::memory_order_relaxed);
+    state(s).store(next <= s ? 2 * (first_ - next) : std::max<I>(found, 1), std::memory_order_release);
+  }
 
   // Whether an own panel hasn't been through it yet.
   bool is_needed(I before) const {

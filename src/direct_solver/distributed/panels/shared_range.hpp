@@ -40,7 +40,7 @@ class shared_range {
           if (relay) relay->advance();
           const I before = lowest;
           while (lowest <= own_.last && run.is_there(lowest)) ++lowest;
-          if (reports && lowest > before && !progress.report()) states.stop();
+          if (reports && lowest > before && !progress.report()) states.stop(lowest - 1);
         } while (bring_forward(lowest, run, passing, stretch, states, progress, counts));
         return lowest > own_.last && (!relay || relay->is_finished());
       });

@@ -25,7 +25,7 @@ class row_order {
     T* const inner = static_cast<T*>(vectors().inner);
     if (is_root()) {
       gather(threads(), shares(part_.first_read), rows(),
-             static_cast<const T*>(parameter(parameter::spread) != NUQ_PDS_ON_FIRST ? vectors().together : vectors().b), inner);
+             static_cast<const T*>(parameter(parameter::spread) > NUQ_PDS_ON_FIRST ? vectors().together : vectors().b), inner);
       for (std::int64_t j = 0; j < columns_; ++j) std::fill_n(inner + j * n_, part_.first_read, T(0));
     }
     record_.processes.broadcast(inner, n_ * columns_);
