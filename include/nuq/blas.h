@@ -1,7 +1,9 @@
 /* The threaded BLAS: 64-bit integers, column-major matrices, everything by address.
  *
  * Check your arguments before you call: wrong letters, sizes and leading dimensions are reported for some problems, for others
- * the result is rubbish. */
+ * the result is rubbish.
+ *
+ * scal multiplies by 0 as by any other number: NaN and infinity become NaN, they don't become 0. */
 #ifndef NUQ_BLAS_H
 #define NUQ_BLAS_H
 

@@ -1,34 +1,40 @@
 // Complex vector and matrix-vector routines. Some of the archive's load one element past the end of a vector, which is a crash
-// where the caller's memory ends there: a row of a matrix often is such a vector. The linker gives their names to the functions
-// of this file, so that the archive's LAPACK calls these too, and names the archive's own __real_...
+// where the caller's memory ends there: a row of a matrix often is such a vector. Its solves have infinite results where a
+// diagonal element is denormal. The linker gives their names to the functions of this file, so that the archive's LAPACK calls
+// these too, and names the archive's own __real_...
 
 #include "blas/exports.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
+#include "lapack/solve/right_sides.hpp"
 #include "platform/core/reference/blas.hpp"
+#include "platform/core/reference/substitution.hpp"
+
+// X(routine, type of the function, what stands in for it)
+#define NUQ_REPLACED(X)      \
+  X(dotc, dot_f, dot<true>)  \
+  X(dotu, dot_f, dot<false>) \
+  X(gemv, gemv_f, gemv)      \
+  X(hemv, symv_f, hemv)      \
+  X(trsv, trmv_f, trsv)      \
+  X(tbsv, tbmv_f, tbsv)      \
+  X(tpsv, tpmv_f, tpsv)
 
 extern "C" {
-nuq::family::dot_f<nuq::cfloat> __real_cdotc_;
-nuq::family::dot_f<nuq::cdouble> __real_zdotc_;
-nuq::family::dot_f<nuq::cfloat> __real_cdotu_;
-nuq::family::dot_f<nuq::cdouble> __real_zdotu_;
-nuq::family::gemv_f<nuq::cfloat> __real_cgemv_;
-nuq::family::gemv_f<nuq::cdouble> __real_zgemv_;
-nuq::family::symv_f<nuq::cfloat> __real_chemv_;
-nuq::family::symv_f<nuq::cdouble> __real_zhemv_;
-nuq::family::trmv_f<nuq::cfloat> __real_ctrsv_;
-nuq::family::trmv_f<nuq::cdouble> __real_ztrsv_;
+#define NUQ_DECLARE(routine, type, ours)                                     \
+  nuq::family::type<nuq::cfloat> __real_c##routine##_, __wrap_c##routine##_; \
+  nuq::family::type<nuq::cdouble> __real_z##routine##_, __wrap_z##routine##_;
+NUQ_REPLACED(NUQ_DECLARE)
+#undef NUQ_DECLARE
 }
 
 namespace nuq {
 namespace {
 
 namespace reference {
-constexpr detail::kernel_family<__real_cdotc_, __real_zdotc_> dotc;
-constexpr detail::kernel_family<__real_cdotu_, __real_zdotu_> dotu;
-constexpr detail::kernel_family<__real_cgemv_, __real_zgemv_> gemv;
-constexpr detail::kernel_family<__real_chemv_, __real_zhemv_> hemv;
-constexpr detail::kernel_family<__real_ctrsv_, __real_ztrsv_> trsv;
+#define NUQ_BY_TYPE(routine, type, ours) constexpr detail::kernel_family<__real_c##routine##_, __real_z##routine##_> routine;
+NUQ_REPLACED(NUQ_BY_TYPE)
+#undef NUQ_BY_TYPE
 constexpr detail::kernel_family<nuq_ref_caxpy, nuq_ref_zaxpy> axpy;
 constexpr detail::kernel_family<nuq_ref_caxpby, nuq_ref_zaxpby> axpby;
 }  // namespace reference
@@ -56,7 +62,7 @@ T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index
 
 template <class T>
 void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
-          const index_t* incx, const T* beta, T* y, const index_t* incy) {
+          const index_t* incx, const T* beta, T* y, const index_t* incy, auto...) {
   const index_t unit = 1;
   const T one = 1;
   const bool refused = *lda < *m || *incx == 0 || *incy == 0;
@@ -72,13 +78,33 @@ void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha,
   reference::axpby(m, &factor, column, &unit, beta, y, incy);
 }
 
+// Solves where the archive can't. `stored` has the triangle's elements, `reach` of them at most beside the diagonal.
+template <class T, class Stored>
+bool solve_by_division(const char* uplo, const char* trans, const char* diag, index_t n, index_t reach, const Stored& stored,
+                       T* x, index_t incx) {
+  if (!same_letter(diag, 'N') || !has_small_divisor<T>(n, [&](index_t i) { return stored(i, i); })) return false;
+  const bool is_transposed = !same_letter(trans, 'N'), is_conjugated = same_letter(trans, 'C');
+  const auto element = [&](index_t i, index_t j) {
+    const T value = is_transposed ? stored(j, i) : stored(i, j);
+    return is_conjugated ? conjugate(value) : value;
+  };
+  solve_dividing(n, reach, same_letter(uplo, 'L') != is_transposed, element, part_of(x, n, {0, 1}, incx), incx);
+  return true;
+}
+
+bool are_known(const char* uplo, const char* trans, const char* diag) {
+  return is_one_of(uplo, "UL") && is_one_of(trans, "NTC") && is_one_of(diag, "UN");
+}
+
 template <class T>
 void trsv(const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a, const index_t* lda, T* x,
-          const index_t* incx) {
+          const index_t* incx, auto...) {
   const index_t unit = 1;
-  const bool refused = *lda < *n || *incx == 0;
-  if (refused || !same_letter(uplo, 'U') || !same_letter(trans, 'N') || *n < 1)
-    return reference::trsv(uplo, trans, diag, n, a, lda, x, incx);
+  const bool refused = *lda < *n || *incx == 0 || *n < 1 || !are_known(uplo, trans, diag);
+  if (refused) return reference::trsv(uplo, trans, diag, n, a, lda, x, incx);
+  const auto stored = [&](index_t i, index_t j) { return a[i + j * *lda]; };
+  if (solve_by_division(uplo, trans, diag, *n, *n, stored, x, *incx)) return;
+  if (!same_letter(uplo, 'U') || !same_letter(trans, 'N')) return reference::trsv(uplo, trans, diag, n, a, lda, x, incx);
   const last_apart<T> vector(*n, x, *incx);
   const index_t others = vector.others;
   const T* column = a + others * *lda;
@@ -88,10 +114,29 @@ void trsv(const char* uplo, const char* trans, const char* diag, const index_t* 
   reference::trsv(uplo, trans, diag, &others, a, lda, vector.first_others, incx);
 }
 
+template <class T>
+void tbsv(const char* uplo, const char* trans, const char* diag, const index_t* n, const index_t* k, const T* a,
+          const index_t* lda, T* x, const index_t* incx, auto...) {
+  const bool refused = *k < 0 || *lda <= *k || *incx == 0 || *n < 1 || !are_known(uplo, trans, diag);
+  const T* const diagonal = a + (same_letter(uplo, 'U') ? *k : 0);
+  const auto stored = [&](index_t i, index_t j) { return diagonal[i - j + j * *lda]; };
+  if (refused || !solve_by_division(uplo, trans, diag, *n, *k, stored, x, *incx))
+    reference::tbsv(uplo, trans, diag, n, k, a, lda, x, incx);
+}
+
+template <class T>
+void tpsv(const char* uplo, const char* trans, const char* diag, const index_t* n, const T* ap, T* x, const index_t* incx,
+          auto...) {
+  const bool refused = *incx == 0 || *n < 1 || !are_known(uplo, trans, diag), is_upper = same_letter(uplo, 'U');
+  const auto stored = [&](index_t i, index_t j) { return ap[i + j * (is_upper ? j + 1 : 2 * *n - j - 1) / 2]; };
+  if (refused || !solve_by_division(uplo, trans, diag, *n, *n, stored, x, *incx))
+    reference::tpsv(uplo, trans, diag, n, ap, x, incx);
+}
+
 // The last row and column are the matrix's part that both last elements meet.
 template <class T>
 void hemv(const char* uplo, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x, const index_t* incx,
-          const T* beta, T* y, const index_t* incy) {
+          const T* beta, T* y, const index_t* incy, auto...) {
   const bool refused = *lda < *n || *incx == 0 || *incy == 0;
   if (refused || *n < 1 || *alpha == T{}) return reference::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   const last_apart<const T> factors(*n, x, *incx);
@@ -117,17 +162,7 @@ void hemv(const char* uplo, const index_t* n, const T* alpha, const T* a, const 
 }  // namespace
 }  // namespace nuq
 
-// Callers pass the lengths of letters too, which nobody reads.
-#define NUQ_WRAP(result, name, T, arguments, routine)                                             \
-  extern "C" result __wrap_##name##_(NUQ_ARGS_##arguments(T, ::nuq::real_of<T>, ::nuq::index_t)); \
-  NUQ_EXPORT_AS(__wrap_##name##_, ::nuq::routine)
-NUQ_WRAP(nuq::cfloat, cdotc, nuq::cfloat, dot, dot<true>)
-NUQ_WRAP(nuq::cdouble, zdotc, nuq::cdouble, dot, dot<true>)
-NUQ_WRAP(nuq::cfloat, cdotu, nuq::cfloat, dot, dot<false>)
-NUQ_WRAP(nuq::cdouble, zdotu, nuq::cdouble, dot, dot<false>)
-NUQ_WRAP(void, cgemv, nuq::cfloat, gemv, gemv)
-NUQ_WRAP(void, zgemv, nuq::cdouble, gemv, gemv)
-NUQ_WRAP(void, chemv, nuq::cfloat, symv, hemv)
-NUQ_WRAP(void, zhemv, nuq::cdouble, symv, hemv)
-NUQ_WRAP(void, ctrsv, nuq::cfloat, trsv, trsv)
-NUQ_WRAP(void, ztrsv, nuq::cdouble, trsv, trsv)
+#define NUQ_REPLACE(routine, type, ours)           \
+  NUQ_EXPORT_AS(__wrap_c##routine##_, ::nuq::ours) \
+  NUQ_EXPORT_AS(__wrap_z##routine##_, ::nuq::ours)
+NUQ_REPLACED(NUQ_REPLACE)

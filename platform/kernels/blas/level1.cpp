@@ -5,8 +5,8 @@
 #include <limits>
 
 #include "blas/kernels/stubs.hpp"
-#include "platform/core/reference/blas.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
+#include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -65,6 +65,14 @@ float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
   return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
 }
 
+// The library's own makes zeros of everything when the factor is 0, which would hide a NaN. x - x is 0 for finite numbers only.
+template <auto* library, class T, class Factor>
+void scal(const index_t* n, const Factor* alpha, T* x, const index_t* incx) {
+  if (*alpha != Factor{} || *incx < 1) return library(n, alpha, x, incx);
+  const T minus_one = -1;
+  reference::axpy(n, &minus_one, x, incx, x, incx);
+}
+
 // The unthreaded BLAS returns complex sums by value.
 template <auto* sum_of>
 void dot(auto* result, const index_t* n, const auto* x, const index_t* incx, const auto* y, const index_t* incy) {
@@ -88,6 +96,10 @@ const kernel_rows rows = {
     NUQ_KERNEL(nuq_blas_xzdotc, dot<nuq_ref_zdotc>),     NUQ_KERNEL(nuq_blas_xcdotu, dot<nuq_ref_cdotu>),
     NUQ_KERNEL(nuq_blas_xzdotu, dot<nuq_ref_zdotu>),
 };
+#undef K
+
+#define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, scal<nuq_ref_##name>),
+const kernel_rows scaling = {NUQ_SDCZ(, scal, ) NUQ_CS_ZD(, scal, )};
 #undef K
 
 }  // namespace

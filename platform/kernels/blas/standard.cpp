@@ -11,7 +11,7 @@ namespace {
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, nuq_ref_##name),
 const kernel_rows behind_threaded_drivers = {
     NUQ_SD(, asum, ) K(dzasum, , ) NUQ_SD(, nrm2, ) K(scnrm2, , ) K(dznrm2, , )
-    NUQ_SDCZ(, scal, ) NUQ_CS_ZD(, scal, ) NUQ_SD(, dot, ) K(dsdot, , ) K(sdsdot, , )
+    NUQ_SD(, dot, ) K(dsdot, , ) K(sdsdot, , )
     NUQ_SDCZ(, copy, ) NUQ_SDCZ(, swap, ) NUQ_SDCZ(, axpy, ) NUQ_SDCZ(, axpby, )
     NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, ) NUQ_SD(, rotm, )
 
@@ -24,7 +24,7 @@ const kernel_rows behind_threaded_drivers = {
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name, nuq_ref_##name),
 const kernel_rows exported_as_they_are = {
-    NUQ_SDCZ(, rotg, ) NUQ_SD(, rotmg, ) K(scabs1, , ) K(dcabs1, , )
+    NUQ_SD(, rotmg, ) K(scabs1, , ) K(dcabs1, , )
     NUQ_CZ(, hemv, ) NUQ_SD(, spmv, ) NUQ_CZ(, hpmv, ) NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
     NUQ_CZ(, her, ) NUQ_CZ(, her2, ) NUQ_SD(, spr, ) NUQ_CZ(, hpr, ) NUQ_SD(, spr2, ) NUQ_CZ(, hpr2, )
     NUQ_SDCZ(, tpmv, ) NUQ_SDCZ(, tpsv, ) NUQ_SDCZ(, tbmv, ) NUQ_SDCZ(, tbsv, )

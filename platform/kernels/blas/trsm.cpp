@@ -3,6 +3,7 @@
 // sides at once as a vector register holds.
 
 #include "blas/kernels.hpp"
+#include "platform/core/reference/substitution.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/small_triangle.hpp"
 #include "platform/kernels/registry.hpp"
@@ -42,10 +43,26 @@ NUQ_SDCZ(, , )
 #undef K
 
 template <class T>
+bool needs_division(const triangular_problem<T, op_trsm>& p) {
+  return p.diag == 'N' && has_small_divisor<T>(p.order(), [&](index_t i) { return p.a[i * (p.lda + 1)]; });
+}
+
+template <class T>
+void solve_by_division(small_triangle<T>& s, T alpha) {
+  for (index_t j = 0; j < s.columns; ++j) {
+    T* const x = s.b + j * s.column_step;
+    if (alpha != T{1})
+      for (index_t i = 0; i < s.order; ++i) x[i * s.row_step] *= alpha;
+    solve_dividing(s.order, s.order, true, [&](index_t i, index_t k) { return s.at(i, k); }, x, s.row_step);
+  }
+}
+
+template <class T>
 void solve_in_halves(const triangular_problem<T, op_trsm>& p) {
   constexpr index_t largest = small_triangle<T>::largest;
   if (p.order() > largest) return p.run_in_halves(largest, xgemm, solve_in_halves<T>);
   small_triangle<T> triangle(p);
+  if (needs_division(p)) return solve_by_division(triangle, p.alpha);
   for (index_t i = 0; i < p.order(); ++i) triangle.at(i, i) = T{1} / triangle.at(i, i);
   solve(triangle);
 }
@@ -55,7 +72,7 @@ void trsm(NUQ_ARGS_trsm(T, real_of<T>, index_t), int, int, int, int) {
   const auto p = make_triangular_problem<op_trsm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   // Too few to fill a register: the vector routines inside of the BLAS are faster.
   constexpr index_t few = is_complex<T> ? 8 : 4;
-  if (p.others() < few || p.alpha == T{}) return p.pass_to(reference::trsm);
+  if ((p.others() < few && !needs_division(p)) || p.alpha == T{}) return p.pass_to(reference::trsm);
   solve_in_halves(p);
 }
 

@@ -59,11 +59,12 @@ struct gemv_call {
   }
 };
 
-// With y contiguous, no two threads write to one cache line. Where results must not depend on addresses, the cuts don't.
+// With real elements and y contiguous, no two threads write to one cache line. Where results must not depend on addresses, the
+// cuts don't: kernels add up the last rows of a part in another order.
 template <class T>
 void split_result(index_t threads, const gemv_call<T>& call) {
   constexpr index_t line = 64 / sizeof(T);
-  const bool aligned = *call.incy == 1 && nuq_serv_cbwr_get(1) == 1;
+  const bool aligned = !is_complex<T> && *call.incy == 1 && nuq_serv_cbwr_get(1) == 1;
   const index_t skew = aligned ? reinterpret_cast<std::uintptr_t>(call.y) / sizeof(T) % line : 0;
   run_team(static_cast<int>(threads), [&](int rank, int size) {
     if (size == 1) return call.whole();

@@ -97,12 +97,13 @@ TYPED_TEST(Gemv, InfinityStaysInfinite) {
   }
 }
 
-// The last rows of a kernel call are added up in another order than those before, so the cuts between threads show.
+// The last rows of a kernel call are added up in another order than those before, so the cuts between threads show. Complex
+// results are reproducible in every mode.
 TYPED_TEST(Gemv, ReproducibleResultsDontDependOnWhereYStands) {
   const index_t m = 20000, n = 30, one = 1;
   const TypeParam alpha = 1, beta = 0;
   const auto a = fractions<TypeParam>(m * n, 1), x = fractions<TypeParam>(n, 2);
-  const with mode(controls().cbwr_mode, 8);
+  const with mode(controls().cbwr_mode, is_complex<TypeParam> ? 1 : 8);
   const with_threads count(7);
   const auto result = [&](index_t offset) {
     std::vector<TypeParam> y(m + offset);

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <string>
 
+#include "blas/kernels/stubs.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "support/numbers.hpp"
@@ -11,6 +13,10 @@ namespace nuq {
 namespace {
 
 constexpr detail::kernel_family<nuq_blas_chemv, nuq_blas_zhemv> hermitian;
+constexpr detail::kernel_family<nuq_blas_ctpmv, nuq_blas_ztpmv> tpmv;
+constexpr detail::kernel_family<nuq_blas_ctpsv, nuq_blas_ztpsv> tpsv;
+constexpr detail::kernel_family<nuq_blas_ctbmv, nuq_blas_ztbmv> tbmv;
+constexpr detail::kernel_family<nuq_blas_ctbsv, nuq_blas_ztbsv> tbsv;
 
 template <class T>
 class ComplexLevel2 : public testing::Test {
@@ -72,20 +78,39 @@ TYPED_TEST(ComplexLevel2, HermitianMatrixTimesVector) {
   }
 }
 
-TYPED_TEST(ComplexLevel2, TriangularSolveUndoesTheProduct) {
+// The reciprocals of the smallest elements are infinite.
+TYPED_TEST(ComplexLevel2, TriangularSolvesUndoTheProducts) {
   using T = TypeParam;
-  auto a = this->a;
-  for (index_t i = 0; i < this->n; ++i) a[i * (this->ld + 1)] = i % 2 ? T(0, 2) : T(-1, 0);  // keeps every step exact
-  for (const char uplo : {'U', 'L'})
-    for (const char trans : {'N', 'T', 'C'})
-      for (const char diag : {'U', 'N'})
-        for (const index_t incx : {1, -2}) {
-          SCOPED_TRACE(uplo + std::string(1, trans) + diag + std::to_string(incx));
-          auto x = this->x;
-          xtrmv(&uplo, &trans, &diag, &this->n, a.data(), &this->ld, x.data(), &incx);
-          xtrsv(&uplo, &trans, &diag, &this->n, a.data(), &this->ld, x.data(), &incx);
-          EXPECT_EQ(x, this->x);
+  using R = real_of<T>;
+  const index_t n = this->n, ld = this->ld, k = 4;
+  for (const R size : {R{1}, 16 * std::numeric_limits<R>::denorm_min()})
+    for (const char uplo : {'U', 'L'}) {
+      auto a = this->a;
+      for (index_t i = 0; i < n; ++i) a[i * (ld + 1)] = i % 2 ? T(0, 2) : T(-1, 0);  // keeps every step exact
+      for (T& element : a) element *= size;
+      std::vector<T> packed, band(n * (k + 1));
+      for (index_t j = 0; j < n; ++j)
+        for (index_t i = uplo == 'U' ? 0 : j; i <= (uplo == 'U' ? j : n - 1); ++i) {
+          packed.push_back(a[i + j * ld]);
+          if (std::abs(i - j) <= k) band[(uplo == 'U' ? k : 0) + i - j + j * (k + 1)] = packed.back();
         }
+      for (const char trans : {'N', 'T', 'C'})
+        for (const char diag : {'U', 'N'})
+          for (const index_t incx : {1, -2}) {
+            SCOPED_TRACE(uplo + std::string(1, trans) + diag + std::to_string(incx) + " " + std::to_string(size));
+            const index_t width = k + 1;
+            auto x = this->x;
+            xtrmv(&uplo, &trans, &diag, &n, a.data(), &ld, x.data(), &incx);
+            xtrsv(&uplo, &trans, &diag, &n, a.data(), &ld, x.data(), &incx);
+            EXPECT_EQ(x, this->x);
+            tpmv(&uplo, &trans, &diag, &n, packed.data(), x.data(), &incx);
+            tpsv(&uplo, &trans, &diag, &n, packed.data(), x.data(), &incx);
+            EXPECT_EQ(x, this->x);
+            tbmv(&uplo, &trans, &diag, &n, &k, band.data(), &width, x.data(), &incx);
+            tbsv(&uplo, &trans, &diag, &n, &k, band.data(), &width, x.data(), &incx);
+            EXPECT_EQ(x, this->x);
+          }
+    }
 }
 
 TYPED_TEST(ComplexLevel2, RefusedCallsChangeNothing) {

@@ -48,5 +48,45 @@ TYPED_TEST(Level1Kernels, SumsOfMagnitudes) {
   }
 }
 
+TYPED_TEST(Level1Kernels, ScalingByZeroShowsWhatIsNoNumber) {
+  using R = real_of<TypeParam>;
+  const TypeParam zero = 0;
+  const R real_zero = 0;
+  for (const index_t step : {1, 2}) {
+    const index_t n = 40;
+    std::vector<TypeParam> x(n * step, TypeParam(3));
+    x[step] = std::numeric_limits<R>::quiet_NaN();
+    x[2 * step] = std::numeric_limits<R>::infinity();
+    auto scaled = x, scaled_by_real = x;
+    xscal(&n, &zero, scaled.data(), &step);
+    xscal(&n, &real_zero, scaled_by_real.data(), &step);
+    for (const auto& result : {scaled, scaled_by_real}) {
+      for (index_t i = 0; i < n; ++i) EXPECT_EQ(std::isnan(std::abs(result[i * step])), i == 1 || i == 2) << i;
+      EXPECT_EQ(result[0], zero);
+      EXPECT_EQ(result[step - 1], step == 1 ? zero : x[1]);
+    }
+  }
+}
+
+constexpr detail::kernel_family<nuq_blas_srotg, nuq_blas_drotg, nuq_blas_crotg, nuq_blas_zrotg> rotg;
+
+// [c s; -conj(s) c] (a, b) = (r, 0). The squares of these numbers are infinite or 0.
+TYPED_TEST(Level1Kernels, RotationsOfExtremeNumbers) {
+  using R = real_of<TypeParam>;
+  const R large = std::numeric_limits<R>::max() / 64, small = 64 * std::numeric_limits<R>::min(), near = 1e-6F;
+  for (const R size : {R{1}, large, small}) {
+    for (const auto& [x, y] : {std::pair<R, R>{3, 4}, {-4, 3}, {0, 5}, {-5, 0}, {0, 0}}) {
+      SCOPED_TRACE(testing::Message() << size << " times " << x << ", " << y);
+      const TypeParam a = test::make_value<TypeParam>(x, -y) * size, b = test::make_value<TypeParam>(y, x) * size;
+      TypeParam r = a, z = b, s;
+      R c;
+      rotg(&r, &z, &c, &s);
+      EXPECT_LT(std::abs(c * (a / size) + s * (b / size) - r / size), near);
+      EXPECT_LT(std::abs(c * (b / size) - conjugate(s) * (a / size)), near);
+      EXPECT_NEAR(c * c + std::norm(s), 1, near);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace nuq

@@ -17,16 +17,19 @@ TYPED_TEST_SUITE(TrsmKernel, test::all_types);
 TYPED_TEST(TrsmKernel, FindsTheFactorOfAProduct) {
   using T = TypeParam;
   const T nan = std::numeric_limits<real_of<T>>::quiet_NaN(), alpha = test::make_value<T>(2, 1);
-  const real_of<T> tolerance = 100 * std::numeric_limits<real_of<T>>::epsilon();
+  const real_of<T> reciprocal_overflows = std::numeric_limits<real_of<T>>::min() / 32;
   struct shape {
     const char* name;
     index_t order, others;
+    real_of<T> size = 1;
   };
   for (const shape& s : {shape{"one element", 1, 1},
                          {"one register, not full", 7, 9},
                          {"several registers", 20, 33},
                          {"recursion", 150, 17},
-                         {"few right-hand sides", 70, 2}})
+                         {"few right-hand sides", 70, 2},
+                         {"smallest numbers", 20, 33, reciprocal_overflows},
+                         {"smallest numbers, recursion", 150, 2, reciprocal_overflows}})
     for (const char side : {'L', 'R'})
       for (const char uplo : {'L', 'U'})
         for (const char trans : {'N', 'T', 'C'})
@@ -44,6 +47,7 @@ TYPED_TEST(TrsmKernel, FindsTheFactorOfAProduct) {
                   element += T{3};
                 else
                   element /= T(s.order);
+                element *= s.size;
               }
             const auto op = [&](index_t i, index_t j) {
               const index_t row = trans == 'N' ? i : j, column = trans == 'N' ? j : i;
@@ -61,6 +65,7 @@ TYPED_TEST(TrsmKernel, FindsTheFactorOfAProduct) {
                 b[i + j * ldb] = sum;
               }
             xtrsm(&side, &uplo, &trans, &diag, &m, &n, &alpha, a.data(), &lda, b.data(), &ldb);
+            const real_of<T> tolerance = (s.size < 1 ? 1000 : 100) * std::numeric_limits<real_of<T>>::epsilon();
             int wrong = 0;
             for (index_t j = 0; j < n; ++j)
               for (index_t i = 0; i < m; ++i) wrong += !(std::abs(b[i + j * ldb] - alpha * x[i + j * ldb]) < tolerance);
