@@ -84,6 +84,20 @@ TEST(PublicEntry, MendsReplacedPivots) {
   }
 }
 
+TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
+  for (const int way : {NUQ_PDS_ARE_SET, NUQ_PDS_OUT_OF_CORE, NUQ_PDS_INVERTED_BLOCKS}) {
+    user<double, std::int64_t> u(diagonal_pattern(5), -2);
+    u.parameters[way] = 1;
+    u.parameters[NUQ_PDS_SCALING] = 0;
+    u.values()[2] = 1e-10;
+    for (const auto& [digits, replaced] : {std::pair{0, 1}, {13, 0}, {9, 1}}) {
+      u.parameters[NUQ_PDS_PIVOT_DIGITS] = digits;
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], replaced) << digits << " digits, parameter " << way;
+    }
+  }
+}
+
 TEST(PublicEntry, RefinesAsOftenAsAllowed) {
   user<double, std::int64_t> u(grid_pattern(17, 13), -2);
   ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);

@@ -95,7 +95,8 @@ enum : int {
   solution_replaces_rhs = 5,
   refinement_done = 6,
   refinement_allowed = 7,
-  transposed = 11,  // 1 conjugate-transposed, 2 transposed
+  pivot_digits = 9,  // 0: half of those that the type has
+  transposed = 11,   // 1 conjugate-transposed, 2 transposed
   scaling = 12,
   replaced_pivots = 13,
   pivoting_kind = 20,  // 0, 2 diagonal, others Bunch-Kaufman

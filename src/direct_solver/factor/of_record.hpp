@@ -25,6 +25,8 @@ class record_factorisation {
   record_factorisation(solver_record<I>& record, factor_set<I>& set, int threads)
       : record_(record), set_(set), threads_(threads) {}
 
+  std::int64_t pivot_digits = 0;  // as the caller's parameter says
+
   // What the threads need while they work.
   [[nodiscard]] bool allocate() {
     memory_use& memory = record_.memory;
@@ -44,7 +46,7 @@ class record_factorisation {
         .all = record_.template factor<T>(set_),
         .order = record_.order,
         .rules = {record_.kind, pivoting_kind},
-        .smallest_pivot = solver::smallest_pivot(largest),
+        .smallest_pivot = solver::smallest_pivot(largest, pivot_digits),
         .entries = record_.map(),
         .from = {values, scaling, false},
         .permutation = record_.permutation.data(),

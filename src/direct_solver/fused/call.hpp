@@ -19,7 +19,8 @@ struct factor_solve_call {
   bool factors = false;
   const T* values = nullptr;
   const I* changed_rows = nullptr;             // as row_list reads them; null: all
-  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values
+  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values and the caller's parameter
+  std::int64_t pivot_digits = 0;
   bool refuses_nan = false;
   bool prints_progress = false;
   bool prints_times = false;

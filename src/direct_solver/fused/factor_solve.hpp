@@ -19,6 +19,7 @@ int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::i
   refactorisation<T, I> work(call.system, set, call.threads);
   work.pivoting_kind = call.rules.pivoting;
   work.smallest_pivot = call.smallest_pivot;
+  work.pivot_digits = call.pivot_digits;
   work.refuses_nan = call.refuses_nan;
   work.prints = call.prints_progress;
   const row_list<I> rows(call.changed_rows);

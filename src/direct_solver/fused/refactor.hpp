@@ -35,7 +35,8 @@ class refactorisation {
       : system_(system), record_(system.record), set_(set), threads_(threads) {}
 
   int pivoting_kind = pivoting::diagonal;
-  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values
+  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values and `pivot_digits`
+  std::int64_t pivot_digits = 0;
   bool refuses_nan = false;
   bool prints = false;
 
@@ -49,6 +50,7 @@ class refactorisation {
     const int pivoting_before = set_.pivoting;
     record_factorisation<T, I> work(record_, set_, threads_);
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
+    work.pivot_digits = pivot_digits;
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);
     if (smallest_pivot != nullptr) call.smallest_pivot = *smallest_pivot;
 

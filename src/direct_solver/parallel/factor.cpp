@@ -25,6 +25,7 @@ class phase_factorisation {
     if (!allocate_values() || !work.allocate()) return status::out_of_memory;
     if (call_.message_level == 1) report_memory();
     if (!allocate_inverted_blocks()) return status::out_of_memory;
+    work.pivot_digits = call_.parameter(parameter::pivot_digits);
     factor_call<T, I> factorisation =
         work.call(static_cast<const T*>(call_.values), call_.pivoting_kind(), call_.message_level != 0 && call_.process == 0);
     if (const int error = add_schur_part(factorisation); error != status::done) return error;

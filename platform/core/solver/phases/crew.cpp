@@ -77,7 +77,7 @@ class factor_of_crew : public factor_elsewhere {
     call.system.helpers->ask(factorisation);
     pivot_counts counts;
     const std::int64_t result =
-        panels_->factorise(call.values, call.rules.pivoting, crew_threads(), call.prints_progress, counts);
+        panels_->factorise(call.values, call.rules.pivoting, crew_threads(), call.prints_progress, counts, call.pivot_digits);
     set.pivoting = call.rules.pivoting;
     std::copy_n(call.values, entries, set.matrix.template values<T>());
     return finish_factor(set, result, counts, [](int, std::int64_t) {});

@@ -55,8 +55,9 @@ class disk_phases {
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
     real_of<T> largest = 0;
     for (std::int64_t i = 0; i < entries; ++i) largest = std::max(largest, std::abs(call_.values[i]));
-    const real_of<T> smallest =
-        call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot(record_.scaling ? real_of<T>(1) : largest);
+    const real_of<T> smallest = call_.smallest_pivot != nullptr
+                                    ? *call_.smallest_pivot
+                                    : smallest_pivot(record_.scaling ? real_of<T>(1) : largest, call_.pivot_digits);
     pivot_counts counts;
     const ooc_factor_call<T, I> call =
         buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);

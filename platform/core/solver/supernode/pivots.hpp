@@ -27,11 +27,12 @@ struct pivot_counts {
   }
 };
 
-// Pivots up to this size are replaced: the square root of the rounding error, times the matrix's largest value. Refinement
-// mends what that changes.
+// Pivots up to this size are replaced: 10^-digits times the matrix's largest value, where the caller says how many, otherwise
+// the square root of the rounding error. Refinement mends what that changes.
 template <class R>
-R smallest_pivot(R largest_value) {
-  return std::sqrt(std::numeric_limits<R>::epsilon()) * largest_value;
+R smallest_pivot(R largest_value, std::int64_t digits = 0) {
+  const double share = digits > 0 ? std::pow(10.0, -static_cast<double>(digits)) : std::sqrt(std::numeric_limits<R>::epsilon());
+  return static_cast<R>(share * static_cast<double>(largest_value));
 }
 
 // Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction.
