@@ -48,6 +48,12 @@ template <int base, class T, class I>
   product<bsr_rows<T, I>, base == 0>(a, usage_of(f, own_ones), m * lb, alpha, b, ldb, T{1}, c, ldc).run({0, m * lb}, {0, n});
 }
 
+// One column stands without gaps, whatever leading dimension comes with it, unless the caller says that it counts.
+template <class I>
+index_t step_of(const I* n, const I* ld, const I* counts) {
+  return *n == 1 && !*counts ? 1 : *ld;
+}
+
 // Callers of the one-based kernels below pass one column at a time, whatever number of columns they name.
 template <int base>
 constexpr index_t columns_of(index_t n) {
@@ -56,48 +62,54 @@ constexpr index_t columns_of(index_t n) {
 
 template <class T, class I, int base>
 void bsrmmgen(const I* plain, const I* m, const I* n, const I* lb, const T* alpha, const T* values, const I* columns,
-              const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const I*) {
+              const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const I* has_steps) {
   const form f{base, "tnc"[*plain], 'g', false, false, 'f'};
-  add_blocks<base>(f, true, *m, *n, *lb, *alpha, values, columns, starts, ends, b, *ldb, c, *ldc);
+  add_blocks<base>(f, true, *m, *n, *lb, *alpha, values, columns, starts, ends, b, step_of(n, ldb, has_steps), c,
+                   step_of(n, ldc, has_steps));
 }
 
 template <class T, class I, int base>
 void bsrmmskew(const I* lower, const I* m, const I* n, const I* lb, const T* alpha, const T* values, const I* columns,
-               const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const I*) {
+               const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const I* has_steps) {
   const form f{base, 'n', 'a', !*lower, false, 'f'};
-  add_blocks<base>(f, true, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, *ldb, c, *ldc);
+  add_blocks<base>(f, true, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, step_of(n, ldb, has_steps),
+                   c, step_of(n, ldc, has_steps));
 }
 
 template <class T, class I, int base>
 void bsrmmdiag(const I* non_unit, const I* m, const I* n, const I* lb, const T* alpha, const T* values, const I* columns,
-               const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const I*) {
+               const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const I* has_steps) {
   const form f{base, 'n', 'd', false, !*non_unit, 'f'};
-  add_blocks<base>(f, true, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, *ldb, c, *ldc);
+  add_blocks<base>(f, true, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, step_of(n, ldb, has_steps),
+                   c, step_of(n, ldc, has_steps));
 }
 
 template <class T, class I, int base>
 void bsrmmtr(const I* plain, const I* lower, const I* non_unit, const I* m, const I* n, const I* lb, const T* alpha,
              const T* values, const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc,
-             const I*) {
+             const I* has_steps) {
   const form f{base, *plain ? 'n' : 't', 't', !*lower, !*non_unit, 'f'};
-  add_blocks<base>(f, true, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, *ldb, c, *ldc);
+  add_blocks<base>(f, true, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, step_of(n, ldb, has_steps),
+                   c, step_of(n, ldc, has_steps));
 }
 
 // The callers of these two add a unit diagonal themselves.
 template <class T, class I, int base>
 void bsrmmsym(const I* conjugated, const I* lower, const I* non_unit, const I* m, const I* n, const I* lb, const T* alpha,
               const T* values, const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc,
-              const I*) {
+              const I* has_steps) {
   const form f{base, *conjugated ? 's' : 'n', 's', !*lower, !*non_unit, 'f'};
-  add_blocks<base>(f, false, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, *ldb, c, *ldc);
+  add_blocks<base>(f, false, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b,
+                   step_of(n, ldb, has_steps), c, step_of(n, ldc, has_steps));
 }
 
 template <class T, class I, int base>
 void bsrmmher(const I* conjugated, const I* lower, const I* non_unit, const I* m, const I* n, const I* lb, const T* alpha,
               const T* values, const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c, const I* ldc,
-              const I*) {
+              const I* has_steps) {
   const form f{base, *conjugated ? 't' : 'n', 'h', !*lower, !*non_unit, 'f'};  // the conjugate is the transpose
-  add_blocks<base>(f, false, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b, *ldb, c, *ldc);
+  add_blocks<base>(f, false, *m, columns_of<base>(*n), *lb, *alpha, values, columns, starts, ends, b,
+                   step_of(n, ldb, has_steps), c, step_of(n, ldc, has_steps));
 }
 
 template <int base, class T, class I>
@@ -110,23 +122,23 @@ template <int base, class T, class I>
 // `lower` is the triangle of the system, which is the transposed matrix for bsc_gauss.
 template <class T, class I, int base>
 void bsr_gauss(const I* lower, const I* non_unit, const I* m, const I* n, const I* lb, const T* values, const I* columns,
-               const I* starts, const I* ends, T* c, const I* ldc, const I*) {
+               const I* starts, const I* ends, T* c, const I* ldc, const I* has_steps) {
   const form f{base, 'n', 't', !*lower, !*non_unit, 'f'};
-  solve_blocks<base>(f, *m, *n, *lb, values, columns, starts, ends, c, *ldc);
+  solve_blocks<base>(f, *m, *n, *lb, values, columns, starts, ends, c, step_of(n, ldc, has_steps));
 }
 
 template <class T, class I, int base>
 void bsc_gauss(const I* lower, const I* non_unit, const I* m, const I* n, const I* lb, const T* values, const I* columns,
-               const I* starts, const I* ends, T* c, const I* ldc, const I*) {
+               const I* starts, const I* ends, T* c, const I* ldc, const I* has_steps) {
   const form f{base, 't', 't', *lower != 0, !*non_unit, 'f'};
-  solve_blocks<base>(f, *m, *n, *lb, values, columns, starts, ends, c, *ldc);
+  solve_blocks<base>(f, *m, *n, *lb, values, columns, starts, ends, c, step_of(n, ldc, has_steps));
 }
 
 template <class T, class I, int base>
 void bsr_invdiag(const I* m, const I* n, const I* lb, const T* values, const I* columns, const I* starts, const I* ends, T* c,
-                 const I* ldc, const I*) {
+                 const I* ldc, const I* has_steps) {
   const form f{base, 'n', 'd', false, false, 'f'};
-  solve_blocks<base>(f, *m, columns_of<base>(*n), *lb, values, columns, starts, ends, c, *ldc);
+  solve_blocks<base>(f, *m, columns_of<base>(*n), *lb, values, columns, starts, ends, c, step_of(n, ldc, has_steps));
 }
 
 }  // namespace nuq::sparse

@@ -96,8 +96,12 @@ class product {
     T sums[width] = {}, factors[width];
     if constexpr (mirrored)
       for (int w = 0; w < width; ++w) factors[w] = times(mirrored_, b_(r, j + w));
+    // Entries in any order may be those of a matrix with more rows than c has, of which only the diagonal counts.
+    constexpr bool may_lie_outside = direct && !mirrored && !all && !Rows::can_transpose;
+    bool found = !may_lie_outside;
     const index_t next = a_.for_each(i, [&](index_t column, T value) {
       if (!all && !counted_.holds(r, column)) return;
+      if constexpr (may_lie_outside) found = true;
       const bool once = direct && mirrored && column == r;
       if constexpr (direct) {
         const T own = with_imaginary_sign(value, once ? diagonal_sign_ : direct_sign_);
@@ -116,7 +120,7 @@ class product {
           c_(r, j + w) += factors[w];
       }
     }
-    if constexpr (direct)
+    if (direct && found)
       for (int w = 0; w < width; ++w) update(c_(r, j + w), beta_, times(direct_, sums[w]));
     return next;
   }

@@ -1,24 +1,26 @@
 #pragma once
 
+#include <limits>
+
+#include "lapack/common/magnitude.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 
 // Solves T * x = alpha * c in place, for the rows of any storage in any order of their entries.
 namespace nuq::sparse {
 
-// Real numbers are divided by the diagonal; for complex ones that would take longer than all the rest.
+// Real numbers are divided by the diagonal; for complex ones that would take longer than all the rest, but the reciprocals of
+// the smallest are infinite.
 template <class T>
 class divisor {
  public:
-  explicit divisor(T value) : value_(is_complex<T> ? T{1} / value : value) {}
-  T operator()(T dividend) const {
-    if constexpr (is_complex<T>)
-      return times(dividend, value_);
-    else
-      return dividend / value_;
-  }
+  explicit divisor(T value)
+      : divides_(!is_complex<T> || abs1(value) < std::numeric_limits<real_of<T>>::min()),
+        value_(divides_ ? value : T{1} / value) {}
+  T operator()(T dividend) const { return divides_ ? dividend / value_ : times(dividend, value_); }
 
  private:
+  bool divides_;
   T value_;
 };
 

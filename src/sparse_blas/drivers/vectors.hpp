@@ -53,7 +53,9 @@ void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel,
 // Kernels of entries in any order add to y, which has m elements and is prepared by the callers.
 template <class T, class I>
 void share_entries(family::spblas::coo_mv_range<T, I>* kernel, NUQ_ARGS_coo_gemv(T, I)) {
-  const index_t threads = paying<T, I>(sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0), *nonzeros);
+  // The first call with entries also adds a unit diagonal: no thread may have none.
+  const index_t wanted = sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0);
+  const index_t threads = std::clamp<index_t>(*nonzeros, 1, paying<T, I>(wanted, *nonzeros));
   const auto cut = [&](index_t parts, index_t part) { return split::last_takes_rest(*nonzeros, parts, part); };
   with_copies<T, I>(threads, *m, y, cut, [&](range part, T* output, bool is_y) {
     if (!is_y) buffer_kernels<T, I>::zeros(output, m);

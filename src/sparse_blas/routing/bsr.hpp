@@ -5,7 +5,8 @@
 #include "sparse_blas/routing/targets.hpp"
 
 // BSR: square blocks of order lb. Its kernels take flags in place of letters, and only some of them can conjugate: with the
-// others, C is T. Those with base 1 compute one column at a time, but for general matrices.
+// others, C is T. Those with base 1 compute one column at a time, but for general matrices. With one column in all, they read
+// the leading dimensions only if their last argument isn't 0.
 namespace nuq::sparse_routing {
 
 using namespace sparse_operands;
@@ -22,7 +23,7 @@ void add_blocks(const blocks<T, I>& a, const description& d, const char* operati
                 const T* b, const I* ldb, T* c, const I* ldc) {
   const auto& kernels = blocks_of<T, I>;
   const bool is_plain = same_letter(operation, 'N');
-  const I zero = 0, lower = !d.upper, non_unit = !d.unit, direct = is_plain;
+  const I has_steps = *n == 1, lower = !d.upper, non_unit = !d.unit, direct = is_plain;
   const I general = same_letter(operation, 'C') ? 2 : is_plain ? 1 : 0;
   const I conjugates =
       same_letter(operation, d.kind == 'h' ? 'T' : 'C');  // the transpose of a Hermitian matrix is its conjugate
@@ -33,7 +34,7 @@ void add_blocks(const blocks<T, I>& a, const description& d, const char* operati
     const T* from = b + j * *ldb;
     T* to = c + j * *ldc;
     const auto call = [&](auto* kernel, const auto*... flags) {
-      kernel(flags..., &rows, &width, a.lb, &alpha, a.values, a.indices, a.starts, a.ends, from, ldb, to, ldc, &zero);
+      kernel(flags..., &rows, &width, a.lb, &alpha, a.values, a.indices, a.starts, a.ends, from, ldb, to, ldc, &has_steps);
     };
     switch (d.kind) {
       case 'g': call(kernels.general[d.base], &general); break;
@@ -114,14 +115,14 @@ void sm(const blocks<T, I>& a, const char* operation, const I* m, const I* n, co
   const description d = described_solve(descriptor, 'd', base_of(descriptor));
   copy(lines_of(index_t{*m} * *a.lb, *n, d.base == 0), *alpha, b, *ldb, c, *ldc);
   const bool is_plain = same_letter(operation, 'N');
-  const I zero = 0, one = 1, non_unit = !d.unit, lower = d.upper != is_plain;  // of op(A)
+  const I has_steps = *n == 1, one = 1, non_unit = !d.unit, lower = d.upper != is_plain;  // of op(A)
   if (d.kind == 't') {
     const auto solve = (is_plain ? kernels.solve : kernels.solve_transposed)[d.base];
-    solve(&lower, &non_unit, m, n, a.lb, a.values, a.indices, a.starts, a.ends, c, ldc, &zero);
+    solve(&lower, &non_unit, m, n, a.lb, a.values, a.indices, a.starts, a.ends, c, ldc, &has_steps);
   } else if (!d.unit) {
     const I width = d.base == 0 ? *n : one;
     for (index_t j = 0; j < *n; j += width)
-      kernels.solve_diagonal[d.base](m, &width, a.lb, a.values, a.indices, a.starts, a.ends, c + j * *ldc, ldc, &zero);
+      kernels.solve_diagonal[d.base](m, &width, a.lb, a.values, a.indices, a.starts, a.ends, c + j * *ldc, ldc, &has_steps);
   }
 }
 

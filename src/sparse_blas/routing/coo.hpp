@@ -40,7 +40,7 @@ void mv(const entries<T, I>& stored, const char* operation, const I* m, const I*
   const target to = target_of<T>(by_entries, d, op);
   const entries<T, I> a = stored.seen_by(to);
   const T factor = to.negated ? -*alpha : *alpha;
-  const I *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
+  const I *rows = op == plain ? m : k, *columns = op == plain ? k : m;  // of op(A)
   if (d.kind == 'd')
     targets_of<T, I>.coo_diagonal_mv[to.code](rows, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, x, y);
   else
@@ -61,7 +61,7 @@ void mm(const entries<T, I>& stored, const char* operation, const I* m, const I*
   const target to = target_of<T>(by_entries, d, op);
   const entries<T, I> a = stored.seen_by(to);
   const T factor = to.negated ? -*alpha : *alpha;
-  const I *rows = to.exchanged ? k : m, *columns = to.exchanged ? m : k;
+  const I *rows = op == plain ? m : k, *columns = op == plain ? k : m;  // of op(A)
   targets_of<T, I>.coo_mm[to.code](rows, n, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, b, ldb, c, ldc, beta);
 }
 

@@ -26,13 +26,15 @@ struct compressed {
   }
 };
 
+constexpr bool is_square(char kind) { return kind != 'g' && kind != 't'; }
+
 template <class T, class I, bool is_csc>
 void mm(const compressed<T, I, is_csc>& a, const char* operation, const I* m, const I* n, const I* k, const T* alpha,
         const char* descriptor, const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
   const description d = described_product(descriptor, base_of(descriptor));
   if (d.kind == none) return;
   const auto op = operation_of<T>(operation);
-  if (d.kind == 'd' && *m != *k) {
+  if (is_square(d.kind) && *m != *k) {
     const I order = diagonal_length(op == plain ? *m : *k, op == plain ? *k : *m, *n, d.base == 0, *beta, c, *ldc);
     return mm(a, operation, &order, n, &order, alpha, descriptor, b, ldb, beta, c, ldc);
   }
@@ -47,9 +49,11 @@ void mv(const compressed<T, I, is_csc>& a, const char* operation, const I* m, co
         const char* descriptor, const T* x, const T* beta, T* y) {
   const description d = described_product(descriptor, base_of(descriptor));
   if (d.kind == none) return;
+  const auto op = operation_of<T>(operation);
   const I one = 1;
-  if (d.kind == 'd' && *m != *k) return mm(a, operation, m, &one, k, alpha, descriptor, x, &one, beta, y, &one);
-  const target to = target_of<T>(a.table, d, operation_of<T>(operation), is_csc);
+  if (!is_csc && op == plain && is_square(d.kind) && d.kind != 'd') k = m;  // a symmetric matrix has the order of y
+  if (is_square(d.kind) && *m != *k) return mm(a, operation, m, &one, k, alpha, descriptor, x, &one, beta, y, &one);
+  const target to = target_of<T>(a.table, d, op, is_csc);
   const T factor = to.negated ? -*alpha : *alpha;
   const I *rows = is_csc ? k : m, *columns = is_csc ? m : k;
   targets_of<T, I>.csr_mv[to.code](rows, columns, &factor, a.values, a.indices, a.starts, a.ends, x, y, beta);

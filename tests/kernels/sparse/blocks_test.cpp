@@ -103,9 +103,10 @@ TYPED_TEST(SparseBlocks, ProductsWithEveryFlag) {
 TYPED_TEST(SparseBlocks, Solves) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const I n = 5, zero = 0, lb = 3, m = 4;
-  for (const int base : {0, 1}) {
-    const char layout = base ? 'f' : 'c';
+  const I zero = 0, lb = 3, m = 4;
+  for (const auto& [base, n] : {std::pair<int, I>{0, 5}, {1, 5}, {0, 1}}) {
+    // With one column the leading dimension means nothing.
+    const char layout = base || n == 1 ? 'f' : 'c';
     const std::string infix = base ? "_" : "_cspblas_";
     const matrix<T> stored = some_entries<T>(12, 12, 8);
     const bsr<T, I> a(stored, lb, base);
