@@ -44,7 +44,7 @@ void transposition(benchmark::State& state) {
   rows a = make(static_cast<int>(state.range(0)));
   nuq_sparse_matrix_i4* const handle = handle_over(a);
   const auto ours = [&] {
-    typed<double>(handle)->transposed.reset();
+    typed<double>(handle)->transposed[0].reset();
     nuq_sparse_transposeMatrix_i4(handle, NUQ_SPARSE_TRANSPOSED);
   };
   beside_graphblas(state, name(static_cast<int>(state.range(0))), ours, [&] {

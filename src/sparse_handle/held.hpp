@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 #include <memory>
 #include <new>
@@ -35,6 +36,34 @@ record_ptr<X> make_record(Arguments&&... arguments) {
   if (!memory) return {};
   return record_ptr<X>(new (memory) X{std::forward<Arguments>(arguments)...}, {&release_record<X>});
 }
+
+// What is made of a matrix when a reader first needs it. Several readers of one handle may need it at the same moment: each
+// makes it, the first one leaves his here, and the others take that and drop their own. Whoever removes it is alone with the
+// handle.
+template <class X>
+class made_once {
+ public:
+  X* get() const { return shown_.load(std::memory_order_acquire); }
+  X* operator->() const { return get(); }
+  X& operator*() const { return *get(); }
+  explicit operator bool() const { return get() != nullptr; }
+
+  // Answers what stands here from now on.
+  X* offer(record_ptr<X> made) const {
+    X* before = nullptr;
+    if (!shown_.compare_exchange_strong(before, made.get(), std::memory_order_acq_rel)) return before;
+    owner_ = std::move(made);
+    return owner_.get();
+  }
+  void reset() {
+    shown_.store(nullptr, std::memory_order_relaxed);
+    owner_.reset();
+  }
+
+ private:
+  mutable std::atomic<X*> shown_ = nullptr;
+  mutable record_ptr<X> owner_;  // only touched by the one who left it, and by those who are alone with the handle
+};
 
 // An array that belongs to the record, or one of somebody else's that outlives it.
 template <class T>

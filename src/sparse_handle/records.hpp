@@ -49,7 +49,8 @@ struct optimized_data {
 template <class T, class I>
 struct diagonal_data {
   bool prepared = false;
-  I missing_diagonals = 0, zero_diagonals = 0, singular_blocks = 0;
+  I zero_diagonals = 0, singular_blocks = 0;
+  I lost_reciprocals = 0;  // elements by which solves have to divide: see is_usable_reciprocal
   held_array<I> diagonal_position, lower_end, upper_start;
   held_array<T> diagonal_values, inverse_diagonal, factored_blocks;
   held_array<std::int64_t> block_pivots;
@@ -85,8 +86,7 @@ struct storage_arrays {
 // CSR, CSC or BSR. Line i has the entries from starts[i] - base up to ends()[i] - base.
 template <class T, class I>
 struct storage_record : storage_shape<I>, storage_arrays<T, I> {
-  held_array<T> conjugated_values = {};  // made when needed; a transposed record may have these alone
-  bool sorted = false;                   // known to be: indices never fall within a line
+  bool sorted = false;  // known to be: indices never fall within a line
   record_ptr<diagonal_data<T, I>> diagonal = {};
   record_ptr<optimized_data<T, I>> optimized = {};
   storage_arrays<T, I> replaced = {};  // the caller's, while a packed or sorted copy stands in their place
@@ -97,7 +97,7 @@ struct storage_record : storage_shape<I>, storage_arrays<T, I> {
     const std::int64_t lines = this->lines();
     if (this->is_packed()) return lines ? static_cast<std::int64_t>(this->starts[lines]) - this->starts[0] : 0;
     std::int64_t sum = 0;
-    for (std::int64_t i = 0; i < lines; ++i) sum += this->separate_ends[i] - this->starts[i];
+    for (std::int64_t i = 0; i < lines; ++i) sum += std::max<I>(this->separate_ends[i] - this->starts[i], 0);
     return sum;
   }
   // Callers have no values array for a matrix without entries either.
@@ -128,6 +128,7 @@ struct hint_node {
   I dense_columns = 0;
   any_function procedure = nullptr;
   any_function second_procedure = nullptr;  // Gauss-Seidel steps: with a product
+  bool both_triangles_are_equal = false;    // Gauss-Seidel steps: then products may read both
   any_function row_major_kernel = nullptr, column_major_kernel = nullptr;
   record_ptr<hint_node> next = {};
 };
@@ -155,43 +156,58 @@ struct sparse_matrix_handle {
   record_ptr<hint_node<I>> hints[hint_kinds] = {};
 };
 
-enum { symmetric_copy, hermitian_copy };
-enum { lower_triangle, upper_triangle };
+// What happens to a matrix: its entries move to other places in the arrays, or there are others, or other values.
+enum class matrix_change { places, entries };
 
 template <class T, class I>
 struct typed_handle : sparse_matrix_handle<I> {
   record_ptr<coo_record<T, I>> coo = {};          // in coordinate format, otherwise `storage`
   record_ptr<storage_record<T, I>> storage = {};  // the matrix as the caller gave it
 
-  // Made from `storage` when first needed. Both triangles of a matrix of which one is stored: for products, and with what the
-  // solves add for these alone.
-  record_ptr<storage_record<T, I>> transposed = {};
-  record_ptr<storage_record<T, I>> general[2][2] = {};  // [symmetric_copy or hermitian_copy][triangle that is stored]
-  record_ptr<storage_record<T, I>> triangle[2] = {};
+  // Made from `storage` when first needed, by readers too.
+  made_once<storage_record<T, I>> transposed[2] = {};  // with the values as they are, and with conjugated ones
+  made_once<storage_record<T, I>> general[2][2] = {};  // both triangles of a matrix of which one is stored: see general_for
+  made_once<storage_record<T, I>> conjugated = {};     // the same lines as in `storage`, whose index arrays it borrows
 
   record_ptr<sparse_qr_record<T, I>> qr = {};
+
+  const made_once<storage_record<T, I>>& transposed_for(int operation) const {
+    return transposed[is_complex<T> && operation == NUQ_SPARSE_CONJUGATED];
+  }
+  // By the kind of matrix, and the triangle that is stored.
+  const made_once<storage_record<T, I>>& general_for(int type, int fill) const {
+    return general[type == NUQ_SPARSE_HERMITIAN][fill != NUQ_SPARSE_LOWER];
+  }
 
   // Before any change of the matrix, and after the caller has changed it himself: what he sees is what counts.
   void return_to_given_arrays() {
     if (!storage || !storage->replaced.starts) return;
     static_cast<storage_arrays<T, I>&>(*storage) = std::move(storage->replaced);
     storage->sorted = false;
-    drop_derived();
+    drop_derived(matrix_change::entries);
   }
 
-  // After any change of the values or of their order: old copies would give old results.
-  void drop_derived() {
-    transposed.reset();
-    for (auto& copies : general)
-      for (auto& copy : copies) copy.reset();
-    for (auto& copy : triangle) copy.reset();
-    if (storage) {
-      storage->conjugated_values.reset();
-      storage->diagonal.reset();
-      storage->optimized.reset();
+  // What falls with a change. Copies stay good while the entries are the same; what names places in the arrays doesn't, nor do
+  // the prepared solves that read it.
+  void drop_derived(matrix_change what) {
+    const bool has_others = what == matrix_change::entries;
+    const bool solves_know_places = storage && storage->diagonal;
+    conjugated.reset();
+    if (storage) storage->diagonal.reset();
+    if (has_others) {
+      for (auto& copy : transposed) copy.reset();
+      for (auto& copies : general)
+        for (auto& copy : copies) copy.reset();
+      if (storage) storage->optimized.reset();
     }
-    for (auto& list : this->hints)
-      for (hint_node<I>* node = list.get(); node; node = node->next.get()) node->procedure = node->second_procedure = nullptr;
+    for (int kind = 0; kind < hint_kinds; ++kind)
+      if (has_others || (solves_know_places && (kind == sv_hint || kind == sm_hint))) forget_procedures(kind);
+  }
+
+ private:
+  void forget_procedures(int kind) {
+    for (hint_node<I>* node = this->hints[kind].get(); node; node = node->next.get())
+      node->procedure = node->second_procedure = nullptr;
   }
 };
 

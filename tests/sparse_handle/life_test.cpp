@@ -130,7 +130,7 @@ TYPED_TEST(HandleLife, HintsReachTheirInspector) {
   const with own(
       table.of[mv_hint][static_cast<int>(storage_format::csr)], +[](sparse_matrix_handle<I>* a, hint_node<I>* node) {
         calls_seen.push_back(node->expected_calls);
-        EXPECT_EQ(typed<T>(a)->transposed != nullptr, node->operation == NUQ_SPARSE_TRANSPOSED);
+        EXPECT_EQ(!!typed<T>(a)->transposed[0], node->operation == NUQ_SPARSE_TRANSPOSED);
         if (answer == 0) node->procedure = [] {};
         return answer;
       });
@@ -149,14 +149,14 @@ TYPED_TEST(HandleLife, HintsReachTheirInspector) {
   for (const int status : {NUQ_SPARSE_NOT_SUPPORTED, NUQ_SPARSE_INTERNAL, NUQ_SPARSE_SUCCESS}) {
     answer = status;
     calls_seen.clear();
-    a.records().transposed.reset();
+    a.records().transposed[0].reset();
     EXPECT_EQ(call::optimize(a.handle()), status == NUQ_SPARSE_NOT_SUPPORTED ? 0 : status);
     EXPECT_EQ(calls_seen, (std::vector<I>{3, 2, 4}));
   }
   const hint_node<I>& first = *a.handle()->hints[mv_hint];
   EXPECT_TRUE(first.procedure);
   EXPECT_EQ(call::update_values(a.handle(), 0, nullptr, nullptr, nullptr), 0);
-  EXPECT_FALSE(first.procedure || a.records().transposed);  // they had the old values
+  EXPECT_FALSE(first.procedure || a.records().transposed[0]);  // they had the old values
 }
 
 // Everything that a handle can go through, with each allocation failing in turn.

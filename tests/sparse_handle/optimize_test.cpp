@@ -59,9 +59,9 @@ found data_on(const typed_handle<T, I>& a) {
     return record->optimized->partition ? partition : found::nothing;
   };
   for (const found which :
-       {kind_of(a.storage, found::rows, found::esb), kind_of(a.transposed, found::transposed, found::transposed_esb),
-        kind_of(a.general[symmetric_copy][lower_triangle], found::lower_copy, found::sliced_copy, found::sliced_copy),
-        kind_of(a.general[symmetric_copy][upper_triangle], found::upper_copy, found::sliced_copy, found::sliced_copy)})
+       {kind_of(a.storage, found::rows, found::esb), kind_of(a.transposed[0], found::transposed, found::transposed_esb),
+        kind_of(a.general_for(NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER), found::lower_copy, found::sliced_copy, found::sliced_copy),
+        kind_of(a.general_for(NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER), found::upper_copy, found::sliced_copy, found::sliced_copy)})
     if (which != found::nothing) return which;
   return found::nothing;
 }

@@ -288,7 +288,7 @@ TYPED_TEST(HandleSolves, RowsAreSolvedLevelByLevel) {
       const nuq_sparse_descriptor of{NUQ_SPARSE_TRIANGULAR, upper ? NUQ_SPARSE_UPPER : NUQ_SPARSE_LOWER, diagonal};
       operand<T> expected(order, 1, 'f', 1);
       ASSERT_EQ(call::trsv(NUQ_SPARSE_AS_IS, T{2}, a.handle(), of, x.data(), expected.data()), 0);
-      ASSERT_EQ(provide_usable_diagonal(rows, of), 0);
+      ASSERT_EQ(provide_usable_diagonal(a.records(), rows, of), 0);
       ASSERT_EQ(provide_levels(rows, upper), 0);
       ASSERT_TRUE(provide_diagonal_positions(view_of(rows), *rows.diagonal));
       const auto solve = upper ? level_solve<true>::solve<T, I> : level_solve<false>::solve<T, I>;

@@ -37,17 +37,14 @@ TYPED_TEST(HandleStorage, TransposedRecordHasWhatTheOperationNeeds) {
   NUQ_HANDLE_TYPES;
   in_every_team([&] {
     this->for_each_storage([](auto& a, const matrix<T>& dense) {
-      auto& transposed_record = a.records().transposed;
-      for (const bool conjugated_first : {false, true}) {
-        transposed_record.reset();
-        const int first = conjugated_first ? NUQ_SPARSE_CONJUGATED : NUQ_SPARSE_TRANSPOSED;
-        ASSERT_EQ(call::transposed(a.handle(), first), 0);
-        ASSERT_EQ(call::transposed(a.handle(), 23 - first), 0);
-        EXPECT_TRUE(is_sorted(*transposed_record) && transposed_record->sorted);
-        EXPECT_EQ(dense_of(*transposed_record), transposed(dense));
-        if (!is_complex<T>) continue;
-        std::swap(transposed_record->values, transposed_record->conjugated_values);
-        EXPECT_EQ(dense_of(*transposed_record), transposed(dense, true));
+      for (const int first : {NUQ_SPARSE_TRANSPOSED, NUQ_SPARSE_CONJUGATED}) {
+        a.records().drop_derived(matrix_change::entries);
+        for (const int operation : {first, 23 - first}) {
+          ASSERT_EQ(call::transposed(a.handle(), operation), 0);
+          const auto& made = *a.records().transposed_for(operation);
+          EXPECT_TRUE(is_sorted(made) && made.sorted);
+          EXPECT_EQ(dense_of(made), transposed(dense, operation == NUQ_SPARSE_CONJUGATED));
+        }
       }
     });
   });
@@ -78,7 +75,7 @@ TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
       const auto& record = *a.records().storage;
       ASSERT_EQ(call::transposed(a.handle(), NUQ_SPARSE_TRANSPOSED), 0);
       ASSERT_EQ(call::order(a.handle()), 0);
-      EXPECT_EQ(a.records().transposed == nullptr, !a.keeps_arrays());  // it had the old order
+      EXPECT_EQ(!a.records().transposed[0], !a.keeps_arrays());  // it had the old order
       EXPECT_FALSE(record.indices.is_owned());
       EXPECT_TRUE(is_sorted(record));
       EXPECT_EQ(dense_of(record), dense);
@@ -93,7 +90,7 @@ TYPED_TEST(HandleStorage, SortingOnDemandSparesTheCallersArrays) {
     this->for_each_storage([](auto& a, const matrix<T>& dense) {
       auto& record = *a.records().storage;
       const bool was_sorted = is_sorted(record);
-      EXPECT_TRUE(sort_if_required(record));
+      EXPECT_TRUE(sort_if_required(a.records()));
       EXPECT_TRUE(record.sorted && is_sorted(record));
       EXPECT_EQ(record.indices.is_owned(), !was_sorted);
       EXPECT_EQ(dense_of(record), dense);
@@ -164,7 +161,7 @@ TYPED_TEST(HandleStorage, MissingMemoryLeavesTheMatrixAsItWas) {
                       +[](sparse_matrix_handle<I>* a) { return call::transposed(a, NUQ_SPARSE_CONJUGATED); },
                       +[](sparse_matrix_handle<I>* a) { return call::pack(a); },
                       +[](sparse_matrix_handle<I>* a) { return call::own(a); },
-                      +[](sparse_matrix_handle<I>* a) { return sort_if_required(*typed<T>(a)->storage) ? 0 : 2; }};
+                      +[](sparse_matrix_handle<I>* a) { return sort_if_required(*typed<T>(a)) ? 0 : 2; }};
   for (const auto each : calls) {
     matrix_under_test<T, I> a(stored, with_gaps);
     const std::int64_t before = controls().allocations;

@@ -12,11 +12,12 @@ void multiply(const Rows& a, range rows, index_t n, T alpha, const T* b, index_t
   sparse::product<Rows, by_rows>(a, sparse::usage_of(form{}), 0, alpha, b, ldb, beta, c, ldc).run_general(rows, {0, n});
 }
 
+// By columns B is moved back by the base: a stored column leads to its row.
 template <class T, class I, bool by_rows>
 int csr_mm(I first, I last, I n, const T* values, const I* columns, const I* starts, const I* ends, const T* b, I ldb, T* c,
            I ldc, I base, T alpha, T beta) {
   const sparse::csr_rows<T, I> rows{values, columns, starts, ends, base, base};
-  multiply<by_rows>(rows, {first, last - first}, n, alpha, b, ldb, beta, c, ldc);
+  multiply<by_rows>(rows, {first, last - first}, n, alpha, by_rows ? b : b + base, ldb, beta, c, ldc);
   return NUQ_SPARSE_SUCCESS;
 }
 

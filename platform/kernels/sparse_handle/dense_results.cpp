@@ -4,7 +4,7 @@
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse_handle/sparse_rows.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
-#include "sparse_handle/sparse_products/dense_view.hpp"
+#include "sparse_handle/sparse_products/own_product.hpp"
 
 namespace nuq {
 namespace {
@@ -105,6 +105,19 @@ void upper_rows(I first, I last, I m, I a_base, const T* a, const I* a_columns, 
                                        t_ends, passed, c, ldc, T{1}, beta);
 }
 
+// The whole upper triangle of C = alpha A'A + beta C, of which the rows of A from `first` to `last` are all.
+template <class T, class I, bool by_rows>
+void whole_upper_with_alpha(I first, I last, I k, I base, const T* a, const I* columns, const I* starts, const I* ends, T* c,
+                            I ldc, T alpha, T beta) {
+  const line_view<T, I> lines{last - first, k, base, 1, starts + first, ends + first, columns, a};
+  multiply_by_transpose(lines, dense_view<T>(c, by_rows, ldc), alpha, beta, [](index_t) { return true; });
+}
+template <class T, class I, bool by_rows>
+void whole_upper(I first, I last, I k, I base, const T* a, const I* columns, const I* starts, const I* ends, T* c, I ldc,
+                 T beta) {
+  whole_upper_with_alpha<T, I, by_rows>(first, last, k, base, a, columns, starts, ends, c, ldc, T{1}, beta);
+}
+
 // Rows `first` to `last` of C = alpha X B X' + beta C. `middle` takes a row of X B.
 template <class T, class I, bool by_rows>
 void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns, const I* starts, const I* ends, const T* b,
@@ -126,19 +139,23 @@ void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns
   }
 }
 
-#define NUQ_DENSE_RESULTS(p, T, w, I)                                                                \
-  NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_c_ker_##w, row<T, I>),                                  \
-      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w, row_with_alpha<T, I>),               \
-      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_f_ker_##w, spread_row<T, I>),                       \
-      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w, spread_row_with_alpha<T, I>),        \
-      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w, block_row<T, I>),                        \
-      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w, spread_block_row<T, I>),                 \
-      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_c_ker_##w, upper_rows<T, I, true>),                 \
-      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_f_ker_##w, upper_rows<T, I, false>),                \
-      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_alf_c_ker_##w, upper_rows_with_alpha<T, I, true>),  \
-      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_alf_f_ker_##w, upper_rows_with_alpha<T, I, false>), \
-      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syprd_c_ker_##w, triple_rows<T, I, true>),                \
-      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syprd_f_ker_##w, triple_rows<T, I, false>),               \
+#define NUQ_DENSE_RESULTS(p, T, w, I)                                                                 \
+  NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_c_ker_##w, row<T, I>),                                   \
+      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w, row_with_alpha<T, I>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_f_ker_##w, spread_row<T, I>),                        \
+      NUQ_KERNEL(nuq_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w, spread_row_with_alpha<T, I>),         \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w, block_row<T, I>),                         \
+      NUQ_KERNEL(nuq_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w, spread_block_row<T, I>),                  \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_c_ker_##w, upper_rows<T, I, true>),                  \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_f_ker_##w, upper_rows<T, I, false>),                 \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_alf_c_ker_##w, upper_rows_with_alpha<T, I, true>),   \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syrkd_alf_f_ker_##w, upper_rows_with_alpha<T, I, false>),  \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_t_syrkd_c_ker_##w, whole_upper<T, I, true>),                 \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_t_syrkd_f_ker_##w, whole_upper<T, I, false>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_t_syrkd_alf_c_ker_##w, whole_upper_with_alpha<T, I, true>),  \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_t_syrkd_alf_f_ker_##w, whole_upper_with_alpha<T, I, false>), \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syprd_c_ker_##w, triple_rows<T, I, true>),                 \
+      NUQ_KERNEL(nuq_sparse_##p##_csr__g_n_syprd_f_ker_##w, triple_rows<T, I, false>),                \
       NUQ_KERNEL(nuq_sparse_##p##_spmmd_##w, (plain_product<T, I, nuq_sparse_##p##_sp2md_##w>)),
 
 // The public product without scalars.

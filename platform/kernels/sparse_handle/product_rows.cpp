@@ -21,9 +21,10 @@ struct new_lines {
   index_t first(index_t row) const { return static_cast<index_t>(starts[row]) - base; }
 };
 
+// Answers which columns the row has.
 template <fill wanted, class T, class I, class Right, class Values>
-void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
-              const Values& values, row_scratch<T, I>& room) {
+column_span fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
+                     const Values& values, row_scratch<T, I>& room) {
   const index_t start = c.first(row);
   if constexpr (wanted == fill::values)
     return fill_values(row, left, right, marks, start, c.first(row + 1), c.columns, c.base, values);
@@ -35,7 +36,23 @@ void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks
     end = gather_row(row, left, right, marks, start, c.columns, values);
     room.order.sorter.sort(c.columns + start, end - start);
   }
+  if (start == end) return {};
+  const column_span met{c.columns[start], c.columns[end - 1]};
   for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
+  return met;
+}
+
+// left_of(row) is the row that multiplies `right`.
+template <fill wanted, class T, class I, class Left, class Right, class Values>
+void fill_rows(index_t first, index_t last, const Left& left_of, const Right& right, I* marks, const new_lines<T, I>& c,
+               const Values& values) {
+  row_scratch<T, I> room;
+  column_span met;
+  for (index_t row = first; row < last; ++row) met.add(fill_row<wanted>(row, left_of(row), right, marks, c, values, room));
+  const index_t start = c.first(first), end = c.first(last);
+  release(marks, met, end - start, [&](const auto& free) {
+    for (index_t place = start; place < end; ++place) free(c.columns[place] - c.base);
+  });
 }
 
 // These kernels get arrays that begin as many elements earlier as the indices into them begin later: A's columns lead to B's
@@ -45,8 +62,7 @@ void spmm_count(I first, I last, I* marks, const I* a_starts, const I* a_ends, c
                 const I* b_starts, const I* b_ends, const I* b_columns, I* counts) {
   const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
   const whole_lines<T, I> right{{0, 0, 0, 1, b_starts, b_ends, b_columns, nullptr}};
-  for (index_t row = first; row < last; ++row)
-    counts[row + 1] = static_cast<I>(count_row(row, row_of(left, row), right, marks));
+  count_rows(first, last, rows_of(left), right, right, marks, counts, nullptr);
 }
 
 template <fill wanted, class T, class I, class Values>
@@ -54,9 +70,7 @@ void spmm_rows(I first, I last, I* marks, const line_view<T, I>& a, const I* b_s
                I b_base, I c_base, I* c_starts, I* c_columns, const Values& values) {
   // Positions in B's arrays are told in its base, lines in A's.
   const whole_lines<T, I> right{{0, 0, b_base, 1, b_starts, b_ends, b_columns + b_base, nullptr}};
-  const new_lines<T, I> c{c_base, c_starts, c_columns + c_base};
-  row_scratch<T, I> room;
-  for (index_t row = first; row < last; ++row) fill_row<wanted>(row, row_of(a, row), right, marks, c, values, room);
+  fill_rows<wanted>(first, last, rows_of(a), right, marks, new_lines<T, I>{c_base, c_starts, c_columns + c_base}, values);
 }
 
 template <class T, class I, fill wanted>
@@ -84,23 +98,21 @@ void bsr_spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* 
                     blocks<T>{layouts, a, b + b_base * elements, c + c_base * elements});
 }
 
-// `passed` belongs to the lines of Y and is 0 at first: see lines_from_diagonal.
+// `passed` belongs to the lines of Y: how many entries at a line's start are known to lie left of the call's first row. Callers
+// keep in the markers for which lines they have told it.
 template <class T, class I>
 void syrk_count(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
                 const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I* counts,
-                std::int64_t*) {
+                std::int64_t* products) {
   const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
-  const lines_from_diagonal<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, passed};
-  for (index_t row = first; row < last; ++row)
-    counts[row + 1] = static_cast<I>(count_row(row, row_of(left, row), right, marks));
+  const whole_lines<T, I> all{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
+  count_rows(first, last, rows_of(left), lines_from_diagonal<T, I>{all.lines, passed}, all, marks, counts, products);
 }
 
 template <class T, class I, class Values>
 void syrk_rows(I* marks, I* passed, I first, I last, const line_view<T, I>& x, const line_view<T, I>& y,
                const new_lines<T, I>& c, const Values& values) {
-  const lines_from_diagonal<T, I> right{y, passed};
-  row_scratch<T, I> room;
-  for (index_t row = first; row < last; ++row) fill_row<fill::all>(row, row_of(x, row), right, marks, c, values, room);
+  fill_rows<fill::all>(first, last, rows_of(x), lines_from_diagonal<T, I>{y, passed}, marks, c, values);
 }
 
 template <class T, class I>
@@ -120,17 +132,17 @@ void bsr_syrk_fill(I* marks, I* passed, I first, I last, I x_base, const T* x, c
                   blocks<T>{{block_size, by_columns, by_columns, by_columns}, x, y, c});
 }
 
-// Triple products: each row of the first two factors is made in `middle`, and then multiplied with the third one. The markers
-// of that row are -1 between two rows.
+// Triple products: each row of the first two factors is made in the middle, and then multiplied with the third one. The markers
+// of that row are 0 between two rows. So its places count from 1, and its arrays begin one element earlier.
 template <class T, class I>
 struct middle_row {
   I *marks, *columns;
 
   template <class Right, class Values>
   left_row<I> make(index_t row, const left_row<I>& left, const Right& right, const Values& values) const {
-    const index_t length = gather_row(row, left, right, marks, 0, columns, values);
-    for (index_t i = 0; i < length; ++i) marks[columns[i]] = -1;
-    return {0, length, columns, 0};
+    const index_t end = gather_row(row, left, right, marks, 1, columns, values);
+    for (index_t i = 1; i < end; ++i) marks[columns[i]] = 0;
+    return {1, end, columns, 0};
   }
 };
 
@@ -138,13 +150,13 @@ template <class T, class I>
 void sypr_count(I* marks, I* scratch, I* middle_marks, I first, I last, I x_base, const T* x, const I* x_columns,
                 const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts,
                 const I* b_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I* counts,
-                std::int64_t*) {
-  const middle_row<T, I> middle{middle_marks, scratch};
+                std::int64_t* products) {
+  const middle_row<T, I> middle{middle_marks, scratch - 1};
   const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
   const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
   const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
-  for (index_t row = first; row < last; ++row)
-    counts[row + 1] = static_cast<I>(count_row(row, middle.make(row, row_of(left, row), inner, no_values{}), right, marks));
+  const auto made = [&](index_t row) { return middle.make(row, row_of(left, row), inner, no_values{}); };
+  count_rows(first, last, made, right, right, marks, counts, products);
 }
 
 // Without blocks the layouts have no meaning.
@@ -153,23 +165,24 @@ void bsr_sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I la
                    const I* x_starts, const I* x_ends, I b_base, const T* b, const I* b_columns, const I* b_starts,
                    const I* b_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I c_base,
                    T* c, I* c_columns, I* c_starts, I block_size) {
-  const middle_row<T, I> middle{middle_marks, scratch};
+  const middle_row<T, I> middle{middle_marks, scratch - 1};
   const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
   const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
   const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
-  const new_lines<T, I> to{c_base, c_starts, c_columns};
-  row_scratch<T, I> room;
   const auto run = [&](const auto& middle_values, const auto& values) {
-    for (index_t row = first; row < last; ++row)
-      fill_row<wanted>(row, middle.make(row, row_of(left, row), inner, middle_values), right, marks, to, values, room);
+    const auto made = [&](index_t row) { return middle.make(row, row_of(left, row), inner, middle_values); };
+    fill_rows<wanted>(first, last, made, right, marks, new_lines<T, I>{c_base, c_starts, c_columns}, values);
   };
-  if constexpr (wanted == fill::pattern)
+  if constexpr (wanted == fill::pattern) {
     run(no_values{}, no_values{});
-  else if (block_size == 1)
-    run(numbers<T>{x, b, sums}, numbers<T>{sums, y, c});
-  else
-    run(blocks<T>{{block_size, x_by_columns, b_by_columns, false}, x, b, sums},
-        blocks<T>{{block_size, false, x_by_columns, x_by_columns && b_by_columns}, sums, y, c});
+  } else {
+    T* const before_sums = sums - index_t{block_size} * block_size;
+    if (block_size == 1)
+      run(numbers<T>{x, b, before_sums}, numbers<T>{before_sums, y, c});
+    else
+      run(blocks<T>{{block_size, x_by_columns, b_by_columns, false}, x, b, before_sums},
+          blocks<T>{{block_size, false, x_by_columns, x_by_columns && b_by_columns}, before_sums, y, c});
+  }
 }
 
 template <class T, class I, fill wanted>

@@ -68,17 +68,18 @@ template <class T, class I, class Done>
   }
 }
 
+// Products with rows as they stand get x moved back by the base: a stored column leads to its element.
 template <class T, class I>
 void csr_mv(I first, I last, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta, T alpha) {
-  multiply_rows(last - first, base, y, x, values, starts, columns, beta, alpha, [](index_t) {});
+  multiply_rows(last - first, base, y, x + base, values, starts, columns, beta, alpha, [](index_t) {});
 }
 
-// Stored places without values count as ones.
+// Stored places without values count as ones. `columns` begins with the first row's.
 template <class T, class I>
-void csr_pattern_mv(I first, I last, I base, T* y, const T* x, const I* starts, const I* columns, T beta, T alpha) {
+void csr_pattern_mv(I first, I last, I, T* y, const T* x, const I* starts, const I* columns, T beta, T alpha) {
   for (index_t i = first; i < last; ++i) {
     T sum{};
-    for (index_t p = starts[i] - base; p < starts[i + 1] - base; ++p) sum += x[columns[p] - base];
+    for (index_t p = starts[i] - starts[first]; p < starts[i + 1] - starts[first]; ++p) sum += x[columns[p]];
     update(y[i], beta, times(alpha, sum));
   }
 }
@@ -87,6 +88,7 @@ template <class T, class I>
 void csr_dotmv(I first, I last, I base, T* y, T* dot, const T* x, const T* values, const I* starts, const I* columns, T beta,
                T alpha) {
   T sum{};
+  x += base;
   multiply_rows(last - first, base, y, x, values, starts, columns, beta, alpha,
                 [&](index_t i) { sum += times(conjugate(x[first + i]), y[i]); });
   *dot += sum;

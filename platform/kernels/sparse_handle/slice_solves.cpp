@@ -235,15 +235,66 @@ void backward_product(I, I slices, I rest, const I* columns, const T* values, co
   add_product({slices, rest, columns, values, starts}, x, y, own, diagonal);
 }
 
-#define NUQ_SLICE_SOLVES(p, T, w, I)                                             \
-  NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker_n_##w, forward_solve<T, I>),            \
-      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker_u_##w, forward_unit_solve<T, I>),   \
-      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker0_##w, forward_step<T, I>),          \
-      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker1_##w, forward_step_add<T, I>),      \
-      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker0_##w, backward_solve<T, I>),        \
-      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker0_u_##w, backward_unit_solve<T, I>), \
-      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker1_##w, backward_step_mv<T, I>),      \
-      NUQ_KERNEL(nuq_sparse_##p##_mv_fwd_ker_##w, forward_product<T, I>),        \
+// The whole triangle in one call, for matrices of which the slices have every entry. `first_row` and `first_slice` have the
+// blocks of rows in which slices are cut, as in slice_cuts.
+template <class T, class I>
+void whole_forward_solve(I slices, const I* first_row, const I* first_slice, const I* starts, const I* columns, const T* values,
+                         const T* b, T* x, const T* reciprocal) {
+  for (index_t block = 0; first_slice[block] < slices; ++block) {
+    const index_t row = first_row[block], slice = first_slice[block], diagonal = starts[slice];
+    solve_forward(block_slices<T, I>{first_slice[block + 1] - slice, (first_row[block + 1] - row) % slice_height,
+                                     columns + diagonal, values + diagonal * slice_height, starts + slice},
+                  {b + row, x, x + row, reciprocal + row});
+  }
+}
+// Callers name what belongs to rows from the last slice on, as if there were 8 rows in each.
+template <class T, class I>
+void whole_backward_solve(I slices, const I* first_row, const I* first_slice, const I* starts, const I* columns,
+                          const T* values, const T* b, T* x, const T* reciprocal) {
+  const index_t last = (index_t{slices} - 1) * slice_height;
+  first_row -= last, b -= last, reciprocal -= last;
+  index_t block = 0;
+  while (first_slice[block] < slices) ++block;
+  while (--block >= 0) {
+    const index_t row = first_row[block], slice = slices - first_slice[block + 1], diagonal = starts[slice];
+    solve_backward(block_slices<T, I>{first_slice[block + 1] - first_slice[block], (first_row[block + 1] - row) % slice_height,
+                                      columns + diagonal, values + diagonal * slice_height, starts + slice},
+                   {b + row, x, x + row, reciprocal + row});
+  }
+}
+
+// A triangle of a dense matrix by rows. What stands on its diagonal isn't read.
+template <class T, index_t order, bool lower>
+void dense_solve(const T* matrix, const T* b, T* x, const T* reciprocal) {
+  for (index_t i = 0; i < order; ++i) {
+    const index_t row = lower ? i : order - 1 - i;
+    T rest = b[row];
+    for (index_t j = lower ? 0 : row + 1; j < (lower ? row : order); ++j) rest -= times(matrix[row * order + j], x[j]);
+    x[row] = times(rest, reciprocal[row]);
+  }
+}
+
+// Names with high_opt are for processors on which other drivers run; the steps are the same.
+#define NUQ_SLICE_SOLVES(p, T, w, I)                                                     \
+  NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker_n_##w, forward_solve<T, I>),                    \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker_u_##w, forward_unit_solve<T, I>),           \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker0_##w, forward_step<T, I>),                  \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker1_##w, forward_step_add<T, I>),              \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker0_##w, backward_solve<T, I>),                \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker0_u_##w, backward_unit_solve<T, I>),         \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker1_##w, backward_step_mv<T, I>),              \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker_n_high_opt_##w, forward_solve<T, I>),       \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker0_high_opt_##w, forward_step<T, I>),         \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_fwd_ker1_high_opt_##w, forward_step_add<T, I>),     \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker0_high_opt_##w, backward_solve<T, I>),       \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_bwd_ker1_high_opt_##w, backward_step_mv<T, I>),     \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_esb_fwd_ker_n_1thr_##w, whole_forward_solve<T, I>), \
+      NUQ_KERNEL(nuq_sparse_##p##_sv_esb_bwd_ker0_1thr_##w, whole_backward_solve<T, I>), \
+      NUQ_KERNEL(nuq_sparse_##p##_dense_l_sv8x8_##w, dense_solve<T, 8, true>),           \
+      NUQ_KERNEL(nuq_sparse_##p##_dense_u_sv8x8_##w, dense_solve<T, 8, false>),          \
+      NUQ_KERNEL(nuq_sparse_##p##_dense_l_sv64x64_##w, dense_solve<T, 64, true>),        \
+      NUQ_KERNEL(nuq_sparse_##p##_dense_u_sv64x64_##w, dense_solve<T, 64, false>),       \
+      NUQ_KERNEL(nuq_sparse_##p##_mv_fwd_ker_##w, forward_product<T, I>),                \
       NUQ_KERNEL(nuq_sparse_##p##_mv_bwd_ker_##w, backward_product<T, I>),
 const kernel_rows kernels{NUQ_SPARSE_EACH_TYPE(NUQ_SLICE_SOLVES)};
 

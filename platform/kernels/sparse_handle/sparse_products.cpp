@@ -35,7 +35,7 @@ int deliver(int request, const storage_shape<I>& shape, const sparse_matrix_hand
     if (const int status = driver(record.base, &values, &columns, &starts)) return status;
     if (columns != record.indices.get()) record.indices = work_array<I>(columns);
     if (values != record.values.get()) record.values = work_array<T>(values);
-    earlier->drop_derived();
+    earlier->drop_derived(matrix_change::entries);
     return NUQ_SPARSE_SUCCESS;
   }
   I *starts = nullptr, *columns = nullptr;
@@ -140,7 +140,7 @@ int sypr(int operation, const sparse_matrix_handle<I>* a, const sparse_matrix_ha
   return with_type(*a, [&]<class T>(const typed_handle<T, I>& matrix) -> int {
     line_view<T, I> x, t;
     if (const int status = find_both(matrix, transposition, needs_values(request), x, t)) return status;
-    typed_handle<T, I>& middle = const_cast<typed_handle<T, I>&>(*typed<T>(b));
+    const typed_handle<T, I>& middle = *typed<T>(b);
     if (!middle.storage) return NUQ_SPARSE_INTERNAL;
     storage_shape<I> shape = square<I>(*matrix.storage, operation);
     if (shape.block_size != middle.storage->block_size) return NUQ_SPARSE_NOT_SUPPORTED;

@@ -91,7 +91,7 @@ int replace(typed_handle<T, I>& matrix, request_list list, const T* values) {
     value = r.is_met ? values[r.number] : T{};
     r.is_met = false;
   });
-  matrix.drop_derived();
+  matrix.drop_derived(matrix_change::entries);
   return NUQ_SPARSE_SUCCESS;
 }
 
@@ -127,7 +127,7 @@ int update_values(sparse_matrix_handle<I>* handle, I count, const I* rows, const
   if (count == 0) {
     // The caller has written into his arrays, perhaps indices too.
     matrix->return_to_given_arrays();
-    matrix->drop_derived();
+    matrix->drop_derived(matrix_change::entries);
     if (matrix->storage) matrix->storage->sorted = false;
     return NUQ_SPARSE_SUCCESS;
   }

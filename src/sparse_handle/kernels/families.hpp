@@ -66,15 +66,16 @@ template <class T, class I> using syrk = int(int operation, const handle<I>* a, 
 template <class T, class I> using sypr = int(int operation, const handle<I>* a, const handle<I>* b, descriptor of_b,
                                              handle<I>** c, int request);
 
-// Matrix times vector. Arrays begin at the call's first row unless named otherwise.
-template <class T, class I> using csr_mv = void(I first, I last, I base, T* y, const T* x, const T* values, const I* starts,
-                                                const I* columns, T beta, T alpha);
-template <class T, class I> using csr_pattern_mv = void(I first, I last, I base, T* whole_y, const T* x, const I* whole_starts,
-                                                        const I* columns, T beta, T alpha);
+// Matrix times vector. Arrays begin at the call's first row unless named otherwise. `x_by_column` is moved back by the base: a
+// stored column leads to its element.
+template <class T, class I> using csr_mv = void(I first, I last, I base, T* y, const T* x_by_column, const T* values,
+                                                const I* starts, const I* columns, T beta, T alpha);
+template <class T, class I> using csr_pattern_mv = void(I first, I last, I base, T* whole_y, const T* x_by_column,
+                                                        const I* whole_starts, const I* columns, T beta, T alpha);
 template <class T, class I> using csr_transposed_mv = void(I rows, I length, I base, T* whole_y, const T* x, const T* values,
                                                            const I* starts, const I* columns, T beta, T alpha);
-template <class T, class I> using csr_dotmv = void(I first, I last, I base, T* y, T* dot, const T* x, const T* values,
-                                                   const I* starts, const I* columns, T beta, T alpha);
+template <class T, class I> using csr_dotmv = void(I first, I last, I base, T* y, T* dot, const T* x_by_column,
+                                                   const T* values, const I* starts, const I* columns, T beta, T alpha);
 template <class T, class I> using csr_mv_any = int(I first, I last, I base, const I* starts, const I* ends, const I* indices,
                                                    const T* values, const T* x, T* y, int operation, descriptor, T alpha,
                                                    T beta);
@@ -104,7 +105,7 @@ template <class T, class I> using esb_dotmv_any = void(I height, I first, I last
                                                        const I* columns, const I* starts, const I* ends, const T* x, T* y,
                                                        T* dot, I zero, T alpha, T beta);
 
-// Matrix times dense matrix.
+// Matrix times dense matrix. CSR by columns has `b` moved back by the base.
 template <class T, class I> using csr_mm = int(I first, I last, I n, const T* values, const I* columns, const I* starts,
                                                const I* ends, const T* b, I ldb, T* c, I ldc, I base, T alpha, T beta);
 template <class T, class I> using bsr_mm = int(I first, I last, I block_columns, I n, I block_size, I block_layout,
@@ -242,13 +243,9 @@ template <class T, class I> using forward_sweep = with<forward_solve<T, I>, T*, 
 template <class T, class I> using forward_sweep_add = with<forward_solve<T, I>, T*, const T*, const T*>;
 template <class T, class I> using backward_sweep = with<backward_solve<T, I>, const T*>;
 template <class T, class I> using backward_sweep_mv = with<backward_solve<T, I>, T*, const T*>;
-// The whole solve on one thread.
-template <class T, class I> using forward_whole = void(I slices, const I* in_masks, const I* outer_widths, const I* starts,
-                                                       const I* columns, const T* values, const T* b, T* x,
-                                                       const T* reciprocal);
-template <class T, class I> using backward_whole = void(I slices, const I* in_masks, const I* upper_starts, const I* starts,
-                                                        const I* columns, const T* values, const T* b, T* x,
-                                                        const T* reciprocal);
+// The whole solve on one thread; the one for upper triangles gets `first_row`, `b` and `reciprocal` from the last slice on.
+template <class T, class I> using whole_solve = void(I slices, const I* first_row, const I* first_slice, const I* starts,
+                                                     const I* columns, const T* values, const T* b, T* x, const T* reciprocal);
 template <class T, class I> using dense_solve = void(const T* tile, const T* b, T* x, const T* reciprocal);
 // Products from what the Gauss-Seidel analysis keeps.
 template <class T, class I> using symgs_data_mv_whole = void(const diagonal_data<T, I>*, const symgs_optimal_data<T, I>*,

@@ -54,9 +54,8 @@ int build(const line_view<T, I>& a, loc_diag_data<T, I>& data) {
 }  // namespace
 
 template <class T, class I>
-int provide_dia(storage_record<T, I>& record, bool conjugated) {
-  return provide_sliced<T, I>(record, conjugated, &optimized_data<T, I>::dia, build<T, I>,
-                              [](const loc_diag_data<T, I>& data) { return index_t{data.starts[data.slices]} * slice_height; });
+int provide_dia(storage_record<T, I>& record) {
+  return provide_sliced<T, I>(record, &optimized_data<T, I>::dia, build<T, I>);
 }
 template <class T, class I>
 int convert_dia(sparse_matrix_handle<I>* handle, int operation) {
@@ -79,8 +78,8 @@ int multiply_diagonals(const loc_diag_data<T, I>& a, I rows, I columns, const T*
   return NUQ_SPARSE_SUCCESS;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                            \
-  template int provide_dia<T, I>(storage_record<T, I>&, bool); \
+#define NUQ_INSTANTIATE(p, T, w, I)                      \
+  template int provide_dia<T, I>(storage_record<T, I>&); \
   template int multiply_diagonals(const loc_diag_data<T, I>&, I, I, const T*, const T*, T*, T, T);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 

@@ -72,9 +72,8 @@ void call_by_height(Kernel* for_4, Kernel* for_8, AnyKernel* for_any, I height, 
 }  // namespace
 
 template <class T, class I>
-int provide_esb(storage_record<T, I>& record, bool conjugated) {
-  return provide_sliced<T, I>(record, conjugated, &optimized_data<T, I>::esb, build<T, I>,
-                              [](const esb_data<T, I>& data) { return index_t{data.starts[data.slices]}; });
+int provide_esb(storage_record<T, I>& record) {
+  return provide_sliced<T, I>(record, &optimized_data<T, I>::esb, build<T, I>);
 }
 template <class T, class I>
 int convert_esb(sparse_matrix_handle<I>* handle, int operation) {
@@ -114,7 +113,7 @@ int xesb0ng_dotmv(I rows, I, I height, I slices, const I* starts, const I* indic
 #define NUQ_INSTANTIATE(p, T, w, I)                           \
   template decltype(xesb0ng_mv<T, I>) xesb0ng_mv<T, I>;       \
   template decltype(xesb0ng_dotmv<T, I>) xesb0ng_dotmv<T, I>; \
-  template int provide_esb<T, I>(storage_record<T, I>&, bool);
+  template int provide_esb<T, I>(storage_record<T, I>&);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq

@@ -22,26 +22,23 @@ sliced_format choose_sliced(const storage_record<T, I>& record, const hint_node<
 // Leaves slices on the record, where they are faster and memory allows them.
 template <class T, class I>
 sliced_format provide_slices(storage_record<T, I>& record, hint_kind kind, const hint_node<I>& node) {
-  const bool conjugated = node.operation == NUQ_SPARSE_CONJUGATED;
   const sliced_format wanted = choose_sliced(record, node);
-  if (wanted == sliced_format::esb && provide_esb(record, conjugated) == NUQ_SPARSE_SUCCESS) return wanted;
+  if (wanted == sliced_format::esb && provide_esb(record) == NUQ_SPARSE_SUCCESS) return wanted;
   // Diagonals have no product that forms the dot product too.
-  if (wanted == sliced_format::dia && kind == mv_hint && provide_dia(record, conjugated) == NUQ_SPARSE_SUCCESS) return wanted;
+  if (wanted == sliced_format::dia && kind == mv_hint && provide_dia(record) == NUQ_SPARSE_SUCCESS) return wanted;
   return sliced_format::none;
 }
 
 template <class T, class I>
-int provide_record(typed_handle<T, I>& handle, way road, const sparse_matrix_descriptor& of) {
+int provide_record(const typed_handle<T, I>& handle, way road, int operation, const sparse_matrix_descriptor& of) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  if (road == way::general) {
-    auto& copy = handle.general[symmetric_copy][is_upper(of.fill) ? upper_triangle : lower_triangle];
-    if (copy) return NUQ_SPARSE_SUCCESS;
-    if (!handle.storage->is_packed()) return NUQ_SPARSE_NOT_SUPPORTED;
-    return make_general_copy(*handle.storage, {is_upper(of.fill), false, false}, copy);
+  const storage_record<T, I>* const record = record_for(handle, road, operation, of.fill);
+  if (road != way::general) {
+    if (!record) return NUQ_SPARSE_INTERNAL;
+    return record->is_packed() ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NOT_SUPPORTED;
   }
-  const auto& record = record_for(handle, road, of.fill);
-  if (!record) return NUQ_SPARSE_INTERNAL;
-  return record->is_packed() ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NOT_SUPPORTED;
+  if (record) return NUQ_SPARSE_SUCCESS;
+  return handle.storage->is_packed() ? provide_general(handle, NUQ_SPARSE_SYMMETRIC, of.fill) : int{NUQ_SPARSE_NOT_SUPPORTED};
 }
 
 // Also what the usual way refuses must stay refused: only the plain product reads a missing value as one.
@@ -98,10 +95,10 @@ struct product_inspector {
       node->procedure = as_any(default_csr_mm<T, I>);
       return NUQ_SPARSE_SUCCESS;
     }
-    if (const int status = provide_record(*matrix, road, of)) return status;
+    if (const int status = provide_record(*matrix, road, node->operation, of)) return status;
     if (!reads_patterns(kind, format, road) && matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
 
-    storage_record<T, I>& record = *record_for(*matrix, road, of.fill);
+    storage_record<T, I>& record = *record_for(*matrix, road, node->operation, of.fill);
     const bool may_slice =
         format == storage_format::csr && kind != mm_hint && handle->memory_hint == NUQ_SPARSE_MEMORY_AGGRESSIVE;
     const sliced_format sliced = may_slice ? provide_slices(record, kind, *node) : sliced_format::none;

@@ -16,7 +16,7 @@ template <class T, class I>
 struct esb_data {
   I slices = 0, height = slice_height;
   held_array<I> partition, starts, columns;
-  held_array<T> values = {}, conjugated_values = {};
+  held_array<T> values = {};
 };
 
 // The diagonals of each slice, by their column in the slice's first row, which may be negative: 8 values for each.
@@ -24,14 +24,14 @@ template <class T, class I>
 struct loc_diag_data {
   I slices = 0;
   held_array<I> partition, starts, offsets;
-  held_array<T> values = {}, conjugated_values = {};
+  held_array<T> values = {};
 };
 
-// Leave the storage on the record, with its values or their conjugates.
+// Leave the storage on the record.
 template <class T, class I>
-int provide_esb(storage_record<T, I>& record, bool conjugated);
+int provide_esb(storage_record<T, I>& record);
 template <class T, class I>
-int provide_dia(storage_record<T, I>& record, bool conjugated);
+int provide_dia(storage_record<T, I>& record);
 
 enum class sliced_format { none, esb, dia };
 // Which of them makes products faster, by the memory that each would take.

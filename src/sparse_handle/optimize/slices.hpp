@@ -22,8 +22,8 @@ index_t longest_row(const line_view<T, I>& a, index_t slice) {
   return longest;
 }
 
-// visit(slices, marks) for pieces that make up all slices. `marks` has a place for each diagonal that a slice may have, from 1 -
-// slice_height on; it belongs to the thread and begins with zeros. False when memory is short.
+// visit(slices, marks) for pieces that make up all slices. `marks` has a place for each diagonal that a slice may have, from 1
+// - slice_height on; it belongs to the thread and begins with zeros. False when memory is short.
 template <class T, class I, class Visit>
 bool visit_slices(const line_view<T, I>& a, const Visit& visit) {
   const index_t slices = slices_of(a.lines), width = a.width + slice_height;
@@ -76,51 +76,33 @@ bool add_up(I* starts, index_t slices, index_t scale) {
 
 // The record that serves products with the operation: null if nobody has made it.
 template <class T, class I>
-storage_record<T, I>* record_serving(typed_handle<T, I>& matrix, int operation) {
-  return (operation == NUQ_SPARSE_AS_IS ? matrix.storage : matrix.transposed).get();
+storage_record<T, I>* record_serving(const typed_handle<T, I>& matrix, int operation) {
+  return operation == NUQ_SPARSE_AS_IS ? matrix.storage.get() : matrix.transposed_for(operation).get();
 }
 
-// provide(record, conjugated) on the record that serves the operation.
+// provide(record) on the record that serves the operation.
 template <class T, class I>
-int provide_for(sparse_matrix_handle<I>* handle, int operation, int (*provide)(storage_record<T, I>&, bool)) {
+int provide_for(sparse_matrix_handle<I>* handle, int operation, int (*provide)(storage_record<T, I>&)) {
   if (!handle) return NUQ_SPARSE_MISSING;
   typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix) return NUQ_SPARSE_INVALID;
   storage_record<T, I>* const record = record_serving(*matrix, operation);
-  return record ? provide(*record, operation == NUQ_SPARSE_CONJUGATED) : NUQ_SPARSE_INTERNAL;
+  return record ? provide(*record) : NUQ_SPARSE_INTERNAL;
 }
 
-// Leaves a sliced storage on the record, built by build(lines, data), or gives the one that is there the values that it lacks.
-// `count` tells how many it has.
-template <class T, class I, class Data, class Build, class Count>
-int provide_sliced(storage_record<T, I>& record, bool conjugated, record_ptr<Data> optimized_data<T, I>::* slot,
-                   const Build& build, const Count& count) {
+// Leaves a sliced storage on the record, built by build(lines, data).
+template <class T, class I, class Data, class Build>
+int provide_sliced(storage_record<T, I>& record, record_ptr<Data> optimized_data<T, I>::* slot, const Build& build) {
   if (record.format != storage_format::csr || !record.is_packed()) return NUQ_SPARSE_NOT_SUPPORTED;
   optimized_data<T, I>* const optimized = provide_optimized(record);
   if (!optimized) return NUQ_SPARSE_NO_MEMORY;
-
-  conjugated = conjugated && is_complex<T>;
-  record_ptr<Data>& kept = optimized->*slot;
-  if (kept) {
-    held_array<T>& wanted = conjugated ? kept->conjugated_values : kept->values;
-    if (wanted) return NUQ_SPARSE_SUCCESS;
-    work_array<T> values = conjugates_of((conjugated ? kept->values : kept->conjugated_values).get(), count(*kept));
-    if (!values) return NUQ_SPARSE_NO_MEMORY;
-    wanted = std::move(values);
-    return NUQ_SPARSE_SUCCESS;
-  }
-
-  const T* const values = (conjugated ? record.conjugated_values : record.values).get();
-  if (!values && record.entries() > 0) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (optimized->*slot) return NUQ_SPARSE_SUCCESS;
+  if (record.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
   record_ptr<Data> data = make_record<Data>();
   if (!data) return NUQ_SPARSE_NO_MEMORY;
-  line_view<T, I> lines = view_of(record);
-  lines.values = values;
-  const int status = build(lines, *data);
-  if (status != NUQ_SPARSE_SUCCESS) return status;
-  if (conjugated) std::swap(data->values, data->conjugated_values);
-  kept = std::move(data);
-  return NUQ_SPARSE_SUCCESS;
+  const int status = build(view_of(record), *data);
+  if (status == NUQ_SPARSE_SUCCESS) optimized->*slot = std::move(data);
+  return status;
 }
 
 }  // namespace nuq

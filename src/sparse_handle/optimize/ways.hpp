@@ -38,20 +38,11 @@ constexpr bool is_transposed(way road) { return road == way::transposed || road 
 constexpr bool is_triangle(way road) { return road == way::triangle || road == way::transposed_triangle; }
 constexpr bool is_upper(int fill) { return fill != NUQ_SPARSE_LOWER; }
 
-// The place on the handle of the record that the product runs over.
+// The record that the product runs over; null if nobody has made it.
 template <class T, class I>
-const record_ptr<storage_record<T, I>>& record_for(const typed_handle<T, I>& handle, way road, int fill) {
-  if (is_transposed(road)) return handle.transposed;
-  if (road == way::general) return handle.general[symmetric_copy][is_upper(fill) ? upper_triangle : lower_triangle];
-  return handle.storage;
-}
-
-// The values that serve the operation: a transposed record of a complex matrix may have them conjugated, plain or both.
-template <class Record>
-auto* values_for(const Record& record, way road, int operation) {
-  using T = std::remove_pointer_t<decltype(record.values.get())>;
-  const bool conjugated = is_complex<T> && is_transposed(road) && operation == NUQ_SPARSE_CONJUGATED;
-  return conjugated ? record.conjugated_values.get() : record.values.get();
+storage_record<T, I>* record_for(const typed_handle<T, I>& handle, way road, int operation, int fill) {
+  if (is_transposed(road)) return handle.transposed_for(operation).get();
+  return road == way::general ? handle.general_for(NUQ_SPARSE_SYMMETRIC, fill).get() : handle.storage.get();
 }
 
 }  // namespace nuq

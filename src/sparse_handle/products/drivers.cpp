@@ -82,10 +82,10 @@ int xcsr_ng_n_mv(I rows, I, const I* starts, const I* indices, const T* values, 
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows), [&](range part) {
     const index_t from = part.start, position = starts[from] - base;
     if (!values)
-      kernels::csr_pattern_mv(first<I>(part), last<I>(part), base, y, x, starts, indices, beta, alpha);
+      kernels::csr_pattern_mv(first<I>(part), last<I>(part), base, y, x - base, starts, indices + position, beta, alpha);
     else if (part.length > 0)
-      kernel(first<I>(part), last<I>(part), base, y + from, x, values + position, starts + from, indices + position, beta,
-             alpha);
+      kernel(first<I>(part), last<I>(part), base, y + from, x - base, values + position, starts + from, indices + position,
+             beta, alpha);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -112,8 +112,8 @@ int xcsr_ng_n_dotmv(I rows, I, const I* starts, const I* indices, const T* value
     T share{};
     if (own.length < 1) return share;
     const index_t from = own.start, position = starts[from] - base;
-    kernel(first<I>(own), last<I>(own), base, y + from, &share, x, values + position, starts + from, indices + position, beta,
-           alpha);
+    kernel(first<I>(own), last<I>(own), base, y + from, &share, x - base, values + position, starts + from, indices + position,
+           beta, alpha);
     return share;
   });
   return NUQ_SPARSE_SUCCESS;
@@ -171,7 +171,7 @@ int csr_ng_n_mm_f(I rows, I, I n, const T* values, const I* indices, const I* st
   for_own_lines_by_columns(parts_of<T>(partition, starts, ends, rows, 1, n), n, [&](range part, range columns) {
     const index_t j = columns.start;
     product_kernels<T, I>::csr_mm_by_columns(first<I>(part), last<I>(part), static_cast<I>(columns.length), values, indices,
-                                             starts, ends, b + j * ldb, ldb, c + j * ldc, ldc, base, alpha, beta);
+                                             starts, ends, b + j * ldb - base, ldb, c + j * ldc, ldc, base, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }

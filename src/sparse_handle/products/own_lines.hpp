@@ -41,7 +41,7 @@ index_t entries_about(const I* starts, const I* ends, index_t lines) {
   if (split::one_pointer(starts, ends)) return index_t{starts[lines]} - starts[0];
   const index_t step = quotient_up(lines, 64);
   index_t sum = 0, count = 0;
-  for (index_t line = 0; line < lines; line += step, ++count) sum += ends[line] - starts[line];
+  for (index_t line = 0; line < lines; line += step, ++count) sum += std::max<I>(ends[line] - starts[line], 0);
   return sum * lines / count;
 }
 

@@ -68,10 +68,6 @@ int alloc_data(sparse_qr_record<T, I>& qr) {
     place_factor(qr);
     qr.factor_data_ready = true;
   }
-  if (qr.alloc_stage == qr_solve_stage) {
-    if (!provide(qr.solve_qtb, qr.num_rows) || !provide(qr.solve_row_work, qr.num_rows)) return NUQ_SPARSE_NO_MEMORY;
-    qr.solve_data_ready = true;
-  }
   return provide_stage<I>(qr);
 }
 

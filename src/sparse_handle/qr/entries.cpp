@@ -24,18 +24,12 @@ struct vectors {
 };
 
 template <class T, class I>
-int solve_with_factor(sparse_matrix_handle<I>* handle, qr_solve_kind kind, const vectors<T, I>& v) {
+int solve_with_factor(const sparse_matrix_handle<I>* handle, qr_solve_kind kind, const vectors<T, I>& v) {
   if (!handle) return NUQ_SPARSE_MISSING;
   if (const int status = v.status()) return status;
-  typed_handle<T, I>* const matrix = typed<T>(handle);
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || !matrix->qr || !matrix->qr->is_factored) return NUQ_SPARSE_MISSING;
-  sparse_qr_record<T, I>& qr = *matrix->qr;
-  qr.solution = v.x;
-  qr.rhs = v.b;
-  qr.solve_kind = kind;
-  qr.alloc_stage = qr_solve_stage;
-  if (!qr.solve_data_ready && alloc_data(qr) != 0) return NUQ_SPARSE_NO_MEMORY;
-  return solve_qr(qr);
+  return solve_qr<T, I>(*matrix->qr, {kind, v.x, v.b});
 }
 
 }  // namespace

@@ -109,24 +109,28 @@ struct qr_analysis : solver::memory_use, qr_analysis_arrays<I> {
   }
 };
 
-enum class qr_solve_kind { q_multiply, r_solve, whole };
-
 template <class T>
 struct qr_factor_arrays {
   held_array<T> r_values_store, v_values_store;
-  held_array<T> solve_qtb, solve_row_work;
+};
+
+enum class qr_solve_kind { q_multiply, r_solve, whole };
+
+template <class T>
+struct qr_solve_call {
+  qr_solve_kind kind;
+  T* solution;
+  const T* rhs;
 };
 
 template <class T, class I>
 struct sparse_qr_record : qr_analysis<I>, qr_factor_arrays<T> {
-  bool factor_data_ready, solve_data_ready;  // the arrays are there
+  bool factor_data_ready;  // the arrays are there
   bool is_factored;
   std::int64_t rank;
   T pivot_tol, max_col_norm;
-  const T* values;  // of the last factorization
-  qr_solve_kind solve_kind;
-  T* solution;
-  const T* rhs;
+  const T* values;        // of the last factorization
+  qr_solve_call<T> call;  // for those who run the steps by themselves. Callers of a handle may solve at the same time
 };
 
 }  // namespace nuq

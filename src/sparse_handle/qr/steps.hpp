@@ -12,8 +12,7 @@ enum qr_stage : std::uint32_t {
   qr_fronts_stage,
   qr_front_columns_stage,
   qr_front_rows_stage,
-  qr_factor_stage,
-  qr_solve_stage
+  qr_factor_stage
 };
 
 // Provides the arrays of the record's stage, whose sizes the steps before have found.
@@ -44,7 +43,7 @@ int find_epsilon(sparse_qr_record<T, I>& qr);
 template <class T, class I>
 int num_fct(sparse_qr_record<T, I>& qr);
 template <class T, class I>
-int solve_qr(sparse_qr_record<T, I>& qr);
+int solve_qr(const sparse_qr_record<T, I>& qr, const qr_solve_call<T>& call);
 
 template <class I>
 int provide_stage(qr_analysis<I>& qr, qr_stage stage) {

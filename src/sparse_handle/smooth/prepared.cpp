@@ -91,6 +91,7 @@ int inspect_csr_symgs(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (of.type != NUQ_SPARSE_SYMMETRIC || node->operation != NUQ_SPARSE_AS_IS || of.diagonal != NUQ_SPARSE_NON_UNIT)
     return NUQ_SPARSE_NOT_SUPPORTED;
   if (const int status = provide_sweeps(*matrix, of)) return status;
+  node->both_triangles_are_equal = sweeps_of<T>(handle, of.fill).both_triangles_are_equal;
   using any_function = typename hint_node<I>::any_function;
   node->procedure = reinterpret_cast<any_function>(prepared_symgs<T, I>);
   node->second_procedure = reinterpret_cast<any_function>(prepared_symgs_mv<T, I>);

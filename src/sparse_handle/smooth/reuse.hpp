@@ -19,7 +19,8 @@ const hint_node<I>* find_step(const sparse_matrix_handle<I>& handle, int operati
   return nullptr;
 }
 
-// Products have the forms that steps need: y := A * x, y := U * x and y := y + L * x, where U and L have the diagonal.
+// Products have the forms that steps need: y := A * x, y := U * x and y := y + L * x, where U and L have the diagonal. A
+// product with a symmetric matrix reads one triangle, whatever the other one holds, and a step for the whole matrix both.
 constexpr bool adds_to_result(const sparse_matrix_descriptor& of) {
   return of.type == NUQ_SPARSE_TRIANGULAR && of.fill == NUQ_SPARSE_LOWER;
 }
@@ -27,7 +28,9 @@ template <class T, class I>
 const hint_node<I>* find_step_for_product(const sparse_matrix_handle<I>& handle, int operation,
                                           const sparse_matrix_descriptor& of, T alpha, T beta) {
   if (alpha != T{1} || beta != (adds_to_result(of) ? T{1} : T{})) return nullptr;
-  return find_step(handle, operation, of, of.type == NUQ_SPARSE_TRIANGULAR);
+  const bool triangle = of.type == NUQ_SPARSE_TRIANGULAR;
+  const hint_node<I>* const step = find_step(handle, operation, of, triangle);
+  return step && (triangle || step->both_triangles_are_equal) ? step : nullptr;
 }
 
 // For calls that the functions above have accepted.

@@ -65,18 +65,21 @@ int provide_diagonal(storage_record<T, I>& record, bool whole_blocks) {
   work_array<T> blocks = make_work<T>(a.lines * elements);
   work_array<std::int64_t> pivots = whole_blocks ? make_work<std::int64_t>(a.lines * order) : nullptr;
   if (!blocks || (whole_blocks && !pivots)) return NUQ_SPARSE_NO_MEMORY;
-  std::atomic<index_t> unusable = 0;
+  std::atomic<index_t> unusable = 0, lost = 0;
   const double work = static_cast<double>(a.lines * elements * (whole_blocks ? order : 1));
   run_team(paying_threads(nuq_serv_get_max_threads(), work, 2 * work * sizeof(T)), [&](int rank, int size) {
     const range lines = split::proportional(a.lines, size, rank);
-    index_t found = 0;
+    index_t found = 0, own_lost = 0;
     for (index_t line = lines.start; line < lines.end(); ++line) {
       const diagonal_block<T> block(order, &blocks[line * elements], whole_blocks ? &pivots[line * order] : nullptr);
       gather_block(a, record.block_layout != 0, line, data.lower_end[line], block);
       found += whole_blocks ? !block.factor() : block.invert_diagonal();
+      if (!whole_blocks) own_lost += block.lost_reciprocals();
     }
     unusable += found;
+    lost += own_lost;
   });
+  if (!whole_blocks) data.lost_reciprocals = static_cast<I>(lost);
   (whole_blocks ? data.singular_blocks : data.zero_diagonals) = static_cast<I>(unusable);
   (whole_blocks ? data.factored_blocks : data.diagonal_values) = std::move(blocks);
   if (whole_blocks) data.block_pivots = std::move(pivots);

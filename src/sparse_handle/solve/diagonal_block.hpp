@@ -16,6 +16,12 @@ constexpr bool counts_whole_blocks(int type) {
   return type == NUQ_SPARSE_BLOCK_TRIANGULAR || type == NUQ_SPARSE_BLOCK_DIAGONAL;
 }
 
+// Prepared solves multiply by reciprocals. That of a denormal number isn't finite, and that of a huge one has lost digits.
+template <class T>
+bool is_usable_reciprocal(T value) {
+  return std::isnormal(std::max(std::abs(std::real(value)), std::abs(std::imag(value))));
+}
+
 // body.operator()<fixed>(): the order if it's among the known ones, for which the compiler unrolls all loops, or 0.
 template <int... known, class Body>
 void with_order(index_t order, const Body& body) {
@@ -42,6 +48,12 @@ class diagonal_block {
       (*this)(i, i) = T{1} / (*this)(i, i);
     }
     return zeros;
+  }
+
+  index_t lost_reciprocals() const {
+    index_t lost = 0;
+    for (index_t i = 0; i < order(); ++i) lost += !is_usable_reciprocal((*this)(i, i));
+    return lost;
   }
 
   // For solves with the whole block, with row interchanges: nothing is known about it. False if it is singular.

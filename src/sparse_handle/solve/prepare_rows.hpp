@@ -13,6 +13,11 @@ constexpr bool has_triangle(int type) { return type != NUQ_SPARSE_DIAGONAL && ty
 constexpr bool reads_transposed(int operation, int type) { return operation != NUQ_SPARSE_AS_IS && has_triangle(type); }
 
 template <class T, class I>
+storage_record<T, I>& record_of_solve(const typed_handle<T, I>& matrix, int operation, int type) {
+  return reads_transposed(operation, type) ? *matrix.transposed_for(operation) : *matrix.storage;
+}
+
+template <class T, class I>
 record_ptr<triangular_structure<I>>& levels_of(const storage_record<T, I>& record, bool upper) {
   return upper ? record.optimized->upper_levels : record.optimized->lower_levels;
 }
@@ -25,14 +30,17 @@ int provide_levels(storage_record<T, I>& record, bool upper) {
   return levels ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
-// Data made for a unit diagonal serve a stored one too: their counts are looked at for each hint.
+// On the matrix itself or on its transpose, whose lines are sorted already. Data made for a unit diagonal serve a stored one
+// too: their counts are looked at for each hint.
 template <class T, class I>
-int provide_usable_diagonal(storage_record<T, I>& record, const sparse_matrix_descriptor& of) {
-  if (!sort_if_required(record)) return NUQ_SPARSE_NO_MEMORY;
+int provide_usable_diagonal(typed_handle<T, I>& matrix, storage_record<T, I>& record, const sparse_matrix_descriptor& of) {
+  if (!record.sorted && !sort_if_required(matrix)) return NUQ_SPARSE_NO_MEMORY;
   const bool whole = record.format == storage_format::bsr && counts_whole_blocks(of.type);
   if (const int status = provide_diagonal(record, whole)) return status;
   const I unusable = whole ? record.diagonal->singular_blocks : record.diagonal->zero_diagonals;
-  return of.diagonal == NUQ_SPARSE_NON_UNIT && unusable > 0 ? NUQ_SPARSE_INVALID : NUQ_SPARSE_SUCCESS;
+  if (of.diagonal != NUQ_SPARSE_NON_UNIT) return NUQ_SPARSE_SUCCESS;
+  if (unusable > 0) return NUQ_SPARSE_INVALID;
+  return !whole && record.diagonal->lost_reciprocals > 0 ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
 }
 
 template <class I, class Procedure>

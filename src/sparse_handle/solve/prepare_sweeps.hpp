@@ -9,14 +9,13 @@ namespace nuq {
 
 // On which record of a handle the sweeps' data hang: with one triangle stored, on the copy that has both.
 template <class T, class I>
-record_ptr<storage_record<T, I>>& analysed_record(typed_handle<T, I>& matrix, int fill) {
-  if (fill == NUQ_SPARSE_FULL) return matrix.storage;
-  return matrix.general[symmetric_copy][is_upper(fill) ? upper_triangle : lower_triangle];
+storage_record<T, I>* analysed_record(const typed_handle<T, I>& matrix, int fill) {
+  return fill == NUQ_SPARSE_FULL ? matrix.storage.get() : matrix.general_for(NUQ_SPARSE_SYMMETRIC, fill).get();
 }
 
 template <class T, class I>
 const symgs_optimal_data<T, I>& sweeps_of(const sparse_matrix_handle<I>* handle, int fill) {
-  return *analysed_record(const_cast<typed_handle<T, I>&>(*typed<T>(handle)), fill)->optimized->symgs;
+  return *analysed_record(*typed<T>(handle), fill)->optimized->symgs;
 }
 
 // Unsorted rows are sorted in a copy: on the handle, other operations would add in another order than before.
@@ -35,24 +34,26 @@ int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& o
   if (!matrix.storage) return NUQ_SPARSE_INTERNAL;
   if (matrix.rows != matrix.columns) return NUQ_SPARSE_INVALID;
   if (matrix.storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
-  auto& record = analysed_record(matrix, of.fill);
-  const bool is_new = !record;
-  if (is_new)
-    if (const int status = make_general_copy(*matrix.storage, {is_upper(of.fill), false, false}, record)) return status;
+  storage_record<T, I>* record = analysed_record(matrix, of.fill);
+  record_ptr<storage_record<T, I>> made;
+  if (!record) {
+    if (const int status = make_general_copy(*matrix.storage, {is_upper(of.fill), false, false}, made)) return status;
+    record = made.get();
+  }
   optimized_data<T, I>* const data = provide_optimized(*record);
   if (!data) return NUQ_SPARSE_NO_MEMORY;
   if (!data->symgs) {
     auto sweeps = make_sweep_graph(view_of(*record), of.fill != NUQ_SPARSE_FULL);
     if (!sweeps) return NUQ_SPARSE_NO_MEMORY;
-    if (for_teams && !sweeps->pays()) {
-      if (is_new) record.reset();
-      return NUQ_SPARSE_NOT_SUPPORTED;
-    }
+    if (for_teams && !sweeps->pays()) return NUQ_SPARSE_NOT_SUPPORTED;
     if (!fill_sweeps_sorted(*record, *sweeps)) return NUQ_SPARSE_NO_MEMORY;
     data->symgs = std::move(sweeps);
   }
+  if (made) matrix.general_for(NUQ_SPARSE_SYMMETRIC, of.fill).offer(std::move(made));
   if (for_teams && !data->symgs->pays()) return NUQ_SPARSE_NOT_SUPPORTED;
-  return of.diagonal == NUQ_SPARSE_NON_UNIT && data->symgs->zero_diagonals > 0 ? NUQ_SPARSE_INVALID : NUQ_SPARSE_SUCCESS;
+  if (of.diagonal != NUQ_SPARSE_NON_UNIT) return NUQ_SPARSE_SUCCESS;
+  if (data->symgs->zero_diagonals > 0) return NUQ_SPARSE_INVALID;
+  return data->symgs->lost_reciprocals > 0 ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
 }
 
 }  // namespace nuq

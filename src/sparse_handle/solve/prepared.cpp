@@ -80,11 +80,6 @@ using upper_levels = level_solve<true>;
 using plain_diagonal = diagonal_solve<false>;
 using conjugated_diagonal = diagonal_solve<true>;
 
-// A transposed triangle is the other one of the transposed record.
-template <class T, class I>
-const storage_record<T, I>& rows_of(const sparse_matrix_handle<I>* handle, int operation, const sparse_matrix_descriptor& of) {
-  return reads_transposed(operation, of.type) ? *typed<T>(handle)->transposed : *typed<T>(handle)->storage;
-}
 constexpr bool solves_upper(int operation, const sparse_matrix_descriptor& of) {
   return is_upper(of.fill) == (operation == NUQ_SPARSE_AS_IS);
 }
@@ -92,7 +87,7 @@ constexpr bool solves_upper(int operation, const sparse_matrix_descriptor& of) {
 template <class T, class I>
 int row_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
              const T* x, T* y) {
-  const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
+  const storage_record<T, I>& a = record_of_solve(*typed<T>(handle), operation, of.type);
   const bool unit = of.diagonal == NUQ_SPARSE_UNIT;
   const auto solve = solves_upper(operation, of) ? (unit ? backward_unit_rows::solve<T, I> : backward_rows::solve<T, I>)
                                                  : (unit ? forward_unit_rows::solve<T, I> : forward_rows::solve<T, I>);
@@ -107,7 +102,7 @@ record_ptr<level_rows<T, I>>& level_rows_of(const storage_record<T, I>& record, 
 template <class T, class I>
 int level_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
                const T* x, T* y) {
-  const storage_record<T, I>& a = rows_of<T>(handle, operation, of);
+  const storage_record<T, I>& a = record_of_solve(*typed<T>(handle), operation, of.type);
   const level_rows<T, I>& rows = *level_rows_of(a, solves_upper(operation, of));
   if (solve_by_level_rows(rows, of.diagonal == NUQ_SPARSE_UNIT, alpha, x, y)) return NUQ_SPARSE_SUCCESS;
   return default_trsv(operation, handle, of, alpha, x, y);
@@ -143,8 +138,8 @@ int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node, bool may_copy) 
   if (!may_copy && (transposed || !is_sorted(view_of(*matrix.storage)))) return NUQ_SPARSE_NOT_SUPPORTED;
   if (transposed)
     if (const int status = provide_transposed(matrix, node.operation)) return status;
-  storage_record<T, I>& record = transposed ? *matrix.transposed : *matrix.storage;
-  if (const int status = provide_usable_diagonal(record, of)) return status;
+  storage_record<T, I>& record = record_of_solve(matrix, node.operation, of.type);
+  if (const int status = provide_usable_diagonal(matrix, record, of)) return status;
   if (of.type == NUQ_SPARSE_DIAGONAL)
     return provide_diagonal_positions(view_of(record), *record.diagonal) ? install(&node, diagonal_trsv<T, I>)
                                                                          : int{NUQ_SPARSE_NO_MEMORY};

@@ -85,7 +85,7 @@ int block_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>
                const T* x, T* y) {
   const typed_handle<T, I>& matrix = *typed<T>(handle);
   const bool transposed = reads_transposed(operation, of.type), upper = is_upper(of.fill) != transposed;
-  const storage_record<T, I>& a = transposed ? *matrix.transposed : *matrix.storage;
+  const storage_record<T, I>& a = record_of_solve(matrix, operation, of.type);
   const auto solve = upper ? upper_blocks::solve<T, I> : lower_blocks::solve<T, I>;
   return solve(a.rows, a.block_size, a.block_layout, a.values.get(), a.indices.get(), a.starts.get(), a.ends(), x, y,
                of.diagonal, a.base, levels_of(a, upper).get(), a.diagonal.get(), of.type,
@@ -152,8 +152,8 @@ int inspect_bsr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   const bool transposed = reads_transposed(node->operation, of.type);
   if (transposed)
     if (const int status = provide_transposed(*matrix, node->operation)) return status;
-  storage_record<T, I>& record = transposed ? *matrix->transposed : *matrix->storage;
-  if (const int status = provide_usable_diagonal(record, of)) return status;
+  storage_record<T, I>& record = record_of_solve(*matrix, node->operation, of.type);
+  if (const int status = provide_usable_diagonal(*matrix, record, of)) return status;
   if (of.type == NUQ_SPARSE_BLOCK_DIAGONAL) return install(node, block_diagonal_trsv<T, I>);
   if (!provide_optimized(record)) return NUQ_SPARSE_NO_MEMORY;
   if (has_triangle(of.type))
@@ -169,7 +169,7 @@ int inspect_bsr_trsm(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   const sparse_matrix_descriptor& of = node->descriptor;
   if (const int status = check_blocks(matrix, of)) return status;
   if (node->operation == NUQ_SPARSE_CONJUGATED) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (const int status = provide_usable_diagonal(*matrix->storage, of)) return status;
+  if (const int status = provide_usable_diagonal(*matrix, *matrix->storage, of)) return status;
   if (of.type != NUQ_SPARSE_BLOCK_DIAGONAL || node->dense_layout != NUQ_SPARSE_COLUMN_MAJOR) return NUQ_SPARSE_SUCCESS;
   return install(node, block_diagonal_trsm<T, I>);
 }

@@ -11,18 +11,20 @@ namespace nuq {
 template <class T, class I>
 struct slice_kernels;
 
-#define NUQ_SLICE_KERNELS(p, T, w, I)                                             \
-  template <>                                                                     \
-  struct slice_kernels<T, I> {                                                    \
-    static constexpr auto* solve_lower = nuq_sparse_##p##_sv_fwd_ker_n_##w;       \
-    static constexpr auto* solve_unit_lower = nuq_sparse_##p##_sv_fwd_ker_u_##w;  \
-    static constexpr auto* solve_upper = nuq_sparse_##p##_sv_bwd_ker0_##w;        \
-    static constexpr auto* solve_unit_upper = nuq_sparse_##p##_sv_bwd_ker0_u_##w; \
-    static constexpr auto* step_forward = nuq_sparse_##p##_sv_fwd_ker0_##w;       \
-    static constexpr auto* step_forward_add = nuq_sparse_##p##_sv_fwd_ker1_##w;   \
-    static constexpr auto* step_backward_mv = nuq_sparse_##p##_sv_bwd_ker1_##w;   \
-    static constexpr auto* multiply_upper = nuq_sparse_##p##_mv_fwd_ker_##w;      \
-    static constexpr auto* add_lower_product = nuq_sparse_##p##_mv_bwd_ker_##w;   \
+#define NUQ_SLICE_KERNELS(p, T, w, I)                                                      \
+  template <>                                                                              \
+  struct slice_kernels<T, I> {                                                             \
+    static constexpr auto* solve_lower = nuq_sparse_##p##_sv_fwd_ker_n_##w;                \
+    static constexpr auto* solve_unit_lower = nuq_sparse_##p##_sv_fwd_ker_u_##w;           \
+    static constexpr auto* solve_upper = nuq_sparse_##p##_sv_bwd_ker0_##w;                 \
+    static constexpr auto* solve_unit_upper = nuq_sparse_##p##_sv_bwd_ker0_u_##w;          \
+    static constexpr auto* solve_whole_lower = nuq_sparse_##p##_sv_esb_fwd_ker_n_1thr_##w; \
+    static constexpr auto* solve_whole_upper = nuq_sparse_##p##_sv_esb_bwd_ker0_1thr_##w;  \
+    static constexpr auto* step_forward = nuq_sparse_##p##_sv_fwd_ker0_##w;                \
+    static constexpr auto* step_forward_add = nuq_sparse_##p##_sv_fwd_ker1_##w;            \
+    static constexpr auto* step_backward_mv = nuq_sparse_##p##_sv_bwd_ker1_##w;            \
+    static constexpr auto* multiply_upper = nuq_sparse_##p##_mv_fwd_ker_##w;               \
+    static constexpr auto* add_lower_product = nuq_sparse_##p##_mv_bwd_ker_##w;            \
   };
 NUQ_SPARSE_EACH_TYPE(NUQ_SLICE_KERNELS)
 #undef NUQ_SLICE_KERNELS

@@ -3,6 +3,7 @@
 #include "blas/round_up.hpp"
 #include "blas/times.hpp"
 #include "sparse_handle/records.hpp"
+#include "sparse_handle/solve/diagonal_block.hpp"
 #include "sparse_handle/solve/slices.hpp"
 #include "sparse_handle/solve/task_graph.hpp"
 
@@ -12,7 +13,10 @@ namespace nuq {
 template <class T, class I>
 struct symgs_optimal_data {
   index_t rows = 0, entries = 0;
-  index_t zero_diagonals = 0;  // missing ones too
+  int threads = nuq_serv_get_max_threads();  // for callers who share out a product among threads of their own
+  index_t zero_diagonals = 0;                // missing ones too
+  index_t lost_reciprocals = 0;
+  bool both_triangles_are_equal = false;
   task_graph<I> graph;
   work_array<I> first_slice;  // of each of the graph's blocks, and their number
   sliced_triangle<T, I> lower, upper;
@@ -23,24 +27,46 @@ struct symgs_optimal_data {
 
 namespace sweep_record_details {
 
-// Answers how many are zero.
 template <class T, class I>
-index_t invert_diagonal(const line_view<T, I>& a, int threads, T* diagonal, T* reciprocal) {
-  std::atomic<index_t> zeros = 0;
+void invert_diagonal(const line_view<T, I>& a, int threads, symgs_optimal_data<T, I>& record) {
+  std::atomic<index_t> zeros = 0, lost = 0;
   run_team(threads, [&](int rank, int size) {
-    index_t own_zeros = 0;
+    index_t own_zeros = 0, own_lost = 0;
     const range own = a.part(size, rank);
     for (index_t row = own.start; row < own.end(); ++row) {
       T sum{};
       for (index_t p = a.first(row); p < a.last(row); ++p)
         if (a.indices[p] - a.base == row) sum += a.values[p];
       own_zeros += sum == T{};
-      diagonal[row] = sum;
-      reciprocal[row] = T{1} / sum;
+      record.diagonal[row] = sum;
+      record.reciprocal[row] = T{1} / sum;
+      own_lost += !is_usable_reciprocal(record.reciprocal[row]);
     }
     zeros += own_zeros;
+    lost += own_lost;
   });
-  return zeros;
+  record.zero_diagonals = zeros;
+  record.lost_reciprocals = lost;
+}
+
+// Of sorted rows; false when memory is short. Each entry right of the diagonal asks its mirror image's row for the next entry:
+// as rows ascend, so do these.
+template <class T, class I>
+bool are_triangles_equal(const line_view<T, I>& a) {
+  const work_array<I> next = make_work<I>(a.lines);
+  if (!next) return false;
+  for (index_t row = 0; row < a.lines; ++row) next[row] = static_cast<I>(a.first(row));
+  const auto is_next = [&](index_t row, index_t column) {
+    return next[row] < a.last(row) && a.indices[next[row]] - a.base == column;
+  };
+  for (index_t row = 0; row < a.lines; ++row) {
+    while (is_next(row, row)) ++next[row];
+    for (index_t p = next[row]; p < a.last(row); ++p) {
+      const index_t column = a.indices[p] - a.base;
+      if (column < row || !is_next(column, row) || a.values[next[column]++] != a.values[p]) return false;
+    }
+  }
+  return true;
 }
 
 }  // namespace sweep_record_details
@@ -51,6 +77,7 @@ record_ptr<symgs_optimal_data<T, I>> make_sweep_graph(const line_view<T, I>& a, 
   auto record = make_record<symgs_optimal_data<T, I>>();
   if (!record) return {};
   record->rows = a.lines;
+  record->both_triangles_are_equal = symmetric;
   record->entries = a.entries() - a.lines;
   if (a.lines < 1) return record;
   task_graph<I>& graph = record->graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, symmetric);
@@ -71,7 +98,8 @@ bool fill_sweeps(const line_view<T, I>& a, symgs_optimal_data<T, I>& record) {
   record.reciprocal = make_work<T>(a.lines);
   if (!record.diagonal || !record.reciprocal) return false;
   const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), a.entries(), 1);
-  record.zero_diagonals = sweep_record_details::invert_diagonal(a, threads, record.diagonal.get(), record.reciprocal.get());
+  sweep_record_details::invert_diagonal(a, threads, record);
+  if (!record.both_triangles_are_equal) record.both_triangles_are_equal = sweep_record_details::are_triangles_equal(a);
   const slice_cuts<I> cuts{record.graph.blocks, record.graph.first_row.get(), record.first_slice.get()};
   return a.lines < 1 || (make_slices<true>(a, cuts, record.lower) && make_slices<false>(a, cuts, record.upper));
 }

@@ -2,8 +2,8 @@
 
 #include "sparse_handle/codes.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
-#include "sparse_handle/sparse_products/dense_view.hpp"
 #include "sparse_handle/sparse_products/operand.hpp"
+#include "sparse_handle/sparse_products/own_product.hpp"
 #include "sparse_handle/sparse_products/rows_by_cost.hpp"
 
 namespace nuq {
@@ -142,8 +142,8 @@ int csr_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const
   return NUQ_SPARSE_SUCCESS;
 }
 
-// A row of A gives C all products of its entries. Each thread owns stripes of C's rows and looks at all of A for them: no
-// element is added to by two threads, and the sums are the same for any number of them.
+// Each thread owns stripes of C's rows: no element is added to by two threads, and the sums are the same for any number of
+// them.
 template <class T, class I>
 int csr_t_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, T* c,
                 int layout, I ldc, T alpha, T beta) {
@@ -157,16 +157,7 @@ int csr_t_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, con
   constexpr index_t stripe = 8;  // a line of memory where C stands by columns
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_of_product<T>(I{1}) * products);
   run_team(threads, [&](int rank, int size) {
-    const auto is_mine = [&](index_t row) { return row / stripe % size == rank; };
-    for (index_t row = 0; row < columns; ++row)
-      if (is_mine(row)) result.scale(row, {row, columns - row}, beta);
-    lines.for_each_entry({0, rows}, [&](index_t line, index_t row, index_t p) {
-      if (!is_mine(row)) return;
-      const T value = alpha * conjugate(a[p]);
-      lines.for_each_entry({line, 1}, [&](index_t, index_t column, index_t q) {
-        if (column >= row) result(row, column) += value * a[q];
-      });
-    });
+    multiply_by_transpose(lines, result, alpha, beta, [&](index_t row) { return row / stripe % size == rank; });
   });
   return NUQ_SPARSE_SUCCESS;
 }

@@ -30,11 +30,11 @@ struct product_functions {
   // A B T or T B A, with one triangle of B stored.
   using csr_sypr = int(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns,
                        const I* a_starts, const I* a_ends, int unused, const T* t, const I* t_columns, const I* t_starts,
-                       const I* t_ends, sparse_matrix_descriptor of_b, sparse_matrix_handle<I>* b, int c_base, T** c,
+                       const I* t_ends, sparse_matrix_descriptor of_b, const sparse_matrix_handle<I>* b, int c_base, T** c,
                        I** c_columns, I** c_starts);
   using bsr_sypr = int(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns,
                        const I* a_starts, const I* a_ends, int unused, const T* t, const I* t_columns, const I* t_starts,
-                       const I* t_ends, sparse_matrix_descriptor of_b, sparse_matrix_handle<I>* b, int c_base, T** c,
+                       const I* t_ends, sparse_matrix_descriptor of_b, const sparse_matrix_handle<I>* b, int c_base, T** c,
                        I** c_columns, I** c_starts, I a_layout, I b_layout, I block_size);
 
   // Dense results: C = alpha * A * B + beta * C, by rows or by columns as `layout` says.

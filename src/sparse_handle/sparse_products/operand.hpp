@@ -18,11 +18,9 @@ int find_operand(const typed_handle<T, I>& handle, int operation, bool with_valu
   if (with_values && handle.storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
   lines = view_of(*handle.storage);
   if (operation == NUQ_SPARSE_AS_IS) return NUQ_SPARSE_SUCCESS;
-  const int status = product_drivers<T, I>::transpose(const_cast<typed_handle<T, I>*>(&handle), operation);
-  if (status != NUQ_SPARSE_SUCCESS) return status;
-  lines = view_of(*handle.transposed);
-  if (is_complex<T> && operation == NUQ_SPARSE_CONJUGATED) lines.values = handle.transposed->conjugated_values.get();
-  return NUQ_SPARSE_SUCCESS;
+  const int status = product_drivers<T, I>::transpose(&handle, operation);
+  if (status == NUQ_SPARSE_SUCCESS) lines = view_of(*handle.transposed_for(operation));
+  return status;
 }
 
 }  // namespace nuq

@@ -115,7 +115,7 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
   const rows_by_cost inner(b, bytes, length_in(y), 1, whole);
   const rows_by_cost rows(x, bytes, [&](index_t line) { return inner.of(line); }, 1, whole);
   const index_t order = b.lines;
-  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), middle_markers(rows.threads(), order + 1, -1);
+  const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), middle_markers(rows.threads(), order + 1);
   const thread_scratch<I> found(rows.threads(), order);
   const thread_scratch<T> sums(rows.threads(), steps_of(request).with_values ? order * form.elements() : 0);
   const bool ready = inner && rows && markers && middle_markers && found && sums;
@@ -160,28 +160,26 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
 
 // Both triangles of B. The copy stays on the handle for later calls, unless its diagonal is this call's own.
 template <class T, class I>
-int find_whole(typed_handle<T, I>& b, const sparse_matrix_descriptor& of, record_ptr<storage_record<T, I>>& own,
+int find_whole(const typed_handle<T, I>& b, const sparse_matrix_descriptor& of, record_ptr<storage_record<T, I>>& own,
                const storage_record<T, I>*& whole) {
   if (!b.storage) return NUQ_SPARSE_INTERNAL;
   if (of.type != NUQ_SPARSE_SYMMETRIC && of.type != NUQ_SPARSE_HERMITIAN) return NUQ_SPARSE_NOT_SUPPORTED;
   if (of.fill == NUQ_SPARSE_FULL) return NUQ_SPARSE_INTERNAL;  // no triangle to make the other one from
-  const triangle_meaning meaning{of.fill == NUQ_SPARSE_UPPER, of.type == NUQ_SPARSE_HERMITIAN, of.diagonal == NUQ_SPARSE_UNIT};
-  auto& kept = b.general[meaning.hermitian ? hermitian_copy : symmetric_copy][meaning.upper ? upper_triangle : lower_triangle];
-  auto& copy = meaning.unit ? own : kept;
-  if (!copy)
-    if (const int status = make_general_copy(*b.storage, meaning, copy)) return status;
-  whole = copy.get();
-  return NUQ_SPARSE_SUCCESS;
+  const bool unit = of.diagonal == NUQ_SPARSE_UNIT, upper = of.fill == NUQ_SPARSE_UPPER;
+  const int status = unit ? make_general_copy(*b.storage, {upper, of.type == NUQ_SPARSE_HERMITIAN, true}, own)
+                          : provide_general(b, of.type, of.fill);
+  whole = unit ? own.get() : b.general_for(of.type, of.fill).get();
+  return status;
 }
 
 // left * B * right, or right * B * left.
 template <class T, class I>
 int triple_product(int operation, const line_view<T, I>& left, const line_view<T, I>& right,
-                   const sparse_matrix_descriptor& of_b, sparse_matrix_handle<I>* b, const result_arrays<T, I>& result,
+                   const sparse_matrix_descriptor& of_b, const sparse_matrix_handle<I>* b, const result_arrays<T, I>& result,
                    int request, const block_form<I>& form) {
   record_ptr<storage_record<T, I>> own;
   const storage_record<T, I>* whole = nullptr;
-  typed_handle<T, I>* const matrix = typed<T>(b);
+  const typed_handle<T, I>* const matrix = typed<T>(b);
   const int status = !b ? NUQ_SPARSE_MISSING : !matrix ? NUQ_SPARSE_INVALID : find_whole(*matrix, of_b, own, whole);
   const bool as_is = operation == NUQ_SPARSE_AS_IS;
   if (status == NUQ_SPARSE_SUCCESS && whole->rows == (as_is ? left.width : left.lines))
@@ -233,7 +231,7 @@ int csr_syrk(int request, int operation, I rows, I columns, int a_base, const T*
 template <class T, class I>
 int csr_sypr(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns, const I* a_starts,
              const I* a_ends, int, const T* t, const I* t_columns, const I* t_starts, const I* t_ends,
-             sparse_matrix_descriptor of_b, sparse_matrix_handle<I>* b, int c_base, T** c, I** c_columns, I** c_starts) {
+             sparse_matrix_descriptor of_b, const sparse_matrix_handle<I>* b, int c_base, T** c, I** c_columns, I** c_starts) {
   const I base = a_base != 0;
   return triple_product<T, I>(operation, {rows, columns, base, 1, a_starts, a_ends, a_columns, a},
                               {columns, rows, base, 1, t_starts, t_ends, t_columns, t}, of_b, b,
@@ -242,7 +240,7 @@ int csr_sypr(int request, int operation, I rows, I columns, int a_base, const T*
 template <class T, class I>
 int bsr_sypr(int request, int operation, I rows, I columns, int a_base, const T* a, const I* a_columns, const I* a_starts,
              const I* a_ends, int, const T* t, const I* t_columns, const I* t_starts, const I* t_ends,
-             sparse_matrix_descriptor of_b, sparse_matrix_handle<I>* b, int c_base, T** c, I** c_columns, I** c_starts,
+             sparse_matrix_descriptor of_b, const sparse_matrix_handle<I>* b, int c_base, T** c, I** c_columns, I** c_starts,
              I a_layout, I b_layout, I block_size) {
   const I base = a_base != 0;
   return triple_product<T, I>(operation, {rows, columns, base, block_size, a_starts, a_ends, a_columns, a},

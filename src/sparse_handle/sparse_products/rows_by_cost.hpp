@@ -45,7 +45,7 @@ class rows_by_cost {
   index_t of(index_t first, index_t last) const { return sums_ ? sums_[last] - sums_[first] : last - first; }
 
   // begin(rank) readies a thread's scratch and answers the function that takes its rows, from `first` up to `last`. They
-  // ascend, which markers and starts rely on.
+  // ascend, which starts rely on, and kernels that never look again at what lies before a row.
   template <class Begin>
   void run(const Begin& begin) const {
     if (threads_ < 2) {

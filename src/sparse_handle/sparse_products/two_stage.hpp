@@ -129,7 +129,7 @@ int make_in_steps(int request, index_t rows, index_t block_elements, const resul
   }
   if (steps.counts && !is_done) {
     if (const int status = count(starts)) return status;
-    if (!sum_up(starts, rows, c.base)) return NUQ_SPARSE_INVALID;
+    if (!sum_up(starts, rows, c.base)) return NUQ_SPARSE_INTERNAL;
   }
   if (steps.fills && !is_done) {
     const index_t entries = static_cast<index_t>(starts[rows]) - c.base;

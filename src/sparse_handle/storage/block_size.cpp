@@ -20,12 +20,13 @@ enum status {
 // A matrix with two blocks in one place is refused rather than merged.
 template <class T, class I>
 int find_repeated(const storage_record<T, I>& source) {
-  const block_merger<T, I> distinct(view_of(source), block_values_of(source), 1);
+  const line_view<T, I> lines = view_of(source);
+  const block_merger<T, I> distinct(lines, block_values_of(source), 1);
   const auto markers = distinct.make_markers(), counts = make_work<I>(source.rows);
   if (!markers || !counts) return no_work_memory;
   if (distinct.count(markers.get(), counts.get()) != NUQ_SPARSE_SUCCESS) return failed;
   for (index_t row = 0; row < source.rows; ++row)
-    if (counts[row] != source.ends()[row] - source.starts[row]) return failed;
+    if (counts[row] != lines.last(row) - lines.first(row)) return failed;
   return done;
 }
 

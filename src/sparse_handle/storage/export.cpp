@@ -17,12 +17,12 @@ struct csr_outputs {
 
 // Lines of the record are rows of the answer, whatever they are in the handle.
 template <class T, class I>
-int lend(const storage_record<T, I>& record, const held_array<T>& values, const csr_outputs<T, I>& out) {
+int lend(const storage_record<T, I>& record, const csr_outputs<T, I>& out) {
   *out.rows = record.lines();
   *out.columns = record.width();
   *out.starts = record.starts.get();
   *out.indices = record.indices.get();
-  *out.values = values.get();
+  *out.values = record.values.get();
   *out.handle_owns_arrays = 1;
   return NUQ_SPARSE_SUCCESS;
 }
@@ -34,17 +34,16 @@ int lend_lines(typed_handle<T, I>& handle, int operation, const csr_outputs<T, I
   const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
   const bool by_columns = handle.format == storage_format::csc;
   if ((operation == NUQ_SPARSE_AS_IS) != by_columns) {  // the lines as they are
-    storage_record<T, I>& record = *handle.storage;
-    if (!conjugated || !record.values) return lend(record, record.values, out);
-    if (!record.conjugated_values) {
-      const int status = provide_conjugates(record, record.conjugated_values, record.values);
-      if (status != NUQ_SPARSE_SUCCESS) return status;
+    if (!conjugated) return lend(*handle.storage, out);
+    if (!handle.conjugated) {
+      auto made = with_conjugated_values(*handle.storage);
+      if (!made) return NUQ_SPARSE_NO_MEMORY;
+      handle.conjugated.offer(std::move(made));
     }
-    return lend(record, record.conjugated_values, out);
+    return lend(*handle.conjugated, out);
   }
-  const int status = provide_transposed(handle, conjugated ? NUQ_SPARSE_CONJUGATED : NUQ_SPARSE_TRANSPOSED);
-  if (status != NUQ_SPARSE_SUCCESS) return status;
-  return lend(*handle.transposed, conjugated ? handle.transposed->conjugated_values : handle.transposed->values, out);
+  const int status = provide_transposed(handle, operation);
+  return status == NUQ_SPARSE_SUCCESS ? lend(*handle.transposed_for(operation), out) : status;
 }
 
 // When only the transposition fails, the caller gets the arrays that there are.

@@ -110,4 +110,16 @@ int make_general_copy(const storage_record<T, I>& source, const triangle_meaning
   return NUQ_SPARSE_SUCCESS;
 }
 
+// Leaves such a copy on the handle, for later calls and for other readers.
+template <class T, class I>
+int provide_general(const typed_handle<T, I>& handle, int type, int fill) {
+  const auto& kept = handle.general_for(type, fill);
+  if (kept) return NUQ_SPARSE_SUCCESS;
+  record_ptr<storage_record<T, I>> made;
+  const triangle_meaning meaning{fill != NUQ_SPARSE_LOWER, type == NUQ_SPARSE_HERMITIAN, false};
+  const int status = make_general_copy(*handle.storage, meaning, made);
+  if (status == NUQ_SPARSE_SUCCESS) kept.offer(std::move(made));
+  return status;
+}
+
 }  // namespace nuq

@@ -5,7 +5,7 @@
 
 namespace nuq {
 
-// Compressed arrays as a reader sees them, whoever keeps them.
+// Compressed arrays as a reader sees them, whoever keeps them. A line whose end lies before its start is empty.
 template <class T, class I>
 struct line_view {
   index_t lines, width;  // indices count up to `width`
@@ -16,7 +16,7 @@ struct line_view {
 
   index_t block_elements() const { return block_size * block_size; }
   index_t first(index_t line) const { return static_cast<index_t>(starts[line]) - base; }
-  index_t last(index_t line) const { return static_cast<index_t>(ends[line]) - base; }
+  index_t last(index_t line) const { return static_cast<index_t>(std::max(starts[line], ends[line])) - base; }
   index_t entries() const {
     if (lines < 1) return 0;
     if (split::one_pointer(starts, ends)) return last(lines - 1) - first(0);

@@ -13,7 +13,7 @@ int order(typed_handle<T, I>& handle) {
   handle.return_to_given_arrays();
   if (is_sorted(view_of(*handle.storage))) return NUQ_SPARSE_SUCCESS;
   sort_lines(*handle.storage);
-  handle.drop_derived();
+  handle.drop_derived(matrix_change::entries);
   return NUQ_SPARSE_SUCCESS;
 }
 

@@ -30,7 +30,7 @@ template <class T, class I>
 void sort_lines(storage_record<T, I>& record) {
   const line_view<T, I> lines = view_of(record);
   const index_t elements = lines.block_elements();
-  T* const carried[] = {record.values.get(), record.conjugated_values.get()};
+  T* const values = record.values.get();
   // Sorting reads an entry several times.
   run_team(threads_for(lines, 8 * (sizeof(I) + sizeof(T) * elements)), [&](int rank, int size) {
     const range part = lines.part(size, rank);
@@ -39,23 +39,24 @@ void sort_lines(storage_record<T, I>& record) {
       const index_t first = lines.first(line), length = lines.last(line) - first;
       I* const indices = record.indices.get() + first;
       const auto exchange = [&](index_t i, index_t j) {
-        for (T* const values : carried)
-          if (values)
-            std::swap_ranges(values + (first + i) * elements, values + (first + i + 1) * elements,
-                             values + (first + j) * elements);
+        if (values)
+          std::swap_ranges(values + (first + i) * elements, values + (first + i + 1) * elements,
+                           values + (first + j) * elements);
       };
       sorter.sort(indices, length, exchange);
     }
   });
 }
 
-// Sorts the lines of a record by index unless they are sorted, as every analysis of triangles needs them. Entries never move in
-// the caller's arrays: without memory for a copy of those the record stays as it is, and the answer is false.
+// Sorts the lines of a matrix by index unless they are sorted, as every analysis of triangles needs them. Entries never move in
+// the caller's arrays: without memory for a copy of those the matrix stays as it is, and the answer is false.
 template <class T, class I>
-bool sort_if_required(storage_record<T, I>& record) {
+bool sort_if_required(typed_handle<T, I>& matrix) {
+  storage_record<T, I>& record = *matrix.storage;
   if (record.sorted) return true;
   if (!is_sorted(view_of(record))) {
-    if (!record.indices.is_owned() && !renew_arrays(record)) return false;
+    if (!record.indices.is_owned() && !renew_arrays(matrix)) return false;
+    matrix.drop_derived(matrix_change::places);
     sort_lines(record);
   }
   return record.sorted = true;

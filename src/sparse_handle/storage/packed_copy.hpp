@@ -23,7 +23,7 @@ storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
   if (!starts || !indices || (source.values && !values)) return {};
 
   starts[0] = source.base;
-  for (index_t i = 0; i < source.lines; ++i) starts[i + 1] = starts[i] + (source.ends[i] - source.starts[i]);
+  for (index_t i = 0; i < source.lines; ++i) starts[i + 1] = starts[i] + static_cast<I>(source.last(i) - source.first(i));
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * entries * (sizeof(I) + sizeof(T) * elements));
   run_team(threads, [&](int rank, int size) {
     const range lines = source.part(size, rank);
@@ -36,16 +36,16 @@ storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
   return {std::move(starts), {}, std::move(indices), std::move(values)};
 }
 
-// Gives the record such arrays, which it owns, in place of those that it has. Those of a caller are kept in mind: he may change
-// them. False when memory is short.
+// Gives the matrix such arrays, which the handle owns, in place of those that it has. Those of a caller are kept in mind: he
+// may change them. False when memory is short.
 template <class T, class I>
-bool renew_arrays(storage_record<T, I>& record) {
-  storage_arrays<T, I> copy = packed_copy(record);
+bool renew_arrays(typed_handle<T, I>& matrix) {
+  storage_arrays<T, I> copy = packed_copy(*matrix.storage);
   if (!copy.starts) return false;
-  storage_arrays<T, I>& arrays = record;
-  if (!arrays.indices.is_owned()) record.replaced = std::move(arrays);
+  matrix.drop_derived(matrix_change::places);
+  storage_arrays<T, I>& arrays = *matrix.storage;
+  if (!arrays.indices.is_owned()) matrix.storage->replaced = std::move(arrays);
   arrays = std::move(copy);
-  record.diagonal.reset();  // it names places in the arrays
   return true;
 }
 

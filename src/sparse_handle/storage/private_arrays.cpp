@@ -8,14 +8,14 @@ namespace nuq {
 template <class T, class I>
 int pack_lines(typed_handle<T, I>& handle) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  return handle.storage->is_packed() || renew_arrays(*handle.storage) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+  return handle.storage->is_packed() || renew_arrays(handle) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
 template <class T, class I>
 int own_arrays(typed_handle<T, I>& handle) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
   const bool has_own = handle.storage->is_packed() && handle.storage->indices.is_owned();
-  return has_own || renew_arrays(*handle.storage) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+  return has_own || renew_arrays(handle) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
 #define NUQ_INSTANTIATE(p, T, w, I)             \

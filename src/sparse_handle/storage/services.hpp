@@ -7,10 +7,10 @@
 // What operations ask of a handle's storage before they begin. All answer with a status.
 namespace nuq {
 
-// Leaves the transposed record on the handle, with the values that the operation needs: conjugated ones for a complex matrix
-// and NUQ_SPARSE_CONJUGATED.
+// Leaves the transposed record on the handle that the operation needs: with conjugated values for a complex matrix and
+// NUQ_SPARSE_CONJUGATED. Several readers of the handle may call this at the same time.
 template <class T, class I>
-int provide_transposed(typed_handle<T, I>& handle, int operation);
+int provide_transposed(const typed_handle<T, I>& handle, int operation);
 
 // Gives the matrix arrays in which the lines follow each other; nothing to do if they do.
 template <class T, class I>
@@ -26,7 +26,7 @@ int own_arrays(typed_handle<T, I>& handle);
 // routine's control integers; new arrays and handles pass to him.
 extern "C" {
 #define NUQ_DECLARE(p, T, w, I)                                                                                                \
-  NUQ_VISIBLE int nuq_sparse_##p##_transposeMatrix_##w(nuq::sparse_matrix_handle<I>* handle, int operation);                   \
+  NUQ_VISIBLE int nuq_sparse_##p##_transposeMatrix_##w(const nuq::sparse_matrix_handle<I>* handle, int operation);             \
   NUQ_VISIBLE int nuq_sparse_##p##_convert_4arrays_format_##w(nuq::sparse_matrix_handle<I>* handle);                           \
   NUQ_VISIBLE int nuq_sparse_##p##_copy_sparse_matrix_##w(nuq::sparse_matrix_handle<I>* handle);                               \
   NUQ_VISIBLE int nuq_sparse_##p##_transpose_matrix_##w(I columns, I rows, I entries, int operation, I base, I block_size,     \
@@ -55,8 +55,8 @@ extern "C" {
                                                                     I small_size, I layout);
 NUQ_SPARSE_EACH_TYPE(NUQ_DECLARE)
 #undef NUQ_DECLARE
-#define NUQ_DECLARE(w, I)                                                                              \
-  NUQ_VISIBLE int nuq_sparse_transposeMatrix_##w(nuq::sparse_matrix_handle<I>* handle, int operation); \
+#define NUQ_DECLARE(w, I)                                                                                    \
+  NUQ_VISIBLE int nuq_sparse_transposeMatrix_##w(const nuq::sparse_matrix_handle<I>* handle, int operation); \
   NUQ_VISIBLE int nuq_sparse_copy_sparse_matrix_##w(nuq::sparse_matrix_handle<I>* handle);
 NUQ_SPARSE_EACH_WIDTH(NUQ_DECLARE)
 #undef NUQ_DECLARE

@@ -23,36 +23,33 @@ int transpose_matrix(I columns, I rows, I, int operation, I base, I block_size, 
 }
 
 template <class T, class I>
-int provide_transposed(typed_handle<T, I>& handle, int operation) {
+int provide_transposed(const typed_handle<T, I>& handle, int operation) {
   if (handle.format == storage_format::coo) return NUQ_SPARSE_NOT_SUPPORTED;
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
-  if (!handle.transposed) {
-    handle.transposed = transposed_copy(*handle.storage, conjugated);
-    if (!handle.transposed) return NUQ_SPARSE_NO_MEMORY;
-    if (conjugated) handle.transposed->conjugated_values = std::move(handle.transposed->values);
-    return NUQ_SPARSE_SUCCESS;
-  }
-  storage_record<T, I>& record = *handle.transposed;
-  held_array<T>& wanted = conjugated ? record.conjugated_values : record.values;
-  const held_array<T>& present = conjugated ? record.values : record.conjugated_values;
-  return wanted || !present ? NUQ_SPARSE_SUCCESS : provide_conjugates(record, wanted, present);
+  const auto& wanted = handle.transposed_for(operation);
+  if (wanted) return NUQ_SPARSE_SUCCESS;
+  const bool conjugated = &wanted != &handle.transposed[0];
+  const storage_record<T, I>* const other = handle.transposed[!conjugated].get();
+  auto made = other ? with_conjugated_values(*other) : transposed_copy(*handle.storage, conjugated);
+  if (!made) return NUQ_SPARSE_NO_MEMORY;
+  wanted.offer(std::move(made));
+  return NUQ_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
-int transpose_handle(sparse_matrix_handle<I>* handle, int operation) {
+int transpose_handle(const sparse_matrix_handle<I>* handle, int operation) {
   if (!handle) return NUQ_SPARSE_MISSING;
-  typed_handle<T, I>* const matrix = typed<T>(handle);
+  const typed_handle<T, I>* const matrix = typed<T>(handle);
   return matrix ? provide_transposed(*matrix, operation) : NUQ_SPARSE_INVALID;
 }
 
 template <class I>
-int transpose_any_handle(sparse_matrix_handle<I>* handle, int operation) {
+int transpose_any_handle(const sparse_matrix_handle<I>* handle, int operation) {
   if (!handle) return NUQ_SPARSE_MISSING;
   return with_type(*handle, [&](auto& matrix) { return provide_transposed(matrix, operation); });
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I) template int provide_transposed(typed_handle<T, I>&, int);
+#define NUQ_INSTANTIATE(p, T, w, I) template int provide_transposed(const typed_handle<T, I>&, int);
 NUQ_SPARSE_EACH_TYPE(NUQ_INSTANTIATE)
 
 }  // namespace nuq

@@ -91,14 +91,17 @@ work_array<T> conjugates_of(const T* from, index_t count) {
   return values;
 }
 
-// The values that a packed record lacks are the conjugates of those that it has.
+// The lines of a packed record with conjugated values. The index arrays stay the record's. Null when memory is short.
 template <class T, class I>
-int provide_conjugates(storage_record<T, I>& record, held_array<T>& wanted, const held_array<T>& present) {
-  const index_t count = (record.starts[record.lines()] - record.base) * record.block_elements();
-  work_array<T> values = conjugates_of(present.get(), count);
-  if (!values) return NUQ_SPARSE_NO_MEMORY;
-  wanted = std::move(values);
-  return NUQ_SPARSE_SUCCESS;
+record_ptr<storage_record<T, I>> with_conjugated_values(const storage_record<T, I>& record) {
+  const index_t count = (index_t{record.starts[record.lines()]} - record.base) * record.block_elements();
+  work_array<T> values = record.values ? conjugates_of(record.values.get(), count) : nullptr;
+  if (record.values && !values) return {};
+  auto result = make_storage<T, I>(
+      record,
+      {held_array<I>::borrowed(record.starts.get()), {}, held_array<I>::borrowed(record.indices.get()), std::move(values)});
+  if (result) result->sorted = record.sorted;
+  return result;
 }
 
 }  // namespace nuq
