@@ -1,37 +1,12 @@
 // Each BLAS routine with all threads against the same call on one thread: on idle cores, and on cores that other programs use.
 
-#include <signal.h>
-#include <sys/prctl.h>
-
 #include "blas/drivers.hpp"
+#include "support/other_work.hpp"
 #include "support/turns.hpp"
 #include "threading/local_threads.hpp"
 
 namespace nuq::bench {
 namespace {
-
-// As many other programs as cores, for as long as this lives.
-class other_work {
- public:
-  explicit other_work(unsigned programs) {
-    for (unsigned i = 0; i < programs; ++i) {
-      const pid_t child = fork();
-      if (child == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        for (volatile double x = 1;;) x = x * 0.5 + 1;
-      }
-      if (child > 0) children_.push_back(child);
-    }
-  }
-  ~other_work() {
-    for (const pid_t child : children_) kill(child, SIGKILL), waitpid(child, nullptr, 0);
-  }
-  other_work(const other_work&) = delete;
-  other_work& operator=(const other_work&) = delete;
-
- private:
-  std::vector<pid_t> children_;
-};
 
 // Values that stay as they are, or near 1, however often a routine changes them.
 template <class T>

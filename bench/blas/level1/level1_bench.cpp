@@ -1,7 +1,8 @@
-// Vector routines from the length at which they are split.
+// Vector routines from the length at which they are split, on idle cores and beside other programs: daxpy/length/programs.
 
 #include "blas/drivers.hpp"
 #include "blas/kernels.hpp"
+#include "support/other_work.hpp"
 #include "support/turns.hpp"
 
 namespace nuq::bench {
@@ -12,7 +13,8 @@ struct vectors {
   int n32, one32 = 1;
   double alpha = 1.0 / 3;
   std::vector<double> x, y;
-  explicit vectors(benchmark::State& state) : n(state.range(0)), n32(n), x(n, 1), y(n, 2) {}
+  other_work others;
+  explicit vectors(benchmark::State& state) : n(state.range(0)), n32(n), x(n, 1), y(n, 2), others(state.range(1)) {}
 };
 
 void daxpy(benchmark::State& state) {
@@ -48,9 +50,16 @@ void idamax(benchmark::State& state) {
       });
 }
 
-BENCHMARK(daxpy)->Arg(2000)->Arg(4096)->Arg(40960)->Arg(409600)->Arg(20000000)->Apply(in_turns);
-BENCHMARK(ddot)->Arg(2000)->Arg(4096)->Arg(40960)->Arg(409600)->Arg(20000000)->Apply(in_turns);
-BENCHMARK(idamax)->Arg(8192)->Arg(81920)->Arg(819200)->Apply(in_turns);
+void lengths(benchmark::internal::Benchmark* benchmark) {
+  for (const int programs : {0, 1, 2}) {
+    for (const int n : {50000, 100000, 200000, 1000000}) benchmark->Args({n, programs});
+  }
+  for (const int n : {4, 2000, 20000000}) benchmark->Args({n, 0});
+  in_turns(benchmark);
+}
+BENCHMARK(daxpy)->Apply(lengths);
+BENCHMARK(ddot)->Apply(lengths);
+BENCHMARK(idamax)->Apply(lengths);
 
 }  // namespace
 }  // namespace nuq::bench

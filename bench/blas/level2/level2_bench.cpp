@@ -2,6 +2,7 @@
 
 #include "blas/drivers.hpp"
 #include "blas/kernels.hpp"
+#include "support/other_work.hpp"
 #include "support/turns.hpp"
 
 namespace nuq::bench {
@@ -23,6 +24,7 @@ using reference_gemv = void(const char*, int*, int*, T*, T*, int*, T*, int*, T*,
 template <class T>
 void gemv(benchmark::State& state, const char* trans, const char* reference) {
   operands<T> p(state.range(0), state.range(1));
+  const other_work others(state.range(2));
   const auto run = [&](const auto& gemv) {
     gemv(trans, &p.m, &p.n, &p.alpha, p.a.data(), &p.m, p.x.data(), &p.one, &p.beta, p.y.data(), &p.one);
   };
@@ -68,10 +70,13 @@ void dsymv(benchmark::State& state) {
       });
 }
 
+// Rows, columns, other programs that compute.
 void shapes(benchmark::internal::Benchmark* benchmark) {
-  for (const std::vector<int64_t>& shape :
-       {std::vector<int64_t>{120, 120}, {400, 400}, {1200, 1200}, {8000, 8000}, {200, 20000}, {20000, 60}})
-    benchmark->Args(shape);
+  for (const auto& [m, n] : {std::pair{4, 4}, {32, 32}, {120, 120}, {8000, 8000}, {200, 20000}, {20000, 60}})
+    benchmark->Args({m, n, 0});
+  for (const int programs : {0, 1, 2}) {
+    for (const int n : {400, 600, 1000}) benchmark->Args({n, n, programs});
+  }
   in_turns(benchmark);
 }
 BENCHMARK_CAPTURE(dgemv, n, "N")->Apply(shapes);

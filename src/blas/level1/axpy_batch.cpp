@@ -13,10 +13,7 @@ template <class T, class Update>
 void for_each_vector(index_t n, index_t count, const Update& update) {
   const bool split_themselves = n >= vector_bytes / index_t{sizeof(T)};
   const int threads = split_themselves ? 1 : level1_threads<T>(n * count, true);
-  run_team(static_cast<int>(std::min<index_t>(threads, count)), [&](int rank, int size) {
-    const range share = split::balanced(count, size, rank);
-    for (index_t i = share.start; i < share.end(); ++i) update(i);
-  });
+  for_each_piece(static_cast<int>(std::min<index_t>(threads, count)), count, update);
 }
 
 template <class T>

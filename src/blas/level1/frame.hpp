@@ -6,12 +6,13 @@
 
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
+#include "threading/free_cores.hpp"
 #include "threading/paying_threads.hpp"
-#include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
 // How every vector routine is split: below a fixed amount of data one kernel call, above it a thread for each half of that
-// amount, each with one kernel call on its part.
+// amount. The pieces depend on the vector's length and on the threads asked for alone. How many threads come only decides who
+// does which: equal calls give equal bits, whatever else the machine does.
 namespace nuq {
 
 inline constexpr index_t vector_bytes = 32 * 1024;
@@ -25,45 +26,64 @@ int level1_threads(index_t n, bool splittable, index_t bytes = vector_bytes) {
   const index_t share = bytes / size / 2;
   const index_t threads = std::min<index_t>(quotient_up(n, share), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS));
   const index_t vectors = bytes == vector_bytes ? 2 : 1;
-  return paying_threads(static_cast<int>(threads), 0, static_cast<double>(vectors * n * size));
+  return paying_parts(static_cast<int>(threads), static_cast<double>(vectors * n * size));
 }
 
-// call(length, x) for each thread's part of a vector, or call(length, x, y) for the parts of two.
+// In how many pieces to cut `total` elements: several a thread, so that a team without some of its members still has equal
+// shares, unless that leaves a piece fewer than `least`.
+constexpr index_t pieces_of(index_t threads, index_t total, index_t least) {
+  constexpr index_t most_each = 4;
+  return threads <= 1 ? 1 : threads * std::clamp<index_t>(total / threads / least, 1, most_each);
+}
+template <class T>
+constexpr index_t pieces_of_vector(index_t threads, index_t n) {
+  return pieces_of(threads, n, 16 * 1024 / sizeof(T));
+}
+
+// body(piece) for the numbers of all pieces, neighbours on one thread.
+template <class Body>
+void for_each_piece(index_t threads, index_t pieces, const Body& body) {
+  run_on_free_cores(static_cast<int>(threads), [&](int rank, int size) {
+    const range mine = split::balanced(pieces, size, rank);
+    for (index_t piece = mine.start; piece < mine.end(); ++piece) body(piece);
+  });
+}
+
+// call(length, x) for each piece of a vector, or call(length, x, y) for the pieces of two.
 template <class T, class Call>
 void on_parts(int threads, index_t n, T* x, index_t incx, const Call& call) {
-  run_team(threads, [&](int rank, int size) {
-    const range part = split::balanced(n, size, rank);
+  const index_t pieces = pieces_of_vector<T>(threads, n);
+  for_each_piece(threads, pieces, [&](index_t piece) {
+    const range part = split::balanced(n, pieces, piece);
     call(&part.length, part_of(x, n, part, incx));
   });
 }
 template <class X, class Y, class Call>
 void on_parts(int threads, index_t n, X* x, index_t incx, Y* y, index_t incy, const Call& call) {
-  run_team(threads, [&](int rank, int size) {
-    const range part = split::balanced(n, size, rank);
+  const index_t pieces = pieces_of_vector<Y>(threads, n);
+  for_each_piece(threads, pieces, [&](index_t piece) {
+    const range part = split::balanced(n, pieces, piece);
     call(&part.length, part_of(x, n, part, incx), part_of(y, n, part, incy));
   });
 }
 
-// Lets each thread find a result for its part, find(part, rank), and joins them in thread order, join(results, count).
-template <class Find, class Join>
+// Finds a result for each piece of n elements, find(part, piece), and joins them in order, join(results, count).
+template <class T, class Find, class Join>
 auto reduce(int threads, index_t n, const Find& find, const Join& join) {
   using result = decltype(find(range{}, 0));
   constexpr int few = 512;
   if (threads <= 1) return find(range{0, n}, 0);
+  const index_t pieces = pieces_of_vector<T>(threads, n);
   result on_stack[few];
   work_array<result> on_heap;
   result* results = on_stack;
-  if (threads > few) {
-    on_heap = make_work<result>(threads);
+  if (pieces > few) {
+    on_heap = make_work<result>(pieces);
     if (!on_heap) return find(range{0, n}, 0);
     results = on_heap.get();
   }
-  int team = 1;
-  run_team(threads, [&](int rank, int size) {
-    results[rank] = find(split::balanced(n, size, rank), rank);
-    if (rank == 0) team = size;
-  });
-  return join(results, team);
+  for_each_piece(threads, pieces, [&](index_t piece) { results[piece] = find(split::balanced(n, pieces, piece), piece); });
+  return join(results, pieces);
 }
 
 }  // namespace nuq

@@ -4,19 +4,19 @@
 #include "blas/kernels.hpp"
 #include "blas/level1/frame.hpp"
 
-// Routines with one number as their result: dot products, sums of magnitudes and norms. The order in which the threads'
-// results are joined depends on their number alone, so that equal calls give equal bits.
+// Routines with one number as their result: dot products, sums of magnitudes and norms. The pieces' results
+// are joined in their order, so that equal calls give equal bits.
 namespace nuq {
 namespace {
 
 // Real values in eight interleaved sums, which a vector unit adds at once, and then what is left.
 template <class T>
-T ordered_sum(const T* values, int count) {
+T ordered_sum(const T* values, index_t count) {
   if constexpr (is_complex<T>) {
     return std::accumulate(values + 1, values + count, values[0]);
   } else {
     T sums[8] = {values[0]};
-    int next = 1;
+    index_t next = 1;
     for (; next + 8 <= count; next += 8) {
       for (int k = 0; k < 8; ++k) sums[k] += values[next + k];
     }
@@ -27,15 +27,15 @@ T ordered_sum(const T* values, int count) {
   }
 }
 
-// product(length, x, y, rank) is the kernel's value for one part.
+// product(length, x, y, piece) is the kernel's value for one part.
 template <class T, class Product>
 auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy, const Product& product) {
   using result = decltype(product(n, x, y, 0));
   if (*n < 1) return result{};
-  return reduce(
+  return reduce<T>(
       level1_threads<T>(*n, *incx != 0 && *incy != 0), *n,
-      [&](range part, int rank) {
-        return product(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy), rank);
+      [&](range part, index_t piece) {
+        return product(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy), piece);
       },
       ordered_sum<result>);
 }
@@ -43,29 +43,29 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
 template <class T>
 T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   return split_dot(n, x, incx, y, incy,
-                   [&](const index_t* length, const T* x, const T* y, int) { return xdot(length, x, incx, y, incy); });
+                   [&](const index_t* length, const T* x, const T* y, index_t) { return xdot(length, x, incx, y, incy); });
 }
 
 template <class T>
 double dsdot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int) {
+  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t) {
     return nuq_blas_xdsdot(length, x, incx, y, incy);
   });
 }
 
-// sb belongs to the sum once: the first thread adds it.
+// sb belongs to the sum once: the first piece has it.
 template <class T>
 T sdsdot(const index_t* n, const T* sb, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   if (*n < 1) return *sb;
-  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int rank) {
-    const T first = rank == 0 ? *sb : 0;
+  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t piece) {
+    const T first = piece == 0 ? *sb : 0;
     return nuq_blas_xsdsdot(length, &first, x, incx, y, incy);
   });
 }
 
 template <class T>
 void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int) {
+  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t) {
     T part;
     xdotc(&part, length, x, incx, y, incy);
     return part;
@@ -74,7 +74,7 @@ void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T*
 
 template <class T>
 void dotu(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, int) {
+  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t) {
     T part;
     xdotu(&part, length, x, incx, y, incy);
     return part;
@@ -89,17 +89,18 @@ int threads_for_one(const index_t* n, const index_t* incx) {
 template <class T>
 real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
   if (*n < 1) return 0;
-  return reduce(
-      threads_for_one<T>(n, incx), *n, [&](range part, int) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); },
-      ordered_sum<real_of<T>>);
+  return reduce<T>(
+      threads_for_one<T>(n, incx), *n,
+      [&](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
 }
 
 // The kernel joins the parts' norms too: it knows how to avoid overflow.
 template <class T>
 real_of<T> nrm2(const index_t* n, const T* x, const index_t* incx) {
   if (*n < 1) return 0;
-  return reduce(
-      threads_for_one<T>(n, incx), *n, [&](range part, int) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
+  return reduce<T>(
+      threads_for_one<T>(n, incx), *n,
+      [&](range part, index_t) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
       [](const real_of<T>* norms, index_t count) {
         const index_t one = 1;
         return xnrm2(&count, norms, &one);

@@ -6,7 +6,7 @@
 
 #include "blas/scalar.hpp"
 #include "platform/core/services.h"
-#include "threading/paying_threads.hpp"
+#include "threading/free_cores.hpp"
 #include "threading/processor.hpp"
 
 // How many threads a routine with one matrix and vectors gets. gemv has rules of its own (gemv_choice.hpp).
@@ -55,8 +55,8 @@ index_t level2_threads(level2 routine, index_t n, index_t elements) {
   if (n < smallest_split<T>(routine)) return 1;
   const machine_state machine{nuq_serv_cpu_detect(), nuq_serv_orvex_cpu() != 0, nuq_serv_cbwr_get(1),
                               nuq_serv_cbwr_get_auto_branch(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
-  return paying_threads(static_cast<int>(level2_threads<T>(routine, n, machine)), 0,
-                        static_cast<double>(elements * index_t{sizeof(T)}));
+  return paying_parts(static_cast<int>(level2_threads<T>(routine, n, machine)),
+                      static_cast<double>(elements * index_t{sizeof(T)}));
 }
 
 }  // namespace nuq

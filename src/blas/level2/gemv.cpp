@@ -1,11 +1,11 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
 #include "blas/level2/gemv_choice.hpp"
 #include "blas/level2/letters.hpp"
 #include "blas/level2/partial_sums.hpp"
 #include "blas/split.hpp"
-#include "threading/paying_threads.hpp"
-#include "threading/team.hpp"
+#include "threading/free_cores.hpp"
 #include "threading/work_array.hpp"
 
 // y := alpha * op(A) * x + beta * y. `outer` counts the elements of y, `inner` the products in each of them.
@@ -66,29 +66,27 @@ void split_result(index_t threads, const gemv_call<T>& call) {
   constexpr index_t line = 64 / sizeof(T);
   const bool aligned = !is_complex<T> && *call.incy == 1 && nuq_serv_cbwr_get(1) == 1;
   const index_t skew = aligned ? reinterpret_cast<std::uintptr_t>(call.y) / sizeof(T) % line : 0;
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
-    if (size == 1) return call.whole();
-    call.elements_of_y(call.transposed() ? split::balanced(call.outer(), size, rank)
-                                         : split::rounded_up(call.outer(), size, rank, line, skew));
+  const index_t least = call.transposed() ? 8 : 64;  // columns, or rows, that keep a kernel busy
+  const index_t pieces = pieces_of(threads, call.outer(), least);
+  for_each_piece(threads, pieces, [&](index_t piece) {
+    call.elements_of_y(call.transposed() ? split::balanced(call.outer(), pieces, piece)
+                                         : split::rounded_up(call.outer(), pieces, piece, line, skew));
   });
 }
 
 template <class T>
 void split_sums(index_t threads, const gemv_call<T>& call) {
-  const index_t outer = call.outer();
-  const work_array<T> partial = make_work<T>(threads * outer, 64);
+  constexpr index_t least = 16;  // products behind each partial sum, which is added too
+  const index_t outer = call.outer(), pieces = pieces_of(threads, call.inner(), least);
+  const work_array<T> partial = make_work<T>(pieces * outer, 64);
   if (!partial) return call.whole();
-  int parts = 1;
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
-    if (size == 1) return call.whole();
-    if (rank == 0) parts = size;
-    call.part_of_the_sums(split::balanced(call.inner(), size, rank), &partial[rank * outer]);
+  for_each_piece(threads, pieces, [&](index_t piece) {
+    call.part_of_the_sums(split::balanced(call.inner(), pieces, piece), &partial[piece * outer]);
   });
-  if (parts == 1) return;
-  add_partial_sums<T>(threads, parts, outer, [&](range share) {
+  add_partial_sums<T>(threads, pieces, outer, [&](range share) {
     for (index_t i = share.start; i < share.end(); ++i) {
       T sum = partial[i];
-      for (int part = 1; part < parts; ++part) sum += partial[part * outer + i];
+      for (index_t piece = 1; piece < pieces; ++piece) sum += partial[piece * outer + i];
       call.add_to_y(i, sum);
     }
   });
@@ -112,7 +110,7 @@ void gemv(const char* trans, const index_t* m, const index_t* n, auto... others)
                               nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
   const index_t threads = gemv_threads<T>(!same_letter(trans, 'N'), *m, *n, machine, nuq_serv_get_dynamic() == 1);
   const double bytes = static_cast<double>(*m * *n * index_t{sizeof(T)});
-  gemv_omp<T>(paying_threads(static_cast<int>(threads), 0, bytes), trans, m, n, others...);
+  gemv_omp<T>(paying_parts(static_cast<int>(threads), bytes), trans, m, n, others...);
 }
 
 }  // namespace

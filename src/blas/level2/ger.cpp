@@ -1,8 +1,8 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/split.hpp"
-#include "threading/team.hpp"
 
 // Rank-1 updates: every thread updates columns of its own.
 namespace nuq {
@@ -12,7 +12,7 @@ namespace {
 template <class T, class Update>
 void on_column_blocks(index_t threads, index_t n, const T* y, index_t incy, T* a, index_t lda, const Update& update) {
   const index_t blocks = std::max<index_t>(threads, 1);
-  run_parts(static_cast<int>(blocks), blocks, [&](index_t block) {
+  for_each_piece(blocks, blocks, [&](index_t block) {
     const range columns = split::rounded_up(n, blocks, block, 1);
     if (columns.length > 0) update(&columns.length, part_of(y, n, columns, incy), a + columns.start * lda);
   });

@@ -6,7 +6,6 @@
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/processor.hpp"
-#include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
 // Products with a symmetric matrix, and rank-1 and rank-2 updates of one. Only one triangle is stored.
@@ -55,7 +54,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
 
   const index_t granule = column_granule<T>();
   const auto columns_of = [&](index_t block) { return split::equal_areas(*n, *n, blocks, block, column_slope(uplo), granule); };
-  run_parts(static_cast<int>(blocks), blocks, [&](index_t block) {
+  for_each_piece(blocks, blocks, [&](index_t block) {
     const range columns = columns_of(block);
     const index_t first = columns.start + 1, last = columns.end(), overwrite = 1;
     if (columns.length > 0) xsymv_kernel(uplo, n, &first, &last, &factor, a, lda, near_x, &overwrite, &work[block * row]);
@@ -80,7 +79,7 @@ void symv(const char* uplo, const index_t* n, auto... others) {
   if (*n > 0) symv_omp<T>(level2_threads<T>(level2::symv, *n, *n * *n / 2), uplo, n, others...);
 }
 
-// A thread's columns of the triangle: the element they start at, the columns to their left or right, and the positions of
+// A piece's columns of the triangle: the element they start at, the columns to their left or right, and the positions of
 // the vectors that they need.
 template <class T>
 struct triangle_block {
@@ -88,9 +87,9 @@ struct triangle_block {
   index_t offset;
   T* a;
 
-  triangle_block(const char* uplo, index_t n, T* matrix, index_t lda, int rank, int size) {
+  triangle_block(const char* uplo, index_t n, T* matrix, index_t lda, index_t piece, index_t pieces) {
     const bool upper = same_letter(uplo, 'U');
-    columns = split::equal_areas(n, n, size, rank, column_slope(uplo), column_granule<T>());
+    columns = split::equal_areas(n, n, pieces, piece, column_slope(uplo), column_granule<T>());
     reached = reached_by(columns, n, upper);
     offset = reached.length - columns.length;
     a = matrix + reached.start + columns.start * lda;
@@ -101,9 +100,9 @@ template <class T>
 void syr_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* x, const index_t* incx, T* a,
              const index_t* lda) {
   uplo = known_uplo(uplo);
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
-    if (size == 1) return xsyr(uplo, n, alpha, x, incx, a, lda);
-    const triangle_block<T> block(uplo, *n, a, *lda, rank, size);
+  if (threads <= 1) return xsyr(uplo, n, alpha, x, incx, a, lda);
+  for_each_piece(threads, threads, [&](index_t piece) {
+    const triangle_block<T> block(uplo, *n, a, *lda, piece, threads);
     xsyr_in_thread(uplo, &block.columns.length, alpha, part_of(x, *n, block.reached, *incx), incx, block.a, lda, &block.offset);
   });
 }
@@ -112,9 +111,9 @@ template <class T>
 void syr2_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y,
               const index_t* incy, T* a, const index_t* lda) {
   uplo = known_uplo(uplo);
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
-    if (size == 1) return xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda);
-    const triangle_block<T> block(uplo, *n, a, *lda, rank, size);
+  if (threads <= 1) return xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda);
+  for_each_piece(threads, threads, [&](index_t piece) {
+    const triangle_block<T> block(uplo, *n, a, *lda, piece, threads);
     xsyr2_in_thread(uplo, &block.columns.length, alpha, part_of(x, *n, block.reached, *incx), incx,
                     part_of(y, *n, block.reached, *incy), incy, block.a, lda, &block.offset);
   });

@@ -1,10 +1,10 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
+#include "blas/level1/frame.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/level2/letters.hpp"
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
-#include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
 // x := op(A) * x for a triangular A, and the solve, which stays on one thread: each element waits for the one before it.
@@ -28,9 +28,8 @@ void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* 
   const bool upper = same_letter(uplo, 'U'), transposed = !same_letter(trans, 'N');
   // A row of op(A) ends at the last column, so that the first rows are the long ones, or begins at the first.
   const bool ends_last = upper != transposed;
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
-    if (size == 1) return whole();
-    const range rows = split::equal_areas(*n, *n, size, rank, ends_last ? slope::falling : slope::rising, line);
+  for_each_piece(threads, threads, [&](index_t piece) {
+    const range rows = split::equal_areas(*n, *n, threads, piece, ends_last ? slope::falling : slope::rising, line);
     const range columns = ends_last ? range{rows.start, *n - rows.start} : range{0, rows.end()};
     const index_t first_row = transposed ? columns.start : rows.start;
     const index_t first_column = transposed ? rows.start : columns.start;

@@ -1,0 +1,105 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <climits>
+
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+extern "C" {  // of the OpenMP runtime that we bring
+int kmp_get_blocktime() __attribute__((weak));
+void kmp_set_blocktime(int milliseconds) __attribute__((weak));
+}
+
+// Where another program holds a core, a team of all threads waits for the one that shares it: 25 us a region on eight cores,
+// longer than most vector routines take. Without that thread the others begin and end in time. So the teams of a calling thread
+// lose a member while regions end late, and try now and then whether there is a core for one more.
+namespace nuq {
+
+class free_cores {
+ public:
+  using clock = std::chrono::steady_clock;
+
+  int team(int threads) {
+    if (threads <= most_ && !one_leaves_) return threads;
+    const auto now = clock::now();
+    if (threads > most_ && !is_trial_ && !one_leaves_ && now >= next_trial_) is_trial_ = true, set_most(most_ + 1);
+    // Whoever has no place in the next team spins for a while, and disturbs those who have: it goes to sleep at once.
+    if (one_leaves_ && kmp_get_blocktime) spins_for_ = kmp_get_blocktime(), kmp_set_blocktime(0);
+    return std::min(threads, most_);
+  }
+
+  // After a region: how long the caller worked in it, and how long it waited for the others then.
+  void note(int size, clock::duration worked, clock::duration waited, clock::time_point now) {
+    using namespace std::chrono_literals;
+    const bool may_have_slept = now - last_ > 3ms;
+    last_ = now;
+    if (one_leaves_) return dismiss_one(size, now);
+    if (may_have_slept || unsettled_ > 0) return void(--unsettled_);
+    ++regions_;
+    late_ += waited > 8us + worked / 8;
+    if (late_ >= 4) {
+      one_leaves_ = true;
+    } else if (regions_ >= 10) {
+      if (is_trial_) is_trial_ = false, pause_ = first_pause, next_trial_ = now + 2ms;
+      late_ = regions_ = 0;
+    }
+  }
+
+ private:
+  static constexpr clock::duration first_pause = std::chrono::milliseconds(20), longest_pause = std::chrono::seconds(1);
+
+  void dismiss_one(int size, clock::time_point now) {
+    if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
+    one_leaves_ = false;
+    pause_ = is_trial_ ? std::min(2 * pause_, longest_pause) : first_pause;
+    is_trial_ = false;
+    next_trial_ = now + pause_;
+    set_most(std::max(size - 1, 1));
+  }
+  void set_most(int threads) {
+    most_ = threads;
+    late_ = regions_ = 0;
+    unsettled_ = 2;  // a team of another size is formed anew, which takes longer
+  }
+
+  int most_ = INT_MAX;  // threads that found a core lately
+  int regions_ = 0, late_ = 0, unsettled_ = 0, spins_for_ = 0;
+  bool is_trial_ = false, one_leaves_ = false;
+  clock::duration pause_ = first_pause;
+  clock::time_point next_trial_, last_;
+};
+
+inline free_cores& free_cores_of_this_thread() {
+  thread_local free_cores cores;
+  return cores;
+}
+
+// How many of `threads` a region of such work pays for, by its size alone: a third of the time that others need is enough.
+inline int paying_parts(int threads, double bytes) {
+  if (threads <= 1 || nuq_core_least_share <= 0) return threads;
+  const double shares = bytes / bytes_per_ns / (0.35 * nuq_core_least_share);
+  if (shares < std::min(threads, smallest_part_of_a_team)) return 1;
+  return shares < threads ? static_cast<int>(shares) : threads;
+}
+
+// For short work that any number of threads can share alike: body(rank, size) must give the same results for every size.
+template <class Body>
+void run_on_free_cores(int threads, const Body& body) {
+  if (threads <= 1) return body(0, 1);
+  free_cores& cores = free_cores_of_this_thread();
+  const int size = cores.team(threads);
+  if (size <= 1) return body(0, 1);
+  using clock = free_cores::clock;
+  const auto called = clock::now();
+  auto done = called;
+  run_team(size, [&](int rank, int granted) {
+    body(rank, granted);
+    if (rank == 0) done = clock::now();
+  });
+  const auto end = clock::now();
+  cores.note(size, done - called, end - done, end);
+}
+
+}  // namespace nuq
