@@ -51,10 +51,18 @@ void gemm_on_engine(const gemm_call<T>& g, bool reproducible) {
   gemm_omp_driver_v2(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
 }
 
+// Below this, to ask for threads would take longer than to use them could save. Products with a vector have their own kernels.
+template <class T>
+bool is_tiny(const gemm_call<T>& g) {
+  constexpr index_t most = 50;
+  return nuq_core_least_share > 0 && *g.m > 1 && *g.n > 1 && *g.k > 1 && *g.m <= most && *g.n <= most && *g.k <= most;
+}
+
 template <class T>
 void gemm(auto... arguments) {
   const gemm_call<T> g{arguments...};
   if (*g.m < 1 || *g.n < 1) return;
+  if (is_tiny(g)) return g.run_kernel();
   // In strict reproducibility only the sizes and the thread settings decide: no other road is taken.
   constexpr int strict = 0x10000;
   const bool engine_kernels = nuq_blas_get_kernel_api_version() == 2;

@@ -49,30 +49,39 @@ void for_each_piece(index_t threads, index_t pieces, const Body& body) {
   });
 }
 
-// call(length, x) for each piece of a vector, or call(length, x, y) for the pieces of two.
+// call(length, x) for each piece of a vector, or call(length, x, y) for the pieces of two. What short vectors don't need stands
+// in functions of its own, with copies of everything: theirs is one call of a kernel, in which every nanosecond counts.
 template <class T, class Call>
-void on_parts(int threads, index_t n, T* x, index_t incx, const Call& call) {
+[[gnu::noinline]] void on_team(int threads, index_t n, T* x, index_t incx, Call call) {
   const index_t pieces = pieces_of_vector<T>(threads, n);
   for_each_piece(threads, pieces, [&](index_t piece) {
     const range part = split::balanced(n, pieces, piece);
     call(&part.length, part_of(x, n, part, incx));
   });
 }
+template <class T, class Call>
+void on_parts(int threads, const index_t* n, T* x, const index_t* incx, const Call& call) {
+  if (threads <= 1) return call(n, x);
+  on_team(threads, *n, x, *incx, call);
+}
 template <class X, class Y, class Call>
-void on_parts(int threads, index_t n, X* x, index_t incx, Y* y, index_t incy, const Call& call) {
+[[gnu::noinline]] void on_team(int threads, index_t n, X* x, index_t incx, Y* y, index_t incy, Call call) {
   const index_t pieces = pieces_of_vector<Y>(threads, n);
   for_each_piece(threads, pieces, [&](index_t piece) {
     const range part = split::balanced(n, pieces, piece);
     call(&part.length, part_of(x, n, part, incx), part_of(y, n, part, incy));
   });
 }
+template <class X, class Y, class Call>
+void on_parts(int threads, const index_t* n, X* x, const index_t* incx, Y* y, const index_t* incy, const Call& call) {
+  if (threads <= 1) return call(n, x, y);
+  on_team(threads, *n, x, *incx, y, *incy, call);
+}
 
-// Finds a result for each piece of n elements, find(part, piece), and joins them in order, join(results, count).
 template <class T, class Find, class Join>
-auto reduce(int threads, index_t n, const Find& find, const Join& join) {
+[[gnu::noinline]] auto reduce_on_team(int threads, index_t n, Find find, Join join) {
   using result = decltype(find(range{}, 0));
   constexpr int few = 512;
-  if (threads <= 1) return find(range{0, n}, 0);
   const index_t pieces = pieces_of_vector<T>(threads, n);
   result on_stack[few];
   work_array<result> on_heap;
@@ -84,6 +93,13 @@ auto reduce(int threads, index_t n, const Find& find, const Join& join) {
   }
   for_each_piece(threads, pieces, [&](index_t piece) { results[piece] = find(split::balanced(n, pieces, piece), piece); });
   return join(results, pieces);
+}
+
+// Finds a result for each piece of n elements, find(part, piece), and joins them in order, join(results, count).
+template <class T, class Find, class Join>
+auto reduce(int threads, index_t n, const Find& find, const Join& join) {
+  if (threads <= 1) return find(range{0, n}, 0);
+  return reduce_on_team<T>(threads, n, find, join);
 }
 
 }  // namespace nuq

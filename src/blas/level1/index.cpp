@@ -41,8 +41,8 @@ index_t find(const index_t* n, const T* x, const index_t* incx, const Kernel& ke
   if (*n <= few) return best_of<search>(x, *incx, *n, [](index_t i) { return i + 1; });
   return reduce<T>(
       level1_threads<T>(*n, true, single_vector_bytes), *n,
-      [&](range part, index_t) { return part.start + kernel(&part.length, part_of(x, *n, part, *incx), incx); },
-      [&](const index_t* found, index_t count) {
+      [=](range part, index_t) { return part.start + kernel(&part.length, part_of(x, *n, part, *incx), incx); },
+      [=](const index_t* found, index_t count) {
         return best_of<search>(x, *incx, count, [&](index_t i) { return found[i]; });
       });
 }

@@ -22,7 +22,7 @@ T ordered_sum(const T* values, index_t count) {
     }
     // The halves of a register are added first: four floats or two doubles apart.
     constexpr int near = sizeof(T) == sizeof(float) ? 4 : 2, far = 6 - near;
-    const auto every_second = [&](int k) { return (sums[k] + sums[k + near]) + (sums[k + far] + sums[k + near + far]); };
+    const auto every_second = [=](int k) { return (sums[k] + sums[k + near]) + (sums[k + far] + sums[k + near + far]); };
     return std::accumulate(values + next, values + count, every_second(0) + every_second(1));
   }
 }
@@ -34,7 +34,7 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
   if (*n < 1) return result{};
   return reduce<T>(
       level1_threads<T>(*n, *incx != 0 && *incy != 0), *n,
-      [&](range part, index_t piece) {
+      [=](range part, index_t piece) {
         return product(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy), piece);
       },
       ordered_sum<result>);
@@ -43,12 +43,12 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
 template <class T>
 T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   return split_dot(n, x, incx, y, incy,
-                   [&](const index_t* length, const T* x, const T* y, index_t) { return xdot(length, x, incx, y, incy); });
+                   [=](const index_t* length, const T* x, const T* y, index_t) { return xdot(length, x, incx, y, incy); });
 }
 
 template <class T>
 double dsdot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t) {
+  return split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
     return nuq_blas_xdsdot(length, x, incx, y, incy);
   });
 }
@@ -57,7 +57,7 @@ double dsdot(const index_t* n, const T* x, const index_t* incx, const T* y, cons
 template <class T>
 T sdsdot(const index_t* n, const T* sb, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   if (*n < 1) return *sb;
-  return split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t piece) {
+  return split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t piece) {
     const T first = piece == 0 ? *sb : 0;
     return nuq_blas_xsdsdot(length, &first, x, incx, y, incy);
   });
@@ -65,7 +65,7 @@ T sdsdot(const index_t* n, const T* sb, const T* x, const index_t* incx, const T
 
 template <class T>
 void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t) {
+  *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
     T part;
     xdotc(&part, length, x, incx, y, incy);
     return part;
@@ -74,7 +74,7 @@ void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T*
 
 template <class T>
 void dotu(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = split_dot(n, x, incx, y, incy, [&](const index_t* length, const T* x, const T* y, index_t) {
+  *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
     T part;
     xdotu(&part, length, x, incx, y, incy);
     return part;
@@ -91,7 +91,7 @@ real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
   if (*n < 1) return 0;
   return reduce<T>(
       threads_for_one<T>(n, incx), *n,
-      [&](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
+      [=](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
 }
 
 // The kernel joins the parts' norms too: it knows how to avoid overflow.
@@ -100,7 +100,7 @@ real_of<T> nrm2(const index_t* n, const T* x, const index_t* incx) {
   if (*n < 1) return 0;
   return reduce<T>(
       threads_for_one<T>(n, incx), *n,
-      [&](range part, index_t) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
+      [=](range part, index_t) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
       [](const real_of<T>* norms, index_t count) {
         const index_t one = 1;
         return xnrm2(&count, norms, &one);
