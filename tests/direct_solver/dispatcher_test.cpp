@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "direct_solver/distance.hpp"
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
-#include "direct_solver/scalar_rows.hpp"
 #include "direct_solver/systems.hpp"
 #include "support/switches.hpp"
 
@@ -29,7 +29,7 @@ class dispatched_system {
     EXPECT_EQ(solver::analyse(record_, stored_.pattern_view(), {.leaf_domains = 4, .panel_width = 24}), 0);
     EXPECT_EQ(factor_all(record_, stored_.values.data(), solver::pivoting::bunch_kaufman), 0);
     all_ = record_.template factor<T>(record_.factored);
-    lists_.emplace(all_);
+    lent_.emplace(record_);
     n_ = record_.scalar_order;
     permute_blocks();
     std::mt19937 engine(1);
@@ -86,15 +86,15 @@ class dispatched_system {
   }
 
   void run(I columns, std::vector<T>& x, std::vector<T>& b, int error = 0) {
-    std::vector<T> work(b.size());
-    std::vector<I> state(record_.supernode_count + 2);
+    const bool on_threads = !is_complex<T> && record_.order >= 2000;
+    const guarded<T> work(n_ * (on_threads ? std::min<I>(columns, 4) : 1));
+    const guarded<I> state(std::max<I>(record_.supernode_count, 2));
     words_[control::status] = 5;
     words_[control::error] = 77;
-    by_(&columns, x.data(), b.data(), permutation_.data(), nullptr, record_.first_column.data(), lists_->start.data(),
-        lists_->rows.data(), record_.column_start.data(), all_.values, record_.u_column_start.data(), all_.u_values,
-        record_.column_supernode.data(), all_.pivots, all_.column_pivots, words_, parameters_, work.data(), exchanged_.data(),
-        scaling_.data(), record_.tree.data(), state.data(), record_.block_value_start.data(), record_.block_row_offset.data(),
-        record_.block_start.data(), first_row_.data());
+    by_(&columns, x.data(), b.data(), permutation_.data(), nullptr, lent_->first_column, lent_->row_start, lent_->rows,
+        lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->column_supernode, lent_->pivots,
+        lent_->column_pivots, words_, parameters_, work.data(), exchanged_.data(), scaling_.data(), lent_->tree, state.data(),
+        lent_->value_start, lent_->row_offset, lent_->block_start, first_row_.data());
     EXPECT_EQ(words_[control::error], error);
     EXPECT_EQ(words_[control::status], error != 0 ? -1 : 5);
   }
@@ -144,7 +144,7 @@ class dispatched_system {
   bool unsymmetric_;
   solver::solver_record<I> record_;
   solver::factor<T, I> all_;
-  std::optional<scalar_rows<I>> lists_;
+  std::optional<lent_factor<T, I>> lent_;
   std::int64_t n_;
   std::vector<I> permutation_, first_row_, exchanged_;
   std::vector<std::int64_t> caller_row_;

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 #include <omp.h>
 
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
@@ -65,37 +66,42 @@ class system_to_factor {
     T* const u = r.factored.u_values.template values<T>();
     std::fill_n(l, r.value_count, T(NAN));
     std::fill_n(u, r.u_value_count, T(NAN));
-    std::vector<std::int64_t> maps(threads * r.order), places(threads * r.order);
-    std::vector<T> work(threads * r.work_length * bs * bs);
-    std::vector<I> done(r.supernode_count + 1);
+    lent_arrays lent;
+    const auto lend = [&](const auto& array) { return lent.copy(array); };
+    const auto lend_if = [&](bool is_wanted, const auto& array) { return is_wanted ? lent.copy(array) : nullptr; };
+    std::int64_t *const maps = lent.room<std::int64_t>(threads * r.order), *const places =
+                                                                               lent.room<std::int64_t>(threads * r.order);
+    T* const work = lent.room<T>(threads * r.work_length * bs * bs);
+    I* const done = lent.room<I>(r.supernode_count);
+    std::fill_n(done, r.supernode_count, I(0));
     schur.assign(size * size, T(NAN));
     matrix_diagonal.assign(r.scalar_order, T(NAN));
     factor_diagonal.assign(r.scalar_order, T(NAN));
     I status = 77, replaced = 77, negative = 77, positive = 77;
     const auto call = [&](auto... places_of_blocks) {
       if constexpr (is_one_of<Driver, solver::driver::by_groups<T, I>, solver::driver::by_groups_in_blocks<T, I>>) {
-        driver(nullptr, r.entry_column.data(), matrix.values.data(), &threads, &r.order, &r.supernode_count, &r.total_work,
-               nullptr, r.row_start.data(), r.rows.data(), r.column_start.data(), l, maps.data(), places.data(), &work_length,
-               work.data(), r.has_updates.data(), r.update_start.data(), r.column_supernode.data(), r.first_column.data(),
-               r.factored.pivots.data(), r.map_column_start.data(), r.map_target.data(), r.map_source.data(),
-               r.permutation.data(), nullptr, r.tree.data(), &r.part_count, &none, &status, nullptr, r.u_column_start.data(), u,
-               r.u_map_column_start.data(), r.u_map_target.data(), r.factored.column_pivots.data(), &replaced, &smallest,
-               scaling, &pivoting, &scales, &positive, &negative, r.map_scale_index.data(), done.data(), nullptr, nullptr,
-               r.update_source.data(), r.update_rows.data(), &has_u, &kind, &sign, order_of_work.data(), r.parent.data(), &bs,
-               places_of_blocks...);
+        driver(nullptr, lend_if(scales, r.entry_column), matrix.values.data(), &threads, &r.order, &r.supernode_count,
+               &r.total_work, nullptr, lend(r.row_start), lend(r.rows), lend(r.column_start), l, maps, places, &work_length,
+               work, lend(r.has_updates), lend(r.update_start), lend(r.column_supernode), lend(r.first_column),
+               r.factored.pivots.data(), lend(r.map_column_start), lend(r.map_target), lend(r.map_source), lend(r.permutation),
+               nullptr, lend(r.tree), &r.part_count, &none, &status, nullptr, lend_if(has_u, r.u_column_start), u,
+               lend_if(has_u, r.u_map_column_start), lend_if(has_u, r.u_map_target), r.factored.column_pivots.data(), &replaced,
+               &smallest, scaling, &pivoting, &scales, &positive, &negative, lend_if(scales, r.map_scale_index), done, nullptr,
+               nullptr, lend(r.update_source), lend(r.update_rows), &has_u, &kind, &sign, order_of_work.data(), lend(r.parent),
+               &bs, places_of_blocks...);
       } else {
-        driver(nullptr, r.entry_column.data(), matrix.values.data(), &threads, &r.order, &r.supernode_count, &r.total_work,
-               r.row_start.data(), r.rows.data(), r.column_start.data(), l, maps.data(), places.data(), &work_length,
-               work.data(), r.has_updates.data(), r.update_start.data(), r.column_supernode.data(), r.first_column.data(),
-               r.factored.pivots.data(), r.map_column_start.data(), r.map_target.data(), r.map_source.data(),
-               r.permutation.data(), nullptr, &none, &status, nullptr, r.u_column_start.data(), u, r.u_map_column_start.data(),
-               r.u_map_target.data(), r.factored.column_pivots.data(), &replaced, &smallest, scaling, &pivoting, &scales,
-               &positive, &negative, r.map_scale_index.data(), done.data(), r.update_source.data(), r.update_rows.data(),
-               &has_u, &kind, &sign, &mode, &size, schur.data(), matrix_diagonal.data(), factor_diagonal.data(), &one, &bs,
-               order_of_work.data(), places_of_blocks...);
+        driver(nullptr, lend_if(scales, r.entry_column), matrix.values.data(), &threads, &r.order, &r.supernode_count,
+               &r.total_work, lend(r.row_start), lend(r.rows), lend(r.column_start), l, maps, places, &work_length, work,
+               lend(r.has_updates), lend(r.update_start), lend(r.column_supernode), lend(r.first_column),
+               r.factored.pivots.data(), lend(r.map_column_start), lend(r.map_target), lend(r.map_source), lend(r.permutation),
+               nullptr, &none, &status, nullptr, lend_if(has_u, r.u_column_start), u, lend_if(has_u, r.u_map_column_start),
+               lend_if(has_u, r.u_map_target), r.factored.column_pivots.data(), &replaced, &smallest, scaling, &pivoting,
+               &scales, &positive, &negative, lend_if(scales, r.map_scale_index), done, lend(r.update_source),
+               lend(r.update_rows), &has_u, &kind, &sign, &mode, &size, schur.data(), matrix_diagonal.data(),
+               factor_diagonal.data(), &one, &bs, order_of_work.data(), places_of_blocks...);
       }
     };
-    const auto position_of = [](const auto& array) { return static_cast<const std::int64_t*>(array.data()); };
+    const auto position_of = [&](const auto& array) -> const std::int64_t* { return array ? lent.copy(array) : nullptr; };
     const auto call_in_blocks = [&](auto... unused) {
       call(unused..., position_of(r.block_value_start), position_of(r.block_row_offset), position_of(r.block_entry_offset),
            position_of(r.block_start));

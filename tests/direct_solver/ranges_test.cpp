@@ -1,6 +1,9 @@
 #include "direct_solver/sweeps/ranges.hpp"
 
+#include <optional>
+
 #include "direct_solver/distance.hpp"
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "threading/team.hpp"
@@ -50,6 +53,7 @@ class solved_in_ranges {
     const stored_matrix<T, I> a(rows, kind, form);
     EXPECT_EQ(solver::analyse(record_, a.pattern_view(), {.leaf_domains = 4, .panel_width = 24}), 0);
     EXPECT_EQ(factor_all(record_, a.values.data(), pivoting), 0);
+    lent_.emplace(record_);
     count_ = record_.supernode_count;
     cut_ = count_ / 2;
     buffer_.resize(3 * record_.scalar_order);
@@ -89,8 +93,7 @@ class solved_in_ranges {
   void in_storage(auto* function, auto* in_blocks, Call&& call) {
     I status = 77;
     if (record_.block_start) {
-      const std::int64_t *values = record_.block_value_start.data(), *offsets = record_.block_row_offset.data(),
-                         *starts = record_.block_start.data();
+      const std::int64_t *values = lent_->value_start, *offsets = lent_->row_offset, *starts = lent_->block_start;
       call(in_blocks, &status, values, offsets, starts);
     } else {
       call(function, &status);
@@ -100,31 +103,30 @@ class solved_in_ranges {
 
   void forward_one(I trans, I first, I last, T* x, T* own) {
     in_storage(by_.forward_one, by_.forward_one_in_blocks, [&](auto* function, auto... end) {
-      function(block_size(), nullptr, 0, 0, own, first, last, record_.column_start.data(), l(), record_.u_column_start.data(),
-               u(), record_.rows.data(), record_.row_start.data(), record_.order, record_.first_column.data(), pivots(),
-               column_pivots(), pivoting_, buffer_.data(), 0, x, 0, 0, 0, kind(), has_u(), 0, 0, 0, 2, sign(), trans, end...);
+      function(block_size(), nullptr, 0, 0, own, first, last, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u,
+               lent_->rows, lent_->row_start, record_.order, lent_->first_column, lent_->pivots, lent_->column_pivots,
+               pivoting_, buffer_.data(), 0, x, 0, 0, 0, kind(), has_u(), 0, 0, 0, 2, sign(), trans, end...);
     });
   }
   void backward_one(I trans, I first, I last, T* x) {
     in_storage(by_.backward_one, by_.backward_one_in_blocks, [&](auto* function, auto... end) {
-      function(block_size(), 0, nullptr, first, last, record_.column_start.data(), l(), record_.u_column_start.data(), u(),
-               record_.rows.data(), record_.row_start.data(), record_.order, record_.first_column.data(), pivots(),
-               column_pivots(), pivoting_, buffer_.data(), x, 0, 0, 0, 0, kind(), has_u(), sign(), trans, end...);
+      function(block_size(), 0, nullptr, first, last, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u,
+               lent_->rows, lent_->row_start, record_.order, lent_->first_column, lent_->pivots, lent_->column_pivots,
+               pivoting_, buffer_.data(), x, 0, 0, 0, 0, kind(), has_u(), sign(), trans, end...);
     });
   }
   void columns(auto* scalar, auto* bsr, auto* in_blocks, I trans, I first, I last, T* x) {
     in_storage(block_size() == 1 ? scalar : bsr, in_blocks, [&](auto* function, auto... end) {
-      function(block_size(), 3, first, last, record_.column_start.data(), l(), record_.u_column_start.data(), u(),
-               record_.rows.data(), record_.row_start.data(), record_.order, record_.first_column.data(), pivots(),
-               column_pivots(), pivoting_, buffer_.data(), x, 0, record_.order, record_.order, 1, kind(), has_u(), sign(),
-               trans, end...);
+      function(block_size(), 3, first, last, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->rows,
+               lent_->row_start, record_.order, lent_->first_column, lent_->pivots, lent_->column_pivots, pivoting_,
+               buffer_.data(), x, 0, record_.order, record_.order, 1, kind(), has_u(), sign(), trans, end...);
     });
   }
   void add_own(T* x, const T* own) {
     if (record_.block_start) {
-      by_.add_own_in_blocks(0, record_.first_column.data(), cut_ + 1, count_, x, own, record_.block_start.data());
+      by_.add_own_in_blocks(0, lent_->first_column, cut_ + 1, count_, x, own, lent_->block_start);
     } else {
-      by_.add_own(0, record_.first_column.data(), cut_ + 1, count_, x, own, block_size());
+      by_.add_own(0, lent_->first_column, cut_ + 1, count_, x, own, block_size());
     }
   }
   void divide(const solver::solve_rules& rules, T* x, index_t columns) {
@@ -141,13 +143,10 @@ class solved_in_ranges {
   I kind() const { return solver::factor_kind(record_.kind); }
   I has_u() const { return solver::is_unsymmetric(record_.kind); }
   I sign() const { return solver::conj_sign(record_.kind); }
-  const T* l() const { return record_.factored.values.template values<T>(); }
-  const T* u() const { return record_.factored.u_values.template values<T>(); }
-  const I* pivots() const { return record_.factored.pivots.data(); }
-  const I* column_pivots() const { return record_.factored.column_pivots.data(); }
 
   const range_functions<T, I>& by_;
   solver::solver_record<I> record_;
+  std::optional<lent_factor<T, I>> lent_;
   std::vector<T> buffer_;
   I pivoting_, count_, cut_;
 };

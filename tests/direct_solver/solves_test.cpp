@@ -1,8 +1,8 @@
 #include <optional>
 
 #include "direct_solver/distance.hpp"
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
-#include "direct_solver/scalar_rows.hpp"
 #include "direct_solver/sweeps/drivers.hpp"
 #include "direct_solver/sweeps/one_vector.hpp"
 #include "direct_solver/systems.hpp"
@@ -49,6 +49,7 @@ class factored {
                      : solver::analyse(record_, a.pattern_view(), settings),
               0);
     EXPECT_EQ(factor_all(record_, a.values.data(), pivoting), 0);
+    lent_.emplace(record_);
     n_ = record_.scalar_order;
   }
 
@@ -68,15 +69,40 @@ class factored {
 
   void expect_agreement(const one_vector_solves<T, I>& by) {
     const auto [b, expected] = five_solutions(by.trans);
-    scalar_rows_.emplace(record_.template factor<T>(record_.factored));
     for (const bool one_by_one : {false, true}) {
       std::vector<T> x = b;
       each_step(one_by_one, [&](I step) { solve_on_one_thread(by, step, x.data()); });
+      solve_on_one_thread(by, 0, nullptr);
       EXPECT_LT(distance(x, expected, n_), roundoff) << "one thread, step by step: " << one_by_one;
       if (by.tl == nullptr) continue;
       x = b;
       each_step(one_by_one, [&](I step) { solve_on_tree(by, step, x.data()); });
       EXPECT_LT(distance(x, expected, n_), roundoff) << "on the tree, step by step: " << one_by_one;
+    }
+  }
+
+  // A mode lets one sweep take all panels, also where none are asked for.
+  void expect_all_panels(const one_vector_solves<T, I>& by) {
+    const std::vector<T> b = five_solutions(0).first;
+    for (const auto& [step, mode] : {std::pair{I(1), I(3)}, {I(3), I(2)}}) {
+      std::vector<T> expected = b, x = b;
+      solve_on_one_thread(by, step, expected.data());
+      solve_on_one_thread(by, step, x.data(), mode);
+      EXPECT_EQ(x, expected) << "step " << step;
+    }
+  }
+
+  // Where the rows of a leaf's panel leave the leaf.
+  void expect_ways_out(const one_vector_solves<T, I>& by) {
+    std::vector<T> x = five_solutions(0).first;
+    const std::vector<I> marks = solve_on_tree(by, 1, x.data());
+    const solver::tree_table<I> tree = record_.dissection();
+    for (I leaf = 0; leaf < tree.leaves; ++leaf) {
+      for (I s = tree.first(leaf); s <= tree.last(leaf); ++s) {
+        std::int64_t k = record_.row_start[s - 1];
+        while (k < record_.row_start[s] && record_.rows[k - 1] < record_.first_column[tree.last(leaf)]) ++k;
+        EXPECT_EQ(marks[s - 1], k < record_.row_start[s] ? k : 0) << s;
+      }
     }
   }
 
@@ -91,36 +117,38 @@ class factored {
     return {b, expected};
   }
 
-  void solve_on_one_thread(const one_vector_solves<T, I>& by, I step, T* x) {
-    const I state[2] = {}, n = static_cast<I>(n_), last = record_.supernode_count;
+  void solve_on_one_thread(const one_vector_solves<T, I>& by, I step, T* x, I mode = 0) {
+    const I n = static_cast<I>(n_), count = record_.supernode_count, first = mode == 0 ? 1 : 5, last = mode == 0 ? count : 4;
+    std::vector<I> marks(std::max<I>(count, 2), I(7));
+    marks[1] = mode;
     I error = 0;
     const auto call = [&](auto* driver, auto... blocks) {
-      driver(n, 1, 1, n, last, 1, last, record_.first_column.data(), scalar_rows_->start.data(), scalar_rows_->rows.data(),
-             record_.column_start.data(), l(), record_.u_column_start.data(), u(), record_.factored.pivots.data(),
-             record_.factored.column_pivots.data(), x, state, step, 0, &error, blocks...);
+      driver(n, 1, 1, n, count, first, last, lent_->first_column, lent_->row_start, lent_->rows, lent_->column_start, lent_->l,
+             lent_->u_column_start, lent_->u, lent_->pivots, lent_->column_pivots, x, marks.data(), step, 0, &error, blocks...);
     };
     in_any_storage(by.ll, by.ll_bsr, by.ll_vbsr, call);
-    EXPECT_EQ(error, 0);
+    EXPECT_EQ(error, x == nullptr);
+    if (x != nullptr && step <= 1) EXPECT_EQ(std::count(marks.begin(), marks.begin() + count, 0), count);
   }
 
-  void solve_on_tree(const one_vector_solves<T, I>& by, I step, T* x) {
-    const I state[2] = {}, n = static_cast<I>(n_);
+  std::vector<I> solve_on_tree(const one_vector_solves<T, I>& by, I step, T* x) {
+    const I n = static_cast<I>(n_);
+    std::vector<I> marks(record_.supernode_count);
     I error = 0;
     const auto call = [&](auto* driver, auto... blocks) {
-      driver(n, 4, 1, n, record_.supernode_count, record_.first_column.data(), scalar_rows_->start.data(),
-             scalar_rows_->rows.data(), record_.column_start.data(), l(), record_.u_column_start.data(), u(),
-             record_.factored.pivots.data(), record_.factored.column_pivots.data(), x, record_.part_count, record_.tree.data(),
-             state, step, &error, blocks...);
+      driver(n, 4, 1, n, record_.supernode_count, lent_->first_column, lent_->row_start, lent_->rows, lent_->column_start,
+             lent_->l, lent_->u_column_start, lent_->u, lent_->pivots, lent_->column_pivots, x, record_.part_count, lent_->tree,
+             marks.data(), step, &error, blocks...);
     };
     in_any_storage(by.tl, by.tl_bsr, by.tl_vbsr, call);
-    EXPECT_EQ(error, 0);
+    EXPECT_EQ(error, x == nullptr);
+    return marks;
   }
 
   template <class Call>
   void in_any_storage(auto* plain, auto* bsr, auto* vbsr, Call&& call) {
     if (record_.block_start) {
-      const std::int64_t *values = record_.block_value_start.data(), *offsets = record_.block_row_offset.data(),
-                         *starts = record_.block_start.data();
+      const std::int64_t *values = lent_->value_start, *offsets = lent_->row_offset, *starts = lent_->block_start;
       call(vbsr, values, offsets, starts);
     } else if (record_.block_size > 1) {
       call(bsr, static_cast<I>(record_.block_size));
@@ -141,23 +169,22 @@ class factored {
   void solve_columns(const solves<T, I>& by, I step, I trans, I threads, I columns, T* x) {
     const I first = 1, last = record_.supernode_count, state[2] = {}, none = 0;
     in_storage(by.columns, by.columns_in_blocks, [&](auto* driver, auto... places) {
-      driver(&block_size_, &record_.order, &threads, &columns, &none, &last, &first, &last, record_.first_column.data(),
-             record_.row_start.data(), record_.rows.data(), record_.column_start.data(), l(), record_.u_column_start.data(),
-             u(), record_.factored.pivots.data(), record_.factored.column_pivots.data(), x, &pivoting_, state, &kind_, &has_u_,
-             &sign_, &step, &trans, &none, &status_, places...);
+      driver(&block_size_, &record_.order, &threads, &columns, &none, &last, &first, &last, lent_->first_column,
+             lent_->row_start, lent_->rows, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->pivots,
+             lent_->column_pivots, x, &pivoting_, state, &kind_, &has_u_, &sign_, &step, &trans, &none, &status_, places...);
     });
   }
 
   // All steps at once take the leaves from the threads' ways, single ones from the tree.
   void solve_dissected(const solves<T, I>& by, I step, I trans, T* x) {
     const I none = 0;
-    const I* const ways = step == 0 ? record_.tree.data() + solver::tree_table<I>::by_thread : nullptr;
+    const I* const ways = step == 0 ? lent_->tree + solver::tree_table<I>::by_thread : nullptr;
     std::vector<I> state(record_.supernode_count, ways != nullptr ? 777 : 0);
     in_storage(by.dissected, by.dissected_in_blocks, [&](auto* driver, auto... places) {
-      driver(&block_size_, &record_.order, nullptr, ways, &none, &record_.supernode_count, record_.first_column.data(),
-             record_.row_start.data(), record_.rows.data(), record_.column_start.data(), l(), record_.u_column_start.data(),
-             u(), record_.factored.pivots.data(), record_.factored.column_pivots.data(), x, &pivoting_, &record_.part_count,
-             record_.tree.data(), state.data(), &kind_, &has_u_, &sign_, &step, &trans, &status_, places...);
+      driver(&block_size_, &record_.order, nullptr, ways, &none, &record_.supernode_count, lent_->first_column,
+             lent_->row_start, lent_->rows, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->pivots,
+             lent_->column_pivots, x, &pivoting_, &record_.part_count, lent_->tree, state.data(), &kind_, &has_u_, &sign_,
+             &step, &trans, &status_, places...);
     });
   }
 
@@ -169,8 +196,7 @@ class factored {
     sign_ = solver::conj_sign(record_.kind);
     status_ = 77;
     if (record_.block_start) {
-      const std::int64_t *values = record_.block_value_start.data(), *offsets = record_.block_row_offset.data(),
-                         *starts = record_.block_start.data();
+      const std::int64_t *values = lent_->value_start, *offsets = lent_->row_offset, *starts = lent_->block_start;
       call(in_blocks, values, offsets, starts);
     } else {
       call(driver);
@@ -178,12 +204,9 @@ class factored {
     EXPECT_EQ(status_, 0);
   }
 
-  const T* l() const { return record_.factored.values.template values<T>(); }
-  const T* u() const { return record_.factored.u_values.template values<T>(); }
-
   solver::solver_record<I> record_;
+  std::optional<lent_factor<T, I>> lent_;
   std::int64_t n_;
-  std::optional<scalar_rows<I>> scalar_rows_;
   I pivoting_, block_size_, kind_, has_u_, sign_, status_;
 };
 
@@ -288,6 +311,13 @@ TEST(Solves, OfOneVectorHaveTheirNamesComplex) {
   expect_one_vector_solutions<cdouble, std::int32_t>(NUQ_COMPLEX_TABLE(nuq_pds_lp64_));
   expect_one_vector_solutions<cfloat, std::int64_t>(NUQ_COMPLEX_TABLE(nuq_pds_sp_));
   expect_one_vector_solutions<cfloat, std::int32_t>(NUQ_COMPLEX_TABLE(nuq_pds_lp64_sp_));
+}
+
+TEST(Solves, OfOneVectorTakeAllPanelsWhereAskedAndLeaveMarks) {
+  const one_vector_solves<double, std::int64_t> by{2, 1, 0, NUQ_REAL(nuq_pds_, posdef)};
+  factored<double, std::int64_t> system(grid_pattern(13, 11), 2, storage::scalar, 1, 24);
+  system.expect_all_panels(by);
+  system.expect_ways_out(by);
 }
 
 }  // namespace

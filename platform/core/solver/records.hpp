@@ -135,6 +135,12 @@ struct supernodes {
   const I* rows = nullptr;                   // its own columns, then the rows below
   const position* column_start = nullptr;    // order + 1, in blocks: where a column's values start
   const position* u_column_start = nullptr;  // order + 1, the same in the U values
+
+  // In blocks, its own columns included. Not every caller's `row_start` says where the last list ends, so the columns tell.
+  I rows_of(I panel) const {
+    const I first = first_column[panel - 1];
+    return static_cast<I>(column_start[first] - column_start[first - 1]);
+  }
 };
 
 // Values of blocks that differ in size lie elsewhere than `column_start` says.
@@ -154,7 +160,6 @@ struct factor : supernodes<I> {
   I* column_pivots = nullptr;  // the same; only LU has them
   blocks shape;
   block_places places;
-  bool lists_scalar_rows = false;     // below the diagonal, whatever the blocks are; only solves take such lists
   panels_on_disk* on_disk = nullptr;  // has the values, if any: then whoever uses a panel has to hold it
 };
 

@@ -23,7 +23,8 @@ factor_call<T, I> call_from(const I* entry_column, const T* a, const I* n, const
       .order = *n,
       .rules = {*unsymmetric == 1, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
       .smallest_pivot = *smallest_pivot,
-      .entries = {map_start, map_target, map_source, map_scale_index, u_map_start, u_map_target, entry_column},
+      .entries = {map_start, map_target, map_source, is_scaled ? map_scale_index : nullptr, u_map_start, u_map_target,
+                  entry_column},
       .from = {a, is_scaled ? scaling : nullptr, false},
       .permutation = permutation,
       .updates = {update_start, update_source, update_rows},
@@ -34,6 +35,12 @@ factor_call<T, I> call_from(const I* entry_column, const T* a, const I* n, const
       .work = work,
       .work_length = position{*work_length} * *block_size * *block_size,
   };
+}
+
+// Blocks that differ in size are handed over with a size of 1. Others would mean blocks of blocks.
+template <class T, class I>
+bool knows_blocks(const factor_call<T, I>& call, I block_size) {
+  return call.all.shape.start == nullptr || block_size <= 1;
 }
 
 }  // namespace nuq::solver::driver

@@ -51,7 +51,7 @@ void updates_driver<T, I, Places...>::run(
   std::fill_n(done, *panels, I(0));
   pivot_counts counts;
   *status = static_cast<I>(status::invalid);
-  if (add_schur_part(call, *schur_mode, *schur_size, column_panel, schur)) {
+  if (knows_blocks(call, *block_size) && add_schur_part(call, *schur_mode, *schur_size, column_panel, schur)) {
     *status = static_cast<I>(dynamic_loop<T, I>(call).run(static_cast<int>(*threads), counts));
   }
   *replaced = static_cast<I>(counts.replaced);
@@ -79,7 +79,10 @@ void groups_driver<T, I, Places...>::run(
   call.total_work = *total_work;
   std::fill_n(done, *panels, I(0));
   pivot_counts counts;
-  *status = static_cast<I>(tree_groups<T, I>(call, {tree, *leaves}).run(static_cast<int>(*threads), counts));
+  *status = static_cast<I>(status::invalid);
+  if (knows_blocks(call, *block_size)) {
+    *status = static_cast<I>(tree_groups<T, I>(call, {tree, *leaves}).run(static_cast<int>(*threads), counts));
+  }
   *replaced = static_cast<I>(counts.replaced);
   *negative = static_cast<I>(counts.negative);
   *positive = static_cast<I>(counts.positive);
@@ -106,6 +109,7 @@ void group_thread_driver<T, I, Places...>::run(
                 u_map_target, column_pivots, &smallest_pivot, scaling, &pivoting, &scales, map_scale_index, done, update_source,
                 update_rows, &unsymmetric, &factor_kind, &conj_sign, &block_size, of_blocks...);
   call.from.blocks_by_row = by_row != 0;
+  if (!knows_blocks(call, block_size)) return keep_failure(*error, status::invalid);
   panel_states<I> states(done, first);
   factor_progress progress(total_work, prints != 0, *work_done, *percent);
   panel_worker<T, I> worker(call, states, progress, thread == 0, 0);

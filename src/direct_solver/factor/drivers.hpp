@@ -9,9 +9,9 @@
 // arrays, the record's fields have their meaning. Positions, row starts and index maps have 64 bits in every build, numbers in
 // arrays count from 1. `Places` are the four arrays of blocks that differ in size, where the driver takes them.
 //
-// status: 0, -13 when the caller's handler stopped the factorisation, -1 for a wrong structure, or the matrix's row at which a
-// positive definite one failed. `done` holds on entry, in its first element, whether the matrix's blocks stand by row.
-// Without `map_start` the factor holds the matrix already.
+// status: 0, -13 when the caller's handler stopped the factorisation, -1 for a wrong structure or blocks that differ with a
+// size above 1, or the matrix's row at which a positive definite one failed. `done` holds on entry, in its first element,
+// whether the matrix's blocks stand by row. Without `map_start` the factor holds the matrix already.
 namespace nuq::solver::driver {
 
 using std::int64_t;

@@ -92,31 +92,43 @@ class factor_progress {
       : total_(total), prints_(prints), done_(done), percent_(percent), stage_(stage) {}
 
   void open() const {
-    if (prints_) print(-1);
+    if (prints_) print(-1, 0);
   }
-  // False: the handler, which hears of the beginning too, wants none.
+  // For factors on disk. The handler hears of the beginning too; false: it wants none.
   bool open_with_handler() {
     open();
-    return tell(0);
+    const bool goes_on = tell(0);
+    percent_ = -1;
+    return goes_on;
   }
   void add(std::int64_t work) { std::atomic_ref(done_).fetch_add(work, std::memory_order_relaxed); }
-  // False: the handler wants to stop. It hears of no more than `most` per cent.
-  bool report(std::int32_t most = 100) {
-    const std::int64_t done = std::atomic_ref(done_).load(std::memory_order_relaxed);
-    return tell(total_ > 0 ? std::min(static_cast<std::int32_t>(static_cast<__int128>(done) * 100 / total_), most) : 0);
+  // False: the handler wants to stop.
+  bool report() { return tell(percent_of(done(), 100)); }
+  // For factors on disk, whose last panel isn't the end: the handler's answer counts only where the percentage has grown.
+  bool report_growth() {
+    const std::int32_t before = percent_, percent = percent_of(done() - 1, 99);
+    return tell(percent) || percent <= before;
   }
-  // The reporting thread may have had no panel for long, or none at all: the handler hears of the end in any case.
-  bool complete() { return total_ <= 0 || percent_ >= 100 || tell(100); }
+  // The reporting thread may have had no panel for long, or none at all: the handler hears of the end in any case, unless there
+  // was nothing to do.
+  bool complete() {
+    if (total_ <= 0 && prints_) print(1, 100);
+    return total_ <= 0 || percent_ >= 100 || tell(100);
+  }
 
  private:
+  std::int64_t done() const { return std::atomic_ref(done_).load(std::memory_order_relaxed); }
+  std::int32_t percent_of(std::int64_t done, std::int32_t most) const {
+    return total_ <= 0 ? 0 : static_cast<std::int32_t>(std::min<__int128>(static_cast<__int128>(done) * 100 / total_, most));
+  }
   bool tell(std::int32_t percent) {
     const bool has_grown = percent > percent_;
     percent_ = percent;
-    if (has_grown && prints_) print(1);
+    if (has_grown && prints_) print(1, percent);
     const std::int32_t thread = 0;
     return nuq_serv_progress(&thread, &percent, stage_.data(), static_cast<int>(stage_.size()) + 1) == 0;
   }
-  void print(std::int32_t mode) const { nuq_pds_prints_per_cent(&mode, &percent_); }
+  static void print(std::int32_t mode, std::int32_t percent) { nuq_pds_prints_per_cent(&mode, &percent); }
 
   std::int64_t total_;
   bool prints_;

@@ -11,7 +11,7 @@ template <class I>
 int paying_threads_for(const supernodes<I>& all, double size, double bytes, int threads) {
   double operations = 0, values = 0;
   for (I s = 1; s <= all.count; ++s) {
-    const double rows = static_cast<double>(all.row_start[s] - all.row_start[s - 1]);
+    const double rows = static_cast<double>(all.rows_of(s));
     const double columns = static_cast<double>(all.first_column[s] - all.first_column[s - 1]);
     operations += rows * rows * columns;
     values += rows * columns;

@@ -74,7 +74,6 @@ class driver_arguments {
     c.threads = static_cast<int>(number(5));
     c.order = number(6);
     c.factor_entries = *array<std::int64_t>(7);
-    c.row_start = array<position>(9);
     c.column_start = array<position>(11);
     c.column_supernode = array<I>(20);
     c.first_column = array<I>(21);

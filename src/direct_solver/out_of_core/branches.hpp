@@ -70,7 +70,7 @@ class branch_walk {
     position next = call_.update_start[s - 1] - 1;
     bool is_mapped = false;
     const auto take_updates = [&](const supernode_range<I>& sources) {
-      const position end = call_.update_start[s] - 1;
+      const position end = call_.update_end(s);
       next = std::lower_bound(call_.update_column + next, call_.update_column + end, call_.first_column[sources.first - 1]) -
              call_.update_column;
       for (; next < end && call_.update_column[next] < call_.first_column[sources.last]; ++next) {

@@ -20,7 +20,6 @@ struct ooc_factor_call {
 
   const I* first_column = nullptr;
   const I* column_supernode = nullptr;
-  const position* row_start = nullptr;
   const position* column_start = nullptr;
   const position* u_column_start = nullptr;  // null but for LU, as everything of U
   const I* node_pairs = nullptr;             // first and last panel of each node of the dissection
@@ -38,7 +37,7 @@ struct ooc_factor_call {
   I* scale_indices = nullptr;  // the same
 
   // Which panels update each one. The lists are filled from disk before anything else.
-  const position* update_start = nullptr;    // from 1
+  const position* update_start = nullptr;    // of each panel, from 1
   position* update_fill = nullptr;           // gets the end of each list
   const position* ancestor_start = nullptr;  // from 1
   I* ancestors = nullptr;                    // by thread, in slices of `row_slot`: a buffer
@@ -70,6 +69,9 @@ struct ooc_factor_call {
   solve_rules solve;
 
   I columns() const { return first_column[panels] - 1; }
+  supernodes<I> structure() const { return {.count = panels, .first_column = first_column, .column_start = column_start}; }
+  // Once the lists are filled, counted from 0. Only `update_fill` has it for the last panel.
+  position update_end(I panel) const { return update_fill[panel - 1] - 1; }
   panel_store<I>& store() const { return *record->store; }
   T* pivot_values() const { return static_cast<T*>(const_cast<void*>((*record->arrays)[kept_arrays::pivot_values])); }
   bool solves_forward() const {
@@ -84,7 +86,7 @@ struct ooc_factor_call {
     p.first_column = first;
     p.column_count = first_column[s] - first;
     p.width = p.column_count;
-    p.row_count = static_cast<I>(row_start[s] - row_start[s - 1]);
+    p.row_count = structure().rows_of(s);
     p.height = p.row_count;
     p.rows = rows;
     p.values = values;

@@ -55,9 +55,8 @@ class ooc_factorisation {
   }
 
   void take_branches(const ooc_team<T, I>& team, const work_order<T, I>& order, const fused_forward<T, I>& forward) const {
-    const supernodes<I> all{call_.panels, call_.first_column, call_.row_start};
     branch_walk<T, I> walk(team, order, forward);
-    run_team(paying_threads_for(all, 1, sizeof(T), call_.threads), [&](int rank, int size) {
+    run_team(paying_threads_for(call_.structure(), 1, sizeof(T), call_.threads), [&](int rank, int size) {
       const pivot_counts own = walk.run(rank, size);
 #pragma omp critical(nuq_pivovts)
       *call_.counts += own;

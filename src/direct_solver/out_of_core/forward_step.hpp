@@ -13,7 +13,7 @@ class fused_forward {
   // False: no memory.
   [[nodiscard]] bool begin() {
     if (!is_wanted_) return true;
-    changes_ = make_work<T>(call_.record->solve_length);
+    changes_ = make_work<T>(most_rows());
     if (changes_) conjugate();
     return changes_ != nullptr;
   }
@@ -30,6 +30,11 @@ class fused_forward {
   }
 
  private:
+  position most_rows() const {
+    I most = 0;
+    for (I s = 1; s <= call_.panels; ++s) most = std::max(most, call_.structure().rows_of(s));
+    return most;
+  }
   void conjugate() const {
     if (call_.solve.conjugated) conjugate_all(call_.rhs, call_.columns());
   }

@@ -27,7 +27,7 @@ class panel_by_panel {
       return false;
     }
     step_.begin_updates(target);
-    for (position next = call_.update_start[s - 1] - 1; next < call_.update_start[s] - 1; ++next) {
+    for (position next = call_.update_start[s - 1] - 1; next < call_.update_end(s); ++next) {
       panel<T, I> source;
       if (!read_source(call_.column_supernode[call_.update_column[next] - 1], call_.update_rows[next], source)) return false;
       step_.update(target, source, source.row_count);

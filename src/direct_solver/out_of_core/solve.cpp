@@ -49,8 +49,8 @@ class solve_arguments {
     ooc_factor_call<T, I> c{.record = &record, .rules = {kind_, pivoting}, .solve = {kind_, pivoting}};
     c.panels = number(5);
     c.first_column = array<I>(7);
-    c.row_start = array<position>(8);
     c.row_buffer = array<I>(9);
+    c.column_start = array<position>(10);
     c.value_buffer = array<T>(11);
     if (is_unsymmetric(kind_)) c.u_value_buffer = array<T>(13);
     if (form_ != driver_form::cholesky) c.pivots = array<I>(trans_ + 1);

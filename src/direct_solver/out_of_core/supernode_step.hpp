@@ -91,7 +91,7 @@ class supernode_step {
     const int error = team_.writes.finish(s, p.values, p.u_values, call_.store());
     if (error != transfer::done) team_.fail(error);
     team_.progress.add(p.width * p.height);
-    if (reports_ && !team_.progress.report(99)) team_.states.stop();
+    if (reports_ && !team_.progress.report_growth()) team_.states.stop();
     return error == transfer::done;
   }
 

@@ -19,7 +19,7 @@ class work_order {
     for (I s = 1; s <= call.panels; ++s) {
       panels_[s - 1] = s;
       height[s - 1] = 0;
-      for (position u = call.update_start[s - 1] - 1; u < call.update_start[s] - 1; ++u) {
+      for (position u = call.update_start[s - 1] - 1; u < call.update_end(s); ++u) {
         const I source = call.column_supernode[call.update_column[u] - 1];
         height[s - 1] = std::max(height[s - 1], height[source - 1] + 1);
       }

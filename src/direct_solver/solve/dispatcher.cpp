@@ -68,11 +68,10 @@ struct dispatched_part {
 
 // The dissection serves a team of threads. A single leaf below one panel is none.
 template <class R, class I>
-tree_table<I> tree_of(const dispatched<R, I>& call) {
-  const I panels = call.word(control::panels), leaves = call.word(control::leaves);
+bool is_dissected(const dispatched<R, I>& call) {
+  const I panels = call.word(control::panels);
   const I undivided[] = {1, static_cast<I>(panels - 1), panels, panels};
-  if (leaves <= 1 || std::equal(undivided, undivided + 4, call.tree)) return {};
-  return {call.tree, leaves};
+  return call.word(control::leaves) > 1 && !std::equal(undivided, undivided + 4, call.tree);
 }
 
 template <class T, class R, class I>
@@ -84,16 +83,14 @@ int solve_inner(const dispatched<R, I>& call, const dispatched_part<I>& part, in
                                      static_cast<const T*>(call.l), call.u_column_start, static_cast<const T*>(call.u),
                                      call.pivots, call.column_pivots, &one, is_unsymmetric(kind)),
                          solve_rules(kind, pivoting::from_parameter(call.record[control::pivoting])),
-                         {static_cast<T*>(call.x), 0, *call.columns},
-                         tree_of(call)};
+                         {static_cast<T*>(call.x), 0, *call.columns}};
   solve.all.shape = call.shape();
   if (solve.all.shape.start != nullptr) solve.all.places = {call.value_start, call.row_offset};
-  solve.all.lists_scalar_rows = true;
   // Here a complex unsymmetric matrix is conjugated by every other code.
   solve.rules.solve_with(kind == matrix_kind::complex_unsymmetric && trans != 0 && trans != 1 ? I(2) : trans);
   solve.x.ld = solve.scalar_order();
-  solve.take_steps(part.step, part.panels, call.word(control::schur_apart) != 0);
-  solve.widen(call.state[1]);
+  if (is_dissected(call)) solve.follow(call.tree, call.word(control::leaves));
+  solve.take_steps(part.step, part.panels, call.word(control::schur_apart) != 0, call.state[1]);
   return solve_on_team(solve, call.state[0] == 1 ? 1 : threads);
 }
 
@@ -117,9 +114,10 @@ int solve_in_callers_order(const dispatched<R, I>& call, const I* permutation, I
                                     &scales_in, &divides_in, &first_read, &trans);
   for (int64_t j = 0; j < *call.columns; ++j) std::fill_n(x + j * n, part.first_read, T(0));
   const int result = solve_inner<T>(call, part, static_cast<int>(threads));
-  scatter_driver<by_rows, T, I>::run(&into_rhs, &threads, &n, &kind, call.columns, x, b, static_cast<T*>(call.work),
-                                     permutation, call.scaling, call.exchanged, call.columns, &scales_out, &divides_out,
-                                     &first_written, &trans);
+  // For complex vectors callers have no more than one column of `work`.
+  scatter_driver<by_rows || is_complex<T>, T, I>::run(&into_rhs, &threads, &n, &kind, call.columns, x, b,
+                                                      static_cast<T*>(call.work), permutation, call.scaling, call.exchanged,
+                                                      call.columns, &scales_out, &divides_out, &first_written, &trans);
   return result;
 }
 

@@ -59,7 +59,8 @@ enum : int {
 // rows of the right-hand sides and returns those of the solutions, 2 takes them and returns all, 3 takes all and returns them.
 enum : int { last_rows_mode = 59, last_rows_count = 60 };
 
-// Solves as the record says. `state` gets two words: whether one thread works alone, and the mode.
+// Solves as the record says. `state` gets two words: whether one thread works alone, and the mode. Solutions that replace those
+// in x need a column of `work`; several real ones need as many as threads work on them.
 template <class R, class I>
 struct dispatcher {
   static void run(const I* columns, void* x, void* b, const I* permutation, const void*, const I* first_column,

@@ -6,10 +6,11 @@
 // The rules behind the argument lists of exported solves.
 namespace nuq::solver::driver {
 
-// `trans`: 1 transposed, 2 conjugate-transposed.
+// `trans`: 1 transposed, 2 conjugate-transposed. Factors of other kinds than 2 have no diagonal of their own.
 template <class I>
 solve_rules rules_from(I unsymmetric, I factor_kind, I conj_sign, I pivoting, I trans) {
-  solve_rules rules(factor_rules(unsymmetric != 0, static_cast<int>(factor_kind), conj_sign, pivoting));
+  const int kind = factor_kind == other_factor ? other_factor : cholesky_factor;
+  solve_rules rules(factor_rules(unsymmetric != 0, kind, conj_sign, pivoting));
   rules.solve_with(trans);
   return rules;
 }

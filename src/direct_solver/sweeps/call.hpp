@@ -13,7 +13,7 @@ struct solve_call {
   columns_view<T> x;                                              // in the factor's order, also between the steps
   tree_table<I> tree = {};                                        // one leaf: unknown
   supernode_range<I> forward = {}, diagonal = {}, backward = {};  // an empty one: this step doesn't run
-  const I* ways = nullptr;                                        // other leaves than the tree's: the first pair of each way
+  const I* ways = nullptr;  // null, or the leaves are the first pairs of the threads' ways
 
   supernode_range<I> leaf(I number) const {
     if (ways == nullptr) return {tree.first(number), tree.last(number)};
@@ -21,24 +21,22 @@ struct solve_call {
     return {pair[0], pair[1]};
   }
 
-  // The steps of one code, all over the same panels.
-  void take_steps(std::int64_t code, const supernode_range<I>& panels, bool diagonal_follows_forward = false) {
-    if (code == step::all || code == step::forward) forward = panels;
+  // The steps of one code over these panels; in mode 3 the forward sweep takes all of them, in mode 2 the backward one.
+  void take_steps(std::int64_t code, const supernode_range<I>& panels, bool diagonal_follows_forward = false,
+                  std::int64_t mode = 0) {
+    const supernode_range<I> every{1, all.count};
+    if (code == step::all || code == step::forward) forward = mode == 3 ? every : panels;
     if (code == step::all || code == step::diagonal || (code == step::forward && diagonal_follows_forward)) diagonal = panels;
-    if (code == step::all || code == step::backward) backward = panels;
+    if (code == step::all || code == step::backward) backward = mode == 2 ? every : panels;
   }
 
-  // As callers ask for it: 3 lets the forward sweep take all panels, 2 the backward one.
-  void widen(std::int64_t mode) {
-    if (mode == 3 && !forward.empty()) forward = {1, all.count};
-    if (mode == 2 && !backward.empty()) backward = {1, all.count};
+  // The dissection as callers have it, for one leaf or more: its table, and behind that the threads' ways.
+  void follow(const I* table, I leaves) {
+    tree = {table, leaves};
+    if (leaves > 1) ways = table + tree_table<I>::by_thread;
   }
 
   std::int64_t rows_before(I panel) const { return all.shape.before(all.first_column[panel - 1]); }
-  // As the panels' row lists count.
-  I first_row(I panel) const {
-    return all.lists_scalar_rows ? static_cast<I>(rows_before(panel) + 1) : all.first_column[panel - 1];
-  }
   std::int64_t scalar_order() const { return rows_before(all.count + 1); }
 };
 

@@ -24,8 +24,7 @@ void columns_driver<T, I, Places...>::run(const I* block_size, const I*, const I
                         rules_from(*unsymmetric, *factor_kind, *conj_sign, *pivoting, *trans),
                         {x, 0, *columns}};
   call.x.ld = call.scalar_order();
-  call.take_steps(*step, {*first, *last}, *diagonal_follows != 0);
-  call.widen(state[1]);
+  call.take_steps(*step, {*first, *last}, *diagonal_follows != 0, state[1]);
   *status = solve_on_team(call, static_cast<int>(*threads)) == status::done ? 0 : no_memory;
 }
 
@@ -39,9 +38,9 @@ void dissected_driver<T, I, Places...>::run(const I* block_size, const I*, const
   solve_call<T, I> call{factor_from(panels, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                     column_pivots, block_size, *unsymmetric != 0, of_blocks...),
                         rules_from(*unsymmetric, *factor_kind, *conj_sign, *pivoting, *trans),
-                        {x, 0, 1},
-                        {tree, *leaves}};
+                        {x, 0, 1}};
   call.x.ld = call.scalar_order();
+  call.follow(tree, *leaves);
   call.take_steps(*step, {1, *panels});
   if (*panels > 0 && state[0] == 777) call.ways = ways;
   std::fill_n(state, *panels, I(-1));

@@ -8,8 +8,7 @@
 #include "platform/core/solver/records.hpp"
 
 // Solves with one right-hand side, a function for each kind of factor and of equation: one_vector.def has the names. Everything
-// is as in drivers.hpp, but for the row lists: below its diagonal blocks a panel has one number for each scalar row. error gets
-// 1 when memory was missing, and is left alone otherwise.
+// is as in drivers.hpp. error gets 1 when memory was missing, or the right-hand side, and is left alone otherwise.
 namespace nuq::solver::driver {
 
 using std::int64_t;
@@ -23,21 +22,23 @@ struct equation {
 template <matrix_kind Kind>
 using plain = equation<Kind, pivoting::diagonal, 0>;
 
-// On the calling thread, over the panels `first` to `last`.
+// On the calling thread, over the panels `first` to `last`; marks[1] = 3 or 2 widens one sweep, as in drivers.hpp. Afterwards
+// the panels of the forward sweep have the mark 0.
 template <class Equation, class T, class I, class... Blocks>
 struct one_thread_driver {
   static void run(I n, I threads, I columns, I work_length, I panels, I first, I last, const I* first_column,
                   const int64_t* row_start, const I* rows, const int64_t* column_start, const T* l,
-                  const int64_t* u_column_start, const T* u, const I* pivots, const I* column_pivots, T* x, const I* state,
-                  I step, I diagonal_follows, I* error, Blocks... blocks);
+                  const int64_t* u_column_start, const T* u, const I* pivots, const I* column_pivots, T* x, I* marks, I step,
+                  I diagonal_follows, I* error, Blocks... blocks);
 };
 
-// Along the dissection, over all panels.
+// Along the dissection, over all panels. Their marks are 0 afterwards. Without a backward sweep, that of a panel is the place
+// in the row lists where its rows leave the part of the dissection to which it belongs, or 0.
 template <class Equation, class T, class I, class... Blocks>
 struct on_tree_driver {
   static void run(I n, I threads, I columns, I work_length, I panels, const I* first_column, const int64_t* row_start,
                   const I* rows, const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u,
-                  const I* pivots, const I* column_pivots, T* x, I leaves, const I* tree, const I* state, I step, I* error,
+                  const I* pivots, const I* column_pivots, T* x, I leaves, const I* tree, I* marks, I step, I* error,
                   Blocks... blocks);
 };
 

@@ -61,7 +61,7 @@ class team_solve {
     if (tree.leaves <= 1) return nullptr;
     I first_shared = 1;
     for (I leaf = 0; leaf < tree.leaves; ++leaf) {
-      if (tree.last(leaf) >= tree.first(leaf)) first_shared = std::max(first_shared, tree.last(leaf) + 1);
+      if (const supernode_range<I> own = call_.leaf(leaf); !own.empty()) first_shared = std::max(first_shared, own.last + 1);
     }
     const position rows = call_.scalar_order() - call_.rows_before(first_shared);
     work_array<T> changes = make_work<T>(tree.leaves * rows * call_.x.count);

@@ -109,7 +109,7 @@ class solve_worker {
     for (index_t j = 0; j < x_.count; ++j) {
       std::fill_n(outside.values + j * outside.ld + call_.rows_before(shared_.first_shared), shared_.changed_rows, T(0));
     }
-    const I first_outside = call_.first_row(shared_.first_shared);
+    const I first_outside = call_.all.first_column[shared_.first_shared - 1];
     const supernode_range<I> panels = common(call_.leaf(number), call_.forward);
     for (I s = panels.first; s <= panels.last; ++s) {
       const panel<T, I> p = panel_of(call_.all, s);

@@ -1,4 +1,6 @@
 #include "direct_solver/out_of_core/factor.hpp"
+
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/out_of_core/system_on_disk.hpp"
 
 namespace nuq::solver {
@@ -21,7 +23,7 @@ class written_call {
         smallest(c.smallest_pivot) {
     const int tail = argument_count(form) - 13;
     put(2, c.a_columns, c.a_values, &panels, &threads, &order, &entries);
-    put(9, c.row_start, c.row_buffer, c.column_start, c.value_buffer, &trans, c.maps, c.places, &work_length, c.work);
+    put(9, nullptr, c.row_buffer, c.column_start, c.value_buffer, &trans, c.maps, c.places, &work_length, c.work);
     put(19, c.update_fill, c.column_supernode, c.first_column, c.pivots, c.entry_start, c.targets, c.sources, c.matrix_column);
     put(28, c.node_pairs);
     put(30, &none, &status);
@@ -126,6 +128,10 @@ void expect_all_results(matrix_kind kind, driver_form form, family::addresses<co
     for (I trans : {0, 1, 2}) {
       SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(kind) << ", pivoting " << pivoting << ", trans " << trans);
       const auto run = [&](ooc_factor_call<T, I> call) {
+        test::lent_arrays lent;
+        call.update_start = lent.copy(call.update_start, call.panels);
+        call.update_fill = lent.copy(call.update_fill, call.panels);
+        call.record->solve_length = 1;  // other callers count the rows of the work vector by the last argument
         call.record->phase = phase::factor_and_solve;
         written_call<T, I> by_place(call, kind, form);
         by_place.trans = trans;

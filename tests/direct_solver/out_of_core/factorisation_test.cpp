@@ -84,6 +84,23 @@ TEST(FactorOnDisk, StopsWhenTheHandlerAsks) {
   nuq_serv_set_progress(before);
 }
 
+int calls = 0, last_percent = 0;
+int stop_where_nothing_moves(const void*, const void* percent, const char*, int) {
+  const int now = *static_cast<const int*>(percent);
+  return now == std::exchange(last_percent, now) && ++calls > 2;  // the beginning is told twice
+}
+
+TEST(FactorOnDisk, HearsTheHandlerOnlyWhereThePercentageHasGrown) {
+  system_on_disk<double, std::int64_t> system(test::grid_pattern(9, 9, 5), 2);
+  const auto before = nuq_serv_set_progress(stop_where_nothing_moves);
+  for (const way& w : {way{0, 1, 0}, way{0, 1, system.smallest_memory()}}) {
+    calls = last_percent = 0;
+    EXPECT_EQ(system.on_disk(w).status, 0);
+    EXPECT_GT(calls, 10);
+  }
+  nuq_serv_set_progress(before);
+}
+
 TEST(FactorOnDisk, FindsTheColumnThatIsNotPositive) {
   system_on_disk<double, std::int32_t> system(test::grid_pattern(9, 9, 5), 2);
   const std::int32_t row = system.system.permutation[300];

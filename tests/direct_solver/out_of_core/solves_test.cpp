@@ -23,7 +23,7 @@ struct written_solve {
     for (std::size_t i = 0; i < x.size(); ++i) x[i] = T(static_cast<real_of<T>>(1 + i % 7));
     if constexpr (is_complex<T>) x[0] = x[1] = {1, 2};
     put(1, &order, &this->columns, &ldw, &threads, &panels);
-    put(7, c.first_column, c.row_start, c.row_buffer, c.column_start, c.value_buffer);
+    put(7, c.first_column, system.row_start.data(), c.row_buffer, c.column_start, c.value_buffer);
     int next = 12;
     if (is_unsymmetric(system.kind)) next = put(next, c.u_column_start, c.u_value_buffer);
     next = put(next, &trans, c.pivots);

@@ -47,7 +47,6 @@ class factorisation_buffers {
         .prints = prints,
         .first_column = s.first_column.data(),
         .column_supernode = s.column_supernode.data(),
-        .row_start = s.row_start.data(),
         .column_start = s.column_start.data(),
         .u_column_start = s.u_column_start.data(),
         .node_pairs = disk_.plan.pairs.data(),

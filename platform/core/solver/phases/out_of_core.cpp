@@ -117,7 +117,7 @@ class disk_phases {
                                        .rules = rules,
                                        .panels = record_.supernode_count,
                                        .first_column = record_.first_column.data(),
-                                       .row_start = record_.row_start.data(),
+                                       .column_start = record_.column_start.data(),
                                        .row_buffer = rows.get(),
                                        .value_buffer = values.get(),
                                        .u_value_buffer = u_values.get(),

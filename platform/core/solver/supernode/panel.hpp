@@ -17,7 +17,6 @@ struct panel {
   I column_count = 0;
   I first_column = 0;
   const position* row_offset = nullptr;  // where blocks differ in size: scalar rows above each row of the list
-  bool lists_scalar_rows = false;        // below the diagonal
   I* pivots = nullptr;                   // the panel's own entries
   I* column_pivots = nullptr;
 
@@ -39,7 +38,6 @@ panel<T, I> panel_of(const factor<T, I>& all, I supernode) {
   const position area = all.shape.size * all.shape.size;
   panel<T, I> result;
   result.rows = all.rows + rows;
-  result.row_count = static_cast<I>(all.row_start[supernode] - all.row_start[supernode - 1]);
   result.first_column = first;
   result.column_count = end - first;
   result.width = all.shape.before(end) - scalar;
@@ -48,13 +46,16 @@ panel<T, I> panel_of(const factor<T, I>& all, I supernode) {
     result.values = all.values + start[0] - 1;
     result.height = (start[1] - start[0]) / all.shape.in(first);
     result.row_offset = all.places.row_offset + rows;
+    result.row_count = result.column_count;  // solves have only the list to count them
+    for (position above = result.width; above < result.height; ++result.row_count) {
+      above += all.shape.in(result.rows[result.row_count]);
+    }
   } else {
     result.values = all.values + (all.column_start[first - 1] - 1) * area;
-    result.height = (all.column_start[first] - all.column_start[first - 1]) * all.shape.size;
+    result.row_count = all.rows_of(supernode);
+    result.height = result.row_count * all.shape.size;
   }
   if (all.u_column_start != nullptr) result.u_values = all.u_values + (all.u_column_start[first - 1] - 1) * area;
-  result.lists_scalar_rows = all.lists_scalar_rows;
-  if (all.lists_scalar_rows) result.row_count = static_cast<I>(result.column_count + result.below());
   result.pivots = all.pivots + scalar;
   if (all.column_pivots != nullptr) result.column_pivots = all.column_pivots + scalar;
   return result;

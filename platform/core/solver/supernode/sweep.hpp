@@ -138,7 +138,7 @@ class panel_solve {
 
   // Scalar rows below the diagonal block and above place i of the list.
   position below_before(I i) const {
-    if (lists_scalars()) return i - p_.column_count;
+    if (shape_.scalar()) return i - p_.column_count;
     return i < p_.row_count ? p_.offset(i, shape_) - n_ : p_.below();
   }
 
@@ -152,7 +152,6 @@ class panel_solve {
   }
   const char* mirror() const { return rules_.hermitian ? "C" : "T"; }
   index_t lower_ld() const { return rules_.transposed ? p_.below() : p_.height; }
-  bool lists_scalars() const { return shape_.scalar() || p_.lists_scalar_rows; }
 
   void solve_block(const char* uplo, const char* op, const char* diagonal, T* own, const columns_view<T>& x) const {
     const index_t ld = p_.height, step = 1;
@@ -178,7 +177,7 @@ class panel_solve {
   // visit(place among the rows below, place in a vector), both from 0, for each scalar row.
   template <class Visit>
   void each_row(I begin, I end, Visit&& visit) const {
-    if (lists_scalars()) {
+    if (shape_.scalar()) {
       for (I i = begin; i < end; ++i) visit(i - p_.column_count, p_.rows[i] - 1);
       return;
     }
