@@ -25,9 +25,13 @@ class bulge_chase {
     if (!reached_) return;
     std::uninitialized_default_construct_n(reached_.get(), sweeps(n) + 1);
     reached_[0].publish(n);
-    for (index_t j = 0; j < n - kd; ++j) std::fill_n(ab + kd + 1 + j * ldab, kd - 1, T{});
   }
   explicit operator bool() const { return reached_ != nullptr; }
+
+  // Before the first sweep. Until then the matrix is the caller's.
+  void begin() const {
+    for (index_t j = 0; j < n_ - kd_; ++j) std::fill_n(&at(j + kd_ + 1, j), kd_ - 1, T{});
+  }
 
   // With complex elements the last one, of a single element, makes the end of e real.
   static index_t sweeps(index_t n) { return n - 1; }

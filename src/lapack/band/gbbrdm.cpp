@@ -108,13 +108,13 @@ void gbbrdm(const char* vect, const index_t* layout, const index_t* m, const ind
                           {10, *ldq < (has_q ? std::max<index_t>(1, *m) : 1)},
                           {12, *ldpt < (has_p ? std::max<index_t>(1, *n) : 1)},
                           {14, *ldc < 1},
-                          {16, *lwork < least && !is_question}}) ||
-      *m == 0 || *n == 0) {
+                          {16, *lwork < least && !is_question}})) {
     return;
   }
   int threads = std::max(1, nuq_serv_get_max_threads());
   index_t length = threads * (2 * shape.step() + (is_complex<T> ? longer : 0)) + 1 + 2 * longer;
   if (is_question) return answer_length(work, length);
+  if (*m == 0 || *n == 0) return;
   if (threads == 1 || *lwork < length) {
     threads = 1;
     length = least;

@@ -14,12 +14,17 @@
 namespace nuq {
 namespace {
 
+// Reflectors of length 1 turn a number in the complex plane. The double complex routine applies them, the others leave them
+// out.
+template <class T>
+inline constexpr index_t shortest = std::is_same_v<T, cdouble> ? 1 : 2;
+
 template <class T>
 class staircase {
  public:
   staircase(index_t n, index_t nb, const T* tau, const T* v, index_t ldv) : n_(n), nb_(nb), tau_(tau), v_(v), ldv_(ldv) {}
 
-  index_t blocks() const { return (n_ - 2) / nb_ + 1; }
+  index_t blocks() const { return (n_ - shortest<T>) / nb_ + 1; }
   index_t block_length() const { return nb_ * (4 * nb_ + 1); }
 
   // V in full, and Y = -V T, where T is the triangular factor of the block's reflectors.
@@ -31,7 +36,7 @@ class staircase {
     for (index_t i = 0; i < count(block); ++i) {
       const index_t length = std::min(nb_, n_ - first - i);
       T *const vector = full + i + i * ld, *const target = y + i * ld;
-      if (length < 2) continue;  // reflects nothing
+      if (length < shortest<T>) continue;
       std::copy_n(v_ + first + i + i * ldv_, length, vector);
       // H_1 ... H_i = (I + Y V^H) (I - tau v v^H)
       const T factor = -tau_[first + i];
@@ -60,7 +65,7 @@ class staircase {
         const index_t column = block * nb_ + i, length = std::min(nb_, n_ - column);
         const T *const vector = v_ + column + i * ldv_, factor = -tau_[column];
         T* const part = a + rows.start + column * lda;
-        if (length < 2 || rows.length == 0) continue;
+        if (length < shortest<T> || rows.length == 0) continue;
         xgemv("N", &rows.length, &length, &one, part, &lda, vector, &unit, &zero, work + rows.start, &unit);
         xgerc(&rows.length, &length, &factor, work + rows.start, &unit, vector, &unit, part, &lda);
       }
@@ -68,7 +73,7 @@ class staircase {
   }
 
  private:
-  index_t count(index_t block) const { return std::min(nb_, n_ - 1 - block * nb_); }
+  index_t count(index_t block) const { return std::min(nb_, n_ + 1 - shortest<T> - block * nb_); }
   index_t window(index_t block) const { return std::min(2 * nb_ - 1, n_ - block * nb_); }
 
   const index_t n_, nb_;
@@ -79,7 +84,7 @@ class staircase {
 template <class T>
 void laeh2(NUQ_ARGS_laeh2(T, real_of<T>, index_t)) {
   constexpr index_t rows_at_once = 128;
-  if (*m < 1 || *n < 2 || *nb < 2) return;
+  if (*m < 1 || std::min(*n, *nb) < shortest<T>) return;
   const staircase<T> reflectors(*n, *nb, tau, v, *ldv);
   const double operations = 4 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*nb);
   const int threads = std::max(1, paying_threads(nuq_serv_get_max_threads(), operations, 0));

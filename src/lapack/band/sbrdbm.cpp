@@ -120,12 +120,12 @@ void hbrdbm(NUQ_ARGS_hbrdbm(T, real_of<T>, index_t)) {
                           {4, *kd < 0},
                           {6, *ldab < 2 * *kd},
                           {10, has_q && *ldq < std::max<index_t>(1, *n)},
-                          {12, !is_question && *lwork < std::max<index_t>(1, has_q ? *n : *kd)}})) {
+                          {12, !is_question && *lwork < std::max<index_t>(1, has_q ? *n : std::min(*kd, *n))}})) {
     return;
   }
   const int threads = std::max(1, nuq_serv_get_max_threads());
   const index_t for_q = (*kd + 2) * *n + 5 * *kd * (*n + *kd);
-  const index_t length = threads * *n + (has_q ? 2 * for_q : 0);
+  const index_t length = std::max<index_t>(threads * *n + (has_q ? 2 * for_q : 0), 1);
   answer_length(work, length);
   if (is_question || *n == 0) return;
 
@@ -157,6 +157,7 @@ void hbrdbm(NUQ_ARGS_hbrdbm(T, real_of<T>, index_t)) {
     *info = no_memory;
     return;
   }
+  chase.begin();
   if (has_q) {
     reduce_with_q(chase, batch, *n, q, *ldq, threads);
   } else {

@@ -27,13 +27,20 @@ void hbrdbn(NUQ_ARGS_hbrdbn(T, real_of<T>, index_t)) {
   if (*info != 0) return;
   answer_length(work, length);
   if (is_question || *n == 0) return;
-  if (is_upper && *kd > 0) make_lower(*n, *kd, ab, *ldab);
-  if (*kd <= 1 || *n == 1) return copy_tridiagonal(*n, *kd, ab, *ldab, d, e, [](index_t, T) {});
+  const auto read_upper_triangle = [&] {
+    if (is_upper && *kd > 0) make_lower(*n, *kd, ab, *ldab);
+  };
+  if (*kd <= 1 || *n == 1) {
+    read_upper_triangle();
+    return copy_tridiagonal(*n, *kd, ab, *ldab, d, e, [](index_t, T) {});
+  }
   const bulge_chase<T> chase(*n, *kd, ab, *ldab, d, e);
   if (!chase) {
     *info = no_memory;
     return;
   }
+  read_upper_triangle();
+  chase.begin();
   run_region(paying_threads(threads, sweep_operations(*n, *kd), 0), [&](int rank, int size) {
     for (index_t j = rank; j < chase.sweeps(*n); j += size) {
       chase.sweep(j, work + rank * *kd, [](index_t, index_t, const T*, T) {});

@@ -179,6 +179,24 @@ class divide_and_conquer {
   work_array<index_t> integers_;
 };
 
+// The merges compare eigenvalues with components of unit vectors, so that a matrix of another size is brought to theirs.
+// Factors of two change no digit.
+template <class R>
+index_t solve_scaled(int threads, index_t n, R* d, R* e, R* q, index_t ldq, R* work, index_t* iwork) {
+  R norm = 0;
+  for (index_t i = 0; i < n; ++i) norm = std::max({norm, std::abs(d[i]), i + 1 < n ? std::abs(e[i]) : 0});
+  const int size = norm > 0 && std::isfinite(norm) ? std::ilogb(norm) : 0;
+  const auto scale = [&](int exponent) {
+    if (exponent == 0) return;
+    for (index_t i = 0; i < n; ++i) d[i] = std::scalbn(d[i], exponent);
+    for (index_t i = 0; i + 1 < n; ++i) e[i] = std::scalbn(e[i], exponent);
+  };
+  scale(-size);
+  const index_t info = divide_and_conquer<R>(threads, n, d, e, q, ldq, work, iwork).run();
+  scale(size);
+  return info;
+}
+
 // Q := Q Z, as many rows at a time as `store` has.
 template <class T>
 void multiply(index_t rows, index_t n, T* q, index_t ldq, const real_of<T>* z, T* store, index_t ldstore) {
@@ -200,7 +218,7 @@ template <class T>
 index_t solve_reduced(int threads, index_t rows, index_t n, real_of<T>* d, real_of<T>* e, T* q, index_t ldq, T* store,
                       index_t ldstore, real_of<T>* work, index_t* iwork) {
   real_of<T>* const z = work;
-  const index_t info = divide_and_conquer<real_of<T>>(threads, n, d, e, z, n, work + n * n, iwork).run();
+  const index_t info = solve_scaled(threads, n, d, e, z, n, work + n * n, iwork);
   if (info == 0) multiply(rows, n, q, ldq, z, store, ldstore);
   return info;
 }
@@ -229,7 +247,7 @@ void laed0(const index_t* icompq, const index_t* qsiz, const index_t* n, T* d, T
     return;
   }
   const int threads = threads_for(order);
-  *info = *icompq == of_tridiagonal_matrix ? divide_and_conquer<T>(threads, order, d, e, q, *ldq, work, iwork).run()
+  *info = *icompq == of_tridiagonal_matrix ? solve_scaled(threads, order, d, e, q, *ldq, work, iwork)
                                            : solve_reduced(threads, *qsiz, order, d, e, q, *ldq, qstore, *ldqs, work, iwork);
 }
 

@@ -33,6 +33,10 @@ struct tridiagonal_blocks {
   const T* w;
   const index_t *iblock, *isplit;
 
+  // Numbers below 1 mark eigenvalues that haven't converged. They get no vector.
+  index_t first_converged() const {
+    return std::find_if(iblock, iblock + m, [](index_t block) { return block > 0; }) - iblock;
+  }
   range rows_of(index_t j) const {
     const index_t block = iblock[j], start = block == 1 ? 0 : isplit[block - 2];
     return {start, isplit[block - 1] - start};
@@ -160,7 +164,7 @@ bool solve_on_threads(int threads, const tridiagonal_blocks<T>& matrix, index_t 
   if (!starts || !vectors || !pivots) return false;
   const index_t share = quotient_up(matrix.m, threads);
   index_t groups = 0;
-  for (starts[0] = 0; starts[groups] < matrix.m; ++groups) {
+  for (starts[0] = matrix.first_converged(); starts[groups] < matrix.m; ++groups) {
     starts[groups + 1] = matrix.group_from(starts[groups], share).end();
   }
   std::atomic<index_t> next{0};
@@ -202,7 +206,7 @@ void stein(const index_t* n, const T* d, const T* e, const index_t* m, const T* 
   const int threads = *n < smallest_order_for_threads ? 1 : paying_threads(nuq_serv_get_max_threads(), operations, 0);
   if (threads <= 1 || !solve_on_threads(threads, matrix, *n, z, *ldz, ifail)) {
     inverse_iteration<T> all(matrix, *n, work, iwork, z, *ldz, ifail);
-    for (range group{0, 0}; group.end() < *m;) {
+    for (range group{matrix.first_converged(), 0}; group.end() < *m;) {
       group = matrix.group_from(group.end(), *m);
       all.solve(group);
     }

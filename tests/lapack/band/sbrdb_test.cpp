@@ -96,6 +96,43 @@ TYPED_TEST(BandToTridiagonal, UpperTrianglesAndMissingMemory) {
   controls().fail_allocation = 0;
 }
 
+TYPED_TEST(BandToTridiagonal, WithoutMemoryTheBandIsAsBefore) {
+  const index_t n = 30, kd = 4, lwork = 8 * kd;
+  for (const bool is_upper : {false, true}) {
+    const auto before = stored(band_matrix<TypeParam>(n, kd), kd, is_upper, is_upper ? 2 * kd - 1 : 0);
+    matrix<TypeParam> ab = before;
+    form<TypeParam> f(n);
+    std::vector<TypeParam> work(lwork);
+    index_t info = 7;
+    controls().fail_allocation = 1;
+    driver::hbrdbn(is_upper ? "U" : "L", &n, &kd, ab.data(), ab.ld(), f.d.data(), f.e.data(), work.data(), &lwork, &info);
+    controls().fail_allocation = 0;
+    EXPECT_EQ(info, -100);
+    EXPECT_EQ(ab, before);
+  }
+}
+
+TYPED_TEST(BandToTridiagonal, TakesAsMuchWorkAsItAskedFor) {
+  const with_threads count(1);
+  for (const index_t n : {0, 1, 2, 5})
+    for (const index_t kd : {0, 1, 3}) {
+      const auto a = band_matrix<TypeParam>(n, kd);
+      for (const char* vect : {"N", "V"}) {
+        matrix<TypeParam> ab = stored(a, kd, false, 0), q(n, n);
+        form<TypeParam> f(n + 1);
+        std::vector<TypeParam> work(1);
+        index_t lwork = -1, info = 7;
+        for (int call = 0; call < 2; ++call) {
+          driver::hbrdbm(vect, "L", &n, &kd, ab.data(), ab.ld(), f.d.data(), f.e.data(), q.data(), q.ld(), work.data(), &lwork,
+                         &info);
+          EXPECT_EQ(info, 0) << vect << ", n = " << n << ", kd = " << kd;
+          lwork = static_cast<index_t>(std::real(work[0]));
+          work.resize(lwork);
+        }
+      }
+    }
+}
+
 TEST(BandToTridiagonal, ResultsDontDependOnTiming) {
   const index_t n = 97, kd = 5;
   const auto a = band_matrix<double>(n, kd);

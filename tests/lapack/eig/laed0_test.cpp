@@ -126,6 +126,28 @@ TYPED_TEST(DivideAndConquer, SolvesSmallProblemsInEveryTeam) {
   });
 }
 
+TYPED_TEST(DivideAndConquer, SolvesProblemsOfAnySize) {
+  using R = real_of<TypeParam>;
+  for (const R size :
+       {R(1e-14), R(1e-35), R(1e30), 1000 * std::numeric_limits<R>::min(), std::numeric_limits<R>::max() / 1000}) {
+    tridiagonal<R> t = random_matrix<R>(200);
+    for (R& x : t.d) x *= size;
+    for (R& x : t.e) x *= size;
+    tridiagonal<R> solved = t;
+    matrix<TypeParam> q = filled<TypeParam>(200, 200, [](index_t i, index_t j) { return TypeParam(i == j); });
+    ASSERT_EQ(solve(1, solved, q), 0);
+    // Compared in numbers near 1, whose products are finite.
+    for (R& x : t.d) x /= size;
+    for (R& x : t.e) x /= size;
+    const matrix<R> vectors = filled<R>(200, 200, [&](index_t i, index_t j) { return std::real(q(i, j)); });
+    EXPECT_LT(orthogonality_error(vectors), sound) << size;
+    EXPECT_LT(error(t.times(vectors),
+                    filled<R>(200, 200, [&](index_t i, index_t j) { return vectors(i, j) * (solved.d[j] / size); })),
+              sound)
+        << size;
+  }
+}
+
 TYPED_TEST(DivideAndConquer, SolvesLargeOnes) {
   const with_threads count(8);
   expect_all_solved<TypeParam>(400);

@@ -97,6 +97,29 @@ TEST(InverseIteration, ListsVectorsThatFailed) {
   }
 }
 
+TYPED_TEST(InverseIteration, EigenvaluesThatHaventConvergedGetNoVector) {
+  using T = TypeParam;
+  const index_t n = 1000, unconverged = 3;
+  problem<T> p(fractions<T>(n, 1), fractions<T>(n, 2), {10, n});
+  std::fill_n(p.iblock.begin(), unconverged, -1);
+  for (const int threads : {1, 4}) {
+    const with_threads count(threads);
+    matrix<T> z(n, n, 3);
+    std::vector<index_t> ifail(n, 7);
+    EXPECT_EQ(p.solve(z, ifail), 0);
+    for (index_t j = 0; j < n; ++j) {
+      const index_t rows = n, unit = 1;
+      EXPECT_NEAR(xnrm2(&rows, &z(0, j), &unit), j < unconverged ? 0 : 1, 1e-3) << j;
+    }
+  }
+  std::fill(p.iblock.begin(), p.iblock.end(), 0);
+  std::sort(p.w.begin(), p.w.end());
+  matrix<T> z(n, n, 3);
+  std::vector<index_t> ifail(n, 7);
+  EXPECT_EQ(p.solve(z, ifail), 0);
+  EXPECT_EQ(z, matrix<T>(n, n));
+}
+
 TEST(InverseIteration, RefusesWhatIsOutOfOrder) {
   const with_reports reports;
   problem<double> p({1, 2, 3, 4}, {0, 0, 0, 0}, {2, 4});
