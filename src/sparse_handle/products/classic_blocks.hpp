@@ -66,13 +66,13 @@ void add_block_product(const storage_record<T, I>& a, const dense_product<T, I>&
   const index_t before = a.rows > 0 ? index_t{a.starts[0]} - a.base : 0;
   const T* const values = a.values.get() + before * a.block_elements();
   const I* const indices = a.indices.get() + before;
-  const I zero = 0;
+  const I has_steps = 1;  // else leading dimensions mean nothing where there is one column
   const auto call = [&](auto kernel, auto... flags) {
     const I width = by_rows ? p.n : I{1};  // those for columns take one at a time
     const I rows = p.of.type == NUQ_SPARSE_DIAGONAL ? std::min(a.rows, a.columns) : a.rows;
     for (index_t j = 0; j < p.n; j += width)
       kernel(flags..., &rows, &width, &a.block_size, &p.alpha, values, indices, a.starts.get(), a.ends(), p.b + j * p.ldb,
-             &p.ldb, p.c + j * p.ldc, &p.ldc, &zero);
+             &p.ldb, p.c + j * p.ldc, &p.ldc, &has_steps);
   };
 
   const bool as_is = p.operation == NUQ_SPARSE_AS_IS, conjugated = p.operation == NUQ_SPARSE_CONJUGATED;
