@@ -116,6 +116,42 @@ TYPED_TEST(HandleLife, TheCallerMayChangeArraysThatWereAnalysed) {
   a.accept_changes();
 }
 
+// Prepared solves know where entries stand.
+TYPED_TEST(HandleLife, SolvesStayRightWhenTheArraysChange) {
+  NUQ_HANDLE_TYPES;
+  auto stored = some_entries<T>(12, 12, 1);
+  for (index_t i = 0; i < 12; ++i) stored(i, i) = T{2};
+  const std::vector<T> x(12, T{8});
+  I rows, columns, *starts, *indices, is_lent;
+  T* values;
+  const auto changes = {+[](sparse_matrix_handle<I>* a) { return call::own(a); },
+                        +[](sparse_matrix_handle<I>* a) { return call::pack(a); },
+                        +[](sparse_matrix_handle<I>* a) { return call::order(a); },
+                        +[](sparse_matrix_handle<I>* a) { return call::update_values(a, 0, nullptr, nullptr, nullptr); }};
+  for (const storage_case& c : compressed_cases()) {
+    const bool unusual_blocks = c.format == storage_format::bsr && c.base == 1 && c.block_layout == NUQ_SPARSE_ROW_MAJOR;
+    if (c.pattern || c.format == storage_format::csc || unusual_blocks) continue;
+    for (const auto change : changes)
+      for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED})
+        for (const int type : {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_DIAGONAL}) {
+          SCOPED_TRACE(testing::Message() << c << ", type " << type << ", operation " << operation);
+          const nuq_sparse_descriptor of{type, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+          matrix_under_test<T, I> a(stored, c);
+          std::vector<T> expected(12), y(12);
+          ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), expected.data()), 0);
+          ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
+          ASSERT_EQ(call::optimize(a.handle()), 0);
+          ASSERT_EQ(change(a.handle()), 0);
+          a.accept_changes();
+          if (c.format == storage_format::csr)
+            for (const int exported : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_CONJUGATED})
+              ASSERT_EQ(call::export_rows(a.handle(), exported, &rows, &columns, &starts, &indices, &values, &is_lent), 0);
+          ASSERT_EQ(call::trsv(operation, T{1}, a.handle(), of, x.data(), y.data()), 0);
+          for (index_t i = 0; i < 12; ++i) EXPECT_LE(std::abs(y[i] - expected[i]), 1e-4 * std::abs(expected[i])) << i;
+        }
+  }
+}
+
 // What `optimize` does with the answers of an inspector, here one of the test's own.
 TYPED_TEST(HandleLife, HintsReachTheirInspector) {
   NUQ_HANDLE_TYPES;

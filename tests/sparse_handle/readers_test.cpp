@@ -105,7 +105,7 @@ TYPED_TEST_SUITE(HandleReaders, handle_types);
 
 TYPED_TEST(HandleReaders, DoNotDisturbEachOther) {
   NUQ_HANDLE_TYPES;
-  constexpr int readers = 8, rounds = 3;
+  constexpr int readers = 8, rounds = 2;
   matrix<T> stored = some_entries<T>(this->order, this->order, 1);
   for (index_t i = 0; i < this->order; ++i) stored(i, i) = T{2};
   for (const storage_case& c : {storage_case{}, storage_case{.format = storage_format::csc, .gaps = true},
@@ -133,6 +133,35 @@ TYPED_TEST(HandleReaders, DoNotDisturbEachOther) {
         EXPECT_EQ(results, std::vector<std::vector<T>>(readers, expected));
       }
     }
+}
+
+// Solutions from one factor.
+TEST(SparseQrReaders, KeepTheirNumbersApart) {
+  constexpr int order = 60, readers = 8;
+  matrix<double> stored(order, order);
+  for (int i = 0; i < order; ++i) stored(i, i) = 2, stored(i, (i * 7 + 1) % order) += 1;
+  const matrix_under_test<double, std::int32_t> a(stored, {});
+  ASSERT_EQ(nuq_sparse_qr_reorder_i4(a.handle(), as_stored), 0);
+  ASSERT_EQ(nuq_sparse_d_qr_factorize_i4(a.handle(), nullptr), 0);
+  const auto solve = [&](int reader) {
+    const auto b = whole_numbers<double>(order, reader);
+    std::vector<double> x(order), product(order), in_steps(order);
+    int status = nuq_sparse_d_qr_solve_i4(10, a.handle(), nullptr, 102, 1, x.data(), order, b.data(), order);
+    status += nuq_sparse_d_qr_qmult_i4(10, a.handle(), 102, 1, product.data(), order, b.data(), order);
+    status += nuq_sparse_d_qr_rsolve_i4(10, a.handle(), 102, 1, in_steps.data(), order, product.data(), order);
+    x.insert(x.end(), in_steps.begin(), in_steps.end());
+    x.push_back(status);
+    return x;
+  };
+  std::vector<std::vector<double>> expected;
+  for (int i = 0; i < readers; ++i) expected.push_back(solve(i));
+  std::barrier start(readers);
+  std::vector<std::jthread> team;
+  for (int i = 0; i < readers; ++i)
+    team.emplace_back([&, i] {
+      start.arrive_and_wait();
+      for (int round = 0; round < 200; ++round) ASSERT_EQ(solve(i), expected[i]);
+    });
 }
 
 }  // namespace

@@ -106,6 +106,51 @@ std::vector<T> other_operations(const sparse_matrix_handle<I>* a, int fill, cons
   return results;
 }
 
+// Products with a symmetric matrix read one triangle. A step for all that is stored reads both.
+TYPED_TEST(HandleSmoothers, PreparedStepsLeaveProductsAsTheyWere) {
+  NUQ_HANDLE_TYPES;
+  const auto stored = some_grid<T>(60);
+  const auto x = fractions<T>(60, 1);
+  for (const bool one_triangle : {false, true}) {
+    const nuq_sparse_descriptor upper{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
+    const matrix_under_test<T, I> a(one_triangle ? meant(10, upper, stored) : stored, {});
+    const auto before = other_operations<T, I>(a.handle(), NUQ_SPARSE_FULL, x);
+    ASSERT_EQ(call::set_symgs_hint(a.handle(), 10, {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_FULL, NUQ_SPARSE_NON_UNIT}, 100), 0);
+    ASSERT_EQ(call::optimize(a.handle()), 0);
+    ASSERT_TRUE(a.handle()->hints[symgs_hint]->procedure);
+    expect_close(other_operations<T, I>(a.handle(), NUQ_SPARSE_FULL, x), before);
+  }
+}
+
+// Their reciprocals are infinite.
+TYPED_TEST(HandleSmoothers, DenormalDiagonalsDivideAfterAnalysisToo) {
+  NUQ_HANDLE_TYPES;
+  using R = real_of<T>;
+  if (is_complex<T>) return;  // these are multiplied by reciprocals everywhere
+  auto stored = some_grid<T>(40);
+  for (index_t i = 0; i < 40; ++i) stored(9, i) = stored(i, 9) = T{};
+  stored(9, 9) = std::numeric_limits<R>::min() / R{16};
+  auto b = fractions<T>(40, 1);
+  b[9] = R{3} * stored(9, 9);
+  const nuq_sparse_descriptor of{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+  for (const int calls : {1, 100}) {
+    const matrix_under_test<T, I> a(stored, {.sorted = true, .repeated = false});
+    std::vector<T> x[2], y[2];
+    for (int i = 0; i < 2; ++i) {
+      x[i].resize(40), y[i].resize(40);
+      EXPECT_EQ(call::symgs(10, a.handle(), of, T{}, b.data(), x[i].data()), 0);
+      EXPECT_EQ(call::trsv(10, T{1}, a.handle(), of, b.data(), y[i].data()), 0);
+      EXPECT_EQ(std::real(x[i][9]), R{3});
+      EXPECT_EQ(std::real(y[i][9]), R{3});
+      call::set_symgs_hint(a.handle(), 10, of, calls);
+      call::set_sv_hint(a.handle(), 10, of, calls);
+      EXPECT_EQ(call::optimize(a.handle()), 0);
+    }
+    expect_close(x[1], x[0]);
+    expect_close(y[1], y[0]);
+  }
+}
+
 // Teams of all sizes find the same bits, and what else the handle does stays as it was.
 TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
   NUQ_HANDLE_TYPES;

@@ -1,4 +1,4 @@
-#include "sparse_handle/sparse_products/drivers.hpp"
+#include "sparse_handle/sparse_products/two_stage.hpp"
 #include "sparse_handle/support/factors.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/switches.hpp"
@@ -245,6 +245,17 @@ TYPED_TEST(SparseProducts, UnfitOperandsAreRefused) {
   ASSERT_EQ(multiply(empty, a), 0);
   EXPECT_EQ(std::tuple(c->rows, c->columns), std::tuple(0, 6));
   call::destroy(c);
+}
+
+// Every product and sum counts its rows like that.
+TEST(SparseResults, HaveAsManyEntriesAsTheIndicesCanCount) {
+  int *starts = nullptr, *columns = nullptr;
+  double* values = nullptr;
+  const auto count = [](int* lengths) { return std::fill_n(lengths + 1, 3, 1 << 30), 0; };
+  EXPECT_EQ((make_in_steps<double, int>(NUQ_SPARSE_ROW_POINTER, 3, 1, {0, &values, &columns, &starts}, count,
+                                        [](auto...) { return 0; })),
+            NUQ_SPARSE_INTERNAL);
+  EXPECT_EQ(starts, nullptr);
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ TYPED_TEST_SUITE(HandleStorage, handle_types);
 template <class T, class I>
 bool is_sorted(const storage_record<T, I>& record) {
   for (index_t i = 0; i < record.lines(); ++i)
-    if (!std::is_sorted(&record.indices[record.starts[i] - record.base], &record.indices[record.ends()[i] - record.base]))
+    if (const auto lines = view_of(record); !std::is_sorted(lines.indices + lines.first(i), lines.indices + lines.last(i)))
       return false;
   return true;
 }
@@ -119,6 +119,63 @@ TYPED_TEST(HandleStorage, GeneralCopyMirrorsTheTriangleThatCounts) {
                                          stored));
       }
   });
+}
+
+TYPED_TEST(HandleStorage, LinesThatEndBeforeTheyStartAreEmpty) {
+  NUQ_HANDLE_TYPES;
+  auto stored = some_entries<T>(12, 12, 3);
+  for (const index_t empty : {0, 1, 6, 7, 11})
+    for (index_t i = 0; i < 12; ++i) stored(i, empty) = stored(empty, i) = T{};
+  for (storage_case c : compressed_cases()) {
+    SCOPED_TRACE(c);
+    if (c.pattern) continue;
+    c.gaps = true;
+    matrix_under_test<T, I> a(stored, c);
+    const auto expect_made = [&](int status, sparse_matrix_handle<I>* made, const matrix<T>& expected) {
+      ASSERT_EQ(status, 0);
+      EXPECT_EQ(dense_of<T>(made), expected);
+      call::destroy(made);
+    };
+    sparse_matrix_handle<I>* made = nullptr;
+    for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED, NUQ_SPARSE_CONJUGATED}) {
+      const bool conjugated = operation == NUQ_SPARSE_CONJUGATED;
+      const auto meant = operation == NUQ_SPARSE_AS_IS ? stored : transposed(stored, conjugated);
+      expect_made(call::convert_csr(a.handle(), operation, &made), made, meant);
+      expect_made(call::convert_bsr(a.handle(), 3, NUQ_SPARSE_ROW_MAJOR, operation, &made), made, meant);
+      if (c.format == storage_format::csc) continue;
+      matrix<T> sum = stored;
+      for (index_t i = 0; i < 144; ++i) sum(i / 12, i % 12) += meant(i / 12, i % 12);
+      expect_made(call::add(operation, a.handle(), T{1}, a.handle(), &made), made, sum);
+    }
+    expect_made(call::copy(a.handle(), {}, &made), made, stored);
+    EXPECT_EQ(call::order(a.handle()), 0);
+    EXPECT_TRUE(is_sorted(*a.records().storage));
+    a.accept_changes();
+    EXPECT_EQ(call::own(a.handle()), 0);
+    EXPECT_EQ(dense_of<T>(a.handle()), stored);
+  }
+}
+
+// Rows of the conjugate transpose are the columns, here the later ones of a larger matrix.
+TYPED_TEST(HandleStorage, ConjugatedValuesFollowTheirArrays) {
+  NUQ_HANDLE_TYPES;
+  const auto stored = some_entries<T>(12, 18, 3);
+  const matrix_under_test<T, I> whole(stored, {.format = storage_format::csc, .base = 1, .repeated = false});
+  sparse_matrix_handle<I>* later;
+  auto& arrays = const_cast<matrix_under_test<T, I>&>(whole);
+  ASSERT_EQ(
+      call::create_csc(&later, 1, 12, 8, &arrays.starts[10], &arrays.starts[11], arrays.indices.data(), arrays.values.data()),
+      0);
+  for (const bool own : {false, true}) {
+    if (own) ASSERT_EQ(call::own(later), 0);
+    I rows, columns, *starts, *indices, is_lent;
+    T* values;
+    ASSERT_EQ(call::export_rows(later, NUQ_SPARSE_CONJUGATED, &rows, &columns, &starts, &indices, &values, &is_lent), 0);
+    for (index_t row = 0; row < 8; ++row)
+      for (I p = starts[row] - 1; p < starts[row + 1] - 1; ++p)
+        EXPECT_EQ(values[p], conjugate(stored(indices[p] - 1, 10 + row)));
+  }
+  call::destroy(later);
 }
 
 // A long line, of few different indices, with each way to sort it.

@@ -1,6 +1,8 @@
 // Rows of sparse products, for the two-stage drivers: those of a product, of the upper half of a matrix times its transpose,
 // and of a triple product.
 
+#include <numeric>
+
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse_handle/sparse_rows.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
@@ -21,10 +23,9 @@ struct new_lines {
   index_t first(index_t row) const { return static_cast<index_t>(starts[row]) - base; }
 };
 
-// Answers which columns the row has.
 template <fill wanted, class T, class I, class Right, class Values>
-column_span fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
-                     const Values& values, row_scratch<T, I>& room) {
+void fill_row(index_t row, const left_row<I>& left, const Right& right, I* marks, const new_lines<T, I>& c,
+              const Values& values, row_scratch<T, I>& room) {
   const index_t start = c.first(row);
   if constexpr (wanted == fill::values)
     return fill_values(row, left, right, marks, start, c.first(row + 1), c.columns, c.base, values);
@@ -36,23 +37,59 @@ column_span fill_row(index_t row, const left_row<I>& left, const Right& right, I
     end = gather_row(row, left, right, marks, start, c.columns, values);
     room.order.sorter.sort(c.columns + start, end - start);
   }
-  if (start == end) return {};
-  const column_span met{c.columns[start], c.columns[end - 1]};
   for (index_t place = start; c.base && place < end; ++place) c.columns[place] += c.base;
-  return met;
 }
 
-// left_of(row) is the row that multiplies `right`.
+// left_of(row) is the row that multiplies `right`. `free` is what the caller finds in his markers.
 template <fill wanted, class T, class I, class Left, class Right, class Values>
-void fill_rows(index_t first, index_t last, const Left& left_of, const Right& right, I* marks, const new_lines<T, I>& c,
+void fill_rows(index_t first, index_t last, const Left& left_of, const Right& right, I* marks, I free, const new_lines<T, I>& c,
                const Values& values) {
   row_scratch<T, I> room;
-  column_span met;
-  for (index_t row = first; row < last; ++row) met.add(fill_row<wanted>(row, left_of(row), right, marks, c, values, room));
+  for (index_t row = first; row < last; ++row) fill_row<wanted>(row, left_of(row), right, marks, c, values, room);
+
   const index_t start = c.first(first), end = c.first(last);
-  release(marks, met, end - start, [&](const auto& free) {
-    for (index_t place = start; place < end; ++place) free(c.columns[place] - c.base);
+  if (start == end) return;
+  I lowest = c.columns[start], highest = lowest;
+  for (index_t place = start; place < end; ++place) {
+    lowest = std::min(lowest, c.columns[place]);
+    highest = std::max(highest, c.columns[place]);
+  }
+  release(marks, free, {index_t{lowest} - c.base, index_t{highest} - c.base}, end - start, [&](const auto& clear) {
+    for (index_t place = start; place < end; ++place) clear(c.columns[place] - c.base);
   });
+}
+
+// The markers keep what the rows have left in them. `products` may be null.
+template <class I, class Left, class Right>
+void count_rows(index_t first, index_t last, const Left& left_of, const Right& right, I* marks, I* counts,
+                std::int64_t* products) {
+  for (index_t row = first; row < last; ++row) {
+    const left_row<I> left = left_of(row);
+    if (products) products[row + 1] = products_of(left, right);
+    counts[row + 1] = static_cast<I>(count_row(row, left, right, marks, [](index_t) {}));
+  }
+}
+
+// The same, and answers which columns the rows have met. Neighbouring rows mostly need neighbouring lines: these are looked at
+// once more, all together. Others wait for memory anyway while they are counted.
+template <class T, class I>
+column_span count_and_span(index_t first, index_t last, const line_view<T, I>& left, const whole_lines<T, I>& right, I* marks,
+                           I* counts) {
+  index_t entries = 0;
+  for (index_t row = first; row < last; ++row) entries += left.last(row) - left.first(row);
+  const column_span lines = columns_in(left, first, last);
+  if (lines.last - lines.first < entries) {
+    count_rows(first, last, rows_of(left), right, marks, counts, nullptr);
+    return columns_in(right.lines, lines.first, lines.last + 1);
+  }
+  column_span met;
+  for (index_t row = first; row < last; ++row) {
+    column_span of_row;  // one that nobody else sees stays in registers
+    counts[row + 1] =
+        static_cast<I>(count_row(row, row_of(left, row), right, marks, [&](index_t column) { of_row.add(column); }));
+    if (counts[row + 1] > 0) met.add(of_row.first), met.add(of_row.last);
+  }
+  return met;
 }
 
 // These kernels get arrays that begin as many elements earlier as the indices into them begin later: A's columns lead to B's
@@ -62,7 +99,12 @@ void spmm_count(I first, I last, I* marks, const I* a_starts, const I* a_ends, c
                 const I* b_starts, const I* b_ends, const I* b_columns, I* counts) {
   const line_view<T, I> left{last, 0, 0, 1, a_starts, a_ends, a_columns, a};
   const whole_lines<T, I> right{{0, 0, 0, 1, b_starts, b_ends, b_columns, nullptr}};
-  count_rows(first, last, rows_of(left), right, right, marks, counts, nullptr);
+  const column_span met = count_and_span(first, last, left, right, marks, counts);
+  const index_t entries = std::accumulate(counts + first + 1, counts + last + 1, index_t{0});
+  release(marks, I{-1}, met, entries, [&](const auto& clear) {
+    for (index_t row = first; row < last; ++row)
+      for_each_product(row, row_of(left, row), right, no_values{}, [&](index_t column, no_values, index_t) { clear(column); });
+  });
 }
 
 template <fill wanted, class T, class I, class Values>
@@ -70,7 +112,8 @@ void spmm_rows(I first, I last, I* marks, const line_view<T, I>& a, const I* b_s
                I b_base, I c_base, I* c_starts, I* c_columns, const Values& values) {
   // Positions in B's arrays are told in its base, lines in A's.
   const whole_lines<T, I> right{{0, 0, b_base, 1, b_starts, b_ends, b_columns + b_base, nullptr}};
-  fill_rows<wanted>(first, last, rows_of(a), right, marks, new_lines<T, I>{c_base, c_starts, c_columns + c_base}, values);
+  fill_rows<wanted>(first, last, rows_of(a), right, marks, I{-1}, new_lines<T, I>{c_base, c_starts, c_columns + c_base},
+                    values);
 }
 
 template <class T, class I, fill wanted>
@@ -99,20 +142,20 @@ void bsr_spmm_fill(I, I, I first, I last, I* marks, const I* a_starts, const I* 
 }
 
 // `passed` belongs to the lines of Y: how many entries at a line's start are known to lie left of the call's first row. Callers
-// keep in the markers for which lines they have told it.
+// keep in the markers for which lines they have told it, -1, and tell it again where they find -2.
 template <class T, class I>
 void syrk_count(I* marks, I* passed, I first, I last, I x_base, const T* x, const I* x_columns, const I* x_starts,
                 const I* x_ends, I y_base, const T* y, const I* y_columns, const I* y_starts, const I* y_ends, I* counts,
                 std::int64_t* products) {
   const line_view<T, I> left{last, 0, x_base, 1, x_starts, x_ends, x_columns, x};
-  const whole_lines<T, I> all{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
-  count_rows(first, last, rows_of(left), lines_from_diagonal<T, I>{all.lines, passed}, all, marks, counts, products);
+  const lines_from_diagonal<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}, passed};
+  count_rows(first, last, rows_of(left), right, marks, counts, products);
 }
 
 template <class T, class I, class Values>
 void syrk_rows(I* marks, I* passed, I first, I last, const line_view<T, I>& x, const line_view<T, I>& y,
                const new_lines<T, I>& c, const Values& values) {
-  fill_rows<fill::all>(first, last, rows_of(x), lines_from_diagonal<T, I>{y, passed}, marks, c, values);
+  fill_rows<fill::all>(first, last, rows_of(x), lines_from_diagonal<T, I>{y, passed}, marks, I{-2}, c, values);
 }
 
 template <class T, class I>
@@ -156,7 +199,7 @@ void sypr_count(I* marks, I* scratch, I* middle_marks, I first, I last, I x_base
   const whole_lines<T, I> inner{{0, 0, b_base, 1, b_starts, b_ends, b_columns, b}};
   const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
   const auto made = [&](index_t row) { return middle.make(row, row_of(left, row), inner, no_values{}); };
-  count_rows(first, last, made, right, right, marks, counts, products);
+  count_rows(first, last, made, right, marks, counts, products);
 }
 
 // Without blocks the layouts have no meaning.
@@ -171,7 +214,7 @@ void bsr_sypr_fill(I* marks, I* scratch, T* sums, I* middle_marks, I first, I la
   const whole_lines<T, I> right{{0, 0, y_base, 1, y_starts, y_ends, y_columns, y}};
   const auto run = [&](const auto& middle_values, const auto& values) {
     const auto made = [&](index_t row) { return middle.make(row, row_of(left, row), inner, middle_values); };
-    fill_rows<wanted>(first, last, made, right, marks, new_lines<T, I>{c_base, c_starts, c_columns}, values);
+    fill_rows<wanted>(first, last, made, right, marks, I{-2}, new_lines<T, I>{c_base, c_starts, c_columns}, values);
   };
   if constexpr (wanted == fill::pattern) {
     run(no_values{}, no_values{});

@@ -2,27 +2,15 @@
 
 #include <algorithm>
 #include <limits>
-#include <type_traits>
 
 #include "platform/kernels/sparse/column_sorter.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
 // Rows of products of sparse matrices. A marker for each column of the result tells which row met it last, or where the row at
-// hand has it. The markers are the caller's, who relies on what he has in them: a kernel gives them back as they came.
+// hand has it: places grow from row to row, so that those of earlier rows need no clearing. The markers are the caller's. They
+// are negative at first, and a call that others rely on leaves them so.
 namespace nuq::sparse_rows {
 
-// Each is -1 or -2 at first. The last bit stays as it is, the others hold a number: without one they are all set, which no row
-// and no place is.
-template <class I>
-index_t number_in(I marker) {
-  return static_cast<index_t>(static_cast<std::make_unsigned_t<I>>(marker) >> 1);
-}
-template <class I>
-I with_number(I marker, index_t number) {
-  return static_cast<I>(static_cast<std::make_unsigned_t<I>>(number) << 1 | (marker & 1));
-}
-
-// The columns that the rows of a call have met.
 struct column_span {
   index_t first = std::numeric_limits<index_t>::max(), last = -1;
 
@@ -30,19 +18,17 @@ struct column_span {
     first = std::min(first, column);
     last = std::max(last, column);
   }
-  void add(const column_span& other) {
-    first = std::min(first, other.first);
-    last = std::max(last, other.last);
-  }
 };
 
-// Takes the numbers out of the markers. Where a few columns lie far apart, again(free) calls free(column) for each of them.
+// Puts `free` into the markers of all columns that a call has met. Where they are few and lie far apart, again(clear) calls
+// clear(column) for each of them.
 template <class I, class Again>
-void release(I* marks, const column_span& met, index_t entries, const Again& again) {
-  constexpr index_t columns_an_entry = 16;  // that are freed in the time in which one is found again
-  const auto free = [marks](index_t column) { marks[column] |= I{-2}; };
-  if (met.last - met.first > columns_an_entry * entries) return again(free);
-  for (index_t column = met.first; column <= met.last; ++column) free(column);
+void release(I* marks, I free, const column_span& met, index_t entries, const Again& again) {
+  constexpr index_t columns_an_entry = 16;  // that are cleared in the time in which one is found again
+  if (met.last - met.first > columns_an_entry * entries)
+    again([=](index_t column) { marks[column] = free; });
+  else if (met.first <= met.last)
+    std::fill(marks + met.first, marks + met.last + 1, free);
 }
 
 // Entries of one row of the left factor, which may be a row that has just been made.
@@ -196,42 +182,43 @@ struct blocks {
 
 // The functions below take copies: what they write might otherwise be what their arguments refer to, and would be read again
 // for each product.
-struct counted_row {
-  index_t entries = 0;
-  column_span met = {};
-};
-template <class I, class Right>
-counted_row count_row(index_t row, left_row<I> left, Right right, I* marks) {
-  counted_row result;
+// found(column) for each column that the row has.
+template <class I, class Right, class Found>
+index_t count_row(index_t row, left_row<I> left, Right right, I* marks, const Found& found) {
+  index_t count = 0;
+  const I mark = static_cast<I>(row);
   for_each_product(row, left, right, no_values{}, [&](index_t column, no_values, index_t) {
-    if (number_in(marks[column]) == row) return;
-    marks[column] = with_number(marks[column], row);
-    result.met.add(column);
-    ++result.entries;
+    if (marks[column] == mark) return;
+    marks[column] = mark;
+    found(column);
+    ++count;
   });
-  return result;
+  return count;
 }
 
-// left_of(row) is the row that multiplies `right`, of which `all` has at least the entries that count.
-template <class I, class Left, class Right, class All>
-void count_rows(index_t first, index_t last, const Left& left_of, const Right& right, const All& all, I* marks, I* counts,
-                std::int64_t* products) {
-  counted_row sum;
-  for (index_t row = first; row < last; ++row) {
-    const left_row<I> left = left_of(row);
-    if (products) {
-      products[row + 1] = 0;
-      for (index_t i = left.first; i < left.last; ++i) products[row + 1] += right.length(left.columns[i] - left.base);
+// What a row of products costs.
+template <class I, class Right>
+std::int64_t products_of(const left_row<I>& left, const Right& right) {
+  std::int64_t sum = 0;
+  for (index_t i = left.first; i < left.last; ++i) sum += right.length(static_cast<index_t>(left.columns[i]) - left.base);
+  return sum;
+}
+
+// The lowest and the highest column in some lines.
+template <class T, class I>
+column_span columns_in(const line_view<T, I>& matrix, index_t first_line, index_t last_line) {
+  I lowest = std::numeric_limits<I>::max(), highest = -1;
+  const auto look = [&](index_t first, index_t last) {
+    for (index_t p = first; p < last; ++p) {
+      lowest = std::min(lowest, matrix.indices[p]);
+      highest = std::max(highest, matrix.indices[p]);
     }
-    const counted_row counted = count_row(row, left, right, marks);
-    counts[row + 1] = static_cast<I>(counted.entries);
-    sum.entries += counted.entries;
-    sum.met.add(counted.met);
-  }
-  release(marks, sum.met, sum.entries, [&](const auto& free) {
-    for (index_t row = first; row < last; ++row)
-      for_each_product(row, left_of(row), all, no_values{}, [&](index_t column, no_values, index_t) { free(column); });
-  });
+  };
+  if (first_line < last_line && split::one_pointer(matrix.starts, matrix.ends))
+    look(matrix.first(first_line), matrix.last(last_line - 1));
+  else
+    for (index_t line = first_line; line < last_line; ++line) look(matrix.first(line), matrix.last(line));
+  return highest < 0 ? column_span{} : column_span{index_t{lowest} - matrix.base, index_t{highest} - matrix.base};
 }
 
 // Columns from 0 in the order in which they are met, from place `start` on. Answers where the row ends.
@@ -239,30 +226,26 @@ template <class I, class Right, class Values>
 index_t gather_row(index_t row, left_row<I> left, Right right, I* marks, index_t start, I* columns, Values values) {
   index_t end = start;
   for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
-    const index_t place = number_in(marks[column]);
-    if (start <= place && place < end) return entry.add(place, j);
-    marks[column] = with_number(marks[column], end);
+    const index_t place = marks[column];
+    if (place >= start) return entry.add(place, j);
+    marks[column] = static_cast<I>(end);
     columns[end] = static_cast<I>(column);
     entry.set(end++, j);
   });
   return end;
 }
 
-// Into the columns that are there already, which it answers. Products for which there is none are left out.
+// Into the columns that are there already. Products for which there is none are left out.
 template <class I, class Right, class Values>
-column_span fill_values(index_t row, left_row<I> left, Right right, I* marks, index_t start, index_t end, const I* columns,
-                        I base, Values values) {
-  column_span met;
+void fill_values(index_t row, left_row<I> left, Right right, I* marks, index_t start, index_t end, const I* columns, I base,
+                 Values values) {
   for (index_t place = start; place < end; ++place) {
-    const index_t column = columns[place] - base;
-    marks[column] = with_number(marks[column], place);
-    met.add(column);
+    marks[columns[place] - base] = static_cast<I>(place);
     values.clear(place);
   }
   for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
-    if (const index_t place = number_in(marks[column]); start <= place && place < end) entry.add(place, j);
+    if (const index_t place = marks[column]; place >= start) entry.add(place, j);
   });
-  return met;
 }
 
 // The order of a row's columns. In matrices that come from grids most rows met theirs as the row before did, only further on:
@@ -298,7 +281,7 @@ class column_order {
     if (may_repeat) copy(columns, met, -first);
     sorter.sort(columns, count);
     if (may_repeat) copy(columns, sorted, -first);
-    for (index_t k = 0; k < count; ++k) places[k] = static_cast<I>(number_in(marks[columns[k]]) - start);
+    for (index_t k = 0; k < count; ++k) places[k] = static_cast<I>(marks[columns[k]] - start);
     return places;
   }
 

@@ -12,7 +12,7 @@ struct storage_case {
   int base = 0;
   int block_size = 1;  // of BSR; the dense matrix's sizes are multiples of it
   int block_layout = NUQ_SPARSE_ROW_MAJOR;
-  bool gaps = false;     // separate starts and ends: lines in any order, and junk between them
+  bool gaps = false;     // separate starts and ends: lines in any order, junk between them, empty ones end before they start
   bool sorted = false;   // else in random order within each line
   bool repeated = true;  // some entries are there as two summands
   bool pattern = false;  // no values
@@ -201,6 +201,7 @@ class matrix_under_test {
       for (const item& one : items)
         if (one.line == line) append(one);
       ends[line] = static_cast<I>(case_.base + indices.size());
+      if (case_.gaps && ends[line] == starts[line]) --ends[line];
     }
     starts[lines] = case_.gaps ? -1 : static_cast<I>(case_.base + indices.size());
     append(junk);  // so that no array is empty
