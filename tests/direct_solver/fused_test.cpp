@@ -149,9 +149,23 @@ TEST(Fused, ChangedRowsLeaveOtherPanelsAlone) {
   EXPECT_EQ(first, mark);
 }
 
+TEST(Fused, TakesAsManyRightHandSidesAsTheLatestCall) {
+  member<double, std::int64_t> m = function_for<double>(2);
+  analysed<double, std::int64_t> s(grid_pattern(9, 8), 2);
+  for (const std::int64_t columns : {2, 1}) {
+    ASSERT_EQ(s.enter(NUQ_PDS_FACTOR_AND_SOLVE, columns), 0);
+    std::fill(s.x.begin(), s.x.end(), 77);
+    ASSERT_EQ(s.call(m, 33), 0);
+    m.columns = columns;
+    EXPECT_LT(s.error_of_x(m), roundoff);
+    EXPECT_EQ(s.x.back() == 77, columns == 1);
+  }
+}
+
 TEST(Fused, SaysWhatFailedAndGoesOn) {
   const member<double, std::int64_t> m = function_for<double>(2);
   analysed<double, std::int64_t> s(grid_pattern(9, 8), 2);
+  s.parameters[NUQ_PDS_ARE_SET] = 0;  // for the main entry, which isn't called here
   const std::vector<double> untouched = s.x;
   const std::vector<std::int64_t> list{1, 0, 0}, beyond{1, s.matrix.n, 0};
   s.parameters[NUQ_PDS_CHECK_VALUES] = 1;

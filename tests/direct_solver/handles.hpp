@@ -72,9 +72,11 @@ class analysed {
     const I silent = 0;
     I error = 77;
     parameters[NUQ_PDS_CHANGED_ROWS] = changes != nullptr;
-    m.call(&factor, &phase, parameters, nullptr, nullptr, given.values.data(), &smallest_pivot, changes, x.data(), b.data(),
-           handle, &silent, &error);
-    return error;
+    const I result = m.call(&factor, &phase, parameters, nullptr, nullptr, given.values.data(), &smallest_pivot, changes,
+                            x.data(), b.data(), handle, &silent, &error);
+    const bool has_nothing_to_do = phase == NUQ_PDS_FACTOR && changes != nullptr && changes[0] == 0;
+    EXPECT_EQ(error, has_nothing_to_do ? 77 : result);
+    return result;
   }
 
   // Of the first `columns` solutions, in units of rounding error.
@@ -111,19 +113,13 @@ class analysed {
     return all;
   }
 
-  sparse_matrix<T, I> matrix, given;
-  void* handle[64] = {};
-  I parameters[64] = {};
-  real_of<T> smallest_pivot = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
-  std::vector<T> b, x;
-
- private:
-  std::int64_t enter(I phase) {
+  // The solver's main entry.
+  std::int64_t enter(I phase, I columns = 2) {
     const I two = 2, one = 1, silent = 0, kind = matrix.kind;
     I error;
     const auto run = [&](auto* entry) {
       return entry(handle, &two, &one, &kind, &phase, &matrix.n, given.values.data(), given.row_start.data(),
-                   given.columns.data(), nullptr, &two, parameters, &silent, nullptr, nullptr, &error);
+                   given.columns.data(), nullptr, &columns, parameters, &silent, b.data(), x.data(), &error);
     };
     if constexpr (sizeof(I) == 8) {
       return run(nuq_pds_zarelo);
@@ -131,6 +127,12 @@ class analysed {
       return run(nuq_pds_lp64_zarelo);
     }
   }
+
+  sparse_matrix<T, I> matrix, given;
+  void* handle[64] = {};
+  I parameters[64] = {};
+  real_of<T> smallest_pivot = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
+  std::vector<T> b, x;
 };
 
 }  // namespace nuq::test

@@ -44,8 +44,10 @@ class user {
   // The steps in turn, each with the last one's x as b, against one solve without refinement.
   void expect_same_x_from_steps() {
     parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+    const std::vector<T> given = b;
     ASSERT_EQ(run(NUQ_PDS_ALL), 0);
     const std::vector<T> expected = x;
+    b = given;
     for (const I phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
       ASSERT_EQ(run(phase), 0);
       b = x;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <type_traits>
 
@@ -229,7 +230,8 @@ struct solver_record {
   std::int64_t entries = 0;       // of the matrix, in blocks
   std::int64_t last_rows = 0;     // that come last as they stand in the matrix, in panels of their own
   I parameters[parameter::count] = {};
-  std::int64_t rhs_count = 1;  // for functions of several right-hand sides that don't take their number
+  // Of the latest call, for functions of several right-hand sides that don't take their number. Several threads may solve.
+  std::atomic<std::int64_t> rhs_count = 1;
 
   array<I> permutation;  // the matrix row at each place of the factor, and the reverse
   array<I> inverse_permutation;

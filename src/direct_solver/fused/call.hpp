@@ -24,6 +24,7 @@ struct factor_solve_call {
   bool refuses_nan = false;
   bool prints_progress = false;
   bool prints_times = false;
+  bool prints_idle_times = false;  // also of a factorisation that had nothing to do
 
   bool solves = false;
   std::int64_t step = step::all;

@@ -14,6 +14,12 @@ struct member {
   bool on_calling_thread, takes_several;
 };
 
+// A caller's word, whether the others are set or not.
+template <class I>
+bool is_on(const I* parameters, int number) {
+  return parameters != nullptr && parameters[number] == 1;
+}
+
 template <class T, class I>
 int run(const member& m, const I* number, const I* phase, I* parameters, const T* values, const real_of<T>* smallest_pivot,
         const I* changes, T* x, const T* b, void* const* handle, const I* message_level) {
@@ -33,13 +39,14 @@ int run(const member& m, const I* number, const I* phase, I* parameters, const T
                                              .threads = m.on_calling_thread ? 1 : threads_for(record.order),
                                              .factors = wanted.factorisation,
                                              .values = values,
-                                             .changed_rows = given[parameter::changed_rows] == 1 ? changes : nullptr,
+                                             .changed_rows = is_on(parameters, parameter::changed_rows) ? changes : nullptr,
                                              .smallest_pivot = smallest_pivot,
-                                             .refuses_nan = given[parameter::check_values] == 1,
+                                             .refuses_nan = is_on(parameters, parameter::check_values),
                                              .prints_times = *message_level == 1,
+                                             .prints_idle_times = true,
                                              .solves = wanted.solution,
                                              .step = wanted.step,
-                                             .columns = m.takes_several ? record.rhs_count : 1,
+                                             .columns = m.takes_several ? record.rhs_count.load() : 1,
                                              .b = b,
                                              .x = x},
                                             replaced);
@@ -50,14 +57,15 @@ int run(const member& m, const I* number, const I* phase, I* parameters, const T
 }  // namespace
 }  // namespace nuq::solver::fused
 
-#define NUQ_DEFINE(name, T, I, on_calling_thread, takes_several, kind, pivots, solved)                                        \
-  extern "C" void name(const I* factor_number, const I* phase, I* parameters, const I*, const I*, const T* values,            \
-                       const nuq::real_of<T>* smallest_pivot, const I* changes, T* x, const T* b, void* const* handle,        \
-                       const I* message_level, I* error) {                                                                    \
-    using namespace nuq::solver;                                                                                              \
-    const fused::member m{matrix_kind::kind, pivoting::pivots, transposition::solved, on_calling_thread, takes_several};      \
-    *error = static_cast<I>(                                                                                                  \
-        fused::run<T, I>(m, factor_number, phase, parameters, values, smallest_pivot, changes, x, b, handle, message_level)); \
+#define NUQ_DEFINE(name, T, I, on_calling_thread, takes_several, kind, pivots, solved)                                       \
+  extern "C" I name(const I* factor_number, const I* phase, I* parameters, const I*, const I*, const T* values,              \
+                    const nuq::real_of<T>* smallest_pivot, const I* changes, T* x, const T* b, void* const* handle,          \
+                    const I* message_level, I* error) {                                                                      \
+    using namespace nuq::solver;                                                                                             \
+    const fused::member m{matrix_kind::kind, pivoting::pivots, transposition::solved, on_calling_thread, takes_several};     \
+    if (*phase == phase::factor && fused::is_on(parameters, parameter::changed_rows) && changes[0] == 0) return 0;           \
+    return *error = static_cast<I>(fused::run<T, I>(m, factor_number, phase, parameters, values, smallest_pivot, changes, x, \
+                                                    b, handle, message_level));                                              \
   }
 #define K(name, end, ...) NUQ_FUSED_NAMES(NUQ_DEFINE, name, end, __VA_ARGS__)
 #include "direct_solver/fused/members.def"

@@ -52,7 +52,8 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
   int result = call.factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
   const double factored = now();
   if (call.solves && result == status::done) result = solve_with_factor(call, set);
-  if (!call.prints_times || (!call.solves && operations == 0)) return result;
+  const bool was_idle = !call.solves && operations == 0;
+  if (!call.prints_times || result == status::out_of_memory || (was_idle && !call.prints_idle_times)) return result;
 
   const double end = now();
   if (call.factors) nuq_serv_printf_s("Numerical factorization time           : %1.7f sec \n", factored - begin);

@@ -12,11 +12,12 @@
 // phase: 12, 22 factor; 13, 23 factor and solve; 33 solve, or in three steps 331, 332, 333. parameters: entry 13 grows by the
 // replaced pivots; with entry 38 equal to 1 only the rows in `changes` may have other values than before: their number, then
 // two words for each, the first being the row, counted from 0. Pivots up to `smallest_pivot` are replaced. The handle is the
-// caller's. error: as the solver's main entry has it; after an error x is as before.
+// caller's. error, also the result: as the solver's main entry has it; after an error x is as before. Phase 22 with no changes at
+// all leaves it alone.
 namespace nuq::solver::fused {
 
 template <class T, class I>
-using function = void(const I* factor_number, const I* phase, I* parameters, const I* rows, const I* columns, const T* values,
+using function = I(const I* factor_number, const I* phase, I* parameters, const I* rows, const I* columns, const T* values,
                       const real_of<T>* smallest_pivot, const I* changes, T* x, const T* b, void* const* handle,
                       const I* message_level, I* error);
 

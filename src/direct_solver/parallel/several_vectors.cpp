@@ -31,11 +31,11 @@ int solve_behind_handle(I number, I* parameters, T* x, const T* b, void* const* 
                                              .rules = rules,
                                              .threads = static_cast<int>(threads),
                                              .solves = true,
-                                             .columns = kept->record.rhs_count,
+                                             .columns = kept->record.rhs_count.load(),
                                              .b = b,
                                              .x = x},
                                             replaced);
-  if (message_level == 1) {
+  if (message_level == 1 && result == status::done) {
     nuq_serv_printf_s("\n\nForward and Backward substitution time : %1.7f sec", nuq_serv_dsecnd() - begin);
   }
   return result;
@@ -49,10 +49,10 @@ void take_panel(std::int64_t* panel, std::int64_t* counter, std::int32_t selecto
 }  // namespace
 }  // namespace nuq::solver
 
-#define NUQ_SOLVE_SEVERAL(name, T, I)                                                                                   \
-  extern "C" void name(const I* number, const I*, I* parameters, const I*, const I*, const T*, const nuq::real_of<T>*,  \
-                       const I*, T* x, const T* b, void* const* handle, const I* message_level, I* error) {             \
-    *error = static_cast<I>(nuq::solver::solve_behind_handle<T, I>(*number, parameters, x, b, handle, *message_level)); \
+#define NUQ_SOLVE_SEVERAL(name, T, I)                                                                                          \
+  extern "C" I name(const I* number, const I*, I* parameters, const I*, const I*, const T*, const nuq::real_of<T>*, const I*,  \
+                    T* x, const T* b, void* const* handle, const I* message_level, I* error) {                                 \
+    return *error = static_cast<I>(nuq::solver::solve_behind_handle<T, I>(*number, parameters, x, b, handle, *message_level)); \
   }
 #define NUQ_SOLVES_OF_BUILD(prefix, kind, T, I)            \
   NUQ_SOLVE_SEVERAL(prefix##pds_slv_nrhs_par_##kind, T, I) \

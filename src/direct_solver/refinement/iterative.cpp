@@ -25,7 +25,7 @@ int refine_behind_handle(bool on_calling_thread, bool several, I number, I* para
                                              .threads = on_calling_thread ? 1 : threads_for(kept->record.order),
                                              .values = values,
                                              .prints_times = message_level == 1,
-                                             .columns = several ? kept->record.rhs_count : 1,
+                                             .columns = several ? kept->record.rhs_count.load() : 1,
                                              .b = b,
                                              .x = x},
                                             wanted, corrections);
@@ -36,11 +36,11 @@ int refine_behind_handle(bool on_calling_thread, bool several, I number, I* para
 }  // namespace
 }  // namespace nuq::solver
 
-#define NUQ_REFINEMENT(name, T, I, on_calling_thread, several)                                                                \
-  void name(const I* factor_number, const I*, I* parameters, const I*, const I*, const T* values, const nuq::real_of<T>*,     \
-            const I*, T* x, const T* b, void* const* handle, const I* message_level, I* error) {                              \
-    *error = static_cast<I>(nuq::solver::refine_behind_handle(on_calling_thread, several, *factor_number, parameters, values, \
-                                                              x, b, handle, *message_level));                                 \
+#define NUQ_REFINEMENT(name, T, I, on_calling_thread, several)                                                               \
+  I name(const I* factor_number, const I*, I* parameters, const I*, const I*, const T* values, const nuq::real_of<T>*,       \
+         const I*, T* x, const T* b, void* const* handle, const I* message_level, I* error) {                                \
+    return *error = static_cast<I>(nuq::solver::refine_behind_handle(on_calling_thread, several, *factor_number, parameters, \
+                                                                     values, x, b, handle, *message_level));                 \
   }
 #define NUQ_REFINEMENTS(prefix, kind, T, I)                           \
   NUQ_REFINEMENT(prefix##iter_ref_par_##kind, T, I, false, false)     \

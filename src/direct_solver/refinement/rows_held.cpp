@@ -27,7 +27,10 @@ class held_refinement {
       for (std::int64_t operation; (operation = wait_for_call()) != 0;) multiply(static_cast<char>(operation));
     }
     all_.broadcast(end, 2);
-    if (rows_.parameters != nullptr) rows_.parameters[parameter::refinement_done] = static_cast<I>(end[1]);
+    if (rows_.parameters != nullptr) {
+      rows_.parameters[parameter::refinement_done] = static_cast<I>(end[1]);
+      rows_.parameters[parameter::spread] = 0;  // from here on the vectors stand on process 0
+    }
     return static_cast<int>(end[0]);
   }
 

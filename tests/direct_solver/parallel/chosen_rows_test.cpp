@@ -4,6 +4,7 @@
 
 #include "direct_solver/parallel/chosen_rows.hpp"
 #include "direct_solver/parallel/several_vectors.hpp"
+#include "direct_solver/user.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -28,6 +29,15 @@ TEST(ChosenRows, RealDouble) { expect_for_all<double, std::int64_t>({2, -2, 11})
 TEST(ChosenRows, RealSingle) { expect_for_all<float, std::int32_t>({2, -2, 11}); }
 TEST(ChosenRows, ComplexDouble) { expect_for_all<cdouble, std::int32_t>({4, -4, 6, 13}); }
 TEST(ChosenRows, ComplexSingle) { expect_for_all<cfloat, std::int64_t>({4, -4, 6, 13}); }
+
+TEST(ChosenRows, SolutionsThatReplaceBStandInXToo) {
+  user<double, std::int64_t> u(grid_pattern(14, 12), -2);
+  u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 2;
+  u.changes.assign(14 * 12, 0);
+  std::fill_n(u.changes.begin(), 40, 1);
+  u.expect_same_x_from_steps();
+}
 
 template <class T, class I, class Solve>
 void expect_solutions_behind_handle(int kind, Solve* solve) {

@@ -74,6 +74,7 @@ struct solver_call {
       return status::invalid;
     }
     if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
+    if (nrhs != nullptr && *nrhs > 0) kept->record.rhs_count = *nrhs;
     const I messages = message_level != nullptr ? *message_level : 0;
     const I count = nrhs != nullptr ? *nrhs : 0;
     kept_factor<I>& set = kept->factors[number - 1];
@@ -106,7 +107,6 @@ struct solver_call {
     fresh->factor_count = count;
     fresh->is_single = is_same_size<T, float>();
     fresh->helpers = helpers();
-    if (nrhs != nullptr && *nrhs > 0) fresh->record.rhs_count = *nrhs;
     if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
     if (const int error =

@@ -76,7 +76,9 @@ int solve_in_parallel(const parallel_call<T, I>& call) {
     if (const int error = driver(&solve); error != status::done) return as_status(error);
   }
   call.parameters[parameter::refinement_done] = 0;
-  return status::done;
+  if (call.parameters[parameter::solution_replaces_rhs] == 0) return status::done;
+  solve.b = call.x;  // which gets the solution too
+  return as_status(drivers::scatter(&solve));
 }
 
 #define NUQ_PARALLEL_PHASES(prefix, kind, T, I)                \
