@@ -12,6 +12,7 @@ template <class I>
 struct paged_factor {
   bool in_use = false;
   position buffer_length = 0;  // numbers of L that are in memory at a time
+  std::unique_ptr<nameless_file> file;
   panel_stream<I> l, u;
 
   // Takes the room in `folder`. A status, or an error of `transfer`; without room for the largest panel nothing is begun.
@@ -28,16 +29,12 @@ struct paged_factor {
     if (length == 0) length = std::max(largest, record.value_count / 4);
     if (length < largest) return status::out_of_memory;
     buffer_length = std::min(length, record.value_count);
-    if (const int error = l.open(folder, record.supernode_count, l_start, area * sizeof(T)); error != transfer::done) {
-      return error;
-    }
-    l.use_buffer(buffer_length / area);
+    l.describe(record.supernode_count, l_start, area * sizeof(T));
     if (is_unsymmetric(record.kind)) {
-      const panel_starts<I> u_start(record.u_column_start.data(), first);
-      if (const int error = u.open(folder, record.supernode_count, u_start, area * sizeof(T)); error != transfer::done) {
-        return error;
-      }
+      u.describe(record.supernode_count, panel_starts<I>(record.u_column_start.data(), first), area * sizeof(T));
     }
+    if (const int error = open_together<I>(file, folder, {&l, &u}); error != transfer::done) return error;
+    l.use_buffer(buffer_length / area);
     in_use = true;
     return transfer::done;
   }

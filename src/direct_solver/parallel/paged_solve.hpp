@@ -12,8 +12,7 @@ class paged_solve {
  public:
   paged_solve(const solve_call<T, I>& call, paged_factor<I>& factor, int threads)
       : call_(call), window_(call.all, factor), threads_(threads) {
-    factor.l.forget_error();  // of an earlier attempt
-    factor.u.forget_error();
+    factor.file->forget_error();  // of an earlier attempt
   }
 
   int run() {

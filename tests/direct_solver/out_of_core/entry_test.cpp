@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "direct_solver/user.hpp"
+#include "support/new_process.hpp"
 #include "support/switches.hpp"
 
 // The solver with its factor on disk, as callers use it.
@@ -109,6 +110,50 @@ TEST_F(FactorOnDisk, SolvesForSeveralThreadsAtTheSameTime) {
       std::fill_n(guest->handle, 64, nullptr);
     }
   }
+}
+
+TEST_F(FactorOnDisk, IsntWhatOthersPrintInAProcessWithoutChannels) {
+  const double error = in_new_process([] {
+    for (int channel : {0, 1, 2}) close(channel);
+    user<double, std::int64_t> u(grid_pattern(9, 9, 8), 11);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+    if (u.run(NUQ_PDS_ANALYSE_AND_FACTOR) != 0) return 1e9;
+    for (int channel : {0, 1, 2}) dprintf(channel, "%01000d", 0);
+    return u.run(NUQ_PDS_SOLVE) != 0 ? 1e9 : u.backward_error_of_x();
+  });
+  EXPECT_LT(error, 10);
+}
+
+// A forked child solves with its parent's factor as long as that is there, and makes others without touching it.
+TEST_F(FactorOnDisk, BelongsToTheProcessThatMadeIt) {
+  user<double, std::int64_t> u(grid_pattern(9, 9, 8), -2);
+  u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+  const auto error_after = [&](auto... phases) { return ((u.run(phases) != 0) || ...) ? 1e9 : u.backward_error_of_x(); };
+  ASSERT_LT(error_after(NUQ_PDS_ANALYSE_AND_FACTOR, NUQ_PDS_SOLVE), 10);
+  EXPECT_LT(in_new_process([&] { return error_after(NUQ_PDS_SOLVE); }), 10);
+  EXPECT_LT(in_new_process([&] {
+              for (double& value : u.values()) value = -3 * value;
+              return error_after(NUQ_PDS_FACTOR, NUQ_PDS_SOLVE);
+            }),
+            10);
+  EXPECT_LT(error_after(NUQ_PDS_SOLVE), 10) << "after a child's factorisation";
+
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    char told;
+    const bool was_told = read(ends[0], &told, 1) == 1, hears_of_it = u.run(NUQ_PDS_SOLVE) == NUQ_PDS_DISK_FAILED;
+    _exit(was_told && hears_of_it && error_after(NUQ_PDS_FACTOR, NUQ_PDS_SOLVE) < 10 ? 0 : 1);
+  }
+  for (double& value : u.values()) value *= 5;
+  EXPECT_LT(error_after(NUQ_PDS_FACTOR, NUQ_PDS_SOLVE), 10);
+  EXPECT_EQ(write(ends[1], "", 1), 1);
+  int status = 0;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0) << "where the parent has another factor by now";
+  for (int end : ends) close(end);
 }
 
 int keep_pivot(const void*, double*, const double*) { return 0; }

@@ -33,7 +33,8 @@ struct panels_on_disk {
     }
     values.resize(column_start.back() - 1);
     std::iota(values.begin(), values.end(), 1);
-    status = stream().open("/tmp", 7, panel_starts<I>(column_start.data(), first_column.data()), sizeof(double));
+    stream().describe(7, panel_starts<I>(column_start.data(), first_column.data()), sizeof(double));
+    status = store.open("/tmp");
     for (I s = 1; s <= 7 && status == transfer::done; ++s) {
       status = stream().write(s, start(s + 1) - start(s), values.data() + start(s) - 1);
     }
@@ -168,7 +169,7 @@ TEST(NamelessFile, SaysWhyItCannotKeepData) {
   const auto before = std::signal(SIGXFSZ, SIG_IGN);
   rlimit usual;
   getrlimit(RLIMIT_FSIZE, &usual);
-  const rlimit small = {4096, usual.rlim_max};
+  const rlimit small = {8192, usual.rlim_max};  // of which the first half isn't for data
   setrlimit(RLIMIT_FSIZE, &small);
   EXPECT_EQ(file.reserve("/tmp", 8192), transfer::no_room);
   EXPECT_EQ(file.reserve("/tmp", 4096), transfer::done);

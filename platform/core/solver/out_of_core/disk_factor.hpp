@@ -43,48 +43,41 @@ class disk_factor {
         !pivot_values.template allocate<T>(2 * std::int64_t{system.order}, system.memory)) {
       return status::out_of_memory;
     }
-    int error = open(folder, panel_data::values, values, number);
-    if (has_u && error == transfer::done) error = open(folder, panel_data::u_values, u_values, number);
-    if (error == transfer::done) error = write_lists(folder);
+    store[panel_data::values].describe(system.supernode_count, values, number);
+    if (has_u) store[panel_data::u_values].describe(system.supernode_count, u_values, number);
+    each_list([&](panel_data kind, const panel_starts<I>& start, const auto* numbers) {
+      store[kind].describe(system.supernode_count, start, sizeof *numbers);
+    });
+    int error = store.open(folder);
+    each_list([&](panel_data kind, const panel_starts<I>& start, const auto* numbers) {
+      if (error == transfer::done) error = store[kind].write(1, start(system.supernode_count + 1) - 1, numbers);
+    });
+    ancestors_.release();
+    ancestor_rows_.release();
     if (error == transfer::done) fill_record();
     return error;
   }
 
  private:
-  int open(const char* folder, panel_data kind, const panel_starts<I>& start, std::int64_t size) {
-    return store[kind].open(folder, system_->supernode_count, start, size);
-  }
-  // All panels' numbers of one kind.
-  template <class Number>
-  int write(const char* folder, panel_data kind, const panel_starts<I>& start, const Number* numbers) {
-    if (const int error = open(folder, kind, start, sizeof(Number)); error != transfer::done) return error;
-    return store[kind].write(1, start(system_->supernode_count + 1) - 1, numbers);
-  }
-
-  int write_lists(const char* folder) {
+  // visit(kind, starts by panel, all numbers), for what the factorisation reads.
+  template <class Visit>
+  void each_list(Visit&& visit) const {
     const solver_record<I>& s = *system_;
     const I* const first = s.first_column.data();
     const bool is_scaled = static_cast<bool>(s.scaling);
     const panel_starts<I> entries(s.map_column_start.data(), first), ancestors(ancestor_start.data());
-    int error = transfer::done;
-    const auto add = [&](panel_data kind, const panel_starts<I>& start, const auto* numbers) {
-      if (error == transfer::done) error = write(folder, kind, start, numbers);
-    };
-    add(panel_data::rows, panel_starts<I>(s.row_start.data()), s.rows.data());
-    add(panel_data::ancestors, ancestors, ancestors_.data());
-    add(panel_data::ancestor_rows, ancestors, ancestor_rows_.data());
-    ancestors_.release();
-    ancestor_rows_.release();
-    add(panel_data::targets, entries, s.map_target.data());
-    add(panel_data::sources, entries, s.map_source.data());
-    if (is_scaled) add(panel_data::scale_indices, entries, s.map_scale_index.data());
-    if (!is_unsymmetric(s.kind)) return error;
+    visit(panel_data::rows, panel_starts<I>(s.row_start.data()), s.rows.data());
+    visit(panel_data::ancestors, ancestors, ancestors_.data());
+    visit(panel_data::ancestor_rows, ancestors, ancestor_rows_.data());
+    visit(panel_data::targets, entries, s.map_target.data());
+    visit(panel_data::sources, entries, s.map_source.data());
+    if (is_scaled) visit(panel_data::scale_indices, entries, s.map_scale_index.data());
+    if (!is_unsymmetric(s.kind)) return;
     const panel_starts<I> u_entries(s.u_map_column_start.data(), first);
     const position in_l = s.map_column_start[s.order] - 1;
-    add(panel_data::u_targets, u_entries, s.u_map_target.data());
-    add(panel_data::u_sources, u_entries, s.map_source.data() + in_l);
-    if (is_scaled) add(panel_data::u_scale_indices, u_entries, s.map_scale_index.data() + in_l);
-    return error;
+    visit(panel_data::u_targets, u_entries, s.u_map_target.data());
+    visit(panel_data::u_sources, u_entries, s.map_source.data() + in_l);
+    if (is_scaled) visit(panel_data::u_scale_indices, u_entries, s.map_scale_index.data() + in_l);
   }
 
   // The other way round than the system's lists of updates: by source.

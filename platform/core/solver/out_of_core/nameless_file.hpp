@@ -3,13 +3,13 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
-#include <utility>
 
 #include "platform/core/test_controls.h"
 
@@ -23,16 +23,13 @@ constexpr bool is_transfer_error(std::int64_t status) { return status <= transfe
 
 // A file that has no name: nothing can clash with it or stay behind, even when the process is killed. Many threads may read and
 // write at a time. The first error stays, and every later transfer answers with it.
+//
+// Only the process that made a file writes to it. A forked child may read what was there when it came: a word before all data
+// tells it when the owner has begun to change them.
 class nameless_file {
  public:
   nameless_file() = default;
-  nameless_file(nameless_file&& other) noexcept : handle_(std::exchange(other.handle_, -1)), error_(other.error_.load()) {}
-  nameless_file& operator=(nameless_file&& other) noexcept {
-    close();
-    handle_ = std::exchange(other.handle_, -1);
-    error_ = other.error_.load();
-    return *this;
-  }
+  nameless_file(const nameless_file&) = delete;
   ~nameless_file() { close(); }
 
   // Takes the whole room at once: a full disk shows before any work is done, not when the system writes out what it has already
@@ -40,11 +37,12 @@ class nameless_file {
   [[nodiscard]] int reserve(const char* folder, std::int64_t bytes) {
     close();
     error_ = transfer::done;
-    handle_ = create(folder);
+    handle_ = beside_standard_channels(create(folder));
+    owner_ = ::getpid();
+    changes_ = 0;
     if (handle_ < 0) return fail(transfer::no_file);
-    if (bytes <= 0) return transfer::done;
     int result;
-    do result = posix_fallocate(handle_, 0, bytes);
+    do result = posix_fallocate(handle_, 0, data_begin + bytes);
     while (result == EINTR);
     return result == 0 && !test_wants_failure() ? transfer::done : fail(transfer::no_room);
   }
@@ -53,29 +51,58 @@ class nameless_file {
     handle_ = -1;
   }
 
+  bool is_own() const { return ::getpid() == owner_; }
+  // The owner, before it changes what others may have read.
+  [[nodiscard]] int begin_changes() {
+    ++changes_;
+    return write(&changes_, sizeof changes_, -data_begin);
+  }
+
   [[nodiscard]] int write(const void* from, std::int64_t bytes, std::int64_t position) {
+    if (!is_own()) return fail(transfer::not_written);
     const char* next = static_cast<const char*>(from);
     return transfer_all(bytes, position, transfer::not_written, [&](std::int64_t done, std::int64_t left, std::int64_t at) {
       return ::pwrite(handle_, next + done, static_cast<std::size_t>(left), at);
     });
   }
   [[nodiscard]] int read(void* to, std::int64_t bytes, std::int64_t position) {
-    char* next = static_cast<char*>(to);
-    return transfer_all(bytes, position, transfer::not_read, [&](std::int64_t done, std::int64_t left, std::int64_t at) {
-      return ::pread(handle_, next + done, static_cast<std::size_t>(left), at);
-    });
+    const int result = read_any(to, bytes, position);
+    if (result != transfer::done || is_own()) return result;
+    std::int64_t changes = 0;
+    const int seen = read_any(&changes, sizeof changes, -data_begin);
+    return seen == transfer::done && changes != changes_ ? fail(transfer::not_read) : seen;
+  }
+  // For data that nobody ever changes, of whichever process.
+  [[nodiscard]] int copy_from(nameless_file& other, std::int64_t bytes) {
+    char piece[1 << 15];
+    int result = transfer::done;
+    for (std::int64_t done = 0, length; done < bytes && result == transfer::done; done += length) {
+      length = std::min<std::int64_t>(bytes - done, sizeof piece);
+      result = other.read_any(piece, length, done);
+      if (result == transfer::done) result = write(piece, length, done);
+    }
+    return result;
   }
 
   // Another attempt: the disk may have recovered.
   void forget_error() { error_ = transfer::done; }
   // A read will come: the system may fetch what isn't in its memory while others work.
   void announce(std::int64_t bytes, std::int64_t position) const {
-    ::posix_fadvise(handle_, position, bytes, POSIX_FADV_WILLNEED);
+    ::posix_fadvise(handle_, data_begin + position, bytes, POSIX_FADV_WILLNEED);
   }
 
   int error() const { return error_.load(std::memory_order_relaxed); }
 
  private:
+  static constexpr std::int64_t data_begin = 4096;
+
+  // Their numbers are free where a process has closed them, and whatever anybody prints would go into the file.
+  static int beside_standard_channels(int handle) {
+    if (handle < 0 || handle > STDERR_FILENO) return handle;
+    const int other = ::fcntl(handle, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    ::close(handle);
+    return other;
+  }
   static int create(const char* folder) {
     const int handle = ::open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
     if (handle >= 0) return handle;
@@ -87,6 +114,13 @@ class nameless_file {
     return named;
   }
 
+  int read_any(void* to, std::int64_t bytes, std::int64_t position) {
+    char* next = static_cast<char*>(to);
+    return transfer_all(bytes, position, transfer::not_read, [&](std::int64_t done, std::int64_t left, std::int64_t at) {
+      return ::pread(handle_, next + done, static_cast<std::size_t>(left), at);
+    });
+  }
+
   // The system may move fewer bytes than asked. An end of the file where there should be more is an error.
   template <class Move>
   int transfer_all(std::int64_t bytes, std::int64_t position, int failure, Move&& move) {
@@ -94,7 +128,7 @@ class nameless_file {
     const bool comes_short = bytes > 0 && test_wants_failure();
     const std::int64_t end = comes_short ? bytes / 2 : bytes;
     for (std::int64_t done = 0; done < end;) {
-      const ssize_t moved = move(done, end - done, position + done);
+      const ssize_t moved = move(done, end - done, data_begin + position + done);
       if (moved < 0 && errno == EINTR) continue;
       if (moved <= 0) return fail(failure);
       done += moved;
@@ -114,6 +148,8 @@ class nameless_file {
   }
 
   int handle_ = -1;
+  pid_t owner_ = -1;
+  std::int64_t changes_ = 0;  // how often the owner began some, as far as this process knows
   std::atomic<int> error_ = transfer::done;
 };
 

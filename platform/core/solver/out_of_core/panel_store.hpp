@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
+#include <new>
 
 #include "platform/core/solver/out_of_core/nameless_file.hpp"
 #include "platform/core/solver/records.hpp"
 
-// Keeps a factor on disk, and what its factorisation reads of the matrix. There is a file for each kind of data, and a panel's
-// data stand in it where they would stand in one array for all panels: so the store needs no directory, and a run of panels is
-// one transfer.
+// Keeps a factor on disk, and what its factorisation reads of the matrix, in one file. Each kind of data has a piece of it, and
+// a panel's data stand there where they would stand in one array for all panels: so the store needs no directory, and a run of
+// panels is one transfer.
 //
 // Rows and values are read into a buffer of the caller. It may begin with the panels of some nodes of the dissection, which
 // stay there while they are worked on; the rest is the window, which holds one run of panels at a time.
@@ -90,34 +92,38 @@ class panel_stream {
  public:
   static constexpr int most_nodes = 16;  // in a buffer at a time
 
-  // `start` must stay as long as the stream. `size`: bytes of a number.
-  [[nodiscard]] int open(const char* folder, I panels, const panel_starts<I>& start, std::int64_t size) {
+  // What it will keep. `start` must stay as long as the stream. `size`: bytes of a number.
+  void describe(I panels, const panel_starts<I>& start, std::int64_t size) {
     start_ = start;
     size_ = size;
+    bytes_ = (start(panels + 1) - 1) * size;
     forget();
-    return file_.reserve(folder, (start(panels + 1) - 1) * size);
   }
-  int error() const { return file_.error(); }
-  void forget_error() { file_.forget_error(); }
+  std::int64_t bytes() const { return bytes_; }
+  // Where, from the byte `begin` on.
+  void stand_in(nameless_file* file, std::int64_t begin) {
+    file_ = file;
+    begin_ = begin;
+  }
+  void move_to(nameless_file* file) { file_ = file; }
+  int error() const { return file_ != nullptr ? file_->error() : transfer::done; }
   const panel_starts<I>& start() const { return start_; }
 
   [[nodiscard]] int write(I panel, position count, const void* from) {
-    return file_.write(from, count * size_, (start_(panel) - 1) * size_);
+    return file_->write(from, count * size_, place_of(panel));
   }
   // One after the other, without a trace in the buffer.
   [[nodiscard]] int read(I first, I last, void* to) {
-    return file_.read(to, (start_(last + 1) - start_(first)) * size_, (start_(first) - 1) * size_);
+    return file_->read(to, (start_(last + 1) - start_(first)) * size_, place_of(first));
   }
-  void announce(I first, I last) const {
-    file_.announce((start_(last + 1) - start_(first)) * size_, (start_(first) - 1) * size_);
-  }
+  void announce(I first, I last) const { file_->announce((start_(last + 1) - start_(first)) * size_, place_of(first)); }
   // The last `rows` of `height` rows of each column.
   [[nodiscard]] int read_rows(I panel, position rows, position height, position columns, void* to) {
     char* column = static_cast<char*>(to);
-    position at = start_(panel) - 1 + height - rows;
-    if (rows == height) return file_.read(to, rows * columns * size_, at * size_);
-    for (position j = 0; j < columns; ++j, at += height, column += rows * size_) {
-      if (const int error = file_.read(column, rows * size_, at * size_); error != transfer::done) return error;
+    std::int64_t at = place_of(panel) + (height - rows) * size_;
+    if (rows == height) return file_->read(to, rows * columns * size_, at);
+    for (position j = 0; j < columns; ++j, at += height * size_, column += rows * size_) {
+      if (const int error = file_->read(column, rows * size_, at); error != transfer::done) return error;
     }
     return transfer::done;
   }
@@ -171,7 +177,10 @@ class panel_stream {
   }
 
  private:
-  nameless_file file_;
+  std::int64_t place_of(I panel) const { return begin_ + (start_(panel) - 1) * size_; }
+
+  nameless_file* file_ = nullptr;
+  std::int64_t begin_ = 0, bytes_ = 0;
   panel_starts<I> start_;
   std::int64_t size_ = 0;
   position buffer_length_ = 0;
@@ -182,17 +191,55 @@ class panel_stream {
   int node_count_ = 0;
 };
 
+// A file for streams that know what they will keep, one behind the other. An error of `transfer`, or of memory.
+template <class I>
+[[nodiscard]] int open_together(std::unique_ptr<nameless_file>& file, const char* folder,
+                                std::initializer_list<panel_stream<I>*> streams) {
+  file.reset(new (std::nothrow) nameless_file);
+  if (file == nullptr) return status::out_of_memory;
+  std::int64_t end = 0;
+  for (panel_stream<I>* stream : streams) {
+    stream->stand_in(file.get(), end);
+    end += stream->bytes();
+  }
+  return file->reserve(folder, end);
+}
+
 template <class I>
 class panel_store {
  public:
   panel_stream<I>& operator[](panel_data kind) { return streams_[static_cast<int>(kind) - 1]; }
   const panel_stream<I>& operator[](panel_data kind) const { return streams_[static_cast<int>(kind) - 1]; }
+
+  // Once all streams know what they will keep. The values come last, since only they change.
+  [[nodiscard]] int open(const char* folder) {
+    using enum panel_data;
+    const auto at = [&](panel_data kind) { return &(*this)[kind]; };
+    return open_together<I>(file_, folder,
+                            {at(rows), at(targets), at(u_targets), at(sources), at(u_sources), at(scale_indices),
+                             at(u_scale_indices), at(ancestors), at(ancestor_rows), at(values), at(u_values)});
+  }
+  // Before a factorisation writes other values. A forked child gets a file of its own then.
+  [[nodiscard]] int begin_changes(const char* folder) {
+    if (file_->is_own()) return file_->begin_changes();
+    std::unique_ptr<nameless_file> own(new (std::nothrow) nameless_file);
+    if (own == nullptr) return status::out_of_memory;
+    const std::int64_t values = (*this)[panel_data::values].bytes() + (*this)[panel_data::u_values].bytes();
+    std::int64_t all = 0;
+    for (const panel_stream<I>& stream : streams_) all += stream.bytes();
+    if (const int error = own->reserve(folder, all); error != transfer::done) return error;
+    if (const int error = own->copy_from(*file_, all - values); error != transfer::done) return error;
+    for (panel_stream<I>& stream : streams_) stream.move_to(own.get());
+    file_ = std::move(own);
+    return transfer::done;
+  }
   // Before each factorisation and solve: what failed in the last one may work now.
   void forget_errors() {
-    for (panel_stream<I>& stream : streams_) stream.forget_error();
+    if (file_ != nullptr) file_->forget_error();
   }
 
  private:
+  std::unique_ptr<nameless_file> file_;
   std::array<panel_stream<I>, 11> streams_;
 };
 

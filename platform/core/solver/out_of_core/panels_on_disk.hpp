@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <utility>
 
 #include "platform/core/solver/array.hpp"
 #include "platform/core/solver/out_of_core/nameless_file.hpp"

@@ -48,9 +48,8 @@ class disk_phases {
       return status::stopped;
     }
     disk_.store.forget_errors();
-    if (disk_.record.store == nullptr) {
-      if (const int error = open(); error != status::done) return error;
-    }
+    const int error = disk_.record.store == nullptr ? open() : as_status(disk_.store.begin_changes(folder_for_factors()));
+    if (error != status::done) return error;
     factorisation_buffers<T, I> buffers(record_, disk_);
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
     real_of<T> largest = 0;
