@@ -29,7 +29,9 @@ set(NUQ_NO_UNDEFINED -Wl,--no-undefined)
 if(NUQ_SANITIZER)
   # The sanitizer's own functions stand in the program, not in our libraries.
   set(NUQ_NO_UNDEFINED "")
-  set(NUQ_SANITIZE -fsanitize=${NUQ_SANITIZER} -O1 -g -fno-omit-frame-pointer -UNDEBUG)
+  # Undefined behaviour ends a test. Loops with checks in them needn't become vector code.
+  set(NUQ_SANITIZE -fsanitize=${NUQ_SANITIZER} -fno-sanitize-recover=undefined -Wno-pass-failed
+                   -O1 -gline-tables-only -fno-omit-frame-pointer -UNDEBUG)
   add_link_options(-fsanitize=${NUQ_SANITIZER})
 endif()
 function(nuq_sanitize)
