@@ -193,9 +193,10 @@ TEST(Dispatcher, KeepsTheCallersOrder) {
   expect_solutions<cfloat, std::int32_t>({-4}, nuq_pds_lp64_sp_sssslv_thr_zarelo);
 }
 
-TEST(Dispatcher, SolvesLargeSystemsOnThreads) {
-  for (int kind : {-2, 11}) {
-    dispatched_system<double, std::int64_t> system(grid_pattern(50, 45), kind, storage::scalar, nuq_pds_sssslv_thr_zarelo);
+template <class T>
+void expect_solutions_on_threads(std::initializer_list<int> kinds) {
+  for (int kind : kinds) {
+    dispatched_system<T, std::int64_t> system(grid_pattern(50, 45), kind, storage::scalar, nuq_pds_sssslv_thr_zarelo);
     for (int scaling : {0, 1}) {
       SCOPED_TRACE(testing::Message() << "kind " << kind << ", scaled " << scaling);
       system.word(control::scaling) = scaling;
@@ -203,6 +204,11 @@ TEST(Dispatcher, SolvesLargeSystemsOnThreads) {
       system.expect_agreement(3);
     }
   }
+}
+
+TEST(Dispatcher, SolvesLargeSystemsOnThreads) {
+  expect_solutions_on_threads<double>({-2, 11});
+  expect_solutions_on_threads<cdouble>({-4, 13});
 }
 
 // The permutation of the rows is the first allocation, the solve's buffers are the second.

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 #include <omp.h>
 
+#include "direct_solver/factor/progress.hpp"
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
@@ -56,7 +57,8 @@ class system_to_factor {
   template <class Driver>
   outcome<T, I> with(Driver* driver, I threads, schur_wish wish = {}) {
     solver::solver_record<I>& r = record;
-    const I bs = static_cast<I>(r.block_size), has_u = is_unsymmetric(r.kind), kind = factor_kind(r.kind);
+    const I bs = static_cast<I>(claimed_block_size != 0 ? claimed_block_size : r.block_size), has_u = is_unsymmetric(r.kind),
+            kind = factor_kind(r.kind);
     const I sign = conj_sign(r.kind), pivoting = pivoting_, work_length = static_cast<I>(r.work_length), none = 0, one = 1;
     const I mode = wish.mode, size = static_cast<I>(wish.size);
     const auto* const scaling = r.scaling.template values<real_of<T>>();
@@ -119,6 +121,7 @@ class system_to_factor {
   stored_matrix<T, I> matrix;
   solver::solver_record<I> record;
   std::vector<I> order_of_work;
+  std::int64_t claimed_block_size = 0;  // 0: the right one
   outcome<T, I> expected;
   std::vector<T> schur, matrix_diagonal, factor_diagonal;
 
@@ -224,6 +227,23 @@ TEST(FactorDrivers, WorkInsideACallersRegionAndInAnyValidOrder) {
   EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 4), system.expected);
   std::reverse(system.order_of_work.begin(), system.order_of_work.end());
   EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 4).status, -1) << "would wait for ever";
+}
+
+TEST(FactorDrivers, RefuseBlocksOfBlocks) {
+  system_to_factor<double, std::int64_t> system(grid_pattern(13, 11), 11, storage::blocks_that_differ, 1);
+  system.claimed_block_size = 2;
+  EXPECT_EQ(system.with(nuq_pds_blkl_ll_vbsr_real, 2).status, -1);
+  EXPECT_EQ(system.with(nuq_pds_blkl_omp_hcx_vbsr_real, 2).status, -1);
+}
+
+TEST(FactorDrivers, SayThatNothingIsDone) {
+  std::int64_t done = 0;
+  std::int32_t percent = 0;
+  solver::factor_progress progress(0, true, done, percent);
+  testing::internal::CaptureStdout();
+  progress.open();
+  EXPECT_TRUE(progress.complete());
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Factorization of the matrix\n100 % done\n");
 }
 
 TEST(FactorDrivers, FindTheFirstColumnThatIsNotPositive) {

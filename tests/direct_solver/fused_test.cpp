@@ -162,6 +162,22 @@ TEST(Fused, TakesAsManyRightHandSidesAsTheLatestCall) {
   }
 }
 
+// Phase 12 says how long it took also where no row has changed.
+TEST(Fused, TimesAFactorisationOfNothing) {
+  const member<double, std::int64_t> m = function_for<double>(2);
+  analysed<double, std::int64_t> s(grid_pattern(9, 8), 2);
+  ASSERT_EQ(s.call(m, 12), 0);
+  const std::int64_t one = 1, phase = 12, nothing = 0;
+  std::int64_t error = 77;
+  s.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+  testing::internal::CaptureStdout();
+  m.call(&one, &phase, s.parameters, nullptr, nullptr, s.given.values.data(), &s.smallest_pivot, &nothing, nullptr, nullptr,
+         s.handle, &one, &error);
+  const std::string printed = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(error, 0);
+  EXPECT_EQ(std::count(printed.begin(), printed.end(), '\n'), 3) << printed;
+}
+
 TEST(Fused, SaysWhatFailedAndGoesOn) {
   const member<double, std::int64_t> m = function_for<double>(2);
   analysed<double, std::int64_t> s(grid_pattern(9, 8), 2);

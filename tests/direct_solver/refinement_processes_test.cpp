@@ -61,7 +61,9 @@ void expect_refined(std::initializer_list<int> kinds, std::int32_t (*refine)(con
                                         .b = is_root ? s.b.data() : nullptr,
                                         .x = is_root ? s.x.data() : nullptr};
         s.parameters[NUQ_PDS_REFINEMENT_DONE] = 0;
+        s.parameters[solver::parameter::spread] = 3;
         EXPECT_EQ(refine(&rows), 0);
+        EXPECT_EQ(s.parameters[solver::parameter::spread], 0);
         EXPECT_GE(s.parameters[NUQ_PDS_REFINEMENT_DONE], 2);
         m.solved = trans == 0   ? solver::transposition::none
                    : trans == 1 ? solver::transposition::conjugate_transposed

@@ -191,7 +191,7 @@ class factored {
   template <class Driver, class InBlocks, class Call>
   void in_storage(Driver* driver, InBlocks* in_blocks, Call&& call) {
     block_size_ = static_cast<I>(record_.block_size);
-    kind_ = solver::factor_kind(record_.kind);
+    kind_ = solver::is_positive(record_.kind) ? 1 : solver::other_factor;  // all kinds but the other one mean the same
     has_u_ = solver::is_unsymmetric(record_.kind);
     sign_ = solver::conj_sign(record_.kind);
     status_ = 77;
