@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include "direct_solver/distributed/panels/cores.hpp"
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"
@@ -70,6 +71,11 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   I error = 77;
   int64_t work_done = 0;
   std::int32_t percent = 0;
+  const lent_factor<T, I> lent(r);
+  lent_arrays lists;
+  const I *const has_updates = lists.copy(r.has_updates), *const update_source = lists.copy(r.update_source),
+                 *const update_rows = lists.copy(r.update_rows);
+  const int64_t* const update_start = lists.copy(r.update_start);
 #pragma omp parallel num_threads(2)
   {
     const I thread = omp_get_thread_num(), threads = omp_get_num_threads();
@@ -77,40 +83,37 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
     std::vector<T> work(work_length), buffer(1);
     I counts[3] = {};
     const auto own = [&](auto* function, auto... blocks) {
-      function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, r.row_start.data(),
-               r.rows.data(), r.column_start.data(), l, r.u_column_start.data(), u, map.data(), places.data(),
-               static_cast<I>(r.work_length), work.data(), r.has_updates.data(), r.update_start.data(), r.first_column.data(),
-               &error, r.update_source.data(), r.update_rows.data(), shares.panels, 1, separator - 1, 1, levels, 0, 0,
-               r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), pivoting, &counts[1], &counts[2], threads,
-               done.data(), is_lu, kind_of_factor, sign, first_l, 0, 1, 0, 1, first_l, 1, leaf_l, 1, 0, 1, leaf_u, bs, 0,
-               r.total_work, &work_done, &percent, blocks..., smallest);
+      function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, lent.row_start, lent.rows,
+               lent.column_start, l, lent.u_column_start, u, map.data(), places.data(), static_cast<I>(r.work_length),
+               work.data(), has_updates, update_start, lent.first_column, &error, update_source, update_rows, shares.panels, 1,
+               separator - 1, 1, levels, 0, 0, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), pivoting,
+               &counts[1], &counts[2], threads, done.data(), is_lu, kind_of_factor, sign, first_l, 0, 1, 0, 1, first_l, 1,
+               leaf_l, 1, 0, 1, leaf_u, bs, 0, r.total_work, &work_done, &percent, blocks..., smallest);
     };
-    const int64_t *const value_start = r.block_value_start.data(), *const row_offset = r.block_row_offset.data(),
-                         *const scalar_start = r.block_start.data();
-    varies ? own(functions.own_in_blocks, value_start, row_offset, scalar_start, r.column_supernode.data())
-           : own(functions.own);
+    const int64_t *const value_start = lent.value_start, *const row_offset = lent.row_offset,
+                         *const scalar_start = lent.block_start;
+    varies ? own(functions.own_in_blocks, value_start, row_offset, scalar_start, lent.column_supernode) : own(functions.own);
 #pragma omp barrier
     const auto updates = [&](auto* function, auto... blocks) {
-      function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, r.row_start.data(),
-               r.rows.data(), r.column_start.data(), l, r.u_column_start.data(), u, l + leaf_l * (varies ? 1 : bs * bs),
-               u + leaf_u * bs * bs, map.data(), places.data(), static_cast<I>(r.work_length), work.data(),
-               r.has_updates.data(), r.update_start.data(), r.first_column.data(), &error, r.update_source.data(),
-               r.update_rows.data(), shares.panels, separator, count, 1, levels, 1, nullptr, nullptr, r.factored.pivots.data(),
-               pivoting, nullptr, nullptr, threads, is_lu, kind_of_factor, sign, first_l, 0, 1, 0, 1, leaf_l + 1, 1, leaf_l,
-               &no_distance, 1, 0, leaf_u + 1, leaf_u, &no_distance, bs, blocks...);
+      function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, lent.row_start, lent.rows,
+               lent.column_start, l, lent.u_column_start, u, l + leaf_l * (varies ? 1 : bs * bs), u + leaf_u * bs * bs,
+               map.data(), places.data(), static_cast<I>(r.work_length), work.data(), has_updates, update_start,
+               lent.first_column, &error, update_source, update_rows, shares.panels, separator, count, 1, levels, 1, nullptr,
+               nullptr, r.factored.pivots.data(), pivoting, nullptr, nullptr, threads, is_lu, kind_of_factor, sign, first_l, 0,
+               1, 0, 1, leaf_l + 1, 1, leaf_l, &no_distance, 1, 0, leaf_u + 1, leaf_u, &no_distance, bs, blocks...);
     };
-    varies ? updates(functions.updates_in_blocks, value_start, row_offset, scalar_start, r.column_supernode.data())
+    varies ? updates(functions.updates_in_blocks, value_start, row_offset, scalar_start, lent.column_supernode)
            : updates(functions.updates);
 #pragma omp barrier
     const auto common = [&](auto* function, auto... blocks) {
-      function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, r.row_start.data(),
-               r.rows.data(), r.column_start.data(), l, r.u_column_start.data(), u, buffer.data(), buffer.data(), map.data(),
-               places.data(), static_cast<I>(r.work_length), work.data(), nullptr, nullptr, r.first_column.data(), &error,
-               nullptr, nullptr, shares.panels, r.column_supernode.data(), targets.start, targets.column, targets.rows,
-               separator, count, 1, 1, levels, 1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(),
-               pivoting, &counts[1], &counts[2], threads, done.data(), is_lu, kind_of_factor, sign, first_l, leaf_l, 1, 0, 1,
-               leaf_l + 1, 1, leaf_l, &no_distance, -1, 1, leaf_u, leaf_u + 1, leaf_u, &no_distance, bs, 0, r.total_work, 0,
-               &work_done, &percent, blocks..., smallest);
+      function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, lent.row_start, lent.rows,
+               lent.column_start, l, lent.u_column_start, u, buffer.data(), buffer.data(), map.data(), places.data(),
+               static_cast<I>(r.work_length), work.data(), nullptr, nullptr, lent.first_column, &error, nullptr, nullptr,
+               shares.panels, lent.column_supernode, targets.start, targets.column, targets.rows, separator, count, 1, 1,
+               levels, 1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), pivoting, &counts[1],
+               &counts[2], threads, done.data(), is_lu, kind_of_factor, sign, first_l, leaf_l, 1, 0, 1, leaf_l + 1, 1, leaf_l,
+               &no_distance, -1, 1, leaf_u, leaf_u + 1, leaf_u, &no_distance, bs, 0, r.total_work, 0, &work_done, &percent,
+               blocks..., smallest);
     };
     varies ? common(functions.common_in_blocks, value_start, row_offset, scalar_start) : common(functions.common);
   }

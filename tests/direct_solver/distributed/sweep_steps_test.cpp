@@ -5,6 +5,7 @@
 #include <omp.h>
 
 #include "direct_solver/distributed/panel_solve/panel_step.hpp"
+#include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 
@@ -40,6 +41,7 @@ class factored {
     const stored_matrix<T, I> a(rows, kind, form);
     EXPECT_EQ(solver::analyse(r_, a.pattern_view(), {.panel_width = 150}), 0);
     EXPECT_EQ(factor_all(r_, a.values.data(), pivoting), 0);
+    lent_.emplace(r_);
     shares_[0] = 1;
     shares_[1] = r_.supernode_count;
     work_.resize(2 * columns * r_.scalar_order * r_.block_size);
@@ -57,10 +59,10 @@ class factored {
     auto* const backward_alone = std::get<5>(steps);
     const I n = r_.order, last = r_.supernode_count, bs = static_cast<I>(r_.block_size), piv = pivoting_;
     const I kind = factor_kind(r_.kind), lu = is_unsymmetric(r_.kind), sign = conj_sign(r_.kind);
-    const I *const first = r_.first_column.data(), *const rows = r_.rows.data();
-    const int64_t *const ls = r_.column_start.data(), *const us = r_.u_column_start.data(), *const starts = r_.row_start.data();
-    const T *const l = r_.factored.values.template values<T>(), *const u = r_.factored.u_values.template values<T>();
-    const I *const p = r_.factored.pivots.data(), *const cp = r_.factored.column_pivots.data();
+    const I *const first = lent_->first_column, *const rows = lent_->rows, *const p = lent_->pivots,
+                   *const cp = lent_->column_pivots;
+    const int64_t *const ls = lent_->column_start, *const us = lent_->u_column_start, *const starts = lent_->row_start;
+    const T *const l = lent_->l, *const u = lent_->u;
     I status = 77;
     T* const w = work_.data();
 
@@ -107,9 +109,8 @@ class factored {
       if (r_.block_start.data() == nullptr) {
         expect_solutions(steps, trans);
       } else {
-        expect_solutions(in_blocks, trans, static_cast<const int64_t*>(r_.block_value_start.data()),
-                         static_cast<const int64_t*>(r_.block_row_offset.data()),
-                         static_cast<const int64_t*>(r_.block_start.data()));
+        expect_solutions(in_blocks, trans, static_cast<const int64_t*>(lent_->value_start),
+                         static_cast<const int64_t*>(lent_->row_offset), static_cast<const int64_t*>(lent_->block_start));
       }
     }
   }
@@ -149,6 +150,7 @@ class factored {
 
   int pivoting_;
   solver::solver_record<I> r_;
+  std::optional<lent_factor<T, I>> lent_;
   I shares_[2];
   std::vector<T> work_, changes_;
   std::vector<int64_t> applied_;
