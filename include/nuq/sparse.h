@@ -291,6 +291,7 @@ NUQ_SPARSE_EACH_WIDTH(NUQ_SPARSE_DECLARE)
  *   ev:  A x = w x
  *   gv:  A x = w B x, with B positive definite
  *   svd: with the left or the right vectors, as `side` says (L or R); the other array isn't used
+ *        Those below 1e-8 of the largest value (singles: 1e-2) are known to be that small, no more: they come from squares.
  * `which` is L for the k largest and S for the k smallest values. `found` tells how many there are in the arrays, in
  * increasing order. Vectors stand in columns without gaps; a null array is left out. The residual beside each value tells
  * whether it is as accurate as wanted; running out of iterations is no failure. Parameters of 0 stand for their defaults. */

@@ -58,20 +58,21 @@ class Eigenvalues : public testing::Test {
     const double size = std::max(std::abs(expected.front()), std::abs(expected.back()));
     for (I i = 0; i < r.k; ++i) EXPECT_NEAR(r.values[i], expected[i], tolerance * std::max(size, 1.0)) << "value " << i;
   }
-  // Each residual is that of the value beside it, as far as rounding allows.
+  // Each residual is that of the value beside it, as far as rounding allows, whatever the size of B.
   static void expect_residuals(const request& r, const matrix<double>& a, const matrix<double>& b) {
     for (I v = 0; v < r.k; ++v) {
       const T* const x = r.vectors.data() + v * r.n;
-      double largest = 0, length = 0, size = 0;
+      double largest = 0, length = 0, size = 0, image = 0;
       for (index_t i = 0; i < r.n; ++i) {
-        double sum = 0;
-        for (index_t j = 0; j < r.n; ++j) sum += (a(i, j) - r.values[v] * b(i, j)) * x[j], size += std::abs(a(i, j) * x[j]);
-        largest = std::max(largest, std::abs(sum));
+        double sum = 0, product = 0;
+        for (index_t j = 0; j < r.n; ++j) sum += a(i, j) * x[j], product += b(i, j) * x[j], size += std::abs(a(i, j) * x[j]);
+        largest = std::max(largest, std::abs(sum - r.values[v] * product));
+        image = std::hypot(image, product);
         length += static_cast<double>(x[i]) * x[i];
       }
       EXPECT_NEAR(length, 1, tolerance) << "vector " << v;
-      const double value = std::abs(static_cast<double>(r.values[v]));
-      const double rounding = 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * (1 + size) / value;
+      const double value = std::abs(static_cast<double>(r.values[v])) * image;
+      const double rounding = 10 * static_cast<double>(std::numeric_limits<T>::epsilon()) * (image + size) / value;
       EXPECT_NEAR(r.residuals[v], largest / value, rounding + 0.01 * largest / value) << "residual " << v;
     }
   }

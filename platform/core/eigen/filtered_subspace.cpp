@@ -20,7 +20,7 @@ struct filtered_subspace {
   index_t n, m0;
   T *work, *second_work, *projected;
   index_t* parameters;
-  T lower, upper;
+  T lower, upper, size;
   T *values, *vectors, *residuals;
   index_t found = 0, info = 0;
 
@@ -101,10 +101,10 @@ struct filtered_subspace {
       for (index_t i = 0; i < n; ++i)
         largest = std::max(largest, std::abs(static_cast<double>(work[i * m0 + j] - values[j] * vectors[i * m0 + j])));
       const double value = std::abs(static_cast<double>(values[j]));
-      const bool divides = parameters[is_absolute] == 0 && value > std::numeric_limits<float>::min();
+      const bool divides = parameters[is_absolute] == 0 && value > std::numeric_limits<T>::min();
       residuals[j] = static_cast<T>(divides ? largest / value : largest);
       // Against a value near 0 no residual is small.
-      const double rounding = 100 * static_cast<double>(std::numeric_limits<T>::epsilon() * std::abs(upper));
+      const double rounding = 100 * static_cast<double>(std::numeric_limits<T>::epsilon() * size);
       if (largest > rounding) worst = std::max(worst, static_cast<double>(residuals[j]));
     }
     std::copy_n(vectors, n * m0, work);
@@ -126,13 +126,13 @@ index_t next_request(filtered_subspace<T>& space, index_t last, index_t& loops) 
 }  // namespace
 }  // namespace nuq::core
 
-#define NUQ_FILTERED(p, T)                                                                            \
-  extern "C" void nuq_feast_##p##feast_srci_pfilter(NUQ_FEAST_ARGS_srci_pfilter(T)) {                 \
-    nuq::core::filtered_subspace<T> space{*n,     *m0,    work,   second_work, projected, parameters, \
-                                          *lower, *upper, values, vectors,     residuals};            \
-    *request = nuq::core::next_request(space, *request, *loops);                                      \
-    *m = space.found;                                                                                 \
-    *info = space.info;                                                                               \
+#define NUQ_FILTERED(p, T)                                                                           \
+  extern "C" void nuq_feast_##p##feast_srci_pfilter(NUQ_FEAST_ARGS_srci_pfilter(T)) {                \
+    nuq::core::filtered_subspace<T> space{*n,     *m0,    work,  second_work, projected, parameters, \
+                                          *lower, *upper, *size, values,      vectors,   residuals}; \
+    *request = nuq::core::next_request(space, *request, *loops);                                     \
+    *m = space.found;                                                                                \
+    *info = space.info;                                                                              \
   }
 NUQ_FILTERED(s, float)
 NUQ_FILTERED(d, double)

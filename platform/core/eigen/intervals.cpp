@@ -11,7 +11,7 @@
 namespace nuq::core {
 namespace {
 
-constexpr index_t dense_order = 1000, slice_size = 100;
+constexpr index_t slice_size = 100;
 constexpr index_t no_memory = -2, not_found = 2;
 
 template <class T>
@@ -178,12 +178,37 @@ class interval {
     // Eigenvalues like to lie in the middle, where a factor says little.
     const T shift = lower + static_cast<T>(0.4871) * (upper - lower);
     if (const index_t error = m_.factor(shift)) return error;
-    const T size = std::max(std::abs(lower), std::abs(upper));
-    if (count <= slice_size || upper - lower <= std::sqrt(std::numeric_limits<T>::epsilon()) * size)
-      return slice<T>(m_, shift, lower, upper, count, accuracy_).solve(result_);
     const index_t below = m_.below();
+    const T size = std::max(std::abs(lower), std::abs(upper));
+    const bool is_narrow = upper - lower <= std::sqrt(std::numeric_limits<T>::epsilon()) * size;
+    if (count <= slice_size || is_narrow) {
+      const bool is_outside = below == below_lower || below == below_upper;
+      const index_t error = solve_slice(is_outside && !is_narrow ? nearer_shift(lower, shift, upper) : shift, lower, upper, count);
+      if (error != not_found || is_narrow) return error;
+    }
     if (const index_t error = cut(lower, below_lower, shift, below)) return error;
     return cut(shift, below, upper, below_upper);
+  }
+
+  index_t solve_slice(T shift, T lower, T upper, index_t count) {
+    if (shift != m_.shift())
+      if (const index_t error = m_.factor(shift)) return error;
+    return slice<T>(m_, shift, lower, upper, count, accuracy_).solve(result_);
+  }
+
+  // With all eigenvalues on one side of the last shift, and far from it, none would stand out. Most of the way to the nearest
+  // ones, by inverse iteration.
+  T nearer_shift(T lower, T shift, T upper) {
+    std::vector<T> x(m_.n), y(m_.n), work(m_.n);
+    random_numbers{{1, 2, 3, 5}}.fill(3, m_.n, x.data());
+    for (int step = 0; step < 8; ++step) {
+      m_.multiply_b(x.data(), y.data());
+      if (m_.solve(y.data(), work.data()) != NUQ_PDS_DONE) return shift;
+      divide(m_.n, y.data(), static_cast<T>(norm_of(m_.n, y.data())), x.data());
+    }
+    T nearest;
+    m_.refine(nearest, x.data(), y.data(), work.data());
+    return nearest > lower && nearest <= upper ? shift + static_cast<T>(0.99) * (nearest - shift) : shift;
   }
 
   pencil<T>& m_;

@@ -42,14 +42,15 @@ class pencil {
   void multiply_a(const T* x, T* y) const { a_.multiply(n, x, y); }
   void multiply_b(const T* x, T* y) const { b_.values ? b_.multiply(n, x, y) : void(std::copy_n(x, n, y)); }
 
-  // y := A x - value B x, and the value as the quotient of x'Ax and x'Bx. The answer is the largest element of y by the value.
+  // y := A x - value B x, and the value as the quotient of x'Ax and x'Bx. The answer is the largest element of y by the value
+  // and by the length of B x.
   T refine(T& value, const T* x, T* y, T* work) const {
     multiply_a(x, y);
     multiply_b(x, work);
     value = dot(n, x, y) / dot(n, x, work);
     add(n, -value, work, y);
-    const T largest = std::abs(y[driver::iamax(&n, y, &unit) - 1]), size = std::abs(value);
-    return size > std::numeric_limits<float>::min() ? largest / size : largest;
+    const T largest = std::abs(y[driver::iamax(&n, y, &unit) - 1]) / static_cast<T>(norm_of(n, work)), size = std::abs(value);
+    return size > std::numeric_limits<T>::min() ? largest / size : largest;
   }
 
   // The answer is the solver's error.
@@ -60,10 +61,12 @@ class pencil {
     const index_t phase = is_analysed_ ? NUQ_PDS_FACTOR : NUQ_PDS_ANALYSE_AND_FACTOR;
     const index_t error = call(phase);
     is_analysed_ |= error == NUQ_PDS_DONE;
+    shift_ = shift;
     return error;
   }
   // With positive definite B: how many eigenvalues lie below the last shift.
   index_t below() const { return parameters_[NUQ_PDS_NEGATIVE_EIGENVALUES]; }
+  T shift() const { return shift_; }
   index_t solve(T* b, T* work) { return call(NUQ_PDS_SOLVE, b, work); }
 
   const index_t n;
@@ -111,6 +114,7 @@ class pencil {
   void* solver_[solver_words] = {};
   index_t parameters_[solver_words] = {};
   bool is_analysed_ = false;
+  T shift_{};
 };
 
 }  // namespace nuq::core

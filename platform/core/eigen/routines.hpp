@@ -20,12 +20,12 @@
   [[maybe_unused]] const char *uplo, const nuq::index_t *n, NUQ_FEAST_ROWS(a, T), NUQ_FEAST_ROWS(b, T), NUQ_FEAST_RESULTS(T)
 
 // The same for an operator M that only the caller knows. He calls with request -1, does what is requested and calls again,
-// until it is 0. Vectors stand row by row in blocks of m0:
+// until it is 0. M has no eigenvalue larger than `size`. Vectors stand row by row in blocks of m0:
 //   -100: vectors := p(M) work, where the polynomial p is about 1 between `lower` and `upper` and about 0 elsewhere
 //     30: work := M vectors, for parameters[24] vectors from number parameters[23] on
 //      0: the vectors are in `work`, those of the m eigenvalues first
 #define NUQ_FEAST_ARGS_srci_pfilter(T)                                                                                   \
-  nuq::index_t *request, const nuq::index_t *n, [[maybe_unused]] void *unused, T *work, T *second_work, T *projected,    \
+  nuq::index_t *request, const nuq::index_t *n, const T *size, T *work, T *second_work, T *projected,                    \
       [[maybe_unused]] T *second_projected, nuq::index_t *parameters, [[maybe_unused]] T *accuracy, nuq::index_t *loops, \
       const T *lower, const T *upper, nuq::index_t *m0, T *values, T *vectors, nuq::index_t *m, T *residuals,            \
       nuq::index_t *info, [[maybe_unused]] T *filter_values
@@ -48,6 +48,7 @@ inline constexpr driver::family<nuq_feast_sfeast_scsrgv, nuq_feast_dfeast_scsrgv
 inline constexpr driver::family<nuq_feast_sfeast_srci_pfilter, nuq_feast_dfeast_srci_pfilter> srci_pfilter;
 
 inline constexpr index_t not_enough_room = 3;
+inline constexpr index_t dense_order = 1000;  // up to this order scsrev and scsrgv find all eigenvalues, wherever they lie
 inline constexpr int feast_words = 128;
 
 }  // namespace nuq::core

@@ -30,9 +30,11 @@ struct wanted_end {
   }
 };
 
+inline constexpr int no_interval = -6;
+
 // The point up to which there are `target` eigenvalues, and in `coefficients` the expansion that says so. `place` is where it
 // lies among the end's points. If all of them have more eigenvalues behind them, it keeps its value, and a negative one is an
-// error. The answer is 0 or an error.
+// error: then there is no interval. The answer is 0 or an error.
 template <class T, class I>
 I find_point(const wanted_end<T>& end, I degree, const T* moments, I target, work_array<std::complex<T>>& coefficients,
              index_t& place, T* point) {
@@ -49,7 +51,7 @@ I find_point(const wanted_end<T>& end, I degree, const T* moments, I target, wor
       break;
     }
   }
-  if (place < 0) return -6;
+  if (place < 0) return no_interval;
   return routines::bisection(degree, coefficients.get(), target, point, end.center(), end.half_width(),
                              end.point(place, degree), end.point(place + 1, degree));
 }

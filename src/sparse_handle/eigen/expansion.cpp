@@ -55,8 +55,7 @@ I count_in_windows(const std::complex<T>* coefficients, std::complex<T>* counts,
 
 // The moments themselves, from the polynomials of a small matrix. Entries stand on either side of the diagonal, or on both.
 template <class T, class I>
-I find_exact_moments(I, I n, I degree, const I* rows, const I* columns, const T* values, T* moments,
-                     T center, T half_width) {
+I find_exact_moments(I, I n, I degree, const I* rows, const I* columns, const T* values, T* moments, T center, T half_width) {
   const index_t order = n, elements = order * order;
   const auto x = make_work<T>(elements), product = make_work<T>(elements);
   auto older = make_work<T>(elements), newer = make_work<T>(elements);

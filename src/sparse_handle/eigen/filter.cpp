@@ -85,7 +85,7 @@ struct found_eigenpairs {
 };
 
 template <class T>
-index_t iterate(linear_operator<T>& m, index_t m0, band_filter<T>& filter, index_t* parameters, T from, T to,
+index_t iterate(linear_operator<T>& m, T size_of_m, index_t m0, band_filter<T>& filter, index_t* parameters, T from, T to,
                 found_eigenpairs<T>& found) {
   const index_t n = m.size, elements = n * m0;
   const auto points = make_work<T>(m0), work = make_work<T>(elements), second_work = make_work<T>(2 * elements);
@@ -104,11 +104,11 @@ index_t iterate(linear_operator<T>& m, index_t m0, band_filter<T>& filter, index
     tell_filter = -101
   };
   index_t request = begin, size = m0, loops = 0, info = 0;
-  T accuracy{}, unused[2];
+  T accuracy{};
   while (true) {
-    core::srci_pfilter(&request, &n, unused, work.get(), second_work.get(), projected.get(), second_projected.get(), parameters,
-                       &accuracy, &loops, &from, &to, &size, found.values, found.vectors, &found.count, found.residuals, &info,
-                       points.get());
+    core::srci_pfilter(&request, &n, &size_of_m, work.get(), second_work.get(), projected.get(), second_projected.get(),
+                       parameters, &accuracy, &loops, &from, &to, &size, found.values, found.vectors, &found.count,
+                       found.residuals, &info, points.get());
     const index_t start = (parameters[23] - 1) * n, vectors = parameters[24];
     int failure = 0;
     switch (request) {
@@ -133,8 +133,7 @@ index_t iterate(linear_operator<T>& m, index_t m0, band_filter<T>& filter, index
 
 template <class T, class I>
 I find_in_band(const char* side, I rows, I columns, I k, sparse_matrix_handle<I>* a, T* values, sparse_matrix_descriptor of_a,
-               T* vectors, T* residuals, I* found, I, I of_gram_matrix, const I* parameters, T from,
-               T to, T lower, T upper) {
+               T* vectors, T* residuals, I* found, I, I of_gram_matrix, const I* parameters, T from, T to, T lower, T upper) {
   const index_t degree = or_default(parameters[NUQ_SPARSE_EIG_DEGREE], 1024);
   if (degree < 2) return -1;
   const gram form = of_gram_matrix != 1 ? gram::none : *side == 'R' ? gram::of_columns : gram::of_rows;
@@ -148,7 +147,8 @@ I find_in_band(const char* side, I rows, I columns, I k, sparse_matrix_handle<I>
   words[30] = parameters[NUQ_SPARSE_EIG_ABSOLUTE];
   band_filter<T> filter(degree, lower, upper);
   found_eigenpairs<T> results{values, vectors, residuals, 0};
-  const index_t info = iterate<T>(m, std::min<index_t>(k + k / 2, m.size), filter, words, from, to, results);
+  const index_t info = iterate<T>(m, std::max(std::abs(lower), std::abs(upper)), std::min<index_t>(k + k / 2, m.size), filter,
+                                  words, from, to, results);
   *found = static_cast<I>(results.count);
   return static_cast<I>(info);
 }

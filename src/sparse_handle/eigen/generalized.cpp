@@ -1,8 +1,10 @@
 // The largest or smallest eigenvalues of a pencil, whose second matrix is factored once for all that follows.
 
+#include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 #include "sparse_handle/eigen/solver.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
+#include "sparse_handle/eigen/vectors.hpp"
 
 namespace nuq {
 namespace {
@@ -33,6 +35,62 @@ class factored_matrix {
   b_factor_record<T, I> record_ = {};
 };
 
+// Where B's entries differ much in size, the small ones would drown in rounding, and where all are large or small, squares of
+// products may be no numbers. D A D and D B D have the same eigenvalues, with
+// vectors y for x = D y, and B's diagonal becomes about 1.
+template <class T, class I>
+class scaled_pencil {
+ public:
+  // Puts copies in the handles' places, if there is a reason. The answer is a status.
+  int scale(sparse_matrix_handle<I>*& a, sparse_matrix_handle<I>*& b, sparse_matrix_descriptor of_b) {
+    if (of_b.type != NUQ_SPARSE_GENERAL && of_b.diagonal == NUQ_SPARSE_UNIT) return NUQ_SPARSE_SUCCESS;
+    handles::own<I> rows_of_b;
+    sparse_matrix_handle<I>* by_rows = b;
+    if (const int status = handles::use_rows(by_rows, rows_of_b)) return status;
+    if (const int status = choose(*typed<T>(by_rows)->storage)) return status;
+    if (!exponents_) return NUQ_SPARSE_SUCCESS;
+    for (const auto& [handle, copy] : {std::pair(&a, &a_), std::pair(&b, &b_)}) {
+      if (const int status = handles::to_rows(*handle, NUQ_SPARSE_AS_IS, *copy)) return status;
+      *handle = copy->get();
+      for_each_entry(*typed<T>(*handle)->storage,
+                     [&](index_t i, index_t j, T& value) { value = std::ldexp(value, exponents_[i] + exponents_[j]); });
+    }
+    return NUQ_SPARSE_SUCCESS;
+  }
+  void return_vectors(index_t n, index_t count, T* vectors) const {
+    for (T* x = vectors; exponents_ && x != vectors + count * n; x += n) {
+      for (index_t i = 0; i < n; ++i) x[i] = std::ldexp(x[i], exponents_[i]);
+      divide(n, x, static_cast<T>(norm_of(n, x)), x);
+    }
+  }
+
+ private:
+  template <class Visit>
+  static void for_each_entry(const storage_record<T, I>& a, const Visit& visit) {
+    for (index_t i = 0; i < a.lines(); ++i)
+      for (index_t e = a.starts[i] - a.base; e < a.ends()[i] - a.base; ++e) visit(i, a.indices[e] - a.base, a.values[e]);
+  }
+
+  int choose(const storage_record<T, I>& b) {
+    constexpr int usual_size = 10;  // as exponent of 2
+    const index_t n = b.rows;
+    const auto diagonal = make_work<T>(n);
+    auto exponents = make_work<int>(n);
+    if (!diagonal || !exponents) return NUQ_SPARSE_NO_MEMORY;
+    std::fill_n(diagonal.get(), n, T{});
+    for_each_entry(b, [&](index_t i, index_t j, const T& value) { diagonal[i] += i == j ? value : T{}; });
+    const auto [least, greatest] = std::minmax_element(diagonal.get(), diagonal.get() + n);
+    if (!(*least > 0) || !std::isfinite(*greatest)) return NUQ_SPARSE_SUCCESS;  // not positive definite
+    if (std::ilogb(*least) >= -usual_size && std::ilogb(*greatest) <= usual_size) return NUQ_SPARSE_SUCCESS;
+    for (index_t i = 0; i < n; ++i) exponents[i] = -std::ilogb(diagonal[i]) / 2;
+    exponents_ = std::move(exponents);
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  work_array<int> exponents_;  // of D's elements
+  handles::own<I> a_, b_;
+};
+
 template <class T, class I>
 int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a,
                                sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b, I k, I* found, T* values, T* vectors,
@@ -42,15 +100,31 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
   if (const int status = routines::check_input_data(a, of_a, b, of_b, 0)) return status;
   const I n = a->rows * typed<T>(a)->storage->block_size;
   if (k < 1 || k > n) return NUQ_SPARSE_INVALID;
+  const given_array<T> all_values(values, k), all_residuals(residuals, k);
+  if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
+  scaled_pencil<T, I> scaled;
+  if (const int status = scaled.scale(a, b, of_b)) return status;
+  moderate_multiple<T, I> multiple;
+  if (const int status = multiple.use(a)) return status;
   factored_matrix<T, I> factor;
   if (const int status = factor.factor(n, b, of_b)) return status;
+  int status;
   if (!takes_krylov_schur(parameters, k, n)) {
-    return find_by_subspace<T, I>({which, parameters, a, of_a, b, factor.record(), n, k, found, values, vectors, residuals});
+    status = find_by_subspace<T, I>(
+        {which, parameters, a, of_a, b, factor.record(), n, k, found, all_values.get(), vectors, all_residuals.get()});
+  } else {
+    if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
+    status = routines::optimize_krylov(a, of_a, 0);
+    if (status != NUQ_SPARSE_SUCCESS) return status;
+    status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, all_values.get(), vectors,
+                                  all_residuals.get(), parameters, 1, 0);
+    if (parameters[NUQ_SPARSE_EIG_VECTORS] == 0) vectors = nullptr;
   }
-  if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
-  if (const int status = routines::optimize_krylov(a, of_a, 0)) return status;
-  return routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, values, vectors, residuals,
-                              parameters, 1, 0);
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  if (vectors) scaled.return_vectors(n, *found, vectors);
+  multiple.restore(*found, all_values.get());
+  if (parameters[NUQ_SPARSE_EIG_ABSOLUTE] != 0) multiple.restore(*found, all_residuals.get());
+  return status;
 }
 
 }  // namespace

@@ -4,10 +4,12 @@
 #include <limits>
 #include <numeric>
 
+#include "platform/core/eigen/routines.hpp"
 #include "sparse_handle/eigen/expand.hpp"
 #include "sparse_handle/eigen/overlooked.hpp"
 #include "sparse_handle/eigen/projected.hpp"
 #include "sparse_handle/eigen/settings.hpp"
+#include "sparse_handle/eigen/subspace.hpp"
 
 namespace nuq {
 namespace {
@@ -53,6 +55,7 @@ class krylov_schur {
       }
       if (is_done && has_complex_values()) return NUQ_SPARSE_INTERNAL;
       if (is_done || is_last) {
+        has_converged_ = is_done;
         status = hand_over(values, vectors, residuals);
         if (status != NUQ_SPARSE_SUCCESS || is_last || space_ == n_ || are_as_before(values)) return status;
         bool are_more = false;
@@ -63,6 +66,7 @@ class krylov_schur {
       restart(converged);
     }
   }
+  bool has_converged() const { return has_converged_; }
 
  private:
   bool make_room() {
@@ -164,7 +168,7 @@ class krylov_schur {
   }
   T relative(double residual, index_t i) const {
     const double value = std::abs(static_cast<double>(h(i, i)));
-    return static_cast<T>(set_.absolute == 0 && value > std::numeric_limits<float>::min() ? residual / value : residual);
+    return static_cast<T>(set_.absolute == 0 && value > std::numeric_limits<T>::min() ? residual / value : residual);
   }
   // Or as good as it gets: against a value near 0 no residual is small.
   bool has_converged(T residual, index_t i) const {
@@ -197,10 +201,12 @@ class krylov_schur {
   // On the way there may be some. In the end only a pencil that isn't definite has them; but rounding parts a double eigenvalue
   // into a pair that is as far apart as the root of its error.
   bool has_complex_values() const {
-    const double rounding = 10 * std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon()));
+    const double size = rounding_ / (10 * static_cast<double>(std::numeric_limits<T>::epsilon()));
+    const double rounding = 10 * std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon())) * size;
     for (index_t i = 0; i < set_.k && i + 1 < space_; ++i) {
-      const double squared = -static_cast<double>(h(i + 1, i)) * static_cast<double>(h(i, i + 1));
-      if (squared > 0 && std::sqrt(squared) > std::max(0.001, rounding * std::abs(static_cast<double>(h(i, i))))) return true;
+      const double below = static_cast<double>(h(i + 1, i)), above = static_cast<double>(h(i, i + 1));
+      const bool is_pair = (below < 0 && above > 0) || (below > 0 && above < 0);
+      if (is_pair && std::sqrt(std::abs(below)) * std::sqrt(std::abs(above)) > rounding) return true;
     }
     return false;
   }
@@ -238,8 +244,9 @@ class krylov_schur {
     // well, if their coupling to the rest is too small to lift a value from behind the bound to the one before the last.
     index_t known = k;
     for (double coupled = 0; is_symmetric_ && known < space_ - 1; ++known) {
-      coupled += estimated(known) * estimated(known);
-      if (coupled > (before_last - static_cast<double>(h(k, k))) * (before_last - bound)) break;
+      coupled = std::hypot(coupled, estimated(known));
+      const double distance = std::abs(before_last - static_cast<double>(h(k, k)));
+      if (coupled > std::sqrt(distance) * std::sqrt(std::abs(before_last - bound))) break;
     }
     coupling_ = T{};
     shrink(known);
@@ -288,11 +295,15 @@ class krylov_schur {
   index_t n_, space_, kept_ = 0;
   index_t digits_ = 0;   // remainders below 10 to the power -digits are rounding; 0 while unknown
   double rounding_ = 0;  // of products
-  bool has_next_ = false;
+  bool has_next_ = false, has_converged_ = false;
   T coupling_{};  // of the space with the next vector
   random_numbers random_{{1254, 234, 154, 2001}};
   work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_, y_;
 };
+
+// Eigenvalues that are tiny beside others, and near each other, don't stand out in a small space, however often it starts anew.
+// For matrices of moderate order all of them take less time then.
+constexpr index_t patience = 100;
 
 template <class T, class I>
 int krylovshur(const char* which, const char* side, I rows, I columns, sparse_matrix_handle<I>* a, sparse_matrix_handle<I>* b,
@@ -304,17 +315,35 @@ int krylovshur(const char* which, const char* side, I rows, I columns, sparse_ma
   const auto set = krylov_settings::of(which, k, parameters, T{});
   const auto run = [&](linear_operator<T>& m) {
     if (k < 1 || k > m.size || set.space <= k) return int{NUQ_SPARSE_INVALID};
-    const int status = krylov_schur<T>(m, of_pencil != 1, set).run(values, vectors, residuals);
-    if (status == NUQ_SPARSE_SUCCESS) *found = k;
-    return status;
+    const auto iterate = [&](index_t space, index_t limit, bool& has_converged) {
+      krylov_settings own = set;
+      own.space = space;
+      own.limit = limit;
+      krylov_schur<T> iteration(m, of_pencil != 1, own);
+      const int status = iteration.run(values, vectors, residuals);
+      has_converged = iteration.has_converged();
+      return status;
+    };
+    const bool may_have_all = m.size <= core::dense_order && set.limit > patience;
+    bool has_converged;
+    const int status = iterate(set.space, may_have_all ? patience : set.limit, has_converged);
+    if (status != NUQ_SPARSE_SUCCESS || has_converged || !may_have_all) return status;
+    if (form != gram::none) return iterate(m.size, 1, has_converged);
+    I own_parameters[NUQ_SPARSE_EIG_PARAMETERS];
+    std::copy_n(parameters, NUQ_SPARSE_EIG_PARAMETERS, own_parameters);
+    return find_in_whole_spectrum<T, I>({which, own_parameters, a, of_a, of_pencil == 1 ? b : nullptr, factor, rows, k, found,
+                                         values, set.vectors != 0 ? vectors : nullptr, residuals});
   };
   if (of_pencil != 1) {
     matrix_operator<T, I> m(a, of_a, form, rows, columns);
-    return run(m);
+    const int status = run(m);
+    if (status == NUQ_SPARSE_SUCCESS) *found = k;
+    return status;
   }
   pencil_operator<T, I> m(a, of_a, factor, rows);
   m.set_second(b, of_b);
   const int status = run(m);
+  if (status == NUQ_SPARSE_SUCCESS) *found = k;
   return status == m.unsolved ? NUQ_SPARSE_INTERNAL : status;
 }
 

@@ -17,7 +17,7 @@ class linear_operator {
   virtual bool make_room(index_t vectors) = 0;
   // y := M x for vectors in a block, whose layout is the operator's own. All answer with a status.
   virtual int apply(index_t vectors, const T* x, T* y) = 0;
-  // y := M x - value x for one vector, in the form in which no solution is needed.
+  // y := M x - value x for one vector. A pencil needs no solution for it: there it is (A x - value B x) / |B x|.
   virtual int defect(T value, const T* x, T* y) {
     const int status = apply(1, x, y);
     if (status == NUQ_SPARSE_SUCCESS) add(size, -value, x, y);
@@ -112,9 +112,12 @@ class pencil_operator final : public linear_operator<T> {
   }
 
   int defect(T value, const T* x, T* y) override {
-    const int status = handles::mv(NUQ_SPARSE_AS_IS, value, b_, of_b_, x, T{}, y);
+    int status = find_image(x, y);
     if (status != NUQ_SPARSE_SUCCESS) return status;
-    return handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, T{-1}, y);
+    const T size = static_cast<T>(norm_of(this->size, y));
+    status = handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, -value, y);
+    divide(this->size, y, size, y);
+    return status;
   }
 
   bool has_images() const override { return true; }

@@ -53,10 +53,13 @@ class steps_outside {
     project(n_, found_.columns, found_.basis, images_, next_.get(), projections_.get());
     std::swap(last_image_, image_);
     std::swap(image_, next_);
+    const double size = norm_of(n_, image_.get());  // its square may be too large for a number
+    divide(n_, image_.get(), static_cast<T>(size), image_.get());
     std::copy_n(image_.get(), n_, y_.get());
     if (const int status = m_.return_from_image(y_.get())) return status;
-    length = std::sqrt(std::max(static_cast<double>(dot(n_, y_.get(), image_.get())), 0.0));
-    for (T* const x : {y_.get(), image_.get()}) divide(n_, x, static_cast<T>(length), x);
+    const double rest = std::sqrt(std::max(static_cast<double>(dot(n_, y_.get(), image_.get())), 0.0));
+    for (T* const x : {y_.get(), image_.get()}) divide(n_, x, static_cast<T>(rest), x);
+    length = size * rest;
     return std::isfinite(length) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
   }
   // Those of the found basis, made such that its products with them are 0 and 1.

@@ -44,7 +44,7 @@ I partition(const char* which, sparse_matrix_handle<I>* a, sparse_matrix_descrip
   if (const int status = routines::estimate_eig_interval(a, of_a, rows, columns, of_gram_matrix, &least, &greatest)) {
     return status;
   }
-  if (of_gram_matrix == 1) least = std::max(least, T{});
+  if (of_gram_matrix == 1) least = T{};  // a bound that always holds, which an estimate is not
   const auto end = wanted_end<T>::around(which, least, greatest, 1.001);
   lowers[0] = *lower = end.lower;
   uppers[parts - 1] = *upper = end.upper;
@@ -58,6 +58,7 @@ I partition(const char* which, sparse_matrix_handle<I>* a, sparse_matrix_descrip
   T* const inner = *which == 'L' ? &lowers[0] : &uppers[parts - 1];
   if (const I error = find_point<T, I>(end, degree_of_partition, moments.get(), target, coefficients, place, inner))
     return error;
+  if (target == n) *inner = *which == 'L' ? end.lower : end.upper;
   if (parts <= 1) return 0;
   return routines::subdivide(which, coefficients.get(), target, parts, degree_of_partition, lowers, uppers, end.center(),
                              end.half_width());

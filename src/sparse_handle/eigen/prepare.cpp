@@ -112,6 +112,10 @@ int factorize(I n, b_factor_record<T, I>* b) {
     call_solver(factor, I{NUQ_PDS_RELEASE}, n);
     return NUQ_SPARSE_NOT_SUPPORTED;
   }
+  if (parameters[NUQ_PDS_REPLACED_PIVOTS] > 0) {
+    call_solver(factor, I{NUQ_PDS_RELEASE}, n);
+    return NUQ_SPARSE_INTERNAL;
+  }
   *b = factor;
   static_cast<void>(solver.release());
   static_cast<void>(permutation.release());

@@ -23,9 +23,17 @@ class front_selection {
     std::sort(real_, real_ + m_);
     count = std::min(count, m_);
     const T limit = largest_ ? real_[m_ - std::max<index_t>(count, 1)] : real_[std::max<index_t>(count, 1) - 1];
+    // What lies beyond the limit, then as many as are missing of those that are equal to it.
+    index_t missing = count;
     for (index_t i = 0; i < m_; ++i) {
       const T value = h_[i + i * ldh_];
-      selected_[i] = count > 0 && (largest_ ? value >= limit : value <= limit);
+      selected_[i] = count > 0 && (largest_ ? value > limit : value < limit);
+      missing -= selected_[i];
+    }
+    for (index_t i = 0; i < m_ && missing > 0; ++i) {
+      if (h_[i + i * ldh_] != limit) continue;
+      selected_[i] = 1;
+      --missing;
     }
     index_t moved = 0, info = 0;
     T unused;

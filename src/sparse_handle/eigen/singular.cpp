@@ -1,7 +1,9 @@
 // The largest or smallest singular values: roots of the eigenvalues of A Aᵀ or Aᵀ A, whichever is smaller. The larger one would
 // add zeros that are no singular values. Its vectors are products of A with those of the smaller one.
 
+#include "sparse_handle/eigen/count.hpp"
 #include "sparse_handle/eigen/handles.hpp"
+#include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
 #include "sparse_handle/eigen/vectors.hpp"
@@ -48,6 +50,14 @@ class singular_values {
                                 parameters, 0, 1);
   }
 
+  int with_vectors(const char* which, char side, I k, I* found, T* values, T* vectors, T* residuals) {
+    I parameters[NUQ_SPARSE_EIG_PARAMETERS];
+    std::copy_n(parameters_, NUQ_SPARSE_EIG_PARAMETERS, parameters);
+    parameters[NUQ_SPARSE_EIG_VECTORS] = 1;
+    parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
+    return krylov_schur(which, side, parameters, k, found, values, vectors, residuals);
+  }
+
   int by_subspace(char side, I* found, T* values, T* vectors, T* residuals) {
     if (parameters_[NUQ_SPARSE_EIG_LIMIT] == 0) parameters_[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
     // Products with several vectors need rows of entries.
@@ -55,15 +65,20 @@ class singular_values {
     sparse_matrix_handle<I>* a = a_;
     if (const int status = handles::use_rows(a, as_rows)) return status;
     if (const int status = routines::optimize_subiter(a, of_a_, 0)) return status;
-    // The interval may hold a few less than it should.
+    // The interval may hold a few less than it should, or can't be told for so few.
     eigenpair_arrays<T> all;
     const index_t n = length_of(side);
     I count = 0;
     for (I wanted = k_; count < k_; wanted += wanted / 4 + 1) {
+      wanted = std::min(wanted, static_cast<I>(n));
       T from, to, lower, upper;
-      if (routines::interval_partition(which_, a, of_a_, rows_, columns_, wanted, 1, &from, &to, &lower, &upper, 1) != 0) {
-        return NUQ_SPARSE_INTERNAL;
-      }
+      const I failure =
+          routines::interval_partition(which_, a, of_a_, rows_, columns_, wanted, 1, &from, &to, &lower, &upper, 1);
+      if (failure == no_interval && wanted < n) continue;
+      // Of a zero matrix there is none to choose, and small values near an end may be too many to tell apart. The other way
+      // needs no interval.
+      if (failure != 0) return with_vectors(which_, side, k_, found, values, vectors, residuals);
+      if (to == upper) to += (upper - lower) / 4;  // the upper bound is an estimate, and the filter knows no other limit
       for (index_t room = wanted;; room = std::min(2 * room, n)) {
         const index_t m0 = room + room / 2;
         if (!all.make_room(m0, n)) return NUQ_SPARSE_NO_MEMORY;
@@ -71,29 +86,17 @@ class singular_values {
                                                    all.vectors.get(), all.residuals.get(), &count, 0, 1, parameters_, from, to,
                                                    lower, upper);
         if (error == 0) break;
-        if (error != 3 || m0 >= n) return NUQ_SPARSE_INTERNAL;
+        if (error != 3 || m0 >= n) return with_vectors(which_, side, k_, found, values, vectors, residuals);
       }
-      if (wanted >= n) break;
+      if (wanted == n) break;
     }
     *found = static_cast<I>(all.take_end(which_, count, k_, n, values, vectors, residuals));
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // The length of A as a vector: no singular value is larger.
-  T length_of_matrix() const {
-    const storage_record<T, I>& a = *typed<T>(a_)->storage;
-    double sum = 0;
-    for (index_t line = 0; line < a.lines(); ++line) {
-      const index_t first = (a.starts[line] - a.base) * a.block_elements(),
-                    last = (a.ends()[line] - a.base) * a.block_elements();
-      for (index_t e = first; e < last; ++e) sum += static_cast<double>(a.values[e]) * static_cast<double>(a.values[e]);
-    }
-    return static_cast<T>(std::sqrt(sum));
-  }
-
   // Rounding may push a zero below it, by what it makes of squares of the matrix's size.
   bool take_roots(I count, T* values) const {
-    const T length = length_of_matrix(), limit = 100 * std::numeric_limits<T>::epsilon() * length * length;
+    const T length = static_cast<T>(length_of_matrix<T>(a_)), limit = 100 * std::numeric_limits<T>::epsilon() * length * length;
     for (I i = 0; i < count; ++i) {
       if (!(values[i] >= -std::max(limit, static_cast<T>(0.001)))) return false;
       values[i] = std::sqrt(std::max(values[i], T{}));
@@ -101,25 +104,25 @@ class singular_values {
     return true;
   }
 
-  // Vectors of the other side. Those of zeros can't be products: any vector serves that A makes zero, on the other side.
+  // Vectors of the other side. Those of zeros can't be products: any vector serves that A makes zero, on the other side. Roots
+  // of rounding may look like small values, but products tell.
   int cross_over(char side, I count, const T* values, const T* others, T* vectors) {
     const index_t n = length_of(side), other_n = length_of(side == 'L' ? 'R' : 'L');
     const int operation = side == 'L' ? NUQ_SPARSE_AS_IS : NUQ_SPARSE_TRANSPOSED;
-    const T smallest = std::sqrt(std::numeric_limits<T>::epsilon()) * length_of_matrix();
+    const T smallest = std::sqrt(std::numeric_limits<T>::epsilon()) * static_cast<T>(length_of_matrix<T>(a_));
     I zeros = 0;
-    while (zeros < count && values[zeros] <= smallest) ++zeros;
-    for (index_t i = zeros; i < count; ++i) {
+    for (I i = 0; i < count; ++i) {
       T* const x = vectors + i * n;
       if (const int status = handles::mv(operation, T{1}, a_, of_a_, others + i * other_n, T{}, x)) return status;
-      divide(n, x, static_cast<T>(norm_of(n, x)), x);
+      const T length = static_cast<T>(norm_of(n, x));
+      if (values[i] <= smallest || length < values[i] / 2) zeros = i + 1;
+      divide(n, x, length, x);
     }
     if (zeros == 0) return NUQ_SPARSE_SUCCESS;
     const auto unused = make_work<T>(2 * static_cast<index_t>(zeros));
     if (!unused) return NUQ_SPARSE_NO_MEMORY;
-    I found, parameters[NUQ_SPARSE_EIG_PARAMETERS];
-    std::copy_n(parameters_, NUQ_SPARSE_EIG_PARAMETERS, parameters);
-    parameters[NUQ_SPARSE_EIG_VECTORS] = 1;
-    return krylov_schur("S", side, parameters, zeros, &found, unused.get(), vectors, unused.get() + zeros);
+    I found;
+    return with_vectors("S", side, zeros, &found, unused.get(), vectors, unused.get() + zeros);
   }
 
   const char* which_;
@@ -138,11 +141,20 @@ int find_singular_values(const char* which, const char* side, I* parameters, spa
   }
   const I block_size = typed<T>(a)->storage->block_size, rows = a->rows * block_size, columns = a->columns * block_size;
   if (k < 1 || k > std::min(rows, columns)) return NUQ_SPARSE_INVALID;
+  const given_array<T> all_values(values, k), all_residuals(residuals, k);
+  if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
+
+  moderate_multiple<T, I> multiple;
+  if (const int status = multiple.use(a)) return status;
+
   I count = 0;
   const int status = singular_values<T, I>(which, parameters, a, of_a, rows, columns, k)
-                         .find(*side, &count, values, *side == 'L' ? left : right, residuals);
-  if (status == NUQ_SPARSE_SUCCESS) *found = count;
-  return status;
+                         .find(*side, &count, all_values.get(), *side == 'L' ? left : right, all_residuals.get());
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  *found = count;
+  multiple.restore(count, all_values.get());
+  if (parameters[NUQ_SPARSE_EIG_ABSOLUTE] != 0) multiple.restore(count, all_residuals.get(), 2);
+  return NUQ_SPARSE_SUCCESS;
 }
 
 }  // namespace

@@ -16,6 +16,7 @@ void set_parameters(I* parameters) {
   parameters[NUQ_PDS_ARE_SET] = 1;
   parameters[1] = 2;  // order by nested dissection
   parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+  parameters[NUQ_PDS_PIVOT_DIGITS] = 13;
   parameters[NUQ_PDS_PIVOTING] = 1;  // shifted matrices have no sign that pivots on the diagonal could rely on
   parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(T) == 4;
 }

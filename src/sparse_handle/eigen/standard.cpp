@@ -1,7 +1,9 @@
 // The largest or smallest eigenvalues of one matrix.
 
+#include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
+#include "sparse_handle/eigen/vectors.hpp"
 
 namespace nuq {
 namespace {
@@ -14,12 +16,26 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
   if (const int status = routines::check_input_data(a, of_a, a, of_a, 0)) return status;
   const I n = a->rows * typed<T>(a)->storage->block_size;
   if (k < 1 || k > n) return NUQ_SPARSE_INVALID;
+  const given_array<T> all_values(values, k), all_residuals(residuals, k);
+  if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
+  moderate_multiple<T, I> multiple;
+  if (const int status = multiple.use(a)) return status;
+
+  int status;
   if (!takes_krylov_schur(parameters, k, n)) {
-    return find_by_subspace<T, I>({which, parameters, a, of_a, nullptr, {}, n, k, found, values, vectors, residuals});
+    status = find_by_subspace<T, I>(
+        {which, parameters, a, of_a, nullptr, {}, n, k, found, all_values.get(), vectors, all_residuals.get()});
+  } else {
+    if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
+    status = routines::optimize_krylov(a, of_a, 0);
+    if (status != NUQ_SPARSE_SUCCESS) return status;
+    status = routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, all_values.get(), vectors,
+                                  all_residuals.get(), parameters, 0, 0);
   }
-  if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
-  if (const int status = routines::optimize_krylov(a, of_a, 0)) return status;
-  return routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, values, vectors, residuals, parameters, 0, 0);
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  multiple.restore(*found, all_values.get());
+  if (parameters[NUQ_SPARSE_EIG_ABSOLUTE] != 0) multiple.restore(*found, all_residuals.get());
+  return status;
 }
 
 }  // namespace

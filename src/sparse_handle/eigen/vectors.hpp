@@ -73,6 +73,18 @@ void project(index_t n, index_t columns, const T* basis, T* w, T* projections) {
   project(n, columns, basis, basis, w, projections);
 }
 
+// A caller's array, or where he gives none, one that ends with the call.
+template <class T>
+class given_array {
+ public:
+  given_array(T* given, index_t count) : own_(given ? nullptr : make_work<T>(count)), data_(given ? given : own_.get()) {}
+  T* get() const { return data_; }  // null if memory is short
+
+ private:
+  work_array<T> own_;
+  T* data_;
+};
+
 // The same numbers in every run. The generator's distributions: 2 is uniform in (-1, 1), 3 normal.
 struct random_numbers {
   index_t seed[4];
