@@ -6,6 +6,7 @@
 #include "platform/kernels/blas/few_columns.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/strips/triangle_of_c.hpp"
+#include "platform/kernels/blas/tiny_product.hpp"
 
 // Matrix products on the calling thread, as the kernels use them.
 namespace nuq {
@@ -13,9 +14,9 @@ namespace nuq {
 // There are processors whose widest registers the library doesn't know.
 inline bool strips_beat_the_library() { return has_wide_strips() && !nuq_ref_has_wide_kernels(); }
 
-// Smaller products are left to the library. Its kernels for registers of 512 bits don't copy small factors.
+// Products up to this size are left to the library. Its kernels for registers of 512 bits don't copy small factors.
 template <class T>
-index_t smallest_in_strips() {
+index_t largest_for_the_library() {
   if (strips_beat_the_library()) return 16 * 16 * 16;
   return is_complex<T> ? 100'000 : 1'000'000;
 }
@@ -26,6 +27,9 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
   // Up to order 100 the library's real products still read A and B when alpha is 0, and 0 * NaN would reach C.
   if (alpha == T{}) k = 0;
   if constexpr (std::is_floating_point_v<T>) {
+    const bool as_stored = upper(transa) == 'N' && upper(transb) == 'N';
+    if (as_stored && std::max({m, n, k}) <= tiny_order && has_wide_strips())
+      return multiply_tiny(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
     // The library would copy both operands, though they lie in memory just as they are needed. Up to a million products it
     // doesn't.
     const bool as_needed = upper(transa) != 'N' && upper(transb) == 'N' && k >= 128;
@@ -34,7 +38,7 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
       return multiply_columns({k, b, ldb, n, a, lda, m, alpha, beta, c, ldc, 1});
     }
   }
-  if (m * n * k >= smallest_in_strips<T>() && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
+  if (m * n * k > largest_for_the_library<T>() && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
     const factor<T> from_a{a, lda, upper(transa)}, from_b{b, ldb, upper(transb)};
     if (multiply_in_strips(m, n, k, alpha, from_a, from_b, beta, c, ldc)) return;
   }
