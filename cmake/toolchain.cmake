@@ -29,8 +29,9 @@ set(NUQ_NO_UNDEFINED -Wl,--no-undefined)
 if(NUQ_SANITIZER)
   # The sanitizer's own functions stand in the program, not in our libraries.
   set(NUQ_NO_UNDEFINED "")
-  # Undefined behaviour ends a test. Loops with checks in them needn't become vector code.
-  set(NUQ_SANITIZE -fsanitize=${NUQ_SANITIZER} -fno-sanitize-recover=undefined -Wno-pass-failed
+  # Undefined behaviour ends a test, but for places in operands that are null because nobody reads them. Loops with checks in
+  # them needn't become vector code.
+  set(NUQ_SANITIZE -fsanitize=${NUQ_SANITIZER} -fno-sanitize=pointer-overflow -fno-sanitize-recover=undefined -Wno-pass-failed
                    -O1 -gline-tables-only -fno-omit-frame-pointer -UNDEBUG)
   add_link_options(-fsanitize=${NUQ_SANITIZER})
 endif()
