@@ -123,7 +123,7 @@ struct dft_1d_via_2d_data {
   index_t pitch;  // elements between the rows of the work matrix
   dfti_descriptor *column, *row;
   int mode;  // 0 works in a matrix of its own; 1 and -1 in the caller's arrays, which are transposed before
-  int lock, is_busy;
+  int is_busy;
   void* matrix;  // for one call at a time
   void* factors;
 };

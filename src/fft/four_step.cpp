@@ -36,18 +36,12 @@ struct stubs<float> {
 // The plan's work matrix serves one call at a time; others make their own.
 class work_matrix {
  public:
-  work_matrix(dft_1d_via_2d_data* plan, index_t bytes) : plan_(plan) {
-    nuq_serv_lock(&plan->lock);
-    is_plans_ = !plan->is_busy;
-    plan->is_busy = 1;
-    nuq_serv_unlock(&plan->lock);
+  work_matrix(dft_1d_via_2d_data* plan, index_t bytes)
+      : plan_(plan), is_plans_(std::atomic_ref(plan->is_busy).exchange(1, std::memory_order_acquire) == 0) {
     if (!is_plans_) own_ = make_work<char>(bytes);
   }
   ~work_matrix() {
-    if (!is_plans_) return;
-    nuq_serv_lock(&plan_->lock);
-    plan_->is_busy = 0;
-    nuq_serv_unlock(&plan_->lock);
+    if (is_plans_) std::atomic_ref(plan_->is_busy).store(0, std::memory_order_release);
   }
   work_matrix(const work_matrix&) = delete;
   work_matrix& operator=(const work_matrix&) = delete;
@@ -55,7 +49,7 @@ class work_matrix {
 
  private:
   dft_1d_via_2d_data* const plan_;
-  bool is_plans_;
+  const bool is_plans_;
   work_array<char> own_;
 };
 

@@ -10,6 +10,7 @@
 #include "blas/round_up.hpp"
 #include "fft/exports.hpp"
 #include "platform/core/services.h"
+#include "threading/service_locks.hpp"
 
 namespace nuq {
 namespace {
@@ -57,18 +58,15 @@ NUQ_VISIBLE dfti_free_t* dfti_deallocate;
 
 void nuq_dft_dfti_mem_methods_init(std::int64_t uses_arena) {
   static constinit std::atomic<bool> done{false};
-  static std::int32_t lock;
   if (done.load(std::memory_order_acquire)) return;
-  nuq_serv_lock(&lock);
-  if (!done.load(std::memory_order_relaxed)) {
-    dfti_malloc = uses_arena ? nuq::malloc_ext : nuq::malloc_int;
-    dfti_calloc = uses_arena ? nuq::calloc_ext : nuq::calloc_int;
-    dfti_allocate = uses_arena ? nuq::allocate_ext : nuq::allocate_int;
-    dfti_free = uses_arena ? nuq::free_ext : nuq_serv_free;
-    dfti_deallocate = uses_arena ? nuq::free_ext : nuq_serv_deallocate;
-    done.store(true, std::memory_order_release);
-  }
-  nuq_serv_unlock(&lock);
+  const nuq::lock_scope lock(nuq::service_locks.fft_memory);
+  if (done.load(std::memory_order_relaxed)) return;
+  dfti_malloc = uses_arena ? nuq::malloc_ext : nuq::malloc_int;
+  dfti_calloc = uses_arena ? nuq::calloc_ext : nuq::calloc_int;
+  dfti_allocate = uses_arena ? nuq::allocate_ext : nuq::allocate_int;
+  dfti_free = uses_arena ? nuq::free_ext : nuq_serv_free;
+  dfti_deallocate = uses_arena ? nuq::free_ext : nuq_serv_deallocate;
+  done.store(true, std::memory_order_release);
 }
 
 }  // extern "C"

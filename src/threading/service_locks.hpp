@@ -4,14 +4,14 @@
 
 #include "platform/core/services.h"
 
-// The lock words of the threading services. They stand together because a forked child has to free them all: the threads
-// that held them in the parent don't exist there. So whatever one of them guards must bear to be done again from the start.
-// A fork waits for the first two, under which threads are in the system's loader or start the OpenMP runtime: both have locks
-// of their own that nobody would free in the child.
+// The lock words of the threading services, and of others whose work is as short. They stand together because a forked child
+// has to free them all: the threads that held them in the parent don't exist there. So whatever one of them guards must bear to
+// be done again from the start. A fork waits for the first two, under which threads are in the system's loader or start the
+// OpenMP runtime: both have locks of their own that nobody would free in the child.
 namespace nuq {
 
 struct lock_words {
-  std::int32_t env_read, loader, override_key, verbose_banner, verbose_line, cleanup_registration, cleanup_run;
+  std::int32_t env_read, loader, override_key, verbose_banner, verbose_line, cleanup_registration, cleanup_run, fft_memory;
 };
 
 extern lock_words service_locks;

@@ -14,6 +14,7 @@
 #include "platform/core/processor_mask.hpp"
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
+#include "threading/found_once.hpp"
 
 namespace nuq {
 namespace {
@@ -62,17 +63,16 @@ processor_mask allowed_processors() {
   return allowed;
 }
 
-// The largest data cache of each level; in front of them the last one.
-std::array<int64_t, 4> read_cache_sizes() {
-  std::array<int64_t, 4> sizes{};
+// The largest data cache of a level from 1 to 3, for 0 the last one.
+int64_t read_cache_size(int wanted) {
+  int64_t size = 0;
   for (int index = 0; index < 8; ++index) {
     const std::string folder = "/sys/devices/system/cpu/cpu0/cache/index" + std::to_string(index);
     const int level = std::atoi(first_line(folder + "/level").c_str());
-    if (level < 1 || level > 3 || first_line(folder + "/type") == "Instruction") continue;
-    sizes[level] = std::atoll(first_line(folder + "/size").c_str()) * 1024;
-    sizes[0] = std::max(sizes[0], sizes[level]);
+    if (level < 1 || level > 3 || (wanted != 0 && level != wanted) || first_line(folder + "/type") == "Instruction") continue;
+    size = std::max<int64_t>(size, std::atoll(first_line(folder + "/size").c_str()) * 1024);
   }
-  return sizes;
+  return size;
 }
 
 double read_max_frequency() {
@@ -108,13 +108,13 @@ void nuq_serv_cpu_topology(int* packages, int* physical, int* logical) {
 }
 
 int64_t nuq_serv_get_cache_size(int level) {
-  static const std::array<int64_t, 4> sizes = nuq::read_cache_sizes();
-  return level >= 0 && level < 4 ? sizes[level] : 0;
+  static constinit std::array<nuq::found_once<int64_t>, 4> sizes;
+  return level >= 0 && level < 4 ? sizes[level].get([=] { return nuq::read_cache_size(level); }) : 0;
 }
 
 double nuq_serv_get_max_cpu_frequency() {
-  static const double frequency = nuq::read_max_frequency();
-  return frequency;
+  static constinit nuq::found_once<double> frequency;
+  return frequency.get(nuq::read_max_frequency);
 }
 
 }  // extern "C"

@@ -36,8 +36,7 @@ std::int64_t factor_on_team(const factor_call<T, I>& call, int threads, pivot_co
   run_team(paying_threads_for(call, threads), [&](int rank, int size) {
     panel_worker<T, I> worker(call, states, progress, rank == 0, rank);
     take_panels(worker, rank, size);
-#pragma omp critical(nuq_pivovts)
-    counts += worker.counts();
+    counts.add_of_thread(worker.counts());
   });
   if (states.status() == status::done && !progress.complete()) states.stop();
   return states.status();

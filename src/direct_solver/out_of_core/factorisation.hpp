@@ -56,11 +56,8 @@ class ooc_factorisation {
 
   void take_branches(const ooc_team<T, I>& team, const work_order<T, I>& order, const fused_forward<T, I>& forward) const {
     branch_walk<T, I> walk(team, order, forward);
-    run_team(paying_threads_for(call_.structure(), 1, sizeof(T), call_.threads), [&](int rank, int size) {
-      const pivot_counts own = walk.run(rank, size);
-#pragma omp critical(nuq_pivovts)
-      *call_.counts += own;
-    });
+    run_team(paying_threads_for(call_.structure(), 1, sizeof(T), call_.threads),
+             [&](int rank, int size) { call_.counts->add_of_thread(walk.run(rank, size)); });
   }
 
   // Sources come in their order, so each panel finds them in order too.

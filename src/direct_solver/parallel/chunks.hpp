@@ -104,8 +104,7 @@ class paged_factorisation {
     run_team(threads_, [&](int rank, int) {
       panel_worker<T, I> worker(call_, states, progress, rank == 0, rank);
       for (I s; (s = next.fetch_add(1, std::memory_order_relaxed)) <= last_;) worker.run(s);
-#pragma omp critical(nuq_pivovts)
-      counts += worker.counts();
+      counts.add_of_thread(worker.counts());
     });
   }
 

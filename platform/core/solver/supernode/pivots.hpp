@@ -2,6 +2,7 @@
 
 #include <nuq/service.h>
 
+#include <atomic>
 #include <cmath>
 
 #include "platform/core/solver/records.hpp"
@@ -24,6 +25,16 @@ struct pivot_counts {
     positive += other.positive;
     unusable += other.unusable;
     return *this;
+  }
+  // For the threads of a team, each of which has counted its own.
+  void add_of_thread(const pivot_counts& own) {
+    const auto add = [](std::int64_t& sum, std::int64_t part) {
+      std::atomic_ref(sum).fetch_add(part, std::memory_order_relaxed);
+    };
+    add(replaced, own.replaced);
+    add(negative, own.negative);
+    add(positive, own.positive);
+    add(unusable, own.unusable);
   }
 };
 

@@ -6,6 +6,7 @@
 #include "blas/gemm/engine/pack.hpp"
 #include "blas/kernels.hpp"
 #include "blas/round_up.hpp"
+#include "threading/service_locks.hpp"
 #include "threading/shared_pieces.hpp"
 #include "threading/work_array.hpp"
 
@@ -40,7 +41,7 @@ struct alignas(64) lookahead_mailbox {
   alignas(64) std::int64_t tile = no_more_work;        // in work; belongs to the queue
 };
 
-// The queue. It stands in the shared area of the caller's thread_info and changes in the critical section only.
+// The queue. It stands in the shared area of the caller's thread_info and changes under its lock only.
 struct lookahead_info {
   std::uint32_t ngroups;
   index_t panel_tiles;  // equal to nblocks
@@ -60,6 +61,7 @@ struct lookahead_info {
   std::int32_t pieces;  // of a panel
   std::int32_t pieces_issued;
   std::int32_t pieces_done;
+  std::int32_t lock;
   std::uint64_t finished;  // tasks; a leader for whom there was nothing to do waits for another one
 
   int panel_buffer(index_t tile) const { return static_cast<int>(tile / panel_tiles % 2); }
@@ -106,24 +108,6 @@ inline void finish_task(const lookahead_task& task, lookahead_info* queue) {
   if (task.code != pack_piece_of_a || ++queue->pieces_done < queue->pieces) return;
   queue->pieces_issued = queue->pieces_done = 0;
   queue->ready_tiles += queue->panel_tiles;
-}
-
-// The lock belongs to the element type; the low-precision products share the one of `float`.
-template <class T, class Body>
-void in_queue_section(Body&& body) {
-  if constexpr (std::is_same_v<T, double>) {
-#pragma omp critical(nuq_blas_dgemm_omp_acopy_la_cs)
-    body();
-  } else if constexpr (std::is_same_v<T, cfloat>) {
-#pragma omp critical(nuq_blas_cgemm_omp_acopy_la_cs)
-    body();
-  } else if constexpr (std::is_same_v<T, cdouble>) {
-#pragma omp critical(nuq_blas_zgemm_omp_acopy_la_cs)
-    body();
-  } else {
-#pragma omp critical(nuq_blas_sgemm_omp_acopy_la_cs)
-    body();
-  }
 }
 
 // One member of a group. All records but the queue, the mailbox and the panels are its own.
@@ -193,14 +177,15 @@ struct lookahead_member {
     const std::atomic_ref finished(queue->finished);
     for (;;) {
       std::uint64_t before;
-      in_queue_section<T>([&] {
+      {
+        const lock_scope locked(queue->lock);
         finish_task(task, queue);
         mailbox->tile = no_more_work;
         before = finished.load(std::memory_order_relaxed) + (task.code != nothing_now);
         finished.store(before, std::memory_order_relaxed);
         task = take_task(queue);
         if (task.code >= 0) mailbox->tile = task.code;
-      });
+      }
       if (task.code != nothing_now) return task;
       // Asking again and again would keep those from the lock who have something to report.
       spin_until([&] { return finished.load(std::memory_order_relaxed) != before; });

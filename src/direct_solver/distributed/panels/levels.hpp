@@ -35,8 +35,7 @@ class level_walk {
     run_team(threads, [&](int thread, int size) {
       pivot_counts own;
       walk({&barrier_, thread, size, &next_}, own);
-#pragma omp critical(nuq_pivovts)
-      counts += own;
+      counts.add_of_thread(own);
     });
     if (rank_ == 0 && states_.status() == status::done && !progress_.complete()) states_.stop();
     return own_status();
