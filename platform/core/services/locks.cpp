@@ -12,6 +12,13 @@
 namespace nuq {
 namespace {
 
+// A thread of real-time priority yields to its like alone: an ordinary one on its core, which may hold the lock, wouldn't go
+// on.
+bool yields_to_all() {
+  const int policy = sched_getscheduler(0) & ~SCHED_RESET_ON_FORK;
+  return policy != SCHED_FIFO && policy != SCHED_RR;
+}
+
 // Where other programs use the cores, a thread that yields comes back after their turn, often milliseconds late, while one that
 // sleeps gets its core soon after it wakes. So after a yield that took long, all threads sleep for a while in its place.
 void give_the_core_away() {
@@ -20,6 +27,7 @@ void give_the_core_away() {
   constexpr int memory = 50;  // times the yield: trying again costs little
   static std::atomic<clock::rep> sleeps_until{0};
 
+  if (!yields_to_all()) return std::this_thread::sleep_for(std::chrono::microseconds(50));
   const clock::time_point start = clock::now();
   if (start.time_since_epoch().count() < sleeps_until.load(std::memory_order_relaxed)) {
     return std::this_thread::sleep_for(std::chrono::microseconds(1));  // the system makes that fifty
