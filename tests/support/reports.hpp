@@ -1,5 +1,6 @@
 #pragma once
 
+#include <gtest/gtest.h>
 #include <nuq/service.h>
 
 #include <string>
@@ -15,13 +16,23 @@ class with_reports {
   with_reports& operator=(const with_reports&) = delete;
 
   // Those of the calling thread since the last question: "DPOTRF 4;"
-  std::string take() const { return std::exchange(reported, ""); }
+  std::string take() const {
+    if (!reported.empty()) EXPECT_EQ(count_at_report, own_count()) << "stays, if the handler leaves by longjmp";
+    return std::exchange(reported, "");
+  }
 
  private:
   static void record(const char* name, const std::int64_t* code, int length) {
     reported += std::string(name, length) + " " + std::to_string(*code) + ";";
+    count_at_report = own_count();
+  }
+  static int own_count() {
+    const int count = nuq_serv_set_num_threads_local(0);
+    nuq_serv_set_num_threads_local(count);
+    return count;
   }
   static inline thread_local std::string reported;
+  static inline thread_local int count_at_report = 0;
   const nuq_xerbla_handler before_;
 };
 

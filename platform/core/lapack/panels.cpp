@@ -89,29 +89,39 @@ bool factor_by_panels(index_t m, index_t n, T* a, index_t lda, T* tau, T* work, 
   return true;
 }
 
-// With the threads that the caller may use, in products and in tall panels.
 template <class T>
-void geqrf_by_panels(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
-                     index_t* info) {
+bool refuses_geqrf(const index_t* m, const index_t* n, const index_t* lda, const index_t* lwork, index_t* info) {
+  const index_t shortest = *lwork == -1 ? -1 : std::max<index_t>(1, *n);
+  return routine<T>("GEQRF").refuses(info,
+                                     {{1, *m < 0}, {2, *n < 0}, {4, *lda < std::max<index_t>(1, *m)}, {7, *lwork < shortest}});
+}
+
+template <class T>
+void factor_or_answer(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
+                      index_t* info) {
   constexpr index_t asked_for_a_column = 32, largest_without_panels = 50;
-  const bool is_question = *lwork == -1;
-  const index_t least = std::max<index_t>(1, *n), order = std::min(*m, *n);
-  if (routine<T>("GEQRF").refuses(
-          info, {{1, *m < 0}, {2, *n < 0}, {4, *lda < std::max<index_t>(1, *m)}, {7, *lwork < least && !is_question}})) {
-    return;
-  }
-  if (!is_question && order > 0) {
+  const index_t order = std::min(*m, *n);
+  if (*lwork != -1 && order > 0) {
     const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
     if (!is_done) core::geqr2(m, n, a, lda, tau, work, info);
   }
   answer_length(work, order == 0 ? 1 : *n * asked_for_a_column);
 }
 
+// With the threads that the caller may use, in products and in tall panels.
+template <class T>
+void geqrf_by_panels(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
+                     index_t* info) {
+  if (!refuses_geqrf<T>(m, n, lda, lwork, info)) factor_or_answer(m, n, a, lda, tau, work, lwork, info);
+}
+
+// The caller's handler may never come back from a refusal: the thread's count changes after it.
 template <class T>
 void xgeqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
             index_t* info) {
+  if (refuses_geqrf<T>(m, n, lda, lwork, info)) return;
   const local_threads alone(1);
-  geqrf_by_panels(m, n, a, lda, tau, work, lwork, info);
+  factor_or_answer(m, n, a, lda, tau, work, lwork, info);
 }
 
 // Without memory the reflectors are made one after the other, and T from them. T has room for the work of that.
