@@ -21,6 +21,7 @@ NUQ_VISIBLE void* nuq_serv_realloc(void* block, size_t bytes);
 NUQ_VISIBLE void nuq_serv_free(void* block);
 NUQ_VISIBLE size_t nuq_serv_block_size(const void* block);
 NUQ_VISIBLE int nuq_serv_get_fast_mm_status(void); /* 0: freed blocks are kept for the next call */
+NUQ_VISIBLE void nuq_core_release_memory(void);    /* what is kept, and what the calling thread keeps for itself */
 NUQ_VISIBLE void* nuq_serv_jit_alloc(size_t bytes, size_t alignment);
 NUQ_VISIBLE void nuq_serv_jit_free(void* region, size_t bytes);
 NUQ_VISIBLE int nuq_serv_jit_set_exec(void* region, size_t bytes, int executable); /* nonzero on success */
@@ -33,6 +34,8 @@ NUQ_VISIBLE int nuq_serv_cpuisbulldozer(void);
 NUQ_VISIBLE int nuq_serv_cpuisitbarcelona(void);
 NUQ_VISIBLE int nuq_serv_cpuisqxm(void);
 NUQ_VISIBLE int nuq_serv_cpuhasruz(void);
+/* Has the processor the instructions of that class, whatever a test has forced? */
+NUQ_VISIBLE int nuq_core_runs_class(int cpu_class);
 NUQ_VISIBLE int64_t nuq_serv_get_cache_size(int level); /* bytes of one cache of that level; 0: of the last level */
 NUQ_VISIBLE uint64_t nuq_serv_check_fast_memory_size(void); /* bytes of fast on-package memory, 0 without */
 NUQ_VISIBLE double nuq_serv_get_max_cpu_frequency(void);    /* GHz, 0 where the system doesn't tell */

@@ -1,5 +1,8 @@
 #include "sparse_handle/qr/columns.hpp"
 
+#include "platform/core/services.h"
+#include "threading/processor.hpp"
+
 // Vectors stay inside inlined functions, so that no calling convention is concerned.
 #pragma GCC diagnostic ignored "-Wpsabi"
 
@@ -60,10 +63,8 @@ template <class T>
 }
 
 // Which of two versions runs is decided here and not by the loader: that would be before a thread sanitizer is ready.
-bool has_fused_operations() {
-  static const bool has = (__builtin_cpu_init(), __builtin_cpu_supports("x86-64-v3"));
-  return has;
-}
+bool has_fused_operations() { return nuq_core_runs_class(processor::avx2); }
+
 template <class T>
 [[gnu::target("arch=x86-64-v3")]] void reflect_fused(index_t rows, const T* v, T tau, index_t columns, T* c, index_t ldc) {
   reflect_all(rows, v, tau, columns, c, ldc);

@@ -154,8 +154,8 @@ void multiply_here(const strip_product<T>& p) {
 
 }  // namespace
 
-bool has_strips() { return nuq_serv_cpu_detect() >= 5 && __builtin_cpu_supports("x86-64-v3"); }
-bool has_wide_strips() { return nuq_serv_cpu_detect() >= 6 && __builtin_cpu_supports("x86-64-v4"); }
+bool has_strips() { return nuq_serv_cpu_detect() >= 5 && nuq_core_runs_class(5); }
+bool has_wide_strips() { return nuq_serv_cpu_detect() >= 6 && nuq_core_runs_class(7); }
 
 void multiply_strips(const strip_product<float>& product) { multiply_here(product); }
 void multiply_strips(const strip_product<double>& product) { multiply_here(product); }
