@@ -2,16 +2,18 @@
 // thread calls it once on a run of them, in the state of the thread that called.
 
 #include <dlfcn.h>
+#include <link.h>
 #include <nuq/service.h>
 #include <nuq/vector_math.h>
 #include <omp.h>
 
 #include <atomic>
-#include <mutex>
+#include <new>
 #include <tuple>
 
 #include "blas/split.hpp"
 #include "platform/core/services.h"
+#include "threading/found_once.hpp"
 #include "threading/team.hpp"
 
 extern "C" {
@@ -40,7 +42,7 @@ struct kernel_state {
 };
 
 // The further apart two processors stand, the less work a thread needs to be worth its start.
-float work_per_thread() {
+float find_work_per_thread() {
   const int packages = nuq_serv_get_ncpus(), cores = packages * nuq_serv_get_ncorespercpu(),
             logical = nuq_serv_get_nlogicalcores();
   if (logical == 1) return 0;
@@ -52,15 +54,39 @@ float work_per_thread() {
   return 2 / (elsewhere * 9000 + near * 60000 + same * 500000);
 }
 
-const kernel_state& state_of(void* library) {
-  static kernel_state state;
-  static std::once_flag loaded;
-  std::call_once(loaded, [=] {
-    const auto place = [](auto& function) { return reinterpret_cast<void**>(&function); };
-    nuq_vml_serv_LoadFunctions(library, place(state.get_error_callback), place(state.set_error_callback), place(state.get_mode),
-                               place(state.set_mode), place(state.set_input_pointer), place(state.get_error_status),
-                               place(state.set_error_status));
-  });
+kernel_state functions_of(void* library) {
+  kernel_state state;
+  const auto place = [](auto& function) { return reinterpret_cast<void**>(&function); };
+  nuq_vml_serv_LoadFunctions(library, place(state.get_error_callback), place(state.set_error_callback), place(state.get_mode),
+                             place(state.set_mode), place(state.set_input_pointer), place(state.get_error_status),
+                             place(state.set_error_status));
+  return state;
+}
+
+// A library that a caller has handed in. It stays open even if he closes it, so that its handle never becomes another one's.
+struct known_library {
+  void* const handle;
+  const kernel_state state;
+  const known_library* next;
+};
+
+bool stays_open(void* library) {
+  const link_map* entry;
+  return dlinfo(library, RTLD_DI_LINKMAP, &entry) == 0 && dlopen(entry->l_name, RTLD_LAZY | RTLD_NOLOAD) == library;
+}
+
+// Threads that come here together may enter a library twice, which does no harm.
+kernel_state state_of(void* library) {
+  static constinit std::atomic<const known_library*> latest{nullptr};
+  for (const known_library* each = latest.load(std::memory_order_acquire); each; each = each->next) {
+    if (each->handle == library) return each->state;
+  }
+  const kernel_state state = functions_of(library);
+  if (!stays_open(library)) return state;
+  if (auto* const added = new (std::nothrow) known_library{library, state, latest.load(std::memory_order_relaxed)}) {
+    while (!latest.compare_exchange_weak(added->next, added, std::memory_order_release, std::memory_order_relaxed)) {
+    }
+  }
   return state;
 }
 
@@ -95,7 +121,7 @@ void run_kernel(void (*kernel)(int, Arguments...), int n, float cost, void* libr
   const int threads = threads_for(n, cost);
   if (threads <= 1) return kernel(n, list...);
 
-  const kernel_state& state = state_of(library);
+  const kernel_state state = state_of(library);
   const auto callback = state.get_error_callback();
   const std::uint32_t mode = state.get_mode();
   std::atomic<int> status{0};
@@ -126,7 +152,8 @@ extern "C" {
 int nuq_vml_serv_openmp_get_num_procs() { return omp_get_num_procs(); }
 
 int nuq_vml_serv_GetMinN(int* threads, int n, float cost) {
-  static const float factor = nuq::work_per_thread();
+  static constinit nuq::found_once<float> work_per_thread;
+  const float factor = work_per_thread.get(nuq::find_work_per_thread);
   const float worth = cost * static_cast<float>(n) * factor;
   // What no integer holds lowers nothing.
   if (worth < 2147483648.0f) *threads = std::min(*threads, std::max(static_cast<int>(worth), 1));

@@ -13,10 +13,19 @@ extern "C" int nuq_vml_serv_GetMinN(int* threads, int n, float cost);
 namespace nuq::test {
 namespace {
 
-void* library() {
-  static void* const handle = dlopen("libnuq_vector_math.so", RTLD_NOW);
-  return handle;
-}
+// Each test opens it anew, as a plug-in would.
+class opened_library {
+ public:
+  ~opened_library() { dlclose(handle_); }
+  void* get() const { return handle_; }
+  template <class Function>
+  Function function(const std::string& name) const {
+    return reinterpret_cast<Function>(dlsym(handle_, ("nuq_vml_kernel_" + name).c_str()));
+  }
+
+ private:
+  void* const handle_ = dlopen("libnuq_vector_math.so", RTLD_NOW);
+};
 
 // Arguments of a kernel, made up from their types: inputs and outputs with gaps, increments of 2, scalars.
 class made_arguments {
@@ -65,15 +74,15 @@ struct form {
 template <class... Arguments>
 void check(const char* name, typename form<Arguments...>::threader threader) {
   SCOPED_TRACE(name);
-  const auto kernel =
-      reinterpret_cast<typename form<Arguments...>::kernel>(dlsym(library(), (std::string("nuq_vml_kernel_") + name).c_str()));
+  const opened_library library;
+  const auto kernel = library.function<typename form<Arguments...>::kernel>(name);
   ASSERT_NE(kernel, nullptr);
   for (const int n : {99, 100, 1003}) {
     made_arguments expected(n);
     std::apply([&](auto... each) { kernel(n, each...); }, std::tuple<Arguments...>{expected.make<Arguments>()...});
     in_every_team([&] {
       made_arguments found(n);
-      std::apply([&](auto... each) { threader(kernel, n, each..., 1e9f, library()); },
+      std::apply([&](auto... each) { threader(kernel, n, each..., 1e9f, library.get()); },
                  std::tuple<Arguments...>{found.make<Arguments>()...});
       found.expect_like(expected);
     });
@@ -120,11 +129,11 @@ TEST(VectorMath, EveryFormOnThreadsEqualsOneCall){
     THREADERS(CHECK_ROW)}
 
 TEST(VectorMath, StateGoesToTheThreadsAndErrorsComeBack) {
-  const auto function = [](const char* name) { return dlsym(library(), name); };
-  const auto set_mode = reinterpret_cast<std::uint32_t (*)(std::uint32_t)>(function("nuq_vml_kernel_SetMode"));
-  static const auto get_mode = reinterpret_cast<std::uint32_t (*)()>(function("nuq_vml_kernel_GetMode"));
-  static const auto set_status = reinterpret_cast<int (*)(int)>(function("nuq_vml_kernel_SetErrStatus"));
-  const auto get_status = reinterpret_cast<int (*)()>(function("nuq_vml_kernel_GetErrStatus"));
+  const opened_library library;
+  const auto set_mode = library.function<std::uint32_t (*)(std::uint32_t)>("SetMode");
+  static auto* get_mode = library.function<std::uint32_t (*)()>("GetMode");
+  static auto* set_status = library.function<int (*)(int)>("SetErrStatus");
+  const auto get_status = library.function<int (*)()>("GetErrStatus");
   const with_threads threads(4);
   set_mode(11);
   std::vector<double> a(400), r(400);
@@ -132,11 +141,11 @@ TEST(VectorMath, StateGoesToTheThreadsAndErrorsComeBack) {
     for (int i = 0; i < n; ++i) r[i] = get_mode();
     if (std::count(a, a + n, 0.0) != n) set_status(7);
   };
-  nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library());
+  nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library.get());
   EXPECT_EQ(r, std::vector<double>(400, 11));
   EXPECT_EQ(get_status(), 0);
   a[300] = 1;
-  nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library());
+  nuq_vml_serv_threader_d_1i_1o(kernel, 400, a.data(), r.data(), 1e9f, library.get());
   EXPECT_EQ(get_status(), 7);
 }
 
