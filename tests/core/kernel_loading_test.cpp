@@ -1,34 +1,28 @@
-#include <dlfcn.h>
 #include <gtest/gtest.h>
-
-#include <string_view>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include "platform/core/services.h"
 
 namespace {
 
-bool installed = false;
+void* find_kernel() { return nuq_serv_load_fun("nuq_blas_avx2_xdgemm"); }
 
-}  // namespace
-
-// Found before the loader's own.
-extern "C" NUQ_VISIBLE void* dlopen(const char* path, int mode) {
-  static const auto original = reinterpret_cast<decltype(&dlopen)>(dlsym(RTLD_NEXT, "dlopen"));
-  const bool missing = !installed && path && std::string_view(path).ends_with("libnuq_kernels.so");
-  return original(missing ? "/no such file" : path, mode);
+void find_kernel_without_files() {
+  const rlimit none{0, 0};
+  setrlimit(RLIMIT_NOFILE, &none);
+  find_kernel();
 }
 
-namespace {
+TEST(KernelLoading, EndsTheProcessWhereTheLibraryIsMissing) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(find_kernel_without_files(), testing::ExitedWithCode(1), "/libnuq_kernels.so can't be loaded: .*open files");
+}
 
-TEST(KernelLoading, TellsOnceThatTheLibraryIsMissingAndTriesAgain) {
-  testing::internal::CaptureStderr();
-  EXPECT_EQ(nuq_serv_load_fun("nuq_blas_avx2_xdgemm"), nullptr);
-  EXPECT_NE(testing::internal::GetCapturedStderr().find("can't be loaded: /no such file"), std::string::npos);
-  testing::internal::CaptureStderr();
-  EXPECT_EQ(nuq_serv_load_fun("nuq_blas_avx2_xdgemm"), nullptr);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  installed = true;
-  EXPECT_NE(nuq_serv_load_fun("nuq_blas_avx2_xdgemm"), nullptr);
+// Runs once more with a relative path to the libraries.
+TEST(KernelLoading, FindsTheLibraryAfterAChangeOfFolder) {
+  ASSERT_EQ(chdir("/"), 0);
+  EXPECT_NE(find_kernel(), nullptr);
 }
 
 }  // namespace

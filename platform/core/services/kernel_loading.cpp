@@ -1,11 +1,14 @@
 // Finds kernels by the names that the dispatch stubs ask for: the stub's own name with a processor branch in it.
 
 #include <dlfcn.h>
+#include <limits.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <array>
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -27,32 +30,46 @@ __attribute__((constructor)) void prepare_for_forks() {
                  [] { loading = PTHREAD_RWLOCK_INITIALIZER; });
 }
 
-// The kernel library lies beside this one.
-std::string kernel_library_path() {
+// The kernel library lies beside this one. The path is fixed while this library is loaded: a relative one means another file as
+// soon as the program has changed its folder.
+constinit std::array<char, PATH_MAX> kernel_library_path{};
+
+__attribute__((constructor)) void fix_path() {
   const std::string name = "libnuq_kernels.so";
   Dl_info self;
-  if (!dladdr(reinterpret_cast<void*>(&kernel_library_path), &self) || !self.dli_fname) return name;
-  const std::string_view here = self.dli_fname;
-  return std::string(here.substr(0, here.rfind('/') + 1)) + name;
+  std::string folder;
+  if (dladdr(reinterpret_cast<void*>(&fix_path), &self) && self.dli_fname) folder = self.dli_fname;
+  folder.erase(folder.rfind('/') + 1);
+  if (!folder.starts_with('/')) {
+    std::array<char, PATH_MAX> here;
+    if (getcwd(here.data(), here.size())) folder = std::string(here.data()) + '/' + folder;
+  }
+  nuq_serv_strncpy_s(kernel_library_path.data(), kernel_library_path.size(), (folder + name).c_str(), PATH_MAX);
+}
+
+// Calls that went on without kernels would read as success, with their results untouched.
+[[noreturn]] void stop_without_kernels(const char* reason) {
+  std::fprintf(stderr, "NUQ ERROR: There are no kernels, %s can't be loaded: %s\n", kernel_library_path.data(), reason);
+  nuq_serv_exit(1);
+  std::abort();
 }
 
 find_fn open_kernel_library() {
+  if (!kernel_library_path[0]) fix_path();  // asked by an initialiser that ran before
   pthread_rwlock_rdlock(&loading);
-  void* const library = dlopen(kernel_library_path().c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* const library = dlopen(kernel_library_path.data(), RTLD_NOW | RTLD_LOCAL);
   void* const find = library ? dlsym(library, "nuq_kernels_find") : nullptr;
-  static constinit std::atomic<bool> reported{false};
-  if (!find && !reported.exchange(true))
-    std::fprintf(stderr, "NUQ ERROR: calls won't work, the kernels can't be loaded: %s\n", dlerror());
+  const std::string reason = find ? "" : dlerror();
   pthread_rwlock_unlock(&loading);
+  if (!find) stop_without_kernels(reason.c_str());
   return reinterpret_cast<find_fn>(find);
 }
 
-// Null without the library; then the next call tries again.
 find_fn kernel_library() {
   static constinit std::atomic<find_fn> known{nullptr};
   if (const find_fn find = known.load(std::memory_order_acquire)) return find;
   const find_fn find = open_kernel_library();
-  if (find) known.store(find, std::memory_order_release);
+  known.store(find, std::memory_order_release);
   return find;
 }
 
@@ -84,8 +101,7 @@ void nuq_serv_load_dll() { nuq::kernel_library(); }
 void* nuq_serv_load_fun(const char* name) {
   void* kernel = nullptr;
   if (nuq::answered_by_test(name, &kernel)) return kernel;
-  const nuq::find_fn find = nuq::kernel_library();
-  return find ? find(nuq::without_branch(name).c_str()) : nullptr;
+  return nuq::kernel_library()(nuq::without_branch(name).c_str());
 }
 
 // Functions of this layer that the threading layer exports again, under the same names: a search through the process would
