@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <nuq/blas.h>
 
 #include <chrono>
 #include <cstdint>
@@ -53,6 +54,15 @@ void look_for_kernel() {
   if (!nuq_serv_load_fun("nuq_blas_avx2_xdgemm")) std::_Exit(1);
 }
 
+// By generated code.
+void multiply() {
+  constexpr std::int64_t order = 8;
+  constexpr double one = 1;
+  constexpr double a[order * order] = {};
+  double c[order * order] = {};
+  nuq_blas_nuq_dgemm_direct_jit("N", "N", &order, &order, &order, &one, a, &order, a, &order, &one, c, &order, 1, 1);
+}
+
 void leave_while_threads(void (*work)()) {
   work();
   for (int i = 0; i < 4; ++i) {
@@ -69,6 +79,7 @@ TEST(Process, EndsWhileThreadsWork) {
   for (int i = 0; i < 10; ++i) {
     EXPECT_EXIT(leave_while_threads(calculate), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(leave_while_threads(look_for_kernel), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(leave_while_threads(multiply), testing::ExitedWithCode(0), "");
   }
 }
 

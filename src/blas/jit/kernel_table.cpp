@@ -38,9 +38,8 @@ void free_locks_in_forked_child() {
   total_lock = 0;
 }
 
-[[maybe_unused]] const int registered =
-    nuq_serv_core_register_cleanup([](void*) { nuq__blas_clean_jit_hashtable(); }, nullptr) +
-    pthread_atfork(nullptr, nullptr, free_locks_in_forked_child);
+// Nothing is cleaned up at the end of the process: other threads may still run these kernels.
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, free_locks_in_forked_child);
 
 }  // namespace
 

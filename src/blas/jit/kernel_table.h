@@ -5,7 +5,7 @@
 #include <cstdint>
 
 // The process's table of generated kernels: 4096 buckets, each a chain of entries behind a reader/writer lock of its own, and a
-// count of kernels behind another lock. Entries are only ever added, until the clean-up takes them all; so a chain that was
+// count of kernels behind another lock. Entries are only ever added, until somebody cleans the table up; so a chain that was
 // read under the lock stays valid without it.
 //
 // Who adds an entry holds the bucket's write lock from reading its head to storing the new one. Nobody may wait for the count's
