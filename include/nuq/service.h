@@ -58,6 +58,8 @@ NUQ_VISIBLE void nuq_serv_set_zarelo_pivot_interface(nuq_zarelo_pivot_handler ha
 /* Verbose report and clean-up. `interface_code` tells the caller's integers: 1 for 32 bits, 2 for 64, 0 for none. */
 NUQ_VISIBLE void nuq_serv_print_verbose_info(int interface_code, const char* call_text, double seconds);
 NUQ_VISIBLE int nuq_serv_thr_register_cleanup(void (*function)(void*), void* argument);
+/* Work arrays stay for the next calls; what nobody has used for some seconds goes back to the system. This gives them back at
+ * once, after it has run the functions that were registered. */
 NUQ_VISIBLE void nuq_serv_thr_cleanup(void);
 
 NUQ_EXTERN_C_END

@@ -48,6 +48,7 @@ int nuq_serv_thr_register_cleanup(void (*function)(void*), void* argument) {
 void nuq_serv_thr_cleanup() {
   const nuq::lock_scope lock(nuq::service_locks.cleanup_run);
   for (nuq::cleanup entry; nuq::take_last(entry);) entry.function(entry.argument);
+  nuq_core_release_memory();
 }
 
 }  // extern "C"

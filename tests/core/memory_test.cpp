@@ -5,9 +5,11 @@
 
 #include <atomic>
 #include <cstring>
+#include <fstream>
 #include <thread>
 #include <vector>
 
+#include "platform/core/reference/blas.hpp"
 #include "platform/core/services.h"
 #include "support/switches.hpp"
 
@@ -68,6 +70,41 @@ TEST(Allocator, KeepsLargeBlocksForTheNextCallWithinItsBound) {
   for (void*& each : many) each = nuq_serv_allocate(100 * megabyte, 128);
   for (void* each : many) nuq_serv_deallocate(each);
   EXPECT_LE(mallinfo2().hblkhd, 513 * megabyte);
+}
+
+std::size_t resident_bytes() {
+  std::size_t all, resident;
+  std::ifstream("/proc/self/statm") >> all >> resident;
+  return resident * getpagesize();
+}
+
+// A block, and what a product needs in the routines underneath.
+void use_memory() {
+  constexpr std::int64_t order = 1000;
+  constexpr double one = 1;
+  static const std::vector<double> a(order * order);
+  static std::vector<double> c(order * order);
+  nuq_ref_dgemm("N", "N", &order, &order, &order, &one, a.data(), &order, a.data(), &order, &one, c.data(), &order, 1, 1);
+  void* const block = nuq_serv_allocate(100 * megabyte, 128);
+  std::memset(block, 1, 100 * megabyte);
+  nuq_serv_free(block);
+}
+
+TEST(Allocator, GivesKeptMemoryBackWhenAskedAndWhenNobodyUsesIt) {
+  if (nuq_serv_get_fast_mm_status() != 0) GTEST_SKIP() << "off under the address sanitizer";
+  use_memory();
+  nuq_core_release_memory();
+  const std::size_t most = resident_bytes() + 3 * megabyte;
+  use_memory();
+  EXPECT_GT(resident_bytes(), most + 90 * megabyte);
+  nuq_core_release_memory();
+  EXPECT_LT(resident_bytes(), most);
+
+  for (int round = 0; round < 2; ++round) {  // the second one wakes the watcher
+    use_memory();
+    for (int tenths = 0; tenths < 200 && resident_bytes() >= most; ++tenths) usleep(100'000);
+    EXPECT_LT(resident_bytes(), most);
+  }
 }
 
 // One block for two callers would be overwritten by the other.
@@ -136,6 +173,23 @@ TEST(ExecutableMemory, RunsWhatWasWrittenAndCanBeWrittenAgain) {
     EXPECT_EQ(run(code), answer);
   }
   nuq_serv_jit_free(code, bytes);
+}
+
+// The system allows a process so many memory maps.
+TEST(ExecutableMemory, EndsBeforeOtherMemoryDoes) {
+  std::vector<void*> regions;
+  while (void* region = nuq_serv_jit_alloc(1, 4096)) {
+    regions.push_back(region);
+    nuq_serv_jit_set_exec(region, 1, regions.size() % 2);
+  }
+  EXPECT_GT(regions.size(), 10'000u);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 50; ++i) threads.emplace_back([] { nuq_serv_free(nuq_serv_malloc(megabyte, 64)); });
+  for (std::thread& thread : threads) thread.join();
+  for (void* region : regions) nuq_serv_jit_free(region, 1);
+  void* const again = nuq_serv_jit_alloc(1, 4096);
+  EXPECT_NE(again, nullptr);
+  nuq_serv_jit_free(again, 1);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <cstddef>
 
 #include "platform/core/services.h"
+#include "platform/core/services/idle_memory.hpp"
 #include "threading/barrier.hpp"
 
 namespace nuq {
@@ -21,6 +22,7 @@ constexpr std::size_t buffer_bytes = std::size_t{128} << 20;  // what the archiv
 struct alignas(64) work_buffer {
   std::atomic<bool> taken;
   std::atomic<void*> start;  // null before its first use
+  std::atomic<int> looks;    // of the watcher of idle memory, since its last use
 };
 constinit std::array<work_buffer, 1024> buffers{};
 thread_local std::size_t latest = 0;
@@ -70,14 +72,6 @@ void* wait_for_buffer() {
   return nullptr;
 }
 
-void unmap_buffers(void*) {
-  for (work_buffer& buffer : buffers) {
-    if (buffer.taken.exchange(true)) continue;
-    if (void* const start = buffer.start.exchange(nullptr)) munmap(start, buffer_bytes);
-    buffer.taken = false;  // destructors that run later may still compute
-  }
-}
-
 // The other threads, which had taken them, don't exist in a forked child.
 void free_buffers_in_child() {
   for (work_buffer& buffer : buffers) buffer.taken = false;
@@ -85,10 +79,27 @@ void free_buffers_in_child() {
 
 __attribute__((constructor)) void prepare_for_fork_and_end() {
   pthread_atfork(nullptr, nullptr, free_buffers_in_child);
-  nuq_serv_core_register_cleanup(unmap_buffers, nullptr);
+  nuq_serv_core_register_cleanup([](void*) { release_idle_buffers(true); }, nullptr);
 }
 
 }  // namespace
+
+// Other threads may go on to compute, also at the end of the process.
+bool release_idle_buffers(bool all) {
+  bool some_are_left = false;
+  for (work_buffer& buffer : buffers) {
+    if (!buffer.start) continue;
+    const bool is_idle = all || ++buffer.looks > looks_before_release;
+    if (!is_idle || buffer.taken.exchange(true, std::memory_order_acquire)) {
+      some_are_left = true;
+      continue;
+    }
+    if (void* const start = buffer.start.exchange(nullptr)) munmap(start, buffer_bytes);
+    buffer.taken.store(false, std::memory_order_release);
+  }
+  return some_are_left;
+}
+
 }  // namespace nuq
 
 extern "C" {
@@ -101,7 +112,9 @@ void* __wrap_blas_memory_alloc(int) {
 void __wrap_blas_memory_free(void* start) {
   std::size_t index = nuq::latest;
   while (nuq::buffers[index].start != start) index = (index + 1) % nuq::buffers.size();
+  nuq::buffers[index].looks.store(0, std::memory_order_relaxed);
   nuq::buffers[index].taken.store(false, std::memory_order_release);
+  nuq::watch_idle_memory();
 }
 
 }  // extern "C"

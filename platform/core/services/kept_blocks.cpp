@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/core/services.h"
+#include "platform/core/services/idle_memory.hpp"
 
 namespace nuq {
 namespace {
@@ -19,6 +20,7 @@ constexpr int most_blocks = 64;
 struct kept_block {
   void* start;
   std::size_t bytes;
+  int looks = 0;  // of the watcher, since it was released
 };
 
 // Blocks that a thread takes and releases several times in a short call: there is no time to wait for a lock, and they lie in
@@ -39,13 +41,17 @@ class own_blocks {
     std::free(std::exchange(blocks_[oldest_++ % most], block).start);
   }
 
+  void release() {
+    for (kept_block& block : blocks_) std::free(std::exchange(block.start, nullptr));
+  }
+
  private:
   // Other ends of the thread may still call: the blocks' own record outlives all of them.
   struct last_duty {
     own_blocks* blocks;
     ~last_duty() {
       blocks->ended_ = true;
-      for (kept_block& block : blocks->blocks_) std::free(std::exchange(block.start, nullptr));
+      blocks->release();
     }
   };
 
@@ -73,20 +79,10 @@ void* remove(int index) {
   return start;
 }
 
-void free_all(void*) {
-  while (true) {
-    lock();
-    void* oldest = count > 0 ? remove(0) : nullptr;
-    unlock();
-    if (!oldest) return;
-    std::free(oldest);
-  }
-}
-
 // A child that is forked while another thread holds the lock would wait for ever.
-void prepare_for_fork_and_end() {
-  static const int prepared = pthread_atfork(lock, unlock, unlock) + nuq_serv_core_register_cleanup(free_all, nullptr);
-  static_cast<void>(prepared);
+__attribute__((constructor)) void prepare_for_fork_and_end() {
+  pthread_atfork(lock, unlock, unlock);
+  nuq_serv_core_register_cleanup([](void*) { release_idle_blocks(true); }, nullptr);
 }
 
 }  // namespace
@@ -109,7 +105,6 @@ void keep_block(void* block) {
   const std::size_t bytes = malloc_usable_size(block);
   if (bytes > most_kept_bytes) return std::free(block);
   if (bytes < smallest_shared_block) return own.keep({block, bytes});
-  prepare_for_fork_and_end();
   // Unmapping takes long: those that make room are freed outside the lock.
   std::array<void*, most_blocks> removed;
   int leaving = 0;
@@ -119,6 +114,23 @@ void keep_block(void* block) {
   total += bytes;
   unlock();
   std::for_each_n(removed.begin(), leaving, [](void* old) { std::free(old); });
+  watch_idle_memory();
+}
+
+// The oldest have had the most looks.
+bool release_idle_blocks(bool all) {
+  if (all) own.release();
+  lock();
+  std::for_each_n(blocks.begin(), count, [](kept_block& block) { ++block.looks; });
+  while (count > 0 && (all || blocks[0].looks > looks_before_release)) {
+    void* const oldest = remove(0);
+    unlock();
+    std::free(oldest);
+    lock();
+  }
+  const bool some_are_left = count > 0;
+  unlock();
+  return some_are_left;
 }
 
 }  // namespace nuq
