@@ -7,6 +7,7 @@
 
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
+#include "lapack/common/magnitude.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/barrier.hpp"
 #include "threading/paying_threads.hpp"
@@ -162,9 +163,25 @@ class reflector_panel {
 
   // 1 when the products can't stand for those with the finished vector.
   index_t checkvec(const line_plan& line, const T* products) const {
-    if (!(std::real(products[line.number]) >= threshold_)) return 1;
-    const auto is_sound = [](const T& value) { return std::isfinite(std::real(value)) && std::isfinite(std::imag(value)); };
-    return std::all_of(products + line.used.start, products + line.used.end(), is_sound) ? 0 : 1;
+    using R = real_of<T>;
+    const R norm2 = std::real(products[line.number]);
+    if (!(norm2 >= threshold_)) return 1;
+    // A sum this small may have lost terms that weren't representable, unless its line has an element that is large enough.
+    const R smallest = static_cast<R>(line.tail.length) * core::smallest_square<R>, least_element = smallest / std::sqrt(norm2);
+    for (index_t i = line.used.start; i < line.used.end(); ++i) {
+      const R size = abs1(products[i]);
+      if (!std::isfinite(size) || (size < smallest && has_only_small(line.tail, i, least_element))) return 1;
+    }
+    return 0;
+  }
+  bool has_only_small(range places, index_t line, real_of<T> limit) const {
+    bool is_zero = true;
+    for (index_t place = places.start; place < places.end(); ++place) {
+      const real_of<T> size = abs1(lines_.at(place, line));
+      if (size >= limit) return false;
+      is_zero = is_zero && size == 0;
+    }
+    return !is_zero;
   }
 
   // Leaves in `products` the factors by which the vector is added to each line, -tau A^H v.

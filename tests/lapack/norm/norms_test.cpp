@@ -1,5 +1,6 @@
 #include "lapack/check.hpp"
 #include "lapack/drivers.hpp"
+#include "platform/core/lapack/routines.hpp"
 #include "support/teams.hpp"
 
 namespace nuq::test {
@@ -113,6 +114,31 @@ TYPED_TEST(Norms, AgreeWithPlainLoops) {
         }
       }
     }
+  }
+}
+
+// A running sum passes from one way of adding up to another where squares would leave the type's range.
+TYPED_TEST(Norms, SumsOfSquaresOfEverySize) {
+  using T = TypeParam;
+  using real = real_of<T>;
+  const index_t n = 200, one = 1;
+  const int last = std::numeric_limits<real>::max_exponent10 - 3;
+  const with_threads count(1);
+  for (int exponent = std::numeric_limits<real>::min_exponent10; exponent <= last; ++exponent) {
+    SCOPED_TRACE(testing::Message() << "1e" << exponent);
+    const T element = std::pow(real(10), real(exponent));
+    const matrix<T> a = filled<T>(n, n, [&](index_t, index_t) { return element; });
+    const long double size = std::real(element);
+    std::vector<real> work(n);
+    expect_norm<T>(driver::lange("F", &n, &n, a.data(), a.ld(), work.data()), n * size, n);
+    expect_norm<T>(driver::lansy("F", "U", &n, a.data(), a.ld(), work.data()), n * size, n);
+    const long double elements = n * (n + 1) / 2 + n - 1;
+    real unused;
+    expect_norm<T>(core::lanhs("F", &n, a.data(), a.ld(), &unused), size * std::sqrt(elements), n);
+    // With a sum from before.
+    real scale = static_cast<real>(2 * size), squares = 3;
+    core::lassq(&n, a.data(), &one, &scale, &squares);
+    expect_norm<T>(scale * std::sqrt(squares), size * std::sqrt(212.0L), n);
   }
 }
 

@@ -15,20 +15,25 @@ using enum factored_as;
 struct line_case {
   const char* name;
   int zero_line = -1, doubled_line = -1;  // the latter equals its neighbour
-  int exponent = 0;                       // the lines' sizes alternate between 10^exponent and 10^-exponent
+  int even = 0, odd = 0;                  // the lines' sizes, as powers of 10
 };
 
 template <class T>
 const std::vector<line_case>& line_cases() {
-  constexpr int far = sizeof(real_of<T>) == sizeof(float) ? 20 : 150;  // where squares leave the type's range
+  constexpr bool is_float = sizeof(real_of<T>) == sizeof(float);
+  constexpr int far = is_float ? 20 : 150;  // where squares leave the type's range
   static const std::vector<line_case> cases = {
-      {"usual"}, {"a zero line", 3}, {"two equal lines", -1, 4}, {"lines of very different sizes", -1, -1, far}};
+      {"usual"},
+      {"a zero line", 3},
+      {"two equal lines", -1, 4},
+      {"lines of very different sizes", -1, -1, far, -far},
+      {"squares that remain and products that vanish", -1, -1, is_float ? -15 : -130, is_float ? -30 : -200}};
   return cases;
 }
 
 template <class T>
 real_of<T> size_of_line(const line_case& c, index_t line) {
-  return std::pow(real_of<T>(10), line % 2 ? -c.exponent : c.exponent);
+  return std::pow(real_of<T>(10), line % 2 ? c.odd : c.even);
 }
 
 // The panel with lines of ordinary size.
