@@ -1,5 +1,7 @@
 #include <nuq/service.h>
 
+#include <cmath>
+#include <limits>
 #include <optional>
 
 #include "blas/drivers.hpp"
@@ -132,31 +134,65 @@ void multiply_tasks(const operands<T>& x, const blas_matrix& c, const task_grid&
   });
 }
 
-// Integers are rounded when their sum is complete: a thread keeps it in a small tile until then. C's offsets wrap around.
+// Whether 32 bits hold every sum of these products.
+template <class T>
+bool stays_in_range(const product_call<T>& g) {
+  const auto largest = []<class E>(const E*, const auto* offset) {
+    const double magnitude =
+        std::max<double>(std::numeric_limits<E>::max(), -static_cast<double>(std::numeric_limits<E>::min()));
+    return magnitude + (offset ? std::abs(static_cast<double>(*offset)) : 0);
+  };
+  return static_cast<double>(*g.k) * largest(g.a, g.ao) * largest(g.b, g.bo) <= std::numeric_limits<std::int32_t>::max();
+}
+
+// Integers are rounded, and brought into their range, when their sum is complete. C's offsets wrap around.
+inline void round_column(index_t rows, const double* sums, double alpha, double beta, std::int32_t* c, std::uint32_t offset,
+                         const std::uint32_t* row_offsets) {
+  const auto put = [=](index_t i, double value) { c[i] = static_cast<std::int32_t>(rounded(value) + offset); };
+  if (beta == 0)
+    for (index_t i = 0; i < rows; ++i) put(i, alpha * sums[i]);
+  else
+    for (index_t i = 0; i < rows; ++i) put(i, alpha * sums[i] + beta * c[i]);
+  if (row_offsets)
+    for (index_t i = 0; i < rows; ++i) c[i] = static_cast<std::int32_t>(c[i] + row_offsets[i]);
+}
+
+// A thread keeps the sums of one tile. An operand that isn't packed is copied anew for each tile, so the tiles are as long
+// beside it as they can be without leaving threads idle.
 template <class T>
 void multiply_and_round(const operands<T>& x, const blas_matrix& c, const product_size& size, double alpha, double beta,
                         std::int32_t offset_code) {
-  static constexpr index_t rows = 240, columns = 64;  // whole strips
-  const task_grid grid{size, {rows, columns, at_least_one(size.k)}};
+  static constexpr index_t rows = 240, columns = 64, longer = 4;  // whole strips
+  const index_t depth = at_least_one(size.k);
+  task_grid grid{size, {rows / 5, columns / 4, depth}};
+  work_array<double> memory;
+  const auto enlarge = [&](index_t mb, index_t nb) {
+    const task_grid larger{size, {mb, nb, depth}};
+    if (larger.tiles() < 2 * x.threads) return;
+    if (mb * nb > rows * columns && !(memory = make_work<double>(x.threads * mb * nb, 64))) return;
+    grid = larger;
+  };
+  enlarge(2 * rows / 5, columns);
+  enlarge(rows, columns);
+  x.panels_a ? enlarge(longer * rows, columns) : enlarge(rows, longer * columns);
   run_team(static_cast<int>(std::min<index_t>(x.threads, grid.tiles())), [&](int rank, int team) {
     const panel_source<T> a = x.source_a(), b = x.source_b();
-    std::int32_t sums[rows * columns];
+    double few[rows * columns];
+    double* const sums = memory ? &memory[rank * grid.task.mb * grid.task.nb] : few;
+    const index_t ld = grid.task.mb;
     for (index_t task = rank; task < grid.tiles(); task += team) {
       const tile t = grid[task];
       const blas_matrix target = tile_of(c, t);
-      multiply_tile(x.kernels, a, b, t, work_view(c, reinterpret_cast<char*>(sums), t.rows.length, t.columns.length, rows), 1,
-                    0, offset_none);
-      const std::uint32_t* const co = reinterpret_cast<std::uint32_t*>(target.offsets);
-      for (index_t j = 0; j < t.columns.length; ++j)
-        for (index_t i = 0; i < t.rows.length; ++i) {
-          std::int32_t& element = *reinterpret_cast<std::int32_t*>(target.at(i, j));
-          const double before = beta == 0 ? 0 : beta * element;
-          const std::uint32_t offset = !co || offset_code == offset_none ? 0
-                                       : offset_code == offset_by_row    ? co[j]
-                                       : offset_code == offset_by_column ? co[i]
-                                                                         : co[0];
-          element = static_cast<std::int32_t>(rounded(alpha * sums[i + j * rows] + before) + offset);
-        }
+      blas_matrix wide = work_view(c, reinterpret_cast<char*>(sums), t.rows.length, t.columns.length, ld);
+      wide.element_size = sizeof(double);
+      multiply_tile(x.kernels, a, b, t, wide, 1, 0, offset_none);
+      const std::uint32_t* const co = offset_code == offset_none ? nullptr : reinterpret_cast<std::uint32_t*>(target.offsets);
+      for (index_t j = 0; j < t.columns.length; ++j) {
+        const bool by_column = offset_code == offset_by_column;
+        const std::uint32_t offset = !co || by_column ? 0 : co[offset_code == offset_by_row ? j : 0];
+        round_column(t.rows.length, sums + j * ld, alpha, beta, reinterpret_cast<std::int32_t*>(target.at(0, j)), offset,
+                     by_column ? co : nullptr);
+      }
     }
   });
 }
@@ -174,7 +210,9 @@ void multiply_panels(product_call<T> g) {
   std::int32_t offset_code = offset_none;
   if constexpr (is_low_precision<T>) offset_code = g.offset();
   if constexpr (is_integer_product<T>) {
-    if (*g.alpha != 1 || (*g.beta != 0 && *g.beta != 1)) return multiply_and_round(x, c, size, *g.alpha, *g.beta, offset_code);
+    // To the old C it's added as integers are, also by the fast way.
+    if (*g.alpha != 1 || (*g.beta != 0 && *g.beta != 1) || !stays_in_range<T>(g))
+      return multiply_and_round(x, c, size, *g.alpha, *g.beta, offset_code);
   }
   multiply_tasks(x, c, choose_tasks(x, size), *g.alpha, *g.beta, offset_code);
 }

@@ -83,13 +83,11 @@ auto packed_product(const circumstances& c) {
   };
 }
 
-// Sums wrap around, and the offsets of C are added to what was rounded.
+// The offsets of C are added to what was rounded, and wrap around.
 template <class T>
 auto rounded_before_offsets(const product_case& p) {
   return [&p](std::int32_t c, double sum, double co) {
-    const auto wrapped = [](double x) { return static_cast<std::int32_t>(static_cast<std::int64_t>(x)); };
-    if (p.alpha == 1 && (p.beta == 0 || p.beta == 1)) return wrapped(sum + p.beta * c + co);
-    return wrapped(rounded_once<T>(p)(c, wrapped(sum), 0) + co);
+    return static_cast<std::int32_t>(static_cast<std::int64_t>(rounded_once<T>(p)(c, sum, 0) + co));
   };
 }
 
@@ -151,6 +149,8 @@ TYPED_TEST_SUITE(PackedIntegerProduct, integer_types);
 
 TYPED_TEST(PackedIntegerProduct, RoundsBeforeItAddsOffsets) {
   this->for_each_case({{"sums leave the range", 'N', 'N', 70, 20, 300, 1, 1, 100, 100, 'R', 32767},
+                       {"only sums leave the range", 'N', 'N', 70, 20, 300, 0.01F, 0, 100, 100, 'R', 32767},
+                       {"results of 8-bit numbers leave the range", 'N', 'T', 30, 20, 700, 100, 1, 100, 100, 'R', 32767},
                        {"halves", 'T', 'N', 70, 20, 40, 0.5, 0.5, 1, 1, 'C', 3},
                        {"negative", 'N', 'T', 270, 70, 40, -1, 0, 1, 1, 'F', 3}},
                       rounded_before_offsets<TypeParam>, [](const auto& problem) {

@@ -92,10 +92,20 @@ NUQ_INLINE_IN_CLONES void store_sums(const narrow_result<std::int32_t>& to, inde
   }
 }
 
+// Whole sums for whoever rounds them: no factor and no offset takes part.
+template <class SumOf>
+NUQ_INLINE_IN_CLONES void store_sums(const narrow_result<double>& to, index_t row, index_t column, index_t rows,
+                                     index_t columns, const SumOf& sum_of) {
+  for (index_t j = 0; j < columns; ++j) {
+    double* c = to.c + row + (column + j) * to.ldc;
+    for (index_t i = 0; i < rows; ++i) c[i] = sum_of(i, j) + (to.beta == 0 ? 0 : c[i]);
+  }
+}
+
 // The sums of an integer product are exact: the wide type holds every sum of so few elements, whatever the order, and double
 // the sum of these. With offsets, 128 products of 8-bit numbers stay below 2^24.
-template <class E, class A, class B>
-void multiply_narrow(const narrow_factor<A>& a, const narrow_factor<B>& b, const narrow_result<std::int32_t>& to) {
+template <class E, class A, class B, class C>
+void multiply_narrow(const narrow_factor<A>& a, const narrow_factor<B>& b, const narrow_result<C>& to) {
   square_blocks<double> blocks(3);
   const index_t edge = blocks.edge();
   double* sums = blocks[0];

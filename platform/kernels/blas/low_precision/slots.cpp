@@ -53,6 +53,17 @@ narrow_result<c_element<T>> part_of_result(const blas_matrix& c, index_t depth, 
   return result;
 }
 
+// A part of the product, added to C as the caller wants it. Where C has room for doubles, integer sums go there as they are.
+template <class T, class Multiply>
+void multiply_part(const blas_matrix& c, index_t depth, float alpha, float beta, const void* co, std::int32_t offset_code,
+                   const Multiply& to) {
+  if constexpr (is_integer_product<T>) {
+    if (c.element_size == sizeof(double))
+      return to(narrow_result<double>{c.rows, c.cols, depth, 1, beta, first_of<double>(c), c.ld, nullptr, offset_none, true});
+  }
+  to(part_of_result<T>(c, depth, alpha, beta, co, offset_code));
+}
+
 template <class T>
 void multiply_ordinary(const narrow_factor<a_element<T>>& a, const narrow_factor<b_element<T>>& b,
                        const narrow_result<c_element<T>>& to) {
@@ -89,9 +100,10 @@ template <class T>
 void multiply(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta, const blas_matrix* c,
               const void* co, const std::int32_t* offset_code) {
   count_call(slot_multiply);
-  multiply_narrow<wide_element<T>>(narrow_factor<a_element<T>>{packed_a_factor<a_element<T>>(*a), offset_at<T>(a->offsets)},
-                                   narrow_factor<b_element<T>>{packed_b_factor<b_element<T>>(*b), offset_at<T>(b->offsets)},
-                                   part_of_result<T>(*c, a->rows, *alpha, *beta, co, *offset_code));
+  const narrow_factor<a_element<T>> from_a{packed_a_factor<a_element<T>>(*a), offset_at<T>(a->offsets)};
+  const narrow_factor<b_element<T>> from_b{packed_b_factor<b_element<T>>(*b), offset_at<T>(b->offsets)};
+  multiply_part<T>(*c, a->rows, *alpha, *beta, co, *offset_code,
+                   [&](const auto& result) { multiply_narrow<wide_element<T>>(from_a, from_b, result); });
 }
 
 // Operands packed for later lie in strips of words, where the processor has dot products for them.
@@ -115,8 +127,9 @@ template <class T>
 void multiply_packed_words(const float* alpha, const blas_matrix* a, const blas_matrix* b, const float* beta,
                            const blas_matrix* c, const void* co, const std::int32_t* offset_code) {
   count_call(slot_multiply);
-  multiply_words<T>(packed_words<T>(*a, lane_kind::row), packed_words<T>(*b, lane_kind::column),
-                    part_of_result<T>(*c, a->rows, *alpha, *beta, co, *offset_code));
+  multiply_part<T>(*c, a->rows, *alpha, *beta, co, *offset_code, [&](const auto& result) {
+    multiply_words<T>(packed_words<T>(*a, lane_kind::row), packed_words<T>(*b, lane_kind::column), result);
+  });
 }
 
 // With a buffer, op(A) is what lies packed there; the view beside it may cover only a part of it.
@@ -173,9 +186,9 @@ void gemm_by_name(const char* transa, const char* transb, const char* offsetc, c
                   const b_element<T>* b, const index_t* ldb, const void* bo, const float* beta, c_element<T>* c,
                   const index_t* ldc, const c_element<T>* co, int, int, int) {
   if (*m < 1 || *n < 1) return;
-  multiply_ordinary<T>({{a, *lda, *transa}, offset_at<T>(ao)}, {{b, *ldb, *transb}, offset_at<T>(bo)},
-                       {*m, *n, *k, *alpha, *beta, c, *ldc, reinterpret_cast<const std::int32_t*>(co), offset_code(offsetc),
-                        false});
+  multiply_ordinary<T>(
+      {{a, *lda, *transa}, offset_at<T>(ao)}, {{b, *ldb, *transb}, offset_at<T>(bo)},
+      {*m, *n, *k, *alpha, *beta, c, *ldc, reinterpret_cast<const std::int32_t*>(co), offset_code(offsetc), false});
 }
 
 #define K(name, T, family)                                                              \

@@ -58,12 +58,15 @@ struct byte_sums {
   }
 };
 
-NUQ_PROCESSOR_CLONES void store(const narrow_result<std::int32_t>& to, const byte_sums<1>& block) {
-  store_sums(to, 0, 0, to.rows, to.columns, block);
-}
-NUQ_PROCESSOR_CLONES void store(const narrow_result<std::int32_t>& to, const byte_sums<2>& block) {
-  store_sums(to, 0, 0, to.rows, to.columns, block);
-}
+#define NUQ_STORE(C, planes)                                                                    \
+  NUQ_PROCESSOR_CLONES void store(const narrow_result<C>& to, const byte_sums<planes>& block) { \
+    store_sums(to, 0, 0, to.rows, to.columns, block);                                           \
+  }
+NUQ_STORE(std::int32_t, 1)
+NUQ_STORE(std::int32_t, 2)
+NUQ_STORE(double, 1)
+NUQ_STORE(double, 2)
+#undef NUQ_STORE
 
 NUQ_PROCESSOR_CLONES void store(const narrow_result<float>& to, const sums<float>& block) {
   for (index_t j = 0; j < to.columns; ++j) {
@@ -76,8 +79,8 @@ NUQ_PROCESSOR_CLONES void store(const narrow_result<float>& to, const sums<float
 }
 
 // (a + ao) * (b + bo) is multiplied out: the sums of the lanes alone come from products with ones.
-template <class T>
-void multiply_integers(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
+template <class T, class C>
+void multiply_integers(const word_factor& a, const word_factor& b, const narrow_result<C>& to) {
   constexpr int planes = byte_planes<T>;
   const index_t depth = words_of<T>(to.depth);
   byte_sums<planes> block;
@@ -108,21 +111,23 @@ void multiply_integers(const word_factor& a, const word_factor& b, const narrow_
 
 }  // namespace
 
-template <>
-void multiply_words<s8u8s32>(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
-  multiply_integers<s8u8s32>(a, b, to);
-}
-template <>
-void multiply_words<s16s16s32>(const word_factor& a, const word_factor& b, const narrow_result<std::int32_t>& to) {
-  multiply_integers<s16s16s32>(a, b, to);
-}
+#define NUQ_MULTIPLY_WORDS(T, C)                                                                   \
+  template <>                                                                                      \
+  void multiply_words<T>(const word_factor& a, const word_factor& b, const narrow_result<C>& to) { \
+    multiply_integers<T>(a, b, to);                                                                \
+  }
+NUQ_MULTIPLY_WORDS(s8u8s32, std::int32_t)
+NUQ_MULTIPLY_WORDS(s8u8s32, double)
+NUQ_MULTIPLY_WORDS(s16s16s32, std::int32_t)
+NUQ_MULTIPLY_WORDS(s16s16s32, double)
+#undef NUQ_MULTIPLY_WORDS
 
 template <>
 void multiply_words<bf16bf16f32>(const word_factor& a, const word_factor& b, const narrow_result<float>& to) {
   sums<float> block;
   for_each_block(a, b, to, [&](const auto& part, const strips<word>& from_a, const strips<word>& from_b) {
-    multiply_dots(dot_product<float>{part.rows, part.columns, words_of<bf16bf16f32>(to.depth), from_a, from_b, block.values,
-                                     row_block});
+    multiply_dots(
+        dot_product<float>{part.rows, part.columns, words_of<bf16bf16f32>(to.depth), from_a, from_b, block.values, row_block});
     store(part, block);
   });
 }

@@ -29,8 +29,8 @@ word_factor factor_in(const word* packed, lane_kind kind, index_t depth, int off
 }
 
 // The same as multiply_narrow, for factors in strips. Sums of integers must fit into 32 bits for each pair of bytes.
-template <class T>
-void multiply_words(const word_factor& a, const word_factor& b, const narrow_result<typename elements<T>::c>& to);
+template <class T, class C>
+void multiply_words(const word_factor& a, const word_factor& b, const narrow_result<C>& to);
 
 // The first rows or columns of op(X).
 template <class T, class S>
