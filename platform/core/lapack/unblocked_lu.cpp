@@ -11,9 +11,11 @@
 #include "blas/split.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/common/routine.hpp"
+#include "lapack/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "threading/dispatch/precisions.h"
+#include "threading/local_threads.hpp"
 
 namespace nuq {
 namespace {
@@ -258,6 +260,10 @@ void gbtf2(const index_t* m, const index_t* n, const index_t* kl, const index_t*
   }                                                                                                                        \
   extern "C" void nuq_lapack_##letter##gbtf2(NUQ_ARGS_gbtrf(T, , nuq::index_t)) {                                          \
     nuq::gbtf2(m, n, kl, ku, ab, ldab, ipiv, info);                                                                        \
+  }                                                                                                                        \
+  extern "C" void nuq_lapack_x##letter##gbtrf(NUQ_ARGS_gbtrf(T, , nuq::index_t)) {                                         \
+    const nuq::local_threads alone(1);                                                                                     \
+    nuq::driver::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);                                                                \
   }
 NUQ_UNBLOCKED_LU(s, float)
 NUQ_UNBLOCKED_LU(d, double)

@@ -3,8 +3,11 @@
 
 #include <algorithm>
 
+#include "blas/kernels.hpp"
 #include "lapack/kernels/stubs.hpp"
+#include "lapack/solve/right_sides.hpp"
 #include "platform/core/lapack/kernel_library.hpp"
+#include "platform/core/reference/substitution.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -50,9 +53,21 @@ void invert(ints n, T* a, ints lda, const index_t* ipiv, T* work, ints lwork, in
   if (*lwork == -1 && *n == 0) *work = 1;
 }
 
+// The archive's solves multiply by the diagonal's reciprocals, which are infinite for the smallest pivots.
 template <class T, auto* routine>
 void solve(letter trans, ints n, ints nrhs, const T* a, ints lda, const index_t* ipiv, T* b, ints ldb, index_t* info) {
-  routine(trans, n, nrhs, a, lda, ipiv, b, ldb, info, 1);
+  const bool refused =
+      !is_one_of(trans, "NTC") || *n < 0 || *nrhs < 0 || *lda < std::max<index_t>(*n, 1) || *ldb < std::max<index_t>(*n, 1);
+  if (refused || !has_small_divisor<T>(*n, [=](index_t i) { return a[i * (*lda + 1)]; }))
+    return routine(trans, n, nrhs, a, lda, ipiv, b, ldb, info, 1);
+  const T one = 1;
+  const index_t first = 1, forward = 1, backward = -1;
+  const bool is_plain = same_letter(trans, 'N');
+  if (is_plain) core::xlaswp(nrhs, b, ldb, &first, n, ipiv, &forward);
+  xtrsm("L", is_plain ? "L" : "U", trans, is_plain ? "U" : "N", n, nrhs, &one, a, lda, b, ldb);
+  xtrsm("L", is_plain ? "U" : "L", trans, is_plain ? "N" : "U", n, nrhs, &one, a, lda, b, ldb);
+  if (!is_plain) core::xlaswp(nrhs, b, ldb, &first, n, ipiv, &backward);
+  *info = 0;
 }
 
 #define NUQ_SMALL(letter)                                                             \

@@ -46,6 +46,30 @@ class SmallMatrices : public testing::Test {
 };
 TYPED_TEST_SUITE(SmallMatrices, test::all_types);
 
+// The reciprocals of such pivots are infinite.
+TYPED_TEST(SmallMatrices, SolutionsWithSmallestPivots) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  const index_t n = 3, columns = 2, ld = 3;
+  const R unit = 16 * std::numeric_limits<R>::denorm_min();
+  // L U with L = 1 2 4 below the diagonal, and the first two rows exchanged.
+  const std::vector<T> factor = {T(2 * unit), T{2}, T{4}, T(unit), T(4 * unit), T{1}, T(3 * unit), T(unit), T(unit)};
+  const std::vector<index_t> pivots = {2, 2, 3};
+  const std::vector<T> x = {1, 2, 3, -1, 0, 2};
+  for (const char trans : {'N', 'T'}) {
+    // (P L U) by rows, in units.
+    const R a[3][3] = {{4, 6, 7}, {2, 1, 3}, {8, 8, 14}};
+    std::vector<T> b(6);
+    for (index_t j = 0; j < columns; ++j)
+      for (index_t i = 0; i < n; ++i)
+        for (index_t k = 0; k < n; ++k) b[i + j * ld] += (trans == 'N' ? a[i][k] : a[k][i]) * unit * x[k + j * ld];
+    index_t info = 7;
+    getrs_small(&trans, &n, &columns, factor.data(), &ld, pivots.data(), b.data(), &ld, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(b, x) << trans;
+  }
+}
+
 TYPED_TEST(SmallMatrices, InversesAndSolutions) {
   using T = TypeParam;
   const index_t n = this->n, ld = this->ld, length = n * n, asks = -1;
