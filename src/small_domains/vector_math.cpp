@@ -36,7 +36,7 @@ struct kernel_state {
   void* (*set_error_callback)(callback);
   std::uint32_t (*get_mode)();
   std::uint32_t (*set_mode)(std::uint32_t);
-  void* (*set_input_pointer)(const void*);
+  const void* (*set_input_pointer)(const void*);
   int (*get_error_status)();
   int (*set_error_status)(int);
 };
