@@ -106,6 +106,8 @@ void gemv_omp(index_t threads, const char* trans, const index_t* m, const index_
 template <class T>
 void gemv(const char* trans, const index_t* m, const index_t* n, auto... others) {
   if (*m < 1 || *n < 1) return;
+  constexpr index_t small_everywhere = 32;  // not worth asking for the processor
+  if (*m <= small_everywhere && *n <= small_everywhere) return gemv_omp<T>(1, trans, m, n, others...);
   const int cpu_class = nuq_serv_cpu_detect();
   if (is_small<T>(*m, *n, cpu_class)) return gemv_omp<T>(1, trans, m, n, others...);
   const machine_state machine{cpu_class, nuq_serv_orvex_cpu() != 0, 0, 0, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
