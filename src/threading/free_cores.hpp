@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <climits>
 
@@ -30,15 +31,16 @@ class free_cores {
     return std::min(threads, most_);
   }
 
-  // After a region: how long the caller worked in it, and how long it waited for the others then.
-  void note(int size, clock::duration worked, clock::duration waited, clock::time_point now) {
+  // After a region: whether a member began late, how long the caller worked, and how long it waited for the others then.
+  void note(int size, bool began_late, clock::duration worked, clock::duration waited, clock::time_point now) {
     using namespace std::chrono_literals;
     const bool may_have_slept = now - last_ > 3ms;
     last_ = now;
     if (one_leaves_) return dismiss_one(size, now);
     if (may_have_slept || unsettled_ > 0) return void(--unsettled_);
     ++regions_;
-    late_ += waited > 8us + worked / 8;
+    // Equal shares may take some members twice as long as others also where nobody else runs: their caches hold less of them.
+    late_ += began_late || waited > late_start + 2 * worked;
     if (late_ >= 4) {
       one_leaves_ = true;
     } else if (regions_ >= 10) {
@@ -47,13 +49,17 @@ class free_cores {
     }
   }
 
+  static constexpr clock::duration late_start = std::chrono::microseconds(8);  // on free cores it takes one or two
+
  private:
-  static constexpr clock::duration first_pause = std::chrono::milliseconds(20), longest_pause = std::chrono::seconds(1);
+  static constexpr clock::duration first_pause = std::chrono::milliseconds(20);
+  // The fewer threads are left, the more another one would bring.
+  static constexpr clock::duration longest_pause(int size) { return size * std::chrono::milliseconds(125); }
 
   void dismiss_one(int size, clock::time_point now) {
     if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
     one_leaves_ = false;
-    pause_ = is_trial_ ? std::min(2 * pause_, longest_pause) : first_pause;
+    pause_ = is_trial_ ? std::min(2 * pause_, longest_pause(size)) : first_pause;
     is_trial_ = false;
     next_trial_ = now + pause_;
     set_most(std::max(size - 1, 1));
@@ -94,12 +100,14 @@ void run_on_free_cores(int threads, const Body& body) {
   using clock = free_cores::clock;
   const auto called = clock::now();
   auto done = called;
+  std::atomic<bool> began_late = false;
   run_team(size, [&](int rank, int granted) {
+    if (rank != 0 && clock::now() - called > free_cores::late_start) began_late.store(true, std::memory_order_relaxed);
     body(rank, granted);
     if (rank == 0) done = clock::now();
   });
   const auto end = clock::now();
-  cores.note(size, done - called, end - done, end);
+  cores.note(size, began_late, done - called, end - done, end);
 }
 
 }  // namespace nuq

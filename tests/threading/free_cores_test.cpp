@@ -12,7 +12,7 @@ bool comes_to(free_cores& cores, int wanted, int free) {
   const auto start = free_cores::clock::now();
   for (int in_a_row = 0; free_cores::clock::now() < start + 10s;) {
     const int size = cores.team(8);
-    cores.note(size, 5us, size > free ? 30us : 1us, free_cores::clock::now());
+    cores.note(size, size > free, 5us, size > free ? 30us : 1us, free_cores::clock::now());
     in_a_row = size == wanted ? in_a_row + 1 : 0;
     if (in_a_row > 100) return true;
   }
@@ -28,16 +28,16 @@ TEST(FreeCores, OneLateRegionCostsNoMember) {
   free_cores cores;
   for (int region = 0; region < 100; ++region) {
     EXPECT_EQ(cores.team(8), 8);
-    cores.note(8, 5us, region % 10 == 0 ? 4ms : 1us, free_cores::clock::now());
+    cores.note(8, false, 5us, region % 10 == 0 ? 4ms : 1us, free_cores::clock::now());
   }
 }
 
 // Unequal shares aren't taken for cores.
-TEST(FreeCores, LongWorkMayEndUnevenly) {
+TEST(FreeCores, MembersMayWorkUnevenly) {
   free_cores cores;
   for (int region = 0; region < 100; ++region) {
     EXPECT_EQ(cores.team(8), 8);
-    cores.note(8, 1ms, 100us, free_cores::clock::now());
+    cores.note(8, false, 50us, 60us, free_cores::clock::now());
   }
 }
 
