@@ -23,7 +23,8 @@ struct row {
   index_t answer;
 };
 
-// The first row that fits counts.
+// The first row that fits counts. Where a factorization asks for its panel width, that is its block size: ?GETRF, block is for
+// getrf_ib and getrfnpi alone.
 constexpr row table[] = {
     {"?GETRF", block, 128},
     {"?GETRF", head_start, 0},

@@ -11,8 +11,9 @@
 #include "threading/work_array.hpp"
 
 // How every vector routine is split: below a fixed amount of data one kernel call, above it a thread for each half of that
-// amount. The pieces depend on the vector's length and on the threads asked for alone. How many threads come only decides who
-// does which: equal calls give equal bits, whatever else the machine does.
+// amount, if `paying_parts` finds that they save more than their start costs, as a rule from far larger vectors on. The pieces
+// depend on the vector's length and on the threads asked for alone. How many threads come only decides who does which: equal
+// calls give equal bits, whatever else the machine does.
 namespace nuq {
 
 inline constexpr index_t vector_bytes = 32 * 1024;
