@@ -21,6 +21,7 @@ struct foreign_runtime {
   int (*in_parallel)();
   int (*max_threads)();
   int (*thread_number)();
+  int (*max_active_levels)();
   omp_proc_bind_t (*proc_bind)();
   openmp_places places;
 };
@@ -37,7 +38,8 @@ const foreign_runtime* functions_of(const char* path) {
     return function != nullptr;
   };
   const bool complete = find(found.in_parallel, "omp_in_parallel") && find(found.max_threads, "omp_get_max_threads") &&
-                        find(found.thread_number, "omp_get_thread_num") && find(found.proc_bind, "omp_get_proc_bind") &&
+                        find(found.thread_number, "omp_get_thread_num") &&
+                        find(found.max_active_levels, "omp_get_max_active_levels") && find(found.proc_bind, "omp_get_proc_bind") &&
                         find(found.places.count, "omp_get_num_places") && find(found.places.size, "omp_get_place_num_procs") &&
                         find(found.places.processors, "omp_get_place_proc_ids");
   if (!complete || found.in_parallel == omp_in_parallel) return nullptr;  // ours, if that compiler built us too
@@ -106,6 +108,10 @@ void start_openmp_runtime() {
 openmp_runtimes::openmp_runtimes() : foreign_(foreign()) {}
 
 bool openmp_runtimes::in_parallel() const { return omp_in_parallel() || (foreign_ && foreign_->in_parallel()); }
+
+bool openmp_runtimes::allows_nested() const {
+  return (omp_in_parallel() || !foreign_ ? omp_get_max_active_levels() : foreign_->max_active_levels()) > 1;
+}
 
 int openmp_runtimes::max_threads() const {
   const int ours = std::max(1, omp_get_max_threads());  // anything when OMP_NUM_THREADS is no number

@@ -11,6 +11,7 @@ class openmp_runtimes {
  public:
   openmp_runtimes();
   bool in_parallel() const;
+  bool allows_nested() const;  // whether a region of the caller may have others in it
   int max_threads() const;    // the smaller of the runtimes' answers
   int thread_number() const;  // in the region of either
 

@@ -11,20 +11,19 @@
 #include <atomic>
 #include <cstring>
 
-#include "threading/work_array.hpp"
-
 // We compile against MPICH's header but don't link it: its functions are found in the caller's program. So it costs nothing
 // to programs that don't use it. Those that end in _c take 64-bit counts.
 namespace nuq::processes {
 namespace {
 
-#define NUQ_FOR_EACH_MPI_FUNCTION(X)                                                                                         \
-  X(Comm_rank)                                                                                                               \
-  X(Comm_size)                                                                                                               \
-  X(Comm_split)                                                                                                              \
-  X(Comm_free)                                                                                                               \
-  X(Barrier) X(Bcast_c) X(Allgather_c) X(Allreduce_c) X(Reduce_c) X(Alltoallv_c) X(Send_c) X(Recv_c) X(Gatherv) X(Gatherv_c) \
-      X(Scatterv) X(Scatterv_c) X(Ibcast) X(Test) X(Isend_c) X(Irecv_c) X(Wait)
+#define NUQ_FOR_EACH_MPI_FUNCTION(X)                                                                                          \
+  X(Comm_rank)                                                                                                                \
+  X(Comm_size)                                                                                                                \
+  X(Comm_split)                                                                                                               \
+  X(Comm_free)                                                                                                                \
+  X(Barrier)                                                                                                                  \
+  X(Bcast_c) X(Allgather_c) X(Allreduce_c) X(Reduce_c) X(Alltoallv_c) X(Send_c) X(Recv_c) X(Gatherv) X(Gatherv_c) X(Scatterv) \
+      X(Scatterv_c) X(Ibcast) X(Test) X(Isend_c) X(Irecv_c) X(Wait)
 
 MPI_Datatype datatype(int code) {
   switch (code) {
@@ -96,14 +95,8 @@ class library final : public transport {
   int reduce(const void* send, void* receive, std::int64_t count, int type, int op, int root, int communicator) const override {
     int own;
     if (const int error = Comm_rank_(communicator, &own); error != MPI_SUCCESS) return error;
+    if (root != 0) return reduce_in_pieces(send, receive, count, type, op, root, own, communicator);
     if (own != root) return Reduce_c_(send, nullptr, count, datatype(type), operation(op), root, communicator);
-    // MPICH 4.0 crashes where a root other than 0 gives long operands in place.
-    work_array<char> copy;
-    if (send == receive && root != 0) {
-      const std::int64_t bytes = count * size_of(type);
-      copy = make_work<char>(bytes);
-      if (copy) send = std::memcpy(copy.get(), receive, bytes);
-    }
     return Reduce_c_(send == receive ? MPI_IN_PLACE : send, receive, count, datatype(type), operation(op), root, communicator);
   }
   int exchange(const void* send, const std::int64_t* counts, const std::int64_t* starts, int type, void* receive,
@@ -166,6 +159,23 @@ class library final : public transport {
   }
 
  private:
+  // MPICH 4.0 crashes where a root other than 0 gives long operands in place. They go through a copy, piece by piece, for which
+  // there is always room: a process without memory would leave the others waiting.
+  int reduce_in_pieces(const void* send, void* receive, std::int64_t count, int type, int op, int root, int own,
+                       int communicator) const {
+    alignas(16) char piece[32 * 1024];
+    const std::int64_t size = size_of(type), most = sizeof piece / size;
+    for (std::int64_t done = 0; done < count; done += most) {
+      const std::int64_t part = std::min(most, count - done);
+      const char* from = static_cast<const char*>(send) + done * size;
+      char* const to = own == root ? static_cast<char*>(receive) + done * size : nullptr;
+      if (from == to) from = static_cast<const char*>(std::memcpy(piece, from, part * size));
+      const int error = Reduce_c_(from, to, part, datatype(type), operation(op), root, communicator);
+      if (error != MPI_SUCCESS) return error;
+    }
+    return MPI_SUCCESS;
+  }
+
 #define NUQ_FUNCTION(name) const decltype(&MPI_##name) name##_ = find<decltype(&MPI_##name)>("MPI_" #name);
   NUQ_FOR_EACH_MPI_FUNCTION(NUQ_FUNCTION)
 #undef NUQ_FUNCTION

@@ -1,17 +1,20 @@
 // How many threads the solver may use, and which panel a thread takes next.
 
 #include <nuq/service.h>
-#include <omp.h>
 
 #include <atomic>
 
 #include "direct_solver/analysis/routines.hpp"
+#include "threading/openmp_runtime.hpp"
 
 namespace nuq {
 namespace {
 
 // Within a region that can't have others in it.
-bool must_stay_alone() { return nuq_serv_omp_in_parallel() != 0 && omp_get_max_active_levels() <= 1; }
+bool must_stay_alone() {
+  const openmp_runtimes runtimes;
+  return runtimes.in_parallel() && !runtimes.allows_nested();
+}
 
 int solver_threads() { return must_stay_alone() ? 1 : nuq_serv_domain_get_max_threads(NUQ_DOMAIN_ZARELO); }
 // On several processes the solver follows the library's own count.

@@ -28,6 +28,7 @@ struct factor_solve_call {
 
   bool solves = false;
   std::int64_t step = step::all;
+  std::int64_t partial = 0;  // the caller's parameter for partial solves
   std::int64_t columns = 1;
   const T* b = nullptr;
   T* x = nullptr;

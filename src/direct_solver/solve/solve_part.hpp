@@ -18,6 +18,12 @@ struct solve_part {
     if (step == step::all || step == step::diagonal) diagonal = all;
     if (step == step::all || step == step::backward) backward = all;
   }
+
+  // The caller's parameter for partial solves: 1 reads and writes the rows from `first` on alone, 2 reads, 3 writes them.
+  void keep_to_rows_from(std::int64_t first, std::int64_t partial) {
+    if (partial == 1 || partial == 2) first_read = first;
+    if (partial == 1 || partial == 3) first_written = first;
+  }
 };
 
 // 0: no Schur complement is wanted, or there are no rows for it. 1: the rows that come last stay as they are, 2: they are
@@ -46,16 +52,10 @@ solve_part<I> chosen_part(const solver_record<I>& record, const I* parameters, s
   }
   const I partial = parameters[parameter::partial_solve];
   if (partial < 1 || partial > 3) return part;
-  const std::int64_t first_row = record.scalar_order - record.last_rows;
+  part.keep_to_rows_from(record.scalar_order - record.last_rows, partial);
   part.diagonal = common(part.diagonal, last);
-  if (partial != 3) {  // the others' right-hand sides are 0
-    part.forward = common(part.forward, last);
-    part.first_read = first_row;
-  }
-  if (partial != 2) {  // nobody wants the others' solutions
-    part.backward = common(part.backward, last);
-    part.first_written = first_row;
-  }
+  if (partial != 3) part.forward = common(part.forward, last);    // the others' right-hand sides are 0
+  if (partial != 2) part.backward = common(part.backward, last);  // nobody wants the others' solutions
   return part;
 }
 

@@ -60,9 +60,9 @@ class user {
     const I kind = a_.kind, one = 1, silent = 0;
     const std::int32_t communicator = MPI_COMM_WORLD;
     I error = 77;
-    const std::int64_t result =
-        solve<I>(handle_, &one, &one, &kind, &phase, &a_.n, values.data(), starts_.data(), columns_of_a_.data(), nullptr,
-                 &columns_, parameters, &silent, b.data(), x.data(), &error, &communicator);
+    const std::int64_t result = solve<I>(handle_, &one, &one, &kind, &phase, &a_.n, values.data(), starts_.data(),
+                                         columns_of_a_.data(), marks.empty() ? nullptr : marks.data(), &columns_, parameters,
+                                         &silent, replaces_b ? x.data() : b.data(), x.data(), &error, &communicator);
     EXPECT_EQ(result, error);
     return result;
   }
@@ -73,6 +73,26 @@ class user {
     parameters[NUQ_PDS_FIRST_ROW] = 1;
     parameters[NUQ_PDS_LAST_ROW] = gives ? a_.n : 0;
     b = gives ? whole_b_ : std::vector<T>();
+  }
+
+  // From now on right-hand sides and solutions stand as `spread` says, whoever has the matrix.
+  void place_vectors(int spread, bool in_one_array) {
+    parameters[NUQ_PDS_SPREAD] = spread;
+    own_ = spread == NUQ_PDS_ON_FIRST ? range{0, all_.rank() == 0 ? a_.n : 0} : rows_of(all_.rank());
+    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(own_.start + 1);
+    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(own_.end());
+    b.clear();
+    for (I k = 0; k < columns_; ++k)
+      b.insert(b.end(), whole_b_.begin() + k * a_.n + own_.start, whole_b_.begin() + k * a_.n + own_.end());
+    x.assign(whole_b_.size(), T(99));
+    replaces_b = in_one_array;
+    if (replaces_b) std::copy(b.begin(), b.end(), x.begin());
+  }
+  // This process's rows of a whole vector, as place_vectors has them.
+  bool has_row(std::int64_t row) const { return row >= own_.start && row < own_.end(); }
+  T& x_at(std::int64_t row, I column) {
+    const bool by_rows = parameters[NUQ_PDS_SPREAD] == NUQ_PDS_ROWS_TO_ROWS;
+    return by_rows ? x[column * own_.length + row - own_.start] : x[column * a_.n + row];
   }
 
   // Everyone with the part of x that it got; the others with 0.
@@ -106,6 +126,8 @@ class user {
 
   I parameters[64] = {};
   std::vector<T> values, b, x;
+  std::vector<I> marks;  // of chosen rows
+  bool replaces_b = false;
 
  private:
   // Where they overlap, each process also has some of its neighbours'.
@@ -196,13 +218,82 @@ TEST(SpreadSolver, RightHandSidesMayStandElsewhereThanTheMatrix) {
   EXPECT_LT(u.error_of_x(), 10);
 }
 
+// How the matrix came, and where its factor is.
+struct placement {
+  const char* name;
+  int spread;
+  held form;
+  bool on_disk;
+};
+const placement placements[] = {{"whole", NUQ_PDS_ON_FIRST, held::by_rank, false},
+                                {"whole, on disk", NUQ_PDS_ON_FIRST, held::by_rank, true},
+                                {"spread", NUQ_PDS_ROWS_TO_ROWS, held::by_rank, false},
+                                {"spread, on disk", NUQ_PDS_ROWS_TO_ROWS, held::by_rank, true},
+                                {"put together", NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, false},
+                                {"put together, on disk", NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, true}};
+
+TEST(SpreadSolver, VectorsMayStandElsewhereThanTheMatrix) {
+  const group all(MPI_COMM_WORLD);
+  for (const placement& matrix : placements) {
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, matrix.spread, matrix.form, 2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = matrix.on_disk;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0) << matrix.name;
+    for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
+      for (const bool in_one_array : {false, true}) {
+        if (in_one_array && (spread == NUQ_PDS_ROWS_TO_FIRST || spread == NUQ_PDS_ROWS_TO_ALL)) continue;
+        SCOPED_TRACE(testing::Message() << "matrix " << matrix.name << ", vectors " << spread << ", in one array "
+                                        << in_one_array);
+        u.place_vectors(spread, in_one_array);
+        EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        if (in_one_array && spread == NUQ_PDS_ON_FIRST && all.rank() != 0) continue;
+        EXPECT_LT(u.error_of_x(), 10);
+      }
+    }
+  }
+}
+
+// What isn't asked for stays as it is, on every process.
+TEST(SpreadSolver, PartialSolutionsLeaveTheOtherRowsAlone) {
+  const group all(MPI_COMM_WORLD);
+  const std::int64_t n = 90;
+  for (const placement& matrix : placements) {
+    user<cdouble, std::int32_t> u(all, grid_pattern(9, 10), 13, matrix.spread, matrix.form, 2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = matrix.on_disk;
+    u.marks.resize(n);
+    for (const int row : {0, 7, 44, 45, 89}) u.marks[row] = 1;
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0) << matrix.name;
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+    ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0) << matrix.name;
+    for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
+      SCOPED_TRACE(testing::Message() << "matrix " << matrix.name << ", vectors " << spread);
+      u.place_vectors(spread, false);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      const std::vector<cdouble> full = u.x;
+      u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+      std::fill(u.x.begin(), u.x.end(), cdouble(99 + all.rank()));
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+      const bool gets_x = spread >= NUQ_PDS_ROWS_TO_ROWS || all.rank() == 0;
+      for (std::int32_t column = 0; column < 2; ++column) {
+        for (std::int64_t row = 0; row < n; ++row) {
+          if (!gets_x || (spread == NUQ_PDS_ROWS_TO_ROWS && !u.has_row(row))) continue;
+          const cdouble got = u.x_at(row, column),
+                        wanted = u.marks[row] != 0 ? full[&u.x_at(row, column) - u.x.data()] : cdouble(99 + all.rank());
+          EXPECT_LT(std::abs(got - wanted), 1e-10) << "row " << row;
+        }
+      }
+    }
+  }
+}
+
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
   const group all(MPI_COMM_WORLD);
   for (const held form : {held::by_rank, held::overlapping}) {
     SCOPED_TRACE(static_cast<int>(form));
     const std::int64_t before = controls().allocations;
     {
-      user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, form, 1);
+      user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, form, 3);
       std::int64_t last = 77;
       with_each_allocation_failing_on_one(
           all,

@@ -63,6 +63,7 @@ class classic_phases {
                                        .prints_times = message_level == 1,
                                        .solves = wanted.solution,
                                        .step = wanted.step,
+                                       .partial = parameters_[parameter::partial_solve],
                                        .columns = columns,
                                        .b = copy_of_b ? copy_of_b.get() : b,
                                        .x = x};
@@ -94,7 +95,9 @@ class classic_phases {
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }
-  bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
+  bool corrects(std::int64_t wanted_step) const {
+    return wanted_step == step::all && values_ != nullptr && parameters_[parameter::partial_solve] == 0;
+  }
   int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
     std::int64_t corrections = 0;
     if (corrects(call.step)) {

@@ -103,7 +103,7 @@ struct spread_call {
     delete std::exchange(spread(), nullptr);
   }
 
-  const kept_system<I>* kept() const { return static_cast<const kept_system<I>*>(handle[system_word]); }
+  kept_system<I>* kept() const { return static_cast<kept_system<I>*>(handle[system_word]); }
 };
 
 // A system of which each process has some rows.
@@ -131,10 +131,10 @@ class pieces {
     whole_system<I> system;
     if (is_root_) {
       own_[parameter::zero_based] = 0;  // the assembled matrix counts from 1
-      system = {
-          reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, b_.get(), x_ ? x_.get() : call_.x};
+      system = {reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, b(), x()};
     }
-    const int result = call_.solve(all_, system);
+    int result = call_.solve(all_, system);
+    if (result == status::done && phases_.factorisation) result = keep_values();
     for (const int place : written_parameters) call_.parameters[place] = own_[place];
     return result == status::done && phases_.solution ? hand_out() : result;
   }
@@ -164,7 +164,9 @@ class pieces {
     rows_.reset(rows);
     columns_.reset(columns);
     values_.reset(values);
-    if (error != status::done || phases_.analysis) return static_cast<int>(error);
+    if (error != status::done) return static_cast<int>(error);
+    call_.helpers()->matrix_came_in_pieces = true;
+    if (phases_.analysis) return status::done;
     return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
   }
 
@@ -177,15 +179,32 @@ class pieces {
 
   // What the factor was made of, to refine solutions. Null: unknown.
   const void* kept_values() const {
-    const kept_system<I>* const kept = call_.kept();
-    const I number = call_.factor != nullptr ? *call_.factor : 1;
-    const bool exists = kept != nullptr && number > 0 && number <= kept->factor_count;
-    return exists ? kept->factors[number - 1].matrix.template values<R>() : nullptr;
+    const kept_factor<I>* const factor = this->factor();
+    return factor != nullptr ? factor->matrix.template values<R>() : nullptr;
   }
+  kept_factor<I>* factor() const {
+    const kept_system<I>* const kept = call_.kept();
+    const bool exists = kept != nullptr && wanted_.factor > 0 && wanted_.factor <= kept->factor_count;
+    return exists ? &kept->factors[wanted_.factor - 1] : nullptr;
+  }
+  // Those of a factor on disk: who has a whole matrix gives it again with each solve.
+  int keep_values() const {
+    kept_factor<I>* const factor = is_root_ ? this->factor() : nullptr;
+    const bool keeps = factor != nullptr && factor->place == factor_place::disk;
+    const std::int64_t numbers = keeps ? call_.kept()->columns.size() * parts_of_number() : 0;
+    const bool has_memory =
+        !keeps || factor->matrix || factor->matrix.template allocate<R>(numbers, call_.kept()->record.memory);
+    if (keeps && has_memory) std::copy_n(static_cast<const R*>(values_.get()), numbers, factor->matrix.template values<R>());
+    return agree_on(has_memory ? status::done : status::out_of_memory);
+  }
+
+  void* b() const { return b_ ? b_.get() : copy_of_b_ ? copy_of_b_.get() : call_.b; }
+  void* x() const { return x_ ? x_.get() : call_.x; }
 
   // Also makes room for a solution that is handed out by rows.
   int get_b() {
-    if (!phases_.solution || wanted_.spread == NUQ_PDS_ON_FIRST) return status::done;
+    if (!phases_.solution) return status::done;
+    if (wanted_.spread == NUQ_PDS_ON_FIRST) return keep_b();
     const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
     I error = status::done;
     void* b = nullptr;
@@ -195,11 +214,61 @@ class pieces {
     if (is_root_) x_ = make_work<R>(numbers_in_x());
     return agree_on(!is_root_ || x_ ? status::done : status::out_of_memory);
   }
-  std::int64_t numbers_in_x() const {
-    return wanted_.n * wanted_.nrhs * (is_complex_kind(static_cast<matrix_kind>(wanted_.kind)) ? 2 : 1);
+  // Corrections need it after the solution has taken its place.
+  int keep_b() {
+    const bool is_replaced = is_root_ && call_.b == call_.x;
+    if (is_replaced) copy_of_b_ = make_work<R>(numbers_in_x());
+    if (copy_of_b_) std::copy_n(static_cast<const R*>(call_.b), numbers_in_x(), copy_of_b_.get());
+    return agree_on(!is_replaced || copy_of_b_ ? status::done : status::out_of_memory);
+  }
+  std::int64_t parts_of_number() const { return is_complex_kind(static_cast<matrix_kind>(wanted_.kind)) ? 2 : 1; }
+  std::int64_t numbers_in_x() const { return wanted_.n * wanted_.nrhs * parts_of_number(); }
+
+  bool solves_for_chosen_rows() const {
+    const std::int64_t partial = wanted_.parameters[parameter::partial_solve];
+    return partial == 1 || partial == 3;
+  }
+
+  // The other rows keep what each process has there.
+  int hand_out_chosen_rows() const {
+    const solver_record<I>* const record = !is_root_        ? nullptr
+                                           : call_.spread() ? &call_.spread()->record().whole
+                                                            : &call_.kept()->record;
+    std::int64_t count = is_root_ ? record->last_rows : 0;
+    all_.broadcast(&count, 1);
+    const std::int64_t parts = parts_of_number(), n = wanted_.n, columns = wanted_.nrhs;
+    const work_array<std::int64_t> rows = make_work<std::int64_t>(count);
+    const work_array<R> values = make_work<R>(count * columns * parts);
+    if (!all_have(all_, count == 0 || (rows && values))) return status::out_of_memory;
+    // visit(number in `values`, column, chosen row) for each number.
+    const auto each = [&](const auto& visit) {
+      for (std::int64_t e = 0; e < count * columns * parts; ++e)
+        visit(values[e], e / parts / count, rows[e / parts % count], e % parts);
+    };
+    if (is_root_) {
+      for (std::int64_t i = 0; i < count; ++i) rows[i] = record->permutation[record->order - count + i] - 1;
+      const R* const whole = static_cast<const R*>(x());
+      each([&](R& value, std::int64_t column, std::int64_t row, std::int64_t part) {
+        value = whole[(column * n + row) * parts + part];
+      });
+    }
+    all_.broadcast(rows.get(), count);
+    all_.broadcast(values.get(), count * columns * parts);
+    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
+    const std::int64_t first = by_rows ? own_[NUQ_PDS_FIRST_ROW] - 1 : 0, end = by_rows ? own_[NUQ_PDS_LAST_ROW] : n;
+    const auto copy_to = [&](void* vector) {
+      each([&](R value, std::int64_t column, std::int64_t row, std::int64_t part) {
+        if (row < first || row >= end) return;
+        static_cast<R*>(vector)[(column * (end - first) + row - first) * parts + part] = value;
+      });
+    };
+    copy_to(call_.x);
+    if (by_rows && wanted_.replaces_b != 0) copy_to(call_.b);
+    return status::done;
   }
 
   int hand_out() const {
+    if (solves_for_chosen_rows() && wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS) return hand_out_chosen_rows();
     if (wanted_.spread == NUQ_PDS_ON_FIRST && is_root_ && wanted_.replaces_b != 0)
       std::copy_n(static_cast<const R*>(call_.x), numbers_in_x(), static_cast<R*>(call_.b));
     if (wanted_.spread == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(static_cast<R*>(call_.x), numbers_in_x());
@@ -280,7 +349,7 @@ class pieces {
       }
       if (!phases_.solution) return status::done;
       if (const int error = get_b(); error != status::done) return error;
-      record.vectors = {.step = phases_.step, .b = b_ ? b_.get() : call_.b, .x = x_ ? x_.get() : call_.x};
+      record.vectors = {.step = phases_.step, .b = b(), .x = x()};
       return system.template solve<T>(number);
     });
     for (const int place : written_parameters) call_.parameters[place] = record.whole.parameters[place];
@@ -295,7 +364,7 @@ class pieces {
   I own_[parameter::count];       // what the caller set, for the whole system
   work_array<I> rows_, columns_;  // on process 0, from here on
   any_array values_, b_;
-  work_array<R> x_;
+  work_array<R> copy_of_b_, x_;
 };
 
 template <class I>
@@ -317,7 +386,7 @@ request request_of(const spread_call<I>& call) {
                r.spread >= NUQ_PDS_ON_FIRST && r.spread <= NUQ_PDS_ROWS_TO_ALL && (!phases.solution || r.nrhs > 0);
   if (call.factors != nullptr) r.factors = *call.factors;
   if (call.factor != nullptr) r.factor = *call.factor;
-  r.prints = call.message_level != nullptr && *call.message_level == 1;
+  r.prints = call.message_level != nullptr && *call.message_level != 0;
   r.marks_rows =
       call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
   const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind)) && r.marks_rows == 0;
@@ -346,8 +415,12 @@ int run(const spread_call<I>& call) {
   if (!all_have(all, call.helpers() != nullptr)) return status::out_of_memory;
   call.helpers()->meet(*call.communicator, analyses);
 
+  // Process 0 may give a whole b for a matrix that came in pieces.
+  const wanted_phases phases(wanted.phase);
+  const bool gives_matrix = wanted.spread == NUQ_PDS_ON_FIRST && (phases.analysis || phases.factorisation);
+  if (gives_matrix) call.helpers()->matrix_came_in_pieces = false;
   int result;
-  if (wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr) {
+  if (wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr && !call.helpers()->matrix_came_in_pieces) {
     result = call.solve(all, {call.values, call.rows, call.columns, call.parameters, call.b, call.x});
   } else {
     result = wanted.is_single ? pieces<float, I>(call, all, wanted).run() : pieces<double, I>(call, all, wanted).run();

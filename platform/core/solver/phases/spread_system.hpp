@@ -86,7 +86,7 @@ class spread_system {
   template <class T>
   int correct() {
     I& allowed = record_.whole.parameters[parameter::refinement_allowed];
-    allowed = std::abs(allowed);
+    allowed = std::max<I>(allowed, 0);
     return allowed == 0 && record_.whole.factored.replaced_pivots > 0 ? correct_while_it_helps<T>()
                                                                       : spread::refine<T, I>(&record_);
   }
