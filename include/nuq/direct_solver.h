@@ -85,6 +85,56 @@ enum {
   NUQ_PDS_STOPPED = -13      /* by the progress handler, or a value isn't a number */
 };
 
+NUQ_FUNCTIONS_BEGIN
+
+/* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
+ * starts and columns are read in the analysis only; a row has its columns in any order, each once. `values` are read by every
+ * phase; with a null pointer a solution isn't refined. b and x have n rows and nrhs columns, and may be the same. message_level
+ * 1 prints how far a factorisation is, and how long it took; others than 0 only the first.
+ *
+ * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
+ * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.
+ *
+ * An analysis with parameter 30 or 35 reads `permutation`, which marks the chosen rows with 1. The factorisation (phases 12 and
+ * 22) then writes their Schur complement, dense and by rows, to x. With parameter 35 = 1 the caller solves that system: phase
+ * 331 leaves its right-hand side in the chosen rows, phase 333 takes its solution from there.
+ *
+ * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
+ * at the same time. */
+int64_t nuq_pds_zarelo(void* handle, const int64_t* factors, const int64_t* factor, const int64_t* matrix_kind,
+                       const int64_t* phase, const int64_t* n, const void* values, const int64_t* row_starts,
+                       const int64_t* columns, int64_t* permutation, const int64_t* nrhs, int64_t* parameters,
+                       const int64_t* message_level, void* b, void* x, int64_t* error);
+int64_t nuq_pds_lp64_zarelo(void* handle, const int32_t* factors, const int32_t* factor, const int32_t* matrix_kind,
+                            const int32_t* phase, const int32_t* n, const void* values, const int32_t* row_starts,
+                            const int32_t* columns, int32_t* permutation, const int32_t* nrhs, int32_t* parameters,
+                            const int32_t* message_level, void* b, void* x, int32_t* error);
+
+/* Empties a handle that no system stands behind, and writes out the default parameters, for callers who change a few. */
+int64_t nuq_pds_zareloinit(void** handle, const int64_t* matrix_kind, int64_t* parameters);
+int64_t nuq_pds_lp64_zareloinit(void** handle, const int32_t* matrix_kind, int32_t* parameters);
+
+/* The same on several processes, which all call it with a handle of their own. Numbers and parameters count as process 0 has
+ * them, except for the rows that each process holds. Those, with b and x, have as many columns as process 0 says, and as many
+ * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can
+ * be replaced by the solution. Every process gets the same error, and the same written parameters.
+ *
+ * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
+ * columns, and nothing is scaled (parameter 12 is 0, or the matrix positive definite); otherwise process 0 puts it together.
+ * Where process 0 has the whole matrix, factors on disk and chosen rows are its own work, and inverted blocks always are. Of a
+ * spread matrix each process has its share of the factor on disk; the system keeps in memory what there is room for.
+ *
+ * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
+ * such library. Only the calling thread sends messages. */
+int64_t nuq_cpds_zarelo(void* handle, const int64_t* factors, const int64_t* factor, const int64_t* matrix_kind,
+                        const int64_t* phase, const int64_t* n, const void* values, const int64_t* row_starts,
+                        const int64_t* columns, int64_t* permutation, const int64_t* nrhs, int64_t* parameters,
+                        const int64_t* message_level, void* b, void* x, int64_t* error, const int32_t* communicator);
+int64_t nuq_cpds_lp64_zarelo(void* handle, const int32_t* factors, const int32_t* factor, const int32_t* matrix_kind,
+                             const int32_t* phase, const int32_t* n, const void* values, const int32_t* row_starts,
+                             const int32_t* columns, int32_t* permutation, const int32_t* nrhs, int32_t* parameters,
+                             const int32_t* message_level, void* b, void* x, int32_t* error, const int32_t* communicator);
+
 /* An order of the vertices with little fill, by nested dissection: the same for every number of threads.
  *
  * The graph is a symmetric pattern by rows, without diagonal entries; it is only read. `numbering` 1: its arrays and all
@@ -101,61 +151,13 @@ enum {
  * tenth of that many times the average neighbours last, and options[7] is the number of cuts tried for each separator.
  *
  * error: 0, or -1 when memory ran out; the results are of no use then. */
-#define NUQ_DECLARE_NODE_ORDERING(name, I)                                                                             \
-  NUQ_VISIBLE void name(const I* count, const I* row_start, const I* neighbours, const I* numbering, const I* options, \
-                        I* perm, I* iperm, const I* threads, I* tree, I* parts, I* error);
+void nuq_pds_metis_nodend_zarelo_hcx(const int64_t* count, const int64_t* row_start, const int64_t* neighbours,
+                                     const int64_t* numbering, const int64_t* options, int64_t* perm, int64_t* iperm,
+                                     const int64_t* threads, int64_t* tree, int64_t* parts, int64_t* error);
+void nuq_pds_lp64_metis_nodend_zarelo_hcx(const int32_t* count, const int32_t* row_start, const int32_t* neighbours,
+                                          const int32_t* numbering, const int32_t* options, int32_t* perm, int32_t* iperm,
+                                          const int32_t* threads, int32_t* tree, int32_t* parts, int32_t* error);
 
-/* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
- * starts and columns are read in the analysis only; a row has its columns in any order, each once. `values` are read by every
- * phase; with a null pointer a solution isn't refined. b and x have n rows and nrhs columns, and may be the same. message_level
- * 1 prints how far a factorisation is, and how long it took; others than 0 only the first.
- *
- * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
- * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.
- *
- * An analysis with parameter 30 or 35 reads `permutation`, which marks the chosen rows with 1. The factorisation (phases 12 and
- * 22) then writes their Schur complement, dense and by rows, to x. With parameter 35 = 1 the caller solves that system: phase
- * 331 leaves its right-hand side in the chosen rows, phase 333 takes its solution from there.
- *
- * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
- * at the same time. */
-#define NUQ_DECLARE_SOLVER(name, I)                                                                                           \
-  NUQ_VISIBLE int64_t name(void* handle, const I* factors, const I* factor, const I* matrix_kind, const I* phase, const I* n, \
-                           const void* values, const I* row_starts, const I* columns, I* permutation, const I* nrhs,          \
-                           I* parameters, const I* message_level, void* b, void* x, I* error);
-
-/* Empties a handle that no system stands behind, and writes out the default parameters, for callers who change a few. */
-#define NUQ_DECLARE_SOLVER_START(name, I) NUQ_VISIBLE int64_t name(void** handle, const I* matrix_kind, I* parameters);
-
-/* The same on several processes, which all call it with a handle of their own. Numbers and parameters count as process 0 has
- * them, except for the rows that each process holds. Those, with b and x, have as many columns as process 0 says, and as many
- * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can
- * be replaced by the solution. Every process gets the same error, and the same written parameters.
- *
- * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
- * columns, and nothing is scaled (parameter 12 is 0, or the matrix positive definite); otherwise process 0 puts it together.
- * Where process 0 has the whole matrix, factors on disk and chosen rows are its own work, and inverted blocks always are. Of a
- * spread matrix each process has its share of the factor on disk; the system keeps in memory what there is room for.
- *
- * `communicator`: an MPI_Comm of MPICH, with which the caller's program is linked; -1 for this process alone, which needs no
- * such library. Only the calling thread sends messages. */
-#define NUQ_DECLARE_SPREAD_SOLVER(name, I)                                                                                    \
-  NUQ_VISIBLE int64_t name(void* handle, const I* factors, const I* factor, const I* matrix_kind, const I* phase, const I* n, \
-                           const void* values, const I* row_starts, const I* columns, I* permutation, const I* nrhs,          \
-                           I* parameters, const I* message_level, void* b, void* x, I* error, const int32_t* communicator);
-
-NUQ_EXTERN_C_BEGIN
-
-NUQ_DECLARE_SOLVER(nuq_pds_zarelo, int64_t)
-NUQ_DECLARE_SOLVER(nuq_pds_lp64_zarelo, int32_t)
-NUQ_DECLARE_SOLVER_START(nuq_pds_zareloinit, int64_t)
-NUQ_DECLARE_SOLVER_START(nuq_pds_lp64_zareloinit, int32_t)
-NUQ_DECLARE_SPREAD_SOLVER(nuq_cpds_zarelo, int64_t)
-NUQ_DECLARE_SPREAD_SOLVER(nuq_cpds_lp64_zarelo, int32_t)
-
-NUQ_DECLARE_NODE_ORDERING(nuq_pds_metis_nodend_zarelo_hcx, int64_t)
-NUQ_DECLARE_NODE_ORDERING(nuq_pds_lp64_metis_nodend_zarelo_hcx, int32_t)
-
-NUQ_EXTERN_C_END
+NUQ_FUNCTIONS_END
 
 #endif

@@ -12,4 +12,8 @@
 #define NUQ_EXTERN_C_END
 #endif
 
+/* What stands between these two is exported, without an attribute at each function. */
+#define NUQ_FUNCTIONS_BEGIN _Pragma("GCC visibility push(default)") NUQ_EXTERN_C_BEGIN
+#define NUQ_FUNCTIONS_END NUQ_EXTERN_C_END _Pragma("GCC visibility pop")
+
 #endif

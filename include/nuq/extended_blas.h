@@ -19,29 +19,107 @@ enum {
   NUQ_XBLAS_LOWER = 122
 };
 
-#define NUQ_XBLAS_FROM_X(T, ...)                                                                                              \
-  const T *alpha, const T *a, const int64_t *lda, __VA_ARGS__, const int64_t *incx, const T *beta, T *y, const int64_t *incy, \
-      const void *precision
-#define NUQ_XBLAS_DECLARE_PAIR(name, T, ...)                                                \
-  NUQ_VISIBLE void nuq_xblas_blas_##name##_x(__VA_ARGS__, NUQ_XBLAS_FROM_X(T, const T* x)); \
-  NUQ_VISIBLE void nuq_xblas_blas_##name##2_x(__VA_ARGS__, NUQ_XBLAS_FROM_X(T, const T* x, const T* tail));
-#define NUQ_XBLAS_DECLARE(t, T)                                                                                \
-  NUQ_XBLAS_DECLARE_PAIR(t##gemv, T, const void* trans, const int64_t* m, const int64_t* n)                    \
-  NUQ_XBLAS_DECLARE_PAIR(t##gbmv, T, const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, \
-                         const int64_t* ku)                                                                    \
-  NUQ_XBLAS_DECLARE_PAIR(t##symv, T, const void* uplo, const int64_t* n)
+NUQ_FUNCTIONS_BEGIN
 
-NUQ_EXTERN_C_BEGIN
-NUQ_XBLAS_DECLARE(s, float)
-NUQ_XBLAS_DECLARE(d, double)
-NUQ_XBLAS_DECLARE(c, nuq_cfloat)
-NUQ_XBLAS_DECLARE(z, nuq_cdouble)
-NUQ_XBLAS_DECLARE_PAIR(chemv, nuq_cfloat, const void* uplo, const int64_t* n)
-NUQ_XBLAS_DECLARE_PAIR(zhemv, nuq_cdouble, const void* uplo, const int64_t* n)
-NUQ_EXTERN_C_END
+/* Full matrices. */
+void nuq_xblas_blas_sgemv_x(const void* trans, const int64_t* m, const int64_t* n, const float* alpha, const float* a,
+                            const int64_t* lda, const float* x, const int64_t* incx, const float* beta, float* y,
+                            const int64_t* incy, const void* precision);
+void nuq_xblas_blas_dgemv_x(const void* trans, const int64_t* m, const int64_t* n, const double* alpha, const double* a,
+                            const int64_t* lda, const double* x, const int64_t* incx, const double* beta, double* y,
+                            const int64_t* incy, const void* precision);
+void nuq_xblas_blas_cgemv_x(const void* trans, const int64_t* m, const int64_t* n, const nuq_cfloat* alpha, const nuq_cfloat* a,
+                            const int64_t* lda, const nuq_cfloat* x, const int64_t* incx, const nuq_cfloat* beta, nuq_cfloat* y,
+                            const int64_t* incy, const void* precision);
+void nuq_xblas_blas_zgemv_x(const void* trans, const int64_t* m, const int64_t* n, const nuq_cdouble* alpha,
+                            const nuq_cdouble* a, const int64_t* lda, const nuq_cdouble* x, const int64_t* incx,
+                            const nuq_cdouble* beta, nuq_cdouble* y, const int64_t* incy, const void* precision);
 
-#undef NUQ_XBLAS_DECLARE
-#undef NUQ_XBLAS_DECLARE_PAIR
-#undef NUQ_XBLAS_FROM_X
+void nuq_xblas_blas_sgemv2_x(const void* trans, const int64_t* m, const int64_t* n, const float* alpha, const float* a,
+                             const int64_t* lda, const float* x, const float* tail, const int64_t* incx, const float* beta,
+                             float* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_dgemv2_x(const void* trans, const int64_t* m, const int64_t* n, const double* alpha, const double* a,
+                             const int64_t* lda, const double* x, const double* tail, const int64_t* incx, const double* beta,
+                             double* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_cgemv2_x(const void* trans, const int64_t* m, const int64_t* n, const nuq_cfloat* alpha,
+                             const nuq_cfloat* a, const int64_t* lda, const nuq_cfloat* x, const nuq_cfloat* tail,
+                             const int64_t* incx, const nuq_cfloat* beta, nuq_cfloat* y, const int64_t* incy,
+                             const void* precision);
+void nuq_xblas_blas_zgemv2_x(const void* trans, const int64_t* m, const int64_t* n, const nuq_cdouble* alpha,
+                             const nuq_cdouble* a, const int64_t* lda, const nuq_cdouble* x, const nuq_cdouble* tail,
+                             const int64_t* incx, const nuq_cdouble* beta, nuq_cdouble* y, const int64_t* incy,
+                             const void* precision);
+
+/* Bands: kl diagonals below the main one, ku above. */
+void nuq_xblas_blas_sgbmv_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                            const float* alpha, const float* a, const int64_t* lda, const float* x, const int64_t* incx,
+                            const float* beta, float* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_dgbmv_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                            const double* alpha, const double* a, const int64_t* lda, const double* x, const int64_t* incx,
+                            const double* beta, double* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_cgbmv_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                            const nuq_cfloat* alpha, const nuq_cfloat* a, const int64_t* lda, const nuq_cfloat* x,
+                            const int64_t* incx, const nuq_cfloat* beta, nuq_cfloat* y, const int64_t* incy,
+                            const void* precision);
+void nuq_xblas_blas_zgbmv_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                            const nuq_cdouble* alpha, const nuq_cdouble* a, const int64_t* lda, const nuq_cdouble* x,
+                            const int64_t* incx, const nuq_cdouble* beta, nuq_cdouble* y, const int64_t* incy,
+                            const void* precision);
+
+void nuq_xblas_blas_sgbmv2_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                             const float* alpha, const float* a, const int64_t* lda, const float* x, const float* tail,
+                             const int64_t* incx, const float* beta, float* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_dgbmv2_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                             const double* alpha, const double* a, const int64_t* lda, const double* x, const double* tail,
+                             const int64_t* incx, const double* beta, double* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_cgbmv2_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                             const nuq_cfloat* alpha, const nuq_cfloat* a, const int64_t* lda, const nuq_cfloat* x,
+                             const nuq_cfloat* tail, const int64_t* incx, const nuq_cfloat* beta, nuq_cfloat* y,
+                             const int64_t* incy, const void* precision);
+void nuq_xblas_blas_zgbmv2_x(const void* trans, const int64_t* m, const int64_t* n, const int64_t* kl, const int64_t* ku,
+                             const nuq_cdouble* alpha, const nuq_cdouble* a, const int64_t* lda, const nuq_cdouble* x,
+                             const nuq_cdouble* tail, const int64_t* incx, const nuq_cdouble* beta, nuq_cdouble* y,
+                             const int64_t* incy, const void* precision);
+
+/* Symmetric and Hermitian matrices. */
+void nuq_xblas_blas_ssymv_x(const void* uplo, const int64_t* n, const float* alpha, const float* a, const int64_t* lda,
+                            const float* x, const int64_t* incx, const float* beta, float* y, const int64_t* incy,
+                            const void* precision);
+void nuq_xblas_blas_dsymv_x(const void* uplo, const int64_t* n, const double* alpha, const double* a, const int64_t* lda,
+                            const double* x, const int64_t* incx, const double* beta, double* y, const int64_t* incy,
+                            const void* precision);
+void nuq_xblas_blas_csymv_x(const void* uplo, const int64_t* n, const nuq_cfloat* alpha, const nuq_cfloat* a,
+                            const int64_t* lda, const nuq_cfloat* x, const int64_t* incx, const nuq_cfloat* beta, nuq_cfloat* y,
+                            const int64_t* incy, const void* precision);
+void nuq_xblas_blas_zsymv_x(const void* uplo, const int64_t* n, const nuq_cdouble* alpha, const nuq_cdouble* a,
+                            const int64_t* lda, const nuq_cdouble* x, const int64_t* incx, const nuq_cdouble* beta,
+                            nuq_cdouble* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_chemv_x(const void* uplo, const int64_t* n, const nuq_cfloat* alpha, const nuq_cfloat* a,
+                            const int64_t* lda, const nuq_cfloat* x, const int64_t* incx, const nuq_cfloat* beta, nuq_cfloat* y,
+                            const int64_t* incy, const void* precision);
+void nuq_xblas_blas_zhemv_x(const void* uplo, const int64_t* n, const nuq_cdouble* alpha, const nuq_cdouble* a,
+                            const int64_t* lda, const nuq_cdouble* x, const int64_t* incx, const nuq_cdouble* beta,
+                            nuq_cdouble* y, const int64_t* incy, const void* precision);
+
+void nuq_xblas_blas_ssymv2_x(const void* uplo, const int64_t* n, const float* alpha, const float* a, const int64_t* lda,
+                             const float* x, const float* tail, const int64_t* incx, const float* beta, float* y,
+                             const int64_t* incy, const void* precision);
+void nuq_xblas_blas_dsymv2_x(const void* uplo, const int64_t* n, const double* alpha, const double* a, const int64_t* lda,
+                             const double* x, const double* tail, const int64_t* incx, const double* beta, double* y,
+                             const int64_t* incy, const void* precision);
+void nuq_xblas_blas_csymv2_x(const void* uplo, const int64_t* n, const nuq_cfloat* alpha, const nuq_cfloat* a,
+                             const int64_t* lda, const nuq_cfloat* x, const nuq_cfloat* tail, const int64_t* incx,
+                             const nuq_cfloat* beta, nuq_cfloat* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_zsymv2_x(const void* uplo, const int64_t* n, const nuq_cdouble* alpha, const nuq_cdouble* a,
+                             const int64_t* lda, const nuq_cdouble* x, const nuq_cdouble* tail, const int64_t* incx,
+                             const nuq_cdouble* beta, nuq_cdouble* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_chemv2_x(const void* uplo, const int64_t* n, const nuq_cfloat* alpha, const nuq_cfloat* a,
+                             const int64_t* lda, const nuq_cfloat* x, const nuq_cfloat* tail, const int64_t* incx,
+                             const nuq_cfloat* beta, nuq_cfloat* y, const int64_t* incy, const void* precision);
+void nuq_xblas_blas_zhemv2_x(const void* uplo, const int64_t* n, const nuq_cdouble* alpha, const nuq_cdouble* a,
+                             const int64_t* lda, const nuq_cdouble* x, const nuq_cdouble* tail, const int64_t* incx,
+                             const nuq_cdouble* beta, nuq_cdouble* y, const int64_t* incy, const void* precision);
+
+NUQ_FUNCTIONS_END
 
 #endif

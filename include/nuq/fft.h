@@ -16,9 +16,8 @@
 
 #include <stdint.h>
 
-NUQ_EXTERN_C_BEGIN
-
 typedef struct nuq_dft_transform* nuq_dft_handle;
+typedef struct nuq_dft_spread_line* nuq_dft_spread_handle;
 
 /* Domains. The frequencies of reals are complex numbers, of which the first length / 2 + 1 along the first dimension are
  * stored, unless NUQ_DFT_STORAGE says that they are packed into reals. */
@@ -50,17 +49,19 @@ enum { NUQ_DFT_COMPLEX_STORAGE = 39, NUQ_DFT_REAL_STORAGE = 40 };
  *   permuted    r0 r(n/2) r1 s1 r2 s2 ...        n elements */
 enum { NUQ_DFT_PACKED_WITH_ZEROS = 54, NUQ_DFT_PACKED_DENSE = 55, NUQ_DFT_PACKED_PERMUTED = 56 };
 
+NUQ_FUNCTIONS_BEGIN
+
 /* The first dimension is the one whose elements follow each other. */
-NUQ_VISIBLE int64_t DftCreateDescriptor_s_1d(nuq_dft_handle* handle, int domain, int64_t length);
-NUQ_VISIBLE int64_t DftCreateDescriptor_d_1d(nuq_dft_handle* handle, int domain, int64_t length);
-NUQ_VISIBLE int64_t DftCreateDescriptor_s_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
-NUQ_VISIBLE int64_t DftCreateDescriptor_d_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
-NUQ_VISIBLE int64_t DftSetValue(nuq_dft_handle handle, int setting, ...);
-NUQ_VISIBLE int64_t DftCommitDescriptor(nuq_dft_handle handle);
+int64_t DftCreateDescriptor_s_1d(nuq_dft_handle* handle, int domain, int64_t length);
+int64_t DftCreateDescriptor_d_1d(nuq_dft_handle* handle, int domain, int64_t length);
+int64_t DftCreateDescriptor_s_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
+int64_t DftCreateDescriptor_d_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
+int64_t DftSetValue(nuq_dft_handle handle, int setting, ...);
+int64_t DftCommitDescriptor(nuq_dft_handle handle);
 /* The second array follows unless the transform works in place. Without that an input is never written to. */
-NUQ_VISIBLE int64_t DftComputeForward(nuq_dft_handle handle, void* input, ...);
-NUQ_VISIBLE int64_t DftComputeBackward(nuq_dft_handle handle, void* input, ...);
-NUQ_VISIBLE int64_t DftFreeDescriptor(nuq_dft_handle* handle);
+int64_t DftComputeForward(nuq_dft_handle handle, void* input, ...);
+int64_t DftComputeBackward(nuq_dft_handle handle, void* input, ...);
+int64_t DftFreeDescriptor(nuq_dft_handle* handle);
 
 enum {
   NUQ_DFT_NO_ERROR = 0,
@@ -71,8 +72,8 @@ enum {
   NUQ_DFT_NO_MESSAGE = 5 /* processes can't reach each other */
 };
 /* Whether the status belongs to the class, one of these. */
-NUQ_VISIBLE int64_t DftErrorClass(int64_t status, int64_t error_class);
-NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
+int64_t DftErrorClass(int64_t status, int64_t error_class);
+const char* DftErrorMessage(int64_t status);
 
 /* One long line of complex numbers, spread over the processes of a communicator: an MPI_Comm of MPICH, or -1 for this process
  * alone. Process p of P has the elements from p * length / P on, and the same range of the frequencies afterwards. All
@@ -81,15 +82,14 @@ NUQ_VISIBLE const char* DftErrorMessage(int64_t status);
  * Nine steps send the line three times. Windows send it once and a quarter, with errors of 1e-13 of the largest result: for
  * forward transforms of doubles. Lengths that they can't take, which are no multiple of 16 P * P or shorter than 144 P * P, go
  * in nine steps. */
-typedef struct nuq_dft_spread_line* nuq_dft_spread_handle;
 enum { NUQ_DFT_NINE_STEPS = 0, NUQ_DFT_WINDOWS = 1 };
 
-NUQ_VISIBLE int64_t DftCreateSpreadLine_s(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
-NUQ_VISIBLE int64_t DftCreateSpreadLine_d(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
-NUQ_VISIBLE int64_t DftComputeSpreadForward(nuq_dft_spread_handle handle, void* data);
-NUQ_VISIBLE int64_t DftComputeSpreadBackward(nuq_dft_spread_handle handle, void* data);
-NUQ_VISIBLE int64_t DftFreeSpreadLine(nuq_dft_spread_handle* handle);
+int64_t DftCreateSpreadLine_s(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
+int64_t DftCreateSpreadLine_d(nuq_dft_spread_handle* handle, int64_t length, int method, int32_t communicator);
+int64_t DftComputeSpreadForward(nuq_dft_spread_handle handle, void* data);
+int64_t DftComputeSpreadBackward(nuq_dft_spread_handle handle, void* data);
+int64_t DftFreeSpreadLine(nuq_dft_spread_handle* handle);
 
-NUQ_EXTERN_C_END
+NUQ_FUNCTIONS_END
 
 #endif

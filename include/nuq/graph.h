@@ -18,8 +18,6 @@
 
 #include <stdint.h>
 
-NUQ_EXTERN_C_BEGIN
-
 typedef struct nuq_graph_matrix* nuq_graph_matrix_t;
 typedef struct nuq_graph_vector* nuq_graph_vector_t;
 typedef struct nuq_graph_descriptor* nuq_graph_descriptor_t;
@@ -94,65 +92,64 @@ typedef enum nuq_graph_field_value {
   NUQ_GRAPH_KEEP_STRUCTURE = 5 /* of an output: it has an entry wherever the mask has one */
 } nuq_graph_field_value;
 
+NUQ_FUNCTIONS_BEGIN
+
 /* Matrices. A null array leaves the one that the matrix holds. After writing into an array of yours, hand it in again: the
  * matrix may have made others from its old contents. Pointer arrays may start at any number; only differences count.
  * The getters build the half that is missing; each answer may be null, and without `values` no values are made. */
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix);
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix);
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_set_csr_internal(nuq_graph_matrix_t matrix, int64_t nrows, int64_t ncols,
-                                                               void* row_ptr, uint32_t row_ptr_type, void* col_idx,
-                                                               uint32_t col_idx_type, void* values, uint32_t value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_set_csc_internal(nuq_graph_matrix_t matrix, int64_t nrows, int64_t ncols,
-                                                               void* col_ptr, uint32_t col_ptr_type, void* row_idx,
-                                                               uint32_t row_idx_type, void* values, uint32_t value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_get_csr_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols,
-                                                               void** row_ptr, uint32_t* row_ptr_type, void** col_idx,
-                                                               uint32_t* col_idx_type, void** values, uint32_t* value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols,
-                                                               void** col_ptr, uint32_t* col_ptr_type, void** row_idx,
-                                                               uint32_t* row_idx_type, void** values, uint32_t* value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, uint32_t property, void* answer);
+nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix);
+nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix);
+nuq_graph_status nuq_graph_matrix_set_csr_internal(nuq_graph_matrix_t matrix, int64_t nrows, int64_t ncols, void* row_ptr,
+                                                   uint32_t row_ptr_type, void* col_idx, uint32_t col_idx_type, void* values,
+                                                   uint32_t value_type);
+nuq_graph_status nuq_graph_matrix_set_csc_internal(nuq_graph_matrix_t matrix, int64_t nrows, int64_t ncols, void* col_ptr,
+                                                   uint32_t col_ptr_type, void* row_idx, uint32_t row_idx_type, void* values,
+                                                   uint32_t value_type);
+nuq_graph_status nuq_graph_matrix_get_csr_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols, void** row_ptr,
+                                                   uint32_t* row_ptr_type, void** col_idx, uint32_t* col_idx_type,
+                                                   void** values, uint32_t* value_type);
+nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, int64_t* nrows, int64_t* ncols, void** col_ptr,
+                                                   uint32_t* col_ptr_type, void** row_idx, uint32_t* row_idx_type,
+                                                   void** values, uint32_t* value_type);
+nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, uint32_t property, void* answer);
 
 /* Vectors: dense, or sparse with ascending indices. */
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_create_internal(nuq_graph_vector_t* vector);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_destroy_internal(nuq_graph_vector_t* vector);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_set_dense_internal(nuq_graph_vector_t vector, int64_t length, void* values,
-                                                                 uint32_t value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_get_dense_internal(nuq_graph_vector_t vector, int64_t* length, void** values,
-                                                                 uint32_t* value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_set_sparse_internal(nuq_graph_vector_t vector, int64_t length, int64_t nnz,
-                                                                  void* indices, uint32_t index_type, void* values,
-                                                                  uint32_t value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_get_sparse_internal(nuq_graph_vector_t vector, int64_t* length, int64_t* nnz,
-                                                                  void** indices, uint32_t* index_type, void** values,
-                                                                  uint32_t* value_type);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vector_get_property_internal(nuq_graph_vector_t vector, uint32_t property, void* answer);
+nuq_graph_status nuq_graph_vector_create_internal(nuq_graph_vector_t* vector);
+nuq_graph_status nuq_graph_vector_destroy_internal(nuq_graph_vector_t* vector);
+nuq_graph_status nuq_graph_vector_set_dense_internal(nuq_graph_vector_t vector, int64_t length, void* values,
+                                                     uint32_t value_type);
+nuq_graph_status nuq_graph_vector_get_dense_internal(nuq_graph_vector_t vector, int64_t* length, void** values,
+                                                     uint32_t* value_type);
+nuq_graph_status nuq_graph_vector_set_sparse_internal(nuq_graph_vector_t vector, int64_t length, int64_t nnz, void* indices,
+                                                      uint32_t index_type, void* values, uint32_t value_type);
+nuq_graph_status nuq_graph_vector_get_sparse_internal(nuq_graph_vector_t vector, int64_t* length, int64_t* nnz, void** indices,
+                                                      uint32_t* index_type, void** values, uint32_t* value_type);
+nuq_graph_status nuq_graph_vector_get_property_internal(nuq_graph_vector_t vector, uint32_t property, void* answer);
 
 /* Descriptors say how an operation reads its inputs and its mask. Fields are only ever added. */
-NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_create_internal(nuq_graph_descriptor_t* descriptor);
-NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_destroy_internal(nuq_graph_descriptor_t* descriptor);
-NUQ_VISIBLE nuq_graph_status nuq_graph_descriptor_set_field_internal(nuq_graph_descriptor_t descriptor, int32_t field,
-                                                                     int32_t value);
+nuq_graph_status nuq_graph_descriptor_create_internal(nuq_graph_descriptor_t* descriptor);
+nuq_graph_status nuq_graph_descriptor_destroy_internal(nuq_graph_descriptor_t* descriptor);
+nuq_graph_status nuq_graph_descriptor_set_field_internal(nuq_graph_descriptor_t descriptor, int32_t field, int32_t value);
 
 /* Operations. Mask and descriptor may be null; the two last arguments of the products are 0. A vector without entries is no
  * mask: it lets everything through. mxm: C = A B.  mxv: y = A x.  vxm: y = x A, which takes a matrix given by rows as the
  * columns of its transpose. A and x have values of one type, unless mxv has A's structure: in vxm, x is INPUT0. */
-NUQ_VISIBLE nuq_graph_status nuq_graph_mxm_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
-                                                    uint32_t semiring, nuq_graph_matrix_t a, nuq_graph_matrix_t b,
-                                                    nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);
-NUQ_VISIBLE nuq_graph_status nuq_graph_mxv_internal(nuq_graph_vector_t y, nuq_graph_vector_t mask, uint32_t accumulator,
-                                                    uint32_t semiring, nuq_graph_matrix_t a, nuq_graph_vector_t x,
-                                                    nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);
-NUQ_VISIBLE nuq_graph_status nuq_graph_vxm_internal(nuq_graph_vector_t y, nuq_graph_vector_t mask, uint32_t accumulator,
-                                                    uint32_t semiring, nuq_graph_vector_t x, nuq_graph_matrix_t a,
-                                                    nuq_graph_descriptor_t descriptor, uint32_t reserved1, uint32_t reserved2);
+nuq_graph_status nuq_graph_mxm_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator, uint32_t semiring,
+                                        nuq_graph_matrix_t a, nuq_graph_matrix_t b, nuq_graph_descriptor_t descriptor,
+                                        uint32_t reserved1, uint32_t reserved2);
+nuq_graph_status nuq_graph_mxv_internal(nuq_graph_vector_t y, nuq_graph_vector_t mask, uint32_t accumulator, uint32_t semiring,
+                                        nuq_graph_matrix_t a, nuq_graph_vector_t x, nuq_graph_descriptor_t descriptor,
+                                        uint32_t reserved1, uint32_t reserved2);
+nuq_graph_status nuq_graph_vxm_internal(nuq_graph_vector_t y, nuq_graph_vector_t mask, uint32_t accumulator, uint32_t semiring,
+                                        nuq_graph_vector_t x, nuq_graph_matrix_t a, nuq_graph_descriptor_t descriptor,
+                                        uint32_t reserved1, uint32_t reserved2);
 /* In place: `c` is `a`. */
-NUQ_VISIBLE nuq_graph_status nuq_graph_transpose_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
-                                                          nuq_graph_matrix_t a, nuq_graph_descriptor_t descriptor);
+nuq_graph_status nuq_graph_transpose_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator,
+                                              nuq_graph_matrix_t a, nuq_graph_descriptor_t descriptor);
 /* Work done once that later products of this matrix then find done. */
-NUQ_VISIBLE nuq_graph_status nuq_graph_optimize_mxm_internal(nuq_graph_matrix_t a);
-NUQ_VISIBLE nuq_graph_status nuq_graph_optimize_mxv_internal(nuq_graph_matrix_t a);
+nuq_graph_status nuq_graph_optimize_mxm_internal(nuq_graph_matrix_t a);
+nuq_graph_status nuq_graph_optimize_mxv_internal(nuq_graph_matrix_t a);
 
-NUQ_EXTERN_C_END
+NUQ_FUNCTIONS_END
 
 #endif

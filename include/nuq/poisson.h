@@ -16,8 +16,6 @@
 
 #include <stdint.h>
 
-NUQ_EXTERN_C_BEGIN
-
 typedef struct nuq_poisson_solver* nuq_poisson_handle;
 
 enum {
@@ -28,18 +26,20 @@ enum {
   NUQ_POISSON_NO_SOLUTION = 3
 };
 
+NUQ_FUNCTIONS_BEGIN
+
 /* `sides` has two letters for each axis, at its begin and at its end: D (u is given), N (its slope is given) or, for both ends,
  * P (periodic: an even number of intervals, and the last point repeats the first). At least two intervals an axis. If q is 0
  * and no side has a D, f must fit the slopes, and u is found up to a constant. */
-NUQ_VISIBLE int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t* intervals, const double* lengths,
-                                   const char* sides, double q);
+int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t* intervals, const double* lengths,
+                       const char* sides, double q);
 /* `slopes` has an array for each end that `sides` names, or null where the outward slope is 0 or the end has none; all of
  * `slopes` may be null. An array holds the points of that end, in the order of the grid. A handle may be used by several
  * threads at once. */
-NUQ_VISIBLE int nuq_poisson_d_solve(nuq_poisson_handle handle, double* grid, const double* const* slopes);
-NUQ_VISIBLE int nuq_poisson_s_solve(nuq_poisson_handle handle, float* grid, const float* const* slopes);
-NUQ_VISIBLE void nuq_poisson_free(nuq_poisson_handle* handle);
+int nuq_poisson_d_solve(nuq_poisson_handle handle, double* grid, const double* const* slopes);
+int nuq_poisson_s_solve(nuq_poisson_handle handle, float* grid, const float* const* slopes);
+void nuq_poisson_free(nuq_poisson_handle* handle);
 
-NUQ_EXTERN_C_END
+NUQ_FUNCTIONS_END
 
 #endif

@@ -6,63 +6,63 @@
 
 #include <stdint.h>
 
-NUQ_EXTERN_C_BEGIN
+NUQ_FUNCTIONS_BEGIN
 
 enum { NUQ_DOMAIN_ALL = 0, NUQ_DOMAIN_BLAS = 1, NUQ_DOMAIN_FFT = 2, NUQ_DOMAIN_VML = 3, NUQ_DOMAIN_ZARELO = 4 };
 
 /* Settings. The environment is read at the first query and fills what was not set before; a count that is no number is 1:
  *   NUQ_NUM_THREADS=8  NUQ_DOMAIN_NUM_THREADS="NUQ_DOMAIN_BLAS=4, NUQ_DOMAIN_FFT=2"  NUQ_DYNAMIC=false  NUQ_NUM_STRIPES=2
  *   NUQ_MPI_PPN=4 (message-passing processes on this machine, where their launcher doesn't tell) */
-NUQ_VISIBLE void nuq_serv_set_num_threads(int count);
-NUQ_VISIBLE int nuq_serv_domain_set_num_threads(int count, int domain); /* 1 when taken, 0 when refused */
+void nuq_serv_set_num_threads(int count);
+int nuq_serv_domain_set_num_threads(int count, int domain); /* 1 when taken, 0 when refused */
 /* For the calling thread, above all other settings; 0 for none. Returns the previous value, to be restored. */
-NUQ_VISIBLE int nuq_serv_set_num_threads_local(int count);
+int nuq_serv_set_num_threads_local(int count);
 /* On as a rule: never more threads than cores, and one thread inside a parallel region. */
-NUQ_VISIBLE void nuq_serv_set_dynamic(int flag);
-NUQ_VISIBLE void nuq_serv_set_num_stripes(int count); /* rows of the grid in which threads share a product; 0: as it suits */
-NUQ_VISIBLE void nuq_serv_mpi_safe(int flag);         /* 1: message passing bears threads; otherwise calls use one */
-NUQ_VISIBLE int nuq_serv_mpi_get_ppn(void);           /* message-passing processes on this machine, -1 when unknown */
+void nuq_serv_set_dynamic(int flag);
+void nuq_serv_set_num_stripes(int count); /* rows of the grid in which threads share a product; 0: as it suits */
+void nuq_serv_mpi_safe(int flag);         /* 1: message passing bears threads; otherwise calls use one */
+int nuq_serv_mpi_get_ppn(void);           /* message-passing processes on this machine, -1 when unknown */
 
 /* Queries: the threads that a call may use, the settings, the machine. */
-NUQ_VISIBLE int nuq_serv_get_max_threads(void);
-NUQ_VISIBLE int nuq_serv_domain_get_max_threads(int domain);
-NUQ_VISIBLE int nuq_serv_get_dynamic(void);
-NUQ_VISIBLE int nuq_serv_get_num_stripes(void);
-NUQ_VISIBLE int nuq_serv_get_ncpus(void); /* packages */
-NUQ_VISIBLE int nuq_serv_get_ncorespercpu(void);
-NUQ_VISIBLE int nuq_serv_get_ht(void);
-NUQ_VISIBLE int nuq_serv_get_nlogicalcores(void);
-NUQ_VISIBLE int nuq_serv_omp_in_parallel(void);
-NUQ_VISIBLE int nuq_serv_get_thread_layer(void);
+int nuq_serv_get_max_threads(void);
+int nuq_serv_domain_get_max_threads(int domain);
+int nuq_serv_get_dynamic(void);
+int nuq_serv_get_num_stripes(void);
+int nuq_serv_get_ncpus(void); /* packages */
+int nuq_serv_get_ncorespercpu(void);
+int nuq_serv_get_ht(void);
+int nuq_serv_get_nlogicalcores(void);
+int nuq_serv_omp_in_parallel(void);
+int nuq_serv_get_thread_layer(void);
 
 /* Handlers, described below. A setter returns the one that it replaces; an `_interface` setter only fills an empty slot. */
 typedef void (*nuq_xerbla_handler)(const char* name, const int64_t* code, int name_length);
 typedef int (*nuq_progress_handler)(const void* first, const void* second, const char* stage, int stage_length);
 typedef int (*nuq_zarelo_pivot_handler)(const void* first, double* pivot, const double* eps);
 
-NUQ_VISIBLE void nuq_serv_xerbla(const char* name, const int64_t* code, int name_length);
-NUQ_VISIBLE void nuq_serv_default_xerbla(const char* name, const int64_t* code, int name_length);
-NUQ_VISIBLE nuq_xerbla_handler nuq_serv_set_xerbla(nuq_xerbla_handler handler);
-NUQ_VISIBLE void nuq_serv_set_xerbla_interface(nuq_xerbla_handler handler);
-NUQ_VISIBLE int nuq_serv_check_ptr(const void* pointer, const char* name);
-NUQ_VISIBLE int nuq_serv_check_ptr_and_warn(const void* pointer, const char* name);
-NUQ_VISIBLE int nuq_serv_progress(const void* first, const void* second, const char* stage, int stage_length);
-NUQ_VISIBLE int nuq_serv_default_progress(const void* first, const void* second, const char* stage, int stage_length);
-NUQ_VISIBLE nuq_progress_handler nuq_serv_set_progress(nuq_progress_handler handler);
-NUQ_VISIBLE void nuq_serv_set_progress_interface(nuq_progress_handler handler);
-NUQ_VISIBLE int nuq_serv_zarelo_pivot(const void* first, double* pivot, const double* eps);
-NUQ_VISIBLE int nuq_serv_default_zarelo_pivot(const void* first, double* pivot, const double* eps);
-NUQ_VISIBLE nuq_zarelo_pivot_handler nuq_serv_set_zarelo_pivot(nuq_zarelo_pivot_handler handler);
-NUQ_VISIBLE void nuq_serv_set_zarelo_pivot_interface(nuq_zarelo_pivot_handler handler);
+void nuq_serv_xerbla(const char* name, const int64_t* code, int name_length);
+void nuq_serv_default_xerbla(const char* name, const int64_t* code, int name_length);
+nuq_xerbla_handler nuq_serv_set_xerbla(nuq_xerbla_handler handler);
+void nuq_serv_set_xerbla_interface(nuq_xerbla_handler handler);
+int nuq_serv_check_ptr(const void* pointer, const char* name);
+int nuq_serv_check_ptr_and_warn(const void* pointer, const char* name);
+int nuq_serv_progress(const void* first, const void* second, const char* stage, int stage_length);
+int nuq_serv_default_progress(const void* first, const void* second, const char* stage, int stage_length);
+nuq_progress_handler nuq_serv_set_progress(nuq_progress_handler handler);
+void nuq_serv_set_progress_interface(nuq_progress_handler handler);
+int nuq_serv_zarelo_pivot(const void* first, double* pivot, const double* eps);
+int nuq_serv_default_zarelo_pivot(const void* first, double* pivot, const double* eps);
+nuq_zarelo_pivot_handler nuq_serv_set_zarelo_pivot(nuq_zarelo_pivot_handler handler);
+void nuq_serv_set_zarelo_pivot_interface(nuq_zarelo_pivot_handler handler);
 
 /* Verbose report and clean-up. `interface_code` tells the caller's integers: 1 for 32 bits, 2 for 64, 0 for none. */
-NUQ_VISIBLE void nuq_serv_print_verbose_info(int interface_code, const char* call_text, double seconds);
-NUQ_VISIBLE int nuq_serv_thr_register_cleanup(void (*function)(void*), void* argument);
+void nuq_serv_print_verbose_info(int interface_code, const char* call_text, double seconds);
+int nuq_serv_thr_register_cleanup(void (*function)(void*), void* argument);
 /* Work arrays stay for the next calls; what nobody has used for some seconds goes back to the system. This gives them back at
  * once, after it has run the functions that were registered. */
-NUQ_VISIBLE void nuq_serv_thr_cleanup(void);
+void nuq_serv_thr_cleanup(void);
 
-NUQ_EXTERN_C_END
+NUQ_FUNCTIONS_END
 
 /* What handlers are told. Names come with their length, without an end mark; a null handler brings back the built-in one.
  *   xerbla:   a routine, such as DGETRF, refuses argument number `code`, or lacks memory: 1089. The built-in one prints that

@@ -18,51 +18,143 @@
 #include <nuq/export.h>
 #include <nuq/types.h>
 
-/* The forms: inputs, outputs, and whether each vector has an increment. A is the type of the inputs, R that of the outputs. */
-#define NUQ_ARGS_1i_1o(A, R) const A *a, R *r
-#define NUQ_ARGS_1iI_1oI(A, R) const A *a, int inca, R *r, int incr
-#define NUQ_ARGS_1i_2o(A, R) const A *a, R *r1, R *r2
-#define NUQ_ARGS_1iI_2oI(A, R) const A *a, int inca, R *r1, int incr1, R *r2, int incr2
-#define NUQ_ARGS_2i_1o(A, R) const A *a, const A *b, R *r
-#define NUQ_ARGS_2iI_1oI(A, R) const A *a, int inca, const A *b, int incb, R *r, int incr
-#define NUQ_ARGS_scalar(A, R) const A *a, A b, R *r
-#define NUQ_ARGS_scalarI(A, R) const A *a, int inca, A b, R *r, int incr
-#define NUQ_ARGS_6i_1o(A, R) const A *a, const A *b, A s1, A s2, A s3, A s4, R *r
-#define NUQ_ARGS_6iI_1oI(A, R) const A *a, int inca, const A *b, int incb, A s1, A s2, A s3, A s4, R *r, int incr
+NUQ_FUNCTIONS_BEGIN
 
-/* X(name, form, A, R) */
-#define NUQ_VML_EACH_FORM(X, t, T)        \
-  X(t##_1i_1o, 1i_1o, T, T)               \
-  X(t##_1iI_1oI, 1iI_1oI, T, T)           \
-  X(t##_1i_2o, 1i_2o, T, T)               \
-  X(t##_1iI_2oI, 1iI_2oI, T, T)           \
-  X(t##_2i_1o, 2i_1o, T, T)               \
-  X(t##_2iI_1oI, 2iI_1oI, T, T)           \
-  X(t##_c##t##_2i_##t##_1o, scalar, T, T) \
-  X(t##_c##t##_2iI_##t##_1oI, scalarI, T, T)
-#define NUQ_VML_EACH_MIXED_FORM(X, t, T, u, U) \
-  X(t##_1i_##u##_1o, 1i_1o, T, U)              \
-  X(t##_1iI_##u##_1oI, 1iI_1oI, T, U)
-#define NUQ_VML_THREADERS(X)                            \
-  NUQ_VML_EACH_FORM(X, s, float)                        \
-  NUQ_VML_EACH_FORM(X, d, double)                       \
-  NUQ_VML_EACH_FORM(X, c, nuq_cfloat)                   \
-  NUQ_VML_EACH_FORM(X, z, nuq_cdouble)                  \
-  NUQ_VML_EACH_MIXED_FORM(X, c, nuq_cfloat, s, float)   \
-  NUQ_VML_EACH_MIXED_FORM(X, z, nuq_cdouble, d, double) \
-  NUQ_VML_EACH_MIXED_FORM(X, s, float, c, nuq_cfloat)   \
-  NUQ_VML_EACH_MIXED_FORM(X, d, double, z, nuq_cdouble) \
-  X(s_6i_1o, 6i_1o, float, float)                       \
-  X(s_6iI_1oI, 6iI_1oI, float, float)                   \
-  X(d_6i_1o, 6i_1o, double, double)                     \
-  X(d_6iI_1oI, 6iI_1oI, double, double)
+/* One vector in, one out. An I means that each vector has an increment. */
+void nuq_vml_serv_threader_s_1i_1o(void (*kernel)(int n, const float* a, float* r), int n, const float* a, float* r, float cost,
+                                   void* library);
+void nuq_vml_serv_threader_d_1i_1o(void (*kernel)(int n, const double* a, double* r), int n, const double* a, double* r,
+                                   float cost, void* library);
+void nuq_vml_serv_threader_c_1i_1o(void (*kernel)(int n, const nuq_cfloat* a, nuq_cfloat* r), int n, const nuq_cfloat* a,
+                                   nuq_cfloat* r, float cost, void* library);
+void nuq_vml_serv_threader_z_1i_1o(void (*kernel)(int n, const nuq_cdouble* a, nuq_cdouble* r), int n, const nuq_cdouble* a,
+                                   nuq_cdouble* r, float cost, void* library);
 
-#define NUQ_VML_DECLARE(name, form, A, R)                                                                                   \
-  NUQ_VISIBLE void nuq_vml_serv_threader_##name(void (*kernel)(int n, NUQ_ARGS_##form(A, R)), int n, NUQ_ARGS_##form(A, R), \
-                                                float cost, void* library);
+void nuq_vml_serv_threader_s_1iI_1oI(void (*kernel)(int n, const float* a, int inca, float* r, int incr), int n, const float* a,
+                                     int inca, float* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_d_1iI_1oI(void (*kernel)(int n, const double* a, int inca, double* r, int incr), int n,
+                                     const double* a, int inca, double* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_c_1iI_1oI(void (*kernel)(int n, const nuq_cfloat* a, int inca, nuq_cfloat* r, int incr), int n,
+                                     const nuq_cfloat* a, int inca, nuq_cfloat* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_z_1iI_1oI(void (*kernel)(int n, const nuq_cdouble* a, int inca, nuq_cdouble* r, int incr), int n,
+                                     const nuq_cdouble* a, int inca, nuq_cdouble* r, int incr, float cost, void* library);
 
-NUQ_EXTERN_C_BEGIN
-NUQ_VML_THREADERS(NUQ_VML_DECLARE)
-NUQ_EXTERN_C_END
+/* The same with results of another type: real ones from complex elements, and complex ones from real elements. */
+void nuq_vml_serv_threader_c_1i_s_1o(void (*kernel)(int n, const nuq_cfloat* a, float* r), int n, const nuq_cfloat* a, float* r,
+                                     float cost, void* library);
+void nuq_vml_serv_threader_z_1i_d_1o(void (*kernel)(int n, const nuq_cdouble* a, double* r), int n, const nuq_cdouble* a,
+                                     double* r, float cost, void* library);
+void nuq_vml_serv_threader_s_1i_c_1o(void (*kernel)(int n, const float* a, nuq_cfloat* r), int n, const float* a, nuq_cfloat* r,
+                                     float cost, void* library);
+void nuq_vml_serv_threader_d_1i_z_1o(void (*kernel)(int n, const double* a, nuq_cdouble* r), int n, const double* a,
+                                     nuq_cdouble* r, float cost, void* library);
+
+void nuq_vml_serv_threader_c_1iI_s_1oI(void (*kernel)(int n, const nuq_cfloat* a, int inca, float* r, int incr), int n,
+                                       const nuq_cfloat* a, int inca, float* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_z_1iI_d_1oI(void (*kernel)(int n, const nuq_cdouble* a, int inca, double* r, int incr), int n,
+                                       const nuq_cdouble* a, int inca, double* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_s_1iI_c_1oI(void (*kernel)(int n, const float* a, int inca, nuq_cfloat* r, int incr), int n,
+                                       const float* a, int inca, nuq_cfloat* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_d_1iI_z_1oI(void (*kernel)(int n, const double* a, int inca, nuq_cdouble* r, int incr), int n,
+                                       const double* a, int inca, nuq_cdouble* r, int incr, float cost, void* library);
+
+/* One in, two out. */
+void nuq_vml_serv_threader_s_1i_2o(void (*kernel)(int n, const float* a, float* r1, float* r2), int n, const float* a,
+                                   float* r1, float* r2, float cost, void* library);
+void nuq_vml_serv_threader_d_1i_2o(void (*kernel)(int n, const double* a, double* r1, double* r2), int n, const double* a,
+                                   double* r1, double* r2, float cost, void* library);
+void nuq_vml_serv_threader_c_1i_2o(void (*kernel)(int n, const nuq_cfloat* a, nuq_cfloat* r1, nuq_cfloat* r2), int n,
+                                   const nuq_cfloat* a, nuq_cfloat* r1, nuq_cfloat* r2, float cost, void* library);
+void nuq_vml_serv_threader_z_1i_2o(void (*kernel)(int n, const nuq_cdouble* a, nuq_cdouble* r1, nuq_cdouble* r2), int n,
+                                   const nuq_cdouble* a, nuq_cdouble* r1, nuq_cdouble* r2, float cost, void* library);
+
+void nuq_vml_serv_threader_s_1iI_2oI(void (*kernel)(int n, const float* a, int inca, float* r1, int incr1, float* r2,
+                                                    int incr2),
+                                     int n, const float* a, int inca, float* r1, int incr1, float* r2, int incr2, float cost,
+                                     void* library);
+void nuq_vml_serv_threader_d_1iI_2oI(void (*kernel)(int n, const double* a, int inca, double* r1, int incr1, double* r2,
+                                                    int incr2),
+                                     int n, const double* a, int inca, double* r1, int incr1, double* r2, int incr2, float cost,
+                                     void* library);
+void nuq_vml_serv_threader_c_1iI_2oI(void (*kernel)(int n, const nuq_cfloat* a, int inca, nuq_cfloat* r1, int incr1,
+                                                    nuq_cfloat* r2, int incr2),
+                                     int n, const nuq_cfloat* a, int inca, nuq_cfloat* r1, int incr1, nuq_cfloat* r2, int incr2,
+                                     float cost, void* library);
+void nuq_vml_serv_threader_z_1iI_2oI(void (*kernel)(int n, const nuq_cdouble* a, int inca, nuq_cdouble* r1, int incr1,
+                                                    nuq_cdouble* r2, int incr2),
+                                     int n, const nuq_cdouble* a, int inca, nuq_cdouble* r1, int incr1, nuq_cdouble* r2,
+                                     int incr2, float cost, void* library);
+
+/* Two in, one out. */
+void nuq_vml_serv_threader_s_2i_1o(void (*kernel)(int n, const float* a, const float* b, float* r), int n, const float* a,
+                                   const float* b, float* r, float cost, void* library);
+void nuq_vml_serv_threader_d_2i_1o(void (*kernel)(int n, const double* a, const double* b, double* r), int n, const double* a,
+                                   const double* b, double* r, float cost, void* library);
+void nuq_vml_serv_threader_c_2i_1o(void (*kernel)(int n, const nuq_cfloat* a, const nuq_cfloat* b, nuq_cfloat* r), int n,
+                                   const nuq_cfloat* a, const nuq_cfloat* b, nuq_cfloat* r, float cost, void* library);
+void nuq_vml_serv_threader_z_2i_1o(void (*kernel)(int n, const nuq_cdouble* a, const nuq_cdouble* b, nuq_cdouble* r), int n,
+                                   const nuq_cdouble* a, const nuq_cdouble* b, nuq_cdouble* r, float cost, void* library);
+
+void nuq_vml_serv_threader_s_2iI_1oI(void (*kernel)(int n, const float* a, int inca, const float* b, int incb, float* r,
+                                                    int incr),
+                                     int n, const float* a, int inca, const float* b, int incb, float* r, int incr, float cost,
+                                     void* library);
+void nuq_vml_serv_threader_d_2iI_1oI(void (*kernel)(int n, const double* a, int inca, const double* b, int incb, double* r,
+                                                    int incr),
+                                     int n, const double* a, int inca, const double* b, int incb, double* r, int incr,
+                                     float cost, void* library);
+void nuq_vml_serv_threader_c_2iI_1oI(void (*kernel)(int n, const nuq_cfloat* a, int inca, const nuq_cfloat* b, int incb,
+                                                    nuq_cfloat* r, int incr),
+                                     int n, const nuq_cfloat* a, int inca, const nuq_cfloat* b, int incb, nuq_cfloat* r,
+                                     int incr, float cost, void* library);
+void nuq_vml_serv_threader_z_2iI_1oI(void (*kernel)(int n, const nuq_cdouble* a, int inca, const nuq_cdouble* b, int incb,
+                                                    nuq_cdouble* r, int incr),
+                                     int n, const nuq_cdouble* a, int inca, const nuq_cdouble* b, int incb, nuq_cdouble* r,
+                                     int incr, float cost, void* library);
+
+/* A vector and a number b. */
+void nuq_vml_serv_threader_s_cs_2i_s_1o(void (*kernel)(int n, const float* a, float b, float* r), int n, const float* a,
+                                        float b, float* r, float cost, void* library);
+void nuq_vml_serv_threader_d_cd_2i_d_1o(void (*kernel)(int n, const double* a, double b, double* r), int n, const double* a,
+                                        double b, double* r, float cost, void* library);
+void nuq_vml_serv_threader_c_cc_2i_c_1o(void (*kernel)(int n, const nuq_cfloat* a, nuq_cfloat b, nuq_cfloat* r), int n,
+                                        const nuq_cfloat* a, nuq_cfloat b, nuq_cfloat* r, float cost, void* library);
+void nuq_vml_serv_threader_z_cz_2i_z_1o(void (*kernel)(int n, const nuq_cdouble* a, nuq_cdouble b, nuq_cdouble* r), int n,
+                                        const nuq_cdouble* a, nuq_cdouble b, nuq_cdouble* r, float cost, void* library);
+
+void nuq_vml_serv_threader_s_cs_2iI_s_1oI(void (*kernel)(int n, const float* a, int inca, float b, float* r, int incr), int n,
+                                          const float* a, int inca, float b, float* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_d_cd_2iI_d_1oI(void (*kernel)(int n, const double* a, int inca, double b, double* r, int incr),
+                                          int n, const double* a, int inca, double b, double* r, int incr, float cost,
+                                          void* library);
+void nuq_vml_serv_threader_c_cc_2iI_c_1oI(void (*kernel)(int n, const nuq_cfloat* a, int inca, nuq_cfloat b, nuq_cfloat* r,
+                                                         int incr),
+                                          int n, const nuq_cfloat* a, int inca, nuq_cfloat b, nuq_cfloat* r, int incr,
+                                          float cost, void* library);
+void nuq_vml_serv_threader_z_cz_2iI_z_1oI(void (*kernel)(int n, const nuq_cdouble* a, int inca, nuq_cdouble b, nuq_cdouble* r,
+                                                         int incr),
+                                          int n, const nuq_cdouble* a, int inca, nuq_cdouble b, nuq_cdouble* r, int incr,
+                                          float cost, void* library);
+
+/* Two vectors and four numbers. */
+void nuq_vml_serv_threader_s_6i_1o(void (*kernel)(int n, const float* a, const float* b, float s1, float s2, float s3, float s4,
+                                                  float* r),
+                                   int n, const float* a, const float* b, float s1, float s2, float s3, float s4, float* r,
+                                   float cost, void* library);
+void nuq_vml_serv_threader_d_6i_1o(void (*kernel)(int n, const double* a, const double* b, double s1, double s2, double s3,
+                                                  double s4, double* r),
+                                   int n, const double* a, const double* b, double s1, double s2, double s3, double s4,
+                                   double* r, float cost, void* library);
+
+void nuq_vml_serv_threader_s_6iI_1oI(void (*kernel)(int n, const float* a, int inca, const float* b, int incb, float s1,
+                                                    float s2, float s3, float s4, float* r, int incr),
+                                     int n, const float* a, int inca, const float* b, int incb, float s1, float s2, float s3,
+                                     float s4, float* r, int incr, float cost, void* library);
+void nuq_vml_serv_threader_d_6iI_1oI(void (*kernel)(int n, const double* a, int inca, const double* b, int incb, double s1,
+                                                    double s2, double s3, double s4, double* r, int incr),
+                                     int n, const double* a, int inca, const double* b, int incb, double s1, double s2,
+                                     double s3, double s4, double* r, int incr, float cost, void* library);
+
+NUQ_FUNCTIONS_END
 
 #endif

@@ -54,9 +54,24 @@ void laswp_lp64(const narrow_t* n, T* a, const narrow_t* lda, const narrow_t* k1
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_EXPORT_LP64(result, name, T, R, arguments) \
-  NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::call_widened<nuq_lapack_##name>)
-NUQ_LAPACK_LP64(NUQ_EXPORT_LP64)
+#define NUQ_EXPORT_LP64(name) NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::call_widened<nuq_lapack_##name>)
+NUQ_EXPORT_LP64(spotrf)
+NUQ_EXPORT_LP64(dpotrf)
+NUQ_EXPORT_LP64(xspotrf)
+NUQ_EXPORT_LP64(xdpotrf)
+NUQ_EXPORT_LP64(cpotf2)
+NUQ_EXPORT_LP64(zpotf2)
+NUQ_EXPORT_LP64(clacgv)
+NUQ_EXPORT_LP64(zlacgv)
+NUQ_EXPORT_LP64(claev2)
+NUQ_EXPORT_LP64(zlaev2)
+NUQ_EXPORT_LP64(csyr)
+NUQ_EXPORT_LP64(zsyr)
 
-#define NUQ_EXPORT_LP64_PIVOTS(result, name, T, R, routine) NUQ_EXPORT_AS(nuq_lapack_lp64_##name, ::nuq::routine##_lp64<T>)
-NUQ_LAPACK_LP64_PIVOTS(NUQ_EXPORT_LP64_PIVOTS)
+#define NUQ_EXPORT_LP64_PIVOTS(letter, T)                              \
+  NUQ_EXPORT_AS(nuq_lapack_lp64_##letter##getrf, ::nuq::getrf_lp64<T>) \
+  NUQ_EXPORT_AS(nuq_lapack_lp64_##letter##laswp, ::nuq::laswp_lp64<T>)
+NUQ_EXPORT_LP64_PIVOTS(s, float)
+NUQ_EXPORT_LP64_PIVOTS(d, double)
+NUQ_EXPORT_LP64_PIVOTS(c, ::nuq::cfloat)
+NUQ_EXPORT_LP64_PIVOTS(z, ::nuq::cdouble)

@@ -13,6 +13,7 @@
 
 #include "blas/split.hpp"
 #include "platform/core/services.h"
+#include "threading/exported_function.hpp"
 #include "threading/found_once.hpp"
 #include "threading/team.hpp"
 
@@ -117,7 +118,7 @@ auto argument_at(const Arguments& arguments, index_t first) {
 }
 
 template <class... Arguments>
-void run_kernel(void (*kernel)(int, Arguments...), int n, float cost, void* library, Arguments... list) {
+void run_kernel(void (*kernel)(int, Arguments...), int n, Arguments... list, float cost, void* library) {
   const int threads = threads_for(n, cost);
   if (threads <= 1) return kernel(n, list...);
 
@@ -188,21 +189,26 @@ void nuq_vml_serv_LoadFunctions(void* library, void** get_error_callback, void**
 
 }  // extern "C"
 
-// The arguments of each form.
-#define NUQ_PASS_1i_1o a, r
-#define NUQ_PASS_1iI_1oI a, inca, r, incr
-#define NUQ_PASS_1i_2o a, r1, r2
-#define NUQ_PASS_1iI_2oI a, inca, r1, incr1, r2, incr2
-#define NUQ_PASS_2i_1o a, b, r
-#define NUQ_PASS_2iI_1oI a, inca, b, incb, r, incr
-#define NUQ_PASS_scalar a, b, r
-#define NUQ_PASS_scalarI a, inca, b, r, incr
-#define NUQ_PASS_6i_1o a, b, s1, s2, s3, s4, r
-#define NUQ_PASS_6iI_1oI a, inca, b, incb, s1, s2, s3, s4, r, incr
-
-#define NUQ_THREADER(name, form, A, R)                                                                                    \
-  void nuq_vml_serv_threader_##name(void (*kernel)(int, NUQ_ARGS_##form(A, R)), int n, NUQ_ARGS_##form(A, R), float cost, \
-                                    void* library) {                                                                      \
-    nuq::run_kernel(kernel, n, cost, library, NUQ_PASS_##form);                                                           \
-  }
-NUQ_VML_THREADERS(NUQ_THREADER)
+#define NUQ_THREADER(form) NUQ_EXPORT_AS(nuq_vml_serv_threader_##form, ::nuq::run_kernel)
+#define NUQ_THREADERS(t)               \
+  NUQ_THREADER(t##_1i_1o)              \
+  NUQ_THREADER(t##_1iI_1oI)            \
+  NUQ_THREADER(t##_1i_2o)              \
+  NUQ_THREADER(t##_1iI_2oI)            \
+  NUQ_THREADER(t##_2i_1o)              \
+  NUQ_THREADER(t##_2iI_1oI)            \
+  NUQ_THREADER(t##_c##t##_2i_##t##_1o) \
+  NUQ_THREADER(t##_c##t##_2iI_##t##_1oI)
+NUQ_THREADERS(s)
+NUQ_THREADERS(d)
+NUQ_THREADERS(c)
+NUQ_THREADERS(z)
+#define NUQ_MIXED_THREADERS(t, u) NUQ_THREADER(t##_1i_##u##_1o) NUQ_THREADER(t##_1iI_##u##_1oI)
+NUQ_MIXED_THREADERS(c, s)
+NUQ_MIXED_THREADERS(z, d)
+NUQ_MIXED_THREADERS(s, c)
+NUQ_MIXED_THREADERS(d, z)
+NUQ_THREADER(s_6i_1o)
+NUQ_THREADER(s_6iI_1oI)
+NUQ_THREADER(d_6i_1o)
+NUQ_THREADER(d_6iI_1oI)

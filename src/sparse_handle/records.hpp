@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "blas/scalar.hpp"
+#include "sparse_handle/element_types.hpp"
 #include "sparse_handle/held.hpp"
 
 // What a sparse matrix handle keeps. The head is the same for every element type; `typed` and `with_type` lead to the rest.

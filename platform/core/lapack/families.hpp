@@ -1,28 +1,27 @@
 #pragma once
 
-#include <nuq/lapack_arguments.h>
-
 #include "lapack/kernels/families.hpp"
 
 // One function type for each family of unthreaded LAPACK routines, over the element type. Everything goes by address, in
-// LAPACK's order, with a 32-bit length for each option letter at the end. Where the threading layer has a driver of the same
-// name, both take its argument list.
+// LAPACK's order, with a 32-bit length for each option letter at the end.
 namespace nuq::family {
 
 // Factorizations.
-template <class T> using getrf_f = void(NUQ_ARGS_getrf(T, real_of<T>, index_t));
+template <class T> using getrf_f = void(ints m, ints n, T* a, ints lda, index_t* ipiv, index_t* info);
 // Reports how far it is: `offset` columns lie left of the matrix in the caller's. Nonzero when the user wants to stop.
-template <class T> using getrf_local_f = int(NUQ_ARGS_getrf(T, real_of<T>, index_t), const int* thread, ints offset);
-template <class T> using getrfnpi_f = void(NUQ_ARGS_getrfnpi(T, real_of<T>, index_t));
+template <class T> using getrf_local_f = int(ints m, ints n, T* a, ints lda, index_t* ipiv, index_t* info, const int* thread,
+                                             ints offset);
+template <class T> using getrfnpi_f = void(ints m, ints n, ints nelim, T* a, ints lda, index_t* info);
 template <class T> using gbtrf_f = void(ints m, ints n, ints kl, ints ku, T* ab, ints ldab, index_t* ipiv, index_t* info);
-template <class T> using geqrf_f = void(NUQ_ARGS_geqrf(T, real_of<T>, index_t));
+template <class T> using geqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, ints lwork, index_t* info);
 template <class T> using geqr2_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, index_t* info);
 // A panel with the triangular factor of its reflectors. What lies outside T's triangle is scratch.
 template <class T> using geqrf_pf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt);
 // The same for QR with a work array of n x n.
 template <class T> using laqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, T* work);
-template <class T> using potrf_f = void(NUQ_ARGS_potrf(T, real_of<T>, index_t), int);
-template <class T> using potrf_local_f = int(NUQ_ARGS_potrf(T, real_of<T>, index_t), const int* thread, ints offset, int);
+template <class T> using potrf_f = void(letter uplo, ints n, T* a, ints lda, index_t* info, int);
+template <class T> using potrf_local_f = int(letter uplo, ints n, T* a, ints lda, index_t* info, const int* thread, ints offset,
+                                             int);
 template <class T> using pptrf_f = void(letter uplo, ints n, T* ap, index_t* info, int);
 template <class T> using trtri_f = void(letter uplo, letter diag, ints n, T* a, ints lda, index_t* info, int, int);
 template <class T> using lasyf_f = void(letter uplo, ints n, ints nb, index_t* kb, T* a, ints lda, index_t* ipiv, T* w, ints ldw,
@@ -48,9 +47,11 @@ template <class T> using tptrs_f = void(letter uplo, letter trans, letter diag, 
                                         index_t* info, int, int, int);
 
 // Orthogonal factors: generated, applied.
-template <class T> using ungqr_f = void(NUQ_ARGS_ungqr(T, real_of<T>, index_t));
+template <class T> using ungqr_f = void(ints m, ints n, ints k, T* a, ints lda, const T* tau, T* work, ints lwork,
+                                        index_t* info);
 template <class T> using ung2r_f = void(ints m, ints n, ints k, T* a, ints lda, const T* tau, T* work, index_t* info);
-template <class T> using unmqr_f = void(NUQ_ARGS_unmqr(T, real_of<T>, index_t), int, int);
+template <class T> using unmqr_f = void(letter side, letter trans, ints m, ints n, ints k, const T* a, ints lda, const T* tau,
+                                        T* c, ints ldc, T* work, ints lwork, index_t* info, int, int);
 template <class T> using unm2r_f = void(letter side, letter trans, ints m, ints n, ints k, const T* a, ints lda, const T* tau, T* c,
                                         ints ldc, T* work, index_t* info, int, int);
 
@@ -78,21 +79,29 @@ template <class T> using hbtrd_f = void(letter vect, letter uplo, ints n, ints k
 template <class T> using latrd_f = void(letter uplo, ints n, ints nb, T* a, ints lda, real_of<T>* e, T* tau, T* w, ints ldw, int);
 template <class T> using labrd_f = void(ints m, ints n, ints nb, T* a, ints lda, real_of<T>* d, real_of<T>* e, T* tauq, T* taup,
                                         T* x, ints ldx, T* y, ints ldy);
-template <class T> using gghrd_f = void(NUQ_ARGS_gghrd(T, real_of<T>, index_t), int, int);
-template <class T> using hgeqz_f = void(NUQ_ARGS_hgeqz(T, real_of<T>, index_t), int, int, int);
+template <class T> using gghrd_f = void(letter compq, letter compz, ints n, ints ilo, ints ihi, T* a, ints lda, T* b, ints ldb,
+                                        T* q, ints ldq, T* z, ints ldz, index_t* info, int, int);
+template <class T> using hgeqz_f = void(letter job, letter compq, letter compz, ints n, ints ilo, ints ihi, T* h, ints ldh,
+                                        T* t, ints ldt, T* alpha, T* beta, T* q, ints ldq, T* z, ints ldz, T* work, ints lwork,
+                                        real_of<T>* rwork, index_t* info, int, int, int);
 
 // Eigenvalues and eigenvectors of tridiagonal matrices.
 template <class T> using steqr_f = void(letter compz, ints n, T* d, T* e, T* z, ints ldz, T* work, index_t* info, int);
 template <class T> using sterf_f = void(ints n, T* d, T* e, index_t* info);
 template <class T> using stedc_f = void(letter compz, ints n, T* d, T* e, T* z, ints ldz, T* work, ints lwork, index_t* iwork,
                                         ints liwork, index_t* info, int);
-template <class T> using laed0_f = void(NUQ_ARGS_laed0(T, real_of<T>, index_t));
-template <class T> using complex_laed0_f = void(NUQ_ARGS_complex_laed0(T, real_of<T>, index_t));
+template <class T> using laed0_f = void(ints icompq, ints qsiz, ints n, T* d, T* e, T* q, ints ldq, T* qstore, ints ldqs,
+                                        T* work, index_t* iwork, index_t* info);
+template <class T> using complex_laed0_f = void(ints qsiz, ints n, real_of<T>* d, real_of<T>* e, T* q, ints ldq, T* qstore,
+                                                ints ldqs, real_of<T>* rwork, index_t* iwork, index_t* info);
 // Joins two solved problems whose sizes differ by one at most, the larger one last.
 template <class T> using laed1_f = void(ints n, T* d, T* q, ints ldq, index_t* indxq, T* rho, ints cutpnt, T* work, index_t* iwork,
                                         index_t* info);
-template <class T> using laed2_f = void(NUQ_ARGS_laed2(T, real_of<T>, index_t));
-template <class T> using laed3_f = void(NUQ_ARGS_laed3(T, real_of<T>, index_t));
+template <class T> using laed2_f = void(index_t* k, ints n, ints n1, T* d, T* q, ints ldq, index_t* indxq, T* rho, T* z,
+                                        T* dlamda, T* w, T* q2, index_t* indx, index_t* indxc, index_t* indxp, index_t* coltyp,
+                                        index_t* info);
+template <class T> using laed3_f = void(ints k, ints n, ints n1, T* d, T* q, ints ldq, const T* rho, T* dlamda, const T* q2,
+                                        ints indx, ints ctot, T* w, T* s, index_t* info);
 template <class T> using laed4_f = void(ints n, ints i, const T* d, const T* z, T* delta, const T* rho, T* dlam, index_t* info);
 template <class T> using laed8_f = void(ints icompq, index_t* k, ints n, ints qsiz, T* d, T* q, ints ldq, ints indxq, T* rho,
                                         ints cutpnt, T* z, T* dlamda, T* q2, ints ldq2, T* w, index_t* perm, index_t* givptr,
@@ -109,7 +118,8 @@ template <class T> using lamrg_f = void(ints n1, ints n2, const T* a, ints dtrd1
 template <class T> using lagtf_f = void(ints n, T* a, const T* lambda, T* b, T* c, const T* tol, T* d, index_t* in, index_t* info);
 template <class T> using lagts_f = void(ints job, ints n, const T* a, const T* b, const T* c, const T* d, ints in, T* y, T* tol,
                                         index_t* info);
-template <class T> using laev2_f = void(NUQ_ARGS_laev2(T, real_of<T>, index_t));
+template <class T> using laev2_f = void(const T* a, const T* b, const T* c, real_of<T>* rt1, real_of<T>* rt2, real_of<T>* cs1,
+                                        T* sn1);
 
 // Eigenproblems of small dense matrices. Logical words have 64 bits, like integers.
 template <class T> using orgtr_f = void(letter uplo, ints n, T* a, ints lda, const T* tau, T* work, ints lwork, index_t* info, int);
@@ -131,13 +141,13 @@ template <class T> using sygvx_f = void(ints itype, letter jobz, letter range, l
                                         int);
 
 // Copies, norms and numbers.
-template <class T> using lacpy_f = void(NUQ_ARGS_lacpy(T, real_of<T>, index_t), int);
-template <class T> using laset_f = void(NUQ_ARGS_laset(T, real_of<T>, index_t), int);
-template <class T> using laswp_f = void(NUQ_ARGS_laswp(T, real_of<T>, index_t));
+template <class T> using lacpy_f = void(letter uplo, ints m, ints n, const T* a, ints lda, T* b, ints ldb, int);
+template <class T> using laset_f = void(letter uplo, ints m, ints n, const T* alpha, const T* beta, T* a, ints lda, int);
+template <class T> using laswp_f = void(ints n, T* a, ints lda, ints k1, ints k2, ints ipiv, ints incx);
 // Rows i to i + m - 1 and columns j to j + p - 1 of a packed triangle of order n, as the full matrix b.
 template <class T> using unpack_f = void(letter uplo, const T* ap, ints n, ints i, ints j, ints m, ints p, T* b, ints ldb, int);
 template <class T> using pack_f = void(letter uplo, T* ap, ints n, ints i, ints j, ints m, ints p, const T* b, ints ldb, int);
-template <class T> using lacgv_f = void(NUQ_ARGS_lacgv(T, real_of<T>, index_t));
+template <class T> using lacgv_f = void(ints n, T* x, ints incx);
 template <class T> using lacrm_f = void(ints m, ints n, const T* a, ints lda, const real_of<T>* b, ints ldb, T* c, ints ldc,
                                         real_of<T>* rwork);
 template <class T> using lanhs_f = real_of<T>(letter norm, ints n, const T* a, ints lda, real_of<T>* work, int);

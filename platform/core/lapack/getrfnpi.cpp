@@ -3,6 +3,7 @@
 #include "blas/shared_kernels.hpp"
 #include "lapack/common/routine.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq {
 namespace {
@@ -65,10 +66,7 @@ void getrfnpi(const index_t* m, const index_t* n, const index_t* nelim, T* a, co
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_GETRFNPI(letter, T)                                                          \
-  extern "C" void nuq_lapack_x##letter##getrfnpi(NUQ_ARGS_getrfnpi(T, , nuq::index_t)) { \
-    nuq::getrfnpi(m, n, nelim, a, lda, info);                                            \
-  }
+#define NUQ_GETRFNPI(letter, T) NUQ_EXPORT_AS(nuq_lapack_x##letter##getrfnpi, ::nuq::getrfnpi<T>)
 NUQ_GETRFNPI(s, float)
 NUQ_GETRFNPI(d, double)
 NUQ_GETRFNPI(c, nuq::cfloat)

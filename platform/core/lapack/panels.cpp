@@ -11,6 +11,7 @@
 #include "lapack/qr/panel.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/reference/blas.hpp"
+#include "threading/exported_function.hpp"
 #include "threading/local_threads.hpp"
 #include "threading/work_array.hpp"
 
@@ -154,35 +155,13 @@ void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* 
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_XGEQRF(letter, T)                                                                              \
-  extern "C" void nuq_lapack_x##letter##geqrf(NUQ_ARGS_geqrf(T, nuq::real_of<T>, nuq::index_t)) {          \
-    nuq::xgeqrf(m, n, a, lda, tau, work, lwork, info);                                                     \
-  }                                                                                                        \
-  extern "C" void nuq_lapack_##letter##geqrf_by_panels(NUQ_ARGS_geqrf(T, nuq::real_of<T>, nuq::index_t)) { \
-    nuq::geqrf_by_panels(m, n, a, lda, tau, work, lwork, info);                                            \
-  }
-NUQ_XGEQRF(s, float)
-NUQ_XGEQRF(d, double)
-NUQ_XGEQRF(c, nuq::cfloat)
-NUQ_XGEQRF(z, nuq::cdouble)
-
-#define NUQ_PANELS(letter, T)                                                                                               \
-  extern "C" void nuq_lapack_##letter##laqrf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda, T* tau, \
-                                             T* t, nuq::family::ints ldt, T* work) {                                        \
-    nuq::laqrf(m, n, a, lda, tau, t, ldt, work);                                                                            \
-  }                                                                                                                         \
-  extern "C" void nuq_lapack_x##letter##geqrf_pf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda,     \
-                                                 T* tau, T* t, nuq::family::ints ldt) {                                     \
-    nuq::xgeqrf_pf(m, n, a, lda, tau, t, ldt);                                                                              \
-  }                                                                                                                         \
-  extern "C" void nuq_lapack_x##letter##gelqf_pf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda,     \
-                                                 T* tau, T* t, nuq::family::ints ldt) {                                     \
-    nuq::xgelqf_pf(m, n, a, lda, tau, t, ldt);                                                                              \
-  }                                                                                                                         \
-  extern "C" void nuq_lapack_x##letter##geqlf_pf(nuq::family::ints m, nuq::family::ints n, T* a, nuq::family::ints lda,     \
-                                                 T* tau, T* t, nuq::family::ints ldt) {                                     \
-    nuq::xgeqlf_pf(m, n, a, lda, tau, t, ldt);                                                                              \
-  }
+#define NUQ_PANELS(letter, T)                                                    \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##geqrf, ::nuq::xgeqrf<T>)                   \
+  NUQ_EXPORT_AS(nuq_lapack_##letter##geqrf_by_panels, ::nuq::geqrf_by_panels<T>) \
+  NUQ_EXPORT_AS(nuq_lapack_##letter##laqrf, ::nuq::laqrf<T>)                     \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##geqrf_pf, ::nuq::xgeqrf_pf<T>)             \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##gelqf_pf, ::nuq::xgelqf_pf<T>)             \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##geqlf_pf, ::nuq::xgeqlf_pf<T>)
 NUQ_PANELS(s, float)
 NUQ_PANELS(d, double)
 NUQ_PANELS(c, nuq::cfloat)

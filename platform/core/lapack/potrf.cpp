@@ -2,6 +2,7 @@
 // looks like a success.
 
 #include "platform/core/lapack/routines.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq {
 namespace {
@@ -23,16 +24,21 @@ void factorize(const Factorize& archive, const char* uplo, const index_t* n, T* 
   if (found > 0) *info = found;
 }
 
+template <class T>
+void xpotrf(const char* uplo, const index_t* n, T* a, const index_t* lda, index_t* info, int) {
+  factorize(core::ref_potrf, uplo, n, a, lda, info);
+}
+template <class T>
+void potf2(const char* uplo, const index_t* n, T* a, const index_t* lda, index_t* info, int) {
+  factorize(core::ref_potf2, uplo, n, a, lda, info);
+}
+
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_CHOLESKY(letter, T)                                                         \
-  extern "C" void nuq_lapack_x##letter##potrf(NUQ_ARGS_potrf(T, , nuq::index_t), int) { \
-    nuq::factorize(nuq::core::ref_potrf, uplo, n, a, lda, info);                        \
-  }                                                                                     \
-  extern "C" void nuq_lapack_##letter##potf2(NUQ_ARGS_potrf(T, , nuq::index_t), int) {  \
-    nuq::factorize(nuq::core::ref_potf2, uplo, n, a, lda, info);                        \
-  }
+#define NUQ_CHOLESKY(letter, T)                                \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##potrf, ::nuq::xpotrf<T>) \
+  NUQ_EXPORT_AS(nuq_lapack_##letter##potf2, ::nuq::potf2<T>)
 NUQ_CHOLESKY(s, float)
 NUQ_CHOLESKY(d, double)
 NUQ_CHOLESKY(c, nuq::cfloat)

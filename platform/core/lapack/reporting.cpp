@@ -2,6 +2,7 @@
 
 #include "lapack/common/routine.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq {
 namespace {
@@ -15,7 +16,7 @@ int getrf_local(const index_t* m, const index_t* n, T* a, const index_t* lda, in
 
 template <class T>
 int potrf_local(const char* uplo, const index_t* n, T* a, const index_t* lda, index_t* info, const int* thread,
-                const index_t* offset) {
+                const index_t* offset, int) {
   core::xpotrf(uplo, n, a, lda, info);
   return *info >= 0 && routine<T>("POTRF").is_stopped(*thread, *offset + *n);
 }
@@ -23,15 +24,9 @@ int potrf_local(const char* uplo, const index_t* n, T* a, const index_t* lda, in
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_REPORTING(letter, T)                                                                        \
-  extern "C" int nuq_lapack_##letter##getrf_local(NUQ_ARGS_getrf(T, , nuq::index_t), const int* thread, \
-                                                  nuq::family::ints offset) {                           \
-    return nuq::getrf_local(m, n, a, lda, ipiv, info, thread, offset);                                  \
-  }                                                                                                     \
-  extern "C" int nuq_lapack_##letter##potrf_local(NUQ_ARGS_potrf(T, , nuq::index_t), const int* thread, \
-                                                  nuq::family::ints offset, int) {                      \
-    return nuq::potrf_local(uplo, n, a, lda, info, thread, offset);                                     \
-  }
+#define NUQ_REPORTING(letter, T)                                         \
+  NUQ_EXPORT_AS(nuq_lapack_##letter##getrf_local, ::nuq::getrf_local<T>) \
+  NUQ_EXPORT_AS(nuq_lapack_##letter##potrf_local, ::nuq::potrf_local<T>)
 NUQ_REPORTING(s, float)
 NUQ_REPORTING(d, double)
 NUQ_REPORTING(c, nuq::cfloat)

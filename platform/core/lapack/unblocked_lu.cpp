@@ -15,6 +15,7 @@
 #include "platform/core/lapack/routines.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "threading/dispatch/precisions.h"
+#include "threading/exported_function.hpp"
 #include "threading/local_threads.hpp"
 
 namespace nuq {
@@ -250,6 +251,13 @@ void gbtf2(const index_t* m, const index_t* n, const index_t* kl, const index_t*
   *info = f.info;
 }
 
+template <class T>
+void gbtrf_alone(const index_t* m, const index_t* n, const index_t* kl, const index_t* ku, T* ab, const index_t* ldab,
+                 index_t* ipiv, index_t* info) {
+  const local_threads alone(1);
+  driver::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);
+}
+
 }  // namespace
 }  // namespace nuq
 
@@ -258,13 +266,8 @@ void gbtf2(const index_t* m, const index_t* n, const index_t* kl, const index_t*
                                           void*, void*, nuq::index_t) {                                                    \
     return nuq::getf2<T>(call, columns);                                                                                   \
   }                                                                                                                        \
-  extern "C" void nuq_lapack_##letter##gbtf2(NUQ_ARGS_gbtrf(T, , nuq::index_t)) {                                          \
-    nuq::gbtf2(m, n, kl, ku, ab, ldab, ipiv, info);                                                                        \
-  }                                                                                                                        \
-  extern "C" void nuq_lapack_x##letter##gbtrf(NUQ_ARGS_gbtrf(T, , nuq::index_t)) {                                         \
-    const nuq::local_threads alone(1);                                                                                     \
-    nuq::driver::gbtrf(m, n, kl, ku, ab, ldab, ipiv, info);                                                                \
-  }
+  NUQ_EXPORT_AS(nuq_lapack_##letter##gbtf2, ::nuq::gbtf2<T>)                                                               \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##gbtrf, ::nuq::gbtrf_alone<T>)
 NUQ_UNBLOCKED_LU(s, float)
 NUQ_UNBLOCKED_LU(d, double)
 NUQ_UNBLOCKED_LU(c, nuq::cfloat)

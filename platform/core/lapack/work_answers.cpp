@@ -14,19 +14,21 @@ void raise_answer(T* work, index_t lwork, index_t info, index_t least) {
 }
 
 template <class T>
-void gelqf(NUQ_ARGS_gelqf(T, , index_t)) {
+void gelqf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork, index_t* info) {
   core::ref_gelqf(m, n, a, lda, tau, work, lwork, info);
   raise_answer(work, *lwork, *info, 1);
 }
 
 template <class T>
-void hetrd(NUQ_ARGS_hetrd(T, real_of<T>, index_t), int) {
+void hetrd(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of<T>* d, real_of<T>* e, T* tau, T* work,
+           const index_t* lwork, index_t* info, int) {
   core::ref_hetrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
   raise_answer(work, *lwork, *info, 1);
 }
 
 template <class T, const auto& routine>
-void apply(NUQ_ARGS_unmqr(T, , index_t), int, int) {
+void apply(const char* side, const char* trans, const index_t* m, const index_t* n, const index_t* k, const T* a,
+           const index_t* lda, const T* tau, T* c, const index_t* ldc, T* work, const index_t* lwork, index_t* info, int, int) {
   routine(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
   raise_answer(work, *lwork, *info, same_letter(side, 'L') ? *n : *m);
 }

@@ -253,7 +253,8 @@ bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
 }
 
 template <class T>
-void trmm(NUQ_ARGS_trmm(T, real_of<T>, index_t), int, int, int, int) {
+void trmm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
+          const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
   const auto p = make_triangular_problem<op_trmm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   if (p.alpha != T{} && is_narrow<T>(p.order(), p.others())) {
     const bool left = p.left();

@@ -68,7 +68,8 @@ void solve_in_halves(const triangular_problem<T, op_trsm>& p) {
 }
 
 template <class T>
-void trsm(NUQ_ARGS_trsm(T, real_of<T>, index_t), int, int, int, int) {
+void trsm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
+          const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
   const auto p = make_triangular_problem<op_trsm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   // Too few to fill a register: the vector routines inside of the BLAS are faster.
   constexpr index_t few = is_complex<T> ? 8 : 4;

@@ -81,7 +81,9 @@ T value_of(const T* scalar) {
 }
 
 template <class T, class Scalar>
-void gemm_compact(NUQ_ARGS_gemm_compact(Scalar, real_of<T>, index_t)) {
+void gemm_compact(int layout, int transa, int transb, index_t m, index_t n, index_t k, Scalar alpha, const real_of<T>* a,
+                  index_t lda, const real_of<T>* b, index_t ldb, Scalar beta, real_of<T>* c, index_t ldc, int format,
+                  index_t count) {
   const index_t a_step = transa == compact::no_transpose ? slab<T>(layout, m, k, lda) : slab<T>(layout, k, m, lda);
   const index_t b_step = transb == compact::no_transpose ? slab<T>(layout, k, n, ldb) : slab<T>(layout, n, k, ldb);
   const index_t c_step = slab<T>(layout, m, n, ldc);
@@ -92,7 +94,8 @@ void gemm_compact(NUQ_ARGS_gemm_compact(Scalar, real_of<T>, index_t)) {
 }
 
 template <class T, class Scalar>
-void trsm_compact(NUQ_ARGS_trsm_compact(Scalar, real_of<T>, index_t)) {
+void trsm_compact(int layout, int side, int uplo, int transa, int diag, index_t m, index_t n, Scalar alpha, const real_of<T>* a,
+                  index_t lda, real_of<T>* b, index_t ldb, int format, index_t count) {
   const index_t order = side == compact::left ? m : n;
   const index_t a_step = slab<T>(layout, order, order, lda), b_step = slab<T>(layout, m, n, ldb);
   share_full_packs<real_of<T>>(format, count, a_step + 2 * b_step, [&](index_t first, index_t matrices) {

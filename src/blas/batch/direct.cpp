@@ -20,7 +20,9 @@ bool suits_generated_code(index_t m, index_t n, index_t k) {
 }
 
 template <class T>
-void gemm_direct_jit(NUQ_ARGS_gemm_and_lengths(T, real_of<T>, index_t)) {
+void gemm_direct_jit(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k,
+                     const T* alpha, const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c,
+                     const index_t* ldc, int transa_length, int transb_length) {
   if (!suits_generated_code<T>(*m, *n, *k)) {
     return driver::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }

@@ -213,7 +213,10 @@ void multiply(const gemm_groups<T>& batch, const Kernel& kernel, const Driver& d
 }
 
 template <class T>
-gemm_groups<T> groups_of(NUQ_ARGS_gemm_batch(T, real_of<T>, index_t)) {
+gemm_groups<T> groups_of(const char* transa_array, const char* transb_array, const void* m_array, const void* n_array,
+                         const void* k_array, const T* alpha_array, const T* const* a_array, const void* lda_array,
+                         const T* const* b_array, const void* ldb_array, const T* beta_array, T* const* c_array,
+                         const void* ldc_array, const void* group_count, const void* group_size_array, int narrow) {
   const auto array = [&](const void* values) { return integers(values, narrow != 0); };
   return {array(group_count)[0],
           array(group_size_array),
@@ -245,7 +248,10 @@ void gemm3m_batch(auto... arguments) {
 }
 
 template <class T>
-void gemm_batch_strided(NUQ_ARGS_gemm_batch_strided(T, real_of<T>, index_t)) {
+void gemm_batch_strided(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k,
+                        const T* alpha, const T* a, const index_t* lda, const index_t* stridea, const T* b, const index_t* ldb,
+                        const index_t* strideb, const T* beta, T* c, const index_t* ldc, const index_t* stridec,
+                        const index_t* batch_size) {
   const auto array = [](const index_t* value) { return integers(value, false); };
   const gemm_groups<T> batch{1,         array(batch_size), transa,     transb,        array(m),   array(n), array(k),
                              alpha,     {a, *stridea},     array(lda), {b, *strideb}, array(ldb), beta,     {c, *stridec},

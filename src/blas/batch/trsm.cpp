@@ -83,7 +83,9 @@ void solve(const trsm_groups<T>& batch) {
 }
 
 template <class T>
-void trsm_batch(NUQ_ARGS_trsm_batch(T, real_of<T>, index_t)) {
+void trsm_batch(const char* side_array, const char* uplo_array, const char* transa_array, const char* diag_array,
+                const void* m_array, const void* n_array, const T* alpha_array, const T* const* a_array, const void* lda_array,
+                T* const* b_array, const void* ldb_array, const void* group_count, const void* group_size_array, int narrow) {
   const auto array = [&](const void* values) { return integers(values, narrow != 0); };
   solve(trsm_groups<T>{array(group_count)[0], array(group_size_array), side_array, uplo_array, transa_array, diag_array,
                        array(m_array), array(n_array), alpha_array, a_array, array(lda_array), b_array, array(ldb_array)});

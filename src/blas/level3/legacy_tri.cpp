@@ -21,7 +21,9 @@ range lines_of_thread(const legacy_tri_plan& plan, index_t lines, index_t rank, 
 }
 
 template <class T, class Choice, class Kernel>
-void share_lines(const Choice& plan_for, const Kernel& kernel, NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+void share_lines(const Choice& plan_for, const Kernel& kernel, const char* side, const char* uplo, const char* transa,
+                 const char* diag, const index_t* m, const index_t* n, const T* alpha, const T* a, const index_t* lda, T* b,
+                 const index_t* ldb) {
   if (*m < 1 || *n < 1) return;
   const bool left = same_letter(side, 'L');
   const legacy_tri_shape shape{left, left ? *m : *n, left ? *n : *m};

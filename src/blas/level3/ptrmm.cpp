@@ -16,7 +16,8 @@ bool is_worth_threads(bool left, index_t order, index_t share) {
 }
 
 template <class T>
-void ptrmm(NUQ_ARGS_ptrmm(T, real_of<T>, index_t)) {
+void ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
+           const T* alpha, const T* ap, T* b, const index_t* ldb) {
   if (*m < 1 || *n < 1) return;
   const bool left = same_letter(side, 'L');
   const index_t order = left ? *m : *n, lines = left ? *n : *m;

@@ -90,7 +90,9 @@ struct symmetric_product {
 };
 
 template <operation_code operation, class T>
-symmetric_product<T, operation> make_symmetric_product(NUQ_ARGS_symm(T, real_of<T>, index_t)) {
+symmetric_product<T, operation> make_symmetric_product(const char* side, const char* uplo, const index_t* m, const index_t* n,
+                                                       const T* alpha, const T* a, const index_t* lda, const T* b,
+                                                       const index_t* ldb, const T* beta, T* c, const index_t* ldc) {
   return {
       same_letter(side, 'L') ? 'L' : 'R', same_letter(uplo, 'L') ? 'L' : 'U', *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
 }

@@ -125,7 +125,9 @@ struct triangular_problem {
 };
 
 template <operation_code operation, class T>
-triangular_problem<T, operation> make_triangular_problem(NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+triangular_problem<T, operation> make_triangular_problem(const char* side, const char* uplo, const char* transa,
+                                                         const char* diag, const index_t* m, const index_t* n, const T* alpha,
+                                                         const T* a, const index_t* lda, T* b, const index_t* ldb) {
   return {same_letter(side, 'L') ? 'L' : 'R',
           same_letter(uplo, 'U') ? 'U' : 'L',
           same_letter(transa, 'N') || same_letter(transa, 'C') ? upper(*transa) : 'T',

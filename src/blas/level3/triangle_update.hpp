@@ -150,7 +150,9 @@ triangle_update<T, operation> rank_2k_update(const char* uplo, const char* trans
 }
 
 template <class T>
-triangle_update<T, op_gemmt> gemmt_update(NUQ_ARGS_gemmt(T, real_of<T>, index_t)) {
+triangle_update<T, op_gemmt> gemmt_update(const char* uplo, const char* transa, const char* transb, const index_t* n,
+                                          const index_t* k, const T* alpha, const T* a, const index_t* lda, const T* b,
+                                          const index_t* ldb, const T* beta, T* c, const index_t* ldc) {
   const auto letter = [](const char* trans) { return transposition_flag(*trans) ? upper(*trans) : 'N'; };
   return {detail::triangle_letter(uplo),
           letter(transa),

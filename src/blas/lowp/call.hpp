@@ -60,10 +60,17 @@ struct low_precision_call : gemm_call<T> {
 };
 
 template <class T>
-low_precision_call<T> integer_call(NUQ_ARGS_integer_gemm(typename elements<T>::a, typename elements<T>::b, index_t)) {
+low_precision_call<T> integer_call(const char* transa, const char* transb, const char* offsetc, const index_t* m,
+                                   const index_t* n, const index_t* k, const float* alpha, const typename elements<T>::a* a,
+                                   const index_t* lda, const typename elements<T>::a* ao, const typename elements<T>::b* b,
+                                   const index_t* ldb, const typename elements<T>::a* bo, const float* beta, int32_t* c,
+                                   const index_t* ldc, const int32_t* co) {
   return {{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, offsetc, ao, bo, co};
 }
-inline low_precision_call<bf16bf16f32> bfloat16_call(NUQ_ARGS_bfloat16_gemm(std::uint16_t, std::uint16_t, index_t)) {
+inline low_precision_call<bf16bf16f32> bfloat16_call(const char* transa, const char* transb, const index_t* m, const index_t* n,
+                                                     const index_t* k, const float* alpha, const std::uint16_t* a,
+                                                     const index_t* lda, const std::uint16_t* b, const index_t* ldb,
+                                                     const float* beta, float* c, const index_t* ldc) {
   static constexpr std::uint16_t no_offset = 0;
   static constexpr float no_offset_of_c = 0;
   return {{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, "F", &no_offset, &no_offset, &no_offset_of_c};

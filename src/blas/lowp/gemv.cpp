@@ -228,11 +228,16 @@ void gemv_integer(integer_product product) {
 
 extern "C" {
 
-NUQ_VISIBLE void nuq_blas_gemv_bf16bf16f32(NUQ_ARGS_bfloat16_gemv(std::uint16_t, std::uint16_t, std::int64_t)) {
+NUQ_VISIBLE void nuq_blas_gemv_bf16bf16f32(const char* trans, const std::int64_t* m, const std::int64_t* n, const float* alpha,
+                                           const std::uint16_t* a, const std::int64_t* lda, const std::uint16_t* x,
+                                           const std::int64_t* incx, const float* beta, float* y, const std::int64_t* incy) {
   nuq::gemv_bfloat16({trans, m, n, alpha, a, lda, x, incx, beta, y, incy});
 }
 
-NUQ_VISIBLE void nuq_blas_gemv_s8u8s32(NUQ_ARGS_integer_gemv(std::int8_t, std::uint8_t, std::int64_t)) {
+NUQ_VISIBLE void nuq_blas_gemv_s8u8s32(const char* trans, const char* offsetc, const std::int64_t* m, const std::int64_t* n,
+                                       const float* alpha, const void* a, const std::int64_t* lda, const std::int8_t* ao,
+                                       const void* x, const std::int64_t* incx, const std::int8_t* bo, const float* beta,
+                                       int32_t* y, const std::int64_t* incy, const int32_t* co, std::int64_t swapped) {
   nuq::gemv_integer({trans, offsetc, m, n, alpha, static_cast<const char*>(a), lda, ao, static_cast<const char*>(x), incx, bo,
                      beta, y, incy, co, swapped});
 }

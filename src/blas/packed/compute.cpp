@@ -240,7 +240,8 @@ void compute(Call g) {
 }
 
 template <class T>
-void gemm_compute(NUQ_ARGS_gemm_compute(T, T, index_t)) {
+void gemm_compute(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k, const T* a,
+                  const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc) {
   constexpr T one = 1;
   compute(gemm_call<T>{transa, transb, m, n, k, &one, a, lda, b, ldb, beta, c, ldc});
 }

@@ -89,7 +89,8 @@ void with_record(auto... arguments) {
 }
 
 template <class T, void (*routine)(const pack_call<T>&)>
-void with_record_without_alpha(NUQ_ARGS_low_precision_pack(T, T, index_t)) {
+void with_record_without_alpha(const char* identifier, const char* trans, const index_t* m, const index_t* n, const index_t* k,
+                               const void* source, const index_t* ld, void* packed) {
   constexpr float alpha = 1;
   routine({identifier, trans, m, n, k, &alpha, source, ld, packed});
 }

@@ -82,7 +82,8 @@ class staircase {
 };
 
 template <class T>
-void laeh2(NUQ_ARGS_laeh2(T, real_of<T>, index_t)) {
+void laeh2(const index_t* m, const index_t* n, const index_t* nb, const T* tau, const T* v, const index_t* ldv, T* a,
+           const index_t* lda, T* work) {
   constexpr index_t rows_at_once = 128;
   if (*m < 1 || std::min(*n, *nb) < shortest<T>) return;
   const staircase<T> reflectors(*n, *nb, tau, v, *ldv);

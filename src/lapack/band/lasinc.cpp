@@ -57,7 +57,9 @@ struct sweep_reflectors {
 };
 
 template <class T>
-void lasinc(NUQ_ARGS_lasinc(T, T, index_t)) {
+void lasinc(const char* job, const index_t* layout, const index_t* nv, const index_t* kg, const index_t* l1, const index_t* lb,
+            const T* a, const index_t* lda, const T* tau, const index_t* nx, T* x, const index_t* ldx, const index_t* nslot,
+            T* t, const index_t* ldt, T* w, const index_t* ldw) {
   if (std::min({*nv, *kg, *l1, *lb}) <= 0 || *nx <= 0) return;
   const bool is_by_columns = same_letter(job, 'C'), is_on_the_right = is_by_columns == (*layout > 0);
   const sweep_reflectors<T> reflectors{*nv, *kg, *l1, *lb, a, tau, is_by_columns ? 1 : *lda, is_by_columns ? *lda : 1};

@@ -109,7 +109,8 @@ void reduce_with_q(const bulge_chase<T>& chase, const reflector_batch<T>& batch,
 }
 
 template <class T>
-void hbrdbm(NUQ_ARGS_hbrdbm(T, real_of<T>, index_t)) {
+void hbrdbm(const char* vect, const char* uplo, const index_t* n, const index_t* kd, T* ab, const index_t* ldab, real_of<T>* d,
+            real_of<T>* e, T* q, const index_t* ldq, T* work, const index_t* lwork, index_t* info) {
   constexpr routine<T> self("SBRDB", "HBRDB");
   constexpr index_t no_memory = -100;
   const bool makes_q = same_letter(vect, 'V'), has_q = makes_q || same_letter(vect, 'U');

@@ -17,7 +17,8 @@ void make_lower(index_t n, index_t kd, T* ab, index_t ldab) {
 }
 
 template <class T>
-void hbrdbn(NUQ_ARGS_hbrdbn(T, real_of<T>, index_t)) {
+void hbrdbn(const char* uplo, const index_t* n, const index_t* kd, T* ab, const index_t* ldab, real_of<T>* d, real_of<T>* e,
+            T* work, const index_t* lwork, index_t* info) {
   constexpr index_t no_memory = -100;
   const int threads = std::max(1, nuq_serv_get_max_threads());
   const index_t length = std::max<index_t>(1, threads * *kd);

@@ -79,7 +79,7 @@ struct batch {
 };
 
 template <class T>
-void getrfnp_compact(NUQ_ARGS_getrfnp_compact(T, real_of<T>, index_t)) {
+void getrfnp_compact(int layout, index_t m, index_t n, real_of<T>* a, index_t lda, index_t* info, int format, index_t count) {
   const batch<T> b{format, count, m, reals<T> * lda * (layout == column_major ? n : m)};
   const auto factor = [&](index_t first, index_t matrices, int, index_t* status) {
     compact_stubs<T>::getrfnp(&layout, &m, &n, a + first * b.step, &lda, status, &format, &matrices);
@@ -89,7 +89,7 @@ void getrfnp_compact(NUQ_ARGS_getrfnp_compact(T, real_of<T>, index_t)) {
 }
 
 template <class T>
-void potrf_compact(NUQ_ARGS_potrf_compact(T, real_of<T>, index_t)) {
+void potrf_compact(int layout, int uplo, index_t n, real_of<T>* a, index_t lda, index_t* info, int format, index_t count) {
   const batch<T> b{format, count, n, reals<T> * lda * n};
   const auto factor = [&](index_t first, index_t matrices, int, index_t* status) {
     compact_stubs<T>::potrf(&layout, &uplo, &n, a + first * b.step, &lda, status, &format, &matrices);
@@ -99,7 +99,8 @@ void potrf_compact(NUQ_ARGS_potrf_compact(T, real_of<T>, index_t)) {
 }
 
 template <class T>
-void getrinp_compact(NUQ_ARGS_getrinp_compact(T, real_of<T>, index_t)) {
+void getrinp_compact(int layout, index_t n, real_of<T>* a, index_t lda, real_of<T>* work, index_t lwork, index_t* info,
+                     int format, index_t count) {
   const batch<T> b{format, count, n, reals<T> * lda * n};
   b.share_with_work(work, lwork, info, [&](index_t first, index_t matrices, auto* own, index_t length, index_t* status) {
     compact_stubs<T>::getrinp(&layout, &n, a + first * b.step, &lda, own, &length, status, &format, &matrices);
@@ -107,7 +108,8 @@ void getrinp_compact(NUQ_ARGS_getrinp_compact(T, real_of<T>, index_t)) {
 }
 
 template <class T>
-void geqrf_compact(NUQ_ARGS_geqrf_compact(T, real_of<T>, index_t)) {
+void geqrf_compact(int layout, index_t m, index_t n, real_of<T>* a, index_t lda, real_of<T>* tau, real_of<T>* work,
+                   index_t lwork, index_t* info, int format, index_t count) {
   const batch<T> b{format, count, m, reals<T> * lda * (layout == column_major ? n : m)};
   const index_t tau_step = reals<T> * std::min(m, n);
   b.share_with_work(work, lwork, info, [&](index_t first, index_t matrices, auto* own, index_t length, index_t* status) {
@@ -119,4 +121,7 @@ void geqrf_compact(NUQ_ARGS_geqrf_compact(T, real_of<T>, index_t)) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_LAPACK_COMPACT(NUQ_LAPACK_DEFINE)
+NUQ_LAPACK_EXPORT(getrfnp_compact, getrfnp_compact)
+NUQ_LAPACK_EXPORT(getrinp_compact, getrinp_compact)
+NUQ_LAPACK_EXPORT(potrf_compact, potrf_compact)
+NUQ_LAPACK_EXPORT(geqrf_compact, geqrf_compact)

@@ -142,7 +142,8 @@ class panel {
 };
 
 template <class T>
-void labrd(NUQ_ARGS_labrd(T, real_of<T>, index_t)) {
+void labrd(const index_t* m, const index_t* n, const index_t* nb, T* a, const index_t* lda, real_of<T>* d, real_of<T>* e,
+           T* tauq, T* taup, T* x, const index_t* ldx, T* y, const index_t* ldy) {
   if (*m <= 0 || *n <= 0) return;
   const auto on_one_thread = [&] { core::xlabrd(m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy); };
   const double elements = 2 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*nb);

@@ -2,14 +2,18 @@
 
 #include <nuq/lapack.h>
 
-#include "blas/exports.hpp"
+#include "blas/scalar.hpp"
+#include "threading/exported_function.hpp"
 
 // Exported names of one template: NUQ_LAPACK_EXPORT(laswp, laswp) makes nuq_lapack_slaswp to nuq_lapack_zlaswp, which are
 // nuq::laswp<T>. Where the complex routine has a name of its own, the template has it too: NUQ_LAPACK_EXPORT(orgqr, ungqr).
-// Other routines take a list of nuq/lapack.h, or a part of the types, with NUQ_LAPACK_DEFINE.
-#define NUQ_LAPACK_DEFINE(result, name, T, R, routine) NUQ_EXPORT_AS(nuq_lapack_##name, ::nuq::routine<T>)
-#define NUQ_LAPACK_EXPORT_REAL(routine) NUQ_BLAS_EACH_SD(NUQ_LAPACK_DEFINE, void, , routine, routine)
-#define NUQ_LAPACK_EXPORT_COMPLEX(routine) NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DEFINE, void, , routine, routine)
-#define NUQ_LAPACK_EXPORT(real, complex)                     \
-  NUQ_BLAS_EACH_SD(NUQ_LAPACK_DEFINE, void, , real, complex) \
-  NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DEFINE, void, , complex, complex)
+#define NUQ_LAPACK_EXPORT_ONE(name, T, routine) NUQ_EXPORT_AS(nuq_lapack_##name, ::nuq::routine<T>)
+#define NUQ_LAPACK_EXPORT_SD(name, routine)      \
+  NUQ_LAPACK_EXPORT_ONE(s##name, float, routine) \
+  NUQ_LAPACK_EXPORT_ONE(d##name, double, routine)
+#define NUQ_LAPACK_EXPORT_CZ(name, routine)              \
+  NUQ_LAPACK_EXPORT_ONE(c##name, ::nuq::cfloat, routine) \
+  NUQ_LAPACK_EXPORT_ONE(z##name, ::nuq::cdouble, routine)
+#define NUQ_LAPACK_EXPORT_REAL(routine) NUQ_LAPACK_EXPORT_SD(routine, routine)
+#define NUQ_LAPACK_EXPORT_COMPLEX(routine) NUQ_LAPACK_EXPORT_CZ(routine, routine)
+#define NUQ_LAPACK_EXPORT(real, complex) NUQ_LAPACK_EXPORT_SD(real, complex) NUQ_LAPACK_EXPORT_CZ(complex, complex)

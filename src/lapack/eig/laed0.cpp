@@ -266,5 +266,5 @@ void complex_laed0(const index_t* qsiz, const index_t* n, real_of<T>* d, real_of
 }  // namespace
 }  // namespace nuq
 
-NUQ_BLAS_EACH_SD(NUQ_LAPACK_DEFINE, void, , laed0, laed0)
-NUQ_BLAS_EACH_CZ(NUQ_LAPACK_DEFINE, void, , laed0, complex_laed0)
+NUQ_LAPACK_EXPORT_SD(laed0, laed0)
+NUQ_LAPACK_EXPORT_CZ(laed0, complex_laed0)

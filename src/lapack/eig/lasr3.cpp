@@ -172,4 +172,5 @@ void lasr3(const char* side, const char* pivot, const char* direct, const index_
 }  // namespace
 }  // namespace nuq
 
-NUQ_LAPACK_LASR3(NUQ_LAPACK_DEFINE)
+NUQ_LAPACK_EXPORT_SD(lasr3, lasr3)
+NUQ_LAPACK_EXPORT_SD(lasr3_csd, lasr3)

@@ -21,7 +21,9 @@ void for_each_rotation(direction way, index_t first, index_t last, const Turn& t
 }
 
 template <class T>
-void apply(const routine<T>& self, direction way, int threads, NUQ_ARGS_gghrd_applycr(T, real_of<T>, index_t)) {
+void apply(const routine<T>& self, direction way, int threads, index_t* nbat, const index_t* n, const index_t* wantq, T* q,
+           const index_t* ldq, const index_t* wantz, T* z, const index_t* ldz, const index_t* jfirst, const index_t* jlast,
+           real_of<T>* cq, real_of<T>* cz, T* sq, T* sz, T* zscale) {
   if (*nbat > 0 && (*wantq != 0 || *wantz != 0)) {
     const index_t height = std::max<index_t>(1, self.tuning(query::block, " ", *n, threads)), unit = 1;
     const index_t skew = way == direction::up ? 1 : 0;

@@ -72,7 +72,8 @@ class reduced_pair {
 };
 
 template <class T>
-void gghrd(NUQ_ARGS_gghrd(T, real_of<T>, index_t)) {
+void gghrd(const char* compq, const char* compz, const index_t* n, const index_t* ilo, const index_t* ihi, T* a,
+           const index_t* lda, T* b, const index_t* ldb, T* q, const index_t* ldq, T* z, const index_t* ldz, index_t* info) {
   constexpr routine<T> self("GGHRD");
   const int most = nuq_serv_get_max_threads();
   const int useful = static_cast<int>(std::min<index_t>(self.tuning(query::thread_cap, " ", *n, most), most));

@@ -317,7 +317,9 @@ class qz_iteration {
 };
 
 template <class T>
-void hgeqz(NUQ_ARGS_hgeqz(T, real_of<T>, index_t)) {
+void hgeqz(const char* job, const char* compq, const char* compz, const index_t* n, const index_t* ilo, const index_t* ihi,
+           T* h, const index_t* ldh, T* t, const index_t* ldt, T* alpha, T* beta, T* q, const index_t* ldq, T* z,
+           const index_t* ldz, T* work, const index_t* lwork, real_of<T>* rwork, index_t* info) {
   constexpr routine<T> self("HGEQZ");
   int threads = nuq_serv_get_max_threads();
   if (nuq_serv_get_dynamic() != 0) {

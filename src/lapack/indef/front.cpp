@@ -146,4 +146,5 @@ index_t spffrtx(T* ap, const index_t* n, const index_t* nfact, T*, T*) {
 }  // namespace
 }  // namespace nuq
 
-NUQ_LAPACK_FRONTS(NUQ_LAPACK_DEFINE)
+NUQ_LAPACK_EXPORT(spffrt2, spffrt2)
+NUQ_LAPACK_EXPORT(spffrtx, spffrtx)

@@ -207,4 +207,6 @@ bool getrf_ib(const index_t* m, const index_t* n, T* a, const index_t* lda, inde
 }  // namespace
 }  // namespace nuq
 
-NUQ_LAPACK_GETRF_IB(NUQ_LAPACK_DEFINE)
+NUQ_LAPACK_EXPORT(getrf_ib, getrf_ib)
+NUQ_LAPACK_EXPORT_ONE(sgetrf_ib_omp, float, getrf_ib_omp)
+NUQ_LAPACK_EXPORT_COMPLEX(getrf_ib_omp)

@@ -257,4 +257,6 @@ real_of<T> lanhe(const char* norm, const char* uplo, ints n, const T* a, ints ld
 }  // namespace
 }  // namespace nuq
 
-NUQ_LAPACK_NORMS(NUQ_LAPACK_DEFINE)
+NUQ_LAPACK_EXPORT(lange, lange)
+NUQ_LAPACK_EXPORT(lansy, lansy)
+NUQ_LAPACK_EXPORT_COMPLEX(lanhe)

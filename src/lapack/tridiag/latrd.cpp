@@ -98,7 +98,8 @@ class panel {
 };
 
 template <class T>
-void latrd(NUQ_ARGS_latrd(T, real_of<T>, index_t)) {
+void latrd(const char* uplo, const index_t* n, const index_t* nb, T* a, const index_t* lda, real_of<T>* e, T* tau, T* w,
+           const index_t* ldw) {
   if (*n < 1) return;
   const auto on_one_thread = [&] { core::xlatrd(uplo, n, nb, a, lda, e, tau, w, ldw); };
   const double elements = static_cast<double>(*nb) * static_cast<double>(*n) * static_cast<double>(*n) / 2;

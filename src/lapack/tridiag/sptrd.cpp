@@ -25,7 +25,7 @@ void copy_columns(int threads, index_t n, const Copy& copy) {
 }
 
 template <class T>
-void hptrd(NUQ_ARGS_hptrd(T, real_of<T>, index_t)) {
+void hptrd(const char* uplo, const index_t* n, T* ap, real_of<T>* d, real_of<T>* e, T* tau, index_t* info) {
   constexpr routine<T> self("SPTRD", "HPTRD");
   const bool is_upper = same_letter(uplo, 'U');
   if (self.refuses(info, {{1, !is_upper && !same_letter(uplo, 'L')}, {2, *n < 0}}) || *n == 0) return;

@@ -78,7 +78,7 @@ class reduction {
 };
 
 template <class T>
-void hetd3(NUQ_ARGS_hetd3(T, real_of<T>, index_t)) {
+void hetd3(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of<T>* d, real_of<T>* e, T* tau, index_t* info) {
   *info = 0;
   if (*n < 1) return;
   constexpr routine<T> self("SYTD2", "HETD2");

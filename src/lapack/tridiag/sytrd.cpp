@@ -46,7 +46,8 @@ void update(const triangle<T>& t, index_t order, index_t nb, const T* w) {
 }
 
 template <class T>
-void hetrd(NUQ_ARGS_hetrd(T, real_of<T>, index_t)) {
+void hetrd(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of<T>* d, real_of<T>* e, T* tau, T* work,
+           const index_t* lwork, index_t* info) {
   constexpr routine<T> self("SYTRD", "HETRD");
   const int threads = nuq_serv_get_max_threads();
   if (threads <= 1 || *n < self.tuning(query::crossover, uplo, -1)) {

@@ -4,6 +4,7 @@
 #include "sparse_blas/routing/coo.hpp"
 #include "sparse_blas/routing/csr.hpp"
 #include "sparse_blas/routing/dia.hpp"
+#include "sparse_blas/routing/routines.hpp"
 #include "sparse_blas/routing/simplified.hpp"
 #include "sparse_blas/routing/sky.hpp"
 #include "sparse_blas/routing/solves.hpp"

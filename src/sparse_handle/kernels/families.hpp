@@ -2,6 +2,7 @@
 
 #include "blas/scalar.hpp"
 #include "sparse_handle/descriptor.hpp"
+#include "sparse_handle/element_types.hpp"
 #include "threading/dispatch/addresses.hpp"
 
 namespace nuq {

@@ -35,7 +35,8 @@ class SharedTriangle : public testing::Test {
 TYPED_TEST_SUITE(SharedTriangle, all_types);
 
 template <class T>
-void multiply_with_shared_copy(NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+void multiply_with_shared_copy(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m,
+                               const index_t* n, const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb) {
   const auto p = make_triangular_problem<op_trmm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   const int threads = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
   thread_info ti;

@@ -96,7 +96,8 @@ void check_routines(const triangular_pair<T>& p) {
 // A routine that leaves its work to driver(problem, threads).
 template <operation_code operation, class T, class Driver>
 auto routine_on(const Driver& driver) {
-  return [&driver](NUQ_ARGS_trmm(T, real_of<T>, index_t)) {
+  return [&driver](const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
+                   const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb) {
     thread_info ti;
     initialize_thread_info(&ti, 6, 3, 3);
     driver(make_triangular_problem<operation, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb), ti);

@@ -3,6 +3,7 @@
 #include <nuq/sparse_blas.h>
 
 #include "sparse_blas/routing/letters_and_storages.hpp"
+#include "sparse_blas/routing/routines.hpp"
 #include "support/teams.hpp"
 
 // Calls every classic sparse routine of an element type with every combination of letters, and compares with the dense matrix

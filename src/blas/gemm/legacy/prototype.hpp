@@ -1,7 +1,6 @@
 #pragma once
 
-#include <nuq/blas_arguments.h>
-#include <nuq/export.h>
+#include <nuq/blas.h>
 
 #include "blas/gemm/legacy/descriptor.hpp"
 #include "blas/kernels/stubs.hpp"
@@ -14,7 +13,9 @@ template <class T>
 struct gemm_prototype;
 
 template <class T>
-using gemm_strategy = void(NUQ_ARGS_gemm(T, real_of<T>, index_t), gemm_kernel_desc<T>* desc, gemm_prototype<T>* proto);
+using gemm_strategy = void(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k,
+                           const T* alpha, const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c,
+                           const index_t* ldc, gemm_kernel_desc<T>* desc, gemm_prototype<T>* proto);
 
 template <class T>
 struct gemm_prototype {
@@ -69,7 +70,7 @@ enum cpu_kind : std::int32_t {
 #define NUQ_DECLARE_STRATEGY(name, member, p, T) NUQ_VISIBLE ::nuq::gemm_strategy<T> nuq_blas_##p##gemm_##name;
 #define NUQ_LEGACY_ROUTINES(p, T)                                                                                  \
   NUQ_LEGACY_STRATEGIES(NUQ_DECLARE_STRATEGY, p, T)                                                                \
-  NUQ_VISIBLE void nuq_blas_##p##gemm_omp_driver_v1(NUQ_ARGS_gemm(T, ::nuq::real_of<T>, ::nuq::index_t));          \
+  NUQ_VISIBLE decltype(nuq_blas_##p##gemm) nuq_blas_##p##gemm_omp_driver_v1;                                       \
   NUQ_VISIBLE void nuq_blas_##p##gemm_omp_get_prototype(const ::nuq::index_t* m, const ::nuq::index_t* n,          \
                                                         const ::nuq::index_t* k, ::nuq::gemm_kernel_desc<T>* desc, \
                                                         ::nuq::gemm_prototype<T>* proto);                          \

@@ -278,7 +278,9 @@ void on_grid_in_blocks(const job<T>& job) {
 }
 
 template <class T, void (*strategy)(const job<T>&)>
-void run(NUQ_ARGS_gemm(T, real_of<T>, index_t), gemm_kernel_desc<T>* desc, gemm_prototype<T>* proto) {
+void run(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k, const T* alpha,
+         const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc,
+         gemm_kernel_desc<T>* desc, gemm_prototype<T>* proto) {
   strategy({{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, desc, proto});
 }
 

@@ -30,7 +30,9 @@ bool pays(index_t m, index_t n, index_t k, int threads) {
 }  // namespace
 
 template <class T>
-void mixed_gemm(NUQ_ARGS_mixed_gemm(T, real_of<T>, index_t)) {
+void mixed_gemm(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k, const T* alpha,
+                const real_of<T>* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c,
+                const index_t* ldc) {
   if (*m < 1 || *n < 1) return;
   const index_t largest = std::max({*m, *n, *k});
   const int threads = largest <= 16 ? 1 : blas_threads(product_work<T>(*m, *n, *k) / 2);

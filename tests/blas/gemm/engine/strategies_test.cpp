@@ -77,7 +77,9 @@ TYPED_TEST(Strategies, GiveTheProduct) {
     for (const double beta : {0.0, 1.0, 0.5}) {
       const gemm_problem<T> problem('T', 'N', s.m, s.n, s.k, make_value<T>(2, 1), make_value<T>(beta, 0));
       with_each_allocation_failing([&] {
-        EXPECT_EQ(problem.wrong_elements([&](NUQ_ARGS_gemm(T, real_of<T>, index_t)) {
+        const auto multiply = [&](const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k,
+                                  const T* alpha, const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta,
+                                  T* c, const index_t* ldc) {
           thread_info front;
           initialize_thread_info(&front, 7, s.threads, s.threads);
           run_engine_team(front, [&](thread_info& ti, const subset_records& subsets) {
@@ -85,7 +87,8 @@ TYPED_TEST(Strategies, GiveTheProduct) {
             run_strategy(make_gemm_params(transa, transb, *alpha, *beta, op_general), make_matrix(transa, *m, *k, a, *lda),
                          make_matrix(transb, *k, *n, b, *ldb), make_matrix<T>(nullptr, *m, *n, c, *ldc), ti, subsets);
           });
-        }), 0) << s.name << ", beta " << beta;
+        };
+        EXPECT_EQ(problem.wrong_elements(multiply), 0) << s.name << ", beta " << beta;
       });
     }
   }
