@@ -1,13 +1,16 @@
 /* Solves sparse systems with factors of the matrix:
  *
- *   void* handle[64] = {0};
- *   int64_t one = 1, kind = NUQ_PDS_REAL_UNSYMMETRIC, phase = NUQ_PDS_ALL, silent = 0, error;
- *   nuq_pds_zarelo(handle, &one, &one, &kind, &phase, &n, values, starts, columns, NULL, &one, NULL, &silent, b, x, &error);
+ *   void* handle[64];
+ *   int64_t parameters[64], one = 1, kind = NUQ_PDS_REAL_UNSYMMETRIC, phase = NUQ_PDS_ALL, silent = 0, error;
+ *   nuq_pds_zareloinit(handle, &kind, parameters);       // the defaults
+ *   parameters[NUQ_PDS_ZERO_BASED] = 1;                  // and what differs from them
+ *   nuq_pds_zarelo(handle, &one, &one, &kind, &phase, &n, values, starts, columns, NULL, &one, parameters, &silent, b, x,
+ *                  &error);
  *   phase = NUQ_PDS_RELEASE;
  *   nuq_pds_zarelo(handle, NULL, NULL, NULL, &phase, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, &error);
  *
- * Row starts and columns count from 1 unless a parameter says otherwise. nuq_pds_ names take 64-bit integers, nuq_pds_lp64_
- * names 32-bit ones. */
+ * Row starts and columns count from 1 unless a parameter says otherwise. A matrix by columns goes as if it stood by rows, with
+ * parameters[NUQ_PDS_TRANSPOSED] = 2. nuq_pds_ names take 64-bit integers, nuq_pds_lp64_ names 32-bit ones. */
 #ifndef NUQ_DIRECT_SOLVER_H
 #define NUQ_DIRECT_SOLVER_H
 
@@ -29,7 +32,7 @@ enum {
   NUQ_PDS_RELEASE = -1 /* needs only the handle and the phase */
 };
 
-/* Kinds of matrices. Of symmetric and Hermitian ones the caller gives the upper triangle. */
+/* Kinds of matrices. Of symmetric and Hermitian ones the caller gives the upper triangle by rows. */
 enum {
   NUQ_PDS_REAL_POSITIVE = 2,
   NUQ_PDS_REAL_INDEFINITE = -2,
@@ -40,7 +43,8 @@ enum {
   NUQ_PDS_COMPLEX_UNSYMMETRIC = 13
 };
 
-/* Places in the 64 `parameters`, counted from 0. A null pointer, or 0 in the first one, stands for the defaults. */
+/* Places in the 64 `parameters`, counted from 0. A null pointer, or 0 in the first one, stands for the defaults. Otherwise each
+ * counts as it is, and a 0 is no default: nuq_pds_zareloinit writes the defaults out, for callers who change a few. */
 enum {
   NUQ_PDS_ARE_SET = 0,
   NUQ_PDS_SOLUTION_REPLACES_B = 5,
@@ -100,7 +104,7 @@ NUQ_FUNCTIONS_BEGIN
  * 331 leaves its right-hand side in the chosen rows, phase 333 takes its solution from there.
  *
  * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
- * at the same time. */
+ * at the same time, each with parameters, b, x and `error` of its own; all other phases need the handle for themselves. */
 int64_t nuq_pds_zarelo(void* handle, const int64_t* factors, const int64_t* factor, const int64_t* matrix_kind,
                        const int64_t* phase, const int64_t* n, const void* values, const int64_t* row_starts,
                        const int64_t* columns, int64_t* permutation, const int64_t* nrhs, int64_t* parameters,

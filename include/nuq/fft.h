@@ -2,7 +2,7 @@
  *
  *   nuq_dft_handle transform;
  *   DftCreateDescriptor_d_1d(&transform, NUQ_DFT_COMPLEX, 1024);
- *   DftSetValue(transform, NUQ_DFT_TRANSFORMS, (int64_t)100);     // whatever differs from the defaults
+ *   DftSetValue(transform, NUQ_DFT_TRANSFORMS, 100);             // whatever differs from the defaults
  *   DftCommitDescriptor(transform);
  *   DftComputeForward(transform, data);                          // any number of times, from any number of threads
  *   DftFreeDescriptor(&transform);
@@ -15,6 +15,9 @@
 #include <nuq/export.h>
 
 #include <stdint.h>
+#ifdef __cplusplus
+#include <type_traits>
+#endif
 
 typedef struct nuq_dft_transform* nuq_dft_handle;
 typedef struct nuq_dft_spread_line* nuq_dft_spread_handle;
@@ -51,7 +54,7 @@ enum { NUQ_DFT_PACKED_WITH_ZEROS = 54, NUQ_DFT_PACKED_DENSE = 55, NUQ_DFT_PACKED
 
 NUQ_FUNCTIONS_BEGIN
 
-/* The first dimension is the one whose elements follow each other. */
+/* The first dimension is the one whose elements follow each other: a[4][8] has the lengths {8, 4}. */
 int64_t DftCreateDescriptor_s_1d(nuq_dft_handle* handle, int domain, int64_t length);
 int64_t DftCreateDescriptor_d_1d(nuq_dft_handle* handle, int domain, int64_t length);
 int64_t DftCreateDescriptor_s_md(nuq_dft_handle* handle, int domain, int64_t rank, const int64_t* lengths);
@@ -91,5 +94,28 @@ int64_t DftComputeSpreadBackward(nuq_dft_spread_handle handle, void* data);
 int64_t DftFreeSpreadLine(nuq_dft_spread_handle* handle);
 
 NUQ_FUNCTIONS_END
+
+/* The type that DftSetValue reads depends on the setting, and compilers convert nothing there. So numbers take this way: 2 is
+ * as good as 2.0. Pointers go as they are. */
+static inline int64_t nuq_dft_set_number(nuq_dft_handle handle, int setting, double value) {
+  switch (setting) {
+    case NUQ_DFT_FORWARD_SCALE:
+    case NUQ_DFT_BACKWARD_SCALE: return DftSetValue(handle, setting, value);
+    case NUQ_DFT_TRANSFORMS:
+    case NUQ_DFT_INPUT_DISTANCE:
+    case NUQ_DFT_OUTPUT_DISTANCE: return DftSetValue(handle, setting, (int64_t)value);
+    default: return DftSetValue(handle, setting, (int)value);
+  }
+}
+#ifdef __cplusplus
+template <class Number, class = typename std::enable_if<std::is_arithmetic<Number>::value>::type>
+int64_t DftSetValue(nuq_dft_handle handle, int setting, Number value) {
+  return nuq_dft_set_number(handle, setting, static_cast<double>(value));
+}
+#else
+#define DftSetValue(handle, setting, value)                                                                         \
+  __extension__ _Generic((value), int64_t*: DftSetValue, const int64_t*: DftSetValue, default: nuq_dft_set_number)( \
+      handle, setting, value)
+#endif
 
 #endif

@@ -9,6 +9,8 @@
  *   nuq_graph_vector_get_dense_internal(y, &length, &result, &type);     // y's own array: it ends with y
  *   nuq_graph_vector_destroy_internal(&y);
  *
+ * The names end in _internal, and are meant for callers all the same.
+ *
  * Arrays that a caller installs stay the caller's and must live as long as the record uses them. No record may take part in two
  * calls at once. */
 #ifndef NUQ_GRAPH_H
@@ -44,8 +46,8 @@ typedef enum nuq_graph_value_type {
 } nuq_graph_value_type;
 
 /* What a product computes with. Any: one of the products, whichever comes first. First, second: a product is that input's
- * value, and the other input's values aren't read. Pair: a product is 1, and no values are read. The codes left out aren't in
- * use. */
+ * value, and the other input's values aren't read. With a vector x it is always the value of x: mxv takes "second" for that,
+ * vxm takes both. Pair: a product is 1, and no values are read. The codes left out aren't in use. */
 typedef enum nuq_graph_semiring {
   NUQ_GRAPH_PLUS_TIMES_FP32 = 0,
   NUQ_GRAPH_PLUS_TIMES_INT32 = 2,
@@ -95,7 +97,8 @@ typedef enum nuq_graph_field_value {
 NUQ_FUNCTIONS_BEGIN
 
 /* Matrices. A null array leaves the one that the matrix holds. After writing into an array of yours, hand it in again: the
- * matrix may have made others from its old contents. Pointer arrays may start at any number; only differences count.
+ * matrix may have made others from its old contents. Pointers are
+ * places in the other two arrays, of which the first needn't be 0.
  * The getters build the half that is missing; each answer may be null, and without `values` no values are made. */
 nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix);
 nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix);
@@ -113,7 +116,7 @@ nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, in
                                                    void** values, uint32_t* value_type);
 nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, uint32_t property, void* answer);
 
-/* Vectors: dense, or sparse with ascending indices. */
+/* Vectors: dense, or sparse with ascending indices. One that holds a sparse result takes a dense one only after set_dense. */
 nuq_graph_status nuq_graph_vector_create_internal(nuq_graph_vector_t* vector);
 nuq_graph_status nuq_graph_vector_destroy_internal(nuq_graph_vector_t* vector);
 nuq_graph_status nuq_graph_vector_set_dense_internal(nuq_graph_vector_t vector, int64_t length, void* values,
@@ -132,8 +135,10 @@ nuq_graph_status nuq_graph_descriptor_destroy_internal(nuq_graph_descriptor_t* d
 nuq_graph_status nuq_graph_descriptor_set_field_internal(nuq_graph_descriptor_t descriptor, int32_t field, int32_t value);
 
 /* Operations. Mask and descriptor may be null; the two last arguments of the products are 0. A vector without entries is no
- * mask: it lets everything through. mxm: C = A B.  mxv: y = A x.  vxm: y = x A, which takes a matrix given by rows as the
- * columns of its transpose. A and x have values of one type, unless mxv has A's structure: in vxm, x is INPUT0. */
+ * mask: it lets everything through. A and x have values of one type, unless mxv has A's structure: in vxm, x is INPUT0.
+ *   mxm: C = A B. An input whose values aren't read, as with first, second and pair, needs a mask
+ *   mxv: y = A x
+ *   vxm: y = x A, which takes a matrix given by rows as the columns of its transpose */
 nuq_graph_status nuq_graph_mxm_internal(nuq_graph_matrix_t c, nuq_graph_matrix_t mask, uint32_t accumulator, uint32_t semiring,
                                         nuq_graph_matrix_t a, nuq_graph_matrix_t b, nuq_graph_descriptor_t descriptor,
                                         uint32_t reserved1, uint32_t reserved2);

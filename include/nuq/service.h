@@ -1,4 +1,4 @@
-/* Thread settings, thread-count queries, replaceable handlers, verbose report and clean-up of the threading layer. */
+/* Thread settings, thread-count queries, replaceable handlers, a line about a call, and clean-up of the threading layer. */
 #ifndef NUQ_SERVICE_H
 #define NUQ_SERVICE_H
 
@@ -55,7 +55,7 @@ int nuq_serv_default_zarelo_pivot(const void* first, double* pivot, const double
 nuq_zarelo_pivot_handler nuq_serv_set_zarelo_pivot(nuq_zarelo_pivot_handler handler);
 void nuq_serv_set_zarelo_pivot_interface(nuq_zarelo_pivot_handler handler);
 
-/* Verbose report and clean-up. `interface_code` tells the caller's integers: 1 for 32 bits, 2 for 64, 0 for none. */
+/* Prints a line about a call that you timed; the library never does. interface_code: 1 for 32-bit integers, 2 for 64, or 0. */
 void nuq_serv_print_verbose_info(int interface_code, const char* call_text, double seconds);
 int nuq_serv_thr_register_cleanup(void (*function)(void*), void* argument);
 /* Work arrays stay for the next calls; what nobody has used for some seconds goes back to the system. This gives them back at

@@ -284,7 +284,7 @@ int nuq_sparse_z_lu_smoother_i8(int operation, const nuq_sparse_matrix_i8* matri
  *   qr:            all of it, in one call
  *   qr_reorder:    analyses the pattern. Then set_qr_hint(handle, 1) may ask for dependent columns, whose x becomes 0
  *   qr_factorize:  factors the handle's values, or others in the same order; as often as wanted
- *   qr_solve:      x from b; as often as wanted
+ *   qr_solve:      x from b; as often as wanted, by several threads at once too
  *   qr_qmult:      only Q' * b, an element for each row of A, from which qr_rsolve makes x */
 int nuq_sparse_s_qr_i8(int operation, nuq_sparse_matrix_i8* matrix, nuq_sparse_descriptor descriptor, int layout,
                        int64_t columns, float* x, int64_t ldx, const float* b, int64_t ldb);

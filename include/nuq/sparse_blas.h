@@ -29,7 +29,7 @@
 NUQ_FUNCTIONS_BEGIN
 
 /* ---- Rows (csr) ----
- * The entries of row i are values[starts[i]] up to values[ends[i] - 1], and indices has their columns. */
+ * Row i has the entries from starts[i] up to, but without, ends[i]: their values, and their columns in `indices`. */
 
 void nuq_spblas_nuq_scsrmv(const char* operation, const int64_t* m, const int64_t* k, const float* alpha,
                            const char* descriptor, const float* values, const int64_t* indices, const int64_t* starts,
@@ -148,7 +148,7 @@ void nuq_spblas_nuq_cspblas_zcsrtrsv(const char* triangle, const char* operation
                                      const nuq_cdouble* x, nuq_cdouble* y);
 
 /* ---- Columns (csc) ----
- * The same for columns: indices has the entries' rows. */
+ * The same for columns, with rows in `indices`. */
 
 void nuq_spblas_nuq_scscmv(const char* operation, const int64_t* m, const int64_t* k, const float* alpha,
                            const char* descriptor, const float* values, const int64_t* indices, const int64_t* starts,
@@ -389,7 +389,8 @@ void nuq_spblas_nuq_cspblas_zcootrsv(const char* triangle, const char* operation
                                      const int64_t* nonzeros, const nuq_cdouble* x, nuq_cdouble* y);
 
 /* ---- Blocks (bsr) ----
- * As csr, with square blocks of order lb in place of entries; m and k count blocks. */
+ * As csr, with square blocks of order lb in place of entries; m and k count blocks. A block lies by rows with the letter C, by
+ * columns with F. */
 
 void nuq_spblas_nuq_sbsrmv(const char* operation, const int64_t* m, const int64_t* k, const int64_t* lb, const float* alpha,
                            const char* descriptor, const float* values, const int64_t* indices, const int64_t* starts,

@@ -1,5 +1,6 @@
 // The derivatives of a user's function by central differences, a column for each variable.
 
+#include <nuq/jacobian.h>
 #include <nuq/service.h>
 
 #include <cmath>
@@ -10,8 +11,6 @@
 
 namespace nuq {
 namespace {
-
-enum : int { success = 1501, invalid_argument = 1502, no_memory = 1503 };
 
 // The point moves by eps times the variable, or by eps itself near zero. Single precision rounds once, from double.
 template <class R>
@@ -32,11 +31,11 @@ struct difference {
 // evaluate(m, n, x, f) calls the user's function.
 template <class R, class Evaluate>
 int jacobian(const Evaluate& evaluate, const index_t* n, const index_t* m, R* jac, const R* x, const R* eps) {
-  if (!n || !m || !jac || !x || !eps || *n <= 0 || *m <= 0 || !(*eps > 0)) return invalid_argument;
+  if (!n || !m || !jac || !x || !eps || *n <= 0 || *m <= 0 || !(*eps > 0)) return NUQ_JACOBIAN_INVALID;
   const int threads = static_cast<int>(std::min<index_t>(nuq_serv_get_max_threads(), *n));
   const index_t values = *m, variables = *n;
   const work_array<R> work = make_work<R>(threads * (2 * values + variables));
-  if (!work) return no_memory;
+  if (!work) return NUQ_JACOBIAN_NO_MEMORY;
   run_team(threads, [&](int rank, int size) {
     R *const after = work.get() + rank * (2 * values + variables), *const before = after + values,
              *const point = before + values;
@@ -54,22 +53,23 @@ int jacobian(const Evaluate& evaluate, const index_t* n, const index_t* m, R* ja
       for (index_t i = 0; i < values; ++i) jac[i + j * values] = factor * (after[i] - before[i]);
     }
   });
-  return success;
+  return NUQ_JACOBIAN_DONE;
 }
 
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_JACOBIAN(p, R)                                                                                                  \
-  extern "C" NUQ_VISIBLE int nuq_trs_##p##jacobi(void (*function)(int64_t*, int64_t*, R*, R*), const int64_t* n,            \
-                                                 const int64_t* m, R* jac, const R* x, const R* eps) {                      \
-    if (!function) return nuq::invalid_argument;                                                                            \
-    return nuq::jacobian<R>([=](int64_t* m, int64_t* n, R* x, R* f) { function(m, n, x, f); }, n, m, jac, x, eps);          \
-  }                                                                                                                         \
-  extern "C" NUQ_VISIBLE int nuq_trs_##p##jacobix(void (*function)(int64_t*, int64_t*, R*, R*, void*), const int64_t* n,    \
-                                                  const int64_t* m, R* jac, const R* x, const R* eps, void* context) {      \
-    if (!function || !context) return nuq::invalid_argument;                                                                \
-    return nuq::jacobian<R>([=](int64_t* m, int64_t* n, R* x, R* f) { function(m, n, x, f, context); }, n, m, jac, x, eps); \
+#define NUQ_JACOBIAN(p, R)                                                                                                    \
+  int nuq_trs_##p##jacobi(void (*function)(int64_t*, int64_t*, R*, R*), const int64_t* n, const int64_t* m, R* derivatives,   \
+                          const R* x, const R* eps) {                                                                         \
+    if (!function) return NUQ_JACOBIAN_INVALID;                                                                               \
+    return nuq::jacobian<R>(function, n, m, derivatives, x, eps);                                                             \
+  }                                                                                                                           \
+  int nuq_trs_##p##jacobix(void (*function)(int64_t*, int64_t*, R*, R*, void*), const int64_t* n, const int64_t* m,           \
+                           R* derivatives, const R* x, const R* eps, void* context) {                                         \
+    if (!function || !context) return NUQ_JACOBIAN_INVALID;                                                                   \
+    return nuq::jacobian<R>([=](int64_t* m, int64_t* n, R* x, R* f) { function(m, n, x, f, context); }, n, m, derivatives, x, \
+                            eps);                                                                                             \
   }
 NUQ_JACOBIAN(s, float)
 NUQ_JACOBIAN(d, double)

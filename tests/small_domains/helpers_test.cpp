@@ -1,4 +1,6 @@
+#include <nuq/jacobian.h>
 #include <nuq/service.h>
+#include <nuq/transposition.h>
 
 #include <array>
 #include <atomic>
@@ -22,18 +24,7 @@ extern "C" {
   index_t nuq_##layer##_serv_threader_get_num_threads_limit();
 LOOPS(vsl)
 LOOPS(df)
-#define TRANSPOSITIONS(p, T)                                                                                                  \
-  int nuq_trans_nuq_##p##imatcopy_square_t_par(std::uint64_t, void*, index_t, square_kernel*);                                \
-  void nuq_trans_nuq_##p##omatcopy2_par(char, char, std::uint64_t, std::uint64_t, T, const T*, index_t, index_t, T*, index_t, \
-                                        index_t);
-TRANSPOSITIONS(s, float)
-TRANSPOSITIONS(d, double)
-TRANSPOSITIONS(c, nuq::cfloat)
-TRANSPOSITIONS(z, nuq::cdouble)
-int nuq_trs_djacobi(void (*)(index_t*, index_t*, double*, double*), const index_t*, const index_t*, double*, const double*,
-                    const double*);
-int nuq_trs_sjacobix(void (*)(index_t*, index_t*, float*, float*, void*), const index_t*, const index_t*, float*, const float*,
-                     const float*, void*);
+int nuq_trans_nuq_simatcopy_square_t_par(std::uint64_t, void*, index_t, square_kernel*);
 void nuq_conv_do_parallel(void (*)(int, int, void*), void*);
 }
 

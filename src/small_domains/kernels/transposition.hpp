@@ -1,5 +1,7 @@
 #pragma once
 
+#include <nuq/transposition.h>
+
 #include "blas/scalar.hpp"
 #include "threading/dispatch/precisions.h"
 
