@@ -18,3 +18,7 @@ configure_file(cmake/nuq.pc.in ${PROJECT_BINARY_DIR}/nuq.pc @ONLY)
 install(FILES ${PROJECT_BINARY_DIR}/nuq.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
 install(FILES NOTICES.txt DESTINATION ${CMAKE_INSTALL_DOCDIR})
+
+install(CODE "set(headers \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_INCLUDEDIR}/nuq\")
+              set(data \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}/nuq\")")
+install(SCRIPT cmake/function_list.cmake)

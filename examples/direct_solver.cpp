@@ -30,14 +30,15 @@ int main(int argc, char** argv) {
   }
   std::vector<double> b(n * columns_of_b, 1), x(b.size());
 
-  int parameters[64] = {};  // the defaults
+  void* handle[64];
+  const int one = 1, kind = NUQ_PDS_REAL_POSITIVE, silent = 0;
+  int parameters[64];
+  nuq_pds_lp64_zareloinit(handle, &kind, parameters);  // the defaults
   if (argc > 1) {
     setenv("NUQ_SOLVER_MEMORY", argv[1], 1);
-    parameters[NUQ_PDS_ARE_SET] = parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+    parameters[NUQ_PDS_OUT_OF_CORE] = 1;
   }
 
-  void* handle[64] = {};
-  const int one = 1, kind = NUQ_PDS_REAL_POSITIVE, silent = 0;
   const auto run = [&](const char* name, int phase) {
     int error;
     const auto start = std::chrono::steady_clock::now();

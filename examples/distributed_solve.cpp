@@ -42,14 +42,13 @@ int main(int argc, char** argv) {
   }
 
   // Entries and right-hand sides of shared points are added up. Each process gets the solution at its own points.
-  int parameters[64] = {};
-  parameters[NUQ_PDS_ARE_SET] = 1;
-  parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+  void* handle[64];
+  const int one = 1, kind = NUQ_PDS_REAL_POSITIVE, silent = 0;
+  int parameters[64];
+  nuq_pds_lp64_zareloinit(handle, &kind, parameters);  // the defaults
   parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_ROWS;
   parameters[NUQ_PDS_FIRST_ROW] = start + 1;
   parameters[NUQ_PDS_LAST_ROW] = start + points;
-  void* handle[64] = {};
-  const int one = 1, kind = NUQ_PDS_REAL_POSITIVE, silent = 0;
   const auto run = [&](const char* name, int phase) {
     int error;
     const double begin = MPI_Wtime();

@@ -1,5 +1,5 @@
 # Installs the library, moves it, and builds and runs programs with it: through its package file, through pkg-config, and by
-# hand with every linker, whichever library is named first.
+# hand with every linker, whichever library is named first. The examples that were installed too must build where they are.
 #   cmake -D BUILD=<folder of the build> -D CLANG=<compiler for C> -P check.cmake
 function(run)
   execute_process(COMMAND ${ARGV} OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
@@ -21,6 +21,14 @@ run(${CMAKE_COMMAND} --build ${caller})
 file(GLOB programs ${caller}/by_*)
 foreach(program IN LISTS programs)
   run(${program})
+endforeach()
+
+run(${CMAKE_COMMAND} -G Ninja -S ${library}/share/nuq/examples -B ${folder}/examples)
+run(${CMAKE_COMMAND} --build ${folder}/examples)
+file(GLOB first_steps ${library}/share/nuq/examples/*.c)
+foreach(program IN LISTS first_steps)
+  get_filename_component(name ${program} NAME_WE)
+  run(${folder}/examples/example_${name})
 endforeach()
 
 foreach(linker "gcc;-fuse-ld=bfd" "gcc;-fuse-ld=gold" "${CLANG};-fuse-ld=lld")

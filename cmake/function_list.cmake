@@ -1,0 +1,15 @@
+# Runs at installation: a line for each public function, with its header and all arguments, for callers who search. `headers` and
+# `data` are the installed folders.
+file(GLOB files ${headers}/*.h)
+foreach(file IN LISTS files)
+  get_filename_component(name ${file} NAME)
+  file(READ ${file} text)
+  string(REPLACE ";" "@" text "${text}")
+  string(REGEX REPLACE "\n  +" " " text "${text}")
+  string(REGEX MATCHALL "\n[a-z][A-Za-z0-9_ *]*[A-Za-z0-9_]\\([^@{]*\\)@" functions "${text}")
+  foreach(function IN LISTS functions)
+    string(REGEX REPLACE "\n(.*)@" "${name}: \\1\n" line "${function}")
+    string(APPEND list "${line}")
+  endforeach()
+endforeach()
+file(WRITE ${data}/functions.txt "${list}")
