@@ -67,7 +67,7 @@ struct checks {
   }
 
   static void csr_mv_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_csr_mv_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::csr_mv_range<T, I>*>(driver);
     products(f, true, 'f', {T{}, make_value<T>(-1, 3)},
              [&](const matrix<T>& stored, const product_case<T>& p, I m, I, I, T beta) {
                const csr<T, I> a(stored, f.base, beta == T{});
@@ -80,7 +80,7 @@ struct checks {
              });
   }
   static void csr_mm_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_csr_mm_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::csr_mm_range<T, I>*>(driver);
     products(f, false, f.layout, {band ? T{} : make_value<T>(-1, 3)},
              [&](const matrix<T>& stored, const product_case<T>& p, I m, I k, I n, T beta) {
                const csr<T, I> a(stored, f.base, n == 3);
@@ -93,7 +93,7 @@ struct checks {
              });
   }
   static void coo_gemv(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_coo_gemv(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::coo_gemv<T, I>*>(driver);
     products(f, true, 'f', {T{1}}, [&](const matrix<T>& stored, const product_case<T>& p, I m, I k, I, T) {
       const coo<T, I> a(stored, f.base);
       const T alpha = alpha_of<T>();
@@ -103,7 +103,7 @@ struct checks {
     });
   }
   static void coo_mm_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_coo_mm_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::coo_mm_range<T, I>*>(driver);
     products(f, false, f.layout, {T{}}, [&](const matrix<T>& stored, const product_case<T>& p, I m, I k, I n, T beta) {
       const coo<T, I> a(stored, f.base);
       const I ldb = static_cast<I>(p.b.ld()), ldc = static_cast<I>(p.c.ld());
@@ -115,7 +115,7 @@ struct checks {
     });
   }
   static void dia_mm_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_dia_mm_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::dia_mm_range<T, I>*>(driver);
     products(f, false, f.layout, {T{1}}, [&](const matrix<T>& stored, const product_case<T>& p, I, I, I n, T beta) {
       const dia<T, I> a(stored);
       const I m = static_cast<I>(p.c.rows()), k = static_cast<I>(p.b.rows());
@@ -140,7 +140,7 @@ struct checks {
     }
   }
   static void bsr_mv_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_bsr_mv_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::bsr_mv_range<T, I>*>(driver);
     block_products(f, {T{}, make_value<T>(-1, 3)}, [&](I m, I lb, const bsr<T, I>& a, const product_case<T>& p, T beta) {
       const T alpha = alpha_of<T>();
       check_everywhere(p.c, p.expected, [&](operand<T>& y) {
@@ -149,7 +149,7 @@ struct checks {
     });
   }
   static void bsr_symv_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_bsr_symv_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::bsr_symv_range<T, I>*>(driver);
     block_products(f, {T{1}}, [&](I m, I lb, const bsr<T, I>& a, const product_case<T>& p, T) {
       const T alpha = alpha_of<T>();
       check_everywhere(p.c, p.expected, [&](operand<T>& y) {
@@ -170,7 +170,7 @@ struct checks {
     }
   }
   static void csr_sm_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_csr_sm_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::csr_sm_range<T, I>*>(driver);
     solves(f, [&](const matrix<T>& stored, I m, I n, I ld) {
       return [=, a = csr<T, I>(stored, f.base)](operand<T>& c) {
         const T alpha{1};
@@ -180,7 +180,7 @@ struct checks {
     });
   }
   static void coo_sm_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_coo_sm_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::coo_sm_range<T, I>*>(driver);
     solves(f, [&](const matrix<T>& stored, I m, I n, I ld) {
       return [=, a = coo<T, I>(stored, f.base)](operand<T>& c) {
         const T alpha{1};
@@ -189,7 +189,7 @@ struct checks {
     });
   }
   static void dia_sm_range(const form& f, void* driver) {
-    const auto call = reinterpret_cast<void (*)(NUQ_ARGS_dia_sm_range(T, I))>(driver);
+    const auto call = reinterpret_cast<family::spblas::driver::dia_sm_range<T, I>*>(driver);
     solves(f, [&](const matrix<T>& stored, I m, I n, I ld) {
       return [=, a = dia<T, I>(stored)](operand<T>& c) {
         const I found = a.count, unused = 0;

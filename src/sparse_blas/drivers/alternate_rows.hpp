@@ -57,8 +57,9 @@ inline bool alternate_parts_are_apart(const part_of_rows* all, index_t parts) {
 
 // True when the product was done this way.
 template <class T, class I>
-bool by_alternate_rows(const form& f, index_t threads, family::spblas::csr_mm_range<T, I>* kernel,
-                       NUQ_ARGS_csr_mm_range(T, I)) {
+bool by_alternate_rows(const form& f, index_t threads, family::spblas::csr_mm_range<T, I>* kernel, const I* m, const I* n,
+                       const I* k, const T* alpha, const T* values, const I* columns, const I* starts, const I* ends,
+                       const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
   if (threads <= 1 || !split::one_pointer(starts, ends)) return false;
   const index_t pairs = threads_for_reach(f, threads, *m, *k, columns, starts), parts = 2 * pairs;
   if (pairs < std::max<index_t>(2, *n * sizeof(T) / 64)) return false;  // more threads can share out the columns

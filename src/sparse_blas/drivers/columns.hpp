@@ -65,7 +65,9 @@ index_t threads_for_pieces(index_t m, index_t pieces, index_t entries, index_t n
 }
 
 template <class T, class I>
-void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, NUQ_ARGS_csr_mm_range(T, I)) {
+void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, const I* m, const I* n, const I* k, const T* alpha,
+                  const T* values, const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c,
+                  const I* ldc, const T* beta) {
   const index_t entries = entries_of(*m, starts, ends);
   if (f.layout == 'c') {
     const index_t threads = threads_for_pieces<T, I>(*m, *m, entries, *n);
@@ -84,7 +86,8 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, NUQ
 }
 
 template <class T, class I>
-void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, NUQ_ARGS_csr_sm_range(T, I)) {
+void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, const I* m, const I* n, const T* alpha,
+                  const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc, const I* other_base) {
   over_columns(f, of_solve(f), threads_by_work<T, I>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, alpha, values, columns, starts, ends, own, ld, other_base);
@@ -92,7 +95,8 @@ void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, NUQ
 }
 
 template <class T, class I>
-void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, NUQ_ARGS_coo_sm_range(T, I)) {
+void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, const I* m, const I* n, const I* same,
+                  const T* alpha, const T* values, const I* rows, const I* columns, const I* nonzeros, T* c, const I* ldc) {
   over_columns(f, of_solve(f), threads_by_work<T, I>(*nonzeros, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, same, alpha, values, rows, columns, nonzeros, own, ld);
@@ -100,7 +104,9 @@ void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, NUQ
 }
 
 template <class T, class I>
-void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, NUQ_ARGS_dia_sm_range(T, I)) {
+void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, const I* m, const I* n, const T* values,
+                  const I* ld, const I* distances, const I* diagonals, T* c, const I* ldc, const I* found1, const I* found2,
+                  const I* found3, const I* found4) {
   over_columns(f, of_solve(f), threads_by_work<T, I>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* own_ld) {
                  call_part<I>(kernel, part, m, values, ld, distances, diagonals, own, own_ld, found1, found2, found3, found4);
@@ -108,7 +114,9 @@ void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, NUQ
 }
 
 template <class T, class I>
-void dia_mm_range(const form& f, family::spblas::dia_mm_range<T, I>* kernel, NUQ_ARGS_dia_mm_range(T, I)) {
+void dia_mm_range(const form& f, family::spblas::dia_mm_range<T, I>* kernel, const I* m, const I* n, const I* k, const T* alpha,
+                  const T* values, const I* ld, const I* distances, const I* diagonals, const T* b, const I* ldb, const T* beta,
+                  T* c, const I* ldc) {
   over_columns(f, writes::often, threads_for_pieces<T, I>(*m, *n, index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
                [&](range part, index_t skipped, T* own, const I* own_ld) {
                  call_part<I>(kernel, part, m, k, alpha, values, ld, distances, diagonals, b + skipped, ldb, beta, own, own_ld);
@@ -117,7 +125,8 @@ void dia_mm_range(const form& f, family::spblas::dia_mm_range<T, I>* kernel, NUQ
 
 // A small product on one thread: true when it was done in buffers by rows, where each entry meets neighbours.
 template <class T, class I>
-bool small_coo_product(NUQ_ARGS_coo_mm_range(T, I)) {
+bool small_coo_product(const I* m, const I* n, const I* k, const T* alpha, const T* values, const I* rows, const I* columns,
+                       const I* nonzeros, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
   const I longest = std::max(*m, *k);
   const index_t count = index_t{*n} * longest;
   if (*n < 2 || *nonzeros <= index_t{3} * longest || 2 * count * index_t{sizeof(T)} >= 131072) return false;
@@ -132,7 +141,9 @@ bool small_coo_product(NUQ_ARGS_coo_mm_range(T, I)) {
 }
 
 template <class T, class I>
-void coo_mm_range(const form& f, family::spblas::coo_mm_range<T, I>* kernel, NUQ_ARGS_coo_mm_range(T, I)) {
+void coo_mm_range(const form& f, family::spblas::coo_mm_range<T, I>* kernel, const I* m, const I* n, const I* k, const T* alpha,
+                  const T* values, const I* rows, const I* columns, const I* nonzeros, const T* b, const I* ldb, T* c,
+                  const I* ldc, const T* beta) {
   const index_t threads = threads_for_pieces<T, I>(*m, *n, *nonzeros, *n);
   const bool general = f.base == 1 && f.kind == 'g' && f.operation == 'n';
   if (threads <= 1 && general && small_coo_product<T, I>(m, n, k, alpha, values, rows, columns, nonzeros, b, ldb, c, ldc, beta))

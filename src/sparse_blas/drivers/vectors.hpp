@@ -7,7 +7,8 @@
 namespace nuq::sparse_driver {
 
 template <class T, class I>
-void csr_mv_range(const form& f, family::spblas::csr_mv_range<T, I>* kernel, NUQ_ARGS_csr_mv_range(T, I)) {
+void csr_mv_range(const form& f, family::spblas::csr_mv_range<T, I>* kernel, const I* m, const I* k, const T* alpha,
+                  const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y, const T* beta) {
   const auto limits = limits_now();
   const index_t rows = *m, entries = entries_of(rows, starts, ends);
   const auto cut = [&](index_t parts, index_t part) { return rows_of(rows, starts, ends, parts, part); };
@@ -32,7 +33,8 @@ void csr_mv_range(const form& f, family::spblas::csr_mv_range<T, I>* kernel, NUQ
 }
 
 template <class T, class I>
-void bsr_mv_range(const form&, family::spblas::bsr_mv_range<T, I>* kernel, NUQ_ARGS_bsr_mv_range(T, I)) {
+void bsr_mv_range(const form&, family::spblas::bsr_mv_range<T, I>* kernel, const I* m, const I* lb, const T* alpha,
+                  const T* values, const I* columns, const I* starts, const I* ends, const T* x, const T* beta, T* y) {
   const index_t elements = entries_of(*m, starts, ends) * *lb * *lb;
   run_team(paying<T, I>(limits_now().most, elements), [&](int rank, int size) {
     call_part<I>(kernel, rows_of(*m, starts, ends, size, rank), m, lb, alpha, values, columns, starts, ends, x, beta, y);
@@ -40,7 +42,8 @@ void bsr_mv_range(const form&, family::spblas::bsr_mv_range<T, I>* kernel, NUQ_A
 }
 
 template <class T, class I>
-void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel, NUQ_ARGS_bsr_symv_range(T, I)) {
+void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel, const I* m, const I* lb, const T* alpha,
+                    const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y) {
   const index_t elements = entries_of(*m, starts, ends) * *lb * *lb;
   const index_t threads = paying<T, I>(sparse_gate::with_own_outputs(limits_now(), *m), elements);
   with_slices<T, I>(threads, *m, *lb, f.upper, y, [&](range part, T* output, index_t start, index_t length, bool is_y) {
@@ -52,7 +55,8 @@ void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel,
 
 // Kernels of entries in any order add to y, which has m elements and is prepared by the callers.
 template <class T, class I>
-void share_entries(family::spblas::coo_mv_range<T, I>* kernel, NUQ_ARGS_coo_gemv(T, I)) {
+void share_entries(family::spblas::coo_mv_range<T, I>* kernel, const I* m, const I* k, const T* alpha, const T* values,
+                   const I* rows, const I* columns, const I* nonzeros, const T* x, T* y) {
   // The first call with entries also adds a unit diagonal: no thread may have none.
   const index_t wanted = sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0);
   const index_t threads = std::clamp<index_t>(*nonzeros, 1, paying<T, I>(wanted, *nonzeros));
@@ -64,7 +68,8 @@ void share_entries(family::spblas::coo_mv_range<T, I>* kernel, NUQ_ARGS_coo_gemv
 }
 
 template <class T, class I>
-void coo_gemv(NUQ_ARGS_coo_gemv(T, I)) {
+void coo_gemv(const I* m, const I* k, const T* alpha, const T* values, const I* rows, const I* columns, const I* nonzeros,
+              const T* x, T* y) {
   share_entries<T, I>(buffer_kernels<T, I>::coo_product, m, k, alpha, values, rows, columns, nonzeros, x, y);
 }
 

@@ -17,26 +17,26 @@ struct table {
 
 template <class T, class I>
 struct targets {
-  table<void(NUQ_ARGS_csr_mv_range(T, I))> csr_mv;
-  table<void(NUQ_ARGS_csr_mm_range(T, I))> csr_mm;
+  table<family::spblas::driver::csr_mv_range<T, I>> csr_mv;
+  table<family::spblas::driver::csr_mm_range<T, I>> csr_mm;
   table<family::spblas::csr_sv<T, I>> csr_sv;
-  table<void(NUQ_ARGS_csr_sm_range(T, I))> csr_sm;
+  table<family::spblas::driver::csr_sm_range<T, I>> csr_sm;
 
   table<family::spblas::coo_mv_range<T, I>> coo_mv;
   table<family::spblas::coo_mv<T, I>> coo_diagonal_mv;
-  table<void(NUQ_ARGS_coo_mm_range(T, I))> coo_mm;
+  table<family::spblas::driver::coo_mm_range<T, I>> coo_mm;
   table<family::spblas::coo_sv<T, I>> coo_sv;
-  table<void(NUQ_ARGS_coo_sm_range(T, I))> coo_sm;
+  table<family::spblas::driver::coo_sm_range<T, I>> coo_sm;
 
   table<family::spblas::dia_mv_range<T, I>> dia_mv;
-  table<void(NUQ_ARGS_dia_mm_range(T, I))> dia_mm;
+  table<family::spblas::driver::dia_mm_range<T, I>> dia_mm;
   table<family::spblas::dia_sv<T, I>> dia_sv;
   table<family::spblas::dia_diagonal_sv<T, I>> dia_diagonal_sv;
-  table<void(NUQ_ARGS_dia_sm_range(T, I))> dia_sm;
+  table<family::spblas::driver::dia_sm_range<T, I>> dia_sm;
   table<family::spblas::dia_diagonal_sm<T, I>> dia_diagonal_sm;
 
-  table<void(NUQ_ARGS_bsr_mv_range(T, I))> bsr_gemv;
-  table<void(NUQ_ARGS_bsr_symv_range(T, I))> bsr_symv;
+  table<family::spblas::driver::bsr_mv_range<T, I>> bsr_gemv;
+  table<family::spblas::driver::bsr_symv_range<T, I>> bsr_symv;
 
   table<family::spblas::coo_mm_buffered<T, I>> only_for_drivers;
 };

@@ -11,9 +11,9 @@
 namespace nuq {
 
 template <class T, class I>
-using classic_csr_solve = void(NUQ_ARGS_csr_sm_range(T, I));
+using classic_csr_solve = family::spblas::driver::csr_sm_range<T, I>;
 template <class T, class I>
-using classic_coo_solve = void(NUQ_ARGS_coo_sm_range(T, I));
+using classic_coo_solve = family::spblas::driver::coo_sm_range<T, I>;
 
 template <class Driver, class T, class I>
 constexpr std::array<Driver*, form_slots> make_solve_table() {
