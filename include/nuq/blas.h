@@ -515,7 +515,7 @@ void nuq_blas_zgemm_batch_strided(const char* transa, const char* transb, const 
 
 /* ---- Small products ---- */
 
-/* Always on the calling thread. The last arguments are the lengths of the letters: 1 for each. */
+/* Always on the calling thread. The ints at the end are the lengths of the letters: 1 for each. */
 void nuq_blas_sgemm_direct(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,
                            const float* alpha, const float* a, const int64_t* lda, const float* b, const int64_t* ldb,
                            const float* beta, float* c, const int64_t* ldc, int transa_length, int transb_length);
