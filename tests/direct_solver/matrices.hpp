@@ -104,6 +104,30 @@ inline pattern two_graphs_pattern(std::int64_t nx, std::int64_t ny) {
   return rows;
 }
 
+// A grid of triangles: each square has one of its diagonals, at random.
+inline pattern triangles_pattern(std::int64_t nx, std::int64_t ny, bool has_diagonal) {
+  std::mt19937 engine(1);
+  pattern rows = has_diagonal ? diagonal_pattern(nx * ny) : pattern(nx * ny);
+  for (std::int64_t y = 0, i = 0; y < ny; ++y)
+    for (std::int64_t x = 0; x < nx; ++x, ++i) {
+      if (x + 1 < nx) join(rows, i, i + 1);
+      if (y + 1 < ny) join(rows, i, i + nx);
+      if (x + 1 < nx && y + 1 < ny) engine() % 2 ? join(rows, i, i + nx + 1) : join(rows, i + 1, i + nx);
+    }
+  return sorted(rows);
+}
+
+// Each vertex of the graph has so many neighbours on average.
+inline pattern random_graph_pattern(std::int64_t n, std::int64_t neighbours, bool has_diagonal) {
+  std::mt19937 engine(1);
+  pattern rows = has_diagonal ? diagonal_pattern(n) : pattern(n);
+  for (std::int64_t k = 0; k < n * neighbours / 2; ++k) {
+    const std::int64_t i = engine() % n, j = engine() % n;
+    if (i != j) join(rows, i, j);
+  }
+  return sorted(rows);
+}
+
 // Vertex v of the pattern becomes width(v) rows and columns that belong together.
 template <class Width>
 pattern in_blocks(const pattern& blocks, const Width& width) {

@@ -72,15 +72,120 @@ TEST(PublicEntry, KeepsFactorsOfSeveralMatricesAndCountsEigenvalues) {
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 3), NUQ_PDS_INVALID);
 }
 
-// Without scaling, rows without a diagonal entry get pivots that are not the matrix's.
+// Without scaling, rows of a symmetric matrix without a diagonal entry get pivots that are not the matrix's.
 TEST(PublicEntry, MendsReplacedPivots) {
-  for (int kind : {-2, 11}) {
-    user<double, std::int64_t> u(saddle_point_pattern(15, 12, 40), kind);
-    u.parameters[NUQ_PDS_SCALING] = u.parameters[NUQ_PDS_PIVOTING] = u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
-    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  user<double, std::int64_t> u(saddle_point_pattern(15, 12, 40), -2);
+  u.parameters[NUQ_PDS_SCALING] = u.parameters[NUQ_PDS_PIVOTING] = u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_GT(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+// A caller who sets nothing but the first parameter gets no scaling. The analysis may have no values either.
+TEST(PublicEntry, FillsTheDiagonalOfUnsymmetricMatricesAlsoWithoutScaling) {
+  for (const pattern_case& c : patterns()) {
+    if (c.has_diagonal) continue;
+    for (const int on_disk : {0, 1}) {
+      for (const bool has_values : {true, false}) {
+        SCOPED_TRACE(testing::Message() << c.name << ", on disk " << on_disk << ", values at once " << has_values);
+        user<double, std::int64_t> u(c.make(), 11);
+        std::fill_n(u.parameters, 64, 0);
+        u.parameters[NUQ_PDS_ARE_SET] = 1;
+        u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+        const std::vector<double> values = u.values();
+        if (!has_values) std::vector<double>().swap(u.values());
+        ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+        u.values() = values;
+        ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+        EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+        EXPECT_LT(u.backward_error_of_x(), 1e4);
+        u.parameters[NUQ_PDS_TRANSPOSED] = 2;
+        ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        EXPECT_LT(u.backward_error_of_x(), 1e4);
+      }
+    }
+  }
+}
+
+// Where all values are 1, pivots cancel exactly.
+template <class T>
+void expect_solutions_of_ones(int kind, double most_error) {
+  const struct {
+    const char* name;
+    pattern rows;
+  } cases[] = {{"triangles", triangles_pattern(34, 33, true)},
+               {"triangles without a diagonal", triangles_pattern(34, 33, false)},
+               {"grid", grid_pattern(40, 41)},
+               {"random graph", random_graph_pattern(1000, 12, true)},
+               {"random graph without a diagonal", random_graph_pattern(1000, 12, false)}};
+  for (const auto& c : cases) {
+    for (const int on_disk : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", kind " << kind << ", on disk " << on_disk);
+      user<T, std::int64_t> u(c.rows, kind);
+      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+      u.parameters[NUQ_PDS_PIVOTING] = 0;
+      u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+      std::fill(u.values().begin(), u.values().end(), T(1));
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      EXPECT_LT(u.backward_error_of_x(), most_error);
+      u.parameters[NUQ_PDS_TRANSPOSED] = 2;
+      ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      EXPECT_LT(u.backward_error_of_x(), most_error);
+    }
+  }
+}
+
+TEST(PublicEntry, SolvesSystemsWhosePivotsCancel) {
+  expect_solutions_of_ones<double>(11, 10);
+  expect_solutions_of_ones<cdouble>(13, 10);
+}
+
+// A ring of springs can be moved as a whole: forces that don't add up to 0 have no solution.
+TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u(grid_pattern(12, 11), kind);
+    const std::int64_t n = 12 * 11;
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t neighbours) { return i == j ? double(neighbours) : -1.0; });
+    for (std::int64_t i = 0; i < 2 * n; ++i) u.b[i] = i % 2 == 0 ? 1 : -1;
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
     EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
-    EXPECT_GT(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
-    EXPECT_LT(u.backward_error_of_x(), 10);
+    EXPECT_LT(u.backward_error_of_x(), 1e4);
+    u.b[n] = 5;
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+  }
+}
+
+TEST(PublicEntry, SolvesOnEveryScale) {
+  const auto expect_solution = [](auto matrix, auto right_side) {
+    using T = decltype(matrix);
+    for (const int kind : {2, -2, 11}) {
+      user<T, std::int64_t> u(grid_pattern(9, 8), kind);
+      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+      for (T& value : u.values()) value *= matrix;
+      for (T& value : u.b) value *= right_side;
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+      for (T& value : u.x) value *= matrix / right_side;  // the same solution for all
+      for (T& value : u.values()) value /= matrix;
+      for (T& value : u.b) value /= right_side;
+      EXPECT_LT(u.backward_error_of_x(), 10) << "kind " << kind << ", matrix " << matrix << ", right side " << right_side;
+    }
+  };
+  for (const double right_side : {1e-200, 1.0, 1e160}) expect_solution(1.0, right_side);
+  expect_solution(1e-200, 1e-200);
+  expect_solution(1e200, 1e200);
+  expect_solution(1e-30F, 1e-30F);
+}
+
+TEST(PublicEntry, ADiagonalThatIsNoNumberIsAnError) {
+  for (const int kind : {2, -2, 11}) {
+    for (const int pivoting : {0, 1}) {
+      user<double, std::int64_t> u(diagonal_pattern(2), kind);
+      u.parameters[NUQ_PDS_PIVOTING] = pivoting;
+      u.values()[0] = NAN;
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+    }
   }
 }
 

@@ -21,16 +21,19 @@ struct diagonal_system {
   }
   int refine(std::int64_t allowed, int threads = 3) {
     solver::refinement<double> loop{.n = n, .columns = 2, .b = b.data(), .x = x.data(), .allowed = allowed, .threads = threads};
-    return loop.run(
-        [&](const double* from, double* r) {
-          for (std::int64_t i = 0; i < 2 * n; ++i) r[i] = d[i % n] * from[i] - b[i];
+    solver::refinement<double>::outcome end;
+    const int error = loop.run(
+        [&](const double* from, double* to) {
+          for (std::int64_t i = 0; i < 2 * n; ++i) to[i] = d[i % n] * from[i];
         },
         [&](const double* r, double* to) {
           if (++solves == failing_solve) return -2;
           for (std::int64_t i = 0; i < 2 * n; ++i) to[i] = r[i] / d[i % n] * (1 + solve_error);
           return 0;
         },
-        corrections);
+        end);
+    corrections = end.corrections;
+    return error;
   }
   double error(std::int64_t column) const {
     double largest = 0;

@@ -63,6 +63,14 @@ class user {
   // Of both columns, in units of rounding error.
   double backward_error_of_x() const { return std::max(error_of(0), error_of(1)); }
   std::vector<T>& values() { return given_.values; }
+  // value(row, column, other entries of the whole row)
+  template <class Value>
+  void set_values(const Value& value) {
+    std::vector<std::int64_t> others(a_.n);
+    for_each_entry(a_, [&](I i, I j, T) { others[i] += i != j; });
+    for (I i = 0; i < a_.n; ++i)
+      for (I p = a_.row_start[i]; p < a_.row_start[i + 1]; ++p) given_.values[p] = T(value(i, a_.columns[p], others[i]));
+  }
 
   void* handle[64] = {};
   I factors = 1, message_level = 0;

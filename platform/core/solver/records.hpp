@@ -235,7 +235,7 @@ struct solver_record {
 
   array<I> permutation;  // the matrix row at each place of the factor, and the reverse
   array<I> inverse_permutation;
-  array<I> second_permutation;  // both or neither: the identity and ones where only one of them is needed
+  array<I> second_permutation;  // a matrix that is scaled has it too, if only as the identity
   value_array scaling;          // real, one for each scalar; two for unsymmetric matrices
 
   I supernode_count = 0;

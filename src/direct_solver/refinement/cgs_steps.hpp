@@ -42,13 +42,6 @@ auto size(T a) {
   return std::abs(typename wider<T>::type(a));
 }
 
-// With the second vector conjugated: so a vector's product with itself is only 0 when the vector is.
-template <class T>
-T scalar_product(int threads, std::int64_t n, const T* a, const T* b) {
-  using sum = std::conditional_t<is_complex<T>, cdouble, double>;
-  return static_cast<T>(ordered_sum<sum>(threads, n, [&](std::int64_t i) { return sum(a[i]) * conjugate(sum(b[i])); }));
-}
-
 template <class T>
 struct iteration {
   std::int64_t n, columns;

@@ -18,7 +18,7 @@ int refine_behind_handle(bool on_calling_thread, bool several, I number, I* para
   rules.solve_with(trans != 0, trans == 1);
   refinement<T> wanted;
   wanted.allowed = parameters[parameter::refinement_allowed];
-  std::int64_t corrections;
+  typename refinement<T>::outcome end;
   const int result = refine_solutions<T, I>({.system = *kept,
                                              .factor_number = number,
                                              .rules = rules,
@@ -28,8 +28,8 @@ int refine_behind_handle(bool on_calling_thread, bool several, I number, I* para
                                              .columns = several ? kept->record.rhs_count.load() : 1,
                                              .b = b,
                                              .x = x},
-                                            wanted, corrections);
-  parameters[parameter::refinement_done] = static_cast<I>(corrections);
+                                            wanted, end);
+  parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
   return result;
 }
 

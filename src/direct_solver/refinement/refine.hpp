@@ -2,66 +2,150 @@
 
 #include <limits>
 
-#include "direct_solver/refinement/sums.hpp"
-#include "platform/core/solver/records.hpp"
-#include "threading/work_array.hpp"
+#include "direct_solver/refinement/least_residual.hpp"
 
 namespace nuq::solver {
 
 // Corrects solutions x of op(A) x = b, one column behind the other, by what an approximate solve makes of their residuals. What
 // counts for a column is the size of its residual against that of its b. A correction that doesn't lower it is taken back, and
 // the column is left as it is.
+//
+// Where the factor belongs to a matrix that isn't near enough for that, x can be searched for instead: see least_residual.hpp.
 template <class T>
 struct refinement {
   std::int64_t n = 0, columns = 1;
   const T* b = nullptr;
   T* x = nullptr;
-  std::int64_t allowed = 0;  // corrections
-  double goal = 1e-9;        // where two corrections are enough
+  std::int64_t allowed = 0;          // corrections
+  double goal = 1e-9;                // where two corrections are enough
+  std::int64_t most_directions = 0;  // of a search; 0: only corrections
   int threads = 1;
 
-  // residual(x, r): r = op(A) x - b. solve(r, d): a status, and d near to the solution of op(A) d = r. Answers with a status;
-  // after an error x has the corrections before it. `corrections` gets how many x has.
-  template <class Residual, class Solve>
-  int run(const Residual& residual, const Solve& solve, std::int64_t& corrections) const {
-    corrections = 0;
+  struct outcome {
+    std::int64_t corrections = 0;  // that x has
+    bool is_useless = false;       // some column of x, as far as a search was allowed
+  };
+
+  // multiply(x, y): y = op(A) x. solve(r, d): a status, and d near to the solution of op(A) d = r. Answers with a status; after
+  // an error x has the corrections before it.
+  template <class Multiply, class Solve>
+  int run(const Multiply& multiply, const Solve& solve, outcome& end) const {
+    end = {};
     if (allowed <= 0) return status::done;
     const work_array<T> r = make_work<T>(n * columns), d = make_work<T>(n * columns);
-    const work_array<double> sizes = make_work<double>(2 * columns);
-    if (!r || !d || !sizes) return status::out_of_memory;
-    double *const of_b = sizes.get(), *const ratio = of_b + columns;  // 0: nothing to do any more
+    const work_array<column_state> states = make_work<column_state>(columns);
+    if (!r || !d || !states) return status::out_of_memory;
+    column_state* const of = states.get();
     for (std::int64_t c = 0; c < columns; ++c) {
-      of_b[c] = norm(threads, n, b + c * n);
-      if (of_b[c] == 0) std::fill_n(x + c * n, n, T(0));
+      of[c].b = norm(threads, n, b + c * n);
+      if (of[c].b == 0) std::fill_n(x + c * n, n, T(0));
     }
-    const auto ratio_of = [&](std::int64_t c) { return of_b[c] == 0 ? 0 : norm(threads, n, r.get() + c * n) / of_b[c]; };
-    residual(x, r.get());
-    for (std::int64_t c = 0; c < columns; ++c) ratio[c] = ratio_of(c);
+    find_residual(multiply, x, r.get());
+    for (std::int64_t c = 0; c < columns; ++c) {
+      of[c].left = of[c].b == 0 ? 0 : norm(threads, n, r.get() + c * n) / of[c].b;
+      of[c].is_open = of[c].left != 0;
+    }
+    if (const int error = correct(of, r.get(), d.get(), multiply, solve, end); error != status::done) return error;
+    return most_directions > 0 ? search(of, r.get(), d.get(), multiply, solve, end) : status::done;
+  }
 
-    for (std::int64_t tried = 1; tried <= allowed && std::any_of(ratio, ratio + columns, is_open); ++tried) {
-      if (const int error = solve(r.get(), d.get()); error != status::done) return error;
-      T* const next = d.get();
+ private:
+  struct column_state {
+    double b, left;   // sizes: of b, and of the residual against that
+    double of_found;  // the residual of a solution that is searched for
+    bool is_open;
+  };
+  static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();
+
+  // op(A) x - b
+  template <class Multiply>
+  void find_residual(const Multiply& multiply, const T* of_x, T* r) const {
+    multiply(of_x, r);
+    each_element(threads, n * columns, 3 * sizeof(T), [&](std::int64_t i) { r[i] -= b[i]; });
+  }
+
+  template <class Multiply, class Solve>
+  int correct(column_state* of, T* r, T* next, const Multiply& multiply, const Solve& solve, outcome& end) const {
+    const auto is_open = [](const column_state& column) { return column.is_open; };
+    for (std::int64_t tried = 1; tried <= allowed && std::any_of(of, of + columns, is_open); ++tried) {
+      if (const int error = solve(r, next); error != status::done) return error;
       each_element(threads, n * columns, 3 * sizeof(T), [&](std::int64_t i) { next[i] = x[i] - next[i]; });
-      residual(next, r.get());
+      find_residual(multiply, next, r);
       for (std::int64_t c = 0; c < columns; ++c) {
-        if (!is_open(ratio[c])) continue;
-        const double before = ratio[c], now = ratio_of(c);
-        ratio[c] = 0;
-        if (!(now < before)) continue;
+        if (!of[c].is_open) continue;
+        const double before = of[c].left, now = norm(threads, n, r + c * n) / of[c].b;
+        of[c].is_open = now < before;
+        if (!of[c].is_open) continue;
         each_element(threads, n, 2 * sizeof(T), [&](std::int64_t i) { x[c * n + i] = next[c * n + i]; });
-        corrections = tried;
-        if (!is_enough(tried, before, now)) ratio[c] = now;
+        end.corrections = tried;
+        of[c].left = now;
+        of[c].is_open = now != 0 && !is_enough(tried, before, now);
+      }
+    }
+    return status::done;
+  }
+  // What is small and hardly falls any more has reached the rounding errors.
+  bool is_enough(std::int64_t tried, double before, double now) const {
+    return (tried >= 2 && now <= goal) || (now <= std::sqrt(epsilon) && now > before / 2);
+  }
+
+  // For columns that corrections have left with more than rounding errors. A solution that isn't sound stays as it was.
+  template <class Multiply, class Solve>
+  int search(column_state* of, T* r, T* found, const Multiply& multiply, const Solve& solve, outcome& end) const {
+    const auto may_be_wrong = [](const column_state& column) { return !(column.left <= std::sqrt(epsilon)); };
+    if (std::none_of(of, of + columns, may_be_wrong)) return status::done;
+    const double size_of_a = size_of_matrix(multiply, r, found);
+    // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
+    const auto rounding = [&](std::int64_t c, const T* solution) {
+      return 10 * epsilon * (size_of_a * norm(threads, n, solution + c * n) / of[c].b + 1);
+    };
+    const auto is_sound = [&](std::int64_t c, const T* solution, double left) {
+      return left <= std::max(std::sqrt(std::sqrt(epsilon)), std::min(rounding(c, solution), 0.01));
+    };
+
+    for (std::int64_t c = 0; c < columns; ++c) {
+      of[c].is_open = of[c].b != 0 && std::isfinite(of[c].b) && !(of[c].left <= rounding(c, x));
+      of[c].of_found = 1;
+      for (std::int64_t i = c * n; i < (c + 1) * n; ++i) r[i] = of[c].is_open ? b[i] : T(0);
+    }
+    std::fill_n(found, n * columns, T(0));
+    const least_residual<T> by_directions(n, columns, threads);
+    for (bool goes_on = true; goes_on;) {
+      std::int64_t steps;
+      const auto is_done = [&](std::int64_t c, double size) { return size <= rounding(c, found) / 10 * of[c].b; };
+      const int error = by_directions.run(found, r, most_directions, multiply, solve, is_done, steps);
+      if (error != status::done) return error;
+      end.corrections += steps;
+      find_residual(multiply, found, r);
+      each_element(threads, n * columns, 2 * sizeof(T), [&](std::int64_t i) { r[i] = -r[i]; });
+      goes_on = false;
+      for (std::int64_t c = 0; c < columns; ++c) {
+        if (!of[c].is_open) continue;
+        const double before = std::exchange(of[c].of_found, norm(threads, n, r + c * n) / of[c].b);
+        goes_on = goes_on || (of[c].of_found > rounding(c, found) && of[c].of_found < before / 10);
+      }
+    }
+    for (std::int64_t c = 0; c < columns; ++c) {
+      if (!of[c].is_open) continue;
+      if (of[c].of_found < of[c].left && is_sound(c, found, of[c].of_found)) {
+        std::copy_n(found + c * n, n, x + c * n);
+      } else if (!is_sound(c, x, of[c].left)) {
+        end.is_useless = true;
       }
     }
     return status::done;
   }
 
- private:
-  static bool is_open(double ratio) { return ratio != 0; }
-  // What is small and hardly falls any more has reached the rounding errors.
-  bool is_enough(std::int64_t tried, double before, double now) const {
-    static const double small = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
-    return (tried >= 2 && now <= goal) || (now <= small && now > before / 2);
+  // Random signs make of A a vector that is about as large as all its entries together.
+  template <class Multiply>
+  double size_of_matrix(const Multiply& multiply, T* signs, T* image) const {
+    std::uint64_t random = 1;
+    for (std::int64_t i = 0; i < n * columns; ++i) {
+      random = random * 6364136223846793005 + 1442695040888963407;
+      signs[i] = random >> 63 != 0 ? T(1) : T(-1);
+    }
+    multiply(signs, image);
+    return norm(threads, n, image);
   }
 };
 

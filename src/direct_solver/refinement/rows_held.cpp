@@ -69,12 +69,13 @@ class held_refinement {
                                .x = static_cast<T*>(rows_.x),
                                .allowed = rows_.parameters[parameter::refinement_allowed],
                                .threads = solve.threads};
-    return wanted.run(
-        [&](const T* x, T* r) {
+    typename refinement<T>::outcome outcome;
+    const int result = wanted.run(
+        [&](const T* x, T* y) {
           std::copy_n(x, length_, x_.get());
           call_others(operation);
           multiply(operation);
-          std::transform(y_.get(), y_.get() + length_, b, r, [](const T& product, const T& of_b) { return product - of_b; });
+          std::copy_n(y_.get(), length_, y);
         },
         [&](const T* r, T* d) {
           std::int64_t replaced;
@@ -82,7 +83,9 @@ class held_refinement {
           solve.x = d;
           return factor_and_solve(solve, replaced);
         },
-        corrections);
+        outcome);
+    corrections = outcome.corrections;
+    return result;
   }
 
   // On all processes: process 0's y becomes op(A) x.

@@ -17,7 +17,7 @@ inline transposition solved_by(const solve_rules& rules) {
 // Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
 // corrections, and the goal.
 template <class T, class I>
-int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, std::int64_t& corrections) {
+int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, typename refinement<T>::outcome& end) {
   const kept_system<I>& system = call.system;
   const product_letters letters(system.record.kind, solved_by(call.rules));
   factor_solve_call<T, I> correction = call;
@@ -30,9 +30,8 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   wanted.x = call.x;
   wanted.threads = call.threads;
   return wanted.run(
-      [&](const T* x, T* r) {
-        std::copy_n(call.b, wanted.n * wanted.columns, r);
-        multiply(letters, wanted.n, system.start.data(), system.columns.data(), call.values, wanted.columns, x, T(-1), r);
+      [&](const T* x, T* y) {
+        multiply(letters, wanted.n, system.start.data(), system.columns.data(), call.values, wanted.columns, x, T(0), y);
       },
       [&](const T* r, T* d) {
         std::int64_t replaced;
@@ -40,7 +39,7 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
         correction.x = d;
         return factor_and_solve(correction, replaced);
       },
-      corrections);
+      end);
 }
 
 }  // namespace nuq::solver

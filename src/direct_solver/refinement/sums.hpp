@@ -28,11 +28,24 @@ Sum ordered_sum(int threads, std::int64_t n, const Term& term) {
 // In double precision, whatever the vector is.
 template <class T>
 double norm(int threads, std::int64_t n, const T* x) {
-  const auto square = [&](std::int64_t i) {
-    const double re = std::real(x[i]), im = std::imag(x[i]);
-    return re * re + im * im;
+  const auto sum_of_squares = [&](double scale) {
+    return ordered_sum<double>(threads, n, [&](std::int64_t i) {
+      const double re = scale * std::real(x[i]), im = scale * std::imag(x[i]);
+      return re * re + im * im;
+    });
   };
-  return std::sqrt(ordered_sum<double>(threads, n, square));
+  const double sum = sum_of_squares(1);
+  if (sum >= 1e-200 && !std::isinf(sum)) return std::sqrt(sum);
+  // Squares may have left the range of numbers.
+  const double scale = sum < 1 ? 0x1p600 : 0x1p-600;
+  return std::sqrt(sum_of_squares(scale)) / scale;
+}
+
+// With the second vector conjugated: so a vector's product with itself is only 0 when the vector is.
+template <class T>
+T scalar_product(int threads, std::int64_t n, const T* a, const T* b) {
+  using sum = std::conditional_t<is_complex<T>, cdouble, double>;
+  return static_cast<T>(ordered_sum<sum>(threads, n, [&](std::int64_t i) { return sum(a[i]) * conjugate(sum(b[i])); }));
 }
 
 // visit(i) for i from 0 to n - 1; `bytes` are what each one reads and writes.

@@ -41,4 +41,17 @@ int analyse_scaled(solver_record<I>& record, matrix_pattern<I> matrix, const T* 
   return analyse(record, matrix, settings);
 }
 
+// The same for an unsymmetric matrix whose diagonal has gaps, without scale factors. `values` null: any entry is as good as
+// another. Where no entry is left for a place, its pivot will have to be replaced.
+template <class T, class I>
+int analyse_exchanged(solver_record<I>& record, matrix_pattern<I> matrix, const T* values, const analysis_settings& settings) {
+  const I n = matrix.order;
+  if (!record.second_permutation.allocate(n, record.memory)) return status::out_of_memory;
+  I* const row_at = record.second_permutation.data();
+  const work_array<real_of<T>> unused = make_work<real_of<T>>(2 * std::int64_t{n});
+  if (!unused || match_rows(n, matrix.start, matrix.columns, values, row_at, unused.get()) < 0) return status::out_of_memory;
+  matrix.row_at = row_at;
+  return analyse(record, matrix, settings);
+}
+
 }  // namespace nuq::solver

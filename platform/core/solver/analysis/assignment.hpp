@@ -18,6 +18,7 @@ struct cost_matrix {
   work_array<double> cost;
   work_array<double> largest;  // of each column, as a logarithm; 0 for an empty one
 
+  // `values` null: all entries have the same.
   template <class T>
   bool read(I n, const I* row_start, const I* columns, const T* values, bool one_triangle) {
     count = n;
@@ -27,7 +28,7 @@ struct cost_matrix {
     const auto for_each_entry = [&](const auto& visit) {
       for (I i = 0; i < n; ++i)
         for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {
-          const double size = std::log2(static_cast<double>(std::abs(values[p])));
+          const double size = values != nullptr ? std::log2(static_cast<double>(std::abs(values[p]))) : 0;
           if (!std::isfinite(size)) continue;
           const I j = columns[p] - 1;
           visit(i, j, size);
@@ -108,13 +109,14 @@ class assignment {
   double above_prices(I i, I p) const { return a_.cost[p] - row_price_[i] - column_price_[a_.column[p]]; }
 
   // Takes the cheapest column, and raises its price until the second cheapest would do as well. The answer is the row that had
-  // it before. Quick, but rows that want the same columns outbid each other for long: most are settled so, not all.
+  // it before. Of equal columns a row takes its own: exchanges make a symmetric pattern unsymmetric. Quick, but rows that want
+  // the same columns outbid each other for long: most are settled so, not all.
   I take_cheapest_column(I i) {
     I cheapest = none;
     double least = infinite, second = infinite;
     for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
       const double cost = a_.cost[p] - column_price_[a_.column[p]];
-      if (cost < least)
+      if (cost < least || (cost == least && a_.column[p] == i))
         second = least, least = cost, cheapest = a_.column[p];
       else
         second = std::min(second, cost);

@@ -27,10 +27,18 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   pairs.pair_the_rest();
+  // Very small or large matrices need more than one factor can hold: rows and columns share what all of them have in common.
+  const auto of_column = [&](I k) { return pairs.column_price(k) - costs.largest[k]; };
+  double least = std::numeric_limits<double>::infinity(), most = -least;
+  for (I k = 0; k < n; ++k) {
+    least = std::min({least, of_column(k), -pairs.row_price(k)});
+    most = std::max({most, of_column(k), -pairs.row_price(k)});
+  }
+  const double shared = std::round((least + most) / 2);
   for (I k = 0; k < n; ++k) {
     row_at[k] = pairs.row_of(k) + 1;
-    scaling[k] = power_of_two<real_of<T>>(pairs.column_price(k) - costs.largest[k]);
-    scaling[n + k] = power_of_two<real_of<T>>(pairs.row_price(k));
+    scaling[k] = power_of_two<real_of<T>>(of_column(k) - shared);
+    scaling[n + k] = power_of_two<real_of<T>>(pairs.row_price(k) + shared);
   }
   return paired;
 }

@@ -28,14 +28,17 @@ class classic_phases {
     matrix.last = last_rows;
     if (!is_valid(matrix)) return status::invalid;
     if (const int error = check_rows(matrix); error != status::done) return error;
-    const bool has_numbers = values_ != nullptr && !has_nan();
-    if (values_ != nullptr && !has_numbers && checks_values()) return status::stopped;
-    // Without sound numbers there is nothing to match or scale by.
-    const bool scales = !is_positive(kind) && last_rows == nullptr && parameters_[parameter::scaling] > 0 && has_numbers;
+    const T* const numbers = values_ != nullptr && !has_nan() ? values_ : nullptr;
+    if (values_ != numbers && checks_values()) return status::stopped;
     const analysis_settings settings = is_for_disk()                ? settings_for_disk
                                        : system_.helpers != nullptr ? system_.helpers->settings(threads_)
                                                                     : analysis_settings{};
-    return scales ? analyse_scaled(record_, matrix, values_, settings) : solver::analyse(record_, matrix, settings);
+    if (!is_positive(kind) && last_rows == nullptr) {
+      // Only sound numbers say how to scale.
+      if (parameters_[parameter::scaling] > 0 && numbers != nullptr) return analyse_scaled(record_, matrix, numbers, settings);
+      if (is_unsymmetric(kind) && has_gaps(matrix, numbers)) return analyse_exchanged(record_, matrix, numbers, settings);
+    }
+    return solver::analyse(record_, matrix, settings);
   }
 
   // `changed_rows`: null when all values may be new.
@@ -57,7 +60,7 @@ class classic_phases {
                                        .factors = wanted.factorisation,
                                        .values = values_,
                                        .changed_rows = changed_rows,
-                                       .pivot_digits = parameters_[parameter::pivot_digits],
+                                       .pivot_digits = pivot_digits(),
                                        .refuses_nan = checks_values(),
                                        .prints_progress = message_level != 0,
                                        .prints_times = message_level == 1,
@@ -99,26 +102,35 @@ class classic_phases {
     return wanted_step == step::all && values_ != nullptr && parameters_[parameter::partial_solve] == 0;
   }
   int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
-    std::int64_t corrections = 0;
+    typename refinement<T>::outcome end;
     if (corrects(call.step)) {
       factor_solve_call<T, I> silent = call;
       silent.prints_times = false;
       refinement<T> wanted;
       wanted.allowed = corrections_allowed(set);
       wanted.goal = std::numeric_limits<real_of<T>>::epsilon();
-      const int result = refine_solutions(silent, wanted, corrections);
+      wanted.most_directions = std::min<std::int64_t>(set.replaced_pivots + 10, 50);
+      const int result = refine_solutions(silent, wanted, end);
       if (result != status::done) return result;
     }
     if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
-    parameters_.report(parameter::refinement_done, corrections);
-    return status::done;
+    parameters_.report(parameter::refinement_done, end.corrections);
+    return end.is_useless ? status::not_positive : status::done;
   }
 
   // Replaced pivots make the factor that of another matrix: then the solution needs corrections, wanted or not.
   std::int64_t corrections_allowed(const factor_set<I>& set) const {
     constexpr std::int64_t until_it_stands_still = 20;
     const std::int64_t allowed = parameters_[parameter::refinement_allowed];
-    return allowed <= 0 && set.replaced_pivots > 0 ? until_it_stands_still : allowed;
+    return set.replaced_pivots > 0 ? std::max(allowed, until_it_stands_still) : allowed;
+  }
+
+  // Small pivots of unsymmetric matrices come in groups. A replacement near to the rounding errors would make the next ones of
+  // nothing but these; a larger one costs some corrections more. Without scaling nobody knows what is small.
+  std::int64_t pivot_digits() const {
+    const std::int64_t given = parameters_[parameter::pivot_digits];
+    if (given > 0 || !is_unsymmetric(record_.kind) || !record_.scaling) return given;
+    return sizeof(real_of<T>) == sizeof(float) ? 3 : 5;
   }
 
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.
@@ -135,6 +147,16 @@ class classic_phases {
       }
     }
     return status::done;
+  }
+
+  // On the diagonal.
+  static bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
+    for (I row = 1; row <= matrix.order; ++row) {
+      I e = matrix.start[row - 1];
+      while (e < matrix.start[row] && matrix.columns[e - 1] != row) ++e;
+      if (e == matrix.start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
+    }
+    return false;
   }
 
   kept_system<I>& system_;

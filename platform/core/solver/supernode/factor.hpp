@@ -91,11 +91,10 @@ class panel_factorisation {
     const index_t n = p_.width, ld = p_.height, below = p_.below();
     if (exchanges_columns) {
       factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
-      exchange_columns(false, below, n, below_, ld, p_.column_pivots);
     } else {
-      factor_lu(n, p_.values, ld, p_.pivots, smallest_, counts_);
-      std::iota(p_.column_pivots, p_.column_pivots + n, I(1));
+      factor_lu(n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
     }
+    exchange_columns(false, below, n, below_, ld, p_.column_pivots);
     dense::solve("R", "U", "N", "N", below, n, p_.values, ld, below_, ld);
     exchange_columns(false, below, n, p_.u_values, below, p_.pivots);
     dense::solve("R", "L", "T", "U", below, n, p_.values, ld, p_.u_values, below);

@@ -31,25 +31,61 @@ void eliminate(index_t n, T* a, index_t ld, index_t k, index_t end) {
   }
 }
 
-// Exchanges rows only.
+template <class T>
+struct lu_place {
+  index_t row, column;
+  real_of<T> size;
+};
+
+// The largest number in columns `begin` to `end` and the rows from k on.
+template <class T>
+lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t begin, index_t end) {
+  lu_place<T> found{k, begin, 0};
+  for (index_t j = begin; j < end; ++j) {
+    for (index_t i = k; i < n; ++i) {
+      if (const real_of<T> size = pivot_size(a[j * ld + i]); size > found.size) found = {i, j, size};
+    }
+  }
+  return found;
+}
+
 template <class T, class I>
-void factor_lu(index_t n, T* a, index_t ld, I* rows, real_of<T> smallest, pivot_counts& counts) {
+void exchange(index_t n, T* a, index_t ld, index_t k, const lu_place<T>& pivot, I* rows, I* columns) {
+  rows[k] = static_cast<I>(pivot.row + 1);
+  columns[k] = static_cast<I>(pivot.column + 1);
+  if (pivot.row != k) dense::swap_rows(n, a + k, a + pivot.row, ld);
+  if (pivot.column != k) dense::swap_columns(n, a + k * ld, a + pivot.column * ld);
+}
+
+// Exchanges rows, and columns only where one has too small a pivot: it waits for what the others do to it. What is small to the
+// end comes last, where its replacement changes nothing else in the block.
+template <class T, class I>
+void factor_lu(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
   constexpr index_t group = 16;
-  for (index_t start = 0; start < n; start += group) {
-    const index_t end = std::min(start + group, n);
+  bool all_small = false;
+  for (index_t start = 0, end; start < n; start = end) {
+    const index_t behind = std::min(start + group, n);  // columns that the group hasn't changed yet
+    end = behind;
     for (index_t k = start; k < end; ++k) {
-      index_t p = k;
-      for (index_t i = k + 1; i < n; ++i) {
-        if (pivot_size(a[k * ld + i]) > pivot_size(a[k * ld + p])) p = i;
+      lu_place<T> pivot = largest_in(n, a, ld, k, k, k + 1);
+      if (pivot.size <= smallest && !all_small) {
+        pivot = largest_in(n, a, ld, k, k, end);
+        if (pivot.size <= smallest && end < n) {
+          if (k > start) {
+            end = k;
+            break;
+          }
+          pivot = largest_in(n, a, ld, k, k, n);
+        }
+        all_small = pivot.size <= smallest;
       }
-      rows[k] = static_cast<I>(p + 1);
-      if (p != k) dense::swap_rows(n, a + k, a + p, ld);
+      exchange(n, a, ld, k, pivot, rows, columns);
       take_lu_pivot(n, a, ld, k, smallest, counts);
       eliminate(n, a, ld, k, end);
     }
-    T* right = a + end * ld;
-    dense::solve("L", "L", "N", "U", end - start, n - end, a + start * ld + start, ld, right + start, ld);
-    dense::multiply("N", "N", n - end, n - end, end - start, T(-1), a + start * ld + end, ld, right + start, ld, T(1),
+    T* right = a + behind * ld;
+    dense::solve("L", "L", "N", "U", end - start, n - behind, a + start * ld + start, ld, right + start, ld);
+    dense::multiply("N", "N", n - end, n - behind, end - start, T(-1), a + start * ld + end, ld, right + start, ld, T(1),
                     right + end, ld);
   }
 }
@@ -58,16 +94,7 @@ void factor_lu(index_t n, T* a, index_t ld, I* rows, real_of<T> smallest, pivot_
 template <class T, class I>
 void factor_lu_completely(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
   for (index_t k = 0; k < n; ++k) {
-    index_t row = k, column = k;
-    for (index_t j = k; j < n; ++j) {
-      for (index_t i = k; i < n; ++i) {
-        if (pivot_size(a[j * ld + i]) > pivot_size(a[column * ld + row])) row = i, column = j;
-      }
-    }
-    rows[k] = static_cast<I>(row + 1);
-    columns[k] = static_cast<I>(column + 1);
-    if (row != k) dense::swap_rows(n, a + k, a + row, ld);
-    if (column != k) dense::swap_columns(n, a + k * ld, a + column * ld);
+    exchange(n, a, ld, k, largest_in(n, a, ld, k, k, n), rows, columns);
     take_lu_pivot(n, a, ld, k, smallest, counts);
     eliminate(n, a, ld, k, n);
   }

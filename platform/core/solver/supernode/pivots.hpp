@@ -46,11 +46,17 @@ R smallest_pivot(R largest_value, std::int64_t digits = 0) {
   return static_cast<R>(share * static_cast<double>(largest_value));
 }
 
-// Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction.
+template <class T>
+bool is_finite(T value) {
+  return value - value == T(0);
+}
+
+// Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction. What isn't a
+// number isn't small either.
 template <class T>
 bool replace_small_pivot(T& pivot, double smallest) {
   const double before = is_complex<T> && std::imag(pivot) != 0 ? std::abs(pivot) : std::real(pivot);
-  if (std::abs(before) > smallest) return false;
+  if (!(std::abs(before) <= smallest)) return false;
   double after = before;
   if (nuq_serv_zarelo_pivot(&before, &after, &smallest) == 0) return false;
   if (is_complex<T> && before > 0) {
@@ -64,7 +70,7 @@ bool replace_small_pivot(T& pivot, double smallest) {
 template <class T>
 void count_pivot(T& pivot, double smallest, pivot_counts& counts) {
   if (replace_small_pivot(pivot, smallest)) ++counts.replaced;
-  if (pivot == T(0) || pivot - pivot != T(0)) ++counts.unusable;
+  if (pivot == T(0) || !is_finite(pivot)) ++counts.unusable;
 }
 
 // Exchanges of one kind for a block of `width` rows: calls exchange(i, j), from 0, in the order of elimination or backwards.
