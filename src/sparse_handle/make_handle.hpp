@@ -2,17 +2,18 @@
 
 #include "platform/core/services.h"
 #include "sparse_handle/records.hpp"
+#include "threading/processor.hpp"
 
 // New records and handles. The arrays pass to them; when memory is short the answer is null and owned arrays are released.
 namespace nuq {
 
 inline int cpu_branch() {
   switch (nuq_serv_cpu_detect()) {
-    case 4: return 1;
-    case 5: return 2;
-    case 6: return 4;
-    case 7:
-    case 9: return 3;
+    case processor::avx: return 1;
+    case processor::avx2: return 2;
+    case processor::many_core: return 4;
+    case processor::avx512:
+    case processor::newest: return 3;
     default: return 0;
   }
 }

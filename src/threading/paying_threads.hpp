@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/core/services.h"
+#include "threading/reproducibility.hpp"
 #include "threading/team_delay.hpp"
 
 extern "C" int nuq_core_least_share;  // nanoseconds of work that a thread must get; tests set 0
@@ -21,7 +22,7 @@ inline constexpr int smallest_part_of_a_team = 8;
 
 // With a team's size, results may change in their rounding. Where the caller wants equal ones, no other program's load may
 // choose it.
-inline bool may_follow_the_load() { return nuq_serv_cbwr_get(1) == 1 && nuq_serv_get_dynamic() != 0; }
+inline bool may_follow_the_load() { return reproducibility::is_off() && nuq_serv_get_dynamic() != 0; }
 
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.

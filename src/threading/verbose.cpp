@@ -10,6 +10,7 @@
 
 #include "platform/core/services.h"
 #include "threading/openmp_runtime.hpp"
+#include "threading/reproducibility.hpp"
 #include "threading/service_locks.hpp"
 
 namespace nuq {
@@ -54,15 +55,14 @@ void add_time(report_text& text, double seconds) {
 void add_reproducibility(report_text& text) {
   constexpr const char* branches[] = {nullptr,  "OFF",    "AUTO", "COMPATIBLE", "SSE2",       nullptr,  "SSSE3",
                                       "SSE4_1", "SSE4_2", "AVX",  "AVX2",       "AVX512_HCX", "AVX512", "AVX512_HCX_E1"};
-  constexpr int strict = 0x10000;
-  const int branch = nuq_serv_cbwr_get(1);
+  const int branch = reproducibility::branch();
   const bool has_name = branch >= 0 && branch < static_cast<int>(std::size(branches)) && branches[branch];
   if (has_name) {
     text.add(" CNR:%s", branches[branch]);
   } else {
     text.add(" CNR:?%x", branch);
   }
-  if (nuq_serv_cbwr_get(-1) & strict) text.add(",STRICT");
+  if (reproducibility::is_strict()) text.add(",STRICT");
 }
 
 void add_thread_counts(report_text& text) {

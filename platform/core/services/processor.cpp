@@ -6,6 +6,7 @@
 #include "platform/core/test_controls.h"
 #include "threading/found_once.hpp"
 #include "threading/processor.hpp"
+#include "threading/reproducibility.hpp"
 
 namespace nuq {
 namespace {
@@ -46,11 +47,11 @@ int detected_class() {
   return detected.get(detect_class);
 }
 
-constexpr int off = 1, branch_bits = 0xffff;
+constexpr int branch_bits = 0xffff;
 
 int mode_word() {
   const int forced = nuq_core_test_controls()->cbwr_mode;
-  return forced ? forced : off;
+  return forced ? forced : reproducibility::off;
 }
 
 }  // namespace
@@ -77,13 +78,14 @@ uint64_t nuq_serv_check_fast_memory_size() { return 0; }
 int nuq_serv_cbwr_get(int which) { return which == -1 ? nuq::mode_word() : nuq::mode_word() & nuq::branch_bits; }
 
 int nuq_serv_cbwr_get_auto_branch() {
+  namespace reproducibility = nuq::reproducibility;
   switch (nuq_serv_cpu_detect()) {
-    case nuq::processor::oldest: return 4;
-    case nuq::processor::older: return 6;
-    case nuq::processor::avx: return 9;
-    case nuq::processor::avx2: return 10;
-    case nuq::processor::avx512: return 12;
-    default: return 8;
+    case nuq::processor::oldest: return reproducibility::sse2;
+    case nuq::processor::older: return reproducibility::ssse3;
+    case nuq::processor::avx: return reproducibility::avx;
+    case nuq::processor::avx2: return reproducibility::avx2;
+    case nuq::processor::avx512: return reproducibility::avx512;
+    default: return reproducibility::sse4_2;
   }
 }
 

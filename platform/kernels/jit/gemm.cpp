@@ -12,6 +12,7 @@
 #include "blas/kernels.hpp"
 #include "platform/core/services.h"
 #include "platform/kernels/registry.hpp"
+#include "threading/processor.hpp"
 
 namespace nuq {
 namespace {
@@ -33,9 +34,9 @@ void ordinary_product(void* handle, T* a, T* b, T* c) {
 // -1: vectors are too short for generated code, so the object holds the ordinary product.
 vecisa target() {
   switch (nuq_serv_cpu_detect()) {
-    case 4: return vecisa_avx;
-    case 5: return vecisa_avx2;
-    case 7: return vecisa_avx512;
+    case processor::avx: return vecisa_avx;
+    case processor::avx2: return vecisa_avx2;
+    case processor::avx512: return vecisa_avx512;
     default: return static_cast<vecisa>(-1);
   }
 }

@@ -7,6 +7,7 @@
 #include "blas/gemm/vector_shapes.hpp"
 #include "blas/round_up.hpp"
 #include "threading/processor.hpp"
+#include "threading/reproducibility.hpp"
 
 namespace nuq {
 
@@ -26,7 +27,7 @@ void gemm_in_stripes(const gemm_call<T>& g, int threads, int stripes) {
 // Few columns of A' * B, where the engine's blocks would be too thin. Fewer columns still suffice when the columns of a matrix
 // don't fall on the same cache sets.
 template <class T>
-bool use_smalln_kernels(const gemm_call<T>& g, int cpu_class) {
+bool done_with_few_columns(const gemm_call<T>& g, int cpu_class) {
   if (is_complex<T> || g.a_as_stored() || !g.b_as_stored() ||
       (cpu_class != processor::many_core && cpu_class != processor::avx512))
     return false;
@@ -44,11 +45,11 @@ void gemm_on_engine(const gemm_call<T>& g, bool reproducible) {
   const int cpu_class = nuq_serv_cpu_detect();
   const team_choice choice = choose_team<T>(cpu_class, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS), *g.m, *g.n, *g.k);
   if (choice.team == 1) return g.run_kernel();
-  if (!reproducible && use_smalln_kernels(g, cpu_class)) return;
+  if (!reproducible && done_with_few_columns(g, cpu_class)) return;
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, choice.budget, choice.team);
   ti.reproducible = reproducible;
-  gemm_omp_driver_v2(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
+  multiply_on_team(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
 }
 
 // Below this, to ask for threads would take longer than to use them could save. Products with a vector have their own kernels.
@@ -64,9 +65,8 @@ void gemm(auto... arguments) {
   if (*g.m < 1 || *g.n < 1) return;
   if (is_tiny(g)) return g.run_kernel();
   // In strict reproducibility only the sizes and the thread settings decide: no other road is taken.
-  constexpr int strict = 0x10000;
   const bool engine_kernels = nuq_blas_get_kernel_api_version() == 2;
-  if ((nuq_serv_cbwr_get(-1) & strict) && engine_kernels) return gemm_on_engine(g, true);
+  if (reproducibility::is_strict() && engine_kernels) return gemm_on_engine(g, true);
   if (*g.k != 0 && gemm_on_vectors(g)) return;
   const int stripes = nuq_serv_get_num_stripes();
   if (stripes >= 1) return gemm_in_stripes(g, blas_threads(product_work<T>(*g.m, *g.n, *g.k)), stripes);

@@ -8,6 +8,7 @@
 #include "platform/core/services.h"
 #include "threading/free_cores.hpp"
 #include "threading/processor.hpp"
+#include "threading/reproducibility.hpp"
 
 // How many threads a routine with one matrix and vectors gets. gemv has rules of its own (gemv_choice.hpp).
 namespace nuq {
@@ -16,14 +17,13 @@ namespace nuq {
 struct machine_state {
   int cpu_class;
   bool known_maker;
-  int reproducibility;  // mode of nuq_serv_cbwr_get: 1 off, 2 automatic, above that an instruction set
-  int automatic_mode;
+  int instructions;  // of reproducibility.hpp
   int threads;
 };
 
 // Results that must be equal on every older processor may not depend on the number of threads either.
-constexpr bool equal_on_older_processors(int reproducibility, int automatic_mode) {
-  return (reproducibility >= 3 && reproducibility <= 7) || (reproducibility == 2 && automatic_mode >= 4 && automatic_mode <= 7);
+constexpr bool equal_on_older_processors(int instructions) {
+  return instructions >= reproducibility::compatible && instructions <= reproducibility::sse4_1;
 }
 
 enum class level2 { rank1, symv, trmv, syr };
@@ -39,7 +39,7 @@ template <class T>
 constexpr index_t level2_threads(level2 routine, index_t n, const machine_state& machine) {
   const index_t threads = machine.threads;
   if (n < smallest_split<T>(routine) || !machine.known_maker || machine.cpu_class < processor::older || threads <= 1 ||
-      equal_on_older_processors(machine.reproducibility, machine.automatic_mode)) {
+      equal_on_older_processors(machine.instructions)) {
     return 1;
   }
   constexpr index_t columns_each = 32;
@@ -53,8 +53,8 @@ constexpr index_t level2_threads(level2 routine, index_t n, const machine_state&
 template <class T>
 index_t level2_threads(level2 routine, index_t n, index_t elements) {
   if (n < smallest_split<T>(routine)) return 1;
-  const machine_state machine{nuq_serv_cpu_detect(), nuq_serv_orvex_cpu() != 0, nuq_serv_cbwr_get(1),
-                              nuq_serv_cbwr_get_auto_branch(), nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
+  const machine_state machine{nuq_serv_cpu_detect(), nuq_serv_orvex_cpu() != 0, reproducibility::instructions(),
+                              nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
   return paying_parts(static_cast<int>(level2_threads<T>(routine, n, machine)),
                       static_cast<double>(elements * index_t{sizeof(T)}));
 }

@@ -6,6 +6,7 @@
 #include "blas/level2/partial_sums.hpp"
 #include "blas/split.hpp"
 #include "threading/free_cores.hpp"
+#include "threading/reproducibility.hpp"
 #include "threading/work_array.hpp"
 
 // y := alpha * op(A) * x + beta * y. `outer` counts the elements of y, `inner` the products in each of them.
@@ -64,7 +65,7 @@ struct gemv_call {
 template <class T>
 void split_result(index_t threads, const gemv_call<T>& call) {
   constexpr index_t line = 64 / sizeof(T);
-  const bool aligned = !is_complex<T> && *call.incy == 1 && nuq_serv_cbwr_get(1) == 1;
+  const bool aligned = !is_complex<T> && *call.incy == 1 && reproducibility::is_off();
   const index_t skew = aligned ? reinterpret_cast<std::uintptr_t>(call.y) / sizeof(T) % line : 0;
   const index_t least = call.transposed() ? 8 : 64;  // columns, or rows, that keep a kernel busy
   const index_t pieces = pieces_of(threads, call.outer(), least);
@@ -110,7 +111,8 @@ void gemv(const char* trans, const index_t* m, const index_t* n, auto... others)
   if (*m <= small_everywhere && *n <= small_everywhere) return gemv_omp<T>(1, trans, m, n, others...);
   const int cpu_class = nuq_serv_cpu_detect();
   if (is_small<T>(*m, *n, cpu_class)) return gemv_omp<T>(1, trans, m, n, others...);
-  const machine_state machine{cpu_class, nuq_serv_orvex_cpu() != 0, 0, 0, nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
+  const machine_state machine{cpu_class, nuq_serv_orvex_cpu() != 0, reproducibility::off,
+                              nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
   const index_t threads = gemv_threads<T>(!same_letter(trans, 'N'), *m, *n, machine, nuq_serv_get_dynamic() == 1);
   const double bytes = static_cast<double>(*m * *n * index_t{sizeof(T)});
   gemv_omp<T>(paying_parts(static_cast<int>(threads), bytes), trans, m, n, others...);

@@ -7,6 +7,7 @@
 #include "blas/level3/partial_triangles.hpp"
 #include "blas/threads.hpp"
 #include "threading/processor.hpp"
+#include "threading/reproducibility.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -118,8 +119,7 @@ void update_small(const triangle_update<T, operation>& u) {
 
 template <class T, operation_code operation>
 void rank_k(const triangle_update<T, operation>& u) {
-  if (equal_on_older_processors(nuq_serv_cbwr_get(1), nuq_serv_cbwr_get_auto_branch()) ||
-      nuq_serv_cpu_detect() < processor::older) {
+  if (equal_on_older_processors(reproducibility::instructions()) || nuq_serv_cpu_detect() < processor::older) {
     return update_reproducibly(u);
   }
   if (u.n == 4) return update_small(u);
@@ -133,8 +133,9 @@ void rank_k(const triangle_update<T, operation>& u) {
 
 template <class T>
 bool strips_pay(const triangle_update<T, op_syr2k>& u, int threads) {
-  const int mode = nuq_serv_cbwr_get(1), instructions = mode == 2 ? nuq_serv_cbwr_get_auto_branch() : mode;
-  if (mode != 1 && instructions != 9 && instructions != 10) return false;
+  using namespace reproducibility;
+  const int wanted = instructions();
+  if (wanted != off && wanted != avx && wanted != avx2) return false;
   return rank_2k_in_strips<T>({u.uplo == 'U', u.transa == 'N', u.n, u.k}, nuq_serv_cpu_detect(), threads);
 }
 

@@ -12,7 +12,7 @@ void add_partial_triangles(bool upper, index_t n, range columns, T* c, index_t l
   for (index_t j = columns.start; j < columns.end(); ++j) {
     const index_t first = upper ? 0 : j, rows = upper ? j + 1 : n - j;
     const partial_results<R> column{reinterpret_cast<const R*>(parts + first + j * n), 0, n * n * reals, count};
-    sum_all_matrices(rows * reals, {0, 1}, reinterpret_cast<R*>(c + first + j * ldc), 0, column);
+    add_partial_results(rows * reals, {0, 1}, reinterpret_cast<R*>(c + first + j * ldc), 0, column);
   }
 }
 

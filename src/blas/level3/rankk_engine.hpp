@@ -27,7 +27,7 @@ struct triangle_product {
 // A block whose product the kernels declined as a whole: at most one square on the diagonal and two rectangles. With two
 // factors the square isn't symmetric until the second product has been added, which the kernels learn from a code of its own.
 template <class T>
-void rankk_omp_pst(const triangle_product<T>& block, index_t offset, const kernel_info<T>& ki) {
+void update_in_parts(const triangle_product<T>& block, index_t offset, const kernel_info<T>& ki) {
   const auto& [params, a, b, c] = block;
   const index_t row = std::clamp<index_t>(-offset, 0, c.rows), column = std::clamp<index_t>(offset, 0, c.cols);
   const index_t order = std::min(c.rows - row, c.cols - column);
@@ -56,12 +56,12 @@ void rankk_omp_pst(const triangle_product<T>& block, index_t offset, const kerne
 // `packed` holds op(A) for the kernels, if it was packed.
 template <class T>
 void update_block(const triangle_product<T>& block, index_t offset, const buffer_info* packed, const kernel_info<T>& ki) {
-  if (ki.rank_k(&block.params, &block.a, &block.b, &block.c, offset, packed, &ki)) rankk_omp_pst(block, offset, ki);
+  if (ki.rank_k(&block.params, &block.a, &block.b, &block.c, offset, packed, &ki)) update_in_parts(block, offset, ki);
 }
 
 // Every thread takes columns of its own: nobody waits for anybody.
 template <class T>
-void rankk_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
+void update_own_columns(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
   const range columns = p.share_of_columns(ti);
   if (columns.length < 1) return;
   const range rows = p.is_lower() ? range{columns.start, p.c.rows - columns.start} : range{0, columns.end()};
@@ -73,8 +73,8 @@ void rankk_omp(const triangle_product<T>& p, const thread_info& ti, const kernel
 // For a small C and a long k: each thread forms the whole triangle for its slice of k, the first one in C, the others apart.
 // Then all add the partial results to C together.
 template <class T>
-void block_by_k_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
-  const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
+void update_in_slices_of_k(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki) {
+  const thread_subset team = subset_of(ti, 0);
   const index_t n = p.c.rows;
   work_array<T> owned;
   if (team.rank == 0) {
@@ -83,7 +83,7 @@ void block_by_k_omp(const triangle_product<T>& p, const thread_info& ti, const k
   }
   team.meet();
   T* const work = static_cast<T*>(ti.subset0_buffers->base);
-  if (nuq_serv_check_ptr_and_warn(work, "SYRK")) return rankk_omp(p, ti, ki);
+  if (nuq_serv_check_ptr_and_warn(work, "SYRK")) return update_own_columns(p, ti, ki);
 
   const range depth = split::slice_of_k(p.a.cols, team.size, team.rank);
   triangle_product<T> slice{p.params, columns_of(p.a, depth), rows_of(p.b, depth), p.c};
@@ -140,8 +140,8 @@ void update_from_shared_copy(const triangle_product<T>& p, const thread_subset& 
 
 // With buffers for that. Without memory for them the threads go without.
 template <class T, index_t most_rows = 160000 / sizeof(T)>
-void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki, shared_pieces* loose) {
-  const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
+void update_with_shared_a(const triangle_product<T>& p, const thread_info& ti, const kernel_info<T>& ki, shared_pieces* loose) {
+  const thread_subset team = subset_of(ti, 0);
   const auto prepare = [&](buffer_info* buffer, buffer_kind kind) {
     engine_stubs<T>::initialize_buffers(&p.a, &p.b, &ki.map, buffer);
     if (kind) buffer->kind = kind;
@@ -156,7 +156,7 @@ void rankk_copya_omp(const triangle_product<T>& p, const thread_info& ti, const 
   team.meet();
 
   if (any_failed(ti))
-    rankk_omp(p, ti, ki);
+    update_own_columns(p, ti, ki);
   else
     update_from_shared_copy(p, team, ki, shared, own, loose);
   own.release(&own);

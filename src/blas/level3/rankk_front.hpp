@@ -14,9 +14,9 @@ template <class T>
 void run_on_road(triangle_road road, const triangle_product<T>& product, const thread_info& ti, const kernel_info<T>& ki,
                  shared_pieces* loose) {
   switch (road) {
-    case triangle_road::columns: return rankk_omp(product, ti, ki);
-    case triangle_road::shared_a: return rankk_copya_omp<T>(product, ti, ki, loose);
-    case triangle_road::split_k: return block_by_k_omp(product, ti, ki);
+    case triangle_road::columns: return update_own_columns(product, ti, ki);
+    case triangle_road::shared_a: return update_with_shared_a<T>(product, ti, ki, loose);
+    case triangle_road::split_k: return update_in_slices_of_k(product, ti, ki);
   }
 }
 

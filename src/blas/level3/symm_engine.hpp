@@ -32,7 +32,7 @@ bool cuts_order(const symmetric_product<T, operation>& p, int threads, bool stri
 }
 
 template <class T, operation_code operation>
-void omp_driver_leaf(const symmetric_product<T, operation>& p, const thread_info& ti, bool strict) {
+void multiply_in_one_region(const symmetric_product<T, operation>& p, const thread_info& ti, bool strict) {
   run_engine_team(ti, [&](thread_info& mine, const subset_records&) {
     const bool by_order = mine.team > 1 && cuts_order(p, mine.team, strict);
     mine.partition = by_order == p.left() ? partition_m : partition_n;
@@ -58,14 +58,14 @@ void omp_driver_leaf(const symmetric_product<T, operation>& p, const thread_info
 // On processors with many small cores: along the diagonal of A in blocks as deep as the kernels like them. What stands beside a
 // block is work for the threaded product, and only the blocks themselves are multiplied as symmetric ones.
 template <class T, operation_code operation>
-void omp_driver_iterative(symmetric_product<T, operation> p, const thread_info& ti) {
+void multiply_along_diagonal(symmetric_product<T, operation> p, const thread_info& ti) {
   index_t step = 0;
   with_matrices(p, [&](const auto&, const auto& a, const auto& b, const auto&) { step = preferred_depth<T>(a, b, ti); });
   const index_t order = p.order();
   for (index_t start = 0; start < order; start += step) {
     const range block{start, std::min(step, order - start)};
     p.add({0, start}, block, p.beta, driver::gemm);
-    omp_driver_leaf(p.diagonal_block(block), ti, false);
+    multiply_in_one_region(p.diagonal_block(block), ti, false);
     p.add({block.end(), order - block.end()}, block, p.beta, driver::gemm);
     p.beta = 1;  // every line of C has met it
   }

@@ -9,10 +9,10 @@
 namespace nuq {
 
 enum class triangular_road {
-  one_kernel,  // on the calling thread
-  leaf,        // each thread its own columns of B, or rows with A on the right
-  recursive,   // halves of A, and a threaded product between them
-  iterative,   // blocks along the diagonal, and a threaded product beside each
+  one_kernel,      // on the calling thread
+  one_region,      // each thread its own columns of B, or rows with A on the right
+  recursive,       // halves of A, and a threaded product between them
+  along_diagonal,  // blocks along the diagonal, and a threaded product beside each
 };
 
 struct triangular_plan {
@@ -48,7 +48,7 @@ struct triangular_work {
   double sum() const { return triangle + share; }
 };
 
-// Processor classes with wide vectors. Six is the one of many small cores.
+// Processor classes with wide vectors.
 template <class T>
 bool fits_one_thread_wide(operation_code operation, int cpu_class, const triangular_shape& s, int team) {
   const triangular_work<T> work(s, team);
@@ -93,9 +93,9 @@ triangular_plan plan_triangular(operation_code operation, int cpu_class, int thr
   const bool small =
       wide ? detail::fits_one_thread_wide<T>(operation, cpu_class, s, team) : detail::fits_one_thread<T>(operation, s);
   if (small || team == 1) return alone;
-  if (cpu_class == processor::many_core) return {triangular_road::iterative, team};
+  if (cpu_class == processor::many_core) return {triangular_road::along_diagonal, team};
   const bool recursive = operation == op_trsm || (cpu_class == processor::avx2 && !s.left);
-  return {recursive ? triangular_road::recursive : triangular_road::leaf, team};
+  return {recursive ? triangular_road::recursive : triangular_road::one_region, team};
 }
 
 }  // namespace nuq

@@ -7,6 +7,7 @@
 #include "blas/level3/tri_iterative.hpp"
 #include "blas/level3/tri_recursive.hpp"
 #include "blas/threads.hpp"
+#include "threading/reproducibility.hpp"
 
 // Triangular products and solves, from the caller's arguments to the road that suits them.
 namespace nuq {
@@ -15,7 +16,7 @@ namespace nuq {
 // come in another order, which reproducible results don't allow.
 template <class T, operation_code operation>
 bool done_as_vector(const triangular_problem<T, operation>& p) {
-  if (p.others() != 1 || p.alpha != T{1} || (nuq_serv_cbwr_get(-1) & 0x10000)) return false;
+  if (p.others() != 1 || p.alpha != T{1} || reproducibility::is_strict()) return false;
   if (!p.left() && p.transa == 'C') return false;  // would need a conjugated triangle that isn't transposed
   const char letter = p.left() ? p.transa : p.transa == 'N' ? 'T' : 'N';
   const index_t order = p.order(), increment = p.left() ? 1 : p.ldb;
@@ -36,9 +37,9 @@ void run_on_engine(const triangular_problem<T, operation>& p) {
   initialize_thread_info(&ti, cpu_class, plan.team, plan.team);
   switch (plan.road) {
     case triangular_road::one_kernel: return p.run_kernel();
-    case triangular_road::leaf: return omp_driver_v2_leaf(p, ti);
-    case triangular_road::recursive: return omp_driver_recursive(p, ti);
-    case triangular_road::iterative: return omp_driver_iterative(p, ti);
+    case triangular_road::one_region: return run_in_one_region(p, ti);
+    case triangular_road::recursive: return run_recursively(p, ti);
+    case triangular_road::along_diagonal: return run_along_diagonal(p, ti);
   }
 }
 

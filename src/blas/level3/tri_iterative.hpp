@@ -17,7 +17,7 @@ void run_along_diagonal(triangular_problem<T, operation> p, const thread_info& t
     const range block{forward ? done : order - done - length, length};
     const range rest = forward == solves ? range{block.end(), order - block.end()} : range{0, block.start};
     if constexpr (!solves) p.update(rest, block, driver::gemm);
-    omp_driver_v2_leaf(p.diagonal_block(block), ti);
+    run_in_one_region(p.diagonal_block(block), ti);
     if constexpr (solves) {
       p.update(rest, block, driver::gemm);
       p.alpha = 1;
@@ -27,7 +27,7 @@ void run_along_diagonal(triangular_problem<T, operation> p, const thread_info& t
 
 // On processors with many small cores, with blocks as deep as the kernels like them.
 template <class T, operation_code operation>
-void omp_driver_iterative(const triangular_problem<T, operation>& p, const thread_info& ti) {
+void run_along_diagonal(const triangular_problem<T, operation>& p, const thread_info& ti) {
   const triangular_operands<T> views = p.operands();
   run_along_diagonal(p, ti, preferred_depth<T>(views.a, views.b, ti));
 }

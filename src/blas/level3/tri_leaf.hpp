@@ -40,7 +40,7 @@ struct pieces_of_b {
 // A whole problem in one region: every thread takes columns of its own, or with A on the right rows, in whole granules of the
 // kernel.
 template <class T, operation_code operation>
-void omp_driver_v2_leaf(const triangular_problem<T, operation>& p, const thread_info& ti) {
+void run_in_one_region(const triangular_problem<T, operation>& p, const thread_info& ti) {
   const pieces_of_b cuts{p.others(), ti.team};
   shared_pieces pieces;
   pieces.offer(cuts.count());
@@ -61,9 +61,9 @@ void omp_driver_v2_leaf(const triangular_problem<T, operation>& p, const thread_
       }
       return;
     }
-    partition_1d(&b, &mine, ki);
+    cut_side(&b, &mine, ki);
     // Where the kernels pack a packed triangle once more, nothing is saved.
-    if (mine.copy == copy_shared_a && ki.map.panels != 0) return omp_shared_copy(&params, a, b, mine, ki);
+    if (mine.copy == copy_shared_a && ki.map.panels != 0) return multiply_with_shared_triangle(&params, a, b, mine, ki);
     ki.entry(&params, &a, &b, nullptr, nullptr, &ki);
   });
 }

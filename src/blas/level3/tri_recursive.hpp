@@ -20,10 +20,10 @@ bool is_worth_halving(const triangular_problem<T, operation>& p, thread_info ti)
 }
 
 template <class T, operation_code operation>
-void omp_driver_recursive(const triangular_problem<T, operation>& p, const thread_info& ti) {
-  if (!is_worth_halving(p, ti)) return omp_driver_v2_leaf(p, ti);
+void run_recursively(const triangular_problem<T, operation>& p, const thread_info& ti) {
+  if (!is_worth_halving(p, ti)) return run_in_one_region(p, ti);
   constexpr index_t cache_line = 64 / sizeof(T);
-  p.run_in_halves(cache_line, driver::gemm, [&](const auto& half) { omp_driver_recursive(half, ti); });
+  p.run_in_halves(cache_line, driver::gemm, [&](const auto& half) { run_recursively(half, ti); });
 }
 
 }  // namespace nuq

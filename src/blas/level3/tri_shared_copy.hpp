@@ -121,13 +121,13 @@ class shared_triangle {
 
 // Called by every thread of subset 0 with its part of B, which may be empty.
 template <class T>
-void omp_shared_copy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const thread_info& ti,
-                     const kernel_info<T>& ki) {
+void multiply_with_shared_triangle(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const thread_info& ti,
+                                   const kernel_info<T>& ki) {
   if (params->alpha != T{1}) ki.scale(&b, &params->alpha, offset_none);
   if (params->alpha == T{}) return;
   params->alpha = 1;
 
-  const thread_subset team = blas_thread_get_thread_subset_data(ti, 0);
+  const thread_subset team = subset_of(ti, 0);
   const detail::shared_triangle<T> product(*params, a, b, ki);
   buffer_info& triangle = *ti.subset0_buffers;
   buffer_info own;

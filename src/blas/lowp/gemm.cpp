@@ -19,7 +19,7 @@ void gemm_low_precision(const low_precision_call<T>& g) {
   if (team == 1) return g.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, available, team);
-  gemm_omp_driver_v2(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
+  multiply_on_team(params_of(g), operand_a(g), operand_b(g), operand_c(g), ti);
 }
 
 template void gemm_low_precision(const low_precision_call<s8u8s32>&);

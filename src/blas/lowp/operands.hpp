@@ -5,11 +5,9 @@
 // What the engine and its kernels read of a low-precision call: the same records as those of any product, with the offsets.
 namespace nuq {
 
-inline char* getOffsetPointer_fixed(index_t, index_t, const blas_matrix* m) { return m->offsets; }
-inline char* getOffsetPointer_row(index_t, index_t column, const blas_matrix* m) {
-  return m->offsets + column * m->element_size;
-}
-inline char* getOffsetPointer_col(index_t row, index_t, const blas_matrix* m) { return m->offsets + row * m->element_size; }
+inline char* offset_of_all(index_t, index_t, const blas_matrix* m) { return m->offsets; }
+inline char* offset_of_column(index_t, index_t column, const blas_matrix* m) { return m->offsets + column * m->element_size; }
+inline char* offset_of_row(index_t row, index_t, const blas_matrix* m) { return m->offsets + row * m->element_size; }
 
 template <class Offset>
 blas_matrix with_offsets(blas_matrix m, const Offset* offsets, blas_matrix::address_fn address) {
@@ -20,9 +18,9 @@ blas_matrix with_offsets(blas_matrix m, const Offset* offsets, blas_matrix::addr
 
 inline blas_matrix::address_fn offset_address(offset_kind kind) {
   switch (kind) {
-    case offset_by_row: return getOffsetPointer_row;
-    case offset_by_column: return getOffsetPointer_col;
-    default: return getOffsetPointer_fixed;
+    case offset_by_row: return offset_of_column;
+    case offset_by_column: return offset_of_row;
+    default: return offset_of_all;
   }
 }
 
@@ -47,11 +45,11 @@ gemm_params<T> params_of(const low_precision_call<T>& g) {
 
 template <class T>
 blas_matrix operand_a(const low_precision_call<T>& g) {
-  return with_offsets(operand_a(static_cast<const gemm_call<T>&>(g)), g.ao, getOffsetPointer_fixed);
+  return with_offsets(operand_a(static_cast<const gemm_call<T>&>(g)), g.ao, offset_of_all);
 }
 template <class T>
 blas_matrix operand_b(const low_precision_call<T>& g) {
-  return with_offsets(operand_b(static_cast<const gemm_call<T>&>(g)), g.bo, getOffsetPointer_fixed);
+  return with_offsets(operand_b(static_cast<const gemm_call<T>&>(g)), g.bo, offset_of_all);
 }
 template <class T>
 blas_matrix operand_c(const low_precision_call<T>& g) {

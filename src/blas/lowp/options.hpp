@@ -9,7 +9,7 @@ namespace nuq {
 
 template <class T>
   requires is_low_precision<T>
-void set_thread_opts(const gemm_params<T>&, const blas_matrix&, const blas_matrix&, const blas_matrix& c, thread_info* ti) {
+void ask_cost_model(const gemm_params<T>&, const blas_matrix&, const blas_matrix&, const blas_matrix& c, thread_info* ti) {
   const index_t m = c.rows, n = c.cols;
   const index_t team = ti->team;
   const bool avx512 = ti->cpu_class == processor::avx512, tall = m >= 1000;

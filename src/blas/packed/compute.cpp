@@ -91,8 +91,7 @@ task_grid choose_tasks(const operands<T>& x, const product_size& size) {
   if (10 * tasks >= 9 * threads * quotient_up(tasks, threads)) return packed;
   const kernel_map& map = x.kernels.info.map;
   const block_sizes strips{map.m_block, map.nr, x.blocks.block.kb};
-  const task_grid today{size,
-                        set_thread_opts_avx2(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, map, strips).task};
+  const task_grid today{size, choose_blocks(size, is_low_precision<T>, nuq_serv_cpu_detect(), threads, map, strips).task};
   return tasks < threads || today.layers() == packed.layers() ? today : packed;
 }
 
@@ -127,9 +126,9 @@ void multiply_tasks(const operands<T>& x, const blas_matrix& c, const task_grid&
     nuq_barrier_wait(&complete, rank, size);
     for (index_t task = rank; task < grid.tasks(); task += size) {
       const tile t = grid[task];
-      sum_all_matrices(t.rows.length, split::balanced(t.columns.length, layers, task / tiles),
-                       reinterpret_cast<R*>(tile_of(c, t).base), c.ld,
-                       partial_results<R>{later_layers_of(task), grid.task.mb, size_of_tile, layers - 1});
+      add_partial_results(t.rows.length, split::balanced(t.columns.length, layers, task / tiles),
+                          reinterpret_cast<R*>(tile_of(c, t).base), c.ld,
+                          partial_results<R>{later_layers_of(task), grid.task.mb, size_of_tile, layers - 1});
     }
   });
 }

@@ -48,7 +48,7 @@ inline split_side side_for_factor(const grid_side& first, const grid_side& secon
   return blocks1 > blocks2 ? split_side::first : split_side::second;
 }
 
-inline thread_grid partition_2d_minblk_with_primes(grid_side first, grid_side second, index_t threads) {
+inline thread_grid grid_by_primes(grid_side first, grid_side second, index_t threads) {
   const index_t blocks1 = at_least_one(first.length / first.block), blocks2 = at_least_one(second.length / second.block);
   if (blocks1 == 1 && blocks2 >= threads) return {1, threads};
   if (blocks2 == 1 && blocks1 >= threads) return {threads, 1};
@@ -81,10 +81,10 @@ inline thread_grid fit_grid(const grid_side& first, const grid_side& second, ind
   if (parts2 == 1) return {std::min(quotient_up(first.length, first.least), threads), 1};
   const double enough = 0.95 * static_cast<double>(threads);
   // A number of threads that doesn't come apart well gives way to the next smaller one.
-  thread_grid grid = partition_2d_minblk_with_primes(first, second, threads);
+  thread_grid grid = grid_by_primes(first, second, threads);
   for (index_t fewer = threads; static_cast<double>(grid.area()) < enough;) {
     if (parts1 * parts2 <= grid.area() || fewer <= threads / 2) break;
-    grid = partition_2d_minblk_with_primes(first, second, --fewer);
+    grid = grid_by_primes(first, second, --fewer);
   }
   return grid;
 }
@@ -126,8 +126,8 @@ inline index_t layers(const product_size& size, index_t threads, index_t deep) {
   return parts;
 }
 
-inline packed_blocks set_thread_opts_avx2(const product_size& size, bool low_precision, int cpu_class, index_t threads,
-                                          const kernel_map& kernel, const block_sizes& largest) {
+inline packed_blocks choose_blocks(const product_size& size, bool low_precision, int cpu_class, index_t threads,
+                                   const kernel_map& kernel, const block_sizes& largest) {
   // Empty sides count as one row or column.
   const index_t m = at_least_one(size.m), n = at_least_one(size.n), k = at_least_one(size.k);
   const index_t depth = layers(size, threads, low_precision ? 3072 : 256);

@@ -55,8 +55,8 @@ void pack_panels(const pack_call<T>& p, int cpu_class, int threads) {
   const index_t length = is_a ? *p.m : *p.n, k = *p.k;
   stored_panels packed(kernels, is_a, p.buffer, length, k);
   packed.head->kind = format::panels;
-  packed.head->blocks = set_thread_opts_avx2({*p.m, *p.n, k}, is_low_precision<T>, cpu_class, threads, kernels.info.map,
-                                             {kernels.buffer.mb, kernels.buffer.nb, kernels.buffer.kb});
+  packed.head->blocks = choose_blocks({*p.m, *p.n, k}, is_low_precision<T>, cpu_class, threads, kernels.info.map,
+                                      {kernels.buffer.mb, kernels.buffer.nb, kernels.buffer.kb});
   const block_sizes& block = packed.head->blocks.block;
   packed.set_block(block.kb);
   const index_t step = is_a ? block.mb : block.nb, steps = quotient_up(length, step);

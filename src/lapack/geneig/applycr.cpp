@@ -3,6 +3,7 @@
 #include "lapack/common/exports.hpp"
 #include "lapack/common/routine.hpp"
 #include "lapack/geneig/rotations.hpp"
+#include "threading/reproducibility.hpp"
 
 // Q and Z go through a batch of rotations. Every thread has rows of its own, which are independent.
 namespace nuq {
@@ -57,7 +58,7 @@ void apply(const routine<T>& self, direction way, int threads, index_t* nbat, co
 
 template <class T>
 void gghrd_applycr(auto... arguments) {
-  const int threads = nuq_serv_cbwr_get(1) == 1 ? nuq_serv_get_max_threads() : 1;
+  const int threads = reproducibility::is_off() ? nuq_serv_get_max_threads() : 1;
   apply(routine<T>("GGHRD"), direction::up, threads, arguments...);
 }
 

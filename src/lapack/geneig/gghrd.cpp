@@ -5,6 +5,7 @@
 #include "lapack/common/routine.hpp"
 #include "lapack/drivers.hpp"
 #include "lapack/geneig/rotations.hpp"
+#include "threading/reproducibility.hpp"
 
 // Reduction of a pair of matrices, the second one upper triangular, to Hessenberg and triangular form. Each column of the first
 // is reduced by rotations of rows. These make the second one a Hessenberg matrix, which rotations of columns turn back into a
@@ -79,7 +80,7 @@ void gghrd(const char* compq, const char* compz, const index_t* n, const index_t
   const int useful = static_cast<int>(std::min<index_t>(self.tuning(query::thread_cap, " ", *n, most), most));
   const bool is_small = *n < self.tuning(query::crossover, " ", *n, most);
   const auto on_one_thread = [&] { core::gghrd2(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, info); };
-  if (is_small || useful <= 1 || nuq_serv_cbwr_get(1) != 1) return on_one_thread();
+  if (is_small || useful <= 1 || !reproducibility::is_off()) return on_one_thread();
 
   const bool makes_q = same_letter(compq, 'I'), has_q = makes_q || same_letter(compq, 'V');
   const bool makes_z = same_letter(compz, 'I'), has_z = makes_z || same_letter(compz, 'V');

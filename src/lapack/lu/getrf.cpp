@@ -7,6 +7,7 @@
 #include "lapack/lu/panel_lu.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/paying_threads.hpp"
+#include "threading/reproducibility.hpp"
 
 // LU factorization with partial pivoting, A = P L U, by panels. A panel's row interchanges reach the columns on its left at the
 // very end.
@@ -28,8 +29,9 @@ int first_team(index_t order, int size) {
 // Worth it when teams share products: a single thread packs what it needs as it goes.
 template <class T>
 bool packs_panels(const team_plan& plan, index_t m) {
-  const int branch = nuq_serv_cbwr_get(1);
-  return plan.team_size > 1 && (branch == 1 || branch == 2 || branch >= 10) && nuq_blas_get_kernel_api_version() >= 2 &&
+  using namespace reproducibility;
+  const bool allowed = branch() == off || branch() == automatic || branch() >= avx2;
+  return plan.team_size > 1 && allowed && nuq_blas_get_kernel_api_version() >= 2 &&
          m >= routine<T>("GETRF").tuning(query::packing, " ", m);
 }
 

@@ -8,6 +8,7 @@
 #include "platform/core/lapack/routines.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/processor.hpp"
+#include "threading/reproducibility.hpp"
 
 // LU factorization without row interchanges, which eliminates only the first columns: the block on the right of them and below
 // is left as their elimination makes it.
@@ -76,7 +77,7 @@ void getrfnpi(const index_t* m, const index_t* n, const index_t* nelim, T* a, co
   if (panels > 0) {
     const index_t tuned_size = self.tuning(query::team, " ", *m, *n);
     const int size = tuned_size > 0 ? static_cast<int>(tuned_size) : team_size(order, threads);
-    const index_t places = size == 1 ? 0 : nuq_serv_cbwr_get(1) == 1 ? panels : 2;
+    const index_t places = size == 1 ? 0 : reproducibility::is_off() ? panels : 2;
     panel_lu<T> factors(whole, done, {width, width, threads, size}, places);
     if (!factors) return on_one_thread();
     without_pivots<T> kind(whole, info);

@@ -7,8 +7,8 @@
 namespace nuq {
 namespace {
 
-constexpr machine_state on(int threads, int cpu_class = 5, int reproducibility = 1, int automatic = 9) {
-  return {cpu_class, true, reproducibility, automatic, threads};
+constexpr machine_state on(int threads, int cpu_class = 5, int branch = reproducibility::off, int automatic = 9) {
+  return {cpu_class, true, reproducibility::instructions_of(branch, automatic), threads};
 }
 
 TEST(Level2Gate, ChoosesTheThreads) {
@@ -20,7 +20,7 @@ TEST(Level2Gate, ChoosesTheThreads) {
     machine_state machine;
     index_t wanted;
   };
-  constexpr machine_state foreign = {5, false, 1, 9, 8};
+  constexpr machine_state foreign = {5, false, reproducibility::off, 8};
   for (const row& r : {
            row{"ger, too few columns", level2_threads<double>, level2::rank1, 127, on(8), 1},
            {"ger, 32 columns each", level2_threads<double>, level2::rank1, 128, on(8), 4},
@@ -67,7 +67,7 @@ TEST(GemvChoice, ChoosesTheThreads) {
            {"many threads, their number fixed", gemv_threads<double>, false, 100, 300, on(16), false, 1},
            {"many threads, lowered to one", gemv_threads<double>, false, 13, 400, on(13), true, 1},
            {"tall, any number of threads", gemv_threads<double>, true, 10000, 100, on(40), false, 40},
-           {"unknown maker", gemv_threads<double>, false, 2000, 2000, {5, false, 1, 9, 8}, true, 1},
+           {"unknown maker", gemv_threads<double>, false, 2000, 2000, {5, false, reproducibility::off, 8}, true, 1},
        }) {
     EXPECT_EQ(r.threads(r.transposed, r.m, r.n, r.machine, r.dynamic), r.wanted) << r.name;
   }

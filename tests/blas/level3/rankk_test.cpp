@@ -117,7 +117,7 @@ TYPED_TEST(TriangleUpdate, SharedPanelsOfA) {
           mine.subset0_barrier = subsets.barriers;
           kernel_info<T> ki;
           prepare_kernel(product.params, product.a, product.b, &product.c, mine, &ki);
-          rankk_copya_omp<T, 64>(product, mine, ki, &loose);
+          update_with_shared_a<T, 64>(product, mine, ki, &loose);
         });
         EXPECT_EQ(different_elements(c, wanted), 0);
       }

@@ -137,14 +137,15 @@ TYPED_TEST(SymmetricProduct, AlongTheDiagonal) {
     for (char uplo : {'U', 'L'}) {
       SCOPED_TRACE(testing::Message() << side << uplo);
       const symmetric_problem<T, operation> p({"", side, uplo, side == 'L' ? 520 : 40, side == 'L' ? 40 : 520});
-      const auto iterative = [](const char* side, const char* uplo, const index_t* m, const index_t* n, const T* alpha,
-                                const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c,
-                                const index_t* ldc) {
+      const auto along_diagonal = [](const char* side, const char* uplo, const index_t* m, const index_t* n, const T* alpha,
+                                     const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c,
+                                     const index_t* ldc) {
         thread_info ti;
         initialize_thread_info(&ti, 6, 3, 3);
-        omp_driver_iterative(make_symmetric_product<operation, T>(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc), ti);
+        multiply_along_diagonal(make_symmetric_product<operation, T>(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc),
+                                ti);
       };
-      EXPECT_EQ(p.wrong_elements(iterative), 0);
+      EXPECT_EQ(p.wrong_elements(along_diagonal), 0);
     }
   }
 }

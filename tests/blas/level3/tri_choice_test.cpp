@@ -35,7 +35,7 @@ TEST(TriangularChoice, Solves) {
                           {7, 'L', 600, 5, {recursive, 2}},
                           {7, 'L', 32, 48, alone},
                           {7, 'L', 32, 49, {recursive, 8}},
-                          {6, 'R', 4096, 64, {iterative, 8}},
+                          {6, 'R', 4096, 64, {along_diagonal, 8}},
                           {5, 'R', 100, 10, alone}});
   check<float>(
       op_trsm,
@@ -49,19 +49,19 @@ TEST(TriangularChoice, Products) {
                           {5, 'R', 41, 11, alone},
                           {5, 'R', 48, 11, alone},
                           {5, 'R', 49, 11, {recursive, 8}},
-                          {5, 'L', 300, 300, {leaf, 8}},
-                          {6, 'L', 300, 300, {iterative, 8}},
-                          {7, 'R', 300, 300, {leaf, 8}}});
+                          {5, 'L', 300, 300, {one_region, 8}},
+                          {6, 'L', 300, 300, {along_diagonal, 8}},
+                          {7, 'R', 300, 300, {one_region, 8}}});
   check<float>(op_trmm, {{5, 'L', 32, 100000, alone}, {5, 'R', 40, 11, alone}, {5, 'R', 49, 11, {recursive, 8}}});
   check<cfloat>(
       op_trmm,
-      {{5, 'R', 50, 50, {recursive, 8}}, {5, 'R', 50, 51, alone}, {7, 'R', 48, 32, alone}, {7, 'R', 49, 32, {leaf, 8}}});
+      {{5, 'R', 50, 50, {recursive, 8}}, {5, 'R', 50, 51, alone}, {7, 'R', 48, 32, alone}, {7, 'R', 49, 32, {one_region, 8}}});
   check<cdouble>(op_trmm, {{5, 'R', 39, 20, alone},
                            {5, 'R', 40, 20, {recursive, 8}},
                            {5, 'R', 48, 20, alone},
                            {5, 'R', 49, 20, {recursive, 8}},
                            {7, 'R', 48, 16, alone},
-                           {7, 'R', 49, 16, {leaf, 8}}});
+                           {7, 'R', 49, 16, {one_region, 8}}});
 }
 
 }  // namespace

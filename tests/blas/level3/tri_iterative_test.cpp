@@ -24,7 +24,7 @@ TYPED_TEST(TriangularAlongDiagonal, InTheKernelsBlocks) {
   for (char side : {'L', 'R'}) {
     SCOPED_TRACE(side);
     check_driver<TypeParam>({"", side, 'L', 'N', 'N', side == 'L' ? 520 : 40, side == 'L' ? 40 : 520},
-                            [](const auto& p, const thread_info& ti) { omp_driver_iterative(p, ti); });
+                            [](const auto& p, const thread_info& ti) { run_along_diagonal(p, ti); });
   }
 }
 

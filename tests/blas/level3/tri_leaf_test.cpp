@@ -30,7 +30,7 @@ TEST(TriangularLeaf, ThinProblemsKeepAllThreadsBusy) {
     run_team(8, [&](int rank, int size) {
       if (rank == 0) granted = size;
     });
-    omp_driver_v2_leaf(
+    run_in_one_region(
         make_triangular_problem<op_trsm, double>(side, "L", "N", "N", &m, &n, &one, a.data(), &order, b.data(), &m), ti);
     EXPECT_EQ(busy_threads, granted) << side;
   }

@@ -16,7 +16,7 @@ TYPED_TEST(TriangularInHalves, WithThinRightSides) {
     check_driver<TypeParam>({"", side, uplo, trans, diag, left ? order : width, left ? width : order},
                             [](const auto& p, const thread_info& ti) {
                               ASSERT_TRUE(is_worth_halving(p, ti));
-                              omp_driver_recursive(p, ti);
+                              run_recursively(p, ti);
                             });
   });
 }

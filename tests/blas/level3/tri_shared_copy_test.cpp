@@ -49,8 +49,8 @@ void multiply_with_shared_copy(const char* side, const char* uplo, const char* t
     mine.subset0_barrier = subsets.barriers;
     kernel_info<T> ki;
     prepare_kernel(params, triangle, part, nullptr, mine, &ki);
-    partition_1d(&part, &mine, ki);
-    omp_shared_copy(&params, triangle, part, mine, ki);
+    cut_side(&part, &mine, ki);
+    multiply_with_shared_triangle(&params, triangle, part, mine, ki);
   });
 }
 

@@ -38,7 +38,7 @@ TEST(PackedGrid, BlocksAndTasks) {
                        {"28 of 29 threads", {2000, 3000, 500}, false, 29, {256, 224, 252}, {1024, 224, 504}},
                        {"one thread", {2000, 3000, 500}, false, 1, {256, 256, 252}, {2048, 3072, 504}},
                        {"nothing", {0, 0, 0}, true, 8, {16, 16, 4}, {16, 16, 4}}}) {
-    const packed_blocks blocks = set_thread_opts_avx2(r.size, r.low_precision, 5, r.threads, kernel, {256, 256, 256});
+    const packed_blocks blocks = choose_blocks(r.size, r.low_precision, 5, r.threads, kernel, {256, 256, 256});
     const auto text = [](const block_sizes& b) {
       return std::to_string(b.mb) + 'x' + std::to_string(b.nb) + 'x' + std::to_string(b.kb);
     };

@@ -7,6 +7,7 @@
 
 #include "platform/core/services.h"
 #include "platform/kernels/blas/processor_clones.hpp"
+#include "threading/processor.hpp"
 
 namespace nuq {
 namespace {
@@ -108,7 +109,7 @@ NUQ_INLINE_IN_CLONES word bytes_of(const std::uint16_t* first, index_t step, ind
 
 template <>
 bool has_dots<s8u8s32>() {
-  return nuq_serv_cpu_detect() >= 6 && __builtin_cpu_supports("avx512vnni");
+  return nuq_serv_cpu_detect() >= processor::many_core && __builtin_cpu_supports("avx512vnni");
 }
 template <>
 bool has_dots<s16s16s32>() {

@@ -6,6 +6,7 @@
 #include "platform/core/services.h"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
+#include "threading/processor.hpp"
 
 // Vectors are returned by inlined functions only, so that no calling convention is concerned.
 #pragma GCC diagnostic ignored "-Wpsabi"
@@ -154,8 +155,8 @@ void multiply_here(const strip_product<T>& p) {
 
 }  // namespace
 
-bool has_strips() { return nuq_serv_cpu_detect() >= 5 && nuq_core_runs_class(5); }
-bool has_wide_strips() { return nuq_serv_cpu_detect() >= 6 && nuq_core_runs_class(7); }
+bool has_strips() { return nuq_serv_cpu_detect() >= processor::avx2 && nuq_core_runs_class(processor::avx2); }
+bool has_wide_strips() { return nuq_serv_cpu_detect() >= processor::many_core && nuq_core_runs_class(processor::avx512); }
 
 void multiply_strips(const strip_product<float>& product) { multiply_here(product); }
 void multiply_strips(const strip_product<double>& product) { multiply_here(product); }

@@ -20,9 +20,9 @@ void prepare_panel_a(const blas_matrix& a, const blas_matrix& b, const kernel_in
 }
 
 template <class T>
-void omp_parallel_acopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                        thread_info* ti, const kernel_info<T>& ki, const subset_records& subsets) {
-  const thread_subset subset = blas_thread_get_thread_subset_data(*ti, 0);
+void with_shared_a(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
+                   const kernel_info<T>& ki, const subset_records& subsets) {
+  const thread_subset subset = subset_of(*ti, 0);
   shared_block* const blocks = subsets.blocks + ti->subset0_group * ti->team;
   shared_pieces& packing = subsets.packing[ti->subset0_group];
   const int packing_pieces = 4 * ti->a_sharers;

@@ -22,7 +22,7 @@ void combine_matrices(const blas_matrix& from, const blas_matrix& to, Combine&& 
     }
   }
 }
-inline void sum_two_matrices(const blas_matrix& from, const blas_matrix& to) {
+inline void add_matrix(const blas_matrix& from, const blas_matrix& to) {
   combine_matrices(from, to, [](float value, float* sum) { *sum += value; });
 }
 inline void assign_matrix(const blas_matrix& from, const blas_matrix& to) {
@@ -48,7 +48,7 @@ class detached_tile {
       const float one = 1, zero = 0;
       ki.multiply(&one, &part, &b, &zero, &tile, nullptr, nullptr);
       if (beta == 1)
-        sum_two_matrices(tile, rows_of(c, rows));
+        add_matrix(tile, rows_of(c, rows));
       else
         assign_matrix(tile, rows_of(c, rows));
     }
@@ -63,7 +63,7 @@ class detached_tile {
 template <class T>
 void multiply_shared_panels(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
                             const thread_info& ti, const kernel_info<T>& ki) {
-  const thread_subset row = blas_thread_get_thread_subset_data(ti, 0), column = blas_thread_get_thread_subset_data(ti, 1);
+  const thread_subset row = subset_of(ti, 0), column = subset_of(ti, 1);
   const buffer_info &panel_a = *ti.subset0_buffers, &panel_b = *ti.subset1_buffers;
   const index_t tile_width = panel_b.mb, k = a.cols;
   std::optional<detached_tile> apart;
@@ -106,9 +106,9 @@ void multiply_shared_panels(gemm_params<T>* params, const blas_matrix& a, const 
 }
 
 template <class T>
-void omp_parallel_abcopy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+void with_shared_a_and_b(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
                          thread_info* ti, const kernel_info<T>& ki) {
-  const thread_subset row = blas_thread_get_thread_subset_data(*ti, 0), column = blas_thread_get_thread_subset_data(*ti, 1);
+  const thread_subset row = subset_of(*ti, 0), column = subset_of(*ti, 1);
   buffer_info &panel_a = *ti->subset0_buffers, &panel_b = *ti->subset1_buffers;
   // Threads of a grid column meet in every step, so all grid rows take the steps of the tallest one.
   const index_t tallest = ti->panel_height;

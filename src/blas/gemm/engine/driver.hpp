@@ -15,8 +15,8 @@
 namespace nuq {
 
 template <class T>
-void omp_no_parallel_copy(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                          thread_info* ti, const kernel_info<T>& ki, shared_block* blocks) {
+void without_copies(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
+                    const kernel_info<T>& ki, shared_block* blocks) {
   if (ti->team == 1) return ki.entry(params, &a, &b, &c, nullptr, &ki);
   multiply_together<T>(blocks, ti->index, ti->team, *params, a, b, c, true, nullptr, ki);
 }
@@ -25,12 +25,12 @@ void omp_no_parallel_copy(gemm_params<T>* params, const blas_matrix& a, const bl
 template <class T>
 void multiply_block(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
                     const kernel_info<T>& ki, const subset_records& subsets) {
-  if (ti->partition == partition_k) return gblock_by_k_omp<T>(params, a, b, c, ti, ki, subsets.blocks);
+  if (ti->partition == partition_k) return multiply_in_layers<T>(params, a, b, c, ti, ki, subsets.blocks);
   switch (ti->copy) {
-    case copy_shared_a: return omp_parallel_acopy<T>(params, a, b, c, ti, ki, subsets);
-    case copy_lookahead: return omp_parallel_acopy_lookahead<T>(params, a, b, c, ti, ki);
-    case copy_shared_ab: return omp_parallel_abcopy<T>(params, a, b, c, ti, ki);
-    default: return omp_no_parallel_copy<T>(params, a, b, c, ti, ki, subsets.blocks);
+    case copy_shared_a: return with_shared_a<T>(params, a, b, c, ti, ki, subsets);
+    case copy_lookahead: return with_lookahead<T>(params, a, b, c, ti, ki);
+    case copy_shared_ab: return with_shared_a_and_b<T>(params, a, b, c, ti, ki);
+    default: return without_copies<T>(params, a, b, c, ti, ki, subsets.blocks);
   }
 }
 
@@ -48,16 +48,16 @@ void choose_strategy(const gemm_params<T>& params, const blas_matrix& a, const b
     ti->copy = copy_none;
     return;
   }
-  set_thread_opts(params, a, b, c, ti);
+  ask_cost_model(params, a, b, c, ti);
 }
 
 template <class T>
 void cut_operands(blas_matrix* a, blas_matrix* b, blas_matrix* c, thread_info* ti, const kernel_info<T>& ki) {
   switch (ti->partition) {
-    case partition_m: partition_1d(a, ti, ki); return partition_1d(c, ti, ki);
-    case partition_n: partition_1d(b, ti, ki); return partition_1d(c, ti, ki);
+    case partition_m: cut_side(a, ti, ki); return cut_side(c, ti, ki);
+    case partition_n: cut_side(b, ti, ki); return cut_side(c, ti, ki);
     case partition_grid:
-    case partition_grid_3: return partition_2d(a, b, c, ti, ki);
+    case partition_grid_3: return cut_into_grid(a, b, c, ti, ki);
     default: return;  // the strategy divides the work
   }
 }
@@ -86,15 +86,15 @@ void run_strategy(gemm_params<T> params, blas_matrix a, blas_matrix b, blas_matr
 }
 
 template <class T>
-void gemm_omp_driver_v2(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                        thread_info ti) {
+void multiply_on_team(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                      thread_info ti) {
   if constexpr (std::is_floating_point_v<T>) {
     if (!nothing_to_multiply(params, a) && prefers_split_3d<T>(shape_of(params, a, b, c), ti)) {
       ti.copy = copy_3d;
       kernel_info<T> ki;
       prepare_kernel(params, a, b, &c, ti, &ki);
-      set_thread_opts(params, a, b, c, &ti);
-      return omp_simple_3d(params, a, b, c, ti, ki);
+      ask_cost_model(params, a, b, c, &ti);
+      return multiply_in_three_dimensions(params, a, b, c, ti, ki);
     }
   }
   run_engine_team(ti, [&](thread_info& mine, const subset_records& subsets) {

@@ -265,9 +265,9 @@ inline void start_queue(index_t m, index_t n, index_t k, const buffer_info& pane
 }
 
 template <class T>
-void omp_parallel_acopy_lookahead(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                                  thread_info* ti, const kernel_info<T>& ki) {
-  const thread_subset team = blas_thread_get_thread_subset_data(*ti, 0);
+void with_lookahead(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
+                    const kernel_info<T>& ki) {
+  const thread_subset team = subset_of(*ti, 0);
   buffer_info* const buffers = ti->subset0_buffers;
   const int groups = ti->team / ti->lookahead_group;
   work_array<lookahead_mailbox> mailboxes;

@@ -7,6 +7,7 @@
 #include "blas/kernels.hpp"
 #include "blas/round_up.hpp"
 #include "platform/core/services.h"
+#include "threading/processor.hpp"
 
 namespace nuq {
 namespace {
@@ -14,7 +15,7 @@ namespace {
 models::processor this_processor() { return {nuq_serv_get_ncpus(), nuq_serv_get_ncorespercpu(), false, 0}; }
 
 template <class T>
-void set_many_core_opts(const product_shape& s, const blas_matrix& a, const blas_matrix& b, thread_info* ti) {
+void ask_many_core_model(const product_shape& s, const blas_matrix& a, const blas_matrix& b, thread_info* ti) {
   models::processor cpu = this_processor();
   cpu.variant = nuq_serv_cpuisqxm() != 0;
   cpu.fast_memory = nuq_serv_check_fast_memory_size();
@@ -25,8 +26,8 @@ void set_many_core_opts(const product_shape& s, const blas_matrix& a, const blas
   engine_stubs<T>::map_thread(ti, &map);
   buffer_info buffers{};
   engine_stubs<T>::initialize_buffers(&a, &b, &map, &buffers);
-  models::set_thread_opts_avx512_hcx(models::constants_of<T>, s, cpu,
-                                     {map.mr, map.nr, buffers.nb, map.grid_rows, map.grid_columns, map.thread_limit}, ti);
+  models::choose_for_many_cores(models::constants_of<T>, s, cpu,
+                                {map.mr, map.nr, buffers.nb, map.grid_rows, map.grid_columns, map.thread_limit}, ti);
 }
 
 }  // namespace
@@ -35,31 +36,31 @@ template <class T>
 bool prefers_split_3d(const product_shape& s, const thread_info& ti) {
   const models::cost_constants& type = models::constants_of<T>;
   switch (ti.cpu_class) {
-    case 5: return models::nocopy_checker_avx2(type, s, ti);
-    case 6: return models::nocopy_checker_avx512_hcx(type, s, nuq_serv_cpuisqxm() != 0, ti);
-    case 7: return models::nocopy_checker_avx512(type, s, ti);
+    case processor::avx2: return models::prefers_split_3d_on_avx2(type, s, ti);
+    case processor::many_core: return models::prefers_split_3d_on_many_cores(type, s, nuq_serv_cpuisqxm() != 0, ti);
+    case processor::avx512: return models::prefers_split_3d_on_avx512(type, s, ti);
     default: return false;
   }
 }
 
 template <class T>
-void set_thread_opts(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                     thread_info* ti) {
+void ask_cost_model(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                    thread_info* ti) {
   const product_shape s = shape_of(params, a, b, c);
   switch (ti->cpu_class) {
-    case 6: return set_many_core_opts<T>(s, a, b, ti);
-    case 7: return models::set_thread_opts_avx512(models::constants_of<T>, s, this_processor(), ti);
-    default: return models::set_thread_opts_avx2(models::constants_of<T>, s, ti);
+    case processor::many_core: return ask_many_core_model<T>(s, a, b, ti);
+    case processor::avx512: return models::choose_for_avx512(models::constants_of<T>, s, this_processor(), ti);
+    default: return models::choose_for_avx2(models::constants_of<T>, s, ti);
   }
 }
 
-#define NUQ_THREAD_OPTS(T)                                                                                            \
-  template bool prefers_split_3d<T>(const product_shape&, const thread_info&);                                        \
-  template void set_thread_opts<T>(const gemm_params<T>&, const blas_matrix&, const blas_matrix&, const blas_matrix&, \
-                                   thread_info*);
-NUQ_THREAD_OPTS(float)
-NUQ_THREAD_OPTS(double)
-NUQ_THREAD_OPTS(cfloat)
-NUQ_THREAD_OPTS(cdouble)
+#define NUQ_COST_MODEL(T)                                                                                            \
+  template bool prefers_split_3d<T>(const product_shape&, const thread_info&);                                       \
+  template void ask_cost_model<T>(const gemm_params<T>&, const blas_matrix&, const blas_matrix&, const blas_matrix&, \
+                                  thread_info*);
+NUQ_COST_MODEL(float)
+NUQ_COST_MODEL(double)
+NUQ_COST_MODEL(cfloat)
+NUQ_COST_MODEL(cdouble)
 
 }  // namespace nuq

@@ -42,13 +42,13 @@ inline void set_block_sizes(thread_info* ti, const block_sizes& blocks) {
   std::memcpy(ti->shared_area + block_sizes_offset, &blocks, sizeof blocks);
 }
 
-// Whether the call does without a team that meets: copy_3d, before any region is opened. set_thread_opts then fills the grid.
+// Whether the call does without a team that meets: copy_3d, before any region is opened. ask_cost_model then fills the grid.
 template <class T>
 bool prefers_split_3d(const product_shape& shape, const thread_info& ti);
 
 // The model of the processor class in `ti`.
 template <class T>
-void set_thread_opts(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                     thread_info* ti);
+void ask_cost_model(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                    thread_info* ti);
 
 }  // namespace nuq

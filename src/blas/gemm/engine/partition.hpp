@@ -27,7 +27,7 @@ inline blas_matrix columns_of(const blas_matrix& x, range columns) {
 
 // Splits the rows of X (partition_m) or its columns (partition_n). Any other kind leaves X whole.
 template <class T>
-void partition_1d(blas_matrix* x, thread_info* ti, const kernel_info<T>& ki) {
+void cut_side(blas_matrix* x, thread_info* ti, const kernel_info<T>& ki) {
   if (ti->partition != partition_m && ti->partition != partition_n) return;
   const bool by_rows = ti->partition == partition_m;
   const index_t total = by_rows ? x->rows : x->cols;
@@ -86,7 +86,7 @@ inline void form_subsets(thread_info* ti, int row, int column, bool inside) {
 // Lays the team over C as a grid, which may turn out smaller than asked. `panel_height` receives the rows of the tallest
 // block, by which the threads of a grid column keep step.
 template <class T>
-void partition_2d(blas_matrix* a, blas_matrix* b, blas_matrix* c, thread_info* ti, const kernel_info<T>& ki) {
+void cut_into_grid(blas_matrix* a, blas_matrix* b, blas_matrix* c, thread_info* ti, const kernel_info<T>& ki) {
   const bool fixed_threads = !nuq_serv_get_dynamic(), in_granules = ti->rounding > round_balanced;
   const auto side = [&](index_t total, index_t parts, index_t granule, bool is_rows) {
     if (in_granules) return side_in_granules(total, parts, granule, fixed_threads);
@@ -117,7 +117,7 @@ struct thread_subset {
   void meet() const { nuq_barrier_wait(barrier, rank, size); }
 };
 
-inline thread_subset blas_thread_get_thread_subset_data(const thread_info& ti, int which) {
+inline thread_subset subset_of(const thread_info& ti, int which) {
   if (which == 0) return {ti.subset0_barrier, ti.index, ti.team};
   if (which == 1) return {ti.subset1_barrier, ti.subset1_rank, ti.subset1_size};
   return {nullptr, -1, -1};

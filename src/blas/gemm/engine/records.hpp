@@ -60,10 +60,10 @@ struct blas_matrix {
   char* at(index_t row, index_t column) const { return address(row, column, this); }
 };
 
-inline char* getPointer_notrans(index_t row, index_t column, const blas_matrix* m) {
+inline char* address_as_stored(index_t row, index_t column, const blas_matrix* m) {
   return m->base + (row + column * m->ld) * m->element_size;
 }
-inline char* getPointer_trans(index_t row, index_t column, const blas_matrix* m) {
+inline char* address_transposed(index_t row, index_t column, const blas_matrix* m) {
   return m->base + (column + row * m->ld) * m->element_size;
 }
 
@@ -94,20 +94,13 @@ constexpr std::int32_t transposition_code(const char* letter) {
   return flag ? static_cast<std::int32_t>(flag >> 1) : -1;
 }
 
-inline blas_matrix* blas_initialize_matrix(const char* trans, index_t rows, index_t cols, const void* base, index_t ld,
-                                           index_t element_size, blas_matrix* m) {
-  const std::uint32_t flags = trans ? transposition_flag(*trans) : 0;
-  const bool stored_as_is = !trans || flags == flag_notrans;
-  *m = {static_cast<char*>(const_cast<void*>(base)), rows, cols, ld, 0, 0, rows, element_size, flags,
-        stored_as_is ? getPointer_notrans : getPointer_trans, nullptr, nullptr, nullptr};
-  return m;
-}
-
 template <class T>
 blas_matrix make_matrix(const char* trans, index_t rows, index_t cols, const T* base, index_t ld) {
-  blas_matrix m;
-  blas_initialize_matrix(trans, rows, cols, base, ld, sizeof(T), &m);
-  return m;
+  const std::uint32_t flags = trans ? transposition_flag(*trans) : 0;
+  const bool as_stored = !trans || flags == flag_notrans;
+  char* const first = reinterpret_cast<char*>(const_cast<T*>(base));
+  const auto address = as_stored ? address_as_stored : address_transposed;
+  return {first, rows, cols, ld, 0, 0, rows, sizeof(T), flags, address, nullptr, nullptr, nullptr};
 }
 
 // The call record. Letters that the routine doesn't have are null and their codes 2.

@@ -32,7 +32,7 @@ constexpr index_t padded_ld(index_t rows, index_t element_size) {
 
 // A block of a work matrix as a result of the product that C belongs to.
 inline blas_matrix work_view(const blas_matrix& c, char* base, index_t rows, index_t cols, index_t ld) {
-  return {base, rows, cols, ld, 0, 0, rows, c.element_size, flag_notrans, getPointer_notrans, nullptr, nullptr, nullptr};
+  return {base, rows, cols, ld, 0, 0, rows, c.element_size, flag_notrans, address_as_stored, nullptr, nullptr, nullptr};
 }
 
 // `count` matrices of one shape, `stride` apart. All lengths count summands.
@@ -89,14 +89,14 @@ void for_each_sum(index_t rows, range columns, R* c, index_t ldc, const partial_
 
 // C := sum + C
 template <class R>
-void sum_all_matrices(index_t rows, range columns, R* c, index_t ldc, const partial_results<R>& parts) {
+void add_partial_results(index_t rows, range columns, R* c, index_t ldc, const partial_results<R>& parts) {
   for_each_sum(rows, columns, c, ldc, parts, add_strip<R>);
 }
 
 // C := C * beta + sum, the product rounded before the sum. Beta 0 doesn't read C.
-inline void sum_and_scale_matrices(index_t rows, range columns, float beta, float* c, index_t ldc,
-                                   const partial_results<float>& parts) {
-  if (beta == 1) return sum_all_matrices(rows, columns, c, ldc, parts);
+inline void scale_and_add_partial_results(index_t rows, range columns, float beta, float* c, index_t ldc,
+                                          const partial_results<float>& parts) {
+  if (beta == 1) return add_partial_results(rows, columns, c, ldc, parts);
   for_each_sum(rows, columns, c, ldc, parts, [&](float* to, const float* sum, index_t strip) {
     if (beta == 0)
       std::copy_n(sum, strip, to);

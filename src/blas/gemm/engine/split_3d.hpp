@@ -83,8 +83,8 @@ struct split_3d {
 };
 
 template <class T>
-void omp_simple_3d(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
-                   const thread_info& ti, const kernel_info<T>& ki) {
+void multiply_in_three_dimensions(const gemm_params<T>& params, const blas_matrix& a, const blas_matrix& b,
+                                  const blas_matrix& c, const thread_info& ti, const kernel_info<T>& ki) {
   split_3d<T> split{a, b, c, {ti.grid_rows, ti.grid_columns, ti.grid_depth, get_block_sizes(ti)}, 0, nullptr};
   task_grid& grid = split.grid;
   if (grid.depth > 1) {

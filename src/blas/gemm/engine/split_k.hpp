@@ -24,8 +24,8 @@ inline layered_block block_in_layers(index_t m, index_t n, index_t k, const thre
 }
 
 template <class T>
-void gblock_by_k_omp(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c, thread_info* ti,
-                     const kernel_info<T>& ki, shared_block* blocks) {
+void multiply_in_layers(gemm_params<T>* params, const blas_matrix& a, const blas_matrix& b, const blas_matrix& c,
+                        thread_info* ti, const kernel_info<T>& ki, shared_block* blocks) {
   using R = typename summand<T>::type;
   const index_t size = c.element_size, summands = size / sizeof(R);
   const index_t ld = padded_ld(c.rows, size), stride = ld * c.cols;
@@ -35,7 +35,7 @@ void gblock_by_k_omp(gemm_params<T>* params, const blas_matrix& a, const blas_ma
   const bool apart = std::is_same_v<T, float> && ti->many_core == 1 && c.ld % 128 == 0 && ti->grid_depth > 1;
   const int layers_in_c = apart ? 0 : 1, parts = ti->grid_depth - layers_in_c;
 
-  const thread_subset team = blas_thread_get_thread_subset_data(*ti, 0);
+  const thread_subset team = subset_of(*ti, 0);
   work_array<char> owned;
   char* work = nullptr;
   if (parts > 0) {
@@ -69,9 +69,9 @@ void gblock_by_k_omp(gemm_params<T>* params, const blas_matrix& a, const blas_ma
   const partial_results<R> partial{reinterpret_cast<R*>(work + in_work * size), ld * summands, stride * summands, parts};
   R* const to = reinterpret_cast<R*>(c_block.base);
   if constexpr (std::is_same_v<T, float>) {
-    if (apart) sum_and_scale_matrices(c_block.rows, columns, beta, to, c.ld, partial);
+    if (apart) scale_and_add_partial_results(c_block.rows, columns, beta, to, c.ld, partial);
   }
-  if (!apart) sum_all_matrices(c_block.rows * summands, columns, to, c.ld * summands, partial);
+  if (!apart) add_partial_results(c_block.rows * summands, columns, to, c.ld * summands, partial);
   team.meet();
 }
 

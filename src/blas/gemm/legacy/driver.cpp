@@ -12,6 +12,8 @@
 #include "blas/split.hpp"
 #include "blas/threads.hpp"
 #include "threading/barrier.hpp"
+#include "threading/processor.hpp"
+#include "threading/reproducibility.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -29,12 +31,12 @@ cpu_kind find_cpu_kind() {
   }
   constexpr index_t small_cache = 3 << 20;
   switch (nuq_serv_cpu_detect()) {
-    case 2:
+    case processor::older:
       if (!nuq_serv_cpuhasruz()) return kind_plain_2;
       return nuq_serv_get_cache_size(2) > small_cache ? kind_large_cache_2 : kind_small_cache_2;
-    case 3: return kind_mc3;
-    case 4: return kind_avx;
-    case 5: return kind_avx2;
+    case processor::mc3: return kind_mc3;
+    case processor::avx: return kind_avx;
+    case processor::avx2: return kind_avx2;
     default: return kind_other;
   }
 }
@@ -129,7 +131,7 @@ void run_strategy(const gemm_call<T>& g, int threads, cpu_kind kind) {
 template <class T>
 void run_on_one_thread(const gemm_call<T>& g, cpu_kind kind) {
   const bool in_blocks = !is_complex<T> && kind == kind_small_cache_2;
-  if (!in_blocks || (!nuq_serv_omp_in_parallel() && nuq_serv_cbwr_get(1) == 1)) return g.run_kernel();
+  if (!in_blocks || (!nuq_serv_omp_in_parallel() && reproducibility::is_off())) return g.run_kernel();
   gemm_kernel_desc<T> desc{};
   gemm_prototype<T> proto{};
   proto.mb = 128;
@@ -139,7 +141,7 @@ void run_on_one_thread(const gemm_call<T>& g, cpu_kind kind) {
 }
 
 template <class T>
-void gemm_omp_driver_v1(auto... arguments) {
+void multiply_on_older_kernels(auto... arguments) {
   gemm_call<T> g{arguments...};
   const index_t m = *g.m, n = *g.n, k = *g.k;
   if (m < 1 || n < 1) return;
@@ -166,4 +168,4 @@ void gemm_omp_driver_v1(auto... arguments) {
 
 }  // namespace nuq
 
-NUQ_EXPORT_SDCZ(, gemm_omp_driver_v1, gemm_omp_driver_v1)
+NUQ_EXPORT_SDCZ(, gemm_omp_driver_v1, multiply_on_older_kernels)

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "platform/core/services.h"
+#include "threading/reproducibility.hpp"
 
 namespace nuq {
 namespace {
@@ -253,7 +254,7 @@ void chooser<T>::choose_without_descriptor(gemm_kernel_desc<T>* desc) {
     if (barcelona) proto.kernel = nuq_blas_xsgemm0_brc;
   }
   const bool has_tuned = (bulldozer && tuned_kernels<T>::few_threads.kernel) || (barcelona && is_double<T>);
-  if (!has_tuned || (!is_double<T> && nuq_serv_cbwr_get(1) != 1)) return;
+  if (!has_tuned || (!is_double<T> && !reproducibility::is_off())) return;
 
   const bool square = t % 2 == 0 && m <= 2 * n && n <= 2 * m;
   use(gemm::on_grid, 4, square ? (t % 4 == 0 ? 4 : 2) : m > n ? t : 1);

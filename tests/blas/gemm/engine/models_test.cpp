@@ -83,7 +83,7 @@ TEST(CostModels, Avx2) {
   };
   for (const row& r : rows) {
     thread_info ti = r.with.options();
-    set_thread_opts_avx2(r.type, r.with.shape(), &ti);
+    choose_for_avx2(r.type, r.with.shape(), &ti);
     EXPECT_EQ(decision(ti), r.expected) << times(r.with.m, r.with.n, r.with.k) << " with " << r.with.team;
     EXPECT_EQ(ti.team, r.with.team);
   }
@@ -109,7 +109,7 @@ TEST(CostModels, Avx512) {
   };
   for (const row& r : rows) {
     thread_info ti = r.with.options();
-    set_thread_opts_avx512(r.type, r.with.shape(), {1, 64, false, 0}, &ti);
+    choose_for_avx512(r.type, r.with.shape(), {1, 64, false, 0}, &ti);
     EXPECT_EQ(decision(ti), r.expected) << times(r.with.m, r.with.n, r.with.k) << " with " << r.with.team;
   }
 }
@@ -118,7 +118,7 @@ TEST(CostModels, TwoPackagesShareNarrowProducts) {
   const call narrow = {200, 32, 100, 8};
   for (const auto& [packages, expected] : {std::pair{1, "3d 7x1x1 of 32x32x100"}, std::pair{2, "3d 4x2x1 of 56x16x100"}}) {
     thread_info ti = narrow.options();
-    set_thread_opts_avx512(d, narrow.shape(), {packages, 4, false, 0}, &ti);
+    choose_for_avx512(d, narrow.shape(), {packages, 4, false, 0}, &ti);
     EXPECT_EQ(decision(ti), expected);
   }
 }
@@ -143,7 +143,7 @@ TEST(CostModels, ManyCores) {
   };
   for (const auto& r : rows) {
     thread_info ti = r.with.options();
-    set_thread_opts_avx512_hcx(d, r.with.shape(), r.cpu, kernel, &ti);
+    choose_for_many_cores(d, r.with.shape(), r.cpu, kernel, &ti);
     EXPECT_EQ(decision(ti), r.expected) << times(r.with.m, r.with.n, r.with.k) << " with " << r.with.team;
     EXPECT_EQ(ti.team, r.team);
   }
@@ -152,16 +152,17 @@ TEST(CostModels, ManyCores) {
 // More tiles than threads are folded, fewer are split along k; whatever the shape, the blocks reach the matrix's end.
 TEST(CostModels, BlocksOfThreeDimensionsCoverTheProduct) {
   thread_info deep = call{40, 40, 100000, 16}.options();
-  size_split_3d_avx2(d, {40, 40, 100000, 'N', 'N', 1, 1, 1}, &deep);
+  size_split_3d_on_avx2(d, {40, 40, 100000, 'N', 'N', 1, 1, 1}, &deep);
   EXPECT_EQ(decision(deep), "3d 2x1x8 of 24x40x12500");
 
   unsigned state = 1;
   const auto any = [&](index_t limit) { return 1 + static_cast<index_t>((state = state * 1664525 + 1013904223) >> 8) % limit; };
   for (int i = 0; i < 3000; ++i) {
     const call with = {any(i % 3 ? 500 : 50000), any(i % 5 ? 300 : 5000), any(i % 7 ? 500 : 50000), static_cast<int>(any(70))};
-    for (const auto size : {+[](const product_shape& p, thread_info* ti) { size_split_3d_avx2(d, p, ti); },
-                            +[](const product_shape& p, thread_info* ti) { size_split_3d_avx512(s, p, {2, 8, false, 0}, ti); },
-                            +[](const product_shape& p, thread_info* ti) { size_split_3d_avx512_hcx(d, p, ti); }}) {
+    for (const auto size :
+         {+[](const product_shape& p, thread_info* ti) { size_split_3d_on_avx2(d, p, ti); },
+          +[](const product_shape& p, thread_info* ti) { size_split_3d_on_avx512(s, p, {2, 8, false, 0}, ti); },
+          +[](const product_shape& p, thread_info* ti) { size_split_3d_on_many_cores(d, p, ti); }}) {
       thread_info ti = with.options();
       size(with.shape(), &ti);
       const block_sizes b = get_block_sizes(ti);

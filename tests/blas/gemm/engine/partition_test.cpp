@@ -33,8 +33,10 @@ std::vector<block> blocks_of(index_t m, index_t n, const thread_info& options, i
     const index_t k = 1, ld = 100000;
     blas_matrix a = make_matrix(nullptr, m, k, base, ld), b = make_matrix(nullptr, k, n, base, ld);
     blas_matrix c = make_matrix(nullptr, m, n, base, ld);
-    if (ti.partition == partition_grid || ti.partition == partition_grid_3) partition_2d(&a, &b, &c, &ti, ki);
-    else partition_1d(&c, &ti, ki);
+    if (ti.partition == partition_grid || ti.partition == partition_grid_3)
+      cut_into_grid(&a, &b, &c, &ti, ki);
+    else
+      cut_side(&c, &ti, ki);
     const index_t offset = reinterpret_cast<double*>(c.base) - base;
     if (c.rows > 0 && c.cols > 0) blocks.push_back({offset % ld, offset / ld, c.rows, c.cols});
   }

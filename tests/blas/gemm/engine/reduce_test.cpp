@@ -30,7 +30,7 @@ TEST(Reduce, AddsInAFixedOrder) {
   };
   for (const index_t count : {1, 8, 9, 18}) {
     std::vector<double> c(rows * columns, 0.25);
-    sum_all_matrices(rows, {1, 2}, c.data(), rows, {p.data(), ld, stride, count});
+    add_partial_results(rows, {1, 2}, c.data(), rows, {p.data(), ld, stride, count});
     for (index_t j = 0; j < columns; ++j) {
       for (index_t i = 0; i < rows; ++i) {
         ASSERT_EQ(c[i + j * rows], j == 0 ? 0.25 : expected(count, i + j * ld) + 0.25) << count << " parts, row " << i;
@@ -42,9 +42,9 @@ TEST(Reduce, AddsInAFixedOrder) {
 TEST(Reduce, BetaZeroDoesNotReadC) {
   const float part = 3;
   float c = std::numeric_limits<float>::quiet_NaN();
-  sum_and_scale_matrices(1, {0, 1}, -0.0f, &c, 1, {&part, 1, 1, 1});
+  scale_and_add_partial_results(1, {0, 1}, -0.0f, &c, 1, {&part, 1, 1, 1});
   EXPECT_EQ(c, 3);
-  sum_and_scale_matrices(1, {0, 1}, 0.5f, &c, 1, {&part, 1, 1, 1});
+  scale_and_add_partial_results(1, {0, 1}, 0.5f, &c, 1, {&part, 1, 1, 1});
   EXPECT_EQ(c, 4.5f);
 }
 

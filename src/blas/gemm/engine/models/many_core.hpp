@@ -70,8 +70,8 @@ inline int lookahead_divisor(const cost_constants& type, const product_shape& s,
   return (2 * s.n - 2 * tile) * group >= tile * team ? 2 : 0;
 }
 
-inline void set_thread_opts_avx512_hcx(const cost_constants& type, const product_shape& s, const processor& cpu,
-                                       const kernel_blocking& kernel, thread_info* ti) {
+inline void choose_for_many_cores(const cost_constants& type, const product_shape& s, const processor& cpu,
+                                  const kernel_blocking& kernel, thread_info* ti) {
   const index_t team = ti->team;
   const index_t working_set =
       std::min(s.m, type.many_core.rows * team) * 672 * type.bytes + std::min(s.n, 448 / type.bytes * team) * 336 * type.bytes;
@@ -81,7 +81,7 @@ inline void set_thread_opts_avx512_hcx(const cost_constants& type, const product
   ti->panel_height = 80000 / type.bytes;
   ti->copy = copy_none;
   ti->rounding = 0;
-  if (nocopy_checker_avx512_hcx(type, s, cpu.variant, *ti)) return size_split_3d_avx512_hcx(type, s, ti);
+  if (prefers_split_3d_on_many_cores(type, s, cpu.variant, *ti)) return size_split_3d_on_many_cores(type, s, ti);
 
   if (!ti->reproducible) {
     const auto panel = [](index_t length) { return length == 4096 || length == 9216; };

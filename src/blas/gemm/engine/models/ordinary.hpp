@@ -71,8 +71,8 @@ inline bool may_split_k(const cost_constants& type, const product_shape& s, cons
 
 inline bool is_large(const product_shape& s) { return s.m >= 1304 && s.n >= 16 && s.k >= 1304; }
 
-inline void set_thread_opts_avx2(const cost_constants& type, const product_shape& s, thread_info* ti) {
-  if (nocopy_checker_avx2(type, s, *ti)) return size_split_3d_avx2(type, s, ti);
+inline void choose_for_avx2(const cost_constants& type, const product_shape& s, thread_info* ti) {
+  if (prefers_split_3d_on_avx2(type, s, *ti)) return size_split_3d_on_avx2(type, s, ti);
   const index_t width = 1536 / type.bytes, team_width = width * ti->team, panel_height = 64000 / type.bytes;
   if (s.m > 2000 && s.k > 1536) {
     if (s.n > team_width && ti->team % 2 == 0) return set_lookahead(2, 1, panel_height, ti);
@@ -85,8 +85,8 @@ inline void set_thread_opts_avx2(const cost_constants& type, const product_shape
   share_plainly(type, s, {width, type.rows_a_thread, 4000, s.n <= width && s.m / ti->team >= type.tall / 2}, ti);
 }
 
-inline void set_thread_opts_avx512(const cost_constants& type, const product_shape& s, const processor& cpu, thread_info* ti) {
-  if (nocopy_checker_avx512(type, s, *ti)) return size_split_3d_avx512(type, s, cpu, ti);
+inline void choose_for_avx512(const cost_constants& type, const product_shape& s, const processor& cpu, thread_info* ti) {
+  if (prefers_split_3d_on_avx512(type, s, *ti)) return size_split_3d_on_avx512(type, s, cpu, ti);
   const index_t team = ti->team, panel_height = 24576 / type.bytes;
   if (s.k > 1536) {
     const bool wide = 2 * s.n > type.avx512.lookahead_share * team + type.avx512.lookahead_extra;

@@ -84,7 +84,7 @@ inline bool is_panel_update(const product_shape& s) {
   return (s.m == 9216 || s.m == 4096) && s.n == 256 && s.k == 4096;
 }
 
-inline bool nocopy_checker_avx2(const cost_constants& type, const product_shape& s, const thread_info& ti) {
+inline bool prefers_split_3d_on_avx2(const cost_constants& type, const product_shape& s, const thread_info& ti) {
   if (!type.has_split_3d || ti.reproducible) return false;
   const index_t threads = ti.team, long_side = 378 * threads;
   const bool flat = s.m <= 378 && s.n <= 378;
@@ -94,7 +94,7 @@ inline bool nocopy_checker_avx2(const cost_constants& type, const product_shape&
   return s.n <= 16 * threads || s.k <= 2 * threads || (type.bytes == 4 && s.m <= 64);
 }
 
-inline bool nocopy_checker_avx512(const cost_constants& type, const product_shape& s, const thread_info& ti) {
+inline bool prefers_split_3d_on_avx512(const cost_constants& type, const product_shape& s, const thread_info& ti) {
   if (!type.has_split_3d || ti.reproducible) return false;
   const index_t threads = ti.team, long_side = 378 * threads;
   const bool tall = s.m > 378, wide = s.n > 378, single = type.bytes == 4;
@@ -122,7 +122,8 @@ inline bool nocopy_checker_avx512(const cost_constants& type, const product_shap
   return s.m <= 28 * threads && (s.transb == 'N' || s.m >= s.n);
 }
 
-inline bool nocopy_checker_avx512_hcx(const cost_constants& type, const product_shape& s, bool variant, const thread_info& ti) {
+inline bool prefers_split_3d_on_many_cores(const cost_constants& type, const product_shape& s, bool variant,
+                                           const thread_info& ti) {
   if (!type.has_split_3d || ti.reproducible || page_aligned(s)) return false;
   const index_t threads = ti.team;
   if (variant) {
@@ -137,7 +138,7 @@ inline bool nocopy_checker_avx512_hcx(const cost_constants& type, const product_
   return s.transa == 'N' ? s.m <= 13 * threads || s.n <= 13 * threads : s.m <= 6 * threads || s.n <= threads;
 }
 
-inline void size_split_3d_avx2(const cost_constants& type, const product_shape& s, thread_info* ti) {
+inline void size_split_3d_on_avx2(const cost_constants& type, const product_shape& s, thread_info* ti) {
   const index_t team = ti->team;
   thread_grid grid = {quotient_up(s.m, 256 / type.bytes), quotient_up(s.n, 48), 1};
   const index_t tiles = grid.area();
@@ -153,7 +154,7 @@ inline void size_split_3d_avx2(const cost_constants& type, const product_shape& 
   store(type, s, grid, ti);
 }
 
-inline void size_split_3d_avx512(const cost_constants& type, const product_shape& s, const processor& cpu, thread_info* ti) {
+inline void size_split_3d_on_avx512(const cost_constants& type, const product_shape& s, const processor& cpu, thread_info* ti) {
   const index_t team = ti->team;
   const bool narrow = s.n >= 16 && s.n <= 64 && s.k <= 512 && s.transa != 'T' && team / 2 * (192 / type.bytes) <= s.m;
   thread_grid grid = tiles_avx512(type, s, depth_of_thin(type, s, team));
@@ -163,7 +164,7 @@ inline void size_split_3d_avx512(const cost_constants& type, const product_shape
   store_with_team(type, s, grid, ti);
 }
 
-inline void size_split_3d_avx512_hcx(const cost_constants& type, const product_shape& s, thread_info* ti) {
+inline void size_split_3d_on_many_cores(const cost_constants& type, const product_shape& s, thread_info* ti) {
   const index_t team = ti->team;
   if (s.m >= 1000 && s.n <= 256 && s.k >= 4096 && team >= 4) {
     store_with_team(type, s, {team / 4, 1, 4}, ti);
