@@ -1,6 +1,6 @@
 // Products with an A that was packed before, against the ordinary call. Both use all threads.
 
-#include "blas/lowp/call.hpp"
+#include "blas/low_precision/call.hpp"
 #include "support/turns.hpp"
 
 namespace nuq::bench {

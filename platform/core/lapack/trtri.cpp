@@ -9,7 +9,7 @@
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
-#include "platform/kernels/blas/side_rows.hpp"
+#include "platform/kernels/blas/triangular/side_rows.hpp"
 
 namespace nuq {
 namespace {

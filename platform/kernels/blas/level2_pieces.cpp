@@ -5,7 +5,7 @@
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
 #include "platform/kernels/blas/reference.hpp"
-#include "platform/kernels/blas/symmetric_rectangle.hpp"
+#include "platform/kernels/blas/symmetric/rectangle.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {

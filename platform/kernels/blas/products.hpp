@@ -14,6 +14,9 @@ namespace nuq {
 // There are processors whose widest registers the library doesn't know.
 inline bool strips_beat_the_library() { return has_wide_strips() && !nuq_ref_has_wide_kernels(); }
 
+// Whether an operation that the library has, too, is worth several products of ours. With less work they are no faster.
+inline bool pays_as_products(index_t multiplications) { return multiplications > 64 * 64 * 64 && strips_beat_the_library(); }
+
 // Products up to this size are left to the library. Its kernels for registers of 512 bits don't copy small factors.
 template <class T>
 index_t largest_for_the_library() {

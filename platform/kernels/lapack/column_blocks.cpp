@@ -7,7 +7,7 @@
 #include "lapack/kernels/stubs.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/reference.hpp"
-#include "platform/kernels/blas/symmetric_rectangle.hpp"
+#include "platform/kernels/blas/symmetric/rectangle.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {

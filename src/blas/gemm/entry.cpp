@@ -2,9 +2,9 @@
 
 #include "blas/exports.hpp"
 #include "blas/gemm/engine/driver.hpp"
-#include "blas/gemm/legacy/prototype.hpp"
 #include "blas/gemm/thread_count.hpp"
 #include "blas/gemm/vector_shapes.hpp"
+#include "blas/legacy/gemm/prototype.hpp"
 #include "blas/round_up.hpp"
 #include "threading/processor.hpp"
 #include "threading/reproducibility.hpp"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "blas/gemm/engine/options.hpp"
-#include "blas/lowp/call.hpp"
+#include "blas/gemm/engine/cost_model.hpp"
+#include "blas/low_precision/call.hpp"
 #include "blas/packed/grid.hpp"
 #include "blas/round_up.hpp"
 

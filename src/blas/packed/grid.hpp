@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blas/gemm/engine/options.hpp"
+#include "blas/gemm/engine/cost_model.hpp"
 #include "blas/round_up.hpp"
 #include "threading/processor.hpp"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "blas/gemm/engine/pack.hpp"
-#include "blas/lowp/operands.hpp"
+#include "blas/low_precision/operands.hpp"
 #include "blas/packed/format.hpp"
 #include "blas/round_up.hpp"
 #include "platform/core/services.h"

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "blas/drivers.hpp"
-#include "blas/level3/tri_problem.hpp"
 #include "blas/level3/triangle_problem.hpp"
+#include "blas/level3/triangular/problem.hpp"
 
 namespace nuq::test {
 

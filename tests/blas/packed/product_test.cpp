@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "blas/packed/format.hpp"
-#include "tests/blas/lowp/problem.hpp"
+#include "tests/blas/low_precision/problem.hpp"
 #include "tests/support/guarded.hpp"
 #include "tests/support/switches.hpp"
 

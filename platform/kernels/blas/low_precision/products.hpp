@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "blas/gemm/engine/records.hpp"
-#include "blas/lowp/rounding.hpp"
+#include "blas/low_precision/rounding.hpp"
 #include "platform/kernels/blas/low_precision/widen.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/products.hpp"

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "blas/gemm/engine/copy_a.hpp"
-#include "blas/gemm/engine/copy_ab.hpp"
+#include "blas/gemm/engine/cost_model.hpp"
 #include "blas/gemm/engine/lookahead.hpp"
-#include "blas/gemm/engine/options.hpp"
 #include "blas/gemm/engine/partition.hpp"
 #include "blas/gemm/engine/region.hpp"
+#include "blas/gemm/engine/shared_a.hpp"
+#include "blas/gemm/engine/shared_a_and_b.hpp"
 #include "blas/gemm/engine/split_3d.hpp"
 #include "blas/gemm/engine/split_k.hpp"
 

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "blas/gemm/engine/options.hpp"
+#include "blas/gemm/engine/cost_model.hpp"
 #include "blas/gemm/engine/pack.hpp"
 #include "blas/kernels.hpp"
 #include "blas/round_up.hpp"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/gemm/engine/options.hpp"
+#include "blas/gemm/engine/cost_model.hpp"
 #include "blas/gemm/engine/partition.hpp"
 #include "blas/gemm/engine/reduce.hpp"
 #include "blas/gemm/engine/region.hpp"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "blas/gemm/engine/options.hpp"
+#include "blas/gemm/engine/cost_model.hpp"
 
 // What the cost models know of element types and processors.
 namespace nuq::models {

@@ -1,0 +1,60 @@
+// Updates of one triangle of C with products of matrices, on the calling thread: like the products with symmetric matrices,
+// they are made of ordinary products where these are faster than the BLAS underneath.
+
+#include "blas/kernels/stubs.hpp"
+#include "platform/kernels/blas/products.hpp"
+#include "platform/kernels/registry.hpp"
+
+namespace nuq {
+namespace {
+
+// C := alpha * op(A) * op(B)' + beta * C, with op(X) = X or its transpose.
+template <class T, bool hermitian>
+product<T> update_of(const char* trans, index_t k, T alpha, const T* a, index_t lda, const T* b, index_t ldb, T beta, T* c,
+                     index_t ldc) {
+  const char other = hermitian ? 'C' : 'T';
+  const bool as_stored = same_letter(trans, 'N');
+  return {k, alpha, {a, lda, as_stored ? 'N' : other}, {b, ldb, as_stored ? other : 'N'}, beta, c, ldc, hermitian};
+}
+
+template <class T, bool hermitian, class Real = std::conditional_t<hermitian, real_of<T>, T>>
+void rank_k(const char* uplo, const char* trans, const index_t* n, const index_t* k, const Real* alpha, const T* a,
+            const index_t* lda, const Real* beta, T* c, const index_t* ldc, int, int) {
+  if (*alpha != Real{} && pays_as_products(*n * *n * *k / 2)) {
+    return update_of<T, hermitian>(trans, *k, *alpha, a, *lda, a, *lda, *beta, c, *ldc)
+        .triangle_at(triangle_of(uplo), 0, 0, *n);
+  }
+  if constexpr (hermitian)
+    reference::herk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+  else
+    reference::syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+}
+
+template <class T, bool hermitian, class Real = std::conditional_t<hermitian, real_of<T>, T>>
+void rank_2k(const char* uplo, const char* trans, const index_t* n, const index_t* k, const T* alpha, const T* a,
+             const index_t* lda, const T* b, const index_t* ldb, const Real* beta, T* c, const index_t* ldc, int, int) {
+  if (*alpha != T{} && pays_as_products(*n * *n * *k)) {
+    const triangle part = triangle_of(uplo);
+    T second = *alpha;
+    if constexpr (hermitian) second = std::conj(second);
+    update_of<T, hermitian>(trans, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc).triangle_at(part, 0, 0, *n);
+    return update_of<T, hermitian>(trans, *k, second, b, *ldb, a, *lda, T{1}, c, *ldc).triangle_at(part, 0, 0, *n);
+  }
+  if constexpr (hermitian)
+    reference::her2k(uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  else
+    reference::syr2k(uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+#define K(name, T, family) \
+  NUQ_KERNEL(nuq_blas_x##name##syrk, rank_k<T, false>), NUQ_KERNEL(nuq_blas_x##name##syr2k, rank_2k<T, false>),
+const kernel_rows symmetric = {NUQ_SDCZ(, , )};
+#undef K
+
+#define K(name, T, family) \
+  NUQ_KERNEL(nuq_blas_x##name##herk, rank_k<T, true>), NUQ_KERNEL(nuq_blas_x##name##her2k, rank_2k<T, true>),
+const kernel_rows hermitian = {NUQ_CZ(, , )};
+#undef K
+
+}  // namespace
+}  // namespace nuq

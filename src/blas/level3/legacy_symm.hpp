@@ -1,7 +1,0 @@
-#pragma once
-
-#include "blas/level3/legacy_drivers.hpp"
-
-// Products with a symmetric matrix on kernel libraries of the older interface, which offer whole operations only.
-NUQ_LEGACY_SDCZ(symm)
-NUQ_LEGACY_CZ(hemm)
