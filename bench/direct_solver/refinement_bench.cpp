@@ -3,7 +3,7 @@
 
 #include <nuq/direct_solver.h>
 
-#include "direct_solver/refinement/exports.hpp"
+#include "direct_solver/exports/refinement/exports.hpp"
 #include "support/turns.hpp"
 #include "tests/direct_solver/matrices.hpp"
 

@@ -1,5 +1,5 @@
+#include "direct_solver/exports/refinement/exports.hpp"
 #include "direct_solver/handles.hpp"
-#include "direct_solver/refinement/exports.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {

@@ -1,4 +1,4 @@
-#include "direct_solver/solve/dispatcher.hpp"
+#include "direct_solver/exports/solve/dispatcher.hpp"
 
 #include <numeric>
 #include <optional>

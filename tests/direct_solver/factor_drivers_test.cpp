@@ -1,4 +1,4 @@
-#include "direct_solver/factor/drivers.hpp"
+#include "direct_solver/exports/factor/factor.hpp"
 
 #include <nuq/service.h>
 #include <omp.h>

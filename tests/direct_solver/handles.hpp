@@ -5,8 +5,8 @@
 
 #include <cstring>
 
+#include "direct_solver/exports/behind_handle/factor_and_solve.hpp"
 #include "direct_solver/fused/call.hpp"
-#include "direct_solver/fused/members.hpp"
 #include "direct_solver/matrices.hpp"
 
 // Systems behind a caller's handle, and the functions that factor and solve them.
@@ -34,7 +34,7 @@ std::vector<member<T, I>> members() {
   add.template operator()<U, J>(#name, name, solver::matrix_kind::kind, solver::pivoting::pivots, \
                                 solver::transposition::solved, several);
 #define K(name, end, ...) NUQ_FUSED_NAMES(NUQ_ADD, name, end, __VA_ARGS__)
-#include "direct_solver/fused/members.def"
+#include "direct_solver/exports/behind_handle/factor_and_solve.def"
 #undef K
   return found;
 }

@@ -1,6 +1,6 @@
 #include <nuq/direct_solver.h>
 
-#include "direct_solver/analysis/dissection_entries.hpp"
+#include "direct_solver/exports/analysis/dissection.hpp"
 #include "direct_solver/graphs.hpp"
 #include "support/teams.hpp"
 #include "threading/team.hpp"

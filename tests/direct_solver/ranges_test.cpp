@@ -1,4 +1,4 @@
-#include "direct_solver/sweeps/ranges.hpp"
+#include "direct_solver/exports/solve/ranges.hpp"
 
 #include <optional>
 

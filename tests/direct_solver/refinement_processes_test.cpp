@@ -2,8 +2,8 @@
 
 #include "blas/split.hpp"
 #include "direct_solver/distributed/group.hpp"
+#include "direct_solver/exports/refinement/rows_held.hpp"
 #include "direct_solver/handles.hpp"
-#include "direct_solver/refinement/rows_held.hpp"
 
 namespace nuq::test {
 namespace {

@@ -1,7 +1,7 @@
 #include "direct_solver/refinement/refine.hpp"
 
+#include "direct_solver/exports/refinement/exports.hpp"
 #include "direct_solver/handles.hpp"
-#include "direct_solver/refinement/exports.hpp"
 #include "direct_solver/systems.hpp"
 #include "support/switches.hpp"
 

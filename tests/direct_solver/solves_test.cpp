@@ -1,10 +1,10 @@
 #include <optional>
 
 #include "direct_solver/distance.hpp"
+#include "direct_solver/exports/solve/one_vector.hpp"
+#include "direct_solver/exports/solve/solve.hpp"
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
-#include "direct_solver/sweeps/drivers.hpp"
-#include "direct_solver/sweeps/one_vector.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "support/switches.hpp"

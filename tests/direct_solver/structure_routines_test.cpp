@@ -7,7 +7,7 @@
 #include <numeric>
 #include <set>
 
-#include "direct_solver/analysis/routines.hpp"
+#include "direct_solver/exports/analysis/structure.hpp"
 #include "direct_solver/matrices.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
 #include "platform/core/solver/exports/kernels.hpp"

@@ -1,6 +1,6 @@
 #include <set>
 
-#include "direct_solver/analysis/routines.hpp"
+#include "direct_solver/exports/analysis/structure.hpp"
 #include "direct_solver/matrices.hpp"
 #include "platform/core/services.h"
 #include "support/teams.hpp"

@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "direct_solver/distributed/input_output/routines.hpp"
+#include "direct_solver/exports/processes/structure.hpp"
 #include "platform/core/services.h"
 #include "support/on_processes.hpp"
 #include "support/sparse_matrices.hpp"

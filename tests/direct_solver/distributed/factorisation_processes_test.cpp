@@ -4,7 +4,7 @@
 #include <mpi.h>
 
 #include "direct_solver/distributed/one_process_fails.hpp"
-#include "direct_solver/distributed/panels/drivers.hpp"
+#include "direct_solver/exports/processes/factor.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"

@@ -3,8 +3,8 @@
 
 #include <map>
 
-#include "direct_solver/distributed/input_output/routines.hpp"
 #include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/exports/processes/structure.hpp"
 #include "direct_solver/matrices.hpp"
 #include "platform/core/services.h"
 

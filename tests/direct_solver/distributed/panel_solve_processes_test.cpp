@@ -4,8 +4,8 @@
 #include <mpi.h>
 
 #include "direct_solver/distributed/one_process_fails.hpp"
-#include "direct_solver/distributed/panel_solve/drivers.hpp"
-#include "direct_solver/distributed/panel_solve/sweep_exports.hpp"
+#include "direct_solver/exports/processes/solve.hpp"
+#include "direct_solver/exports/processes/solve_steps.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"

@@ -2,7 +2,7 @@
 
 #include <omp.h>
 
-#include "direct_solver/distributed/panels/cores.hpp"
+#include "direct_solver/exports/processes/factor_steps.hpp"
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"

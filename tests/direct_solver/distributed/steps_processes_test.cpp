@@ -4,8 +4,8 @@
 #include <mpi.h>
 #include <omp.h>
 
-#include "direct_solver/distributed/panel_solve/sweep_exports.hpp"
-#include "direct_solver/distributed/panels/cores.hpp"
+#include "direct_solver/exports/processes/factor_steps.hpp"
+#include "direct_solver/exports/processes/solve_steps.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/phases/shared_panels.hpp"

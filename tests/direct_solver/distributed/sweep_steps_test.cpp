@@ -1,6 +1,6 @@
 // The steps that threads call inside a region of their own, on one process: together they solve as usual.
 
-#include "direct_solver/distributed/panel_solve/sweep_exports.hpp"
+#include "direct_solver/exports/processes/solve_steps.hpp"
 
 #include <omp.h>
 

@@ -1,4 +1,4 @@
-#include "direct_solver/out_of_core/factor.hpp"
+#include "direct_solver/exports/disk/factor.hpp"
 
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/out_of_core/system_on_disk.hpp"

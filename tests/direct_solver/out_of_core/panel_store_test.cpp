@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/core/solver/out_of_core/services.hpp"
+#include "direct_solver/exports/disk/panels.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::solver {

@@ -1,4 +1,4 @@
-#include "direct_solver/out_of_core/solve.hpp"
+#include "direct_solver/exports/disk/solve.hpp"
 
 #include <array>
 

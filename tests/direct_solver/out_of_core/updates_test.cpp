@@ -1,4 +1,4 @@
-#include "platform/core/solver/out_of_core/updates.hpp"
+#include "direct_solver/exports/disk/updates.hpp"
 
 #include "direct_solver/out_of_core/system_on_disk.hpp"
 

@@ -2,8 +2,8 @@
 
 #include <nuq/direct_solver.h>
 
+#include "direct_solver/exports/behind_handle/several_vectors.hpp"
 #include "direct_solver/parallel/chosen_rows.hpp"
-#include "direct_solver/parallel/several_vectors.hpp"
 #include "direct_solver/user.hpp"
 #include "support/switches.hpp"
 

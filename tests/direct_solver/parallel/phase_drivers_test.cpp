@@ -2,7 +2,8 @@
 
 #include "direct_solver/analysis/record_routines.hpp"
 #include "direct_solver/distance.hpp"
-#include "direct_solver/parallel/several_vectors.hpp"
+#include "direct_solver/exports/analysis/block_values.hpp"
+#include "direct_solver/exports/behind_handle/several_vectors.hpp"
 #include "direct_solver/systems.hpp"
 #include "support/switches.hpp"
 

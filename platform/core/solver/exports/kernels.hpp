@@ -4,7 +4,7 @@
 
 #include "blas/scalar.hpp"
 
-// What the solver's drivers call by name, for numbers T and integers I; kernels.def has the names. Positions, row starts and
+// Steps that other programs may call, for numbers T and integers I; kernels.def has the names. Positions, row starts and
 // index maps have 64 bits in every build. Functions for whole panels take numbers by value, the others everything by address.
 // Pivots are chosen as Bunch and Kaufman do where `pivoting` is 0, else from the diagonal; of an unsymmetric matrix 0 exchanges
 // the columns too.
