@@ -10,8 +10,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "direct_solver/distributed/group.hpp"
 #include "platform/core/fft/distributed/nine_steps.hpp"
+#include "platform/core/processes/group.hpp"
 #include "support/on_processes.hpp"
 #include "threading/local_threads.hpp"
 

@@ -8,7 +8,7 @@
 #include <numeric>
 #include <vector>
 
-#include "direct_solver/distributed/agreement.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "platform/core/processes/wrappers.h"
 
 namespace {

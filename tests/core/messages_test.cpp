@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "direct_solver/distributed/agreement.hpp"
+#include "platform/core/processes/agreement.hpp"
 
 // A program without a message-passing library.
 namespace {

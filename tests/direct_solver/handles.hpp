@@ -5,8 +5,8 @@
 
 #include <cstring>
 
+#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/exports/behind_handle/factor_and_solve.hpp"
-#include "direct_solver/fused/call.hpp"
 #include "direct_solver/matrices.hpp"
 
 // Systems behind a caller's handle, and the functions that factor and solve them.

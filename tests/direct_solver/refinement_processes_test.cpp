@@ -1,9 +1,9 @@
 #include <mpi.h>
 
 #include "blas/split.hpp"
-#include "direct_solver/distributed/group.hpp"
 #include "direct_solver/exports/refinement/rows_held.hpp"
 #include "direct_solver/handles.hpp"
+#include "platform/core/processes/group.hpp"
 
 namespace nuq::test {
 namespace {

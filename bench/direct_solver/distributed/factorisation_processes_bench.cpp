@@ -4,9 +4,9 @@
 
 #include <cstdio>
 
+#include "direct_solver/call/shared_panels.hpp"
 #include "direct_solver/distributed/on_processes.hpp"
 #include "direct_solver/factor/dynamic_loop.hpp"
-#include "platform/core/solver/phases/shared_panels.hpp"
 
 namespace {
 

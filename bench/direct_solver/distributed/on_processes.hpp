@@ -2,7 +2,7 @@
 
 #include <mpi.h>
 
-#include "direct_solver/distributed/group.hpp"
+#include "platform/core/processes/group.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
 #include "tests/direct_solver/matrices.hpp"
 

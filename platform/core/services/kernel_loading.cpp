@@ -13,7 +13,7 @@
 #include <string_view>
 
 #include "platform/core/services.h"
-#include "platform/core/solver/phases/control.hpp"
+#include "platform/core/solver/find_entry.hpp"
 #include "platform/core/test_controls.h"
 
 namespace nuq {
@@ -104,8 +104,7 @@ void* nuq_serv_load_fun(const char* name) {
   return nuq::kernel_library()(nuq::without_branch(name).c_str());
 }
 
-// Functions of this layer that the threading layer exports again, under the same names: a search through the process would
-// find the caller itself.
+// The solver's functions stand behind stubs of the same names: a search through the process would find the caller itself.
 void nuq_serv_load_lapack_dll() {}
 void* nuq_serv_load_lapack_fun(const char* name) {
   void* function = nullptr;

@@ -1,8 +1,8 @@
 // The counts of factor_counts.hpp for callers with plain arrays, and for the record of the parallel analysis.
 
-#include "direct_solver/analysis/factor_counts.hpp"
 #include "direct_solver/analysis/record_routines.hpp"
 #include "direct_solver/analysis/routines.hpp"
+#include "platform/core/solver/analysis/factor_counts.hpp"
 
 namespace nuq::solver {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/analysis/pattern.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 #include "platform/core/solver/ordering/graph.hpp"
 
 namespace nuq::solver::ordering {

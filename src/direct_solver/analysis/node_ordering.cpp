@@ -6,7 +6,7 @@
 #include "direct_solver/analysis/dissection.hpp"
 #include "direct_solver/analysis/merged_vertices.hpp"
 #include "direct_solver/analysis/node_ordering.hpp"
-#include "direct_solver/distributed/agreement.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::solver::ordering {

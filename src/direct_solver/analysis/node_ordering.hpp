@@ -1,7 +1,7 @@
 #pragma once
 
-#include "direct_solver/analysis/pattern.hpp"
-#include "direct_solver/distributed/group.hpp"
+#include "platform/core/processes/group.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 
 namespace nuq::solver::ordering {
 

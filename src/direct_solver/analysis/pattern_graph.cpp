@@ -1,8 +1,8 @@
 // The graph that is ordered, from the caller's pattern, and afterwards the whole pattern in the new order. A symmetric matrix
 // and its upper triangle have the same graph: each row joined with the column of the same number.
 
-#include "direct_solver/analysis/pattern.hpp"
 #include "direct_solver/analysis/record_routines.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 
 namespace nuq::solver {
 namespace {

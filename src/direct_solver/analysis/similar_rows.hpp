@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/analysis/pattern.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 
 // Runs of consecutive rows that are so alike that they are treated as one. Each user has a rule of its own for two rows that
 // follow each other; a row is never compared with others.

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/kept_panels.hpp"
 #include "direct_solver/distributed/panels/level_groups.hpp"
 #include "direct_solver/distributed/panels/waiting_values.hpp"
+#include "platform/core/processes/group.hpp"
 #include "platform/core/solver/analysis/elimination.hpp"
 
 namespace nuq::solver {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/core/solver/out_of_core/panel_store.hpp"
+#include "direct_solver/disk/panel_store.hpp"
 #include "platform/core/solver/supernode/panel.hpp"
 #include "threading/work_array.hpp"
 

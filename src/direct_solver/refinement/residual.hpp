@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/fused/call.hpp"
+#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/solve/classic_products.hpp"
 
 namespace nuq::solver {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/fused/call.hpp"
+#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/refinement/refine.hpp"
 #include "direct_solver/refinement/residual.hpp"
 

@@ -1,6 +1,6 @@
 // The columns of A, and which of them meet in a row.
 
-#include "direct_solver/analysis/pattern.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 #include "sparse_handle/qr/steps.hpp"
 #include "sparse_handle/storage/transpose.hpp"
 

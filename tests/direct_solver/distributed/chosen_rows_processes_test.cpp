@@ -2,8 +2,8 @@
 
 #include <mpi.h>
 
-#include "direct_solver/distributed/group.hpp"
 #include "direct_solver/parallel/chosen_rows.hpp"
+#include "platform/core/processes/group.hpp"
 
 namespace nuq::test {
 namespace {

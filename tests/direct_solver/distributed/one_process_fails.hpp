@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/distributed/group.hpp"
+#include "platform/core/processes/group.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {

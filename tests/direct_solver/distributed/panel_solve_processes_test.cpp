@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 #include <mpi.h>
 
+#include "direct_solver/call/shared_panels.hpp"
 #include "direct_solver/distributed/one_process_fails.hpp"
 #include "direct_solver/exports/processes/solve.hpp"
 #include "direct_solver/exports/processes/solve_steps.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/phases/shared_panels.hpp"
 
 namespace nuq::test {
 namespace {

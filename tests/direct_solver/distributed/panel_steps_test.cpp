@@ -2,11 +2,11 @@
 
 #include <omp.h>
 
+#include "direct_solver/call/shared_panels.hpp"
 #include "direct_solver/exports/processes/factor_steps.hpp"
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/phases/shared_panels.hpp"
 
 namespace nuq::test {
 namespace {

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 #include <mpi.h>
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/one_process_fails.hpp"
 #include "direct_solver/distributed/spread/disk_room.hpp"
 #include "direct_solver/distributed/spread_system.hpp"
+#include "platform/core/processes/agreement.hpp"
 
 namespace nuq::test {
 namespace {

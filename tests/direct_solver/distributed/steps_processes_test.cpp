@@ -4,11 +4,11 @@
 #include <mpi.h>
 #include <omp.h>
 
+#include "direct_solver/call/shared_panels.hpp"
 #include "direct_solver/exports/processes/factor_steps.hpp"
 #include "direct_solver/exports/processes/solve_steps.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/phases/shared_panels.hpp"
 
 namespace nuq::test {
 namespace {

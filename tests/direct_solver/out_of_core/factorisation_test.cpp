@@ -1,4 +1,4 @@
-#include "direct_solver/out_of_core/factorisation.hpp"
+#include "direct_solver/disk/factorisation.hpp"
 
 #include <set>
 

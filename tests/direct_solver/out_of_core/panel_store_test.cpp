@@ -1,4 +1,4 @@
-#include "platform/core/solver/out_of_core/panel_store.hpp"
+#include "direct_solver/disk/panel_store.hpp"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>

@@ -1,4 +1,4 @@
-#include "platform/core/solver/out_of_core/panels_on_disk.hpp"
+#include "direct_solver/disk/panels_on_disk.hpp"
 
 #include <gtest/gtest.h>
 

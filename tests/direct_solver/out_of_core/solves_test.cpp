@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "direct_solver/out_of_core/solve_steps.hpp"
+#include "direct_solver/disk/solve_steps.hpp"
 #include "direct_solver/out_of_core/system_on_disk.hpp"
 #include "support/switches.hpp"
 

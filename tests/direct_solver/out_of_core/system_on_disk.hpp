@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "direct_solver/disk/factorisation_buffers.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
-#include "platform/core/solver/out_of_core/factorisation_buffers.hpp"
 
 namespace nuq::solver {
 

@@ -6,13 +6,13 @@
 #include <cstring>
 
 #include "blas/round_up.hpp"
-#include "direct_solver/distributed/agreement.hpp"
 #include "fft/distributed/records.hpp"
 #include "platform/core/fft/distributed/line_shape.hpp"
 #include "platform/core/fft/distributed/lines.hpp"
 #include "platform/core/fft/distributed/method.hpp"
 #include "platform/core/fft/distributed/roots.hpp"
 #include "platform/core/fft/distributed/shared_areas.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "threading/team.hpp"
 
 // A line of n·l·m elements in nine steps. Element (j·l + i)·n + a, with j < m, i < l and a < n, contributes to frequency

@@ -11,7 +11,7 @@
 #include <cstdio>
 
 #include "blas/round_up.hpp"
-#include "direct_solver/distributed/agreement.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::fft {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "direct_solver/distributed/group.hpp"
 #include "fft/distributed/records.hpp"
 #include "platform/core/fft/distributed/method.hpp"
+#include "platform/core/processes/group.hpp"
 
 // The messages and kernels of the windowed way. What goes wrong in a kernel is stored in `status`.
 extern "C" NUQ_VISIBLE void nuq_core_set_dsoi_services(nuq::cfft_dsoi_services* services, std::atomic<std::int64_t>* status);

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "platform/core/solver/analysis/elimination.hpp"
+#include "platform/core/solver/threads.hpp"
 
 namespace nuq::solver {
 
@@ -19,14 +20,12 @@ class dissection {
 
   int run(int leaf_domains) {
     const auto order_alone = [](I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& leaves) {
-      const I from_one = 1, defaults = 0;
-      I threads = 1, error = 0;
+      const I from_one = 1, defaults = 0, threads = solver_threads();
+      I error = 0;
       if constexpr (sizeof(I) == 8) {
-        nuq_pds_pds_get_omp_num_threads(&threads);
         nuq_pds_metis_nodend_zarelo_hcx(&count, start, neighbours, &from_one, &defaults, node_at, place_of, &threads, tree,
                                         &leaves, &error);
       } else {
-        nuq_pds_lp64_pds_get_omp_num_threads(&threads);
         nuq_pds_lp64_metis_nodend_zarelo_hcx(&count, start, neighbours, &from_one, &defaults, node_at, place_of, &threads, tree,
                                              &leaves, &error);
       }

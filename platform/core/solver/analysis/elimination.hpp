@@ -1,7 +1,8 @@
 #pragma once
 
-#include "direct_solver/analysis/routines.hpp"
+#include "platform/core/solver/analysis/factor_counts.hpp"
 #include "platform/core/solver/analysis/graph.hpp"
+#include "platform/core/solver/threads.hpp"
 
 namespace nuq::solver {
 
@@ -90,20 +91,13 @@ struct elimination {
   }
 
   bool count_nonzeros(const symmetric_graph<I>& graph, memory_use& memory) {
-    array<I> rows;
-    if (!rows.allocate(count, memory)) return false;
-    std::int64_t all;
-    I failed = 0;
-    const auto count_with = [&](auto* routine) {
-      routine(&count, graph.start.data(), graph.neighbours.data(), node_at.data(), place_of.data(), parent.data(), &all,
-              rows.data(), nonzeros.data(), nullptr, &failed);
-    };
-    if constexpr (sizeof(I) == 8) {
-      count_with(nuq_pds_lnnt_zarelo);
-    } else {
-      count_with(nuq_pds_lp64_lnnt_zarelo);
-    }
-    return failed == 0;
+    const factor_counts<I> work{
+        {count, graph.start.data(), graph.neighbours.data(), 1}, node_at.data(), place_of.data(), parent.data()};
+    const int slices = work.slices(solver_threads());
+    array<I> slice_counts;
+    std::int64_t total;
+    return slice_counts.allocate(std::int64_t{count} * slices, memory) &&
+           work.run(slices, slice_counts.data(), nonzeros.data(), &total);
   }
 };
 

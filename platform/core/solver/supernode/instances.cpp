@@ -1,8 +1,7 @@
-#include "direct_solver/sweeps/team.hpp"
 #include "platform/core/solver/supernode/assemble.hpp"
 #include "platform/core/solver/supernode/update.hpp"
 
-// What many files of both layers do with factors, compiled once.
+// What many files do with panels, compiled once.
 namespace nuq::solver {
 
 #define NUQ_FACTOR_WORK(T, I)                                                                                                \
@@ -10,8 +9,7 @@ namespace nuq::solver {
                          const matrix_values<T, I>&, I, I);                                                                  \
   template std::int64_t factor_panel(const panel<T, I>&, const factor_rules&, real_of<T>, pivot_counts&, T*);                \
   template void update_panel(const panel<T, I>&, const panel<T, I>&, I, const factor_rules&, const blocks&, const position*, \
-                             position*, T*);                                                                                 \
-  template int solve_on_team(const solve_call<T, I>&, int);
+                             position*, T*);
 NUQ_EACH_FACTOR(NUQ_FACTOR_WORK)
 
 }  // namespace nuq::solver

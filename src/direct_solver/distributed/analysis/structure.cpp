@@ -1,8 +1,8 @@
 // The factor's structure. All processes find the same by themselves, but for the counts, which they share.
 
-#include "direct_solver/analysis/factor_counts.hpp"
 #include "direct_solver/distributed/analysis/steps.hpp"
 #include "direct_solver/distributed/analysis/together.hpp"
+#include "platform/core/solver/analysis/factor_counts.hpp"
 #include "platform/core/solver/analysis/factor_structure.hpp"
 #include "platform/core/solver/analysis/update_schedule.hpp"
 

@@ -2,8 +2,8 @@
 
 #include <nuq/service.h>
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/record.hpp"
+#include "platform/core/processes/agreement.hpp"
 
 namespace nuq::solver {
 

@@ -1,9 +1,9 @@
 // The matrix's values on their way to the processes that factor them.
 
-#include "direct_solver/analysis/pattern.hpp"
 #include "direct_solver/distributed/analysis/steps.hpp"
 #include "direct_solver/distributed/analysis/value_route.hpp"
 #include "direct_solver/distributed/spread/disk_room.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 
 namespace nuq::solver {
 namespace {

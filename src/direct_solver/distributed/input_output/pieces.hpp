@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "blas/split.hpp"
-#include "direct_solver/distributed/agreement.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "platform/core/solver/records.hpp"
 #include "threading/work_array.hpp"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/process_tree.hpp"
+#include "platform/core/processes/group.hpp"
 #include "platform/core/solver/supernode/sweep.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/distributed/group.hpp"
+#include "platform/core/processes/group.hpp"
 #include "platform/core/solver/analysis/process_shares.hpp"
 #include "platform/core/solver/supernode/sweep.hpp"
 

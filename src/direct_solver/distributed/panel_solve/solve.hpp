@@ -1,8 +1,8 @@
 #pragma once
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/panel_solve/levels.hpp"
 #include "direct_solver/distributed/panel_solve/right_hand_side.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "threading/paying_threads.hpp"
 
 namespace nuq::solver {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/core/solver/out_of_core/panels_on_disk.hpp"
+#include "direct_solver/disk/panels_on_disk.hpp"
 #include "platform/core/solver/supernode/panel.hpp"
 
 namespace nuq::solver {

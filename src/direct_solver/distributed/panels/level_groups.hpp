@@ -2,8 +2,8 @@
 
 #include <optional>
 
-#include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/process_tree.hpp"
+#include "platform/core/processes/group.hpp"
 
 namespace nuq::solver {
 

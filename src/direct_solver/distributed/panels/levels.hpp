@@ -1,10 +1,10 @@
 #pragma once
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/panels/level_groups.hpp"
 #include "direct_solver/distributed/panels/own_chunks.hpp"
 #include "direct_solver/distributed/panels/shared_range.hpp"
 #include "direct_solver/distributed/panels/shared_updates.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::solver {

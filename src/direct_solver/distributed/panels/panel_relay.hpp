@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "direct_solver/distributed/group.hpp"
 #include "direct_solver/distributed/panels/node_buffers.hpp"
 #include "direct_solver/distributed/panels/run_progress.hpp"
+#include "platform/core/processes/group.hpp"
 
 namespace nuq::solver {
 

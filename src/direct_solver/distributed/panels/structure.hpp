@@ -1,9 +1,9 @@
 #pragma once
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/panels/kept_panels.hpp"
 #include "direct_solver/distributed/panels/shared_range.hpp"
 #include "direct_solver/distributed/panels/store.hpp"
+#include "platform/core/processes/agreement.hpp"
 
 namespace nuq::solver {
 

@@ -1,5 +1,6 @@
 // The factorisation of a matrix that never stands in one place.
 
+#include "direct_solver/call/parameters.hpp"
 #include "direct_solver/distributed/analysis/together.hpp"
 #include "direct_solver/distributed/panels/levels.hpp"
 #include "direct_solver/distributed/panels/node_buffers.hpp"
@@ -8,7 +9,6 @@
 #include "direct_solver/distributed/spread/schur.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/factor/team.hpp"
-#include "platform/core/solver/phases/parameters.hpp"
 
 namespace nuq::solver {
 namespace {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/distributed/record.hpp"
 #include "direct_solver/factor/schur.hpp"
 #include "direct_solver/solve/solve_part.hpp"
+#include "platform/core/processes/agreement.hpp"
 
 namespace nuq::solver {
 

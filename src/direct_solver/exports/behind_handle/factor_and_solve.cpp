@@ -1,7 +1,7 @@
 #include "direct_solver/exports/behind_handle/factor_and_solve.hpp"
+#include "direct_solver/call/factor_and_solve.hpp"
+#include "direct_solver/call/wanted_phases.hpp"
 #include "direct_solver/exports/behind_handle/system.hpp"
-#include "direct_solver/fused/call.hpp"
-#include "platform/core/solver/phases/wanted_phases.hpp"
 
 namespace nuq::solver::fused {
 namespace {

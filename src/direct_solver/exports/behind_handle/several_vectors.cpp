@@ -5,9 +5,9 @@
 #include <atomic>
 
 #include "direct_solver/analysis/routines.hpp"
+#include "direct_solver/call/factor_and_solve.hpp"
+#include "direct_solver/call/parameters.hpp"
 #include "direct_solver/exports/behind_handle/several_vectors.hpp"
-#include "direct_solver/fused/call.hpp"
-#include "platform/core/solver/phases/parameters.hpp"
 
 namespace nuq::solver {
 namespace {

@@ -3,8 +3,8 @@
 #include <nuq/service.h>
 
 #include "direct_solver/analysis/routines.hpp"
-#include "platform/core/solver/phases/kept_system.hpp"
-#include "platform/core/solver/phases/parameters.hpp"
+#include "direct_solver/call/kept_system.hpp"
+#include "direct_solver/call/parameters.hpp"
 
 // What exported functions find behind the caller's handle.
 namespace nuq::solver {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/out_of_core/call.hpp"
+#include "direct_solver/disk/call.hpp"
 
 // What the drivers' arguments mean. Each is an address, and they are told by their places: most have one for all drivers, and
 // there are many.

@@ -1,6 +1,6 @@
 #include "direct_solver/exports/disk/factor.hpp"
 
-#include "direct_solver/out_of_core/factorisation.hpp"
+#include "direct_solver/disk/factorisation.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver {

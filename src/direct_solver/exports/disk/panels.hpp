@@ -2,7 +2,7 @@
 
 #include <nuq/export.h>
 
-#include "direct_solver/out_of_core/ooc_record.hpp"
+#include "direct_solver/disk/ooc_record.hpp"
 
 // Panels on disk; panels.def has the names. Arguments come by address, and integers have the build's width except positions and
 // counts of numbers, which always have 64 bits. Our own solver uses `panel_store` itself.

@@ -1,6 +1,6 @@
 #include "direct_solver/exports/disk/solve.hpp"
 
-#include "direct_solver/out_of_core/solve_steps.hpp"
+#include "direct_solver/disk/solve_steps.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver {

@@ -7,10 +7,10 @@
 #include <cstdlib>
 #include <limits>
 
+#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/exports/behind_handle/system.hpp"
 #include "direct_solver/exports/refinement/cgs_steps.hpp"
 #include "direct_solver/exports/refinement/exports.hpp"
-#include "direct_solver/fused/call.hpp"
 #include "direct_solver/refinement/residual.hpp"
 
 namespace nuq::solver::cgs {

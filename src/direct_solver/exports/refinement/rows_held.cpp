@@ -1,8 +1,8 @@
 #include "direct_solver/exports/refinement/rows_held.hpp"
 
-#include "direct_solver/distributed/agreement.hpp"
 #include "direct_solver/exports/behind_handle/system.hpp"
 #include "direct_solver/refinement/solutions.hpp"
+#include "platform/core/processes/agreement.hpp"
 
 namespace nuq::solver {
 namespace {

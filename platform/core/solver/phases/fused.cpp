@@ -1,2 +1,0 @@
-// What the phases call to factor and to solve.
-#include "direct_solver/fused/instances.hpp"

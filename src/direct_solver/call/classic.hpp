@@ -1,0 +1,169 @@
+#pragma once
+
+#include <nuq/service.h>
+
+#include "direct_solver/call/crew.hpp"
+#include "direct_solver/call/on_disk.hpp"
+#include "direct_solver/call/parameters.hpp"
+#include "direct_solver/call/wanted_phases.hpp"
+#include "direct_solver/refinement/solutions.hpp"
+#include "platform/core/solver/analysis/analyse_scaled.hpp"
+
+namespace nuq::solver {
+
+// The phases of a call on one machine, with the whole factor in memory. All answer with a status.
+template <class T, class I>
+class classic_phases {
+ public:
+  classic_phases(kept_system<I>& system, const call_parameters<I>& parameters, const T* values, int threads)
+      : system_(system), record_(system.record), parameters_(parameters), values_(values), threads_(threads) {}
+
+  // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
+  int analyse(matrix_kind kind, I order, const I* last_rows) {
+    matrix_pattern<I> matrix;
+    matrix.kind = kind;
+    matrix.order = order;
+    matrix.start = system_.start.data();
+    matrix.columns = system_.columns.data();
+    matrix.last = last_rows;
+    if (!is_valid(matrix)) return status::invalid;
+    if (const int error = check_rows(matrix); error != status::done) return error;
+    const T* const numbers = values_ != nullptr && !has_nan() ? values_ : nullptr;
+    if (values_ != numbers && checks_values()) return status::stopped;
+    const analysis_settings settings = is_for_disk()                ? settings_for_disk
+                                       : system_.helpers != nullptr ? system_.helpers->settings(threads_)
+                                                                    : analysis_settings{};
+    if (!is_positive(kind) && last_rows == nullptr) {
+      // Only sound numbers say how to scale.
+      if (parameters_[parameter::scaling] > 0 && numbers != nullptr) return analyse_scaled(record_, matrix, numbers, settings);
+      if (is_unsymmetric(kind) && has_gaps(matrix, numbers)) return analyse_exchanged(record_, matrix, numbers, settings);
+    }
+    return solver::analyse(record_, matrix, settings);
+  }
+
+  // `changed_rows`: null when all values may be new.
+  int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
+                       T* b, T* x) const {
+    solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
+    const I trans = parameters_[parameter::transposed];
+    rules.solve_with(trans != 0, trans == 1);
+    work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
+    if (wanted.solution && b == x && corrects(wanted.step)) {
+      copy_of_b = make_work<T>(columns * record_.scalar_order);
+      if (!copy_of_b) return status::out_of_memory;
+      std::copy_n(b, columns * record_.scalar_order, copy_of_b.get());
+    }
+    const factor_solve_call<T, I> call{.system = system_,
+                                       .factor_number = number,
+                                       .rules = rules,
+                                       .threads = threads_,
+                                       .factors = wanted.factorisation,
+                                       .values = values_,
+                                       .changed_rows = changed_rows,
+                                       .pivot_digits = pivot_digits(),
+                                       .refuses_nan = checks_values(),
+                                       .prints_progress = message_level != 0,
+                                       .prints_times = message_level == 1,
+                                       .solves = wanted.solution,
+                                       .step = wanted.step,
+                                       .partial = parameters_[parameter::partial_solve],
+                                       .columns = columns,
+                                       .b = copy_of_b ? copy_of_b.get() : b,
+                                       .x = x};
+    std::int64_t replaced;
+    if (wanted.factorisation && !choose_place(system_.factors[number - 1])) return status::out_of_memory;
+    const int result = solver::factor_and_solve(call, replaced);
+    const factor_set<I>& set = system_.factors[number - 1];
+    if (wanted.factorisation) {
+      parameters_.report(parameter::replaced_pivots, replaced);
+      parameters_.report(parameter::positive_eigenvalues, set.positive);
+      parameters_.report(parameter::negative_eigenvalues, set.negative);
+    }
+    return result != status::done || !wanted.solution ? result : correct(call, b, set);
+  }
+
+ private:
+  bool is_for_disk() const { return parameters_[parameter::out_of_core] != 0; }
+  // False: no memory. A system whose lists have gone to disk stays there.
+  bool choose_place(kept_factor<I>& set) const {
+    if (is_for_disk() || !record_.rows) return set.move_to(factor_place::disk, new_factor_on_disk<T, I>);
+    if (system_.helpers != nullptr && record_.last_rows == 0 && pays_for_helpers())
+      return set.move_to(factor_place::processes, new_factor_of_crew<T, I>);
+    return set.move_to(factor_place::memory);
+  }
+  // It takes half a millisecond to call other processes: with their help a grid of 12³ points takes twice as long, one of 20³
+  // less.
+  bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
+  bool checks_values() const { return parameters_[parameter::check_values] == 1; }
+  bool has_nan() const {
+    return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
+  }
+  bool corrects(std::int64_t wanted_step) const {
+    return wanted_step == step::all && values_ != nullptr && parameters_[parameter::partial_solve] == 0;
+  }
+  int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
+    typename refinement<T>::outcome end;
+    if (corrects(call.step)) {
+      factor_solve_call<T, I> silent = call;
+      silent.prints_times = false;
+      refinement<T> wanted;
+      wanted.allowed = corrections_allowed(set);
+      wanted.goal = std::numeric_limits<real_of<T>>::epsilon();
+      wanted.most_directions = std::min<std::int64_t>(set.replaced_pivots + 10, 50);
+      const int result = refine_solutions(silent, wanted, end);
+      if (result != status::done) return result;
+    }
+    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
+    parameters_.report(parameter::refinement_done, end.corrections);
+    return end.is_useless ? status::not_positive : status::done;
+  }
+
+  // Replaced pivots make the factor that of another matrix: then the solution needs corrections, wanted or not.
+  std::int64_t corrections_allowed(const factor_set<I>& set) const {
+    constexpr std::int64_t until_it_stands_still = 20;
+    const std::int64_t allowed = parameters_[parameter::refinement_allowed];
+    return set.replaced_pivots > 0 ? std::max(allowed, until_it_stands_still) : allowed;
+  }
+
+  // Small pivots of unsymmetric matrices come in groups. A replacement near to the rounding errors would make the next ones of
+  // nothing but these; a larger one costs some corrections more. Without scaling nobody knows what is small.
+  std::int64_t pivot_digits() const {
+    const std::int64_t given = parameters_[parameter::pivot_digits];
+    if (given > 0 || !is_unsymmetric(record_.kind) || !record_.scaling) return given;
+    return sizeof(real_of<T>) == sizeof(float) ? 3 : 5;
+  }
+
+  // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.
+  static int check_rows(const matrix_pattern<I>& matrix) {
+    const work_array<I> latest_row = make_work<I>(matrix.order);  // with an entry in each column
+    if (!latest_row) return status::out_of_memory;
+    std::fill_n(latest_row.get(), matrix.order, I(0));
+    const bool has_both_triangles = is_unsymmetric(matrix.kind);
+    for (I row = 1; row <= matrix.order; ++row) {
+      for (I e = matrix.start[row - 1]; e < matrix.start[row]; ++e) {
+        const I column = matrix.columns[e - 1];
+        if ((column < row && !has_both_triangles) || latest_row[column - 1] == row) return status::invalid;
+        latest_row[column - 1] = row;
+      }
+    }
+    return status::done;
+  }
+
+  // On the diagonal.
+  static bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
+    for (I row = 1; row <= matrix.order; ++row) {
+      I e = matrix.start[row - 1];
+      while (e < matrix.start[row] && matrix.columns[e - 1] != row) ++e;
+      if (e == matrix.start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
+    }
+    return false;
+  }
+
+  kept_system<I>& system_;
+  solver_record<I>& record_;
+  const call_parameters<I>& parameters_;
+  const T* values_;
+  int threads_;
+};
+
+}  // namespace nuq::solver

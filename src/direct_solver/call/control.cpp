@@ -1,0 +1,196 @@
+#include <new>
+#include <string_view>
+
+#include "direct_solver/call/classic.hpp"
+#include "direct_solver/call/distributed.hpp"
+#include "direct_solver/call/parallel.hpp"
+#include "direct_solver/call/wanted_phases.hpp"
+#include "platform/core/solver/find_entry.hpp"
+#include "platform/core/solver/threads.hpp"
+
+namespace nuq::solver {
+namespace {
+
+// What the values are: some names of the solver's main function say it, for the others a parameter does.
+enum class values_are { told, single_precision, double_precision };
+
+template <class I>
+struct solver_call {
+  void** handle;
+  const I *factors, *factor, *kind, *phase, *n;
+  const void* values;
+  const I *rows, *columns, *permutation, *nrhs;
+  I* parameters;
+  const I* message_level;
+  void *b, *x;
+  values_are precision;
+
+  int run() const {
+    if (handle == nullptr || phase == nullptr) return status::invalid;
+    if (*phase == phase::release) return release();
+    const wanted_phases wanted(*phase);
+    const call_parameters<I> given(parameters);
+    if (wanted.none() || kind == nullptr || n == nullptr || *n < 1 || !is_known(type()) || !given.are_supported()) {
+      return status::invalid;
+    }
+    const bool is_single =
+        precision == values_are::single_precision || (precision == values_are::told && given[parameter::single_precision] == 1);
+    if (is_complex_kind(type())) return is_single ? run_with<cfloat>(wanted, given) : run_with<cdouble>(wanted, given);
+    return is_single ? run_with<float>(wanted, given) : run_with<double>(wanted, given);
+  }
+
+ private:
+  matrix_kind type() const { return static_cast<matrix_kind>(*kind); }
+  kept_system<I>* system() const { return static_cast<kept_system<I>*>(handle[system_word]); }
+  crew<I>* helpers() const {
+    crew<I>* const others = static_cast<crew<I>*>(handle[processes_word]);
+    return others != nullptr && others->is_met() && others->processes().size() > 1 ? others : nullptr;
+  }
+  int release() const {
+    delete system();
+    handle[system_word] = handle[pattern_word] = nullptr;
+    return status::done;
+  }
+
+  template <class T>
+  int run_with(wanted_phases wanted, const call_parameters<I>& given) const {
+    const int threads = solver_threads();
+    const T* const a = static_cast<const T*>(values);
+    if (wanted.analysis) {
+      if (const int error = analyse<T>(given, a, threads); error != status::done) return error;
+    }
+    kept_system<I>* const kept = system();
+    if (kept != nullptr) kept->helpers = helpers();
+    const I number = factor != nullptr ? *factor : 1;
+    if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n ||
+        kept->is_single != is_same_size<T, float>() || number < 1 || number > kept->factor_count) {
+      return status::invalid;
+    }
+    if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
+    if (nrhs != nullptr && *nrhs > 0) kept->record.rhs_count = *nrhs;
+    const I messages = message_level != nullptr ? *message_level : 0;
+    const I count = nrhs != nullptr ? *nrhs : 0;
+    kept_factor<I>& set = kept->factors[number - 1];
+    const parallel_call<T, I> parallel{
+        *kept, set, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
+    if (wanted.factorisation && given.want_more_than_a_factor()) {
+      if (const int error = factor_in_parallel(parallel); error != status::done || !wanted.solution) return error;
+      wanted.factorisation = false;
+    }
+    // A plain factor on disk has one way to solve, also for parts of the solution.
+    const bool has_one_way = set.place == factor_place::disk && wanted.step == step::all && given[parameter::partial_solve] != 0;
+    if (!wanted.factorisation && wanted.solution && !has_one_way && !is_plain_solve(wanted, given, set))
+      return solve_in_parallel(parallel);
+    return classic_phases<T, I>(*kept, given, a, threads)
+        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
+                          static_cast<T*>(b), static_cast<T*>(x));
+  }
+  template <class T, class Single>
+  static constexpr bool is_same_size() {
+    return sizeof(real_of<T>) == sizeof(Single);
+  }
+
+  // An earlier system of the handle goes first: its memory may be what the new one needs.
+  template <class T>
+  int analyse(const call_parameters<I>& given, const T* a, int threads) const {
+    release();
+    const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
+    if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
+    std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
+    if (fresh == nullptr) return status::out_of_memory;
+    fresh->factors.reset(new (std::nothrow) kept_factor<I>[count]);
+    if (fresh->factors == nullptr) return status::out_of_memory;
+    fresh->factor_count = count;
+    fresh->is_single = is_same_size<T, float>();
+    fresh->helpers = helpers();
+    if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
+    const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
+    if (const int error =
+            classic_phases<T, I>(*fresh, given, a, threads).analyse(type(), *n, chooses_rows ? permutation : nullptr);
+        error != status::done) {
+      return error;
+    }
+    handle[pattern_word] = fresh->pattern;
+    handle[system_word] = fresh.release();
+    return status::done;
+  }
+};
+
+template <class I, values_are precision>
+std::int64_t solve(void* handle, const I* factors, const I* factor, const I* kind, const I* phase, const I* n,
+                   const void* values, const I* rows, const I* columns, I* permutation, const I* nrhs, I* parameters,
+                   const I* message_level, void* b, void* x, I* error) {
+  const int status = solver_call<I>{static_cast<void**>(handle),
+                                    factors,
+                                    factor,
+                                    kind,
+                                    phase,
+                                    n,
+                                    values,
+                                    rows,
+                                    columns,
+                                    permutation,
+                                    nrhs,
+                                    parameters,
+                                    message_level,
+                                    b,
+                                    x,
+                                    precision}
+                         .run();
+  if (error != nullptr) *error = static_cast<I>(status);
+  return status;
+}
+
+// A handle as before its first call, and the parameters that a caller gets who sets none.
+template <class I>
+std::int64_t initialise(void** handle, const I* kind, I* parameters) {
+  if (handle == nullptr || kind == nullptr || parameters == nullptr) return status::invalid;
+  constexpr int words_of_handle = 64;
+  std::fill_n(handle, words_of_handle, nullptr);
+  const call_parameters<I> defaults(nullptr);
+  for (int i = 0; i < parameter::count; ++i) parameters[i] = defaults[i];
+  parameters[parameter::are_set] = 1;
+  parameters[parameter::pivoting_kind] = defaults.pivoting_of(static_cast<matrix_kind>(*kind)) == pivoting::bunch_kaufman;
+  return status::done;
+}
+
+template <class I>
+void* main_function(values_are precision) {
+  switch (precision) {
+    case values_are::single_precision: return reinterpret_cast<void*>(&solve<I, values_are::single_precision>);
+    case values_are::double_precision: return reinterpret_cast<void*>(&solve<I, values_are::double_precision>);
+    default: return reinterpret_cast<void*>(&solve<I, values_are::told>);
+  }
+}
+
+bool skip(std::string_view& name, std::string_view part) {
+  if (!name.starts_with(part)) return false;
+  name.remove_prefix(part.size());
+  return true;
+}
+
+}  // namespace
+
+void* find_entry(const char* given) {
+  std::string_view name = given;
+  const bool on_processes = skip(name, "nuq_cpds_");
+  if (!on_processes && !skip(name, "nuq_pds_")) return nullptr;
+  bool narrow = skip(name, "lp64_");
+  if (on_processes) {
+    if (name != "zarelo") return nullptr;
+    return narrow ? reinterpret_cast<void*>(&solve_together<std::int32_t>)
+                  : reinterpret_cast<void*>(&solve_together<std::int64_t>);
+  }
+  if (name == "zareloinit")
+    return narrow ? reinterpret_cast<void*>(&initialise<std::int32_t>) : reinterpret_cast<void*>(&initialise<std::int64_t>);
+  if (!skip(name, "zarelo")) return nullptr;
+  const values_are precision = skip(name, "_sc") || skip(name, "_s")   ? values_are::single_precision
+                               : skip(name, "_dc") || skip(name, "_d") ? values_are::double_precision
+                                                                       : values_are::told;
+  if (skip(name, "_64")) narrow = false;
+  skip(name, "_2d");  // how the caller declares b and x
+  if (!name.empty()) return nullptr;
+  return narrow ? main_function<std::int32_t>(precision) : main_function<std::int64_t>(precision);
+}
+
+}  // namespace nuq::solver

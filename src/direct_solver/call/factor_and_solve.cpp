@@ -1,0 +1,75 @@
+#include "direct_solver/call/factor_and_solve.hpp"
+
+#include "direct_solver/factor/refactor.hpp"
+#include "direct_solver/solve/permuted_solve.hpp"
+
+namespace nuq::solver {
+
+// `operations` stays 0 where nothing had to be factored.
+template <class T, class I>
+int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::int64_t& replaced_pivots, double& operations) {
+  if (set.elsewhere != nullptr) {
+    operations = work_of(call.system.record).operations;
+    set.replaced_pivots = 0;
+    const int result = set.elsewhere->factor(&call);
+    replaced_pivots = set.replaced_pivots;
+    return result;
+  }
+  refactorisation<T, I> work(call.system, set, call.threads);
+  work.pivoting_kind = call.rules.pivoting;
+  work.smallest_pivot = call.smallest_pivot;
+  work.pivot_digits = call.pivot_digits;
+  work.refuses_nan = call.refuses_nan;
+  work.prints = call.prints_progress;
+  const row_list<I> rows(call.changed_rows);
+  const int result = work.run(call.values, call.changed_rows != nullptr ? &rows : nullptr);
+  replaced_pivots = work.counts().replaced;
+  operations = work.operations();
+  return result;
+}
+
+template <class T, class I>
+int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) {
+  if (set.elsewhere != nullptr) return set.elsewhere->solve(&call);
+  if (!set.complete || !set.extras.has_plain_factor()) return status::invalid;
+  return permuted_solve<T, I>(call.system.record, set, call.rules, call.threads).run(call.step, call.columns, call.b, call.x);
+}
+
+template <class T, class I>
+int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots) {
+  replaced_pivots = 0;
+  if (call.factor_number < 1 || call.factor_number > call.system.factor_count) return status::invalid;
+  kept_factor<I>& set = call.system.factors[call.factor_number - 1];
+  if (call.factors && (call.values == nullptr || (set.elsewhere == nullptr && !call.system.record.rows))) {
+    return status::invalid;
+  }
+  if (call.solves && (call.columns < 1 || call.b == nullptr || call.x == nullptr)) return status::invalid;
+
+  const auto now = [&] { return call.prints_times ? nuq_serv_dsecnd() : 0; };
+  const double begin = now();
+  double operations = 0;
+  int result = call.factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
+  const double factored = now();
+  if (call.solves && result == status::done) result = solve_with_factor(call, set);
+  const bool was_idle = !call.solves && operations == 0;
+  if (!call.prints_times || result == status::out_of_memory || (was_idle && !call.prints_idle_times)) return result;
+
+  const double end = now();
+  if (call.factors) nuq_serv_printf_s("Numerical factorization time           : %1.7f sec \n", factored - begin);
+  if (call.solves && call.step == step::all) {
+    nuq_serv_printf_s("Forward and Backward substitution time : %1.7f sec \n", end - factored);
+  }
+  nuq_serv_printf_s("Total time                             : %1.7f sec \n", end - begin);
+  if (call.factors) nuq_serv_printf_s("Zarelo FLOPS                      : %lld\n", static_cast<long long>(operations));
+  return result;
+}
+
+#define NUQ_FACTOR_AND_SOLVE(T)                                                                     \
+  template int factor_and_solve(const factor_solve_call<T, std::int64_t>&, std::int64_t& replaced); \
+  template int factor_and_solve(const factor_solve_call<T, std::int32_t>&, std::int64_t& replaced);
+NUQ_FACTOR_AND_SOLVE(float)
+NUQ_FACTOR_AND_SOLVE(double)
+NUQ_FACTOR_AND_SOLVE(cfloat)
+NUQ_FACTOR_AND_SOLVE(cdouble)
+
+}  // namespace nuq::solver

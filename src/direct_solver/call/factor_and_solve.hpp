@@ -1,0 +1,41 @@
+#pragma once
+
+#include "direct_solver/call/kept_system.hpp"
+#include "platform/core/solver/supernode/sweep.hpp"
+
+namespace nuq::solver {
+
+// op(A), where a system is solved or multiplied.
+enum class transposition { none, transposed, conjugate_transposed };
+
+// One call on a kept system: new values are factored, equations solved, or both.
+template <class T, class I>
+struct factor_solve_call {
+  kept_system<I>& system;
+  std::int64_t factor_number = 1;  // from 1
+  solve_rules rules;               // of the factor and of op(A)
+  int threads = 1;
+
+  bool factors = false;
+  const T* values = nullptr;
+  const I* changed_rows = nullptr;             // as row_list reads them; null: all
+  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values and the caller's parameter
+  std::int64_t pivot_digits = 0;
+  bool refuses_nan = false;
+  bool prints_progress = false;
+  bool prints_times = false;
+  bool prints_idle_times = false;  // also of a factorisation that had nothing to do
+
+  bool solves = false;
+  std::int64_t step = step::all;
+  std::int64_t partial = 0;  // the caller's parameter for partial solves
+  std::int64_t columns = 1;
+  const T* b = nullptr;
+  T* x = nullptr;
+};
+
+// A status; after a failure x is as it was. `replaced_pivots` gets what this call's panels had.
+template <class T, class I>
+int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots);
+
+}  // namespace nuq::solver

@@ -1,0 +1,169 @@
+#include "direct_solver/call/on_disk.hpp"
+
+#include <nuq/service.h>
+
+#include "direct_solver/call/factor_and_solve.hpp"
+#include "direct_solver/disk/disk_factor.hpp"
+#include "direct_solver/disk/factorisation_buffers.hpp"
+#include "direct_solver/disk/solve_steps.hpp"
+#include "direct_solver/solve/permuted_solve.hpp"
+#include "threading/paying_threads.hpp"
+
+namespace nuq::solver {
+
+const char* folder_for_factors() {
+  for (const char* name : {folder_variable, "TMPDIR"}) {
+    const char* const value = std::getenv(name);
+    if (value != nullptr && *value != 0) return value;
+  }
+  return P_tmpdir;
+}
+
+std::int64_t memory_for_buffers() {
+  const char* const value = std::getenv(memory_variable);
+  return value != nullptr ? std::max<std::int64_t>(std::strtoll(value, nullptr, 10), 0) << 20 : 0;
+}
+
+namespace {
+
+int as_status(std::int64_t result) {
+  if (result > 0) return status::not_positive;
+  return is_transfer_error(result) ? status::disk_failed : static_cast<int>(result);
+}
+
+template <class T, class I>
+class disk_phases {
+ public:
+  disk_phases(const factor_solve_call<T, I>& call, disk_factor<I>& disk)
+      : call_(call),
+        system_(call.system),
+        record_(system_.record),
+        set_(system_.factors[call.factor_number - 1]),
+        disk_(disk) {}
+
+  int factor() {
+    set_.complete = false;
+    const std::int64_t entries = system_.columns.size();
+    if (call_.refuses_nan && std::any_of(call_.values, call_.values + entries, [](const T& v) { return v != v; })) {
+      return status::stopped;
+    }
+    disk_.store.forget_errors();
+    const int error = disk_.record.store == nullptr ? open() : as_status(disk_.store.begin_changes(folder_for_factors()));
+    if (error != status::done) return error;
+    factorisation_buffers<T, I> buffers(record_, disk_);
+    if (!buffers.allocate(call_.threads)) return status::out_of_memory;
+    real_of<T> largest = 0;
+    for (std::int64_t i = 0; i < entries; ++i) largest = std::max(largest, std::abs(call_.values[i]));
+    const real_of<T> smallest = call_.smallest_pivot != nullptr
+                                    ? *call_.smallest_pivot
+                                    : smallest_pivot(record_.scaling ? real_of<T>(1) : largest, call_.pivot_digits);
+    pivot_counts counts;
+    const ooc_factor_call<T, I> call =
+        buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);
+    std::int64_t result = ooc_factorisation<T, I>(call).run();
+    if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
+    if (result == status::done && counts.unusable > 0) result = status::not_positive;
+    set_.replaced_pivots = counts.replaced;
+    set_.positive = counts.positive;
+    set_.negative = counts.negative;
+    set_.pivoting = call_.rules.pivoting;
+    set_.complete = result == status::done;
+    return as_status(result);
+  }
+
+  int solve() const {
+    if (!set_.complete) return status::invalid;
+    solve_part<I> part(call_.step, record_.supernode_count);
+    part.keep_to_rows_from(record_.scalar_order - record_.last_rows, call_.partial);
+    return permuted_solve<T, I>(record_, set_, call_.rules, call_.threads)
+        .run(part, call_.columns, call_.b, call_.x, [&](const columns_view<T>& x) { return solve(part, x); });
+  }
+
+ private:
+  // The first factorisation. Other factors of the system may still need its lists.
+  int open() {
+    std::int64_t needed = 0;
+    const int error = disk_.template open<T>(record_, folder_for_factors(), memory_for_buffers(), needed);
+    if (error != status::done) {
+      disk_ = {};
+      if (needed > 0) nuq_serv_printf_s("%s must be at least %lld\n", memory_variable, (needed >> 20) + 1LL);
+      return as_status(error);
+    }
+    if (system_.factor_count == 1) release_lists();
+    return status::done;
+  }
+
+  void release_lists() {
+    for (array<I>* list : {&record_.rows, &record_.map_source, &record_.map_scale_index, &record_.update_source,
+                           &record_.update_rows, &record_.has_updates, &record_.order_of_work, &record_.entry_column}) {
+      list->release();
+    }
+    record_.map_target.release();
+    record_.u_map_target.release();
+    record_.update_start.release();
+  }
+
+  // Buffers are the solve's own, so that others can run at the same time.
+  int solve(const solve_part<I>& part, const columns_view<T>& x) const {
+    const buffer_lengths& lengths = disk_.plan.buffer;
+    const work_array<I> rows = make_work<I>(lengths[0]);
+    const work_array<T> values = make_work<T>(lengths[1]), u_values = make_work<T>(lengths[2]);
+    const work_array<T> work = make_work<T>(disk_.record.solve_length * x.count);
+    if (!rows || !values || !u_values || !work) return status::out_of_memory;
+    disk_.store.forget_errors();
+    solve_rules rules = call_.rules;
+    rules.pivoting = set_.pivoting;
+    const ooc_factor_call<T, I> panels{.record = &disk_.record,
+                                       .rules = rules,
+                                       .panels = record_.supernode_count,
+                                       .first_column = record_.first_column.data(),
+                                       .column_start = record_.column_start.data(),
+                                       .row_buffer = rows.get(),
+                                       .value_buffer = values.get(),
+                                       .u_value_buffer = u_values.get(),
+                                       .pivots = disk_.pivots.data(),
+                                       .column_pivots = disk_.column_pivots.data(),
+                                       .solve = rules};
+    disk_solve<T, I> solve(panels, lengths, x, work.get(), disk_.record.solve_length);
+    const double stored = static_cast<double>(record_.value_count + record_.u_value_count);
+    const int threads =
+        paying_threads(call_.threads, 4 * stored * static_cast<double>(x.count), 2 * stored * static_cast<double>(sizeof(T)));
+    return as_status(solve.run({!part.forward.empty(), !part.diagonal.empty(), !part.backward.empty()}, threads));
+  }
+
+  const factor_solve_call<T, I>& call_;
+  kept_system<I>& system_;
+  solver_record<I>& record_;
+  kept_factor<I>& set_;
+  disk_factor<I>& disk_;
+};
+
+template <class T, class I>
+class factor_on_disk : public factor_elsewhere {
+ public:
+  int factor(const void* call) override { return phases(call).factor(); }
+  int solve(const void* call) override { return phases(call).solve(); }
+
+ private:
+  disk_phases<T, I> phases(const void* call) { return {*static_cast<const factor_solve_call<T, I>*>(call), disk_}; }
+
+  disk_factor<I> disk_;
+};
+
+}  // namespace
+
+template <class T, class I>
+std::unique_ptr<factor_elsewhere> new_factor_on_disk() {
+  return std::unique_ptr<factor_elsewhere>(new (std::nothrow) factor_on_disk<T, I>);
+}
+
+#define NUQ_ON_DISK(T)                                                              \
+  template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, std::int64_t>(); \
+  template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, std::int32_t>();
+NUQ_ON_DISK(float)
+NUQ_ON_DISK(double)
+NUQ_ON_DISK(cfloat)
+NUQ_ON_DISK(cdouble)
+#undef NUQ_ON_DISK
+
+}  // namespace nuq::solver

@@ -1,1 +1,0 @@
-#include "direct_solver/fused/instances.hpp"
