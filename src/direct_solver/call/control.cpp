@@ -1,9 +1,9 @@
 #include <new>
 #include <string_view>
 
+#include "direct_solver/call/chosen_rows.hpp"
 #include "direct_solver/call/classic.hpp"
-#include "direct_solver/call/distributed.hpp"
-#include "direct_solver/call/parallel.hpp"
+#include "direct_solver/call/on_processes.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
 #include "platform/core/solver/find_entry.hpp"
 #include "platform/core/solver/threads.hpp"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "direct_solver/parallel/factor_extras.hpp"
+#include "direct_solver/chosen_rows/factor_extras.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {

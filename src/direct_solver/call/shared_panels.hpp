@@ -2,9 +2,9 @@
 
 #include <bit>
 
-#include "direct_solver/distributed/panel_solve/solve.hpp"
-#include "direct_solver/distributed/panels/factorisation.hpp"
 #include "direct_solver/factor/of_record.hpp"
+#include "direct_solver/processes/panel_solve/solve.hpp"
+#include "direct_solver/processes/panels/factorisation.hpp"
 #include "platform/core/solver/analysis/matrix_pattern.hpp"
 
 namespace nuq::solver {

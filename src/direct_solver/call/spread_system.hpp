@@ -1,8 +1,8 @@
 #pragma once
 
-#include "direct_solver/distributed/analysis/analyse.hpp"
-#include "direct_solver/distributed/analysis/together.hpp"
-#include "direct_solver/distributed/spread/solve_once.hpp"
+#include "direct_solver/processes/analysis/analyse.hpp"
+#include "direct_solver/processes/analysis/together.hpp"
+#include "direct_solver/processes/spread/solve_once.hpp"
 #include "direct_solver/solve/solve_part.hpp"
 
 namespace nuq::solver {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "direct_solver/solve/solve_part.hpp"
-#include "direct_solver/sweeps/team.hpp"
+#include "direct_solver/solve/team.hpp"
 
 namespace nuq::solver {
 

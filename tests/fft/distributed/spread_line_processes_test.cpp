@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "direct_solver/distributed/one_process_fails.hpp"
+#include "direct_solver/processes/one_process_fails.hpp"
 #include "platform/core/fft/distributed/nine_steps.hpp"
 #include "platform/core/fft/distributed/windowed.hpp"
 #include "support/numbers.hpp"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/parallel/drivers.hpp"
+#include "direct_solver/chosen_rows/drivers.hpp"
 
 extern "C" {
 #define NUQ_DECLARE_BLOCK_VALUES(prefix, kind, T, I)                                       \

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "direct_solver/chosen_rows/drivers.hpp"
 #include "direct_solver/exports/behind_handle/factor_and_solve.hpp"
-#include "direct_solver/parallel/drivers.hpp"
 
 extern "C" {
 /* Only solve, with a factor of any kind of matrix: x and b have as many columns as the record says. The caller's parameters

@@ -1,7 +1,7 @@
 #include "direct_solver/exports/processes/factor.hpp"
 
-#include "direct_solver/distributed/panels/factorisation.hpp"
 #include "direct_solver/exports/factor/arguments.hpp"
+#include "direct_solver/processes/panels/factorisation.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {

@@ -1,8 +1,8 @@
 #include "direct_solver/exports/processes/factor_steps.hpp"
 
-#include "direct_solver/distributed/panels/pending_updates.hpp"
-#include "direct_solver/distributed/panels/shared_range.hpp"
 #include "direct_solver/exports/factor/factor_from.hpp"
+#include "direct_solver/processes/panels/pending_updates.hpp"
+#include "direct_solver/processes/panels/shared_range.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver::core_step {

@@ -1,7 +1,7 @@
 // The nonzeros of the factor, counted by all processes: each walks the elimination tree for some of the rows.
 
-#include "direct_solver/distributed/input_output/pieces.hpp"
 #include "direct_solver/exports/processes/structure.hpp"
+#include "direct_solver/processes/input_output/pieces.hpp"
 #include "platform/core/solver/analysis/factor_counts.hpp"
 
 namespace nuq::distributed {

@@ -1,8 +1,8 @@
 // y = A x by all processes, each of which has the whole matrix. One vector: each process multiplies rows with an even share of
 // the entries. Several: each multiplies some of the vectors.
 
-#include "direct_solver/distributed/input_output/pieces.hpp"
 #include "direct_solver/exports/processes/structure.hpp"
+#include "direct_solver/processes/input_output/pieces.hpp"
 #include "direct_solver/solve/classic_products.hpp"
 #include "sparse_blas/split.hpp"
 

@@ -1,4 +1,4 @@
-#include "direct_solver/distributed/panel_solve/solve.hpp"
+#include "direct_solver/processes/panel_solve/solve.hpp"
 
 #include <nuq/service.h>
 

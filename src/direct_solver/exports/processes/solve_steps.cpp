@@ -1,10 +1,10 @@
 #include "direct_solver/exports/processes/solve_steps.hpp"
 
-#include "direct_solver/distributed/panel_solve/backward.hpp"
-#include "direct_solver/distributed/panel_solve/forward.hpp"
-#include "direct_solver/distributed/panel_solve/own_subtree.hpp"
-#include "direct_solver/distributed/panel_solve/reduction.hpp"
 #include "direct_solver/exports/solve/arguments.hpp"
+#include "direct_solver/processes/panel_solve/backward.hpp"
+#include "direct_solver/processes/panel_solve/forward.hpp"
+#include "direct_solver/processes/panel_solve/own_subtree.hpp"
+#include "direct_solver/processes/panel_solve/reduction.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver::sweep_step {

@@ -1,8 +1,8 @@
 // One row that comes in parts from several processes, summed up in the caller's strips. The first part keeps its order and
 // its repeated columns; the entries of the others join the last one of their column, or go behind the last smaller column.
 
-#include "direct_solver/distributed/input_output/pieces.hpp"
 #include "direct_solver/exports/processes/structure.hpp"
+#include "direct_solver/processes/input_output/pieces.hpp"
 
 namespace nuq::distributed {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "direct_solver/analysis/routines.hpp"
-#include "direct_solver/distributed/input_output/routines.hpp"
+#include "direct_solver/processes/input_output/routines.hpp"
 
 // Rows, products and counts by several processes. Everything goes by address.
 extern "C" {

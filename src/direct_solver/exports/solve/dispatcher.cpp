@@ -2,7 +2,7 @@
 
 #include "direct_solver/exports/solve/arguments.hpp"
 #include "direct_solver/solve/caller_order.hpp"
-#include "direct_solver/sweeps/team.hpp"
+#include "direct_solver/solve/team.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {

@@ -1,7 +1,7 @@
 #include "direct_solver/exports/solve/solve.hpp"
 
 #include "direct_solver/exports/solve/arguments.hpp"
-#include "direct_solver/sweeps/team.hpp"
+#include "direct_solver/solve/team.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq::solver::driver {

@@ -1,0 +1,451 @@
+// Roads of a system that several processes solve. Where each has some rows, in the order of their ranks, the matrix stays
+// spread. Otherwise it stands whole on process 0, or comes there, and all factor it and solve with it together. What else there
+// is to do, process 0 does alone.
+
+#include "direct_solver/call/on_processes.hpp"
+
+#include <nuq/direct_solver.h>
+
+#include <memory>
+
+#include "direct_solver/call/crew.hpp"
+#include "direct_solver/call/on_disk.hpp"
+#include "direct_solver/call/parameters.hpp"
+#include "direct_solver/call/spread_system.hpp"
+#include "direct_solver/call/wanted_phases.hpp"
+#include "direct_solver/processes/input_output/pieces.hpp"
+#include "direct_solver/processes/input_output/routines.hpp"
+#include "platform/core/processes/agreement.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::solver {
+namespace {
+
+using distributed::group;
+using any_array = std::unique_ptr<void, core_free>;
+
+// How pieces of a system come and go.
+template <class R, class I>
+struct transfers;
+#define NUQ_TRANSFERS(prefix, R, I)                                 \
+  template <>                                                       \
+  struct transfers<R, I> {                                          \
+    static constexpr auto assemble = prefix##assemble_csr_full;     \
+    static constexpr auto assemble_rhs = prefix##assemble_rhs_full; \
+    static constexpr auto hand_out = prefix##distr_sol;             \
+  };
+NUQ_FOR_EACH_SPREAD_BUILD(NUQ_TRANSFERS)
+
+template <class I>
+inline constexpr auto solve_alone = nuq_pds_zarelo;
+template <>
+inline constexpr auto solve_alone<std::int32_t> = nuq_pds_lp64_zarelo;
+
+// What process 0 asks for holds for all.
+struct request {
+  std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
+  std::int64_t factors = 1, factor = 1, prints = 0;
+  std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
+  std::int64_t marks_rows = 0;
+  std::int64_t parameters[parameter::count] = {};
+};
+
+// The system as process 0 hands it to the solver.
+template <class I>
+struct whole_system {
+  const void* values = nullptr;
+  const I *rows = nullptr, *columns = nullptr;
+  I* parameters = nullptr;
+  void *b = nullptr, *x = nullptr;
+};
+
+constexpr int written_parameters[] = {parameter::refinement_done, parameter::replaced_pivots, parameter::positive_eigenvalues,
+                                      parameter::negative_eigenvalues};
+
+template <class I>
+struct spread_call {
+  void** handle;
+  const I *factors, *factor, *kind, *phase, *n;
+  const void* values;
+  const I *rows, *columns;
+  I* permutation;
+  const I* nrhs;
+  I* parameters;
+  const I* message_level;
+  void *b, *x;
+  const std::int32_t* communicator;
+
+  crew<I>*& helpers() const { return reinterpret_cast<crew<I>*&>(handle[processes_word]); }
+  spread_system<I>*& spread() const { return reinterpret_cast<spread_system<I>*&>(handle[spread_word]); }
+
+  // Process 0 runs the phases and calls the others when it needs them.
+  int solve(const group& all, const whole_system<I>& system) const {
+    std::int64_t result = status::done;
+    if (all.rank() == 0) {
+      result = solve_on_first(*phase, system);
+      helpers()->go_home();
+    } else {
+      helpers()->help();
+    }
+    all.broadcast(&result, 1);
+    return static_cast<int>(result);
+  }
+  int solve_on_first(I wanted, const whole_system<I>& system) const {
+    I error;
+    return static_cast<int>(solve_alone<I>(handle, factors, factor, kind, &wanted, n, system.values, system.rows,
+                                           system.columns, permutation, nrhs, system.parameters, message_level, system.b,
+                                           system.x, &error));
+  }
+
+  // Everything that the handle leads to, but the crew. All processes do it together, since groups of them end with it.
+  void forget(const group& all) const {
+    if (all.rank() == 0) solve_on_first(solver::phase::release, {});
+    delete std::exchange(spread(), nullptr);
+  }
+
+  kept_system<I>* kept() const { return static_cast<kept_system<I>*>(handle[system_word]); }
+};
+
+// A system of which each process has some rows.
+template <class R, class I>
+class pieces {
+ public:
+  pieces(const spread_call<I>& call, const group& all, const request& wanted)
+      : call_(call), all_(all), wanted_(wanted), phases_(wanted.phase), is_root_(all.rank() == 0) {}
+
+  int run() {
+    if (!all_have(all_, has_arrays())) return status::invalid;
+    std::copy_n(call_.parameters, parameter::count, own_);
+    own_[parameter::zero_based] = static_cast<I>(wanted_.zero_based);
+    own_[parameter::row_similarity] = own_[parameter::solution_replaces_rhs] = 0;
+    if (phases_.analysis) {
+      // Rows in another order, or some that overlap, are invalid there. Process 0 can put them together, if they are good at
+      // all.
+      const int error = wanted_.may_stay_spread != 0 ? analyse_in_place() : status::invalid;
+      if (error != status::done && error != status::invalid) return error;
+    }
+    if (call_.spread() != nullptr) return run_in_place();
+    if (const int error = get_matrix(); error != status::done) return error;
+    if (const int error = get_b(); error != status::done) return error;
+
+    whole_system<I> system;
+    if (is_root_) {
+      own_[parameter::zero_based] = 0;  // the assembled matrix counts from 1
+      system = {reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, b(), x()};
+    }
+    int result = call_.solve(all_, system);
+    if (result == status::done && phases_.factorisation) result = keep_values();
+    for (const int place : written_parameters) call_.parameters[place] = own_[place];
+    return result == status::done && phases_.solution ? hand_out() : result;
+  }
+
+ private:
+  // Whether this process has what its part in the call needs.
+  bool has_arrays() const {
+    if (call_.parameters == nullptr) return false;
+    const bool has_rows = call_.parameters[NUQ_PDS_FIRST_ROW] <= call_.parameters[NUQ_PDS_LAST_ROW];
+    if (wanted_.spread == NUQ_PDS_ON_FIRST) return !reads_matrix() && (!is_root_ || (call_.b != nullptr && call_.x != nullptr));
+    if (reads_matrix() && has_rows && (call_.rows == nullptr || call_.columns == nullptr)) return false;
+    if (!phases_.solution) return true;
+    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
+    const bool gets_x = by_rows ? has_rows : is_root_ || wanted_.spread == NUQ_PDS_ROWS_TO_ALL;
+    return (call_.b != nullptr || !has_rows) && (call_.x != nullptr || !gets_x) && (by_rows || wanted_.replaces_b == 0);
+  }
+  bool reads_matrix() const { return phases_.analysis || phases_.factorisation; }
+  int agree_on(int status) const { return static_cast<int>(agree(all_, status)); }
+
+  int get_matrix() {
+    if (!reads_matrix()) return status::done;
+    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), with_values = phase::analyse_and_factor;
+    I *rows = nullptr, *columns = nullptr, error = status::done;
+    void* values = nullptr;
+    transfers<R, I>::assemble(nullptr, &n, &kind, own_, call_.rows, call_.columns, call_.values, &rows, &columns, &values,
+                              nullptr, nullptr, nullptr, &with_values, call_.communicator, &error);
+    rows_.reset(rows);
+    columns_.reset(columns);
+    values_.reset(values);
+    if (error != status::done) return static_cast<int>(error);
+    call_.helpers()->matrix_came_in_pieces = true;
+    if (phases_.analysis) return status::done;
+    return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
+  }
+
+  // The solver takes new values by their places in the pattern that it analysed.
+  bool has_analysed_pattern() const {
+    const kept_system<I>* const kept = call_.kept();
+    return kept != nullptr && std::equal(kept->start.begin(), kept->start.end(), rows_.get(), rows_.get() + wanted_.n + 1) &&
+           std::equal(kept->columns.begin(), kept->columns.end(), columns_.get());
+  }
+
+  // What the factor was made of, to refine solutions. Null: unknown.
+  const void* kept_values() const {
+    const kept_factor<I>* const factor = this->factor();
+    return factor != nullptr ? factor->matrix.template values<R>() : nullptr;
+  }
+  kept_factor<I>* factor() const {
+    const kept_system<I>* const kept = call_.kept();
+    const bool exists = kept != nullptr && wanted_.factor > 0 && wanted_.factor <= kept->factor_count;
+    return exists ? &kept->factors[wanted_.factor - 1] : nullptr;
+  }
+  // Those of a factor on disk: who has a whole matrix gives it again with each solve.
+  int keep_values() const {
+    kept_factor<I>* const factor = is_root_ ? this->factor() : nullptr;
+    const bool keeps = factor != nullptr && factor->place == factor_place::disk;
+    const std::int64_t numbers = keeps ? call_.kept()->columns.size() * parts_of_number() : 0;
+    const bool has_memory =
+        !keeps || factor->matrix || factor->matrix.template allocate<R>(numbers, call_.kept()->record.memory);
+    if (keeps && has_memory) std::copy_n(static_cast<const R*>(values_.get()), numbers, factor->matrix.template values<R>());
+    return agree_on(has_memory ? status::done : status::out_of_memory);
+  }
+
+  void* b() const { return b_ ? b_.get() : copy_of_b_ ? copy_of_b_.get() : call_.b; }
+  void* x() const { return x_ ? x_.get() : call_.x; }
+
+  // Also makes room for a solution that is handed out by rows.
+  int get_b() {
+    if (!phases_.solution) return status::done;
+    if (wanted_.spread == NUQ_PDS_ON_FIRST) return keep_b();
+    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
+    I error = status::done;
+    void* b = nullptr;
+    transfers<R, I>::assemble_rhs(nullptr, &n, &nrhs, &kind, own_, nullptr, call_.b, &b, call_.communicator, &error);
+    b_.reset(b);
+    if (error != status::done || wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return static_cast<int>(error);
+    if (is_root_) x_ = make_work<R>(numbers_in_x());
+    return agree_on(!is_root_ || x_ ? status::done : status::out_of_memory);
+  }
+  // Corrections need it after the solution has taken its place.
+  int keep_b() {
+    const bool is_replaced = is_root_ && call_.b == call_.x;
+    if (is_replaced) copy_of_b_ = make_work<R>(numbers_in_x());
+    if (copy_of_b_) std::copy_n(static_cast<const R*>(call_.b), numbers_in_x(), copy_of_b_.get());
+    return agree_on(!is_replaced || copy_of_b_ ? status::done : status::out_of_memory);
+  }
+  std::int64_t parts_of_number() const { return is_complex_kind(static_cast<matrix_kind>(wanted_.kind)) ? 2 : 1; }
+  std::int64_t numbers_in_x() const { return wanted_.n * wanted_.nrhs * parts_of_number(); }
+
+  bool solves_for_chosen_rows() const {
+    const std::int64_t partial = wanted_.parameters[parameter::partial_solve];
+    return partial == 1 || partial == 3;
+  }
+
+  // The other rows keep what each process has there.
+  int hand_out_chosen_rows() const {
+    const solver_record<I>* const record = !is_root_        ? nullptr
+                                           : call_.spread() ? &call_.spread()->record().whole
+                                                            : &call_.kept()->record;
+    std::int64_t count = is_root_ ? record->last_rows : 0;
+    all_.broadcast(&count, 1);
+    const std::int64_t parts = parts_of_number(), n = wanted_.n, columns = wanted_.nrhs;
+    const work_array<std::int64_t> rows = make_work<std::int64_t>(count);
+    const work_array<R> values = make_work<R>(count * columns * parts);
+    if (!all_have(all_, count == 0 || (rows && values))) return status::out_of_memory;
+    // visit(number in `values`, column, chosen row) for each number.
+    const auto each = [&](const auto& visit) {
+      for (std::int64_t e = 0; e < count * columns * parts; ++e)
+        visit(values[e], e / parts / count, rows[e / parts % count], e % parts);
+    };
+    if (is_root_) {
+      for (std::int64_t i = 0; i < count; ++i) rows[i] = record->permutation[record->order - count + i] - 1;
+      const R* const whole = static_cast<const R*>(x());
+      each([&](R& value, std::int64_t column, std::int64_t row, std::int64_t part) {
+        value = whole[(column * n + row) * parts + part];
+      });
+    }
+    all_.broadcast(rows.get(), count);
+    all_.broadcast(values.get(), count * columns * parts);
+    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
+    const std::int64_t first = by_rows ? own_[NUQ_PDS_FIRST_ROW] - 1 : 0, end = by_rows ? own_[NUQ_PDS_LAST_ROW] : n;
+    const auto copy_to = [&](void* vector) {
+      each([&](R value, std::int64_t column, std::int64_t row, std::int64_t part) {
+        if (row < first || row >= end) return;
+        static_cast<R*>(vector)[(column * (end - first) + row - first) * parts + part] = value;
+      });
+    };
+    copy_to(call_.x);
+    if (by_rows && wanted_.replaces_b != 0) copy_to(call_.b);
+    return status::done;
+  }
+
+  int hand_out() const {
+    if (solves_for_chosen_rows() && wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS) return hand_out_chosen_rows();
+    if (wanted_.spread == NUQ_PDS_ON_FIRST && is_root_ && wanted_.replaces_b != 0)
+      std::copy_n(static_cast<const R*>(call_.x), numbers_in_x(), static_cast<R*>(call_.b));
+    if (wanted_.spread == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(static_cast<R*>(call_.x), numbers_in_x());
+    if (wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return status::done;
+    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
+    I error = status::done;
+    transfers<R, I>::hand_out(nullptr, &n, &nrhs, &kind, own_, x_.get(), call_.x, call_.communicator, &error);
+    if (error == status::done && wanted_.replaces_b != 0) {
+      const std::int64_t rows = std::max<std::int64_t>(own_[NUQ_PDS_LAST_ROW] - own_[NUQ_PDS_FIRST_ROW] + 1, 0);
+      std::copy_n(static_cast<const R*>(call_.x), numbers_in_x() / wanted_.n * rows, static_cast<R*>(call_.b));
+    }
+    return static_cast<int>(error);
+  }
+
+  own_rows<I> given_rows() const {
+    const I first = own_[NUQ_PDS_FIRST_ROW], count = std::max<I>(own_[NUQ_PDS_LAST_ROW] - first + 1, 0);
+    return {first, count, call_.rows, call_.columns, static_cast<I>(wanted_.zero_based == 1 ? 0 : 1), call_.values};
+  }
+  // Each place once, and of symmetric matrices only the upper triangle: nobody else will look at these rows.
+  bool are_plain(const own_rows<I>& rows) const {
+    const bool has_triangle = !is_unsymmetric(static_cast<matrix_kind>(wanted_.kind));
+    if (rows.count > 0 && (rows.first < 1 || rows.first - 1 > wanted_.n - rows.count || rows.start[0] != rows.base))
+      return false;
+    for (I row = 0; row < rows.count; ++row) {
+      I least = has_triangle ? rows.first - 1 + row : 0;
+      for (I e = rows.start[row]; e < rows.start[row + 1]; ++e) {
+        const I column = rows.columns[e - rows.base] - rows.base;
+        if (column < least) return false;
+        least = column + 1;
+      }
+    }
+    return true;
+  }
+
+  int analyse_in_place() {
+    const own_rows<I> rows = given_rows();
+    if (!all_have(all_, are_plain(rows))) return status::invalid;
+    std::unique_ptr<spread_system<I>> system(new (std::nothrow) spread_system<I>(*call_.communicator, wanted_.is_single != 0));
+    if (!all_have(all_, system != nullptr)) return status::out_of_memory;
+    distributed_record<I>& record = system->record();
+    describe(record);
+    record.settings = call_.helpers()->settings(static_cast<int>(record.threads));
+    const int error =
+        system->analyse(static_cast<matrix_kind>(wanted_.kind), static_cast<I>(wanted_.n), rows,
+                        static_cast<I>(wanted_.factors), wanted_.marks_rows != 0, is_root_ ? call_.permutation : nullptr);
+    if (error == status::done) call_.spread() = system.release();
+    return error;
+  }
+  void describe(distributed_record<I>& record) const {
+    record.threads = static_cast<I>(crew_threads());
+    record.prints = wanted_.prints != 0;
+    record.folder = folder_for_factors();
+    record.memory = memory_for_buffers();
+    record.whole.rhs_count = wanted_.nrhs;
+    std::copy_n(wanted_.parameters, parameter::count, record.whole.parameters);
+    // Process 0 has all right-hand sides, whose rows may be spread in another way than the matrix, and hands out the solution.
+    record.whole.parameters[parameter::solution_replaces_rhs] = 0;
+    record.whole.parameters[parameter::spread] = NUQ_PDS_ON_FIRST;
+  }
+
+  int run_in_place() {
+    spread_system<I>& system = *call_.spread();
+    system.meet(*call_.communicator);
+    distributed_record<I>& record = system.record();
+    const I number = static_cast<I>(wanted_.factor);
+    if (static_cast<std::int64_t>(record.whole.kind) != wanted_.kind || record.order != wanted_.n ||
+        system.is_single() != (wanted_.is_single != 0) || !system.has_factor(number)) {
+      return status::invalid;
+    }
+    describe(record);
+    const int result = distributed::with_element<R>(wanted_.kind, [&]<class T>(T) -> int {
+      if (phases_.factorisation) {
+        const int schur = schur_mode(record.whole, record.whole.parameters);
+        if (schur == 1 && phases_.solution) return status::invalid;  // there would be no factor to solve with
+        record.vectors.x = phases_.solution ? nullptr : call_.x;
+        const int error = system.template factor<T>(number, given_rows(), wanted_.parameters[parameter::check_values] == 1);
+        if (error != status::done || !phases_.solution) return error;
+      }
+      if (!phases_.solution) return status::done;
+      if (const int error = get_b(); error != status::done) return error;
+      record.vectors = {.step = phases_.step, .b = b(), .x = x()};
+      return system.template solve<T>(number);
+    });
+    for (const int place : written_parameters) call_.parameters[place] = record.whole.parameters[place];
+    return result == status::done && phases_.solution ? hand_out() : result;
+  }
+
+  const spread_call<I>& call_;
+  const group& all_;
+  const request& wanted_;
+  wanted_phases phases_;
+  bool is_root_;
+  I own_[parameter::count];       // what the caller set, for the whole system
+  work_array<I> rows_, columns_;  // on process 0, from here on
+  any_array values_, b_;
+  work_array<R> copy_of_b_, x_;
+};
+
+template <class I>
+request request_of(const spread_call<I>& call) {
+  if (call.handle == nullptr || call.phase == nullptr) return {};
+  if (*call.phase == phase::release) return {.is_valid = 1, .phase = phase::release};
+  if (call.kind == nullptr || call.n == nullptr || *call.n < 1) return {};
+  const call_parameters<I> given(call.parameters);
+  const wanted_phases phases(*call.phase);
+  request r{.phase = *call.phase,
+            .kind = *call.kind,
+            .n = *call.n,
+            .nrhs = call.nrhs != nullptr ? *call.nrhs : 0,
+            .spread = given[NUQ_PDS_SPREAD],
+            .zero_based = given[parameter::zero_based],
+            .is_single = given[parameter::single_precision] == 1,
+            .replaces_b = given[parameter::solution_replaces_rhs] != 0};
+  r.is_valid = !phases.none() && is_known(static_cast<matrix_kind>(r.kind)) && given.are_supported() &&
+               r.spread >= NUQ_PDS_ON_FIRST && r.spread <= NUQ_PDS_ROWS_TO_ALL && (!phases.solution || r.nrhs > 0);
+  if (call.factors != nullptr) r.factors = *call.factors;
+  if (call.factor != nullptr) r.factor = *call.factor;
+  r.prints = call.message_level != nullptr && *call.message_level != 0;
+  r.marks_rows =
+      call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
+  const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind)) && r.marks_rows == 0;
+  r.may_stay_spread = r.factors > 0 && !is_scaled && given[parameter::inverted_blocks] == 0;
+  for (int place = 0; place < parameter::count; ++place) r.parameters[place] = given[place];
+  return r;
+}
+
+template <class I>
+int run(const spread_call<I>& call) {
+  if (call.communicator == nullptr) return status::invalid;
+  const group all(*call.communicator);
+  if (!all) return status::invalid;
+  request wanted;
+  if (all.rank() == 0) wanted = request_of(call);
+  if (all.size() == 1) wanted.may_stay_spread = 0;  // nothing is spread
+  all.broadcast(&wanted.is_valid, sizeof(request) / sizeof(std::int64_t));
+  if (!all_have(all, wanted.is_valid != 0 && call.handle != nullptr)) return status::invalid;
+  const bool analyses = wanted_phases(wanted.phase).analysis;
+  if (analyses || wanted.phase == phase::release) call.forget(all);
+  if (wanted.phase == phase::release) {
+    delete std::exchange(call.helpers(), nullptr);
+    return status::done;
+  }
+  if (call.helpers() == nullptr) call.helpers() = new (std::nothrow) crew<I>;
+  if (!all_have(all, call.helpers() != nullptr)) return status::out_of_memory;
+  call.helpers()->meet(*call.communicator, analyses);
+
+  // Process 0 may give a whole b for a matrix that came in pieces.
+  const wanted_phases phases(wanted.phase);
+  const bool gives_matrix = wanted.spread == NUQ_PDS_ON_FIRST && (phases.analysis || phases.factorisation);
+  if (gives_matrix) call.helpers()->matrix_came_in_pieces = false;
+  int result;
+  if (wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr && !call.helpers()->matrix_came_in_pieces) {
+    result = call.solve(all, {call.values, call.rows, call.columns, call.parameters, call.b, call.x});
+  } else {
+    result = wanted.is_single ? pieces<float, I>(call, all, wanted).run() : pieces<double, I>(call, all, wanted).run();
+  }
+  std::int64_t reports[std::size(written_parameters)] = {};
+  const bool reports_some = call.parameters != nullptr;
+  for (std::size_t i = 0; reports_some && i < std::size(reports); ++i) reports[i] = call.parameters[written_parameters[i]];
+  all.broadcast(reports, std::size(reports));
+  for (std::size_t i = 0; reports_some && i < std::size(reports); ++i)
+    call.parameters[written_parameters[i]] = static_cast<I>(reports[i]);
+  return result;
+}
+
+}  // namespace
+
+template <class I>
+std::int64_t solve_together(void* handle, const I* factors, const I* factor, const I* kind, const I* phase, const I* n,
+                            const void* values, const I* rows, const I* columns, I* permutation, const I* nrhs, I* parameters,
+                            const I* message_level, void* b, void* x, I* error, const std::int32_t* communicator) {
+  const int status = run<I>({static_cast<void**>(handle), factors, factor, kind, phase, n, values, rows, columns, permutation,
+                             nrhs, parameters, message_level, b, x, communicator});
+  if (error != nullptr) *error = static_cast<I>(status);
+  return status;
+}
+template decltype(solve_together<std::int64_t>) solve_together<std::int64_t>;
+template decltype(solve_together<std::int32_t>) solve_together<std::int32_t>;
+
+}  // namespace nuq::solver

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "direct_solver/solve/worker.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+// Solves with a factor on threads: the one way for all kinds of factors, storages, steps and numbers of right-hand sides.
+namespace nuq::solver {
+
+template <class T, class I>
+class team_solve {
+ public:
+  explicit team_solve(const solve_call<T, I>& call) : call_(call) {
+    for (I s = 1; s <= call.all.count; ++s) {
+      const panel<T, I> p = panel_of(call.all, s);
+      most_below_ = std::max(most_below_, p.below());
+      stored_ += static_cast<double>(p.width) * static_cast<double>(p.height);
+    }
+  }
+
+  // A status. After missing memory the vectors are as they were.
+  int run(int threads) const {
+    const index_t columns = call_.x.count;
+    if (columns < 1 || call_.all.count < 1) return status::done;
+    const double work = stored_ * static_cast<double>(columns);
+    threads = paying_threads(threads, 4 * work, 2 * stored_ * sizeof(T));
+    // Without leaves, columns are what threads can have to themselves.
+    if (threads > 1 && columns > 1 && call_.tree.leaves <= 1)
+      return run_columns(static_cast<int>(std::min<index_t>(threads, columns)));
+    return run_together(threads);
+  }
+
+ private:
+  int run_columns(int threads) const {
+    const work_array<T> buffers = make_work<T>(call_.x.count * most_below_);
+    if (!buffers) return status::out_of_memory;
+    run_team(threads, [&](int rank, int size) {
+      const index_t begin = call_.x.count * rank / size, end = call_.x.count * (rank + 1) / size;
+      solve_call<T, I> own = call_;
+      own.x.values += begin * own.x.ld;
+      own.x.count = end - begin;
+      shared_solve<T, I> alone{own};
+      solve_worker<T, I>(alone, buffers.get() + begin * most_below_, 0, 1).run();
+    });
+    return status::done;
+  }
+
+  int run_together(int threads) const {
+    const position length = call_.x.count * most_below_;
+    const work_array<T> buffers = make_work<T>(threads * length);
+    if (!buffers) return status::out_of_memory;
+    shared_solve<T, I> shared{call_};
+    const work_array<T> changes = threads > 1 ? separate_leaves(shared) : nullptr;
+    run_team(threads, [&](int rank, int size) { solve_worker<T, I>(shared, buffers.get() + rank * length, rank, size).run(); });
+    return status::done;
+  }
+
+  // Without memory for their changes, the leaves are worked on like the rest.
+  work_array<T> separate_leaves(shared_solve<T, I>& shared) const {
+    const tree_table<I>& tree = call_.tree;
+    if (tree.leaves <= 1) return nullptr;
+    I first_shared = 1;
+    for (I leaf = 0; leaf < tree.leaves; ++leaf) {
+      if (const supernode_range<I> own = call_.leaf(leaf); !own.empty()) first_shared = std::max(first_shared, own.last + 1);
+    }
+    const position rows = call_.scalar_order() - call_.rows_before(first_shared);
+    work_array<T> changes = make_work<T>(tree.leaves * rows * call_.x.count);
+    if (!changes) return nullptr;
+    shared.leaves = tree.leaves;
+    shared.first_shared = first_shared;
+    shared.changes = changes.get();
+    shared.changed_rows = rows;
+    return changes;
+  }
+
+  const solve_call<T, I>& call_;
+  position most_below_ = 0;
+  double stored_ = 0;
+};
+
+template <class T, class I>
+int solve_on_team(const solve_call<T, I>& call, int threads) {
+  return team_solve<T, I>(call).run(threads);
+}
+#define NUQ_SOLVE_ON_TEAM(T, I) extern template int solve_on_team(const solve_call<T, I>&, int);
+NUQ_EACH_FACTOR(NUQ_SOLVE_ON_TEAM)
+#undef NUQ_SOLVE_ON_TEAM
+
+}  // namespace nuq::solver

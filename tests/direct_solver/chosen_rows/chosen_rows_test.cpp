@@ -1,0 +1,72 @@
+// Callers choose rows: they get their Schur complement, solve in steps around it, and read or write only parts of vectors.
+
+#include <nuq/direct_solver.h>
+
+#include "direct_solver/chosen_rows/chosen_rows.hpp"
+#include "direct_solver/exports/behind_handle/several_vectors.hpp"
+#include "direct_solver/user.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T, class I>
+void expect_for_all(std::initializer_list<int> kinds) {
+  const with<int> any_size(nuq_core_least_share, 0);
+  for (int kind : kinds) {
+    for (std::int64_t chosen : {0, 1, 40, 168}) {
+      for (int threads : {1, 2, 3, 8}) {
+        if (threads % 2 == 0 && chosen != 40) continue;
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", " << chosen << " rows, threads " << threads);
+        const with_threads team(threads);
+        expect_complement_and_solutions<T, I, on_one_process>(grid_pattern(14, 12), kind, chosen);
+      }
+    }
+  }
+}
+
+TEST(ChosenRows, RealDouble) { expect_for_all<double, std::int64_t>({2, -2, 11}); }
+TEST(ChosenRows, RealSingle) { expect_for_all<float, std::int32_t>({2, -2, 11}); }
+TEST(ChosenRows, ComplexDouble) { expect_for_all<cdouble, std::int32_t>({4, -4, 6, 13}); }
+TEST(ChosenRows, ComplexSingle) { expect_for_all<cfloat, std::int64_t>({4, -4, 6, 13}); }
+
+TEST(ChosenRows, SolutionsThatReplaceBStandInXToo) {
+  user<double, std::int64_t> u(grid_pattern(14, 12), -2);
+  u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 2;
+  u.changes.assign(14 * 12, 0);
+  std::fill_n(u.changes.begin(), 40, 1);
+  u.expect_same_x_from_steps();
+}
+
+template <class T, class I, class Solve>
+void expect_solutions_behind_handle(int kind, Solve* solve) {
+  rows_chooser<T, I, on_one_process> u(grid_pattern(14, 12), kind, 40);
+  const I one = 1, phase = 33, silent = 0;
+  I error = 77;
+  const auto run = [&] {
+    solve(&one, &phase, u.parameters, nullptr, nullptr, nullptr, nullptr, nullptr, u.x.data(), u.b.data(), u.handle, &silent,
+          &error);
+    return error;
+  };
+  EXPECT_EQ(run(), NUQ_PDS_INVALID) << "before the analysis";
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  EXPECT_EQ(run(), NUQ_PDS_INVALID) << "before the factorisation";
+  std::vector<T> complement(40 * 40);
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR, u.b, complement), 0);
+  ASSERT_EQ(run(), 0);
+  EXPECT_LT(largest_difference(u.expected_solution(), u.x), 1e-12);
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR, u.b, complement), 0);
+  EXPECT_EQ(run(), NUQ_PDS_INVALID) << "the chosen rows aren't factored";
+}
+
+TEST(SeveralVectors, AreSolvedBehindAHandle) {
+  for (int kind : {2, -2, 11}) expect_solutions_behind_handle<double, std::int64_t>(kind, nuq_pds_pds_slv_nrhs_par_real);
+  for (int kind : {4, -4, 6, 13}) {
+    expect_solutions_behind_handle<cdouble, std::int32_t>(kind, nuq_pds_lp64_pds_slv_nrhs_seq_cmplx);
+  }
+}
+
+}  // namespace
+}  // namespace nuq::test

@@ -1,0 +1,354 @@
+#include <gtest/gtest.h>
+#include <mpi.h>
+#include <nuq/direct_solver.h>
+
+#include "blas/split.hpp"
+#include "direct_solver/matrices.hpp"
+#include "direct_solver/processes/one_process_fails.hpp"
+
+namespace nuq::test {
+namespace {
+
+using distributed::group;
+
+template <class I>
+inline constexpr auto solve = nuq_cpds_zarelo;
+template <>
+inline constexpr auto solve<std::int32_t> = nuq_cpds_lp64_zarelo;
+
+// Which rows each process has. Those that follow each other by rank belong to a matrix that isn't to be scaled.
+enum class held { by_rank, in_falling_order, overlapping };
+
+// A caller's program on one of the processes, with its rows of a system.
+template <class T, class I>
+class user {
+ public:
+  user(const group& all, const pattern& rows, int kind, int spread, held form, I columns, I base = 1)
+      : all_(all), a_(make_matrix<T, I>(rows, kind)), form_(form), columns_(columns) {
+    if (form == held::by_rank) a_ = with_strong_diagonal(a_);
+    parameters[NUQ_PDS_ARE_SET] = 1;
+    parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 3;
+    parameters[NUQ_PDS_SCALING] = form != held::by_rank;
+    parameters[NUQ_PDS_PIVOTING] = 1;
+    parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
+    parameters[NUQ_PDS_ZERO_BASED] = base == 0;
+    parameters[NUQ_PDS_SPREAD] = spread;
+    const range mine = spread == NUQ_PDS_ON_FIRST ? range{0, all.rank() == 0 ? a_.n : 0} : rows_of(all.rank());
+    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(mine.start + 1);
+    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(mine.end());
+
+    for (I e = 0; e < columns * a_.n; ++e) whole_b_.push_back(T(static_cast<real_of<T>>(e % 7) - 2));
+    starts_.push_back(base);
+    for (I i = static_cast<I>(mine.start); i < mine.end(); ++i) {
+      const T part = spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i);
+      for (I e = a_.row_start[i]; e < a_.row_start[i + 1]; ++e) {
+        columns_of_a_.push_back(a_.columns[e] + base);
+        values.push_back(part * a_.values[e]);
+      }
+      starts_.push_back(static_cast<I>(values.size()) + base);
+    }
+    for (I k = 0; k < columns; ++k)
+      for (I i = static_cast<I>(mine.start); i < mine.end(); ++i)
+        b.push_back((spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i)) * whole_b_[k * a_.n + i]);
+    own_ = mine;
+    x.resize(whole_b_.size(), T(99));
+  }
+  user(const user&) = delete;
+  ~user() { run(NUQ_PDS_RELEASE); }
+
+  std::int64_t run(I phase) {
+    const I kind = a_.kind, one = 1, silent = 0;
+    const std::int32_t communicator = MPI_COMM_WORLD;
+    I error = 77;
+    const std::int64_t result = solve<I>(handle_, &one, &one, &kind, &phase, &a_.n, values.data(), starts_.data(),
+                                         columns_of_a_.data(), marks.empty() ? nullptr : marks.data(), &columns_, parameters,
+                                         &silent, replaces_b ? x.data() : b.data(), x.data(), &error, &communicator);
+    EXPECT_EQ(result, error);
+    return result;
+  }
+
+  // From now on one process gives all right-hand sides, whoever has the matrix.
+  void give_b_on(int process) {
+    const bool gives = all_.rank() == process;
+    parameters[NUQ_PDS_FIRST_ROW] = 1;
+    parameters[NUQ_PDS_LAST_ROW] = gives ? a_.n : 0;
+    b = gives ? whole_b_ : std::vector<T>();
+  }
+
+  // From now on right-hand sides and solutions stand as `spread` says, whoever has the matrix.
+  void place_vectors(int spread, bool in_one_array) {
+    parameters[NUQ_PDS_SPREAD] = spread;
+    own_ = spread == NUQ_PDS_ON_FIRST ? range{0, all_.rank() == 0 ? a_.n : 0} : rows_of(all_.rank());
+    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(own_.start + 1);
+    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(own_.end());
+    b.clear();
+    for (I k = 0; k < columns_; ++k)
+      b.insert(b.end(), whole_b_.begin() + k * a_.n + own_.start, whole_b_.begin() + k * a_.n + own_.end());
+    x.assign(whole_b_.size(), T(99));
+    replaces_b = in_one_array;
+    if (replaces_b) std::copy(b.begin(), b.end(), x.begin());
+  }
+  // This process's rows of a whole vector, as place_vectors has them.
+  bool has_row(std::int64_t row) const { return row >= own_.start && row < own_.end(); }
+  T& x_at(std::int64_t row, I column) {
+    const bool by_rows = parameters[NUQ_PDS_SPREAD] == NUQ_PDS_ROWS_TO_ROWS;
+    return by_rows ? x[column * own_.length + row - own_.start] : x[column * a_.n + row];
+  }
+
+  // Everyone with the part of x that it got; the others with 0.
+  double error_of_x() {
+    std::vector<T> whole(x.size());
+    const int spread = parameters[NUQ_PDS_SPREAD];
+    if (spread == NUQ_PDS_ROWS_TO_ROWS) {
+      for (std::int64_t k = 0; k < columns_; ++k)
+        for (std::int64_t i = 0; i < own_.length; ++i)
+          whole[k * a_.n + own_.start + i] =
+              x[k * own_.length + i] / T(static_cast<real_of<T>>(holders(own_.start + i, all_.size())));
+      all_.sum(whole.data(), whole.size());
+    } else if (spread == NUQ_PDS_ROWS_TO_ALL || all_.rank() == 0) {
+      whole = x;
+    } else {
+      EXPECT_EQ(x, std::vector<T>(x.size(), T(99)));
+      return 0;
+    }
+    double largest = 0;
+    const I trans = parameters[NUQ_PDS_TRANSPOSED];
+    const sparse_matrix<T, I> a = trans != 0 ? transposed(a_, trans == 1) : a_;
+    for (I k = 0; k < columns_; ++k) {
+      const auto column = [&](const std::vector<T>& v) {
+        return std::vector<T>(v.begin() + k * a_.n, v.begin() + (k + 1) * a_.n);
+      };
+      const double error = backward_error(a, column(whole), column(whole_b_));
+      if (!(error <= largest)) largest = error;
+    }
+    return largest;
+  }
+
+  I parameters[64] = {};
+  std::vector<T> values, b, x;
+  std::vector<I> marks;  // of chosen rows
+  bool replaces_b = false;
+
+ private:
+  // Where they overlap, each process also has some of its neighbours'.
+  range rows_of(int process) const {
+    const std::int64_t place = form_ == held::by_rank ? process : all_.size() - 1 - process, n = a_.n,
+                       more = form_ == held::overlapping ? 3 : 0;
+    const std::int64_t first = std::max<std::int64_t>(n * place / all_.size() - more, 0);
+    return {first, std::min(n * (place + 1) / all_.size() + more, n) - first};
+  }
+  int holders(std::int64_t row, int below_rank) const {
+    int count = 0;
+    for (int p = 0; p < below_rank; ++p) count += row >= rows_of(p).start && row < rows_of(p).end();
+    return count;
+  }
+  // What this process gives of a row: together they give the row once.
+  T share_of(std::int64_t row) const {
+    const int before = holders(row, all_.rank());
+    if (before > 0) return T(before == 1 ? -1 : 0);
+    return T(holders(row, all_.size()) > 1 ? 2 : 1);
+  }
+
+  const group& all_;
+  sparse_matrix<T, I> a_;
+  held form_;
+  I columns_;
+  range own_;
+  std::vector<I> starts_, columns_of_a_;
+  std::vector<T> whole_b_;
+  void* handle_[64] = {};
+};
+
+template <class T, class I>
+void expect_solutions(std::initializer_list<int> kinds) {
+  const group all(MPI_COMM_WORLD);
+  I base = 0, trans = 0, call = 0;
+  for (int kind : kinds) {
+    for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
+      for (const held form : {held::by_rank, held::in_falling_order, held::overlapping}) {
+        if (form == held::overlapping && spread == NUQ_PDS_ON_FIRST) continue;
+        base = 1 - base;
+        trans = (trans + 1) % 3;
+        const I columns = ++call % 4 < 2 ? 1 : 3;
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", spread " << spread << ", rows held " << static_cast<int>(form)
+                                        << ", transposed " << trans << ", " << columns << " columns");
+        user<T, I> u(all, grid_pattern(9, 10), kind, spread, form, columns, base);
+        u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+        EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+        EXPECT_LT(u.error_of_x(), 10);
+      }
+    }
+  }
+}
+
+TEST(SpreadSolver, SolvesRealDouble) { expect_solutions<double, std::int64_t>({2, -2, 11}); }
+TEST(SpreadSolver, SolvesRealSingle) { expect_solutions<float, std::int32_t>({2, -2, 11}); }
+TEST(SpreadSolver, SolvesComplexDouble) { expect_solutions<cdouble, std::int32_t>({4, -4, 6, 13}); }
+TEST(SpreadSolver, SolvesComplexSingle) { expect_solutions<cfloat, std::int64_t>({4, -4, 6, 13}); }
+
+TEST(SpreadSolver, WorksPhaseByPhaseAndReportsToEveryone) {
+  const group all(MPI_COMM_WORLD);
+  for (const held form : {held::by_rank, held::overlapping}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), -2, NUQ_PDS_ROWS_TO_ROWS, form, 2);
+    u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
+    EXPECT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] + u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], 90);
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_LT(u.error_of_x(), 10);
+    EXPECT_EQ(u.b, std::vector<double>(u.x.begin(), u.x.begin() + static_cast<std::ptrdiff_t>(u.b.size())));
+
+    const std::int64_t rows = std::exchange(u.parameters[NUQ_PDS_LAST_ROW], 1000);
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_INVALID);
+    u.parameters[NUQ_PDS_LAST_ROW] = rows;
+    u.parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_ALL;
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID) << "the solution doesn't fit in b";
+  }
+}
+
+TEST(SpreadSolver, RightHandSidesMayStandElsewhereThanTheMatrix) {
+  const group all(MPI_COMM_WORLD);
+  user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ROWS_TO_ALL, held::by_rank, 2);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.give_b_on(all.size() - 1);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(u.error_of_x(), 10);
+}
+
+// How the matrix came, and where its factor is.
+struct placement {
+  const char* name;
+  int spread;
+  held form;
+  bool on_disk;
+};
+const placement placements[] = {{"whole", NUQ_PDS_ON_FIRST, held::by_rank, false},
+                                {"whole, on disk", NUQ_PDS_ON_FIRST, held::by_rank, true},
+                                {"spread", NUQ_PDS_ROWS_TO_ROWS, held::by_rank, false},
+                                {"spread, on disk", NUQ_PDS_ROWS_TO_ROWS, held::by_rank, true},
+                                {"put together", NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, false},
+                                {"put together, on disk", NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, true}};
+
+TEST(SpreadSolver, VectorsMayStandElsewhereThanTheMatrix) {
+  const group all(MPI_COMM_WORLD);
+  for (const placement& matrix : placements) {
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, matrix.spread, matrix.form, 2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = matrix.on_disk;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0) << matrix.name;
+    for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
+      for (const bool in_one_array : {false, true}) {
+        if (in_one_array && (spread == NUQ_PDS_ROWS_TO_FIRST || spread == NUQ_PDS_ROWS_TO_ALL)) continue;
+        SCOPED_TRACE(testing::Message() << "matrix " << matrix.name << ", vectors " << spread << ", in one array "
+                                        << in_one_array);
+        u.place_vectors(spread, in_one_array);
+        EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        if (in_one_array && spread == NUQ_PDS_ON_FIRST && all.rank() != 0) continue;
+        EXPECT_LT(u.error_of_x(), 10);
+      }
+    }
+  }
+}
+
+// What isn't asked for stays as it is, on every process.
+TEST(SpreadSolver, PartialSolutionsLeaveTheOtherRowsAlone) {
+  const group all(MPI_COMM_WORLD);
+  const std::int64_t n = 90;
+  for (const placement& matrix : placements) {
+    user<cdouble, std::int32_t> u(all, grid_pattern(9, 10), 13, matrix.spread, matrix.form, 2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = matrix.on_disk;
+    u.marks.resize(n);
+    for (const int row : {0, 7, 44, 45, 89}) u.marks[row] = 1;
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0) << matrix.name;
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+    ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0) << matrix.name;
+    for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
+      SCOPED_TRACE(testing::Message() << "matrix " << matrix.name << ", vectors " << spread);
+      u.place_vectors(spread, false);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      const std::vector<cdouble> full = u.x;
+      u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+      std::fill(u.x.begin(), u.x.end(), cdouble(99 + all.rank()));
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+      const bool gets_x = spread >= NUQ_PDS_ROWS_TO_ROWS || all.rank() == 0;
+      for (std::int32_t column = 0; column < 2; ++column) {
+        for (std::int64_t row = 0; row < n; ++row) {
+          if (!gets_x || (spread == NUQ_PDS_ROWS_TO_ROWS && !u.has_row(row))) continue;
+          const cdouble got = u.x_at(row, column),
+                        wanted = u.marks[row] != 0 ? full[&u.x_at(row, column) - u.x.data()] : cdouble(99 + all.rank());
+          EXPECT_LT(std::abs(got - wanted), 1e-10) << "row " << row;
+        }
+      }
+    }
+  }
+}
+
+TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
+  const group all(MPI_COMM_WORLD);
+  for (const held form : {held::by_rank, held::overlapping}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    const std::int64_t before = controls().allocations;
+    {
+      user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, form, 3);
+      std::int64_t last = 77;
+      with_each_allocation_failing_on_one(
+          all,
+          [&] {
+            last = u.run(NUQ_PDS_ALL);
+            EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
+          },
+          3);
+      EXPECT_EQ(last, 0);
+      EXPECT_LT(u.error_of_x(), 10);
+      if (all.rank() == all.size() - 1) u.values[0] = -1000;  // the first row's diagonal
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+    }
+    EXPECT_EQ(controls().allocations, before);
+  }
+}
+
+TEST(SpreadSolver, KeepsTheFactorOnDisk) {
+  const group all(MPI_COMM_WORLD);
+  for (const int kind : {2, 11}) {
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), kind, NUQ_PDS_ROWS_TO_ALL, held::by_rank, 1);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = 1;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    if (all.rank() == all.size() - 1) controls().fail_transfer = 1;
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), NUQ_PDS_DISK_FAILED) << "one disk was full";
+    controls().fail_transfer = 0;
+    for (int repeat = 0; repeat < 2; ++repeat) {
+      EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      EXPECT_LT(u.error_of_x(), 10);
+    }
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = 0;
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+    EXPECT_LT(u.error_of_x(), 10);
+  }
+}
+
+TEST(SpreadSolver, OneProcessNeedsNoCommunicator) {
+  const std::int64_t one = 1, two = 2, kind = 11, phase = NUQ_PDS_ALL, silent = 0, starts[] = {1, 3, 5},
+                     columns[] = {1, 2, 1, 2};
+  const double values[] = {2, 1, 1, 3}, b[] = {4, 7};
+  double x[2];
+  void* handle[64] = {};
+  std::int64_t error = 77;
+  const std::int32_t alone = -1;
+  const auto run = [&](std::int64_t phase) {
+    nuq_cpds_zarelo(handle, &one, &one, &kind, &phase, &two, values, starts, columns, nullptr, &one, nullptr, &silent,
+                    const_cast<double*>(b), x, &error, &alone);
+    return error;
+  };
+  EXPECT_EQ(run(phase), 0);
+  EXPECT_NEAR(x[0], 1, 1e-14);
+  EXPECT_NEAR(x[1], 2, 1e-14);
+  EXPECT_EQ(run(NUQ_PDS_RELEASE), 0);
+}
+
+}  // namespace
+}  // namespace nuq::test
