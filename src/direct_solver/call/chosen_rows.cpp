@@ -55,7 +55,8 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   }
   if (!call.system.record.rows) return status::invalid;  // a factor on disk has taken the record's lists along
   if (!call.set.move_to(factor_place::memory)) return status::out_of_memory;
-  call.set.matrix.release();  // the next factorisation can't begin with this one's
+  call.set.matrix.release();
+  call.set.counts.release();  // the next factorisation can't begin with this one
   factorisation.folder = folder_for_factors();
   // L and U, each with the panels that are factored and those that update them.
   factorisation.buffer_length =

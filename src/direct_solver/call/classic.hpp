@@ -7,6 +7,7 @@
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
 #include "direct_solver/refinement/solutions.hpp"
+#include "direct_solver/solve/solve_part.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 
 namespace nuq::solver {
@@ -113,9 +114,23 @@ class classic_phases {
       const int result = refine_solutions(silent, wanted, end);
       if (result != status::done) return result;
     }
-    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
+    if (parameters_[parameter::solution_replaces_rhs] != 0) replace(call, b);
     parameters_.report(parameter::refinement_done, end.corrections);
     return end.is_useless ? status::not_positive : status::done;
+  }
+
+  // By the solution, as far as it was asked for.
+  void replace(const factor_solve_call<T, I>& call, T* b) const {
+    const std::int64_t n = record_.scalar_order;
+    solve_part<I> part(call.step, record_.supernode_count);
+    part.keep_to_rows_from(n - record_.last_rows, call.partial);
+    if (part.first_written == 0) std::copy_n(call.x, call.columns * n, b);
+    for (std::int64_t column = 0; part.first_written > 0 && column < call.columns; ++column) {
+      for (std::int64_t place = part.first_written; place < n; ++place) {
+        const std::int64_t number = column * n + record_.permutation[place] - 1;
+        b[number] = call.x[number];
+      }
+    }
   }
 
   // Replaced pivots make the factor that of another matrix: then the solution needs corrections, wanted or not.

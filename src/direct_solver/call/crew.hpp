@@ -54,8 +54,6 @@ class crew {
   // The others: work until they may go home.
   void help();
 
-  bool matrix_came_in_pieces = false;  // nobody has it whole but the solver
-
  private:
   // From process 0 to all. The first task may be a long time coming.
   crew_task pass_on(crew_task task) {

@@ -21,7 +21,8 @@ class factor_elsewhere {
 // only what has changed.
 template <class I>
 struct kept_factor : factor_set<I> {
-  value_array matrix;  // empty: unknown
+  value_array matrix;           // empty: unknown
+  bool came_in_pieces = false;  // from several processes: nobody else has the matrix whole
   array<pivot_counts> counts;
   double smallest_pivot = 0;
 

@@ -47,6 +47,7 @@ struct request {
   std::int64_t factors = 1, factor = 1, prints = 0;
   std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
   std::int64_t marks_rows = 0;
+  std::int64_t came_in_pieces = 0;  // the matrix that the factor was made of
   std::int64_t parameters[parameter::count] = {};
 };
 
@@ -103,19 +104,26 @@ struct spread_call {
     delete std::exchange(spread(), nullptr);
   }
 
+  // On process 0, where it has put a matrix together or got it whole. Null: there is none.
   kept_system<I>* kept() const { return static_cast<kept_system<I>*>(handle[system_word]); }
+  kept_factor<I>* kept_factor_of(std::int64_t number) const {
+    const bool exists = kept() != nullptr && number > 0 && number <= kept()->factor_count;
+    return exists ? &kept()->factors[number - 1] : nullptr;
+  }
 };
 
-// A system of which each process has some rows.
+// A call of which process 0 has all arrays, or each process has some rows.
 template <class R, class I>
 class pieces {
  public:
   pieces(const spread_call<I>& call, const group& all, const request& wanted)
       : call_(call), all_(all), wanted_(wanted), phases_(wanted.phase), is_root_(all.rank() == 0) {}
 
+  int run_whole() const { return solve({call_.values, call_.rows, call_.columns, call_.parameters, call_.b, call_.x}); }
+
   int run() {
     if (!all_have(all_, has_arrays())) return status::invalid;
-    std::copy_n(call_.parameters, parameter::count, own_);
+    if (call_.parameters != nullptr) std::copy_n(call_.parameters, parameter::count, own_);
     own_[parameter::zero_based] = static_cast<I>(wanted_.zero_based);
     own_[parameter::row_similarity] = own_[parameter::solution_replaces_rhs] = 0;
     if (phases_.analysis) {
@@ -133,18 +141,29 @@ class pieces {
       own_[parameter::zero_based] = 0;  // the assembled matrix counts from 1
       system = {reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, b(), x()};
     }
-    int result = call_.solve(all_, system);
-    if (result == status::done && phases_.factorisation) result = keep_values();
-    for (const int place : written_parameters) call_.parameters[place] = own_[place];
+    const int result = solve(system);
+    report(own_);
     return result == status::done && phases_.solution ? hand_out() : result;
   }
 
  private:
+  int solve(const whole_system<I>& system) const {
+    const int result = call_.solve(all_, system);
+    // A matrix that was refused leaves the factor as it is.
+    if (!phases_.factorisation || result == status::invalid || result == status::stopped) return result;
+    const int error = keep_values(system.values);
+    return result != status::done ? result : error;
+  }
+  void report(const I* parameters) const {
+    if (call_.parameters == nullptr) return;
+    for (const int place : written_parameters) call_.parameters[place] = parameters[place];
+  }
+
   // Whether this process has what its part in the call needs.
   bool has_arrays() const {
+    if (wanted_.spread == NUQ_PDS_ON_FIRST) return !reads_matrix() && (!is_root_ || (call_.b != nullptr && call_.x != nullptr));
     if (call_.parameters == nullptr) return false;
     const bool has_rows = call_.parameters[NUQ_PDS_FIRST_ROW] <= call_.parameters[NUQ_PDS_LAST_ROW];
-    if (wanted_.spread == NUQ_PDS_ON_FIRST) return !reads_matrix() && (!is_root_ || (call_.b != nullptr && call_.x != nullptr));
     if (reads_matrix() && has_rows && (call_.rows == nullptr || call_.columns == nullptr)) return false;
     if (!phases_.solution) return true;
     const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
@@ -165,7 +184,6 @@ class pieces {
     columns_.reset(columns);
     values_.reset(values);
     if (error != status::done) return static_cast<int>(error);
-    call_.helpers()->matrix_came_in_pieces = true;
     if (phases_.analysis) return status::done;
     return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
   }
@@ -179,22 +197,18 @@ class pieces {
 
   // What the factor was made of, to refine solutions. Null: unknown.
   const void* kept_values() const {
-    const kept_factor<I>* const factor = this->factor();
+    const kept_factor<I>* const factor = call_.kept_factor_of(wanted_.factor);
     return factor != nullptr ? factor->matrix.template values<R>() : nullptr;
   }
-  kept_factor<I>* factor() const {
-    const kept_system<I>* const kept = call_.kept();
-    const bool exists = kept != nullptr && wanted_.factor > 0 && wanted_.factor <= kept->factor_count;
-    return exists ? &kept->factors[wanted_.factor - 1] : nullptr;
-  }
-  // Those of a factor on disk: who has a whole matrix gives it again with each solve.
-  int keep_values() const {
-    kept_factor<I>* const factor = is_root_ ? this->factor() : nullptr;
-    const bool keeps = factor != nullptr && factor->place == factor_place::disk;
-    const std::int64_t numbers = keeps ? call_.kept()->columns.size() * parts_of_number() : 0;
+  // Some factors keep them by themselves, those on disk and those with chosen rows don't.
+  int keep_values(const void* values) const {
+    kept_factor<I>* const factor = is_root_ ? call_.kept_factor_of(wanted_.factor) : nullptr;
+    if (factor != nullptr) factor->came_in_pieces = wanted_.spread != NUQ_PDS_ON_FIRST;
+    const bool lacks_them = factor != nullptr && factor->complete && (factor->place == factor_place::disk || !factor->matrix);
+    const std::int64_t numbers = lacks_them ? call_.kept()->columns.size() * parts_of_number() : 0;
     const bool has_memory =
-        !keeps || factor->matrix || factor->matrix.template allocate<R>(numbers, call_.kept()->record.memory);
-    if (keeps && has_memory) std::copy_n(static_cast<const R*>(values_.get()), numbers, factor->matrix.template values<R>());
+        !lacks_them || factor->matrix || factor->matrix.template allocate<R>(numbers, call_.kept()->record.memory);
+    if (lacks_them && has_memory) std::copy_n(static_cast<const R*>(values), numbers, factor->matrix.template values<R>());
     return agree_on(has_memory ? status::done : status::out_of_memory);
   }
 
@@ -254,7 +268,7 @@ class pieces {
     }
     all_.broadcast(rows.get(), count);
     all_.broadcast(values.get(), count * columns * parts);
-    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
+    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS, is_handed_out = wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS;
     const std::int64_t first = by_rows ? own_[NUQ_PDS_FIRST_ROW] - 1 : 0, end = by_rows ? own_[NUQ_PDS_LAST_ROW] : n;
     const auto copy_to = [&](void* vector) {
       each([&](R value, std::int64_t column, std::int64_t row, std::int64_t part) {
@@ -262,13 +276,14 @@ class pieces {
         static_cast<R*>(vector)[(column * (end - first) + row - first) * parts + part] = value;
       });
     };
-    copy_to(call_.x);
-    if (by_rows && wanted_.replaces_b != 0) copy_to(call_.b);
+    if (is_handed_out) copy_to(call_.x);
+    if (wanted_.replaces_b != 0 && (is_handed_out || is_root_)) copy_to(call_.b);
     return status::done;
   }
 
   int hand_out() const {
-    if (solves_for_chosen_rows() && wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS) return hand_out_chosen_rows();
+    if (solves_for_chosen_rows() && (wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS || wanted_.replaces_b != 0))
+      return hand_out_chosen_rows();
     if (wanted_.spread == NUQ_PDS_ON_FIRST && is_root_ && wanted_.replaces_b != 0)
       std::copy_n(static_cast<const R*>(call_.x), numbers_in_x(), static_cast<R*>(call_.b));
     if (wanted_.spread == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(static_cast<R*>(call_.x), numbers_in_x());
@@ -352,7 +367,7 @@ class pieces {
       record.vectors = {.step = phases_.step, .b = b(), .x = x()};
       return system.template solve<T>(number);
     });
-    for (const int place : written_parameters) call_.parameters[place] = record.whole.parameters[place];
+    report(record.whole.parameters);
     return result == status::done && phases_.solution ? hand_out() : result;
   }
 
@@ -361,7 +376,7 @@ class pieces {
   const request& wanted_;
   wanted_phases phases_;
   bool is_root_;
-  I own_[parameter::count];       // what the caller set, for the whole system
+  I own_[parameter::count] = {};  // what the caller set, for the whole system
   work_array<I> rows_, columns_;  // on process 0, from here on
   any_array values_, b_;
   work_array<R> copy_of_b_, x_;
@@ -386,6 +401,8 @@ request request_of(const spread_call<I>& call) {
                r.spread >= NUQ_PDS_ON_FIRST && r.spread <= NUQ_PDS_ROWS_TO_ALL && (!phases.solution || r.nrhs > 0);
   if (call.factors != nullptr) r.factors = *call.factors;
   if (call.factor != nullptr) r.factor = *call.factor;
+  const kept_factor<I>* const factor = call.kept_factor_of(r.factor);
+  r.came_in_pieces = factor != nullptr && factor->came_in_pieces;
   r.prints = call.message_level != nullptr && *call.message_level != 0;
   r.marks_rows =
       call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
@@ -417,14 +434,13 @@ int run(const spread_call<I>& call) {
 
   // Process 0 may give a whole b for a matrix that came in pieces.
   const wanted_phases phases(wanted.phase);
-  const bool gives_matrix = wanted.spread == NUQ_PDS_ON_FIRST && (phases.analysis || phases.factorisation);
-  if (gives_matrix) call.helpers()->matrix_came_in_pieces = false;
-  int result;
-  if (wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr && !call.helpers()->matrix_came_in_pieces) {
-    result = call.solve(all, {call.values, call.rows, call.columns, call.parameters, call.b, call.x});
-  } else {
-    result = wanted.is_single ? pieces<float, I>(call, all, wanted).run() : pieces<double, I>(call, all, wanted).run();
-  }
+  const bool has_whole_matrix = phases.analysis || phases.factorisation || wanted.came_in_pieces == 0;
+  const bool is_whole = wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr && has_whole_matrix;
+  const auto run_with = [&]<class R>(R) {
+    pieces<R, I> system(call, all, wanted);
+    return is_whole ? system.run_whole() : system.run();
+  };
+  const int result = wanted.is_single ? run_with(float()) : run_with(double());
   std::int64_t reports[std::size(written_parameters)] = {};
   const bool reports_some = call.parameters != nullptr;
   for (std::size_t i = 0; reports_some && i < std::size(reports); ++i) reports[i] = call.parameters[written_parameters[i]];

@@ -42,7 +42,7 @@ class refactorisation {
 
   // A status. Without `rows`, or without a factor to begin with, all of them count as changed.
   int run(const T* values, const row_list<I>* rows) {
-    const bool was_complete = set_.complete && set_.matrix;
+    const bool was_complete = set_.complete && set_.matrix && set_.counts;
     if (rows != nullptr && !rows->is_valid(record_.order)) return status::invalid;
     if (was_complete && rows != nullptr && rows->count() == 0) return status::done;
     set_.complete = false;
@@ -84,9 +84,11 @@ class refactorisation {
   bool keep(const T* values) {
     const std::int64_t entries = record_.entries;
     if (refuses_nan && std::any_of(values, values + entries, [](const T& value) { return value != value; })) return false;
-    if (!set_.matrix && (!set_.counts.allocate(record_.supernode_count, record_.memory) ||
-                         !set_.matrix.template allocate<T>(entries, record_.memory))) {
+    const bool has_memory = (set_.counts || set_.counts.allocate(record_.supernode_count, record_.memory)) &&
+                            (set_.matrix || set_.matrix.template allocate<T>(entries, record_.memory));
+    if (!has_memory) {
       set_.counts.release();
+      set_.matrix.release();
       return true;
     }
     std::copy_n(values, entries, set_.matrix.template values<T>());

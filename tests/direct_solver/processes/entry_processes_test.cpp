@@ -24,7 +24,7 @@ template <class T, class I>
 class user {
  public:
   user(const group& all, const pattern& rows, int kind, int spread, held form, I columns, I base = 1)
-      : all_(all), a_(make_matrix<T, I>(rows, kind)), form_(form), columns_(columns) {
+      : all_(all), a_(make_matrix<T, I>(rows, kind)), form_(form), columns_(columns), base_(base) {
     if (form == held::by_rank) a_ = with_strong_diagonal(a_);
     parameters[NUQ_PDS_ARE_SET] = 1;
     parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 3;
@@ -32,39 +32,42 @@ class user {
     parameters[NUQ_PDS_PIVOTING] = 1;
     parameters[NUQ_PDS_SINGLE_PRECISION] = sizeof(real_of<T>) == 4;
     parameters[NUQ_PDS_ZERO_BASED] = base == 0;
-    parameters[NUQ_PDS_SPREAD] = spread;
-    const range mine = spread == NUQ_PDS_ON_FIRST ? range{0, all.rank() == 0 ? a_.n : 0} : rows_of(all.rank());
-    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(mine.start + 1);
-    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(mine.end());
-
     for (I e = 0; e < columns * a_.n; ++e) whole_b_.push_back(T(static_cast<real_of<T>>(e % 7) - 2));
-    starts_.push_back(base);
-    for (I i = static_cast<I>(mine.start); i < mine.end(); ++i) {
-      const T part = spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i);
-      for (I e = a_.row_start[i]; e < a_.row_start[i + 1]; ++e) {
-        columns_of_a_.push_back(a_.columns[e] + base);
-        values.push_back(part * a_.values[e]);
-      }
-      starts_.push_back(static_cast<I>(values.size()) + base);
-    }
+    place_matrix(spread);
     for (I k = 0; k < columns; ++k)
-      for (I i = static_cast<I>(mine.start); i < mine.end(); ++i)
+      for (I i = static_cast<I>(own_.start); i < own_.end(); ++i)
         b.push_back((spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i)) * whole_b_[k * a_.n + i]);
-    own_ = mine;
     x.resize(whole_b_.size(), T(99));
   }
   user(const user&) = delete;
   ~user() { run(NUQ_PDS_RELEASE); }
 
   std::int64_t run(I phase) {
-    const I kind = a_.kind, one = 1, silent = 0;
+    const I kind = a_.kind, silent = 0;
     const std::int32_t communicator = MPI_COMM_WORLD;
     I error = 77;
-    const std::int64_t result = solve<I>(handle_, &one, &one, &kind, &phase, &a_.n, values.data(), starts_.data(),
+    const std::int64_t result = solve<I>(handle_, &factors, &factor, &kind, &phase, &a_.n, values.data(), starts_.data(),
                                          columns_of_a_.data(), marks.empty() ? nullptr : marks.data(), &columns_, parameters,
                                          &silent, replaces_b ? x.data() : b.data(), x.data(), &error, &communicator);
     EXPECT_EQ(result, error);
     return result;
+  }
+
+  // From now on the matrix, `times` as large as before, is given as `spread` says.
+  void place_matrix(int spread, T times = T(1)) {
+    place_rows(spread);
+    values.clear();
+    columns_of_a_.clear();
+    starts_.assign(1, base_);
+    for (T& value : a_.values) value *= times;
+    for (I i = static_cast<I>(own_.start); i < own_.end(); ++i) {
+      const T part = spread == NUQ_PDS_ON_FIRST ? T(1) : share_of(i);
+      for (I e = a_.row_start[i]; e < a_.row_start[i + 1]; ++e) {
+        columns_of_a_.push_back(a_.columns[e] + base_);
+        values.push_back(part * a_.values[e]);
+      }
+      starts_.push_back(static_cast<I>(values.size()) + base_);
+    }
   }
 
   // From now on one process gives all right-hand sides, whoever has the matrix.
@@ -77,10 +80,7 @@ class user {
 
   // From now on right-hand sides and solutions stand as `spread` says, whoever has the matrix.
   void place_vectors(int spread, bool in_one_array) {
-    parameters[NUQ_PDS_SPREAD] = spread;
-    own_ = spread == NUQ_PDS_ON_FIRST ? range{0, all_.rank() == 0 ? a_.n : 0} : rows_of(all_.rank());
-    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(own_.start + 1);
-    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(own_.end());
+    place_rows(spread);
     b.clear();
     for (I k = 0; k < columns_; ++k)
       b.insert(b.end(), whole_b_.begin() + k * a_.n + own_.start, whole_b_.begin() + k * a_.n + own_.end());
@@ -124,12 +124,19 @@ class user {
     return largest;
   }
 
+  I factors = 1, factor = 1;
   I parameters[64] = {};
   std::vector<T> values, b, x;
   std::vector<I> marks;  // of chosen rows
   bool replaces_b = false;
 
  private:
+  void place_rows(int spread) {
+    parameters[NUQ_PDS_SPREAD] = spread;
+    own_ = spread == NUQ_PDS_ON_FIRST ? range{0, all_.rank() == 0 ? a_.n : 0} : rows_of(all_.rank());
+    parameters[NUQ_PDS_FIRST_ROW] = static_cast<I>(own_.start + 1);
+    parameters[NUQ_PDS_LAST_ROW] = static_cast<I>(own_.end());
+  }
   // Where they overlap, each process also has some of its neighbours'.
   range rows_of(int process) const {
     const std::int64_t place = form_ == held::by_rank ? process : all_.size() - 1 - process, n = a_.n,
@@ -152,7 +159,7 @@ class user {
   const group& all_;
   sparse_matrix<T, I> a_;
   held form_;
-  I columns_;
+  I columns_, base_;
   range own_;
   std::vector<I> starts_, columns_of_a_;
   std::vector<T> whole_b_;
@@ -269,21 +276,51 @@ TEST(SpreadSolver, PartialSolutionsLeaveTheOtherRowsAlone) {
       SCOPED_TRACE(testing::Message() << "matrix " << matrix.name << ", vectors " << spread);
       u.place_vectors(spread, false);
       EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-      const std::vector<cdouble> full = u.x;
+      const std::vector<cdouble> full = u.x, b = u.b;
+      const bool replaces_b = spread == NUQ_PDS_ON_FIRST || spread == NUQ_PDS_ROWS_TO_ROWS;
       u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+      u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = replaces_b;
       std::fill(u.x.begin(), u.x.end(), cdouble(99 + all.rank()));
       EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-      u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+      u.parameters[NUQ_PDS_PARTIAL_SOLVE] = u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 0;
       const bool gets_x = spread >= NUQ_PDS_ROWS_TO_ROWS || all.rank() == 0;
       for (std::int32_t column = 0; column < 2; ++column) {
         for (std::int64_t row = 0; row < n; ++row) {
           if (!gets_x || (spread == NUQ_PDS_ROWS_TO_ROWS && !u.has_row(row))) continue;
-          const cdouble got = u.x_at(row, column),
-                        wanted = u.marks[row] != 0 ? full[&u.x_at(row, column) - u.x.data()] : cdouble(99 + all.rank());
-          EXPECT_LT(std::abs(got - wanted), 1e-10) << "row " << row;
+          const std::int64_t place = &u.x_at(row, column) - u.x.data();
+          const bool is_chosen = u.marks[row] != 0;
+          EXPECT_LT(std::abs(u.x[place] - (is_chosen ? full[place] : cdouble(99 + all.rank()))), 1e-10) << "row " << row;
+          if (replaces_b) EXPECT_EQ(u.b[place], is_chosen ? u.x[place] : b[place]) << "row " << row;
         }
       }
     }
+  }
+}
+
+// The matrices of one handle, and those that a factor has in turn, may come in different ways.
+TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
+  const group all(MPI_COMM_WORLD);
+  for (const int on_disk : {0, 1}) {
+    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, 2);
+    u.factors = 2;
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.factor = 2;
+    u.place_matrix(NUQ_PDS_ON_FIRST);
+    ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+
+    u.factor = 1;
+    u.place_matrix(NUQ_PDS_ROWS_TO_ROWS);
+    u.place_vectors(NUQ_PDS_ON_FIRST, false);
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_LT(u.error_of_x(), 10) << "process 0 has only some of its matrix's rows";
+
+    u.place_matrix(NUQ_PDS_ON_FIRST, 3);
+    ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+    u.place_vectors(NUQ_PDS_ROWS_TO_ROWS, false);
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    EXPECT_LT(u.error_of_x(), 10) << "the factor had another matrix before";
   }
 }
 
