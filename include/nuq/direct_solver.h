@@ -125,7 +125,8 @@ int64_t nuq_pds_lp64_zareloinit(void** handle, const int32_t* matrix_kind, int32
  * be replaced by the solution. Every process gets the same error, and the same written parameters.
  *
  * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
- * columns, and nothing is scaled (parameter 12 is 0, or the matrix positive definite); otherwise process 0 puts it together.
+ * columns, nothing is scaled (parameter 12 is 0, or the matrix positive definite), and an unsymmetric one has a full diagonal;
+ * otherwise process 0 puts it together.
  * Where process 0 has the whole matrix, factors on disk and chosen rows are its own work, and inverted blocks always are. Of a
  * spread matrix each process has its share of the factor on disk; the system keeps in memory what there is room for.
  *

@@ -318,9 +318,24 @@ class pieces {
     return true;
   }
 
+  // Without it process 0 exchanges rows.
+  bool has_full_diagonal(const own_rows<I>& rows) const {
+    const std::int64_t parts = parts_of_number();
+    const R* const values = static_cast<const R*>(rows.values);
+    for (I row = 0; row < rows.count; ++row) {
+      const I *const end = rows.columns + rows.start[row + 1] - rows.base, diagonal = rows.first - 1 + row + rows.base;
+      const I* const place = std::lower_bound(rows.columns + rows.start[row] - rows.base, end, diagonal);
+      if (place == end || *place != diagonal) return false;
+      const std::int64_t number = (place - rows.columns) * parts;
+      if (values != nullptr && values[number] == 0 && values[number + parts - 1] == 0) return false;
+    }
+    return true;
+  }
+
   int analyse_in_place() {
     const own_rows<I> rows = given_rows();
-    if (!all_have(all_, are_plain(rows))) return status::invalid;
+    const bool may_exchange = is_unsymmetric(static_cast<matrix_kind>(wanted_.kind)) && wanted_.marks_rows == 0;
+    if (!all_have(all_, are_plain(rows) && (!may_exchange || has_full_diagonal(rows)))) return status::invalid;
     std::unique_ptr<spread_system<I>> system(new (std::nothrow) spread_system<I>(*call_.communicator, wanted_.is_single != 0));
     if (!all_have(all_, system != nullptr)) return status::out_of_memory;
     distributed_record<I>& record = system->record();

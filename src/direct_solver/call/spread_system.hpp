@@ -87,11 +87,11 @@ class spread_system {
   int correct() {
     I& allowed = record_.whole.parameters[parameter::refinement_allowed];
     allowed = std::max<I>(allowed, 0);
-    return allowed == 0 && record_.whole.factored.replaced_pivots > 0 ? correct_while_it_helps<T>()
-                                                                      : spread::refine<T, I>(&record_);
+    return record_.whole.factored.replaced_pivots > 0 ? correct_while_it_helps<T>() : spread::refine<T, I>(&record_);
   }
 
-  // Replaced pivots make the factor that of another matrix: its solutions need corrections, wanted or not.
+  // Replaced pivots make the factor that of another matrix: its solutions need corrections, wanted or not, and may stay
+  // useless.
   template <class T>
   int correct_while_it_helps() {
     constexpr int most = 20;
@@ -117,7 +117,8 @@ class spread_system {
     if (least < std::numeric_limits<double>::infinity()) std::copy_n(best.data(), numbers, x);
     parameters[parameter::refinement_allowed] = 0;
     parameters[parameter::refinement_done] = corrections;
-    return error;
+    const double most_left = std::max(0.01, std::sqrt(std::sqrt(double{std::numeric_limits<real_of<T>>::epsilon()})));
+    return error != status::done || least <= most_left ? error : status::not_positive;
   }
 
   struct parked_factor {

@@ -324,6 +324,23 @@ TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
   }
 }
 
+// Nobody sees the rows of a spread matrix together, who could exchange them.
+TEST(SpreadSolver, SolvesWithoutADiagonalOrSaysThatItCant) {
+  const group all(MPI_COMM_WORLD);
+  for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_ROWS}) {
+    user<double, std::int64_t> real(all, triangles_pattern(9, 10, false), 11, spread, held::by_rank, 2);
+    EXPECT_EQ(real.run(NUQ_PDS_ALL), 0);
+    EXPECT_LT(real.error_of_x(), 1e4);
+    user<cfloat, std::int32_t> complex(all, triangles_pattern(9, 10, false), 13, spread, held::by_rank, 1, 0);
+    EXPECT_EQ(complex.run(NUQ_PDS_ALL), 0);
+    EXPECT_LT(complex.error_of_x(), 1e4);
+
+    user<double, std::int64_t> singular(all, pattern(6, {0, 1, 2, 3, 4, 5}), 11, spread, held::by_rank, 1);
+    std::fill(singular.values.begin(), singular.values.end(), 1);
+    EXPECT_EQ(singular.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+  }
+}
+
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
   const group all(MPI_COMM_WORLD);
   for (const held form : {held::by_rank, held::overlapping}) {
