@@ -1,6 +1,7 @@
 #pragma once
 
 #include <new>
+#include <utility>
 
 #include "blas/gemm/engine/cost_model.hpp"
 #include "blas/gemm/engine/pack.hpp"
@@ -134,15 +135,17 @@ struct lookahead_member {
     pack_a_part(params, ki, source, panel_of(tile, at), parts, part);
   }
 
-  // The first pieces are one half of the tile, one for each member; the others let fast cores do more.
+  // The first pieces are one half of the tile's rows, one for each member. The others let fast cores do more; they have half
+  // of the columns each, so that members with equal cores finish together, although rows are only cut between whole strips.
   static constexpr int small_pieces = 6;
   int pieces_of_tile() const { return size == 1 ? 1 : size * (1 + small_pieces); }
-  range rows_of_piece(index_t rows, int piece) const {
-    if (size == 1) return {0, rows};
-    const index_t half = split::rounded_up(rows, 2, 0, ki.map.mr).length;
-    if (piece < size) return split::rounded_up(half, size, piece, ki.map.mr);
-    const range part = split::rounded_up(rows - half, size * small_pieces, piece - size, ki.map.mr);
-    return {half + part.start, part.length};
+  std::pair<range, range> piece_of_tile(index_t rows, index_t columns, int piece) const {
+    if (size == 1) return {{0, rows}, {0, columns}};
+    const index_t half = balanced_granules(rows, 2, 0, ki.map.mr).length;
+    if (piece < size) return {balanced_granules(half, size, piece, ki.map.mr), {0, columns}};
+    piece -= size;
+    const range part = balanced_granules(rows - half, size * small_pieces / 2, piece / 2, ki.map.mr);
+    return {{half + part.start, part.length}, balanced_granules(columns, 2, piece % 2, ki.map.nr)};
   }
 
   void do_work(const lookahead_task& task) const {
@@ -154,10 +157,12 @@ struct lookahead_member {
       return pack_b_part(params, ki, source, block, size, rank);
     }
     for (int piece; (piece = mailbox->pieces.take()) >= 0;) {
-      const range rows = rows_of_piece(at.rows.length, piece);
-      if (rows.length < 1) continue;
-      const blas_matrix result = block_of(c, at.rows.start + rows.start, at.columns.start, rows.length, at.columns.length);
-      multiply_packed(params, ki, columns_of(panel_of(task.tile, at), rows), block, result, at.depth.start == 0);
+      const auto [rows, columns] = piece_of_tile(at.rows.length, at.columns.length, piece);
+      if (rows.length < 1 || columns.length < 1) continue;
+      const blas_matrix result =
+          block_of(c, at.rows.start + rows.start, at.columns.start + columns.start, rows.length, columns.length);
+      multiply_packed(params, ki, columns_of(panel_of(task.tile, at), rows), columns_of(block, columns), result,
+                      at.depth.start == 0);
     }
   }
 

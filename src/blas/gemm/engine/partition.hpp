@@ -36,6 +36,13 @@ void cut_side(blas_matrix* x, thread_info* ti, const kernel_info<T>& ki) {
   *x = by_rows ? rows_of(*x, share) : columns_of(*x, share);
 }
 
+// Whole granules, of which the last may be short: the parts differ by one at most, and the longer ones come first.
+inline range balanced_granules(index_t total, index_t parts, index_t part, index_t granule) {
+  const range granules = split::balanced(quotient_up(total, granule), parts, part);
+  const index_t start = std::min(granules.start * granule, total);
+  return {start, std::min(granules.length * granule, total - start)};
+}
+
 // How one side of C is cut by a grid of threads.
 struct grid_side {
   index_t total;
@@ -44,10 +51,7 @@ struct grid_side {
   index_t block;  // length of every part but the last; 0: the parts differ by one granule at most
 
   range part(index_t i) const {
-    if (block > 0) return split::chunks(total, parts, i, block);
-    const range granules = split::balanced(quotient_up(total, granule), parts, i);
-    const index_t start = std::min(granules.start * granule, total);
-    return {start, std::min(granules.length * granule, total - start)};
+    return block > 0 ? split::chunks(total, parts, i, block) : balanced_granules(total, parts, i, granule);
   }
 };
 
