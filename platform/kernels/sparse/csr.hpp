@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/kernels/sparse/general_by_rows.hpp"
 #include "platform/kernels/sparse/products.hpp"
 #include "platform/kernels/sparse/solves.hpp"
 
@@ -65,6 +66,8 @@ void multiply_matrix(const usage& how, csr_rows<T, I> a, range rows, range colum
     dense<T, by_rows>{c, ldc}.scale(beta, how.direct ? m : k, columns.start, columns.length);
     beta = T{1};
   }
+  if constexpr (by_rows)
+    if (how.as_stored()) return multiply_general_by_rows(a, rows, columns, alpha, b, ldb, beta, c, ldc);
   product<csr_rows<T, I>, by_rows>(a, how, std::min(m, k), alpha, b, ldb, beta, c, ldc).run(rows, columns);
 }
 

@@ -33,6 +33,9 @@ struct usage {
   bool ones;  // on the diagonal, in place of the stored entries
   band counted;
   constexpr bool both() const { return direct && mirrored; }
+  constexpr bool as_stored() const {
+    return !mirrored && !conjugate_direct && !negate_direct && counted.width == everything.width;
+  }
 };
 
 // `own_ones`: false where the caller adds a unit diagonal.

@@ -1,6 +1,7 @@
 // Products of general matrices with dense ones.
 
 #include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse/general_by_rows.hpp"
 #include "platform/kernels/sparse/products.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
@@ -17,7 +18,10 @@ template <class T, class I, bool by_rows>
 int csr_mm(I first, I last, I n, const T* values, const I* columns, const I* starts, const I* ends, const T* b, I ldb, T* c,
            I ldc, I base, T alpha, T beta) {
   const sparse::csr_rows<T, I> rows{values, columns, starts, ends, base, base};
-  multiply<by_rows>(rows, {first, last - first}, n, alpha, by_rows ? b : b + base, ldb, beta, c, ldc);
+  if constexpr (by_rows)
+    sparse::multiply_general_by_rows(rows, {first, last - first}, {0, n}, alpha, b, ldb, beta, c, ldc);
+  else
+    multiply<false>(rows, {first, last - first}, n, alpha, b + base, ldb, beta, c, ldc);
   return NUQ_SPARSE_SUCCESS;
 }
 
