@@ -51,7 +51,7 @@ template <class T, class I>
 struct diagonal_data {
   bool prepared = false;
   I zero_diagonals = 0, singular_blocks = 0;
-  I lost_reciprocals = 0;  // elements by which solves have to divide: see is_usable_reciprocal
+  I lost_diagonals = 0, lost_blocks = 0;  // blocks by whose diagonal solves have to divide: see has_usable_reciprocal
   held_array<I> diagonal_position, lower_end, upper_start;
   held_array<T> diagonal_values, inverse_diagonal, factored_blocks;
   held_array<std::int64_t> block_pivots;
@@ -90,7 +90,7 @@ struct storage_record : storage_shape<I>, storage_arrays<T, I> {
   bool sorted = false;  // known to be: indices never fall within a line
   record_ptr<diagonal_data<T, I>> diagonal = {};
   record_ptr<optimized_data<T, I>> optimized = {};
-  storage_arrays<T, I> replaced = {};  // the caller's, while a packed or sorted copy stands in their place
+  storage_arrays<T, I> replaced = {};  // those that callers know, while a packed or sorted copy stands in their place
 
   const storage_arrays<T, I>& given() const { return replaced.starts ? replaced : *this; }
 

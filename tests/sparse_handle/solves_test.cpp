@@ -337,6 +337,39 @@ TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {
   }
 }
 
+// Their reciprocals are infinite, or have lost digits.
+TYPED_TEST(HandleSolves, SmallestAndLargestDiagonalsDivide) {
+  NUQ_HANDLE_TYPES;
+  using R = real_of<T>;
+  constexpr index_t order = 30;
+  const storage_case cases[] = {{.format = storage_format::csr, .repeated = false},
+                                {.format = storage_format::csc, .repeated = false},
+                                {.format = storage_format::coo, .repeated = false},
+                                {.format = storage_format::bsr, .repeated = false},
+                                {.format = storage_format::bsr, .block_size = 2, .repeated = false},
+                                {.format = storage_format::bsr, .block_size = 5, .repeated = false}};
+  for (const R extreme : {std::numeric_limits<R>::min() / R{16}, std::numeric_limits<R>::max() / R{8}}) {
+    auto stored = some_system<T>(order);
+    for (index_t i = 0; i < order; ++i) stored(13, i) = stored(i, 13) = T{};
+    stored(13, 13) = extreme;
+    const operand<T> solution(order, 1, 'f', 5);
+    for (const storage_case& c : cases)
+      for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED})
+        for (const int type : {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_DIAGONAL, NUQ_SPARSE_BLOCK_TRIANGULAR})
+          for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER}) {
+            SCOPED_TRACE(testing::Message() << c << ", operation " << operation << ", type " << type << ", fill " << fill
+                                            << ", extreme " << extreme);
+            const nuq_sparse_descriptor of{type, fill, NUQ_SPARSE_NON_UNIT};
+            const matrix_under_test<T, I> a(stored, c);
+            const solve_call<T, I> solve(a, stored, c, operation, of);
+            solve.expect_trsv(T{1});
+            ASSERT_EQ(call::set_sv_hint(a.handle(), operation, of, 100), 0);
+            ASSERT_EQ(call::optimize(a.handle()), 0);
+            solve.expect_trsv(T{1});
+          }
+  }
+}
+
 // A hint for a unit diagonal doesn't need it.
 TYPED_TEST(HandleSolves, AMissingDiagonalIsReported) {
   NUQ_HANDLE_TYPES;

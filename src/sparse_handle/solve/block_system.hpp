@@ -91,7 +91,7 @@ class block_system {
   }
 
   template <class Vectors>
-  void solve_diagonal(index_t line, const diagonal_block<T, fixed>& d, const Vectors& for_vectors) const {
+  void solve_diagonal(index_t line, diagonal_block<T, fixed> d, const Vectors& for_vectors) const {
     if (how_.unit && (how_.whole_blocks || how_.only_diagonal)) return;
     d.clear();
     for (index_t p = a_.first(line); p < a_.last(line); ++p) {

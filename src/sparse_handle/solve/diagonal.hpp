@@ -71,15 +71,15 @@ int provide_diagonal(storage_record<T, I>& record, bool whole_blocks) {
     const range lines = split::proportional(a.lines, size, rank);
     index_t found = 0, own_lost = 0;
     for (index_t line = lines.start; line < lines.end(); ++line) {
-      const diagonal_block<T> block(order, &blocks[line * elements], whole_blocks ? &pivots[line * order] : nullptr);
+      diagonal_block<T> block(order, &blocks[line * elements], whole_blocks ? &pivots[line * order] : nullptr);
       gather_block(a, record.block_layout != 0, line, data.lower_end[line], block);
       found += whole_blocks ? !block.factor() : block.invert_diagonal();
-      if (!whole_blocks) own_lost += block.lost_reciprocals();
+      own_lost += block.divides();
     }
     unusable += found;
     lost += own_lost;
   });
-  if (!whole_blocks) data.lost_reciprocals = static_cast<I>(lost);
+  (whole_blocks ? data.lost_blocks : data.lost_diagonals) = static_cast<I>(lost);
   (whole_blocks ? data.singular_blocks : data.zero_diagonals) = static_cast<I>(unusable);
   (whole_blocks ? data.factored_blocks : data.diagonal_values) = std::move(blocks);
   if (whole_blocks) data.block_pivots = std::move(pivots);

@@ -40,7 +40,8 @@ int provide_usable_diagonal(typed_handle<T, I>& matrix, storage_record<T, I>& re
   const I unusable = whole ? record.diagonal->singular_blocks : record.diagonal->zero_diagonals;
   if (of.diagonal != NUQ_SPARSE_NON_UNIT) return NUQ_SPARSE_SUCCESS;
   if (unusable > 0) return NUQ_SPARSE_INVALID;
-  return !whole && record.diagonal->lost_reciprocals > 0 ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
+  const I lost = whole ? record.diagonal->lost_blocks : record.diagonal->lost_diagonals;
+  return lost > 0 ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
 }
 
 template <class I, class Procedure>

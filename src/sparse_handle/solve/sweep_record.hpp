@@ -40,7 +40,7 @@ void invert_diagonal(const line_view<T, I>& a, int threads, symgs_optimal_data<T
       own_zeros += sum == T{};
       record.diagonal[row] = sum;
       record.reciprocal[row] = T{1} / sum;
-      own_lost += !is_usable_reciprocal(record.reciprocal[row]);
+      own_lost += !has_usable_reciprocal(sum);
     }
     zeros += own_zeros;
     lost += own_lost;
