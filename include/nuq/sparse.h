@@ -80,7 +80,8 @@ NUQ_FUNCTIONS_BEGIN
 
 /* Life. The handle refers to the arrays, which must outlive it and are never released or reordered, except by `order`.
  *   base: 0 or 1, for starts, ends and indices alike. Nobody checks that indices fit the matrix
- *   starts, ends: line i holds the entries from starts[i] up to ends[i]; `starts + 1` serves for lines without gaps
+ *   starts, ends: line i holds the entries from starts[i] up to ends[i]; `starts + 1` serves for lines without gaps, if starts
+ *     never fall
  *   values: null for a matrix that has only a pattern
  * Lines are rows (csr), columns (csc) or rows of square blocks (bsr, whose sizes count blocks). `export` hands out the arrays
  * as they lie, from a handle of the same format. */
@@ -283,7 +284,8 @@ int nuq_sparse_z_lu_smoother_i8(int operation, const nuq_sparse_matrix_i8* matri
  * x makes |A * x - b| smallest. A vector at a time: columns is 1, by rows ldx at most 1. Columns without entries keep their x.
  *   qr:            all of it, in one call
  *   qr_reorder:    analyses the pattern. Then set_qr_hint(handle, 1) may ask for dependent columns, whose x becomes 0
- *   qr_factorize:  factors the handle's values, or others in the same order; as often as wanted
+ *   qr_factorize:  factors the handle's values, or others in the same order; as often as wanted. Another pattern than that of
+ *                  qr_reorder is invalid
  *   qr_solve:      x from b; as often as wanted, by several threads at once too
  *   qr_qmult:      only Q' * b, an element for each row of A, from which qr_rsolve makes x */
 int nuq_sparse_s_qr_i8(int operation, nuq_sparse_matrix_i8* matrix, nuq_sparse_descriptor descriptor, int layout,

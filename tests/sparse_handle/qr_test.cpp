@@ -227,20 +227,52 @@ TYPED_TEST(SparseQr, GivesTheSameInEveryTeamAndForNewValues) {
   }
 }
 
-// Other calls may sort entries behind the scenes. New values come in the caller's order all the same.
+// Other calls may sort entries behind the scenes. New values come in the order that callers know all the same, which is that of
+// the original in a copy.
 TYPED_TEST(SparseQr, TakesNewValuesInTheCallersOrder) {
   NUQ_QR_TYPES;
   const auto stored = random_rows<T>(35, 35, 3, 2);
   const matrix_under_test<T, I> a(stored, {.repeated = false});
   const auto b = right_side<T>(35);
   const nuq_sparse_descriptor triangle{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
-  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
-  ASSERT_EQ(call::set_sv_hint(a.handle(), NUQ_SPARSE_AS_IS, triangle, 100), 0);
-  ASSERT_EQ(call::optimize(a.handle()), 0);
-  ASSERT_TRUE(a.records().storage->replaced.starts) << "nothing was sorted";
-  const std::vector<T> given = a.values;
-  ASSERT_EQ(qr::factorize(a.handle(), given.data()), 0);
-  expect_close(TestFixture::solve(a.handle(), b, 35), dense_solution(stored, b));
+  sparse_matrix_handle<I>* copy = nullptr;
+  ASSERT_EQ(call::copy(a.handle(), general, &copy), 0);
+  for (sparse_matrix_handle<I>* const handle : {a.handle(), copy}) {
+    ASSERT_EQ(qr::reorder(handle, general), 0);
+    ASSERT_EQ(call::set_sv_hint(handle, NUQ_SPARSE_AS_IS, triangle, 100), 0);
+    ASSERT_EQ(call::optimize(handle), 0);
+    ASSERT_TRUE((typed<T>(handle)->storage->replaced.starts)) << "nothing was sorted";
+    const std::vector<T> given = a.values;
+    ASSERT_EQ(qr::factorize(handle, given.data()), 0);
+    expect_close(TestFixture::solve(handle, b, 35), dense_solution(stored, b));
+  }
+  call::destroy(copy);
+}
+
+TYPED_TEST(SparseQr, NoticesAnotherPattern) {
+  NUQ_QR_TYPES;
+  const I rows = 6, columns = 4;
+  const std::vector<I> first_starts = {0, 2, 4, 6, 8, 8, 9}, first_indices = {0, 1, 1, 2, 2, 3, 3, 0, 1};
+  struct change {
+    const char* name;
+    std::vector<I> starts, indices;
+    int status;
+  };
+  for (const change& c : {change{"the same in another order", first_starts, {1, 0, 2, 1, 3, 2, 0, 3, 1}, 0},
+                          {"an entry in another column", first_starts, {0, 1, 1, 2, 2, 0, 3, 0, 1}, NUQ_SPARSE_INVALID},
+                          {"an empty row gets one", {0, 2, 4, 6, 7, 8, 9}, first_indices, NUQ_SPARSE_INVALID}}) {
+    SCOPED_TRACE(c.name);
+    std::vector<I> starts = first_starts, indices = first_indices;
+    std::vector<T> values = {4, 1, 5, 1, 6, 1, 7, 1, 1};
+    sparse_matrix_handle<I>* a = nullptr;
+    ASSERT_EQ(call::create_csr(&a, 0, rows, columns, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+    ASSERT_EQ(qr::reorder(a, general), 0);
+    starts = c.starts, indices = c.indices;
+    EXPECT_EQ(qr::factorize(a, nullptr), c.status);
+    ASSERT_EQ(qr::reorder(a, general), 0);
+    EXPECT_EQ(qr::factorize(a, nullptr), 0);
+    call::destroy(a);
+  }
 }
 
 TYPED_TEST(SparseQr, CanBeDoneFrontByFront) {

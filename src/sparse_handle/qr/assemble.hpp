@@ -6,9 +6,10 @@ namespace nuq {
 
 // Puts a front together: its rows of A and what its children left over, sorted by their first columns. wait(child) returns when
 // that child's contribution is there. `local_column` has an element for each column of R, `places` one for each of a front.
+// Answers how many entries of A it has taken: those that the analysis hasn't seen there have no place in the front.
 template <class T, class I, class Wait>
-void assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, T* values, I* local_column, I* places,
-              const Wait& wait) {
+std::int64_t assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, T* values, I* local_column, I* places,
+                      const Wait& wait) {
   qr_front<I>& front = qr.fronts[number];
   const line_view<float, I> rows = qr.rows();
   I* const next = front.staircase;  // first how many rows begin in each column, then the place of the next one
@@ -36,6 +37,7 @@ void assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, T*
 
   const std::int64_t ld = front.template leading_dimension<T>();
   std::fill_n(values, ld * front.num_cols, T{});
+  std::int64_t taken = 0;
   for (I j = 0; j < front.num_pivots; ++j) {
     const range own = qr.rows_from(front.cols[j], front.cols[j] + 1);
     for (index_t i = own.start; i < own.end(); ++i) {
@@ -43,7 +45,11 @@ void assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, T*
       front.row_sources[place] = row;
       // Repeated entries are summands, as everywhere behind handles.
       rows.for_each_entry({row, 1}, [&](index_t, index_t column, index_t position) {
-        values[place + ld * local_column[qr.col_position[column]]] += qr.values[position];
+        const I wanted = qr.col_position[column];
+        const I local = wanted < qr.factored_cols() ? local_column[wanted] : I{-1};
+        if (local < j || local >= front.num_cols || front.cols[local] != wanted) return;
+        values[place + ld * local] += qr.values[position];
+        ++taken;
       });
     }
   }
@@ -56,6 +62,7 @@ void assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, T*
       for (I j = first; j < child.num_cols; ++j) values[place + ld * places[j]] = *from++;
     }
   });
+  return taken;
 }
 
 }  // namespace nuq

@@ -39,6 +39,7 @@ class front_team {
       process(qr_.front_order[i], rank);
     help_until([&] { return left_.load(std::memory_order_acquire) == 0; }, rank);
   }
+  std::int64_t taken_entries() const { return taken_.load(std::memory_order_relaxed); }
 
  private:
   void process(I number, int rank) {
@@ -46,10 +47,11 @@ class front_team {
     T* const values = values_.get() + rank * qr_.max_front_size;
     I* const local_column = local_columns_.get() + rank * qr_.factored_cols();
     I* const places = places_.get() + rank * qr_.max_front_cols;
-    assemble(qr_, number, contributions_.get(), values, local_column, places, [&](I child) {
+    const std::int64_t taken = assemble(qr_, number, contributions_.get(), values, local_column, places, [&](I child) {
       const std::atomic_ref<I> is_complete(is_complete_[child]);
       help_until([&] { return is_complete.load(std::memory_order_acquire) != 0; }, rank);
     });
+    taken_.fetch_add(taken, std::memory_order_relaxed);
     front_factorization<T, I>(front, values, work_of(rank), qr_.max_col_norm, qr_.pivoting ? qr_.pivot_tol : T{},
                               updates_[rank])
         .run();
@@ -82,6 +84,7 @@ class front_team {
   const work_array<I> local_columns_, places_;
   alignas(64) std::atomic<std::int64_t> next_{0};
   alignas(64) std::atomic<std::int64_t> left_{qr_.num_fronts};
+  std::atomic<std::int64_t> taken_{0};
 };
 
 // Rows of A that have become no row of R follow behind these.
@@ -131,6 +134,7 @@ int num_fct(sparse_qr_record<T, I>& qr) {
   if (!team) return NUQ_SPARSE_NO_MEMORY;
   std::fill_n(qr.row_position.get(), qr.num_rows, I{-1});
   run_team(threads, [&](int rank, int) { team.work(rank); });
+  if (team.taken_entries() != qr.rows().entries()) return NUQ_SPARSE_INVALID;  // the pattern has changed since the analysis
   number_other_rows(qr);
   qr.rank = 0;
   for (std::int64_t s = 0; s < qr.num_fronts; ++s) qr.rank += qr.fronts[s].num_accepted;

@@ -36,15 +36,15 @@ storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
   return {std::move(starts), {}, std::move(indices), std::move(values)};
 }
 
-// Gives the matrix such arrays, which the handle owns, in place of those that it has. Those of a caller are kept in mind: he
-// may change them. False when memory is short.
+// Gives the matrix such arrays, which the handle owns, in place of those that it has. The first ones are kept in mind: a caller
+// may change them, and brings new values in their order. False when memory is short.
 template <class T, class I>
 bool renew_arrays(typed_handle<T, I>& matrix) {
   storage_arrays<T, I> copy = packed_copy(*matrix.storage);
   if (!copy.starts) return false;
   matrix.drop_derived(matrix_change::places);
   storage_arrays<T, I>& arrays = *matrix.storage;
-  if (!arrays.indices.is_owned()) matrix.storage->replaced = std::move(arrays);
+  if (!matrix.storage->replaced.starts) matrix.storage->replaced = std::move(arrays);
   arrays = std::move(copy);
   return true;
 }
