@@ -338,6 +338,8 @@ TEST(SpreadSolver, SolvesWithoutADiagonalOrSaysThatItCant) {
     user<double, std::int64_t> singular(all, pattern(6, {0, 1, 2, 3, 4, 5}), 11, spread, held::by_rank, 1);
     std::fill(singular.values.begin(), singular.values.end(), 1);
     EXPECT_EQ(singular.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+    for (double& value : singular.b) value *= 1e-200;
+    EXPECT_EQ(singular.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE);
   }
 }
 

@@ -84,10 +84,14 @@ class spread_refinement {
     T* const b = static_cast<T*>(given_.b);
     const std::int64_t rows = has_pieces_of_b() ? record_.own.count : is_root_ ? n_ : 0;
     for (std::int64_t j = 0; j < columns_; ++j) {
-      const double size = norm(threads_, rows, b + j * rows);
-      sizes_of_b_[j] = size * size;
+      // Against all sizes together, since their squares may leave the range of numbers.
+      const double own = norm(threads_, rows, b + j * rows);
+      double all = own;
+      all_.sum(&all, 1);
+      double squares = all > 0 ? own / all * (own / all) : 0;
+      all_.sum(&squares, 1);
+      sizes_of_b_[j] = all * std::sqrt(squares);
     }
-    all_.sum(sizes_of_b_.data(), columns_);
   }
 
   // The other rows are empty: the products of all processes add up to the whole one.
@@ -125,8 +129,7 @@ class spread_refinement {
 
     double largest = 0;
     for (std::int64_t j = 0; j < columns_ && is_root_; ++j) {
-      if (sizes_of_b_[j] > 0)
-        largest = std::max(largest, norm(threads_, n_, residual_.data() + j * n_) / std::sqrt(sizes_of_b_[j]));
+      if (sizes_of_b_[j] > 0) largest = std::max(largest, norm(threads_, n_, residual_.data() + j * n_) / sizes_of_b_[j]);
     }
     all_.broadcast(&largest, 1);
     record_.residual = largest;
@@ -155,7 +158,7 @@ class spread_refinement {
 
   array<I> start_;  // of the process's own rows among all
   array<T> x_, residual_, correction_;
-  array<double> sizes_of_b_;  // squared
+  array<double> sizes_of_b_;
 };
 
 }  // namespace
