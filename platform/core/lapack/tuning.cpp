@@ -1,4 +1,4 @@
-// Block sizes and crossovers of the threaded LAPACK: one table, whose answers tests can replace.
+// Block sizes and crossovers of the threaded LAPACK, measured by bench/lapack/: one table, whose answers tests can replace.
 
 #include <algorithm>
 #include <array>

@@ -6,7 +6,7 @@
 #include "blas/threads.hpp"
 #include "threading/processor.hpp"
 
-// How many threads a product is worth, before anything else is decided about it.
+// How many threads a product is worth, before anything else is decided about it. See bench/blas/gemm/gemm_bench.cpp.
 namespace nuq {
 
 struct front_costs {

@@ -4,7 +4,7 @@
 #include "threading/processor.hpp"
 
 // Which rank-2k updates the older kernels do faster when every thread multiplies its own strips, instead of leaving them to the
-// threaded product afterwards. Measured for the real types on two kinds of processor.
+// threaded product afterwards. Measured for the real types on two kinds of processor; no benchmark runs these kernels now.
 namespace nuq {
 
 struct rank_2k_shape {

@@ -5,7 +5,7 @@
 #include "threading/processor.hpp"
 
 // How triangular products and solves on the older kernels share B. Its columns, or with A on the right its rows, are problems
-// of their own: every thread gets all of A and some of these lines. The limits were measured for each type.
+// of their own: every thread gets all of A and some of these lines. Limits measured for each type; no benchmark runs them now.
 namespace nuq {
 
 struct legacy_tri_shape {

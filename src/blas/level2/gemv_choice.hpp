@@ -6,7 +6,7 @@
 #include "threading/processor.hpp"
 
 // How a matrix-vector product is threaded: by how many, and whether each thread takes rows (columns, when transposed) of
-// the result, or a part of the sum for the whole result. Measured limits, one row a type.
+// the result, or a part of the sum for the whole result. One row a type, measured: bench/blas/level2/level2_bench.cpp.
 namespace nuq {
 
 struct gemv_limits {

@@ -145,7 +145,7 @@ bool multiply_narrow(narrow_product<T> p, T alpha, bool conjugated, const narrow
   return true;
 }
 
-// Measured: with empty places in the registers the BLAS is as fast, sooner in the complex types.
+// With over half a register empty the BLAS is as fast, in complex types with any place empty: trmm_bench.cpp shows it.
 template <class T>
 bool is_narrow(index_t order, index_t others) {
   constexpr index_t width = sides<real_of<T>>::count;

@@ -6,8 +6,8 @@
 #include "blas/gemm/engine/records.hpp"
 #include "threading/processor.hpp"
 
-// How a team shares the update of a triangle. The numbers were fitted to measurements; all threads must get the same answer, so
-// it depends on the arguments alone.
+// How a team shares the update of a triangle. The numbers were fitted to measurements: bench/blas/level3/rank_k/ shows what
+// they give. All threads must get the same answer, so it depends on the arguments alone.
 namespace nuq {
 
 enum class triangle_road {

@@ -5,7 +5,7 @@
 #include "blas/gemm/engine/records.hpp"
 #include "threading/processor.hpp"
 
-// How a triangular product or solve is shared among threads. The limits were fitted to measurements.
+// How threads share a triangular product or solve. The limits are measured: bench/blas/level3/triangular/routines_bench.cpp.
 namespace nuq {
 
 enum class triangular_road {

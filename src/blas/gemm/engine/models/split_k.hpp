@@ -27,7 +27,7 @@ inline void split_k_on_grid(const cost_constants& type, const product_shape& s, 
   ti->grid_depth = static_cast<std::int32_t>(depth);
 }
 
-// Regression trees, fitted to measured gains: a split of k alone pays from 0.5 on.
+// Regression trees, fitted to measured gains: a split of k alone pays from 0.5 on. bench/blas/gemm/ has rows with long k.
 
 inline double double_few(double m, double n, double k) {
   if (n > 32) {
