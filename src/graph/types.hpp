@@ -5,7 +5,7 @@
 #include <type_traits>
 
 // Element types of the graph domain, for drivers and kernels: their codes, and how a value becomes one of another type. Every
-// product converts its operands here, so that all roads to one result agree.
+// product converts its operands here, so that all ways to one result agree.
 namespace nuq::graph {
 
 // One byte, set when it isn't 0. Not `bool`: callers' bytes may hold other numbers than 0 and 1, and count as those.

@@ -6,7 +6,7 @@
 
 #include "platform/core/services.h"
 
-// Work buffers from the core layer's allocator, which free themselves. A missing one is null: the caller takes the road
+// Work buffers from the core layer's allocator, which free themselves. A missing one is null: the caller takes the way
 // that needs no buffer.
 namespace nuq {
 

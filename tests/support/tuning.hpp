@@ -6,7 +6,7 @@
 
 #include "support/switches.hpp"
 
-// Tuning answers for the time of a scope, so that small matrices reach every road of the threaded LAPACK:
+// Tuning answers for the time of a scope, so that small matrices reach every way of the threaded LAPACK:
 //   const with_tuning small_blocks({{"GETRF", 104, 16}, {"GETRF", 3, 0}});
 // A name counts for all element types. The queries are those of platform/core/lapack/tuning.cpp.
 namespace nuq::test {

@@ -24,13 +24,13 @@ struct user {
   std::vector<I> start;
   std::vector<double> b, x;
 
-  user(const distributed::group& all, const test::sparse_matrix<double, I>& a, way road)
+  user(const distributed::group& all, const test::sparse_matrix<double, I>& a, way how)
       : all(all), a(a), first(0), end(all.rank() == 0 ? a.n : 0) {
-    const bool is_spread = road != way::on_first;
+    const bool is_spread = how != way::on_first;
     if (is_spread) first = a.n * all.rank() / all.size(), end = a.n * (all.rank() + 1) / all.size();
     parameters[NUQ_PDS_ARE_SET] = 1;
     parameters[NUQ_PDS_SPREAD] = is_spread ? NUQ_PDS_ROWS_TO_FIRST : NUQ_PDS_ON_FIRST;
-    parameters[NUQ_PDS_OUT_OF_CORE] = road == way::on_disk;
+    parameters[NUQ_PDS_OUT_OF_CORE] = how == way::on_disk;
     parameters[NUQ_PDS_FIRST_ROW] = first + 1;
     parameters[NUQ_PDS_LAST_ROW] = end;
     start.assign(a.row_start.begin() + first, a.row_start.begin() + end + 1);
@@ -61,9 +61,9 @@ int main(int argc, char** argv) {
     for (const int kind : {2, 11}) {
       const auto a =
           test::with_strong_diagonal(test::make_matrix<double, I>(test::grid_pattern(side, side, side), kind)).one_based();
-      for (const auto& [road, name] :
+      for (const auto& [how, name] :
            {std::pair(way::spread, "spread:"), {way::on_disk, "on disk:"}, {way::on_first, "on process 0:"}}) {
-        user u(all, a, road);
+        user u(all, a, how);
         const double analysis = median_ms(all, [&] { u.run(NUQ_PDS_ANALYSE); });
         const double factorisation = median_ms(all, [&] { u.run(NUQ_PDS_FACTOR); });
         const double solve = median_ms(all, [&] { u.run(NUQ_PDS_SOLVE); });

@@ -64,7 +64,7 @@ void gemm(auto... arguments) {
   const gemm_call<T> g{arguments...};
   if (*g.m < 1 || *g.n < 1) return;
   if (is_tiny(g)) return g.run_kernel();
-  // In strict reproducibility only the sizes and the thread settings decide: no other road is taken.
+  // In strict reproducibility only the sizes and the thread settings decide: there is no other way.
   const bool engine_kernels = nuq_blas_get_kernel_api_version() == 2;
   if (reproducibility::is_strict() && engine_kernels) return gemm_on_engine(g, true);
   if (*g.k != 0 && gemm_on_vectors(g)) return;

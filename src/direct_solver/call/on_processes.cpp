@@ -1,4 +1,4 @@
-// Roads of a system that several processes solve. Where each has some rows, in the order of their ranks, the matrix stays
+// How several processes solve a system. Where each has some rows, in the order of their ranks, the matrix stays
 // spread. Otherwise it stands whole on process 0, or comes there, and all factor it and solve with it together. What else there
 // is to do, process 0 does alone.
 

@@ -30,10 +30,10 @@ sliced_format provide_slices(storage_record<T, I>& record, hint_kind kind, const
 }
 
 template <class T, class I>
-int provide_record(const typed_handle<T, I>& handle, way road, int operation, const sparse_matrix_descriptor& of) {
+int provide_record(const typed_handle<T, I>& handle, way how, int operation, const sparse_matrix_descriptor& of) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  const storage_record<T, I>* const record = record_for(handle, road, operation, of.fill);
-  if (road != way::general) {
+  const storage_record<T, I>* const record = record_for(handle, how, operation, of.fill);
+  if (how != way::general) {
     if (!record) return NUQ_SPARSE_INTERNAL;
     return record->is_packed() ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NOT_SUPPORTED;
   }
@@ -42,8 +42,8 @@ int provide_record(const typed_handle<T, I>& handle, way road, int operation, co
 }
 
 // Also what the usual way refuses must stay refused: only the plain product reads a missing value as one.
-constexpr bool reads_patterns(hint_kind kind, storage_format format, way road) {
-  return kind == mv_hint && format == storage_format::csr && road == way::rows;
+constexpr bool reads_patterns(hint_kind kind, storage_format format, way how) {
+  return kind == mv_hint && format == storage_format::csr && how == way::rows;
 }
 
 template <class Function>
@@ -53,9 +53,9 @@ auto as_any(Function* function) {
 
 template <hint_kind kind, storage_format format>
 struct product_inspector {
-  template <class T, class I, way road>
+  template <class T, class I, way how>
   static auto procedure(sliced_format sliced) {
-    using procedures = prepared<road>;
+    using procedures = prepared<how>;
     if constexpr (format == storage_format::bsr) {
       if constexpr (kind == mv_hint)
         return as_any(procedures::template bsr_mv<T, I>);
@@ -73,8 +73,8 @@ struct product_inspector {
   }
 
   template <class T, class I>
-  static auto procedure_for(way road, sliced_format sliced) {
-    switch (road) {
+  static auto procedure_for(way how, sliced_format sliced) {
+    switch (how) {
       case way::rows: return procedure<T, I, way::rows>(sliced);
       case way::transposed: return procedure<T, I, way::transposed>(sliced);
       case way::general: return procedure<T, I, way::general>(sliced);
@@ -89,25 +89,25 @@ struct product_inspector {
     typed_handle<T, I>* const matrix = typed<T>(handle);
     if (!matrix || handle->format != format) return NUQ_SPARSE_INVALID;
     const sparse_matrix_descriptor of = node->descriptor;
-    const way road = way_of(kind, format, node->operation, of);
-    if (road == way::none) return NUQ_SPARSE_NOT_SUPPORTED;
-    if (road == way::usual) {
+    const way how = way_of(kind, format, node->operation, of);
+    if (how == way::none) return NUQ_SPARSE_NOT_SUPPORTED;
+    if (how == way::usual) {
       node->procedure = as_any(default_csr_mm<T, I>);
       return NUQ_SPARSE_SUCCESS;
     }
-    if (const int status = provide_record(*matrix, road, node->operation, of)) return status;
-    if (!reads_patterns(kind, format, road) && matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
+    if (const int status = provide_record(*matrix, how, node->operation, of)) return status;
+    if (!reads_patterns(kind, format, how) && matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
 
-    storage_record<T, I>& record = *record_for(*matrix, road, node->operation, of.fill);
+    storage_record<T, I>& record = *record_for(*matrix, how, node->operation, of.fill);
     const bool may_slice =
         format == storage_format::csr && kind != mm_hint && handle->memory_hint == NUQ_SPARSE_MEMORY_AGGRESSIVE;
     const sliced_format sliced = may_slice ? provide_slices(record, kind, *node) : sliced_format::none;
     if (sliced == sliced_format::none) {
-      const int status = is_triangle(road) ? provide_triangle_partition(record, is_upper(of.fill) != is_transposed(road))
-                                           : provide_partition(record);
+      const int status = is_triangle(how) ? provide_triangle_partition(record, is_upper(of.fill) != is_transposed(how))
+                                          : provide_partition(record);
       if (status != NUQ_SPARSE_SUCCESS) return status;
     }
-    node->procedure = procedure_for<T, I>(road, sliced);
+    node->procedure = procedure_for<T, I>(how, sliced);
     return NUQ_SPARSE_SUCCESS;
   }
 

@@ -9,12 +9,12 @@
 // What inspectors install in hints' nodes: a product over the record of each way, with what has been prepared there.
 namespace nuq {
 
-template <way road>
+template <way how>
 struct prepared {
   template <class T, class I>
   static const storage_record<T, I>& record(const sparse_matrix_handle<I>* handle, int operation,
                                             const sparse_matrix_descriptor& of) {
-    return *record_for(*typed<T>(handle), road, operation, of.fill);
+    return *record_for(*typed<T>(handle), how, operation, of.fill);
   }
 
   template <class T, class I>
@@ -52,11 +52,11 @@ struct prepared {
   static int bsr_mv(const hint_node<I>*, int operation, T alpha, const sparse_matrix_handle<I>* handle,
                     sparse_matrix_descriptor of, const T* x, T beta, T* y) {
     const storage_record<T, I>& a = record<T>(handle, operation, of);
-    if constexpr (!is_triangle(road)) {
+    if constexpr (!is_triangle(how)) {
       return xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x, y,
                                 a.optimized->partition.get(), a.base, a.block_layout, alpha, beta);
     } else {
-      const bool upper = is_upper(of.fill) != is_transposed(road);
+      const bool upper = is_upper(of.fill) != is_transposed(how);
       of.fill = upper ? NUQ_SPARSE_UPPER : NUQ_SPARSE_LOWER;
       const auto driver = of.type == NUQ_SPARSE_TRIANGULAR ? bsr_nt_n_mv<T, I> : xbsr_nblt_n_mv<T, I>;
       return driver(a.rows, a.columns, a.block_size, a.starts.get(), a.indices.get(), a.values.get(), x, y,

@@ -34,15 +34,15 @@ constexpr way way_of(hint_kind kind, storage_format format, int operation, const
   return kind == mm_hint && !blocks ? way::usual : way::none;
 }
 
-constexpr bool is_transposed(way road) { return road == way::transposed || road == way::transposed_triangle; }
-constexpr bool is_triangle(way road) { return road == way::triangle || road == way::transposed_triangle; }
+constexpr bool is_transposed(way how) { return how == way::transposed || how == way::transposed_triangle; }
+constexpr bool is_triangle(way how) { return how == way::triangle || how == way::transposed_triangle; }
 constexpr bool is_upper(int fill) { return fill != NUQ_SPARSE_LOWER; }
 
 // The record that the product runs over; null if nobody has made it.
 template <class T, class I>
-storage_record<T, I>* record_for(const typed_handle<T, I>& handle, way road, int operation, int fill) {
-  if (is_transposed(road)) return handle.transposed_for(operation).get();
-  return road == way::general ? handle.general_for(NUQ_SPARSE_SYMMETRIC, fill).get() : handle.storage.get();
+storage_record<T, I>* record_for(const typed_handle<T, I>& handle, way how, int operation, int fill) {
+  if (is_transposed(how)) return handle.transposed_for(operation).get();
+  return how == way::general ? handle.general_for(NUQ_SPARSE_SYMMETRIC, fill).get() : handle.storage.get();
 }
 
 }  // namespace nuq

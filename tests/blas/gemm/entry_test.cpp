@@ -110,7 +110,7 @@ TYPED_TEST(Gemm, RightForSeveralCallers) {
   });
 }
 
-// Roads beside the engine: vectors, stripes, the small-n kernels, strict reproducibility.
+// Ways beside the engine: vectors, stripes, the small-n kernels, strict reproducibility.
 TYPED_TEST(Gemm, RightOnTheShortcuts) {
   using T = TypeParam;
   struct shape {

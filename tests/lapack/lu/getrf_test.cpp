@@ -16,7 +16,7 @@ struct shape {
   index_t m, n;
 };
 
-// Small matrices on the road of large ones.
+// Small matrices, factored the way large ones are.
 std::vector<tuning_answer> on_teams(index_t width, index_t team, index_t packing = 100000) {
   std::vector<tuning_answer> answers = {{"GETRF", query::crossover, 0},
                                         {"GETRF", query::packing, packing},

@@ -16,7 +16,7 @@ template <class T>
 struct Geqrf : testing::Test {};
 TYPED_TEST_SUITE(Geqrf, all_types);
 
-// Small matrices on the road of large ones.
+// Small matrices, factored the way large ones are.
 std::vector<tuning_answer> on_teams(index_t width, index_t team) {
   std::vector<tuning_answer> answers = {{"GEQRF", query::crossover, 0},
                                         {"GEQRF", query::by_number + query::panel_width, width},
@@ -67,7 +67,7 @@ TYPED_TEST(Geqrf, FactorsOnTeamsOfEverySize) {
   }
 }
 
-TYPED_TEST(Geqrf, TellsTheLengthOfItsWorkArrayOnEveryRoad) {
+TYPED_TEST(Geqrf, TellsTheLengthOfItsWorkArrayOnEveryWay) {
   using T = TypeParam;
   const with_threads count(8);
   const with_granted cap(8);

@@ -5,7 +5,7 @@
 #include "blas/kernels/stubs.hpp"
 #include "blas/legacy/gemm/descriptor.hpp"
 
-// The road for kernel libraries of the older interface: one strategy and one set of block sizes for the whole team, chosen by
+// The way for kernel libraries of the older interface: one strategy and one set of block sizes for the whole team, chosen by
 // each thread alike, and executed by a strategy routine that every thread calls once.
 namespace nuq {
 

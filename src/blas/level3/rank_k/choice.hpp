@@ -10,14 +10,14 @@
 // they give. All threads must get the same answer, so it depends on the arguments alone.
 namespace nuq {
 
-enum class triangle_road {
+enum class triangle_way {
   columns,   // each thread its own columns
   shared_a,  // columns too, from a copy of A that all threads pack together
   split_k,   // each thread the whole triangle for its share of k
 };
 
 struct triangle_plan {
-  triangle_road road;
+  triangle_way way;
   int team;
   friend bool operator==(const triangle_plan&, const triangle_plan&) = default;
 };
@@ -120,18 +120,18 @@ constexpr bool many_core_shares_a(index_t n, index_t k) {
 template <class T>
 triangle_plan plan_update(operation_code operation, int cpu_class, int threads, index_t n, index_t k) {
   const int team = static_cast<int>(std::clamp<index_t>(n / 2, 1, threads));
-  if (k < 1) return {triangle_road::columns, team};
+  if (k < 1) return {triangle_way::columns, team};
   if (cpu_class == processor::many_core) {
-    if (detail::many_core_splits_k<T>(threads, n, k)) return {triangle_road::split_k, threads};
-    return {detail::many_core_shares_a<T>(n, k) ? triangle_road::shared_a : triangle_road::columns, team};
+    if (detail::many_core_splits_k<T>(threads, n, k)) return {triangle_way::split_k, threads};
+    return {detail::many_core_shares_a<T>(n, k) ? triangle_way::shared_a : triangle_way::columns, team};
   }
   if (n >= 16 && n <= 450 && k >= 288 &&
       split_k_gain::of<T>(operation)(static_cast<double>(n), static_cast<double>(k)) >= 0.5) {
-    return {triangle_road::split_k, threads};
+    return {triangle_way::split_k, threads};
   }
   constexpr index_t rows_each = 1536 / sizeof(T);
   const bool shares_a = team == threads && n >= rows_each * team && k >= 100;
-  return {shares_a ? triangle_road::shared_a : triangle_road::columns, team};
+  return {shares_a ? triangle_way::shared_a : triangle_way::columns, team};
 }
 
 }  // namespace nuq

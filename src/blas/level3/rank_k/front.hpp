@@ -7,16 +7,16 @@
 #include "blas/legacy/rank_k.hpp"
 #include "blas/level3/rank_k/engine.hpp"
 
-// Updates of a triangle, from the caller's arguments to the road that suits them.
+// Updates of a triangle, from the caller's arguments to the way that suits them.
 namespace nuq {
 
 template <class T>
-void run_on_road(triangle_road road, const triangle_product<T>& product, const thread_info& ti, const kernel_info<T>& ki,
-                 shared_pieces* loose) {
-  switch (road) {
-    case triangle_road::columns: return update_own_columns(product, ti, ki);
-    case triangle_road::shared_a: return update_with_shared_a<T>(product, ti, ki, loose);
-    case triangle_road::split_k: return update_in_slices_of_k(product, ti, ki);
+void run_in_way(triangle_way way, const triangle_product<T>& product, const thread_info& ti, const kernel_info<T>& ki,
+                shared_pieces* loose) {
+  switch (way) {
+    case triangle_way::columns: return update_own_columns(product, ti, ki);
+    case triangle_way::shared_a: return update_with_shared_a<T>(product, ti, ki, loose);
+    case triangle_way::split_k: return update_in_slices_of_k(product, ti, ki);
   }
 }
 
@@ -32,15 +32,15 @@ triangle_product<T> product_of(const triangle_update<T, operation>& u, const fac
 // A working thread's share of the one or two products. Both write the same triangle, so the second waits for the first, unless
 // the thread's columns are its own.
 template <class T, operation_code operation>
-void add_products(const triangle_update<T, operation>& u, triangle_road road, const thread_info& ti, nuq_barrier* between,
+void add_products(const triangle_update<T, operation>& u, triangle_way way, const thread_info& ti, nuq_barrier* between,
                   shared_pieces* loose) {
   const triangle_product<T> first = product_of(u, u.terms[0], u.beta);
   kernel_info<T> ki;
   prepare_kernel(first.params, first.a, first.b, &first.c, ti, &ki);
-  run_on_road(road, first, ti, ki, loose);
+  run_in_way(way, first, ti, ki, loose);
   if constexpr (triangle_update<T, operation>::products == 2) {
-    if (road != triangle_road::columns) nuq_barrier_wait(between, ti.index, ti.team);
-    run_on_road(road, product_of(u, u.terms[1], T{1}), ti, ki, loose);
+    if (way != triangle_way::columns) nuq_barrier_wait(between, ti.index, ti.team);
+    run_in_way(way, product_of(u, u.terms[1], T{1}), ti, ki, loose);
   }
 }
 
@@ -57,11 +57,11 @@ void update_on_engine(const triangle_update<T, operation>& u) {
     const triangle_plan plan = plan_update<T>(operation, cpu_class, mine.team, u.n, u.nothing_to_add() ? 0 : u.k);
     if (mine.index >= plan.team) return;
     mine.team = plan.team;
-    mine.partition = plan.road == triangle_road::split_k ? partition_k : partition_n;
-    mine.copy = plan.road == triangle_road::shared_a ? copy_shared_a : copy_none;
+    mine.partition = plan.way == triangle_way::split_k ? partition_k : partition_n;
+    mine.copy = plan.way == triangle_way::shared_a ? copy_shared_a : copy_none;
     mine.subset0_buffers = subsets.buffers;
     mine.subset0_barrier = subsets.barriers;
-    add_products(u, plan.road, mine, subsets.barriers + 1, &loose);
+    add_products(u, plan.way, mine, subsets.barriers + 1, &loose);
   });
 }
 

@@ -21,7 +21,7 @@ struct factors {
   index_t ldb;
 };
 
-// The letters are those that count, whatever the caller wrote: every road through the drivers reads them the same way.
+// The letters are those that count, whatever the caller wrote: all drivers read them alike.
 template <class T, operation_code operation>
 struct triangle_update {
   static constexpr bool is_hermitian = operation == op_herk || operation == op_her2k;

@@ -8,7 +8,7 @@
 // How threads share a triangular product or solve. The limits are measured: bench/blas/level3/triangular/routines_bench.cpp.
 namespace nuq {
 
-enum class triangular_road {
+enum class triangular_way {
   one_kernel,      // on the calling thread
   one_region,      // each thread its own columns of B, or rows with A on the right
   recursive,       // halves of A, and a threaded product between them
@@ -16,7 +16,7 @@ enum class triangular_road {
 };
 
 struct triangular_plan {
-  triangular_road road;
+  triangular_way way;
   int team;
   friend bool operator==(const triangular_plan&, const triangular_plan&) = default;
 };
@@ -85,7 +85,7 @@ constexpr bool fits_one_thread(operation_code operation, const triangular_shape&
 
 template <class T>
 triangular_plan plan_triangular(operation_code operation, int cpu_class, int threads, const triangular_shape& s) {
-  constexpr triangular_plan alone{triangular_road::one_kernel, 1};
+  constexpr triangular_plan alone{triangular_way::one_kernel, 1};
   if (threads <= 1 || (s.m <= 16 && s.n <= 16)) return alone;
   // Two columns of B each at least, or rows.
   const int team = static_cast<int>(std::clamp<index_t>(s.others() / 2, 1, threads));
@@ -93,9 +93,9 @@ triangular_plan plan_triangular(operation_code operation, int cpu_class, int thr
   const bool small =
       wide ? detail::fits_one_thread_wide<T>(operation, cpu_class, s, team) : detail::fits_one_thread<T>(operation, s);
   if (small || team == 1) return alone;
-  if (cpu_class == processor::many_core) return {triangular_road::along_diagonal, team};
+  if (cpu_class == processor::many_core) return {triangular_way::along_diagonal, team};
   const bool recursive = operation == op_trsm || (cpu_class == processor::avx2 && !s.left);
-  return {recursive ? triangular_road::recursive : triangular_road::one_region, team};
+  return {recursive ? triangular_way::recursive : triangular_way::one_region, team};
 }
 
 }  // namespace nuq

@@ -9,7 +9,7 @@
 #include "blas/threads.hpp"
 #include "threading/reproducibility.hpp"
 
-// Triangular products and solves, from the caller's arguments to the road that suits them.
+// Triangular products and solves, from the caller's arguments to the way that suits them.
 namespace nuq {
 
 // A single column of B is a vector, and so is a single row against the transposed triangle. That needs no record, but its sums
@@ -35,11 +35,11 @@ void run_on_engine(const triangular_problem<T, operation>& p) {
   const triangular_plan plan = plan_triangular<T>(operation, cpu_class, threads, {p.left(), p.m, p.n});
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, plan.team, plan.team);
-  switch (plan.road) {
-    case triangular_road::one_kernel: return p.run_kernel();
-    case triangular_road::one_region: return run_in_one_region(p, ti);
-    case triangular_road::recursive: return run_recursively(p, ti);
-    case triangular_road::along_diagonal: return run_along_diagonal(p, ti);
+  switch (plan.way) {
+    case triangular_way::one_kernel: return p.run_kernel();
+    case triangular_way::one_region: return run_in_one_region(p, ti);
+    case triangular_way::recursive: return run_recursively(p, ti);
+    case triangular_way::along_diagonal: return run_along_diagonal(p, ti);
   }
 }
 

@@ -6,7 +6,7 @@
 namespace nuq {
 namespace {
 
-using enum triangle_road;
+using enum triangle_way;
 
 TEST(TriangleUpdateChoice, StaysOnOneThreadBelowTheLimit) {
   struct row {

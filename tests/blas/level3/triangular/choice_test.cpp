@@ -5,7 +5,7 @@
 namespace nuq::test {
 namespace {
 
-using enum triangular_road;
+using enum triangular_way;
 
 struct choice_case {
   int cpu_class;
@@ -21,7 +21,7 @@ void check(operation_code operation, std::initializer_list<choice_case> cases) {
   for (const choice_case& c : cases) {
     const triangular_plan got = plan_triangular<T>(operation, c.cpu_class, c.threads, {c.side == 'L', c.m, c.n});
     EXPECT_EQ(got, c.expected) << type_letter<T> << (operation == op_trsm ? "trsm" : "trmm") << " on class " << c.cpu_class
-                               << ", " << c.side << ' ' << c.m << 'x' << c.n << ": road " << static_cast<int>(got.road)
+                               << ", " << c.side << ' ' << c.m << 'x' << c.n << ": way " << static_cast<int>(got.way)
                                << ", team " << got.team;
   }
 }
