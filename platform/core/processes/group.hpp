@@ -27,7 +27,7 @@ inline constexpr nuq_mpi_datatype message_type<std::int32_t> = nuq_mpi_int32;
 template <>
 inline constexpr nuq_mpi_datatype message_type<std::int64_t> = nuq_mpi_int64;
 
-// One that is under way: until it is finished, its values belong to it.
+// A message under way: until it is finished, its values belong to it.
 class message {
  public:
   // Doesn't wait, but a message may travel only while its process looks at one.
@@ -140,7 +140,7 @@ class group {
     return started;
   }
 
-  // Those with the same colour, which is at least 0, in the order of their ranks here.
+  // The processes with the same colour, which is at least 0, in the order of their ranks here.
   group split(int colour) const {
     std::int32_t part = -1;
     nuq_serv_get_mpi_wrappers()->comm_split(communicator_, colour, 0, &part);

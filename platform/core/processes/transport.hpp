@@ -29,7 +29,7 @@ class transport {
   virtual int send(const void* buffer, std::int64_t count, int type, int destination, int tag, int communicator) const = 0;
   virtual int receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator) const = 0;
 
-  // These return at once; the buffers are the message's until `finish`.
+  // Both starts return at once; the buffers are the message's until `finish`.
   virtual int start_send(const void* buffer, std::int64_t count, int type, int destination, int tag, int communicator,
                          std::int64_t* request) const = 0;
   virtual int start_receive(void* buffer, std::int64_t count, int type, int source, int tag, int communicator,

@@ -11,6 +11,6 @@ extern "C" {
 #include "platform/core/reference/blas.def"
 #undef K
 
-// Whether they use registers of 512 bits. There are processors that have these without OpenBLAS knowing it.
+// Whether OpenBLAS's kernels use registers of 512 bits. There are processors that have these without OpenBLAS knowing it.
 NUQ_VISIBLE int nuq_ref_has_wide_kernels();
 }

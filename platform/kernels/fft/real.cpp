@@ -168,7 +168,7 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
     const half_spectrum<R> target = moved(to, line);
     if (needs_array(plan, parts, lines - line)) {
       auto* const own = static_cast<std::complex<R>*>(work);
-      // It may stand where its frequencies will.
+      // The array may stand where its frequencies will.
       const bool has_room = length % 2 == 0 && is_array(target.at) && target.at.at == target.zero + 2;
       auto* const array = has_room ? reinterpret_cast<std::complex<R>*>(target.zero) : own;
       transform_lines(plan, moved(parts, line), complex_place<R>(array, 1, 0), 1, false, scale / 2, behind(own, plan.length));

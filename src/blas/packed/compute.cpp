@@ -55,7 +55,7 @@ struct operands {
       blocks = (*panels)->head->blocks;
       (*panels)->set_block(blocks.block.kb);
     } else if (kernels.info.map.m_unroll == 1 && (!trans || same_letter(trans, 'N')) != is_a) {
-      // These kernels' panels are plain matrices, and this one lies in memory like them.
+      // These kernels' panels are plain matrices, and x lies in memory like them.
       panels->emplace(x, length, k);
     }
   }

@@ -104,7 +104,7 @@ class shared_panels {
     return {{static_cast<const I*>(pairs), leaves_}, kept_.shares, kept_.all};
   }
 
-  // The share of this process, after a factorisation. Those other than 0 also have it in their stores.
+  // The panels of this process, after a factorisation. Processes other than 0 have them in their stores, too.
   const kept_panels<T, I>& kept() const { return kept_; }
   process_store store() { return process_store(words_); }
   // On process 0.

@@ -74,7 +74,7 @@ class memory_plan {
     const std::int64_t nodes = subtree_leaf.size();
     return {places_.data() + 2 * kind * nodes, places_.data() + (2 * kind + 1) * nodes};
   }
-  // Of the first panel, where one thread works alone; the other one stands behind.
+  // The first panel's room in the buffer, where one thread works alone; the second panel stands behind.
   position slot(int kind) const { return largest_panel_[levels - 1][kind]; }
 
  private:

@@ -96,7 +96,7 @@ class nameless_file {
  private:
   static constexpr std::int64_t data_begin = 4096;
 
-  // Their numbers are free where a process has closed them, and whatever anybody prints would go into the file.
+  // The standard channels' numbers are free where a process has closed them, and what anybody prints would go into the file.
   static int beside_standard_channels(int handle) {
     if (handle < 0 || handle > STDERR_FILENO) return handle;
     const int other = ::fcntl(handle, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);

@@ -48,7 +48,7 @@ class panel_states {
   void leave_out(I panel) {
     if (tells_others_ && state(panel).load(std::memory_order_relaxed) == 0) state(panel).store(panel_state::left_out<I>);
   }
-  // False: it failed, or one of the panels before `end` did and this one may never come.
+  // False: the panel failed, or another one before `end` did and this panel may never come.
   bool wait_for(I panel, I end) const {
     if (panel < first_) return true;
     I found = 0;

@@ -19,7 +19,7 @@ struct shared_solve {
   std::atomic<I> next_forward{0}, next_backward{0};
   nuq_barrier barrier{};
 
-  // Its rows count as in the whole vector.
+  // The leaf's changes; their rows count as in the whole vector.
   columns_view<T> changes_by(I leaf) const {
     return {changes + leaf * call.x.count * changed_rows - call.rows_before(first_shared), changed_rows, call.x.count};
   }

@@ -108,7 +108,7 @@ class transform {
     kernel(&s_, data_, thread, start + own.first, own.count);
   }
 
-  // Those from this process's rows alone are made while the next one's are on their way.
+  // Samples from this process's rows alone are made while the next process's rows are on their way.
   void make_samples() {
     const uint64_t rows = s_.u / s_.processes, items = (rows - s_.g) / s_.m2, last_rows = rows - items * s_.m2;
     const int count = static_cast<int>(2 * s_.w * s_.halo_rows);

@@ -26,7 +26,7 @@ int first_team(index_t order, int size) {
   return order <= largest_for_one_thread ? 1 : std::clamp(others, 1, largest);
 }
 
-// Worth it when teams share products: a single thread packs what it needs as it goes.
+// Packed panels are worth it when teams share products: a single thread packs what it needs as it goes.
 template <class T>
 bool packs_panels(const team_plan& plan, index_t m) {
   using namespace reproducibility;

@@ -60,7 +60,7 @@ I count_above(T shift, I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor
   return error != NUQ_PDS_DONE ? error : other_error;
 }
 
-// Those above the lower end, without those above the upper one.
+// Eigenvalues above the lower end, without those above the upper end.
 template <class T, class I>
 I count_between(I n, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, const sparse_matrix_handle<I>* x, T lower,
                 T upper, I* count) {

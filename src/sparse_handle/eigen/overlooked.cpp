@@ -62,7 +62,7 @@ class steps_outside {
     length = size * rest;
     return std::isfinite(length) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
   }
-  // Those of the found basis, made such that its products with them are 0 and 1.
+  // The found basis's images, made such that the basis's products with them are 0 and 1.
   int find_images() {
     const index_t k = found_.columns;
     const auto products = make_work<T>(k * k);

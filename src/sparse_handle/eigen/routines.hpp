@@ -18,7 +18,7 @@ struct b_factor_record {
   I *permutation, *parameters;
 };
 
-// Their function types, under their names.
+// The routines' function types, under the routines' names.
 template <class T, class I>
 struct eigen_functions {
   using matrix = sparse_matrix_handle<I>;

@@ -64,7 +64,7 @@ int find_snode(qr_analysis<I>& qr) {
     qr_front<I>& front = qr.fronts[s] = {};
     front.pivot_rejected = qr.front_pivot_rejected.get() + first;
     front.num_pivots = end - first;
-    // Its last pivot's row of R has all columns that the others have.
+    // Behind the pivots, the last pivot's row of R has all columns that the front's other rows have.
     front.num_cols = front.num_pivots + qr.elimination.nonzeros[end - 1] - 1;
     qr.front_cols_total += front.num_cols;
   }

@@ -107,7 +107,7 @@ class nine_steps final : public spread_method {
 
   static nine_steps& of(void* handle) { return *static_cast<nine_steps*>(handle); }
 
-  // Their number is known here: the driver's has 32 bits.
+  // How many elements travel is known here: the driver's counts have 32 bits.
   static int exchange(const void* send, int, int, void* receive, int, int, void* communicator) {
     nine_steps& own = of(communicator);
     if (own.is_alone()) return 0;

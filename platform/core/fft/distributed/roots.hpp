@@ -27,7 +27,7 @@ class roots {
     return true;
   }
 
-  // Those of 0, step, 2·step, ..., conjugated for backward transforms.
+  // The roots of 0, step, 2·step, ..., conjugated for backward transforms.
   void powers(std::uint64_t step, std::uint64_t count, bool backward, T* result) const {
     constexpr std::uint64_t group = 16;
     step %= n_;

@@ -125,7 +125,7 @@ void groups_of_four(cfft_dsoi_state* s, void* data, uint64_t thread, uint64_t fi
 void items(cfft_dsoi_state* s, void* data, uint64_t thread, uint64_t first, uint64_t count) {
   make_samples(s, static_cast<const complex*>(data) + first * s->m2 * s->w, thread, first, count);
 }
-// Those that need the next process's rows.
+// The samples that need the next process's rows.
 void items_at_the_end(cfft_dsoi_state* s, void*, uint64_t thread, uint64_t first, uint64_t count) {
   const uint64_t before = (s->u / s->processes - s->g) / s->m2;
   make_samples(s, s->halo + first * s->m2 * s->w, thread, before + first, count);

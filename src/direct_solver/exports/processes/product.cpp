@@ -52,7 +52,7 @@ struct spread_product {
     csrmv<T, I>(operation, &count, &n, &one, "GUNF", values + before, columns + before, first, first + 1, from, &beta, to);
   }
 
-  // These rows of the triangle, and the columns below the diagonal that they stand for.
+  // `rows` of the triangle, and the columns below the diagonal that these rows stand for.
   void multiply_triangle(range rows) const {
     std::fill_n(y, n, T{});
     if (rows.length == 0) return;

@@ -89,7 +89,7 @@ class row_holders {
   }
 
   range of(int process) const { return {rows_[2 * process], rows_[2 * process + 1]}; }
-  // Those with rows, by their first row; then the others.
+  // The processes that have rows, by the first of these; then the other processes.
   const int* begin() const { return in_order_.get(); }
   const int* end() const { return in_order_.get() + size_; }
 

@@ -119,7 +119,7 @@ class structure_exchange {
     deal(call_.entries.u_target, call_.entries.u_column_start, 1, const_cast<position*>(call_.entries.u_target));
   }
 
-  // Those of the process's leaves, then those of all separators.
+  // Row lists, or what stands beside them: of the process's leaves, then of all separators.
   template <class E>
   void send_rows(const E* rows) const {
     const auto start = [&](supernode_range<I> panels) {
