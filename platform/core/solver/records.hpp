@@ -96,7 +96,7 @@ enum : int {
   solution_replaces_rhs = 5,
   refinement_done = 6,
   refinement_allowed = 7,
-  pivot_digits = 9,  // 0: half of those that the type has
+  pivot_digits = 9,  // 0: what suits type and matrix
   transposed = 11,   // 1 conjugate-transposed, 2 transposed
   scaling = 12,
   replaced_pivots = 13,
