@@ -151,8 +151,11 @@ class pieces {
     const int result = call_.solve(all_, system);
     // A matrix that was refused leaves the factor as it is.
     if (!phases_.factorisation || result == status::invalid || result == status::stopped) return result;
-    const int error = keep_values(system.values);
-    return result != status::done ? result : error;
+    const int kept = keep_values(system.values), error = result != status::done ? result : kept;
+    // Memory may have been short before the factorisation or after it: the factor could be either matrix's.
+    kept_factor<I>* const factor = is_root_ ? call_.kept_factor_of(wanted_.factor) : nullptr;
+    if (factor != nullptr && error == status::out_of_memory) factor->complete = false;
+    return error;
   }
   void report(const I* parameters) const {
     if (call_.parameters == nullptr) return;
