@@ -13,11 +13,15 @@ struct vectors {
   index_t step;
 };
 
-template <int radix, int columns, class R>
-NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to, typename pairs<R, columns>::words turn) {
-  using element = pairs<R, columns>;
+// A vector has one element of each column, or some `neighbours` of a single column: the last ones twice if need be, which a
+// pass that has neighbours may do, because it never works in place.
+template <int radix, int columns, int neighbours, class R>
+NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to,
+                               typename pairs<R, columns * neighbours>::words turn) {
+  using element = pairs<R, columns * neighbours>;
   using vector = typename element::vector;
-  const auto transform_at = [&](index_t i, index_t q, const std::complex<R>* factors) __attribute__((always_inline)) {
+  const auto transform_at = [&](index_t i, index_t first, const std::complex<R>* factors) __attribute__((always_inline)) {
+    const index_t q = neighbours > 1 ? std::min(first, p.s - neighbours) : first;
     element a[radix];
 #pragma clang loop unroll(full)
     for (int j = 0; j < radix; ++j) a[j] = {load_vector<vector>(from.at + (q + p.s * (i + p.m * j)) * from.step), turn};
@@ -28,25 +32,36 @@ NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, vectors<R> from, vectors<R
       store_vector(to.at + (q + p.s * (radix * i + k)) * to.step, a[k].parts);
     }
   };
-  for (index_t q = 0; q < p.s; ++q) transform_at(0, q, nullptr);
+  for (index_t q = 0; q < p.s; q += neighbours) transform_at(0, q, nullptr);
   for (index_t i = 1; i < p.m; ++i) {
-    for (index_t q = 0; q < p.s; ++q) transform_at(i, q, p.factors + i * (radix - 1));
+    for (index_t q = 0; q < p.s; q += neighbours) transform_at(i, q, p.factors + i * (radix - 1));
   }
 }
 
-template <int columns, class R>
-NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to,
-                                   typename pairs<R, columns>::words turn) {
+template <int columns, int neighbours, class R>
+NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to, bool backward) {
+  const auto turn = turn_of<R, columns * neighbours>(backward);
   switch (p.radix) {
-    case 8: return pass<8, columns>(p, from, to, turn);
-    case 4: return pass<4, columns>(p, from, to, turn);
-    case 2: return pass<2, columns>(p, from, to, turn);
-    case 3: return pass<3, columns>(p, from, to, turn);
-    case 5: return pass<5, columns>(p, from, to, turn);
-    case 7: return pass<7, columns>(p, from, to, turn);
-    case 11: return pass<11, columns>(p, from, to, turn);
-    default: return pass<13, columns>(p, from, to, turn);
+    case 8: return pass<8, columns, neighbours>(p, from, to, turn);
+    case 4: return pass<4, columns, neighbours>(p, from, to, turn);
+    case 2: return pass<2, columns, neighbours>(p, from, to, turn);
+    case 3: return pass<3, columns, neighbours>(p, from, to, turn);
+    case 5: return pass<5, columns, neighbours>(p, from, to, turn);
+    case 7: return pass<7, columns, neighbours>(p, from, to, turn);
+    case 11: return pass<11, columns, neighbours>(p, from, to, turn);
+    default: return pass<13, columns, neighbours>(p, from, to, turn);
   }
+}
+
+// After the first pass, elements that meet the same factors stand side by side.
+template <int columns, class R>
+NUQ_INLINE_IN_CLONES void widest_pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to, bool backward) {
+  if constexpr (columns == 1) {
+    const bool are_together = from.step == 2 && to.step == 2;
+    if (are_together && p.s >= 4) return any_pass<1, 4>(p, from, to, backward);
+    if (are_together && p.s >= 2) return any_pass<1, 2>(p, from, to, backward);
+  }
+  any_pass<columns, 1>(p, from, to, backward);
 }
 
 // Frequency k1 of row k2 goes to k2 + rows·k1. As many rows at once as there are columns; the last ones twice if need be.
@@ -78,17 +93,16 @@ NUQ_INLINE_IN_CLONES void transform_rows(const single_plan<R>& plan, const R* x,
 
 template <int columns, class R>
 NUQ_INLINE_IN_CLONES void transform(const single_plan<R>& plan, vectors<R> from, vectors<R> to, bool backward, R scale, R* x) {
-  const auto turn = turn_of<R, columns>(backward);
   vectors<R> source = from, buffer{x, 2 * columns}, other{x + 2 * columns * plan.rows, 2 * columns};
   for (int i = 0; i < plan.count; ++i) {
     const vectors<R> target = columns == 1 && i + 1 == plan.count ? to : buffer;
-    any_pass<columns>(plan.passes[i], source, target, turn);
+    widest_pass<columns>(plan.passes[i], source, target, backward);
     buffer = other;
     other = source = target;
   }
   if (plan.count == 0) store_vector(to.at, load_vector<typename pairs<R, 1>::vector>(from.at));
   if constexpr (columns > 1) {
-    transform_rows<columns>(plan, source.at, to.at, scale, turn);
+    transform_rows<columns>(plan, source.at, to.at, scale, turn_of<R, columns>(backward));
   } else if (scale != 1) {
     for (index_t i = 0; i < plan.rows; ++i) {
       to.at[i * to.step] *= scale;
