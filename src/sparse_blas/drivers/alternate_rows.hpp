@@ -57,17 +57,17 @@ inline bool alternate_parts_are_apart(const part_of_rows* all, index_t parts) {
 
 // True when the product was done this way.
 template <class T, class I>
-bool by_alternate_rows(const form& f, index_t threads, family::spblas::csr_mm_range<T, I>* kernel, const I* m, const I* n,
-                       const I* k, const T* alpha, const T* values, const I* columns, const I* starts, const I* ends,
-                       const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
-  if (threads <= 1 || !split::one_pointer(starts, ends)) return false;
-  const index_t pairs = threads_for_reach(f, threads, *m, *k, columns, starts), parts = 2 * pairs;
+bool by_alternate_rows(const form& f, const sized_parts& work, family::spblas::csr_mm_range<T, I>* kernel, const I* m,
+                       const I* n, const I* k, const T* alpha, const T* values, const I* columns, const I* starts,
+                       const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
+  if (work.parts <= 1 || !split::one_pointer(starts, ends)) return false;
+  const index_t pairs = threads_for_reach(f, work.parts, *m, *k, columns, starts), parts = 2 * pairs;
   if (pairs < std::max<index_t>(2, *n * sizeof(T) / 64)) return false;  // more threads can share out the columns
   const work_array<part_of_rows> all = make_work<part_of_rows>(parts);
   if (!all) return false;
   // A team of another size would have to be formed anew.
   const auto for_each_pair = [&](const auto& body) {
-    run_team(static_cast<int>(threads), [&](int rank, int size) {
+    run_team(work.threads, [&](int rank, int size) {
       for (index_t pair = rank; pair < pairs; pair += size) body(pair);
     });
   };

@@ -63,22 +63,35 @@ template <class T, class I>
 index_t threads_for_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
   return n <= 1 ? 1 : paying<T, I>(sparse_gate::of_pieces(limits_now(), m, pieces), entries, n);
 }
+template <class T, class I>
+sized_parts parts_for_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
+  return {n <= 1 ? 1 : sparse_gate::of_pieces(limits_now(), m, pieces), bytes_of<T, I>(entries, n)};
+}
 
 template <class T, class I>
 void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, const I* m, const I* n, const I* k, const T* alpha,
                   const T* values, const I* columns, const I* starts, const I* ends, const T* b, const I* ldb, T* c,
                   const I* ldc, const T* beta) {
   const index_t entries = entries_of(*m, starts, ends);
-  if (f.layout == 'c') {
-    const index_t threads = threads_for_pieces<T, I>(*m, *m, entries, *n);
-    if (f.kind == 'g' && adds_to_own_rows(f))
-      return run_team(static_cast<int>(threads), [&](int rank, int size) {
-        call_part<I>(kernel, rows_of(*m, starts, ends, size, rank), m, n, k, alpha, values, columns, starts, ends, b, ldb, c,
-                     ldc, beta);
-      });
-    if (by_alternate_rows<T, I>(f, threads, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta))
-      return;
+  const sized_parts by_rows = parts_for_pieces<T, I>(*m, *m, entries, *n);
+  if (f.kind == 'g' && adds_to_own_rows(f)) {
+    run_team(by_rows.threads, [&](int rank, int size) {
+      const range part = rows_of(*m, starts, ends, size, rank);
+      if (f.layout == 'c')
+        return call_part<I>(kernel, part, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta);
+      // By columns, the kernel gets a part of the rows as a matrix of their own. With a part of the columns each thread would
+      // read all entries, and one column's sums are added otherwise than those of several.
+      if (part.length < 1) return;
+      const index_t entry = index_t{starts[part.start]} - starts[0];
+      const I height = static_cast<I>(part.length);
+      call_part<I>(kernel, range{0, *n}, &height, n, k, alpha, values + entry, columns + entry, starts + part.start,
+                   ends + part.start, b, ldb, c + part.start, ldc, beta);
+    });
+    return;
   }
+  if (f.layout == 'c' &&
+      by_alternate_rows<T, I>(f, by_rows, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta))
+    return;
   over_columns(f, writes::often, threads_by_work<T, I>(entries, *n), is_transposed(f) ? *k : *m, *n, c, ldc,
                [&](range part, index_t skipped, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, k, alpha, values, columns, starts, ends, b + skipped, ldb, own, ld, beta);
@@ -144,10 +157,11 @@ template <class T, class I>
 void coo_mm_range(const form& f, family::spblas::coo_mm_range<T, I>* kernel, const I* m, const I* n, const I* k, const T* alpha,
                   const T* values, const I* rows, const I* columns, const I* nonzeros, const T* b, const I* ldb, T* c,
                   const I* ldc, const T* beta) {
-  const index_t threads = threads_for_pieces<T, I>(*m, *n, *nonzeros, *n);
-  const bool general = f.base == 1 && f.kind == 'g' && f.operation == 'n';
-  if (threads <= 1 && general && small_coo_product<T, I>(m, n, k, alpha, values, rows, columns, nonzeros, b, ldb, c, ldc, beta))
+  const bool is_small = parts_for_pieces<T, I>(*m, *n, *nonzeros, *n).parts <= 1,
+             general = f.base == 1 && f.kind == 'g' && f.operation == 'n';
+  if (is_small && general && small_coo_product<T, I>(m, n, k, alpha, values, rows, columns, nonzeros, b, ldb, c, ldc, beta))
     return;
+  const index_t threads = threads_for_pieces<T, I>(*m, *n, *nonzeros, *n);
   over_columns(f, writes::often, threads, *m, *n, c, ldc, [&](range part, index_t skipped, T* own, const I* ld) {
     call_part<I>(kernel, part, m, k, alpha, values, rows, columns, nonzeros, b + skipped, ldb, own, ld, beta);
   });

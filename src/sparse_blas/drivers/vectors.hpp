@@ -9,25 +9,22 @@ namespace nuq::sparse_driver {
 template <class T, class I>
 void csr_mv_range(const form& f, family::spblas::csr_mv_range<T, I>* kernel, const I* m, const I* k, const T* alpha,
                   const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y, const T* beta) {
-  const auto limits = limits_now();
   const index_t rows = *m, entries = entries_of(rows, starts, ends);
   const auto cut = [&](index_t parts, index_t part) { return rows_of(rows, starts, ends, parts, part); };
   if (adds_to_own_rows(f)) {
-    run_team(paying<T, I>(limits.most, entries), [&](int rank, int size) {
+    run_team(paying<T, I>(limits_now().most, entries), [&](int rank, int size) {
       call_part<I>(kernel, cut(size, rank), m, k, alpha, values, columns, starts, ends, x, y, beta);
     });
     return;
   }
   const T zero{};
-  const index_t threads = paying<T, I>(sparse_gate::with_own_outputs(limits, rows), entries);
+  const sized_parts work = parts_with_own_outputs<T, I>(rows, entries);
   if (f.kind == 's' && f.operation == 'n' && !f.unit)
-    return with_slices<T, I>(threads, rows, 1, f.upper, y,
-                             [&](range part, T* output, index_t start, index_t length, bool is_y) {
-                               const I own_length = is_y ? *k : static_cast<I>(length);
-                               call_part<I>(kernel, part, m, &own_length, alpha, values, columns, starts, ends, x + start,
-                                            output, is_y ? beta : &zero);
-                             });
-  with_copies<T, I>(threads, *k, y, cut, [&](range part, T* output, bool is_y) {
+    return with_slices<T, I>(work, rows, 1, f.upper, y, [&](range part, T* output, index_t start, index_t length, bool is_y) {
+      const I own_length = is_y ? *k : static_cast<I>(length);
+      call_part<I>(kernel, part, m, &own_length, alpha, values, columns, starts, ends, x + start, output, is_y ? beta : &zero);
+    });
+  with_copies<T, I>(work, *k, y, cut, [&](range part, T* output, bool is_y) {
     call_part<I>(kernel, part, m, k, alpha, values, columns, starts, ends, x, output, is_y ? beta : &zero);
   });
 }
@@ -45,8 +42,8 @@ template <class T, class I>
 void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel, const I* m, const I* lb, const T* alpha,
                     const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y) {
   const index_t elements = entries_of(*m, starts, ends) * *lb * *lb;
-  const index_t threads = paying<T, I>(sparse_gate::with_own_outputs(limits_now(), *m), elements);
-  with_slices<T, I>(threads, *m, *lb, f.upper, y, [&](range part, T* output, index_t start, index_t length, bool is_y) {
+  const sized_parts work = parts_with_own_outputs<T, I>(*m, elements);
+  with_slices<T, I>(work, *m, *lb, f.upper, y, [&](range part, T* output, index_t start, index_t length, bool is_y) {
     const I count = static_cast<I>(length);
     if (!is_y) buffer_kernels<T, I>::zeros(output, &count);
     call_part<I>(kernel, part, m, lb, alpha, values, columns, starts, ends, x + start, output);
@@ -57,11 +54,11 @@ void bsr_symv_range(const form& f, family::spblas::bsr_symv_range<T, I>* kernel,
 template <class T, class I>
 void share_entries(family::spblas::coo_mv_range<T, I>* kernel, const I* m, const I* k, const T* alpha, const T* values,
                    const I* rows, const I* columns, const I* nonzeros, const T* x, T* y) {
-  // The first call with entries also adds a unit diagonal: no thread may have none.
+  // The first call with entries also adds a unit diagonal: no part may have none.
   const index_t wanted = sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0);
-  const index_t threads = std::clamp<index_t>(*nonzeros, 1, paying<T, I>(wanted, *nonzeros));
+  const sized_parts work(std::clamp<index_t>(*nonzeros, 1, wanted), bytes_of<T, I>(*nonzeros));
   const auto cut = [&](index_t parts, index_t part) { return split::last_takes_rest(*nonzeros, parts, part); };
-  with_copies<T, I>(threads, *m, y, cut, [&](range part, T* output, bool is_y) {
+  with_copies<T, I>(work, *m, y, cut, [&](range part, T* output, bool is_y) {
     if (!is_y) buffer_kernels<T, I>::zeros(output, m);
     call_part<I>(kernel, part, m, k, alpha, values, rows, columns, nonzeros, x, output);
   });
