@@ -1,5 +1,7 @@
 #pragma once
 
+#include <nuq/direct_solver.h>
+
 #include <atomic>
 #include <cstdint>
 #include <type_traits>
@@ -29,21 +31,21 @@ namespace nuq::solver {
 using position = std::int64_t;
 
 enum class matrix_kind : int {
-  real_positive = 2,
-  real_indefinite = -2,
-  hermitian_positive = 4,
-  hermitian_indefinite = -4,
-  complex_symmetric = 6,
-  real_unsymmetric = 11,
-  complex_unsymmetric = 13,
+  real_positive = NUQ_PDS_REAL_POSITIVE,
+  real_indefinite = NUQ_PDS_REAL_INDEFINITE,
+  hermitian_positive = NUQ_PDS_HERMITIAN_POSITIVE,
+  hermitian_indefinite = NUQ_PDS_HERMITIAN_INDEFINITE,
+  complex_symmetric = NUQ_PDS_COMPLEX_SYMMETRIC,
+  real_unsymmetric = NUQ_PDS_REAL_UNSYMMETRIC,
+  complex_unsymmetric = NUQ_PDS_COMPLEX_UNSYMMETRIC,
 };
 constexpr bool is_unsymmetric(matrix_kind kind) { return static_cast<int>(kind) > 10; }
 constexpr bool is_positive(matrix_kind kind) {
   return kind == matrix_kind::real_positive || kind == matrix_kind::hermitian_positive;
 }
 constexpr bool is_complex_kind(matrix_kind kind) {
-  const int code = static_cast<int>(kind);
-  return code == 4 || code == -4 || code == 6 || code == 13;
+  using enum matrix_kind;
+  return kind == hermitian_positive || kind == hermitian_indefinite || kind == complex_symmetric || kind == complex_unsymmetric;
 }
 constexpr bool is_known(matrix_kind kind) {
   return is_complex_kind(kind) || is_positive(kind) || kind == matrix_kind::real_indefinite ||
@@ -66,16 +68,16 @@ constexpr int from_parameter(std::int64_t value) { return value == 0 || value ==
 
 namespace phase {
 enum : int {
-  analyse = 11,
-  analyse_and_factor = 12,
-  all = 13,
-  factor = 22,
-  factor_and_solve = 23,
-  solve = 33,
-  forward = 331,
-  diagonal = 332,
-  backward = 333,
-  release = -1,
+  analyse = NUQ_PDS_ANALYSE,
+  analyse_and_factor = NUQ_PDS_ANALYSE_AND_FACTOR,
+  all = NUQ_PDS_ALL,
+  factor = NUQ_PDS_FACTOR,
+  factor_and_solve = NUQ_PDS_FACTOR_AND_SOLVE,
+  solve = NUQ_PDS_SOLVE,
+  forward = NUQ_PDS_SOLVE_FORWARD,
+  diagonal = NUQ_PDS_SOLVE_DIAGONAL,
+  backward = NUQ_PDS_SOLVE_BACKWARD,
+  release = NUQ_PDS_RELEASE,
 };
 }
 
@@ -86,33 +88,41 @@ enum : int { all = 0, forward = 1, diagonal = 2, backward = 3 };
 
 // Positive: the column at which a positive definite factorisation failed.
 namespace status {
-enum : int { done = 0, invalid = -1, out_of_memory = -2, not_positive = -4, stopped = -13, disk_failed = -11 };
+enum : int {
+  done = NUQ_PDS_DONE,
+  invalid = NUQ_PDS_INVALID,
+  out_of_memory = NUQ_PDS_NO_MEMORY,
+  not_positive = NUQ_PDS_NOT_POSITIVE,
+  stopped = NUQ_PDS_STOPPED,
+  disk_failed = NUQ_PDS_DISK_FAILED,
+};
 }
 
-// The caller's parameters, counted from 0. Those without a name here are accepted with every value.
+// The caller's parameters, counted from 0; the public header says what their values mean. Those without a name here are
+// accepted with every value.
 namespace parameter {
 enum : int {
-  are_set = 0,  // 0: the caller wants the defaults
-  solution_replaces_rhs = 5,
-  refinement_done = 6,
-  refinement_allowed = 7,
-  pivot_digits = 9,  // 0: what suits type and matrix
-  transposed = 11,   // 1 conjugate-transposed, 2 transposed
-  scaling = 12,
-  replaced_pivots = 13,
-  pivoting_kind = 20,  // 0, 2 diagonal, others Bunch-Kaufman
-  positive_eigenvalues = 21,
-  negative_eigenvalues = 22,
-  check_values = 26,
-  single_precision = 27,
-  partial_solve = 30,
-  zero_based = 34,
-  schur_complement = 35,
+  are_set = NUQ_PDS_ARE_SET,
+  solution_replaces_rhs = NUQ_PDS_SOLUTION_REPLACES_B,
+  refinement_done = NUQ_PDS_REFINEMENT_DONE,
+  refinement_allowed = NUQ_PDS_REFINEMENT_ALLOWED,
+  pivot_digits = NUQ_PDS_PIVOT_DIGITS,
+  transposed = NUQ_PDS_TRANSPOSED,
+  scaling = NUQ_PDS_SCALING,
+  replaced_pivots = NUQ_PDS_REPLACED_PIVOTS,
+  pivoting_kind = NUQ_PDS_PIVOTING,
+  positive_eigenvalues = NUQ_PDS_POSITIVE_EIGENVALUES,
+  negative_eigenvalues = NUQ_PDS_NEGATIVE_EIGENVALUES,
+  check_values = NUQ_PDS_CHECK_VALUES,
+  single_precision = NUQ_PDS_SINGLE_PRECISION,
+  partial_solve = NUQ_PDS_PARTIAL_SOLVE,
+  zero_based = NUQ_PDS_ZERO_BASED,
+  schur_complement = NUQ_PDS_SCHUR_COMPLEMENT,
   row_similarity = 36,  // minus the percentage of neighbours that rows of one block share
-  changed_rows = 38,
-  spread = 39,  // 0: matrix and vectors are whole on process 0, 1 to 3: where the solution goes, see direct_solver.h
-  inverted_blocks = 42,
-  out_of_core = 59,
+  changed_rows = NUQ_PDS_CHANGED_ROWS,
+  spread = NUQ_PDS_SPREAD,
+  inverted_blocks = NUQ_PDS_INVERTED_BLOCKS,
+  out_of_core = NUQ_PDS_OUT_OF_CORE,
   count = 64,
 };
 }
