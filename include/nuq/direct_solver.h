@@ -54,7 +54,7 @@ enum {
   NUQ_PDS_TRANSPOSED = 11,        /* 1: conjugate-transposed, 2: transposed */
   NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1. 0: exchanges only
                                      rows of unsymmetric matrices, where diagonal entries are missing */
-  NUQ_PDS_REPLACED_PIVOTS = 13,   /* written; above 0 the matrix may be singular, and the solution of no use */
+  NUQ_PDS_REPLACED_PIVOTS = 13,   /* written; above 0 the matrix may be singular */
   NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; else of order 1 and 2; unsymmetric: by rows, by rows and columns */
   NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */
   NUQ_PDS_NEGATIVE_EIGENVALUES = 22,
@@ -85,7 +85,7 @@ enum {
   NUQ_PDS_DONE = 0,
   NUQ_PDS_INVALID = -1, /* an argument, or the order of the phases */
   NUQ_PDS_NO_MEMORY = -2,
-  NUQ_PDS_NOT_POSITIVE = -4, /* or a pivot that is zero or no number, even after its replacement */
+  NUQ_PDS_NOT_POSITIVE = -4, /* or a pivot that is zero or no number, even after its replacement; or x is of no use */
   NUQ_PDS_DISK_FAILED = -11, /* full, or no such folder; the next factorisation tries again */
   NUQ_PDS_STOPPED = -13      /* by the progress handler, or a value isn't a number */
 };

@@ -16,8 +16,6 @@ inline constexpr auto* solver_entry<std::int32_t> = nuq_pds_lp64_zarelo;
 template <class T, class I>
 class user {
  public:
-  static constexpr I columns = 2;
-
   user(const pattern& rows, int kind, I base = 1) : a_(make_matrix<T, I>(rows, kind)), given_(base == 1 ? a_.one_based() : a_) {
     parameters[NUQ_PDS_ARE_SET] = 1;
     parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 3;
@@ -73,7 +71,7 @@ class user {
   }
 
   void* handle[64] = {};
-  I factors = 1, message_level = 0;
+  I factors = 1, columns = 2, message_level = 0;
   I parameters[64] = {};
   std::vector<T> b, x;
   std::vector<I> changes;

@@ -4,7 +4,9 @@
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
-// Solves with a factor on threads: the one way for all kinds of factors, storages, steps and numbers of right-hand sides.
+// Solves with a factor on threads: the one way for all kinds of factors, storages, steps and numbers of right-hand sides. The
+// work is cut by its size and the threads that the caller allows. How many come decides only who does which part: the result is
+// the same.
 namespace nuq::solver {
 
 template <class T, class I>
@@ -22,35 +24,43 @@ class team_solve {
   int run(int threads) const {
     const index_t columns = call_.x.count;
     if (columns < 1 || call_.all.count < 1) return status::done;
-    const double work = stored_ * static_cast<double>(columns);
-    threads = paying_threads(threads, 4 * work, 2 * stored_ * sizeof(T));
+    const int parts = parts_for(threads);
+    threads = paying_threads(parts, 4 * stored_ * static_cast<double>(columns), 2 * stored_ * sizeof(T));
     // Without leaves, columns are what threads can have to themselves.
-    if (threads > 1 && columns > 1 && call_.tree.leaves <= 1)
-      return run_columns(static_cast<int>(std::min<index_t>(threads, columns)));
-    return run_together(threads);
+    if (parts > 1 && columns > 1 && call_.tree.leaves <= 1)
+      return run_columns(threads, static_cast<int>(std::min<index_t>(parts, columns)));
+    return run_together(threads, parts);
   }
 
  private:
-  int run_columns(int threads) const {
+  // All or one, as teams are: a part must be long against the time to wake its thread. Four columns take little longer than
+  // one.
+  int parts_for(int threads) const {
+    constexpr double least_bytes = 1 << 17;
+    const double bytes = stored_ * sizeof(T) * std::max(1.0, static_cast<double>(call_.x.count) / 4);
+    return nuq_core_least_share <= 0 || bytes >= least_bytes * threads ? threads : 1;
+  }
+
+  int run_columns(int threads, int parts) const {
     const work_array<T> buffers = make_work<T>(call_.x.count * most_below_);
     if (!buffers) return status::out_of_memory;
-    run_team(threads, [&](int rank, int size) {
-      const index_t begin = call_.x.count * rank / size, end = call_.x.count * (rank + 1) / size;
+    run_parts(threads, parts, [&](index_t part) {
+      const index_t begin = call_.x.count * part / parts, end = call_.x.count * (part + 1) / parts;
       solve_call<T, I> own = call_;
       own.x.values += begin * own.x.ld;
       own.x.count = end - begin;
-      shared_solve<T, I> alone{own};
+      shared_solve<T, I> alone{own, 1};
       solve_worker<T, I>(alone, buffers.get() + begin * most_below_, 0, 1).run();
     });
     return status::done;
   }
 
-  int run_together(int threads) const {
+  int run_together(int threads, int parts) const {
     const position length = call_.x.count * most_below_;
     const work_array<T> buffers = make_work<T>(threads * length);
     if (!buffers) return status::out_of_memory;
-    shared_solve<T, I> shared{call_};
-    const work_array<T> changes = threads > 1 ? separate_leaves(shared) : nullptr;
+    shared_solve<T, I> shared{call_, parts};
+    const work_array<T> changes = parts > 1 ? separate_leaves(shared) : nullptr;
     run_team(threads, [&](int rank, int size) { solve_worker<T, I>(shared, buffers.get() + rank * length, rank, size).run(); });
     return status::done;
   }

@@ -11,7 +11,8 @@ namespace nuq::solver {
 template <class T, class I>
 struct shared_solve {
   const solve_call<T, I>& call;
-  I leaves = 0;  // that are worked on apart
+  int parts = 1;  // of a panel that all work on; those of one thread may be several
+  I leaves = 0;   // that are worked on apart
   I first_shared = 1;
   T* changes = nullptr;       // by the leaves, in the rows from the first shared panel on
   position changed_rows = 0;  // for each leaf and column
@@ -47,16 +48,25 @@ class solve_worker {
   static constexpr position least_shared_values = 1 << 14;
 
   void meet() { nuq_barrier_wait(&shared_.barrier, rank_, size_); }
+  // Of what is the same for every cut.
   template <class N>
   N share_begin(N count, int rank) const {
     return static_cast<N>(std::int64_t{count} * rank / size_);
   }
-  columns_view<T> own_columns() const {
-    const index_t begin = share_begin(x_.count, rank_);
-    return {x_.values + begin * x_.ld, x_.ld, share_begin(x_.count, rank_ + 1) - begin};
+  template <class N>
+  N part_begin(N count, int part) const {
+    return static_cast<N>(std::int64_t{count} * part / shared_.parts);
+  }
+  template <class Visit>
+  void each_own_part(Visit&& visit) const {
+    for (int part = rank_; part < shared_.parts; part += size_) visit(part);
+  }
+  columns_view<T> columns_of(int part) const {
+    const index_t begin = part_begin(x_.count, part);
+    return {x_.values + begin * x_.ld, x_.ld, part_begin(x_.count, part + 1) - begin};
   }
   bool is_shared(const panel<T, I>& p) const {
-    return size_ > 1 && p.below() * p.width >= least_shared_values && p.row_count - p.column_count >= size_;
+    return shared_.parts > 1 && p.below() * p.width >= least_shared_values && p.row_count - p.column_count >= shared_.parts;
   }
   panel_solve<T, I> solve_with(const panel<T, I>& p) const { return {p, call_.rules, call_.all.shape}; }
   supernode_range<I> shared_panels() const { return {shared_.first_shared, call_.all.count}; }
@@ -135,20 +145,26 @@ class solve_worker {
     meet();
   }
 
-  // A panel that all work on: each thread solves for its share of the columns, then for its share of the rows below.
+  // A panel that all work on is solved for some of the columns in each part, then for some of the rows below.
   void forward_together(const panel<T, I>& p) {
     const panel_solve<T, I> solve = solve_with(p);
-    const bool shared = is_shared(p);
-    if (!shared && rank_ != 0) return;
-    if (shared) meet();  // the first thread may still be at smaller panels
-    if (const columns_view<T> own = shared ? own_columns() : x_; own.count > 0) solve.forward_own(own);
-    if (shared) meet();
-    const I below = p.row_count - p.column_count;
-    const I begin = p.column_count + (shared ? share_begin(below, rank_) : 0);
-    const I end = p.column_count + (shared ? share_begin(below, rank_ + 1) : below);
-    solve.find_changes(x_, begin, end, buffer_);
-    solve.spread(buffer_, begin, end, x_);
-    if (shared) meet();
+    if (!is_shared(p)) {
+      if (rank_ != 0) return;
+      solve.forward(x_, buffer_);
+      return solve.spread(buffer_, p.column_count, p.row_count, x_);
+    }
+    meet();  // the first thread may still be at smaller panels
+    each_own_part([&](int part) {
+      if (const columns_view<T> own = columns_of(part); own.count > 0) solve.forward_own(own);
+    });
+    meet();
+    each_own_part([&](int part) {
+      const I below = p.row_count - p.column_count;
+      const I begin = p.column_count + part_begin(below, part), end = p.column_count + part_begin(below, part + 1);
+      solve.find_changes(x_, begin, end, buffer_);
+      solve.spread(buffer_, begin, end, x_);
+    });
+    meet();
   }
 
   void backward() {
@@ -167,9 +183,15 @@ class solve_worker {
     const panel_solve<T, I> solve = solve_with(p);
     if (is_shared(p)) {
       meet();
-      solve.take_from_below(x_, share_begin(p.width, rank_), share_begin(p.width, rank_ + 1), buffer_);
+      solve.gather(x_, p.column_count, p.row_count, buffer_);
+      each_own_part([&](int part) {
+        const index_t begin = part_begin(p.width, part), end = part_begin(p.width, part + 1);
+        if (begin < end) solve.take(buffer_, p.column_count, p.row_count, x_, begin, end);
+      });
       meet();
-      if (const columns_view<T> own = own_columns(); own.count > 0) solve.backward_own(own);
+      each_own_part([&](int part) {
+        if (const columns_view<T> own = columns_of(part); own.count > 0) solve.backward_own(own);
+      });
       meet();
     } else if (rank_ == 0) {
       solve.backward(x_, buffer_);

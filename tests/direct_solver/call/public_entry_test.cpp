@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "direct_solver/user.hpp"
-#include "support/switches.hpp"
+#include "support/loads.hpp"
 #include "threading/dispatch/addresses.hpp"
 
 extern "C" nuq::family::addresses<16, std::int64_t> nuq_pds_zarelo_d, nuq_pds_zarelo_s_2d, nuq_pds_lp64_zarelo_s_64;
@@ -45,6 +45,27 @@ TEST(PublicEntry, StepsInTurnSolveLikeOne) {
       u.parameters[NUQ_PDS_TRANSPOSED] = trans;
       SCOPED_TRACE(testing::Message() << "kind " << kind << ", transposed " << trans);
       u.expect_same_x_from_steps();
+    }
+  }
+}
+
+TEST(PublicEntry, SolvesGiveEqualBitsWhateverTeamComes) {
+  const with_threads count(8);
+  for (const int kind : {-2, 2, 11}) {
+    user<double, std::int64_t> u(grid_pattern(16, 16, 16), kind);
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    for (const int columns : {1, 2}) {
+      for (const int corrections : {0, 2}) {
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", columns " << columns << ", corrections " << corrections);
+        u.columns = columns;
+        u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = corrections;
+        ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        const std::vector<double> expected = u.x;
+        in_every_load([&] {
+          ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+          EXPECT_TRUE(u.x == expected);
+        });
+      }
     }
   }
 }
