@@ -33,7 +33,7 @@ class solve {
   // A diagonal matrix is a triangle of which only the diagonal counts.
   solve(const Rows& a, const form& f, T alpha, T* c, index_t ldc)
       : a_(a),
-        counted_(usage_of(f).counted),
+        others_(beside_diagonal(f)),
         unit_(f.unit),
         transposed_(usage_of(f).mirrored),
         rising_(f.upper == transposed_),
@@ -44,6 +44,12 @@ class solve {
   void run(index_t order, range columns) const { transposed_ ? passes<true>(order, columns) : passes<false>(order, columns); }
 
  private:
+  // With a unit diagonal, only the entries beside it count.
+  static constexpr band beside_diagonal(form f) {
+    f.unit = true;
+    return usage_of(f).counted;
+  }
+
   template <bool transposed>
   void passes(index_t order, range columns) const {
     constexpr int most = by_rows ? 8 : 4;
@@ -69,30 +75,29 @@ class solve {
   template <bool transposed, int width>
   [[gnu::always_inline]] void row(index_t r, index_t j) const {
     T rest[width], diagonal{};
-    for (int w = 0; w < width; ++w) rest[w] = c_(r, j + w);
+    for (int w = 0; w < width; ++w) rest[w] = alpha_ == T{1} ? c_(r, j + w) : times(alpha_, c_(r, j + w));
     a_.for_each(r, [&](index_t column, T value) {
-      if (!counted_.holds(r, column)) return;
       const T own = with_imaginary_sign(value, sign_);
-      if (column == r)
-        diagonal += own;
-      else if constexpr (!transposed)
+      if (!transposed && others_.holds(r, column))
         for (int w = 0; w < width; ++w) rest[w] -= times(own, c_(column, j + w));
+      else if (column == r)
+        diagonal += own;
     });
     if (!unit_) {
       const divisor<T> by(diagonal);
       for (int w = 0; w < width; ++w) rest[w] = by(rest[w]);
     }
-    for (int w = 0; w < width; ++w) c_(r, j + w) = alpha_ == T{1} ? rest[w] : times(alpha_, rest[w]);
+    for (int w = 0; w < width; ++w) c_(r, j + w) = rest[w];
     if constexpr (transposed)
       a_.for_each(r, [&](index_t column, T value) {
-        if (column == r || !counted_.holds(r, column)) return;
+        if (!others_.holds(r, column)) return;
         const T own = with_imaginary_sign(value, sign_);
         for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
       });
   }
 
   Rows a_;
-  band counted_;
+  band others_;
   bool unit_, transposed_, rising_;
   R sign_;
   T alpha_;
