@@ -7,7 +7,7 @@
 #include "sparse_blas/gate.hpp"
 #include "sparse_blas/kernels/stubs.hpp"
 #include "sparse_blas/split.hpp"
-#include "threading/free_cores.hpp"
+#include "threading/sized_parts.hpp"
 #include "threading/team.hpp"
 
 // What the threaded classic sparse drivers share. A driver calls one kernel, on a part of the work in each thread.
@@ -48,18 +48,6 @@ int paying(index_t threads, index_t entries, index_t n = 1) {
   return paying_threads(static_cast<int>(threads), 2 * static_cast<double>(entries) * static_cast<double>(n),
                         bytes_of<T, I>(entries, n));
 }
-
-// Where the cut shows in the result, it goes by the work's size alone: `parts`. A team that starts late only leaves them all to
-// one thread.
-struct sized_parts {
-  index_t parts = 1;
-  int threads = 1;
-
-  sized_parts(index_t most, double bytes) : parts(paying_parts(static_cast<int>(most), bytes)) {
-    const bool is_late = nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(bytes / bytes_per_ns) && may_follow_the_load();
-    threads = is_late ? 1 : static_cast<int>(parts);
-  }
-};
 
 // Kernels count their part from 1 and include its last index.
 template <class I, class Kernel, class... Arguments>

@@ -43,8 +43,8 @@ template <class T, class I>
 int compressed_lines<format>::scattered_mv(int operation, I lines, I length, sparse_matrix_descriptor of, I base,
                                            const T* values, const I* indices, const I* starts, const I* ends, const T* x, T* y,
                                            T alpha, T beta) {
-  const int threads = paying_for<T, I>(copies_now(), entries_about(starts, ends, lines));
-  scatter_lines<T, I>(threads, {starts, ends, indices, base, lines, 1, length}, beta, y, [&](range part, T* output) {
+  const sized_parts work(copies_now(), product_bytes<T, I>(entries_about(starts, ends, lines)));
+  scatter_lines<T, I>(work, {starts, ends, indices, base, lines, 1, length}, beta, y, [&](range part, T* output) {
     line_kernel<T, I, format>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of,
                               alpha, T{1});
   });
@@ -66,8 +66,8 @@ int xbsr_mv_t_def(int operation, I rows, I columns, sparse_matrix_descriptor of,
                   const T* values, const I* indices, const I* starts, const I* ends, const T* x, T* y, T alpha, T beta) {
   const index_t elements = index_t{block_size} * block_size, length = index_t{columns} * block_size;
   const int most = std::min(nuq_serv_get_max_threads(), most_copies);
-  const int threads = paying_for<T, I>(most, entries_about(starts, ends, rows), elements);
-  scatter_lines<T, I>(threads, {starts, ends, indices, base, rows, block_size, length}, beta, y, [&](range part, T* output) {
+  const sized_parts work(most, product_bytes<T, I>(entries_about(starts, ends, rows), elements));
+  scatter_lines<T, I>(work, {starts, ends, indices, base, rows, block_size, length}, beta, y, [&](range part, T* output) {
     product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation,
                                       of, block_layout, block_size, alpha, T{1});
   });
@@ -93,8 +93,8 @@ int xcsr_ng_n_mv(I rows, I, const I* starts, const I* indices, const T* values, 
 template <class T, class I>
 int xcsr_ng_t_mv(I rows, I columns, const I* starts, const I* indices, const T* values, const T* x, T* y, const I*, I base,
                  T alpha, T beta) {
-  const int threads = paying_for<T, I>(copies_now(), entries_about(starts, starts + 1, rows));
-  scatter_lines<T, I>(threads, {starts, starts + 1, indices, base, rows, 1, columns}, beta, y, [&](range part, T* output) {
+  const sized_parts work(copies_now(), product_bytes<T, I>(entries_about(starts, starts + 1, rows)));
+  scatter_lines<T, I>(work, {starts, starts + 1, indices, base, rows, 1, columns}, beta, y, [&](range part, T* output) {
     const index_t from = part.start, position = part.length > 0 ? starts[from] - base : 0;
     product_kernels<T, I>::csr_transposed_mv(static_cast<I>(part.length), columns, base, output, x + from, values + position,
                                              starts + from, indices + position, T{1}, alpha);
@@ -106,7 +106,7 @@ template <class T, class I>
 int xcsr_ng_n_dotmv(I rows, I, const I* starts, const I* indices, const T* values, const T* x, T* y, T* d, const I* partition,
                     I base, T alpha, T beta) {
   const auto kernel = beta == T{} ? product_kernels<T, I>::csr_dotmv : product_kernels<T, I>::csr_dotmv_beta;
-  const line_parts<I> parts = parts_of<T>(partition, starts, starts + 1, rows);
+  const line_parts<I> parts = parts_of_sum<T>(partition, starts, starts + 1, rows);
   *d = sum_of_parts<T>(parts.threads, parts.count, [&](int part) {
     const range own = parts[part];
     T share{};

@@ -8,6 +8,7 @@
 #include "blas/round_up.hpp"
 #include "sparse_blas/split.hpp"
 #include "threading/paying_threads.hpp"
+#include "threading/sized_parts.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -45,20 +46,37 @@ index_t entries_about(const I* starts, const I* ends, index_t lines) {
   return sum * lines / count;
 }
 
-// The threads that so many entries pay for, in products with `columns` columns.
+// What a product of so many entries with `columns` columns reads and writes.
+template <class T, class I>
+double product_bytes(index_t entries, index_t block_elements = 1, index_t columns = 1) {
+  return static_cast<double>(entries) * static_cast<double>(block_elements) *
+         static_cast<double>(sizeof(T) * (1 + columns) + sizeof(I));
+}
+// The threads that it pays for.
 template <class T, class I>
 int paying_for(int threads, index_t entries, index_t block_elements = 1, index_t columns = 1) {
-  const double elements = static_cast<double>(entries) * static_cast<double>(block_elements);
-  const double work = 2 * elements * static_cast<double>(columns);
-  return paying_threads(threads, work, elements * static_cast<double>(sizeof(T) * (1 + columns) + sizeof(I)));
+  const double work = 2 * static_cast<double>(entries) * static_cast<double>(block_elements) * static_cast<double>(columns);
+  return paying_threads(threads, work, product_bytes<T, I>(entries, block_elements, columns));
+}
+
+// Cut as `paying` threads need it, for the team that is called.
+template <class I>
+line_parts<I> cut_for(int paying, int threads, const I* partition, const I* starts, const I* ends, index_t lines) {
+  const int count = paying < 2 ? 1 : partition ? static_cast<int>(partition[partition_count]) : paying * parts_a_thread;
+  return {threads, count, paying < 2 ? nullptr : partition, starts, ends, lines};
 }
 
 template <class T, class I>
 line_parts<I> parts_of(const I* partition, const I* starts, const I* ends, index_t lines, index_t block_elements = 1,
                        index_t columns = 1) {
   const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries_about(starts, ends, lines), block_elements, columns);
-  const int count = threads < 2 ? 1 : partition ? static_cast<int>(partition[partition_count]) : threads * parts_a_thread;
-  return {threads, count, threads < 2 ? nullptr : partition, starts, ends, lines};
+  return cut_for(threads, threads, partition, starts, ends, lines);
+}
+// For sums over all lines, which show the cut.
+template <class T, class I>
+line_parts<I> parts_of_sum(const I* partition, const I* starts, const I* ends, index_t lines) {
+  const sized_parts work(nuq_serv_get_max_threads(), product_bytes<T, I>(entries_about(starts, ends, lines)));
+  return cut_for(static_cast<int>(work.parts), work.threads, partition, starts, ends, lines);
 }
 
 // run(part) for all parts, on any team. In every call a thread begins with the same ones, which its caches may still hold from

@@ -5,7 +5,8 @@
 #include "sparse_handle/products/own_lines.hpp"
 
 // Products in which entries add to any place of y. Each part of the lines adds to a copy of its own, and the copies are then
-// added to y in their order. Without memory for copies one thread does it all.
+// added to y in their order. There are as many parts as threads pay, however many of them come: equal calls give equal bits.
+// Without memory for copies one thread does it all.
 namespace nuq {
 
 // More copies cost more time than their threads save.
@@ -54,24 +55,24 @@ void merge_granule(range elements, index_t length, const range* reaches, int par
 
 // add(lines, output) adds what some of the lines contribute.
 template <class T, class I, class Add>
-void scatter_lines(int threads, const scattered_lines<I>& a, T beta, T* y, const Add& add) {
-  const work_array<T> copies = threads > 1 ? make_work<T>(threads * a.length) : nullptr;
-  const work_array<range> reaches = copies ? make_work<range>(threads) : nullptr;
+void scatter_lines(const sized_parts& work, const scattered_lines<I>& a, T beta, T* y, const Add& add) {
+  const int parts = static_cast<int>(work.parts);
+  const work_array<T> copies = parts > 1 ? make_work<T>(parts * a.length) : nullptr;
+  const work_array<range> reaches = copies ? make_work<range>(parts) : nullptr;
   if (!reaches) {
     merge_granule<T, I>({0, a.length}, a.length, nullptr, 0, nullptr, y, beta);
     return add(range{0, a.lines}, y);
   }
-  int parts = 1;
-  run_team(threads, [&](int rank, int size) {
-    if (rank == 0) parts = size;
-    const range own = line_parts<I>{size, size, nullptr, a.starts, a.ends, a.lines}[rank];
-    const range reach = reaches[rank] = a.reach(own);
-    T* const output = &copies[rank * a.length];
+  const line_parts<I> lines{work.threads, parts, nullptr, a.starts, a.ends, a.lines};
+  run_parts(work.threads, parts, [&](long part) {
+    const range own = lines[static_cast<int>(part)];
+    const range reach = reaches[part] = a.reach(own);
+    T* const output = &copies[part * a.length];
     std::fill_n(output + reach.start, reach.length, T{});
     add(own, output);
   });
   constexpr index_t granule = scattered_lines<I>::granule;
-  add_partial_sums<T>(threads, parts, a.length, [&](range share) {
+  add_partial_sums<T>(parts, parts, a.length, [&](range share) {
     for (index_t start = share.start, end; start < share.end(); start = end) {
       end = std::min((start / granule + 1) * granule, share.end());
       merge_granule<T, I>({start, end - start}, a.length, reaches.get(), parts, copies.get(), y, beta);

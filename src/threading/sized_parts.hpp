@@ -1,0 +1,19 @@
+#pragma once
+
+#include "threading/free_cores.hpp"
+
+namespace nuq {
+
+// Where the cut shows in the result, it goes by the work's size alone: `parts`. A team that starts late only leaves them all to
+// one thread.
+struct sized_parts {
+  long parts = 1;
+  int threads = 1;
+
+  sized_parts(long most, double bytes) : parts(paying_parts(static_cast<int>(most), bytes)) {
+    const bool is_late = nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(bytes / bytes_per_ns) && may_follow_the_load();
+    threads = is_late ? 1 : static_cast<int>(parts);
+  }
+};
+
+}  // namespace nuq
