@@ -1,6 +1,6 @@
 #include "sparse_handle/kernels/stubs.hpp"
 
-#include "sparse_handle/products/kernels.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/solve/slice_kernels.hpp"
 #include "sparse_handle/sparse_products/kernels.hpp"
 #include "sparse_handle/support/factors.hpp"
@@ -162,7 +162,6 @@ TYPED_TEST(SparseKernels, TripleProductsBeginWithEmptyWorkArrays) {
 // Rows 3 to 9 of a matrix counted from 1.
 TYPED_TEST(SparseKernels, VectorsAreMovedBackByTheBase) {
   NUQ_HANDLE_TYPES;
-  using kernels = product_kernels<T, I>;
   const auto stored = some_entries<T>(12, 12, 1);
   const row_arrays<T, I> a(stored, 1);
   const I first = 3, last = 9, before = a.starts[first] - 1;
@@ -176,12 +175,14 @@ TYPED_TEST(SparseKernels, VectorsAreMovedBackByTheBase) {
   }
   std::vector<T> y(12, T{7}), with_dot = y, of_pattern = y, by_columns = y;
   T dot{};
-  kernels::csr_mv(first, last, 1, &y[first], x.data() - 1, &a.values[before], &a.starts[first], &a.indices[before], T{}, T{1});
-  kernels::csr_dotmv(first, last, 1, &with_dot[first], &dot, x.data() - 1, &a.values[before], &a.starts[first],
-                     &a.indices[before], T{}, T{1});
-  kernels::csr_pattern_mv(first, last, 1, of_pattern.data(), x.data() - 1, a.starts.data(), &a.indices[before], T{}, T{1});
-  kernels::csr_mm_by_columns(first, last, 1, a.values.data(), a.indices.data(), a.starts.data(), a.ends(), x.data() - 1, 12,
-                             by_columns.data(), 12, 1, T{1}, T{});
+  sparse_kernel::csr_ng_n_mv_ker<T, I>(first, last, 1, &y[first], x.data() - 1, &a.values[before], &a.starts[first],
+                                       &a.indices[before], T{}, T{1});
+  sparse_kernel::csr_ng_n_dotmv_ker<T, I>(first, last, 1, &with_dot[first], &dot, x.data() - 1, &a.values[before],
+                                          &a.starts[first], &a.indices[before], T{}, T{1});
+  sparse_kernel::csr_ng_n_mv_ker_b<T, I>(first, last, 1, of_pattern.data(), x.data() - 1, a.starts.data(), &a.indices[before],
+                                         T{}, T{1});
+  sparse_kernel::csr_ng_n_mm_f_ker<T, I>(first, last, 1, a.values.data(), a.indices.data(), a.starts.data(), a.ends(),
+                                         x.data() - 1, 12, by_columns.data(), 12, 1, T{1}, T{});
   EXPECT_EQ(y, expected);
   EXPECT_EQ(with_dot, expected);
   EXPECT_EQ(by_columns, expected);

@@ -1,7 +1,7 @@
 // Storage of each slice's diagonals: made for repeated products, and its driver.
 
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/optimize/slices.hpp"
-#include "sparse_handle/products/kernels.hpp"
 
 namespace nuq {
 namespace {
@@ -72,8 +72,8 @@ int multiply_diagonals(const loc_diag_data<T, I>& a, I rows, I columns, const T*
     if (first >= last) return;
     const I rest = last == a.slices ? tail : I{0};
     const index_t from = a.starts[first];
-    product_kernels<T, I>::dia_mv(last - first - (rest ? 1 : 0), rest, columns, &a.starts[first], &a.offsets[from],
-                                  values + from * slice_height, x, y + index_t{first} * slice_height, alpha, beta);
+    sparse_kernel::dia_mv_ker<T, I>(last - first - (rest ? 1 : 0), rest, columns, &a.starts[first], &a.offsets[from],
+                                    values + from * slice_height, x, y + index_t{first} * slice_height, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }

@@ -1,7 +1,7 @@
 // Storage of padded slices: made for repeated products, and its drivers.
 
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/optimize/slices.hpp"
-#include "sparse_handle/products/kernels.hpp"
 
 namespace nuq {
 namespace {
@@ -83,12 +83,12 @@ int convert_esb(sparse_matrix_handle<I>* handle, int operation) {
 template <class T, class I>
 int xesb0ng_mv(I rows, I, I height, I slices, const I* starts, const I* indices, T alpha, T beta, const T* values, const T* x,
                T* y, const I* partition) {
-  using kernels = product_kernels<T, I>;
   take_parts(paying_for<T, I>(nuq_serv_get_max_threads(), starts[slices]), parts_in(partition), [&](int part) {
     const auto [first, last, rest] = part_of_slices(partition, part, rows, height, slices);
     const index_t from = starts[first];
-    call_by_height(kernels::esb_mv_4, kernels::esb_mv_8, kernels::esb_mv_any, height, first, last, rest, slices, values + from,
-                   indices + from, starts + first, starts + first + 1, x, y + index_t{first} * height, I{0}, alpha, beta);
+    call_by_height(sparse_kernel::xESB_SpMV_4<T, I>, sparse_kernel::xESB_SpMV_8<T, I>, sparse_kernel::xESB_SpMV<T, I>, height,
+                   first, last, rest, slices, values + from, indices + from, starts + first, starts + first + 1, x,
+                   y + index_t{first} * height, I{0}, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -96,15 +96,14 @@ int xesb0ng_mv(I rows, I, I height, I slices, const I* starts, const I* indices,
 template <class T, class I>
 int xesb0ng_dotmv(I rows, I, I height, I slices, const I* starts, const I* indices, T alpha, T beta, const T* values,
                   const T* x, T* y, T* d, const I* partition) {
-  using kernels = product_kernels<T, I>;
   const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), starts[slices]);
   *d = sum_of_parts<T>(threads, parts_in(partition), [&](int part) {
     const auto [first, last, rest] = part_of_slices(partition, part, rows, height, slices);
     const index_t from = starts[first];
     T share{};
-    call_by_height(kernels::esb_dotmv_4, kernels::esb_dotmv_8, kernels::esb_dotmv_any, height, first, last, rest, slices,
-                   values + from, indices + from, starts + first, starts + first + 1, x, y + index_t{first} * height, &share,
-                   I{0}, alpha, beta);
+    call_by_height(sparse_kernel::ESB_SpDOTMV_4<T, I>, sparse_kernel::ESB_SpDOTMV_8<T, I>, sparse_kernel::ESB_SpDOTMV<T, I>,
+                   height, first, last, rest, slices, values + from, indices + from, starts + first, starts + first + 1, x,
+                   y + index_t{first} * height, &share, I{0}, alpha, beta);
     return share;
   });
   return NUQ_SPARSE_SUCCESS;

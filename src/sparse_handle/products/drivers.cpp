@@ -1,5 +1,6 @@
 #include "sparse_handle/products/drivers.hpp"
 
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/dot.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/products/scattered_lines.hpp"
@@ -23,7 +24,7 @@ int copies_now() {
 
 template <class T, class I, storage_format format>
 inline constexpr auto* line_kernel =
-    format == storage_format::csr ? product_kernels<T, I>::csr_any_mv : product_kernels<T, I>::csc_any_mv;
+    format == storage_format::csr ? sparse_kernel::csr_mv_def_ker<T, I> : sparse_kernel::csc_mv_def_ker<T, I>;
 
 }  // namespace
 
@@ -56,8 +57,8 @@ int xbsr_mv_n_def(int operation, I rows, I, sparse_matrix_descriptor of, I block
                   const I* indices, const I* starts, const I* ends, const T* x, T* y, T alpha, T beta) {
   const index_t elements = index_t{block_size} * block_size;
   for_own_lines(parts_of<T>(static_cast<const I*>(nullptr), starts, ends, rows, elements), [&](range part) {
-    product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of,
-                                      block_layout, block_size, alpha, beta);
+    sparse_kernel::bsr_mv_def_ker<T, I>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, y, operation, of,
+                                        block_layout, block_size, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -68,8 +69,8 @@ int xbsr_mv_t_def(int operation, I rows, I columns, sparse_matrix_descriptor of,
   const int most = std::min(nuq_serv_get_max_threads(), most_copies);
   const sized_parts work(most, product_bytes<T, I>(entries_about(starts, ends, rows), elements));
   scatter_lines<T, I>(work, {starts, ends, indices, base, rows, block_size, length}, beta, y, [&](range part, T* output) {
-    product_kernels<T, I>::bsr_any_mv(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation,
-                                      of, block_layout, block_size, alpha, T{1});
+    sparse_kernel::bsr_mv_def_ker<T, I>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output,
+                                        operation, of, block_layout, block_size, alpha, T{1});
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -77,12 +78,12 @@ int xbsr_mv_t_def(int operation, I rows, I columns, sparse_matrix_descriptor of,
 template <class T, class I>
 int xcsr_ng_n_mv(I rows, I, const I* starts, const I* indices, const T* values, const T* x, T* y, const I* partition, I base,
                  T alpha, T beta) {
-  using kernels = product_kernels<T, I>;
-  const auto kernel = beta == T{} ? kernels::csr_mv : kernels::csr_mv_beta;
+  const auto kernel = beta == T{} ? sparse_kernel::csr_ng_n_mv_ker<T, I> : sparse_kernel::csr_ng_n_mv_ker_beta<T, I>;
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows), [&](range part) {
     const index_t from = part.start, position = starts[from] - base;
     if (!values)
-      kernels::csr_pattern_mv(first<I>(part), last<I>(part), base, y, x - base, starts, indices + position, beta, alpha);
+      sparse_kernel::csr_ng_n_mv_ker_b<T, I>(first<I>(part), last<I>(part), base, y, x - base, starts, indices + position, beta,
+                                             alpha);
     else if (part.length > 0)
       kernel(first<I>(part), last<I>(part), base, y + from, x - base, values + position, starts + from, indices + position,
              beta, alpha);
@@ -96,8 +97,8 @@ int xcsr_ng_t_mv(I rows, I columns, const I* starts, const I* indices, const T* 
   const sized_parts work(copies_now(), product_bytes<T, I>(entries_about(starts, starts + 1, rows)));
   scatter_lines<T, I>(work, {starts, starts + 1, indices, base, rows, 1, columns}, beta, y, [&](range part, T* output) {
     const index_t from = part.start, position = part.length > 0 ? starts[from] - base : 0;
-    product_kernels<T, I>::csr_transposed_mv(static_cast<I>(part.length), columns, base, output, x + from, values + position,
-                                             starts + from, indices + position, T{1}, alpha);
+    sparse_kernel::csr_ng_t_mv_ker<T, I>(static_cast<I>(part.length), columns, base, output, x + from, values + position,
+                                         starts + from, indices + position, T{1}, alpha);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -105,7 +106,7 @@ int xcsr_ng_t_mv(I rows, I columns, const I* starts, const I* indices, const T* 
 template <class T, class I>
 int xcsr_ng_n_dotmv(I rows, I, const I* starts, const I* indices, const T* values, const T* x, T* y, T* d, const I* partition,
                     I base, T alpha, T beta) {
-  const auto kernel = beta == T{} ? product_kernels<T, I>::csr_dotmv : product_kernels<T, I>::csr_dotmv_beta;
+  const auto kernel = beta == T{} ? sparse_kernel::csr_ng_n_dotmv_ker<T, I> : sparse_kernel::csr_ng_n_dotmv_ker_beta<T, I>;
   const line_parts<I> parts = parts_of_sum<T>(partition, starts, starts + 1, rows);
   *d = sum_of_parts<T>(parts.threads, parts.count, [&](int part) {
     const range own = parts[part];
@@ -122,7 +123,8 @@ int xcsr_ng_n_dotmv(I rows, I, const I* starts, const I* indices, const T* value
 template <class T, class I>
 int xbsr_ng_n_mv(I rows, I, I block_size, const I* starts, const I* indices, const T* values, const T* x, T* y,
                  const I* partition, I base, I block_layout, T alpha, T beta) {
-  const auto kernel = product_kernels<T, I>::bsr_mv[block_layout != 0];
+  static constexpr std::array by_layout{sparse_kernel::bsr0ng_n_mv_ker<T, I>, sparse_kernel::bsr1ng_n_mv_ker<T, I>};
+  const auto kernel = by_layout[block_layout != 0];
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size), [&](range part) {
     kernel(first<I>(part), last<I>(part), block_size, base, y, x, values, starts, indices, beta, alpha);
   });
@@ -146,22 +148,24 @@ int own_triangle_lines(family::handle::bsr_triangle_mv<T, I>* kernel, I rows, I 
 template <class T, class I>
 int bsr_nt_n_mv(I rows, I, I block_size, const I* starts, const I* indices, const T* values, const T* x, T* y,
                 const I* partition, I base, I block_layout, sparse_matrix_descriptor of, T alpha, T beta) {
-  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_triangle_mv[block_layout != 0], rows, block_size, starts, indices,
-                                  values, x, y, partition, base, of, alpha, beta);
+  static constexpr std::array by_layout{sparse_kernel::bsr0nt_n_mv_ker<T, I>, sparse_kernel::bsr1nt_n_mv_ker<T, I>};
+  return own_triangle_lines<T, I>(by_layout[block_layout != 0], rows, block_size, starts, indices, values, x, y, partition,
+                                  base, of, alpha, beta);
 }
 template <class T, class I>
 int xbsr_nblt_n_mv(I rows, I, I block_size, const I* starts, const I* indices, const T* values, const T* x, T* y,
                    const I* partition, I base, I block_layout, sparse_matrix_descriptor of, T alpha, T beta) {
-  return own_triangle_lines<T, I>(product_kernels<T, I>::bsr_block_triangle_mv[block_layout != 0], rows, block_size, starts,
-                                  indices, values, x, y, partition, base, of, alpha, beta);
+  static constexpr std::array by_layout{sparse_kernel::bsr0nblt_n_mv_ker<T, I>, sparse_kernel::bsr1nblt_n_mv_ker<T, I>};
+  return own_triangle_lines<T, I>(by_layout[block_layout != 0], rows, block_size, starts, indices, values, x, y, partition,
+                                  base, of, alpha, beta);
 }
 
 template <class T, class I>
 int csr_ng_n_mm_c(I rows, I, I n, const T* values, const I* indices, const I* starts, const I* ends, const T* b, I ldb, T* c,
                   I ldc, I base, const I* partition, T alpha, T beta) {
   for_own_lines(parts_of<T>(partition, starts, ends, rows, 1, n), [&](range part) {
-    product_kernels<T, I>::csr_mm_by_rows(first<I>(part), last<I>(part), n, values, indices, starts, ends, b, ldb, c, ldc, base,
-                                          alpha, beta);
+    sparse_kernel::csr_ng_n_mm_c_ker<T, I>(first<I>(part), last<I>(part), n, values, indices, starts, ends, b, ldb, c, ldc,
+                                           base, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -170,8 +174,8 @@ int csr_ng_n_mm_f(I rows, I, I n, const T* values, const I* indices, const I* st
                   I ldc, I base, const I* partition, T alpha, T beta) {
   for_own_lines_by_columns(parts_of<T>(partition, starts, ends, rows, 1, n), n, [&](range part, range columns) {
     const index_t j = columns.start;
-    product_kernels<T, I>::csr_mm_by_columns(first<I>(part), last<I>(part), static_cast<I>(columns.length), values, indices,
-                                             starts, ends, b + j * ldb - base, ldb, c + j * ldc, ldc, base, alpha, beta);
+    sparse_kernel::csr_ng_n_mm_f_ker<T, I>(first<I>(part), last<I>(part), static_cast<I>(columns.length), values, indices,
+                                           starts, ends, b + j * ldb - base, ldb, c + j * ldc, ldc, base, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -180,8 +184,8 @@ template <class T, class I>
 int bsr_ng_n_mm(I rows, I columns, I n, I block_size, I block_layout, const I* starts, const I* indices, const T* values,
                 I by_columns, const T* b, I ldb, T* c, I ldc, const I* partition, I base, T alpha, T beta) {
   for_own_lines(parts_of<T>(partition, starts, starts + 1, rows, index_t{block_size} * block_size, n), [&](range part) {
-    product_kernels<T, I>::bsr_mm(first<I>(part), last<I>(part), columns, n, block_size, block_layout, starts, indices, values,
-                                  by_columns, b, ldb, c, ldc, base, alpha, beta);
+    sparse_kernel::bsr_ng_n_mm_rows<T, I>(first<I>(part), last<I>(part), columns, n, block_size, block_layout, starts, indices,
+                                          values, by_columns, b, ldb, c, ldc, base, alpha, beta);
   });
   return NUQ_SPARSE_SUCCESS;
 }

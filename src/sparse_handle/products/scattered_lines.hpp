@@ -1,7 +1,7 @@
 #pragma once
 
 #include "blas/level2/partial_sums.hpp"
-#include "sparse_handle/products/kernels.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 
 // Products in which entries add to any place of y. Each part of the lines adds to a copy of its own, and the copies are then
@@ -45,8 +45,8 @@ struct scattered_lines {
 template <class T, class I>
 void merge_granule(range elements, index_t length, const range* reaches, int parts, const T* copies, T* y, T beta) {
   const auto merge = [&](int part, I count) {
-    product_kernels<T, I>::merge_copies(static_cast<I>(elements.start), static_cast<I>(elements.end()), static_cast<I>(length),
-                                        count, copies + part * length, y, T{1}, std::exchange(beta, T{1}));
+    sparse_kernel::csr_mv_merge<T, I>(static_cast<I>(elements.start), static_cast<I>(elements.end()), static_cast<I>(length),
+                                      count, copies + part * length, y, T{1}, std::exchange(beta, T{1}));
   };
   for (int part = 0; part < parts; ++part)
     if (reaches[part].start <= elements.start && elements.start < reaches[part].end()) merge(part, 1);
