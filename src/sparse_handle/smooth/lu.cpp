@@ -6,10 +6,10 @@
 // With D = 0 and E the inverse diagonal blocks that is a symmetric block Gauss-Seidel step.
 
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/drivers.hpp"
 #include "sparse_handle/products/entry.hpp"
 #include "sparse_handle/smooth/calls.hpp"
-#include "sparse_handle/smooth/kernels.hpp"
 
 namespace nuq {
 
@@ -35,15 +35,14 @@ int lu_smoother_step(const storage_record<T, I>* matrix, const T* added, const T
     starts = starts_from_base.get();
   }
 
-  using kernels = smoother_kernels<T, I>;
   const int status = xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, starts, indices, values, x, rest.get(), nullptr,
                                         a.base, a.block_layout, T{-1}, T{0});
   if (status) return status;
-  kernels::add_blocks(0, a.rows, a.block_size, added, x, b, rest.get());
-  kernels::solve_lower_blocks(0, a.rows, inverses, a.block_size, a.block_layout, values, starts, indices, rest.get(),
-                              correction.get());
-  return kernels::solve_upper_blocks(0, a.rows, a.columns, inverses, a.block_size, a.block_layout, values, starts, indices,
-                                     correction.get(), x);
+  sparse_kernel::block_diag_mv_ker<T, I>(0, a.rows, a.block_size, added, x, b, rest.get());
+  sparse_kernel::bsr_ng_lu_smoother_lower_solve_def<T, I>(0, a.rows, inverses, a.block_size, a.block_layout, values, starts,
+                                                          indices, rest.get(), correction.get());
+  return sparse_kernel::bsr_ng_lu_smoother_upper_solve_def<T, I>(0, a.rows, a.columns, inverses, a.block_size, a.block_layout,
+                                                                 values, starts, indices, correction.get(), x);
 }
 
 template <class T, class I>

@@ -1,9 +1,9 @@
 // Steps of the block LU smoother on what `optimize` has prepared: teams walk the task graph. The formula stands in lu.cpp.
 
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/optimize/partition.hpp"
 #include "sparse_handle/smooth/calls.hpp"
-#include "sparse_handle/smooth/kernels.hpp"
 #include "sparse_handle/smooth/lu_record.hpp"
 #include "sparse_handle/smooth/sweep_both_ways.hpp"
 
@@ -19,26 +19,28 @@ struct block_step {
   const T* b;
   T *rest, *correction;
 
-  using kernels = smoother_kernels<T, I>;
-
   void begin(range blocks) const {
     if (blocks.length < 1) return;
     const index_t first = data.graph.first_row[blocks.start];
     const range rows{first, data.graph.first_row[blocks.end()] - first};
     const index_t start = rows.start * a.block_size;
-    kernels::multiply(length(rows), a.columns, a.block_size, &a.starts[rows.start], a.indices.get(), a.values.get(), x,
-                      rest + start, a.base, a.block_layout, T{-1}, T{});
-    kernels::add_blocks(0, length(rows), a.block_size, added + start * a.block_size, x + start, b + start, rest + start);
+    constexpr auto* multiply = sparse_kernel::bsr_ng_avx521_sp_mv<T, I>;  // for any processor, whatever its name says
+    multiply(length(rows), a.columns, a.block_size, &a.starts[rows.start], a.indices.get(), a.values.get(), x, rest + start,
+             a.base, a.block_layout, T{-1}, T{});
+    sparse_kernel::block_diag_mv_ker<T, I>(0, length(rows), a.block_size, added + start * a.block_size, x + start, b + start,
+                                           rest + start);
   }
   void forward(index_t block) const {
     const range rows = data.graph.rows(block);
-    kernels::sweep_lower_blocks(1, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0, data.lower.values.get(),
-                                data.lower.starts.get(), data.lower.columns.get(), rest, correction, &data);
+    sparse_kernel::bsr_ng_fused_lower_solve<T, I>(1, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0,
+                                                  data.lower.values.get(), data.lower.starts.get(), data.lower.columns.get(),
+                                                  rest, correction, &data);
   }
   void backward(index_t block) const {
     const range rows = data.graph.rows(block);
-    kernels::sweep_upper_blocks(0, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0, data.upper.values.get(),
-                                data.upper.starts.get(), data.upper.columns.get(), correction, x, rest, &data);
+    sparse_kernel::bsr_ng_fused_upper_solve<T, I>(0, length(rows), inverses, a.block_size, static_cast<I>(rows.start), 0,
+                                                  data.upper.values.get(), data.upper.starts.get(), data.upper.columns.get(),
+                                                  correction, x, rest, &data);
   }
   void finish(range) const {}
 

@@ -1,9 +1,9 @@
 // Symmetric Gauss-Seidel steps, alone or with the product that a caller needs next.
 
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/entry.hpp"
 #include "sparse_handle/smooth/calls.hpp"
-#include "sparse_handle/smooth/kernels.hpp"
 
 namespace nuq {
 namespace {
@@ -32,15 +32,15 @@ template <class T, class I>
 int default_symgs(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x) {
   if (const int status = check_matrix<T>(handle)) return status;
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
-  return smoother_kernels<T, I>::symgs(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b, x, of,
-                                       alpha);
+  return sparse_kernel::csr__g_n_symgs_def<T, I>(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b,
+                                                 x, of, alpha);
 }
 template <class T, class I>
 int default_symgs_mv(int, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha, const T* b, T* x, T* y) {
   if (const int status = check_matrix<T>(handle)) return status;
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
-  return smoother_kernels<T, I>::symgs_mv(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(), b, x, y,
-                                          of, alpha);
+  return sparse_kernel::csr__g_n_symgs_mv_def<T, I>(a.rows, a.base, a.values.get(), a.starts.get(), a.ends(), a.indices.get(),
+                                                    b, x, y, of, alpha);
 }
 
 template <class T, class I>
