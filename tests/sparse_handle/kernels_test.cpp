@@ -1,7 +1,7 @@
 #include "sparse_handle/kernels/stubs.hpp"
 
 #include "sparse_handle/kernels/by_type.hpp"
-#include "sparse_handle/solve/slice_kernels.hpp"
+#include "sparse_handle/solve/sweep_block.hpp"
 #include "sparse_handle/sparse_products/kernels.hpp"
 #include "sparse_handle/support/factors.hpp"
 #include "support/switches.hpp"
@@ -276,9 +276,9 @@ TYPED_TEST(SparseKernels, KnownStepsServeThreadsOfOthers) {
   const I slices = data.first_slice[data.graph.blocks];
   const index_t from = (index_t{slices} - 1) * slice_height;
   ASSERT_FALSE(data.lower.row_starts || data.upper.row_starts);
-  slice_kernels<T, I>::solve_whole_upper(slices, data.graph.first_row.get() + from, data.first_slice.get(),
-                                         data.upper.starts.get(), data.upper.columns.get(), data.upper.values.get(),
-                                         x.data() + from, y.data(), data.reciprocal.get() + from);
+  sparse_kernel::sv_esb_bwd_ker0_1thr<T, I>(slices, data.graph.first_row.get() + from, data.first_slice.get(),
+                                            data.upper.starts.get(), data.upper.columns.get(), data.upper.values.get(),
+                                            x.data() + from, y.data(), data.reciprocal.get() + from);
   close(y, solutions[1]);
 }
 

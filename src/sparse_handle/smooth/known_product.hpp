@@ -2,7 +2,7 @@
 
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/smooth/reuse.hpp"
-#include "sparse_handle/solve/slice_kernels.hpp"
+#include "sparse_handle/solve/sweep_block.hpp"
 
 namespace nuq {
 

@@ -9,7 +9,7 @@
 #include "sparse_handle/smooth/calls.hpp"
 #include "sparse_handle/smooth/sweep_both_ways.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
-#include "sparse_handle/solve/slice_kernels.hpp"
+#include "sparse_handle/solve/sweep_block.hpp"
 
 namespace nuq {
 namespace {
@@ -22,7 +22,11 @@ struct prepared_step {
   T *x, *y;  // y may be null
   T *rest, *above;
 
-  using kernels = slice_kernels<T, I>;
+  // The half passes: `_add` with `above`, `_mv` with the product.
+  static constexpr auto* step_forward = sparse_kernel::sv_fwd_ker0<T, I>;
+  static constexpr auto* step_forward_add = sparse_kernel::sv_fwd_ker1<T, I>;
+  static constexpr auto* step_backward = sparse_kernel::sv_bwd_ker0<T, I>;
+  static constexpr auto* step_backward_mv = sparse_kernel::sv_bwd_ker1<T, I>;
 
   void begin(range blocks) const {
     if (alpha == T{}) return;
@@ -37,17 +41,17 @@ struct prepared_step {
     const sweep_block<T, I> block(a, number);
     const T* const own_b = b + block.rows().start;
     if (alpha == T{})
-      block.solve_lower(kernels::step_forward, own_b, x, rest);
+      block.solve_lower(step_forward, own_b, x, rest);
     else
-      block.solve_lower(kernels::step_forward_add, own_b, x, rest, above);
+      block.solve_lower(step_forward_add, own_b, x, rest, above);
   }
   void backward(index_t number) const {
     const sweep_block<T, I> block(a, number);
     const T* const own_rest = rest + block.rows().start;
     if (y)
-      block.solve_upper(kernels::step_backward_mv, own_rest, x, y);
+      block.solve_upper(step_backward_mv, own_rest, x, y);
     else
-      block.solve_upper(kernels::solve_upper, own_rest, x);
+      block.solve_upper(step_backward, own_rest, x);
   }
   void finish(range blocks) const {
     if (!y) return;

@@ -42,7 +42,7 @@ int sv_with_symgs_data_alone(int operation, T alpha, const sparse_matrix_handle<
   if (a.rows < 1 || triangle.row_starts || alpha != T{1}) return solve_with_sweeps(a, operation, of, alpha, x, y);
   const I slices = a.first_slice[a.graph.blocks];
   const index_t from = upper ? (index_t{slices} - 1) * slice_height : 0;
-  const auto solve = upper ? slice_kernels<T, I>::solve_whole_upper : slice_kernels<T, I>::solve_whole_lower;
+  const auto solve = upper ? sparse_kernel::sv_esb_bwd_ker0_1thr<T, I> : sparse_kernel::sv_esb_fwd_ker_n_1thr<T, I>;
   solve(slices, a.graph.first_row.get() + from, a.first_slice.get(), triangle.starts.get(), triangle.columns.get(),
         triangle.values.get(), x + from, y, a.reciprocal.get() + from);
   return NUQ_SPARSE_SUCCESS;

@@ -9,7 +9,7 @@
 #include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
 #include "sparse_handle/solve/row_drivers.hpp"
-#include "sparse_handle/solve/slice_kernels.hpp"
+#include "sparse_handle/solve/sweep_block.hpp"
 #include "sparse_handle/solve/walk.hpp"
 #include "sparse_handle/storage/services.hpp"
 
@@ -20,7 +20,6 @@ struct triangle_sweep {
   template <class T, class I>
   static int solve(const diagonal_data<T, I>*, const symgs_optimal_data<T, I>* data, const T* x, T* y, T alpha) {
     const symgs_optimal_data<T, I>& a = *data;
-    using kernels = slice_kernels<T, I>;
     const auto solve_block = [&](index_t number) {
       const sweep_block<T, I> block(a, number);
       const range rows = block.rows();
@@ -31,9 +30,9 @@ struct triangle_sweep {
         b = scaled;
       }
       if constexpr (forward)
-        block.solve_lower(unit ? kernels::solve_unit_lower : kernels::solve_lower, b, y);
+        block.solve_lower(unit ? sparse_kernel::sv_fwd_ker_u<T, I> : sparse_kernel::sv_fwd_ker_n<T, I>, b, y);
       else
-        block.solve_upper(unit ? kernels::solve_unit_upper : kernels::solve_upper, b, y);
+        block.solve_upper(unit ? sparse_kernel::sv_bwd_ker0_u<T, I> : sparse_kernel::sv_bwd_ker0<T, I>, b, y);
     };
     const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries / 2) : 1;
     if (threads > 1)

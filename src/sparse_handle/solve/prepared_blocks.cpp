@@ -3,10 +3,10 @@
 // of all sizes find the same bits.
 
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/optimize/ways.hpp"
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/dense_columns.hpp"
-#include "sparse_handle/solve/kernels.hpp"
 #include "sparse_handle/solve/prepare_rows.hpp"
 #include "sparse_handle/storage/services.hpp"
 
@@ -30,7 +30,7 @@ struct block_triangle {
                    const diagonal_data<T, I>* diagonal, int type, I transposed, T alpha) {
     const bool rows_need_each_other = type != NUQ_SPARSE_DIAGONAL;
     if (rows_need_each_other && !levels) return NUQ_SPARSE_INTERNAL;
-    const auto kernel = upper ? block_solve_kernels<T, I>::upper_row : block_solve_kernels<T, I>::lower_row;
+    const auto kernel = upper ? sparse_kernel::bsr_ntu_sv_ker<T, I> : sparse_kernel::bsr_ntl_sv_ker<T, I>;
     const auto solve_row = [&](I at, const I* order) {
       kernel(unit_code == NUQ_SPARSE_UNIT, at, block_size, block_layout, values, indices, upper ? ends : starts, order,
              diagonal->lower_end.get(), x, y, base, diagonal, type, transposed, alpha);
@@ -59,7 +59,7 @@ int solve_block_diagonal(I rows, I block_size, I block_layout, const T* values, 
   }
   const int letter = block_layout ? 'N' : 'T';
   for_all_rows<T, I>(rows, block_size, 1, [&](I row) {
-    block_solve_kernels<T, I>::diagonal_block(letter, row, block_size, values, x, y, diagonal, alpha);
+    sparse_kernel::bsr_ntd_sv_ker<T, I>(letter, row, block_size, values, x, y, diagonal, alpha);
   });
   return NUQ_SPARSE_SUCCESS;
 }
@@ -75,7 +75,7 @@ int solve_block_diagonal_columns(I rows, I block_size, I, int layout, I columns,
     return NUQ_SPARSE_SUCCESS;
   }
   for_all_rows<T, I>(rows, block_size, columns, [&](I row) {
-    block_solve_kernels<T, I>::diagonal_rows(row, rows, block_size, layout, columns, x, y, diagonal, alpha);
+    sparse_kernel::bsr_ntd_sm_ker<T, I>(row, rows, block_size, layout, columns, x, y, diagonal, alpha);
   });
   return NUQ_SPARSE_SUCCESS;
 }

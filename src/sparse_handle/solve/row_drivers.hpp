@@ -1,8 +1,8 @@
 #pragma once
 
 #include "blas/times.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/own_lines.hpp"
-#include "sparse_handle/solve/kernels.hpp"
 #include "sparse_handle/solve/levels.hpp"
 
 // Drivers of solves with sorted rows as they are stored, and with what provide_usable_diagonal has left beside them.
@@ -16,7 +16,7 @@ struct level_solve {
                    I base, const triangular_structure<I>* levels, const diagonal_data<T, I>* diagonal, T alpha) {
     if (!levels) return NUQ_SPARSE_INTERNAL;
     const bool unit = unit_code == NUQ_SPARSE_UNIT;
-    const auto kernel = upper ? row_solve_kernels<T, I>::upper_row : row_solve_kernels<T, I>::lower_row;
+    const auto kernel = upper ? sparse_kernel::csr_ntu_sv_ker<T, I> : sparse_kernel::csr_ntl_sv_ker<T, I>;
     const I* const positions = (upper || unit ? diagonal->lower_end : diagonal->diagonal_position).get();
     const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries_about(starts, ends, levels->rows) / 2);
     solve_by_levels(*levels, upper, threads, [&](I at, const I* order) {
@@ -32,7 +32,7 @@ struct diagonal_solve {
   static int solve(I rows, const T* values, const I* columns, const I* starts, const I*, const T* x, T* y, int unit_code,
                    I base, const diagonal_data<T, I>* diagonal, T alpha) {
     const bool unit = unit_code == NUQ_SPARSE_UNIT;
-    const auto kernel = conjugated ? row_solve_kernels<T, I>::conjugated_element : row_solve_kernels<T, I>::diagonal_element;
+    const auto kernel = conjugated ? sparse_kernel::csr_ctd_sv_ker<T, I> : sparse_kernel::csr_ntd_sv_ker<T, I>;
     const I* const positions = (unit ? diagonal->lower_end : diagonal->diagonal_position).get();
     run_team(paying_for<T, I>(nuq_serv_get_max_threads(), rows), [&](int rank, int size) {
       const range own = split::proportional(rows, size, rank);

@@ -2,6 +2,7 @@
 
 #include "blas/round_up.hpp"
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/optimize/ways.hpp"
 #include "sparse_handle/products/entry.hpp"
 #include "sparse_handle/products/form_of.hpp"
@@ -10,7 +11,6 @@
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/classic.hpp"
 #include "sparse_handle/solve/dense_columns.hpp"
-#include "sparse_handle/solve/kernels.hpp"
 
 namespace nuq {
 namespace {
@@ -79,8 +79,8 @@ int solve_blocks(const storage_record<T, I>& a, int operation, const sparse_matr
                  const right_hand_sides<T, I>& sides) {
   if (sides.is_vector() && operation == NUQ_SPARSE_AS_IS && counts_whole_blocks(of.type)) {
     const char part = of.type == NUQ_SPARSE_BLOCK_DIAGONAL ? 'D' : is_upper(of.fill) ? 'U' : 'L';
-    return block_solve_kernels<T, I>::whole(a.rows, a.block_size, a.block_layout, a.values.get(), a.indices.get(),
-                                            a.starts.get(), a.ends(), sides.x, sides.y, of.diagonal, a.base, part, alpha);
+    return sparse_kernel::bsr_nt_sv_noopt<T, I>(a.rows, a.block_size, a.block_layout, a.values.get(), a.indices.get(),
+                                                a.starts.get(), a.ends(), sides.x, sides.y, of.diagonal, a.base, part, alpha);
   }
   constexpr index_t most_at_once = 16;  // with fewer, threads would only read the matrix more often
   const index_t order = a.block_size, rows = a.rows * order, columns = sides.columns;

@@ -1,33 +1,12 @@
 #pragma once
 
 #include "blas/times.hpp"
-#include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/solve/sweep_record.hpp"
 
-// The kernels for blocks of a sweep record. Vectors are whole, except for right-hand sides of solves, which begin at the block:
-// they may be made for it alone.
+// One block of a sweep record, and what kernels are told of it. Vectors are whole, except for right-hand sides of solves, which
+// begin at the block: they may be made for it alone.
 namespace nuq {
-
-template <class T, class I>
-struct slice_kernels;
-
-#define NUQ_SLICE_KERNELS(p, T, w, I)                                                      \
-  template <>                                                                              \
-  struct slice_kernels<T, I> {                                                             \
-    static constexpr auto* solve_lower = nuq_sparse_##p##_sv_fwd_ker_n_##w;                \
-    static constexpr auto* solve_unit_lower = nuq_sparse_##p##_sv_fwd_ker_u_##w;           \
-    static constexpr auto* solve_upper = nuq_sparse_##p##_sv_bwd_ker0_##w;                 \
-    static constexpr auto* solve_unit_upper = nuq_sparse_##p##_sv_bwd_ker0_u_##w;          \
-    static constexpr auto* solve_whole_lower = nuq_sparse_##p##_sv_esb_fwd_ker_n_1thr_##w; \
-    static constexpr auto* solve_whole_upper = nuq_sparse_##p##_sv_esb_bwd_ker0_1thr_##w;  \
-    static constexpr auto* step_forward = nuq_sparse_##p##_sv_fwd_ker0_##w;                \
-    static constexpr auto* step_forward_add = nuq_sparse_##p##_sv_fwd_ker1_##w;            \
-    static constexpr auto* step_backward_mv = nuq_sparse_##p##_sv_bwd_ker1_##w;            \
-    static constexpr auto* multiply_upper = nuq_sparse_##p##_mv_fwd_ker_##w;               \
-    static constexpr auto* add_lower_product = nuq_sparse_##p##_mv_bwd_ker_##w;            \
-  };
-NUQ_SPARSE_EACH_TYPE(NUQ_SLICE_KERNELS)
-#undef NUQ_SLICE_KERNELS
 
 template <class T, class I>
 class sweep_block {
@@ -61,13 +40,13 @@ class sweep_block {
 
   // product := -U * x
   void multiply_upper(const T* x, T* product) const {
-    with(a_.upper, [&](auto... slices) { slice_kernels<T, I>::multiply_upper(slices..., x, product + rows_.start); });
+    with(a_.upper, [&](auto... slices) { sparse_kernel::mv_fwd_ker<T, I>(slices..., x, product + rows_.start); });
     add_others(a_.upper, x, T{-1}, product);
   }
   // y := y + L * x + D * x
   void add_lower_product(const T* x, T* y) const {
     with(a_.lower, [&](auto... slices) {
-      slice_kernels<T, I>::add_lower_product(slices..., x, y + rows_.start, x + rows_.start, a_.diagonal.get() + rows_.start);
+      sparse_kernel::mv_bwd_ker<T, I>(slices..., x, y + rows_.start, x + rows_.start, a_.diagonal.get() + rows_.start);
     });
     add_others(a_.lower, x, T{1}, y);
   }
