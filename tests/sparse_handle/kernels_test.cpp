@@ -1,8 +1,6 @@
-#include "sparse_handle/kernels/stubs.hpp"
-
 #include "sparse_handle/kernels/by_type.hpp"
+
 #include "sparse_handle/solve/sweep_block.hpp"
-#include "sparse_handle/sparse_products/kernels.hpp"
 #include "sparse_handle/support/factors.hpp"
 #include "support/switches.hpp"
 
@@ -10,25 +8,17 @@
 // with work arrays that such drivers look at between two calls.
 namespace nuq::test {
 
+// A name for one processor only, which has no stub.
 template <class T, class I>
-struct whole_kernels;
-#define NUQ_WHOLE_KERNELS(p, T, w, I)                                                                         \
+struct lone_solve;
+#define NUQ_LONE_SOLVE(p, T, w, I)                                                                            \
   extern "C" int nuq_sparse_##p##_sv_with_symgs_data_avx512_1thr_##w(int, T, const sparse_matrix_handle<I>*,  \
                                                                      sparse_matrix_descriptor, const T*, T*); \
   template <>                                                                                                 \
-  struct whole_kernels<T, I> {                                                                                \
-    static constexpr auto* solve_alone = nuq_sparse_##p##_sv_with_symgs_data_avx512_1thr_##w;                 \
-    static constexpr family::handle::syrkd_transposed_alpha<T, I>* own_product[] = {                          \
-        nuq_sparse_##p##_csr__g_t_syrkd_alf_f_ker_##w, nuq_sparse_##p##_csr__g_t_syrkd_alf_c_ker_##w};        \
-    static constexpr family::handle::dense_solve<T, I>* dense[2][2] = {                                       \
-        {nuq_sparse_##p##_dense_l_sv8x8_##w, nuq_sparse_##p##_dense_u_sv8x8_##w},                             \
-        {nuq_sparse_##p##_dense_l_sv64x64_##w, nuq_sparse_##p##_dense_u_sv64x64_##w}};                        \
-    static constexpr auto* mv = nuq_sparse_##p##_mv_symgs_ker_##w;                                            \
-    static constexpr auto* mv_alone = nuq_sparse_##p##_mv_symgs_ker_1thr_##w;                                 \
-    static constexpr auto* dotmv = nuq_sparse_##p##_dotmv_symgs_ker_##w;                                      \
-    static constexpr auto* dotmv_alone = nuq_sparse_##p##_dotmv_symgs_ker_1thr_##w;                           \
+  struct lone_solve<T, I> {                                                                                   \
+    static constexpr auto* call = nuq_sparse_##p##_sv_with_symgs_data_avx512_1thr_##w;                        \
   };
-NUQ_SPARSE_EACH_TYPE(NUQ_WHOLE_KERNELS)
+NUQ_SPARSE_EACH_TYPE(NUQ_LONE_SOLVE)
 
 namespace {
 
@@ -71,18 +61,19 @@ TYPED_TEST_SUITE(SparseKernels, handle_types);
 
 TYPED_TEST(SparseKernels, ProductsFindTheirMarkersAgain) {
   NUQ_HANDLE_TYPES;
-  using kernels = row_kernels<T, I>;
   const auto left = some_entries<T>(14, 16, 1), right = some_entries<T>(16, 11, 2);
   for (const auto& [of_a, of_b, of_c] : {std::array<I, 3>{0, 0, 0}, {1, 0, 0}, {0, 1, 1}, {1, 1, 1}}) {
     const row_arrays<T, I> a(left, of_a), b(right, of_b);
     std::vector<I> marks(12, -1), lengths(15);
     for (const auto& [first, last] : {std::pair<I, I>{0, 5}, {5, 5}, {5, 14}}) {
-      kernels::spmm_count(first, last, marks.data(), a.starts.data(), a.ends(), a.values.data(), a.indices.data() - of_a,
-                          b.starts.data() - of_a, b.ends() - of_a, b.indices.data() - of_b, lengths.data());
+      sparse_kernel::csr__g_n_spmm_notr_row_struct<T, I>(first, last, marks.data(), a.starts.data(), a.ends(), a.values.data(),
+                                                         a.indices.data() - of_a, b.starts.data() - of_a, b.ends() - of_a,
+                                                         b.indices.data() - of_b, lengths.data());
       EXPECT_EQ(marks, std::vector<I>(12, -1));
     }
     row_arrays<T, I> c(14, 11, of_c, lengths);
-    for (const auto kernel : {kernels::spmm[0], kernels::spmm[1], kernels::spmm[2]})
+    for (const auto kernel : {sparse_kernel::csr__g_n_spmm_notr_row<T, I>, sparse_kernel::csr__g_n_spmm_notr_row_pattern<T, I>,
+                              sparse_kernel::csr__g_n_spmm_notr_row_values<T, I>})
       for (const auto& [first, last] : {std::pair<I, I>{0, 9}, {9, 14}}) {
         kernel(11, 0, first, last, marks.data(), a.starts.data(), a.ends(), a.values.data() - of_a, a.indices.data() - of_a,
                b.starts.data() - of_a, b.ends() - of_a, b.indices.data() - of_b, b.values.data() - of_b, of_b, of_c,
@@ -97,7 +88,6 @@ TYPED_TEST(SparseKernels, ProductsFindTheirMarkersAgain) {
 // which lines it has told: when it fills in the rows, these aren't looked at again.
 TYPED_TEST(SparseKernels, UpperProductsTakeWhatTheirCallerKnows) {
   NUQ_HANDLE_TYPES;
-  using kernels = row_kernels<T, I>;
   const auto stored = some_entries<T>(14, 16, 1);
   const row_arrays<T, I> x(stored, 1), y(transposed(stored), 0);
   std::vector<I> marks(17), before(16), lengths(15);
@@ -115,18 +105,18 @@ TYPED_TEST(SparseKernels, UpperProductsTakeWhatTheirCallerKnows) {
   marks.assign(17, -2);
   for (const auto& [first, last] : parts) {
     tell(first, last, true);
-    kernels::syrk_count(marks.data(), before.data(), first, last, 1, x.values.data(), x.indices.data(), x.starts.data(),
-                        x.ends(), 0, y.values.data(), y.indices.data(), y.starts.data(), y.ends(), lengths.data(),
-                        costs.data());
+    sparse_kernel::csr__g_n_syrk_notr_struct<T, I>(marks.data(), before.data(), first, last, 1, x.values.data(),
+                                                   x.indices.data(), x.starts.data(), x.ends(), 0, y.values.data(),
+                                                   y.indices.data(), y.starts.data(), y.ends(), lengths.data(), costs.data());
   }
   EXPECT_TRUE(std::all_of(costs.begin() + 1, costs.end(), [](std::int64_t cost) { return cost > 0; }));
   row_arrays<T, I> c(14, 14, 1, lengths);
   marks.assign(17, -2);
   for (const auto& [first, last] : parts) {
     tell(first, last, false);
-    kernels::syrk(marks.data(), before.data(), first, last, 1, x.values.data(), x.indices.data(), x.starts.data(), x.ends(), 0,
-                  y.values.data(), y.indices.data(), y.starts.data(), y.ends(), 1, c.values.data(), c.indices.data(),
-                  c.starts.data());
+    sparse_kernel::csr__g_n_syrk_notr_row<T, I>(
+        marks.data(), before.data(), first, last, 1, x.values.data(), x.indices.data(), x.starts.data(), x.ends(), 0,
+        y.values.data(), y.indices.data(), y.starts.data(), y.ends(), 1, c.values.data(), c.indices.data(), c.starts.data());
   }
   auto expected = product(stored, transposed(stored));
   for (index_t i = 0; i < 14; ++i)
@@ -136,7 +126,6 @@ TYPED_TEST(SparseKernels, UpperProductsTakeWhatTheirCallerKnows) {
 
 TYPED_TEST(SparseKernels, TripleProductsBeginWithEmptyWorkArrays) {
   NUQ_HANDLE_TYPES;
-  using kernels = row_kernels<T, I>;
   const auto outer = some_entries<T>(10, 13, 1);
   const auto middle = meant(10, {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, some_entries<T>(13, 13, 2));
   const row_arrays<T, I> x(outer, 1), b(middle, 0), y(transposed(outer), 1);
@@ -145,11 +134,13 @@ TYPED_TEST(SparseKernels, TripleProductsBeginWithEmptyWorkArrays) {
   std::vector<std::int64_t> costs(11);
   const std::pair<I, I> parts[] = {{0, 4}, {4, 10}};
   for (const auto& [first, last] : parts)
-    kernels::sypr_count(marks.data(), scratch.data(), of_middle.data(), first, last, 1, x.values.data(), x.indices.data(),
-                        x.starts.data(), x.ends(), 0, b.values.data(), b.indices.data(), b.starts.data(), b.ends(), 1,
-                        y.values.data(), y.indices.data(), y.starts.data(), y.ends(), lengths.data(), costs.data());
+    sparse_kernel::csr__g_n_sypr_notr_row_struct<T, I>(
+        marks.data(), scratch.data(), of_middle.data(), first, last, 1, x.values.data(), x.indices.data(), x.starts.data(),
+        x.ends(), 0, b.values.data(), b.indices.data(), b.starts.data(), b.ends(), 1, y.values.data(), y.indices.data(),
+        y.starts.data(), y.ends(), lengths.data(), costs.data());
   row_arrays<T, I> c(10, 10, 1, lengths);
-  for (const auto kernel : {kernels::sypr[0], kernels::sypr[1], kernels::sypr[2]}) {
+  for (const auto kernel : {sparse_kernel::csr__g_n_sypr_notr_row<T, I>, sparse_kernel::csr__g_n_sypr_notr_row_pattern<T, I>,
+                            sparse_kernel::csr__g_n_sypr_notr_row_values<T, I>}) {
     marks.assign(14, -2), of_middle.assign(14, 0);
     for (const auto& [first, last] : parts)
       kernel(marks.data(), scratch.data(), sums.data(), of_middle.data(), first, last, 10, 1, x.values.data(), x.indices.data(),
@@ -199,8 +190,8 @@ TYPED_TEST(SparseKernels, ProductsWithTheTransposeWriteTheUpperTriangle) {
     std::vector<T> c(7 * 8, T{3}), expected = c;
     for (index_t i = 0; i < 7; ++i)
       for (index_t j = i; j < 7; ++j) expected[by_rows ? i * 8 + j : i + j * 8] = T{2} * full(i, j) - T{3};
-    whole_kernels<T, I>::own_product[by_rows](0, 9, 7, 1, a.values.data(), a.indices.data(), a.starts.data(), a.ends(),
-                                              c.data(), 8, T{2}, T{-1});
+    const auto kernel = by_rows ? sparse_kernel::csr__g_t_syrkd_alf_c_ker<T, I> : sparse_kernel::csr__g_t_syrkd_alf_f_ker<T, I>;
+    kernel(0, 9, 7, 1, a.values.data(), a.indices.data(), a.starts.data(), a.ends(), c.data(), 8, T{2}, T{-1});
     EXPECT_EQ(c, expected);
   }
 }
@@ -218,7 +209,9 @@ TYPED_TEST(SparseKernels, DenseTrianglesAreSolved) {
         for (index_t j = 0; j < order; ++j)
           if (upper ? j > i : j < i) b[i] += a[i * order + j] * x[j];
       }
-      whole_kernels<T, I>::dense[large][upper](a.data(), b.data(), found.data(), std::vector<T>(order, T(0.25)).data());
+      const auto solve_large = upper ? sparse_kernel::dense_u_sv64x64<T, I> : sparse_kernel::dense_l_sv64x64<T, I>;
+      const auto solve_small = upper ? sparse_kernel::dense_u_sv8x8<T, I> : sparse_kernel::dense_l_sv8x8<T, I>;
+      (large ? solve_large : solve_small)(a.data(), b.data(), found.data(), std::vector<T>(order, T(0.25)).data());
       EXPECT_EQ(found, x);
     }
 }
@@ -226,7 +219,6 @@ TYPED_TEST(SparseKernels, DenseTrianglesAreSolved) {
 // Products and solves with what `optimize` keeps for Gauss-Seidel steps.
 TYPED_TEST(SparseKernels, KnownStepsServeThreadsOfOthers) {
   NUQ_HANDLE_TYPES;
-  using kernels = whole_kernels<T, I>;
   constexpr index_t order = 1003;
   matrix<T> stored(order, order);
   for (index_t i = 0; i < order; ++i) {
@@ -255,23 +247,24 @@ TYPED_TEST(SparseKernels, KnownStepsServeThreadsOfOthers) {
   ASSERT_EQ(call::optimize(a.handle()), 0);
   const symgs_optimal_data<T, I>& data = *a.records().general_for(NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER)->optimized->symgs;
 
-  kernels::mv_alone(nullptr, &data, symmetric, x.data(), y.data());
+  sparse_kernel::mv_symgs_ker_1thr<T, I>(nullptr, &data, symmetric, x.data(), y.data());
   close(y, expected);
-  kernels::dotmv_alone(nullptr, &data, symmetric, x.data(), y.data(), &dot);
+  sparse_kernel::dotmv_symgs_ker_1thr<T, I>(nullptr, &data, symmetric, x.data(), y.data(), &dot);
   EXPECT_LT(std::abs(dot - expected_dot), 1e-5 * std::abs(expected_dot));
   std::vector<T> shares(8);
   y.assign(order, T{});
   run_team(8, [&](int rank, int) {
-    kernels::dotmv(nullptr, &data, symmetric, x.data(), y.data(), static_cast<I>(rank), &shares[rank]);
+    sparse_kernel::dotmv_symgs_ker<T, I>(nullptr, &data, symmetric, x.data(), y.data(), static_cast<I>(rank), &shares[rank]);
   });
   close(y, expected);
   EXPECT_LT(std::abs(std::accumulate(shares.begin(), shares.end(), T{}) - expected_dot), 1e-5 * std::abs(expected_dot));
   y.assign(order, T{});
   for (int rank = 0; rank < data.threads; ++rank)  // no region of ours is running
-    kernels::mv(nullptr, &data, symmetric, x.data(), y.data(), static_cast<I>(rank));
+    sparse_kernel::mv_symgs_ker<T, I>(nullptr, &data, symmetric, x.data(), y.data(), static_cast<I>(rank));
   close(y, expected);
 
-  ASSERT_EQ(kernels::solve_alone(10, T{1}, a.handle(), {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, 50}, x.data(), y.data()), 0);
+  constexpr auto* solve_alone = lone_solve<T, I>::call;
+  ASSERT_EQ(solve_alone(10, T{1}, a.handle(), {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, 50}, x.data(), y.data()), 0);
   close(y, solutions[0]);
   const I slices = data.first_slice[data.graph.blocks];
   const index_t from = (index_t{slices} - 1) * slice_height;

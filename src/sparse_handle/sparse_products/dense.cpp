@@ -1,34 +1,13 @@
 // Products of sparse matrices into a caller's dense matrix. Each row of the result belongs to one thread.
 
 #include "sparse_handle/codes.hpp"
-#include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/sparse_products/operand.hpp"
 #include "sparse_handle/sparse_products/own_product.hpp"
 #include "sparse_handle/sparse_products/rows_by_cost.hpp"
 
 namespace nuq {
 namespace {
-
-template <class T, class I>
-struct dense_kernels;
-#define NUQ_DENSE_KERNELS(p, T, w, I)                                                          \
-  template <>                                                                                  \
-  struct dense_kernels<T, I> {                                                                 \
-    static constexpr auto* row = nuq_sparse_##p##_csr_ng_n_spmmd_c_ker_##w;                    \
-    static constexpr auto* row_alpha = nuq_sparse_##p##_csr_ng_n_spmmd_alf_c_ker_##w;          \
-    static constexpr auto* spread_row = nuq_sparse_##p##_csr_ng_n_spmmd_f_ker_##w;             \
-    static constexpr auto* spread_row_alpha = nuq_sparse_##p##_csr_ng_n_spmmd_alf_f_ker_##w;   \
-    static constexpr auto* blocks = nuq_sparse_##p##_bsr_ng_n_spmmd_c_ker_##w;                 \
-    static constexpr auto* spread_blocks = nuq_sparse_##p##_bsr_ng_n_spmmd_f_ker_##w;          \
-    static constexpr auto* upper = nuq_sparse_##p##_csr__g_n_syrkd_c_ker_##w;                  \
-    static constexpr auto* spread_upper = nuq_sparse_##p##_csr__g_n_syrkd_f_ker_##w;           \
-    static constexpr auto* upper_alpha = nuq_sparse_##p##_csr__g_n_syrkd_alf_c_ker_##w;        \
-    static constexpr auto* spread_upper_alpha = nuq_sparse_##p##_csr__g_n_syrkd_alf_f_ker_##w; \
-    static constexpr auto* triple = nuq_sparse_##p##_csr__g_n_syprd_c_ker_##w;                 \
-    static constexpr auto* spread_triple = nuq_sparse_##p##_csr__g_n_syprd_f_ker_##w;          \
-  };
-NUQ_SPARSE_EACH_TYPE(NUQ_DENSE_KERNELS)
-#undef NUQ_DENSE_KERNELS
 
 // Of all rows, the first failure that was seen.
 class first_failure {
@@ -57,7 +36,6 @@ void scale_all(const dense_view<T>& c, index_t rows, index_t columns, T beta) {
 template <class T, class I>
 int multiply(const line_view<T, I>& a, const line_view<T, I>& b, bool has_blocks, I a_layout, I b_layout, T* c, bool by_rows,
              I ldc, T alpha, T beta) {
-  using kernels = dense_kernels<T, I>;
   const I size = static_cast<I>(a.block_size);
   const index_t n = b.width * size, elements = a.block_elements();
   constexpr index_t clears_at_once = 8;
@@ -78,21 +56,21 @@ int multiply(const line_view<T, I>& a, const line_view<T, I>& b, bool has_blocks
         const T* const values = a.values + start * elements;
         const I count = static_cast<I>(a.last(row) - start), width = static_cast<I>(n);
         T* const to = &result(row * size, -index_t{b.base} * size);
-        if (has_blocks) {
-          failure.note(by_rows ? kernels::blocks(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to,
-                                                 a_layout, b_layout, size, ldc, beta, alpha)
-                               : kernels::spread_blocks(count, at, values, b_values, b_starts, b_ends, b_columns, to, ldc,
-                                                        a_layout, b_layout, size, alpha));
-        } else if (by_rows) {
-          failure.note(alpha == T{1}
-                           ? kernels::row(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to, beta)
-                           : kernels::row_alpha(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to,
-                                                beta, alpha));
-        } else {
-          failure.note(alpha == T{1} ? kernels::spread_row(count, at, values, b_values, b_starts, b_ends, b_columns, to, ldc)
-                                     : kernels::spread_row_alpha(count, at, values, b_values, b_starts, b_ends, b_columns, to,
-                                                                 ldc, alpha));
-        }
+        const auto along_row = [&](auto* kernel, auto... more) {
+          failure.note(kernel(count, at, values, width, b.base, b_values, b_starts, b_ends, b_columns, to, more...));
+        };
+        const auto down_columns = [&](auto* kernel, auto... more) {
+          failure.note(kernel(count, at, values, b_values, b_starts, b_ends, b_columns, to, ldc, more...));
+        };
+        if (has_blocks)
+          by_rows ? along_row(sparse_kernel::bsr_ng_n_spmmd_c_ker<T, I>, a_layout, b_layout, size, ldc, beta, alpha)
+                  : down_columns(sparse_kernel::bsr_ng_n_spmmd_f_ker<T, I>, a_layout, b_layout, size, alpha);
+        else if (alpha == T{1})
+          by_rows ? along_row(sparse_kernel::csr_ng_n_spmmd_c_ker<T, I>, beta)
+                  : down_columns(sparse_kernel::csr_ng_n_spmmd_f_ker<T, I>);
+        else
+          by_rows ? along_row(sparse_kernel::csr_ng_n_spmmd_alf_c_ker<T, I>, beta, alpha)
+                  : down_columns(sparse_kernel::csr_ng_n_spmmd_alf_f_ker<T, I>, alpha);
       }
     };
   });
@@ -120,7 +98,6 @@ int bsr_spmmd(I rows, I columns, I a_base, const T* a, const I* a_columns, const
 template <class T, class I>
 int csr_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, I b_base,
               const T* b, const I* b_columns, const I* b_starts, const I* b_ends, T* c, int layout, I ldc, T alpha, T beta) {
-  using kernels = dense_kernels<T, I>;
   const line_view<T, I> left{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   const line_view<T, I> right{columns, rows, b_base, 1, b_starts, b_ends, b_columns, b};
   const rows_by_cost shares(left, bytes_of_product<T>(I{1}), length_in(right));
@@ -134,9 +111,10 @@ int csr_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const
                b_starts, b_ends, scratch, c, ldc, scalars...);
       };
       if (alpha == T{1})
-        call(by_rows ? kernels::upper : kernels::spread_upper, beta);
+        call(by_rows ? sparse_kernel::csr__g_n_syrkd_c_ker<T, I> : sparse_kernel::csr__g_n_syrkd_f_ker<T, I>, beta);
       else
-        call(by_rows ? kernels::upper_alpha : kernels::spread_upper_alpha, alpha, beta);
+        call(by_rows ? sparse_kernel::csr__g_n_syrkd_alf_c_ker<T, I> : sparse_kernel::csr__g_n_syrkd_alf_f_ker<T, I>, alpha,
+             beta);
     };
   });
   return NUQ_SPARSE_SUCCESS;
@@ -165,14 +143,13 @@ int csr_t_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, con
 template <class T, class I>
 int csr_syprd(I rows, I columns, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends, const T* b,
               int b_layout, I ldb, T* c, int c_layout, I ldc, T alpha, T beta) {
-  using kernels = dense_kernels<T, I>;
   const line_view<T, I> lines{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   // A row of A B takes as many operations as B is wide for each entry, and then all of A once more.
   const rows_by_cost shares(lines, bytes_of_product<T>(I{1}), [&](index_t) { return index_t{columns}; }, 1 + lines.entries());
   const thread_scratch<T> middle(shares.threads(), columns);
   if (!shares || !middle) return NUQ_SPARSE_NO_MEMORY;
   const bool by_rows = b_layout == NUQ_SPARSE_ROW_MAJOR && c_layout == NUQ_SPARSE_ROW_MAJOR;
-  const auto kernel = by_rows ? kernels::triple : kernels::spread_triple;
+  const auto kernel = by_rows ? sparse_kernel::csr__g_n_syprd_c_ker<T, I> : sparse_kernel::csr__g_n_syprd_f_ker<T, I>;
   shares.run([&](int rank) {
     return [&, rank](index_t first, index_t last) {
       kernel(static_cast<I>(first), static_cast<I>(last), rows, columns, a_base, a, a_columns, a_starts, a_ends, b, ldb, c, ldc,

@@ -1,13 +1,39 @@
 // Products of sparse matrices with a sparse result: A B, the upper half of A A' or A'A, and A B A' or A'B A with a symmetric B.
 
 #include "blas/round_up.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/sparse_products/drivers.hpp"
-#include "sparse_handle/sparse_products/kernels.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
 #include "sparse_handle/storage/general_copy.hpp"
 
 namespace nuq {
 namespace {
+
+// The kernels that fill in rows, by what they fill in (filling), or by whether A's and B's blocks stand by columns; `_values`
+// fills in the values alone.
+template <class T, class I>
+struct fills {
+  static constexpr family::handle::spmm_fill<T, I>* spmm[] = {sparse_kernel::csr__g_n_spmm_notr_row<T, I>,
+                                                              sparse_kernel::csr__g_n_spmm_notr_row_pattern<T, I>,
+                                                              sparse_kernel::csr__g_n_spmm_notr_row_values<T, I>};
+  static constexpr family::handle::bsr_spmm_fill<T, I>* bsr_spmm[2][2] = {
+      {sparse_kernel::bsr__g_n_spmm_notr_row_rrr<T, I>, sparse_kernel::bsr__g_n_spmm_notr_row_rcr<T, I>},
+      {sparse_kernel::bsr__g_n_spmm_notr_row_crr<T, I>, sparse_kernel::bsr__g_n_spmm_notr_row_ccc<T, I>}};
+  static constexpr family::handle::bsr_spmm_fill<T, I>* bsr_spmm_values[2][2] = {
+      {sparse_kernel::bsr__g_n_spmm_notr_row_rrr_values<T, I>, sparse_kernel::bsr__g_n_spmm_notr_row_rcr_values<T, I>},
+      {sparse_kernel::bsr__g_n_spmm_notr_row_crr_values<T, I>, sparse_kernel::bsr__g_n_spmm_notr_row_ccc_values<T, I>}};
+  static constexpr family::handle::bsr_syrk_fill<T, I>* bsr_syrk[] = {sparse_kernel::bsr__g_n_syrk_notr_rr<T, I>,
+                                                                      sparse_kernel::bsr__g_n_syrk_notr_cc<T, I>};
+  static constexpr family::handle::sypr_fill<T, I>* sypr[] = {sparse_kernel::csr__g_n_sypr_notr_row<T, I>,
+                                                              sparse_kernel::csr__g_n_sypr_notr_row_pattern<T, I>,
+                                                              sparse_kernel::csr__g_n_sypr_notr_row_values<T, I>};
+  static constexpr family::handle::bsr_sypr_fill<T, I>* bsr_sypr[2][2] = {
+      {sparse_kernel::bsr__g_n_sypr_notr_rr<T, I>, sparse_kernel::bsr__g_n_sypr_notr_rc<T, I>},
+      {sparse_kernel::bsr__g_n_sypr_notr_cr<T, I>, sparse_kernel::bsr__g_n_sypr_notr_cc<T, I>}};
+  static constexpr family::handle::bsr_sypr_fill<T, I>* bsr_sypr_values[2][2] = {
+      {sparse_kernel::bsr__g_n_sypr_notr_rr_values<T, I>, sparse_kernel::bsr__g_n_sypr_notr_rc_values<T, I>},
+      {sparse_kernel::bsr__g_n_sypr_notr_cr_values<T, I>, sparse_kernel::bsr__g_n_sypr_notr_cc_values<T, I>}};
+};
 
 constexpr bool is_layout(index_t code) { return code == 0 || code == 1; }
 
@@ -22,7 +48,6 @@ struct block_form {
 template <class T, class I>
 int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, const result_arrays<T, I>& c, int request,
              const block_form<I>& form) {
-  using kernels = row_kernels<T, I>;
   const rows_by_cost rows(a, bytes_of_product<T>(form.size), length_in(b), 1, request == NUQ_SPARSE_WHOLE);
   // Markers are found by columns as they are stored, which may count from 1.
   const thread_scratch<I> markers(rows.threads(), static_cast<index_t>(columns) + 1, -1);
@@ -38,8 +63,8 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
     if (!ready) return NUQ_SPARSE_NO_MEMORY;
     run([&](int rank) {
       return [&, marks = markers.fresh(rank)](index_t first, index_t last) {
-        kernels::spmm_count(static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends, a_values, a_columns, b_starts,
-                            b_ends, b_columns, starts);
+        sparse_kernel::csr__g_n_spmm_notr_row_struct<T, I>(static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends,
+                                                           a_values, a_columns, b_starts, b_ends, b_columns, starts);
       };
     });
     return NUQ_SPARSE_SUCCESS;
@@ -55,8 +80,8 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
           kernel(columns, many, static_cast<I>(first), static_cast<I>(last), marks, a.starts, a.ends, a_values, a_columns,
                  b_starts, b_ends, b_columns, b_values, b.base, c.base, starts, c_values, c_columns, block_size...);
         };
-        if (!form.blocks || what == filling::pattern) return call(kernels::spmm[static_cast<int>(what)]);
-        const auto& by_layout = what == filling::all ? kernels::bsr_spmm : kernels::bsr_spmm_values;
+        if (!form.blocks || what == filling::pattern) return call(fills<T, I>::spmm[static_cast<int>(what)]);
+        const auto& by_layout = what == filling::all ? fills<T, I>::bsr_spmm : fills<T, I>::bsr_spmm_values;
         call(by_layout[form.a_by_columns != 0][form.b_by_columns != 0], form.size);
       };
     });
@@ -69,7 +94,6 @@ int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, cons
 template <class T, class I>
 int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const result_arrays<T, I>& c, int request,
                    const block_form<I>& form) {
-  using kernels = row_kernels<T, I>;
   const bool known = request == NUQ_SPARSE_ROW_POINTER || request == NUQ_SPARSE_REST;
   const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y), 1, !known);
   const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed(rows.threads(), y.lines);
@@ -90,8 +114,9 @@ int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const res
       known ? request : NUQ_SPARSE_WHOLE, rows, x.lines, x.lines, form.elements(), c,
       [&](const auto& run, I* starts) {
         return with_scratch(run, [&](I* marks, I* line_starts, I first, I last) {
-          kernels::syrk_count(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts, x.ends, y.base, y.values,
-                              y.indices, y.starts, y.ends, starts, nullptr);
+          sparse_kernel::csr__g_n_syrk_notr_struct<T, I>(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts,
+                                                         x.ends, y.base, y.values, y.indices, y.starts, y.ends, starts,
+                                                         nullptr);
         });
       },
       [&](const auto& run, filling, I* starts, I* columns, T* values) {
@@ -100,7 +125,8 @@ int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const res
             kernel(marks, line_starts, first, last, x.base, x.values, x.indices, x.starts, x.ends, y.base, y.values, y.indices,
                    y.starts, y.ends, c.base, values, columns, starts, block_size...);
           };
-          form.blocks ? call(kernels::bsr_syrk[form.a_by_columns], form.size) : call(kernels::syrk);
+          form.blocks ? call(fills<T, I>::bsr_syrk[form.a_by_columns], form.size)
+                      : call(sparse_kernel::csr__g_n_syrk_notr_row<T, I>);
         });
       });
 }
@@ -109,7 +135,6 @@ int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const res
 template <class T, class I>
 int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const line_view<T, I>& y, const result_arrays<T, I>& c,
                    int request, const block_form<I>& form) {
-  using kernels = row_kernels<T, I>;
   const double bytes = bytes_of_product<T>(form.size);
   const bool whole = request == NUQ_SPARSE_WHOLE;
   const rows_by_cost inner(b, bytes, length_in(y), 1, whole);
@@ -133,9 +158,9 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
       request, rows, x.lines, x.lines, form.elements(), c,
       [&](const auto& run, I* starts) {
         return with_scratch(run, [&](I* marks, I* scratch, T*, I* middle, I first, I last) {
-          kernels::sypr_count(marks, scratch, middle, first, last, x.base, x.values, x.indices, x.starts, x.ends, b.base,
-                              b.values, b.indices, b.starts, b.ends, y.base, y.values, y.indices, y.starts, y.ends, starts,
-                              nullptr);
+          sparse_kernel::csr__g_n_sypr_notr_row_struct<T, I>(marks, scratch, middle, first, last, x.base, x.values, x.indices,
+                                                             x.starts, x.ends, b.base, b.values, b.indices, b.starts, b.ends,
+                                                             y.base, y.values, y.indices, y.starts, y.ends, starts, nullptr);
         });
       },
       [&](const auto& run, filling what, I* starts, I* columns, T* values) {
@@ -151,8 +176,8 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
             else
               std::apply(kernel, arguments(marks, scratch, row, middle, first, last));
           };
-          if (!form.blocks || what == filling::pattern) return call(kernels::sypr[static_cast<int>(what)]);
-          const auto& by_layout = what == filling::all ? kernels::bsr_sypr : kernels::bsr_sypr_values;
+          if (!form.blocks || what == filling::pattern) return call(fills<T, I>::sypr[static_cast<int>(what)]);
+          const auto& by_layout = what == filling::all ? fills<T, I>::bsr_sypr : fills<T, I>::bsr_sypr_values;
           call(by_layout[form.a_by_columns != 0][form.b_by_columns != 0], form.size);
         });
       });

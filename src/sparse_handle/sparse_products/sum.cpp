@@ -1,7 +1,7 @@
 // C = alpha * op(A) + B as a new handle. Its rows hold A's entries, then those of B for which A has none.
 
 #include "sparse_handle/codes.hpp"
-#include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/make_handle.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/sparse_products/operand.hpp"
@@ -9,17 +9,6 @@
 
 namespace nuq {
 namespace {
-
-template <class T, class I>
-struct sum_kernels;
-#define NUQ_SUM_KERNELS(p, T, w, I)                                          \
-  template <>                                                                \
-  struct sum_kernels<T, I> {                                                 \
-    static constexpr auto* sorted = nuq_sparse_##p##_add_sorted_ker_##w;     \
-    static constexpr auto* unsorted = nuq_sparse_##p##_add_unsorted_ker_##w; \
-  };
-NUQ_SPARSE_EACH_TYPE(NUQ_SUM_KERNELS)
-#undef NUQ_SUM_KERNELS
 
 // Columns that never fall, and columns that two rows share at the same places: without branches, so that vectors do it.
 template <class I>
@@ -97,7 +86,7 @@ class sum_of_two {
                  a_.starts + row, a_.ends + row, a_.indices + i, a_.values + i * elements, b_.starts + row, b_.ends + row,
                  b_.indices + j, b_.values + j * elements, columns + place, values + place * elements, rest...);
         };
-        marks ? call(sum_kernels<T, I>::unsorted, marks, alpha) : call(sum_kernels<T, I>::sorted, alpha);
+        marks ? call(sparse_kernel::add_unsorted_ker<T, I>, marks, alpha) : call(sparse_kernel::add_sorted_ker<T, I>, alpha);
       }
     });
   }
