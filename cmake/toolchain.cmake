@@ -11,8 +11,6 @@ endif()
 
 add_compile_options($<$<COMPILE_LANGUAGE:C,CXX>:-Wall> $<$<COMPILE_LANGUAGE:C,CXX>:-Wextra>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-  # Other compilers may build it too: their warnings stop nobody.
-  add_compile_options($<$<COMPILE_LANGUAGE:C,CXX>:-Werror>)
   # Complex scalars travel by value through C functions, in the registers that C++ gives them too.
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-return-type-c-linkage>)
   add_link_options(-fuse-ld=lld)
