@@ -82,12 +82,9 @@ inline free_cores& free_cores_of_this_thread() {
   return cores;
 }
 
-// How many of `threads` a region of such work pays for, by its size alone: a third of the time that others need is enough.
+// How many of `threads` one region of short work pays for that runs on free cores: a third of the usual time is enough.
 inline int paying_parts(int threads, double bytes) {
-  if (threads <= 1 || nuq_core_least_share <= 0) return threads;
-  const double shares = bytes / bytes_per_ns / (0.35 * nuq_core_least_share);
-  if (shares < std::min(threads, smallest_part_of_a_team)) return 1;
-  return shares < threads ? static_cast<int>(shares) : threads;
+  return threads_by_size(threads, bytes / bytes_per_ns, 0.35 * nuq_core_least_share);
 }
 
 // For short work that any number of threads can share alike: body(rank, size) must give the same results for every size.

@@ -24,15 +24,21 @@ inline constexpr int smallest_part_of_a_team = 8;
 // choose it.
 inline bool may_follow_the_load() { return reproducibility::is_off() && nuq_serv_get_dynamic() != 0; }
 
+// How many of `threads` get `least_share` nanoseconds each, by the size of the work alone.
+inline int threads_by_size(int threads, double time, double least_share) {
+  if (threads <= 1 || least_share <= 0) return threads;
+  const double shares = time / least_share;
+  if (shares < std::min(threads, smallest_part_of_a_team)) return 1;
+  return shares < threads ? static_cast<int>(shares) : threads;
+}
+
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
 inline int paying_threads(int threads, double operations, double bytes) {
-  if (threads <= 1 || nuq_core_least_share <= 0) return threads;
   const double time = std::max(operations / operations_per_ns, bytes / bytes_per_ns);
-  const double shares = time / nuq_core_least_share;
-  if (shares < std::min(threads, smallest_part_of_a_team)) return 1;
-  if (nuq_core_team_delay.exceeds(time) && may_follow_the_load()) return 1;
-  return shares < threads ? static_cast<int>(shares) : threads;
+  const int paying = threads_by_size(threads, time, nuq_core_least_share);
+  const bool starts_late = paying > 1 && nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(time);
+  return starts_late && may_follow_the_load() ? 1 : paying;
 }
 
 }  // namespace nuq
