@@ -25,26 +25,33 @@ class free_cores {
   int team(int threads) {
     if (threads <= most_ && !one_leaves_) return threads;
     const auto now = clock::now();
+    most_asked_ = std::max(most_asked_, threads);
     if (threads > most_ && !is_trial_ && !one_leaves_ && now >= next_trial_) is_trial_ = true, set_most(most_ + 1);
     // Whoever has no place in the next team spins for a while, and disturbs those who have: it goes to sleep at once.
     if (one_leaves_ && kmp_get_blocktime) spins_for_ = kmp_get_blocktime(), kmp_set_blocktime(0);
     return std::min(threads, most_);
   }
 
+  // Whether the next region is to be measured, which takes a tenth of a microsecond: as long as all is well, some are enough.
+  bool watches() { return most_ < INT_MAX || late_ > 0 || one_leaves_ || ++unwatched_ % 8 == 0; }
+
   // After a region: whether a member began late, how long the caller worked, and how long it waited for the others then.
   void note(int size, bool began_late, clock::duration worked, clock::duration waited, clock::time_point now) {
     using namespace std::chrono_literals;
-    const bool may_have_slept = now - last_ > 3ms;
+    const bool may_have_slept = now - last_ > 50ms;
     last_ = now;
-    if (one_leaves_) return dismiss_one(size, now);
-    if (may_have_slept || unsettled_ > 0) return void(--unsettled_);
+    if (one_leaves_) return dismiss_one(now);
+    if (may_have_slept) return;
+    if (unsettled_ > 0) return void(--unsettled_);
     ++regions_;
     // Equal shares may take some members twice as long as others also where nobody else runs: their caches hold less of them.
     late_ += began_late || waited > late_start + 2 * worked;
     if (late_ >= 4) {
       one_leaves_ = true;
+      late_team_ = size;
     } else if (regions_ >= 10) {
       if (is_trial_) is_trial_ = false, pause_ = first_pause, next_trial_ = now + 2ms;
+      if (most_ >= most_asked_) most_ = INT_MAX;
       late_ = regions_ = 0;
     }
   }
@@ -56,13 +63,13 @@ class free_cores {
   // The fewer threads are left, the more another one would bring.
   static constexpr clock::duration longest_pause(int size) { return size * std::chrono::milliseconds(125); }
 
-  void dismiss_one(int size, clock::time_point now) {
+  void dismiss_one(clock::time_point now) {
     if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
     one_leaves_ = false;
-    pause_ = is_trial_ ? std::min(2 * pause_, longest_pause(size)) : first_pause;
+    pause_ = is_trial_ ? std::min(2 * pause_, longest_pause(late_team_)) : first_pause;
     is_trial_ = false;
     next_trial_ = now + pause_;
-    set_most(std::max(size - 1, 1));
+    set_most(std::max(late_team_ - 1, 1));
   }
   void set_most(int threads) {
     most_ = threads;
@@ -70,8 +77,10 @@ class free_cores {
     unsettled_ = 2;  // a team of another size is formed anew, which takes longer
   }
 
-  int most_ = INT_MAX;  // threads that found a core lately
-  int regions_ = 0, late_ = 0, unsettled_ = 0, spins_for_ = 0;
+  int most_ = INT_MAX;  // threads that found a core lately; no limit is known as long as all do
+  int most_asked_ = 0;
+  int regions_ = 0, late_ = 0, late_team_ = 0, unsettled_ = 0, spins_for_ = 0;
+  unsigned unwatched_ = 0;
   bool is_trial_ = false, one_leaves_ = false;
   clock::duration pause_ = first_pause;
   clock::time_point next_trial_, last_;
@@ -94,6 +103,7 @@ void run_on_free_cores(int threads, const Body& body) {
   free_cores& cores = free_cores_of_this_thread();
   const int size = cores.team(threads);
   if (size <= 1) return body(0, 1);
+  if (!cores.watches()) return run_team(size, body);
   using clock = free_cores::clock;
   const auto called = clock::now();
   auto done = called;

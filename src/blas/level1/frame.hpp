@@ -92,7 +92,16 @@ template <class T, class Find, class Join>
     if (!on_heap) return find(range{0, n}, 0);
     results = on_heap.get();
   }
-  for_each_piece(threads, pieces, [&](index_t piece) { results[piece] = find(split::balanced(n, pieces, piece), piece); });
+  run_on_free_cores(threads, [&](int rank, int size) {
+    // Neighbours share a line of memory: each thread writes there a few times only.
+    constexpr index_t at_once = 8;
+    const range mine = split::balanced(pieces, size, rank);
+    for_each_block(mine, at_once, false, [&](range block) {
+      result own[at_once];
+      for (index_t i = 0; i < block.length; ++i) own[i] = find(split::balanced(n, pieces, block.start + i), block.start + i);
+      std::copy_n(own, block.length, results + block.start);
+    });
+  });
   return join(results, pieces);
 }
 

@@ -67,8 +67,9 @@ void split_result(index_t threads, const gemv_call<T>& call) {
   constexpr index_t line = 64 / sizeof(T);
   const bool aligned = !is_complex<T> && *call.incy == 1 && reproducibility::is_off();
   const index_t skew = aligned ? reinterpret_cast<std::uintptr_t>(call.y) / sizeof(T) % line : 0;
-  const index_t least = call.transposed() ? 8 : 64;  // columns, or rows, that keep a kernel busy
-  const index_t pieces = pieces_of(threads, call.outer(), least);
+  // A kernel copies x for each piece of columns.
+  constexpr index_t least_rows = 64;
+  const index_t pieces = call.transposed() ? threads : pieces_of(threads, call.outer(), least_rows);
   for_each_piece(threads, pieces, [&](index_t piece) {
     call.elements_of_y(call.transposed() ? split::balanced(call.outer(), pieces, piece)
                                          : split::rounded_up(call.outer(), pieces, piece, line, skew));
