@@ -63,7 +63,7 @@ class system_to_factor {
     const I mode = wish.mode, size = static_cast<I>(wish.size);
     const auto* const scaling = r.scaling.template values<real_of<T>>();
     const I scales = scaling != nullptr;
-    const real_of<T> smallest = solver::smallest_pivot(scales ? 1 : largest_size(matrix.values.data(), r.entries * bs * bs));
+    const real_of<T> smallest = solver::smallest_pivot(scales ? 1 : largest_size(matrix.values.data(), matrix.values.size()));
     T* const l = r.factored.values.template values<T>();
     T* const u = r.factored.u_values.template values<T>();
     std::fill_n(l, r.value_count, T(NAN));
