@@ -49,13 +49,6 @@ NUQ_INLINE_IN_CLONES void multiply_columns(const csr_rows<T, I>& a, index_t i, i
     for (index_t i = rows.start; i < rows.end(); ++i)                                                                    \
       multiply_columns<widest>(a, i, columns.length, alpha, b + columns.start, ldb, beta, c + columns.start + i * ldc);  \
   }
-NUQ_GENERAL_BY_ROWS(float, std::int32_t)
-NUQ_GENERAL_BY_ROWS(float, std::int64_t)
-NUQ_GENERAL_BY_ROWS(double, std::int32_t)
-NUQ_GENERAL_BY_ROWS(double, std::int64_t)
-NUQ_GENERAL_BY_ROWS(cfloat, std::int32_t)
-NUQ_GENERAL_BY_ROWS(cfloat, std::int64_t)
-NUQ_GENERAL_BY_ROWS(cdouble, std::int32_t)
-NUQ_GENERAL_BY_ROWS(cdouble, std::int64_t)
+NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_ROWS)
 
 }  // namespace nuq::sparse
