@@ -18,6 +18,13 @@ void kmp_set_blocktime(int milliseconds) __attribute__((weak));
 // lose a member while regions end late, and try now and then whether there is a core for one more.
 namespace nuq {
 
+// For how long members spin behind a region, ready for the next. Then they sleep, and begin late wherever they run: it says
+// nothing about cores. While a process has more OpenMP threads than cores, all of them sleep at once.
+inline std::chrono::milliseconds spinning_time() {
+  return std::chrono::milliseconds(kmp_get_blocktime ? kmp_get_blocktime() : 200);
+}
+inline bool members_sleep_at_once() { return spinning_time().count() == 0; }
+
 class free_cores {
  public:
   using clock = std::chrono::steady_clock;
@@ -26,7 +33,7 @@ class free_cores {
     if (threads <= most_ && !one_leaves_) return threads;
     const auto now = clock::now();
     most_asked_ = std::max(most_asked_, threads);
-    if (threads > most_ && !is_trial_ && !one_leaves_ && now >= next_trial_) is_trial_ = true, set_most(most_ + 1);
+    if (threads > most_ && !is_trial_ && !one_leaves_ && now >= next_trial_) begin_trial(now);
     // Whoever has no place in the next team spins for a while, and disturbs those who have: it goes to sleep at once.
     if (one_leaves_ && kmp_get_blocktime) spins_for_ = kmp_get_blocktime(), kmp_set_blocktime(0);
     return std::min(threads, most_);
@@ -38,21 +45,20 @@ class free_cores {
   // After a region: whether a member began late, how long the caller worked, and how long it waited for the others then.
   void note(int size, bool began_late, clock::duration worked, clock::duration waited, clock::time_point now) {
     using namespace std::chrono_literals;
-    const bool may_have_slept = now - last_ > 50ms;
+    const bool may_have_slept = now - last_ > std::min<clock::duration>(spinning_time(), 50ms);
     last_ = now;
     if (one_leaves_) return dismiss_one(now);
-    if (may_have_slept) return;
+    if (may_have_slept) return keep_all(now);
     if (unsettled_ > 0) return void(--unsettled_);
     ++regions_;
     // Equal shares may take some members twice as long as others also where nobody else runs: their caches hold less of them.
     late_ += began_late || waited > late_start + 2 * worked;
     if (late_ >= 4) {
+      if (is_trial_ && now < trial_end_) return void(late_ = regions_ = 0);
       one_leaves_ = true;
       late_team_ = size;
     } else if (regions_ >= 10) {
-      if (is_trial_) is_trial_ = false, pause_ = first_pause, next_trial_ = now + 2ms;
-      if (most_ >= most_asked_) most_ = INT_MAX;
-      late_ = regions_ = 0;
+      keep_all(now);
     }
   }
 
@@ -63,10 +69,23 @@ class free_cores {
   // The fewer threads are left, the more another one would bring.
   static constexpr clock::duration longest_pause(int size) { return size * std::chrono::milliseconds(125); }
 
+  // The system may wake the new member on a core where another one runs, and often finds the free core after 25 ms only. Where
+  // there is none, trials take a twentieth of the time.
+  void begin_trial(clock::time_point now) {
+    is_trial_ = true;
+    trial_end_ = now + std::min<clock::duration>((now - last_failure_) / 20, std::chrono::milliseconds(60));
+    set_most(most_ + 1);
+  }
+  void keep_all(clock::time_point now) {
+    if (is_trial_) is_trial_ = false, pause_ = first_pause, next_trial_ = now + std::chrono::milliseconds(2);
+    if (most_ >= most_asked_) most_ = INT_MAX;
+    late_ = regions_ = 0;
+  }
   void dismiss_one(clock::time_point now) {
     if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
     one_leaves_ = false;
     pause_ = is_trial_ ? std::min(2 * pause_, longest_pause(late_team_)) : first_pause;
+    if (is_trial_) last_failure_ = now;
     is_trial_ = false;
     next_trial_ = now + pause_;
     set_most(std::max(late_team_ - 1, 1));
@@ -83,7 +102,7 @@ class free_cores {
   unsigned unwatched_ = 0;
   bool is_trial_ = false, one_leaves_ = false;
   clock::duration pause_ = first_pause;
-  clock::time_point next_trial_, last_;
+  clock::time_point next_trial_, trial_end_, last_failure_, last_;
 };
 
 inline free_cores& free_cores_of_this_thread() {
@@ -96,10 +115,12 @@ inline int paying_parts(int threads, double bytes) {
   return threads_by_size(threads, bytes / bytes_per_ns, 0.35 * nuq_core_least_share);
 }
 
-// For short work that any number of threads can share alike: body(rank, size) must give the same results for every size.
+// For short work that any number of threads can share alike: body(rank, size) must give the same results for every size. It
+// reads and writes about `bytes`. Where members have to be woken, more work is needed until they pay.
 template <class Body>
-void run_on_free_cores(int threads, const Body& body) {
+void run_on_free_cores(int threads, double bytes, const Body& body) {
   if (threads <= 1) return body(0, 1);
+  if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();
   const int size = cores.team(threads);
   if (size <= 1) return body(0, 1);
@@ -107,14 +128,15 @@ void run_on_free_cores(int threads, const Body& body) {
   using clock = free_cores::clock;
   const auto called = clock::now();
   auto done = called;
+  int came = size;
   std::atomic<bool> began_late = false;
   run_team(size, [&](int rank, int granted) {
     if (rank != 0 && clock::now() - called > free_cores::late_start) began_late.store(true, std::memory_order_relaxed);
     body(rank, granted);
-    if (rank == 0) done = clock::now();
+    if (rank == 0) done = clock::now(), came = granted;
   });
   const auto end = clock::now();
-  cores.note(size, began_late, done - called, end - done, end);
+  cores.note(came, began_late, done - called, end - done, end);
 }
 
 }  // namespace nuq

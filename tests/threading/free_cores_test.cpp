@@ -2,29 +2,47 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "support/switches.hpp"
+
 namespace nuq {
 namespace {
 
 using namespace std::chrono_literals;
 
-// Runs teams of up to eight threads that end in time if there are `free` cores for them, until one has `wanted` members.
-bool comes_to(free_cores& cores, int wanted, int free) {
+// Runs teams of up to eight threads until those with `wanted` members end in time, which is_late(size) tells.
+template <class IsLate>
+bool comes_to(free_cores& cores, int wanted, const IsLate& is_late) {
   const auto start = free_cores::clock::now();
   for (int in_a_row = 0; free_cores::clock::now() < start + 10s;) {
     const int size = cores.team(8);
-    cores.note(size, size > free, 5us, size > free ? 30us : 1us, free_cores::clock::now());
-    in_a_row = size == wanted ? in_a_row + 1 : 0;
+    const bool late = is_late(size);
+    cores.note(size, late, 5us, late ? 30us : 1us, free_cores::clock::now());
+    in_a_row = size == wanted && !late ? in_a_row + 1 : 0;
     if (in_a_row > 100) return true;
   }
   return false;
 }
-
-TEST(FreeCores, TeamsFollowTheCoresThatOtherProgramsLeave) {
-  free_cores cores;
-  for (const int free : {8, 7, 3, 8, 1, 6}) EXPECT_TRUE(comes_to(cores, free, free)) << free;
+bool comes_to(free_cores& cores, int free) {
+  return comes_to(cores, free, [=](int size) { return size > free; });
 }
 
-TEST(FreeCores, OneLateRegionCostsNoMember) {
+class FreeCores : public testing::Test {
+ protected:
+  FreeCores() { kmp_set_blocktime(200); }
+  ~FreeCores() override { kmp_set_blocktime(before_); }
+
+ private:
+  const int before_ = kmp_get_blocktime();
+};
+
+TEST_F(FreeCores, TeamsFollowTheCoresThatOtherProgramsLeave) {
+  free_cores cores;
+  for (const int free : {8, 7, 3, 8, 1, 6}) EXPECT_TRUE(comes_to(cores, free)) << free;
+}
+
+TEST_F(FreeCores, OneLateRegionCostsNoMember) {
   free_cores cores;
   for (int region = 0; region < 100; ++region) {
     EXPECT_EQ(cores.team(8), 8);
@@ -32,8 +50,53 @@ TEST(FreeCores, OneLateRegionCostsNoMember) {
   }
 }
 
+// At first it may share another member's core, though there is a free one.
+TEST_F(FreeCores, ANewMemberHasTimeToFindItsCore) {
+  free_cores cores;
+  ASSERT_TRUE(comes_to(cores, 7));
+  int before = 7;
+  auto joined = free_cores::clock::now();
+  EXPECT_TRUE(comes_to(cores, 8, [&](int size) {
+    const auto now = free_cores::clock::now();
+    if (size > before) joined = now;
+    before = size;
+    return size == 8 && now < joined + 25ms;
+  }));
+}
+
+// Members that have slept begin late on free cores, too. Whoever has lost some gets them back, however seldom he calls.
+TEST_F(FreeCores, SleepCostsNoMember) {
+  for (const int spins_for : {0, 1}) {
+    SCOPED_TRACE(testing::Message() << "members spin for " << spins_for << " ms");
+    kmp_set_blocktime(200);
+    free_cores cores;
+    ASSERT_TRUE(comes_to(cores, 3));
+    kmp_set_blocktime(spins_for);
+    int size = 0;
+    for (int region = 0; region < 200; ++region) {
+      std::this_thread::sleep_for(2ms);
+      size = cores.team(8);
+      cores.note(size, true, 5us, 90us, free_cores::clock::now());
+    }
+    EXPECT_EQ(size, 8);
+  }
+}
+
+TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
+  const test::with usual_share(nuq_core_least_share, 2500);
+  const auto members = [](double bytes) {
+    std::atomic<int> size = 0;
+    run_on_free_cores(8, bytes, [&](int, int granted) { size = granted; });
+    return size.load();
+  };
+  EXPECT_GT(members(1e6), 1);
+  kmp_set_blocktime(0);
+  EXPECT_EQ(members(1e6), 1);
+  EXPECT_GT(members(1e9), 1);
+}
+
 // Unequal shares aren't taken for cores.
-TEST(FreeCores, MembersMayWorkUnevenly) {
+TEST_F(FreeCores, MembersMayWorkUnevenly) {
   free_cores cores;
   for (int region = 0; region < 100; ++region) {
     EXPECT_EQ(cores.team(8), 8);

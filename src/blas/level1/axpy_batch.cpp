@@ -13,7 +13,7 @@ template <class T, class Update>
 void for_each_vector(index_t n, index_t count, const Update& update) {
   const bool split_themselves = n >= vector_bytes / index_t{sizeof(T)};
   const int threads = split_themselves ? 1 : level1_threads<T>(n * count, true);
-  for_each_piece(static_cast<int>(std::min<index_t>(threads, count)), count, update);
+  for_each_piece(std::min<index_t>(threads, count), count, 2 * n * count * index_t{sizeof(T)}, update);
 }
 
 template <class T>

@@ -1,3 +1,5 @@
+#include <array>
+
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level1/frame.hpp"
@@ -65,8 +67,9 @@ template <class T>
 void rotm(const index_t* n, T* x, const index_t* incx, T* y, const index_t* incy, const T* param) {
   constexpr T identity = -2;
   if (*n < 1 || param[0] == identity) return;
+  const std::array<T, 5> form{param[0], param[1], param[2], param[3], param[4]};
   on_parts(threads_for_two<T>(n, incx, incy), n, x, incx, y, incy,
-           [=](const index_t* length, T* x, T* y) { xrotm(length, x, incx, y, incy, param); });
+           [=](const index_t* length, T* x, T* y) { xrotm(length, x, incx, y, incy, form.data()); });
 }
 
 }  // namespace

@@ -41,10 +41,10 @@ constexpr index_t pieces_of_vector(index_t threads, index_t n) {
   return pieces_of(threads, n, 16 * 1024 / sizeof(T));
 }
 
-// body(piece) for the numbers of all pieces, neighbours on one thread.
+// body(piece) for the numbers of all pieces, neighbours on one thread. Together they read and write about `bytes`.
 template <class Body>
-void for_each_piece(index_t threads, index_t pieces, const Body& body) {
-  run_on_free_cores(static_cast<int>(threads), [&](int rank, int size) {
+void for_each_piece(index_t threads, index_t pieces, index_t bytes, const Body& body) {
+  run_on_free_cores(static_cast<int>(threads), static_cast<double>(bytes), [&](int rank, int size) {
     const range mine = split::balanced(pieces, size, rank);
     for (index_t piece = mine.start; piece < mine.end(); ++piece) body(piece);
   });
@@ -55,7 +55,7 @@ void for_each_piece(index_t threads, index_t pieces, const Body& body) {
 template <class T, class Call>
 [[gnu::noinline]] void on_team(int threads, index_t n, T* x, index_t incx, Call call) {
   const index_t pieces = pieces_of_vector<T>(threads, n);
-  for_each_piece(threads, pieces, [&](index_t piece) {
+  for_each_piece(threads, pieces, n * index_t{sizeof(T)}, [&](index_t piece) {
     const range part = split::balanced(n, pieces, piece);
     call(&part.length, part_of(x, n, part, incx));
   });
@@ -68,7 +68,7 @@ void on_parts(int threads, const index_t* n, T* x, const index_t* incx, const Ca
 template <class X, class Y, class Call>
 [[gnu::noinline]] void on_team(int threads, index_t n, X* x, index_t incx, Y* y, index_t incy, Call call) {
   const index_t pieces = pieces_of_vector<Y>(threads, n);
-  for_each_piece(threads, pieces, [&](index_t piece) {
+  for_each_piece(threads, pieces, 2 * n * index_t{sizeof(Y)}, [&](index_t piece) {
     const range part = split::balanced(n, pieces, piece);
     call(&part.length, part_of(x, n, part, incx), part_of(y, n, part, incy));
   });
@@ -92,7 +92,7 @@ template <class T, class Find, class Join>
     if (!on_heap) return find(range{0, n}, 0);
     results = on_heap.get();
   }
-  run_on_free_cores(threads, [&](int rank, int size) {
+  run_on_free_cores(threads, static_cast<double>(n * index_t{sizeof(T)}), [&](int rank, int size) {
     // Neighbours share a line of memory: each thread writes there a few times only.
     constexpr index_t at_once = 8;
     const range mine = split::balanced(pieces, size, rank);

@@ -30,6 +30,7 @@ struct gemv_call {
   bool transposed() const { return !same_letter(trans, 'N'); }
   index_t outer() const { return transposed() ? *n : *m; }
   index_t inner() const { return transposed() ? *m : *n; }
+  index_t bytes() const { return *m * *n * index_t{sizeof(T)}; }
 
   void whole() const { xgemv(trans, m, n, &alpha, a, lda, x, incx, &beta, y, incy); }
 
@@ -70,7 +71,7 @@ void split_result(index_t threads, const gemv_call<T>& call) {
   // A kernel copies x for each piece of columns.
   constexpr index_t least_rows = 64;
   const index_t pieces = call.transposed() ? threads : pieces_of(threads, call.outer(), least_rows);
-  for_each_piece(threads, pieces, [&](index_t piece) {
+  for_each_piece(threads, pieces, call.bytes(), [&](index_t piece) {
     call.elements_of_y(call.transposed() ? split::balanced(call.outer(), pieces, piece)
                                          : split::rounded_up(call.outer(), pieces, piece, line, skew));
   });
@@ -82,7 +83,7 @@ void split_sums(index_t threads, const gemv_call<T>& call) {
   const index_t outer = call.outer(), pieces = pieces_of(threads, call.inner(), least);
   const work_array<T> partial = make_work<T>(pieces * outer, 64);
   if (!partial) return call.whole();
-  for_each_piece(threads, pieces, [&](index_t piece) {
+  for_each_piece(threads, pieces, call.bytes(), [&](index_t piece) {
     call.part_of_the_sums(split::balanced(call.inner(), pieces, piece), &partial[piece * outer]);
   });
   add_partial_sums<T>(threads, pieces, outer, [&](range share) {

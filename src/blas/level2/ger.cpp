@@ -4,15 +4,16 @@
 #include "blas/level2/gate.hpp"
 #include "blas/split.hpp"
 
-// Rank-1 updates: every thread updates columns of its own.
+// Rank-1 updates: every thread updates columns of its own. The scalars are copies, since a caller's may stand in the matrix.
 namespace nuq {
 namespace {
 
 // update(columns, y, a) for blocks of columns, as many as threads were asked for.
 template <class T, class Update>
-void on_column_blocks(index_t threads, index_t n, const T* y, index_t incy, T* a, index_t lda, const Update& update) {
+void on_column_blocks(index_t threads, index_t m, index_t n, const T* y, index_t incy, T* a, index_t lda,
+                      const Update& update) {
   const index_t blocks = std::max<index_t>(threads, 1);
-  for_each_piece(blocks, blocks, [&](index_t block) {
+  for_each_piece(blocks, blocks, m * n * index_t{sizeof(T)}, [&](index_t block) {
     const range columns = split::rounded_up(n, blocks, block, 1);
     if (columns.length > 0) update(&columns.length, part_of(y, n, columns, incy), a + columns.start * lda);
   });
@@ -22,8 +23,9 @@ template <class T, const auto& kernel>
 void rank1(index_t threads, const index_t* m, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y,
            const index_t* incy, T* a, const index_t* lda) {
   if (*alpha == T{}) return;
-  on_column_blocks(threads, *n, y, *incy, a, *lda,
-                   [&](const index_t* columns, const T* y, T* a) { kernel(m, columns, alpha, x, incx, y, incy, a, lda); });
+  on_column_blocks(threads, *m, *n, y, *incy, a, *lda, [&, factor = *alpha](const index_t* columns, const T* y, T* a) {
+    kernel(m, columns, &factor, x, incx, y, incy, a, lda);
+  });
 }
 
 template <class T>
@@ -46,9 +48,10 @@ void gerc(const index_t* m, const index_t* n, auto... others) {
 template <class T>
 void gemmger_omp(index_t threads, const char* transa, const char* transb, const index_t* m, const index_t* n, const T* alpha,
                  const T* x, const index_t* incx, const T* y, const index_t* incy, const T* beta, T* c, const index_t* ldc) {
-  on_column_blocks(threads, *n, y, *incy, c, *ldc, [&](const index_t* columns, const T* y, T* c) {
-    xgemmger(transa, transb, m, columns, alpha, x, incx, y, incy, beta, c, ldc);
-  });
+  on_column_blocks(threads, *m, *n, y, *incy, c, *ldc,
+                   [&, factor = *alpha, scale = *beta](const index_t* columns, const T* y, T* c) {
+                     xgemmger(transa, transb, m, columns, &factor, x, incx, y, incy, &scale, c, ldc);
+                   });
 }
 template <class T>
 void gemmger(const char* transa, const char* transb, const index_t* m, const index_t* n, auto... others) {

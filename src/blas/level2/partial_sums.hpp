@@ -11,8 +11,9 @@ namespace nuq {
 template <class T, class Add>
 void add_partial_sums(index_t threads, index_t parts, index_t positions, const Add& add) {
   // All threads or one: a team of another size would have to be formed anew.
-  const index_t pieces = parts * positions * index_t{sizeof(T)} >= vector_bytes ? threads : 1;
-  for_each_piece(pieces, pieces, [&](index_t piece) { add(split::rounded_up(positions, pieces, piece, 64 / sizeof(T))); });
+  const index_t bytes = parts * positions * index_t{sizeof(T)}, pieces = bytes >= vector_bytes ? threads : 1;
+  for_each_piece(pieces, pieces, bytes,
+                 [&](index_t piece) { add(split::rounded_up(positions, pieces, piece, 64 / sizeof(T))); });
 }
 
 }  // namespace nuq

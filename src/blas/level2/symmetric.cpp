@@ -8,7 +8,8 @@
 #include "threading/processor.hpp"
 #include "threading/work_array.hpp"
 
-// Products with a symmetric matrix, and rank-1 and rank-2 updates of one. Only one triangle is stored.
+// Products with a symmetric matrix, and rank-1 and rank-2 updates of one. Only one triangle is stored. Scalars are copied
+// before threads start: a caller's may stand in the result.
 namespace nuq {
 namespace {
 
@@ -54,7 +55,7 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
 
   const index_t granule = column_granule<T>();
   const auto columns_of = [&](index_t block) { return split::equal_areas(*n, *n, blocks, block, column_slope(uplo), granule); };
-  for_each_piece(blocks, blocks, [&](index_t block) {
+  for_each_piece(blocks, blocks, *n * *n / 2 * index_t{sizeof(T)}, [&](index_t block) {
     const range columns = columns_of(block);
     const index_t first = columns.start + 1, last = columns.end(), overwrite = 1;
     if (columns.length > 0) xsymv_kernel(uplo, n, &first, &last, &factor, a, lda, near_x, &overwrite, &work[block * row]);
@@ -101,9 +102,10 @@ void syr_omp(index_t threads, const char* uplo, const index_t* n, const T* alpha
              const index_t* lda) {
   uplo = known_uplo(uplo);
   if (threads <= 1) return xsyr(uplo, n, alpha, x, incx, a, lda);
-  for_each_piece(threads, threads, [&](index_t piece) {
+  for_each_piece(threads, threads, *n * *n / 2 * index_t{sizeof(T)}, [&, factor = *alpha](index_t piece) {
     const triangle_block<T> block(uplo, *n, a, *lda, piece, threads);
-    xsyr_in_thread(uplo, &block.columns.length, alpha, part_of(x, *n, block.reached, *incx), incx, block.a, lda, &block.offset);
+    xsyr_in_thread(uplo, &block.columns.length, &factor, part_of(x, *n, block.reached, *incx), incx, block.a, lda,
+                   &block.offset);
   });
 }
 
@@ -112,9 +114,9 @@ void syr2_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
               const index_t* incy, T* a, const index_t* lda) {
   uplo = known_uplo(uplo);
   if (threads <= 1) return xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda);
-  for_each_piece(threads, threads, [&](index_t piece) {
+  for_each_piece(threads, threads, *n * *n / 2 * index_t{sizeof(T)}, [&, factor = *alpha](index_t piece) {
     const triangle_block<T> block(uplo, *n, a, *lda, piece, threads);
-    xsyr2_in_thread(uplo, &block.columns.length, alpha, part_of(x, *n, block.reached, *incx), incx,
+    xsyr2_in_thread(uplo, &block.columns.length, &factor, part_of(x, *n, block.reached, *incx), incx,
                     part_of(y, *n, block.reached, *incy), incy, block.a, lda, &block.offset);
   });
 }

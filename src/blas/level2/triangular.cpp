@@ -28,7 +28,7 @@ void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* 
   const bool upper = same_letter(uplo, 'U'), transposed = !same_letter(trans, 'N');
   // A row of op(A) ends at the last column, so that the first rows are the long ones, or begins at the first.
   const bool ends_last = upper != transposed;
-  for_each_piece(threads, threads, [&](index_t piece) {
+  for_each_piece(threads, threads, *n * *n / 2 * index_t{sizeof(T)}, [&](index_t piece) {
     const range rows = split::equal_areas(*n, *n, threads, piece, ends_last ? slope::falling : slope::rising, line);
     const range columns = ends_last ? range{rows.start, *n - rows.start} : range{0, rows.end()};
     const index_t first_row = transposed ? columns.start : rows.start;

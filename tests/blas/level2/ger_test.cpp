@@ -40,6 +40,18 @@ TYPED_TEST(Ger, UpdatesEveryColumnOnce) {
   }
 }
 
+// Without a copy of the factor, some threads would take its new value.
+TYPED_TEST(Ger, TheFactorMayStandInTheMatrix) {
+  const index_t n = 500, one = 1;
+  const with_threads count(8);
+  const std::vector<TypeParam> x(n, TypeParam(1));
+  for (int repeat = 0; repeat < 20; ++repeat) {
+    std::vector<TypeParam> a(n * n, TypeParam(3));
+    driver::geru(&n, &n, a.data(), x.data(), &one, x.data(), &one, a.data(), &n);
+    ASSERT_EQ(a, std::vector<TypeParam>(n * n, TypeParam(6)));
+  }
+}
+
 TYPED_TEST(Ger, GemmgerScalesAndConjugates) {
   const TypeParam alpha = make_value<TypeParam>(2, -1), beta = make_value<TypeParam>(-1, 3);
   for (const shape& s : shapes) {
