@@ -37,8 +37,9 @@ void dgemm(benchmark::State& state) { gemm<double>(state, "dgemm_"); }
 void cgemm(benchmark::State& state) { gemm<cfloat>(state, "cgemm_"); }
 void zgemm(benchmark::State& state) { gemm<cdouble>(state, "zgemm_"); }
 
-// m, n, k
+// m, n, k, threads
 void shapes(benchmark::internal::Benchmark* benchmark) {
+  for (const int64_t order : {2, 4, 8, 16, 32, 100}) benchmark->Args({order, order, order, 1});
   for (const std::vector<int64_t>& shape : {std::vector<int64_t>{64, 64, 64},
                                             {200, 200, 200},
                                             {500, 500, 500},

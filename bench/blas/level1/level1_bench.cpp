@@ -1,4 +1,5 @@
-// Vector routines from the length at which they are split, on idle cores and beside other programs: daxpy/length/programs.
+// Vector routines: short ones, in which the way to the kernel counts, and those that are split, on idle cores and beside other
+// programs: daxpy/length/programs.
 
 #include "blas/drivers.hpp"
 #include "blas/kernels.hpp"
@@ -39,6 +40,17 @@ void ddot(benchmark::State& state) {
       });
 }
 
+void dnrm2(benchmark::State& state) {
+  vectors v(state);
+  compare(
+      state, [&] { benchmark::DoNotOptimize(driver::nrm2(&v.n, v.x.data(), &v.one)); },
+      [&] { benchmark::DoNotOptimize(xnrm2(&v.n, v.x.data(), &v.one)); },
+      [&](const reference_library& library) {
+        const auto nrm2 = library.get<double(int*, double*, int*)>("dnrm2_");
+        return [&v, nrm2] { benchmark::DoNotOptimize(nrm2(&v.n32, v.x.data(), &v.one32)); };
+      });
+}
+
 void idamax(benchmark::State& state) {
   vectors v(state);
   compare(
@@ -54,11 +66,12 @@ void lengths(benchmark::internal::Benchmark* benchmark) {
   for (const int programs : {0, 1, 2}) {
     for (const int n : {50000, 100000, 200000, 1000000}) benchmark->Args({n, programs});
   }
-  for (const int n : {4, 2000, 20000000}) benchmark->Args({n, 0});
+  for (const int n : {1, 4, 16, 100, 2000, 20000000}) benchmark->Args({n, 0});
   in_turns(benchmark);
 }
 BENCHMARK(daxpy)->Apply(lengths);
 BENCHMARK(ddot)->Apply(lengths);
+BENCHMARK(dnrm2)->Apply(lengths);
 BENCHMARK(idamax)->Apply(lengths);
 
 }  // namespace

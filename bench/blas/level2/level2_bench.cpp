@@ -1,4 +1,4 @@
-// Matrix-vector routines from the size at which they are threaded.
+// Matrix-vector routines: small ones, and those that are threaded.
 
 #include "blas/drivers.hpp"
 #include "blas/kernels.hpp"
@@ -72,7 +72,7 @@ void dsymv(benchmark::State& state) {
 
 // Rows, columns, other programs that compute.
 void shapes(benchmark::internal::Benchmark* benchmark) {
-  for (const auto& [m, n] : {std::pair{4, 4}, {32, 32}, {120, 120}, {8000, 8000}, {200, 20000}, {20000, 60}})
+  for (const auto& [m, n] : {std::pair{4, 4}, {16, 16}, {32, 32}, {120, 120}, {8000, 8000}, {200, 20000}, {20000, 60}})
     benchmark->Args({m, n, 0});
   for (const int programs : {0, 1, 2}) {
     for (const int n : {400, 600, 1000}) benchmark->Args({n, n, programs});

@@ -1,6 +1,7 @@
 #include <string_view>
 
 #include "platform/core/reference/blas.hpp"
+#include "threading/found_once.hpp"
 
 // OpenBLAS reads its settings through these functions of its own object file; ours stand in for it. It always works on the
 // calling thread alone: splitting a call among threads is the threading layer's business. The caller's OPENBLAS_ variables
@@ -21,7 +22,10 @@ void openblas_read_env() {}
 void __wrap_gotoblas_dynamic_quit() {}
 
 int nuq_ref_has_wide_kernels() {
-  static const std::string_view processor = openblas_get_corename();
-  return processor == "SkylakeX" || processor == "Cooperlake";
+  static constinit nuq::found_once<bool> answer;
+  return answer.get([] {
+    const std::string_view processor = openblas_get_corename();
+    return processor == "SkylakeX" || processor == "Cooperlake";
+  });
 }
 }

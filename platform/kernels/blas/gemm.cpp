@@ -11,7 +11,8 @@ template <class T>
 void gemm_kernel(const char* transa, const char* transb, const index_t* m, const index_t* n, const index_t* k, const T* alpha,
                  const T* a, const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc, int,
                  int) {
-  gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+  // A tiny product takes no longer than to hand on thirteen arguments.
+  [[clang::always_inline]] gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
 }
 
 template <class T>

@@ -65,20 +65,6 @@ float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
   return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
 }
 
-// The library's own makes zeros of everything when the factor is 0, which would hide a NaN. x - x is 0 for finite numbers only.
-template <auto* library, class T, class Factor>
-void scal(const index_t* n, const Factor* alpha, T* x, const index_t* incx) {
-  if (*alpha != Factor{} || *incx < 1) return library(n, alpha, x, incx);
-  const T minus_one = -1;
-  reference::axpy(n, &minus_one, x, incx, x, incx);
-}
-
-// The unthreaded BLAS returns complex sums by value.
-template <auto* sum_of>
-void dot(auto* result, const index_t* n, const auto* x, const index_t* incx, const auto* y, const index_t* incy) {
-  *result = sum_of(n, x, incx, y, incy);
-}
-
 #define K(name, T, family)                                                                          \
   NUQ_PROCESSOR_CLONES index_t name##_largest(const index_t* n, const T* x, const index_t* incx) {  \
     return magnitude_search<T, true>::run(n, x, incx);                                              \
@@ -91,15 +77,7 @@ NUQ_SDCZ(, , )
 
 #define K(name, T, family) \
   NUQ_KERNEL(nuq_blas_xi##name##amax, name##_largest), NUQ_KERNEL(nuq_blas_xi##name##amin, name##_smallest),
-const kernel_rows rows = {
-    NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum), NUQ_KERNEL(nuq_blas_xcdotc, dot<nuq_ref_cdotc>),
-    NUQ_KERNEL(nuq_blas_xzdotc, dot<nuq_ref_zdotc>),     NUQ_KERNEL(nuq_blas_xcdotu, dot<nuq_ref_cdotu>),
-    NUQ_KERNEL(nuq_blas_xzdotu, dot<nuq_ref_zdotu>),
-};
-#undef K
-
-#define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, scal<nuq_ref_##name>),
-const kernel_rows scaling = {NUQ_SDCZ(, scal, ) NUQ_CS_ZD(, scal, )};
+const kernel_rows rows = {NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum)};
 #undef K
 
 }  // namespace

@@ -10,12 +10,10 @@ namespace {
 // clang-format off
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, nuq_ref_##name),
 const kernel_rows behind_threaded_drivers = {
-    NUQ_SD(, asum, ) K(dzasum, , ) NUQ_SD(, nrm2, ) K(scnrm2, , ) K(dznrm2, , )
-    NUQ_SD(, dot, ) K(dsdot, , ) K(sdsdot, , )
-    NUQ_SDCZ(, copy, ) NUQ_SDCZ(, swap, ) NUQ_SDCZ(, axpy, ) NUQ_SDCZ(, axpby, )
+    NUQ_SD(, asum, ) K(dzasum, , ) K(dsdot, , ) K(sdsdot, , ) NUQ_SDCZ(, axpby, )
     NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, ) NUQ_SD(, rotm, )
 
-    NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, ) NUQ_SDCZ(, gemv, )
+    NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, )
     NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
 
     NUQ_CZ(, gemm3m, )

@@ -20,6 +20,17 @@ inline constexpr index_t vector_bytes = 32 * 1024;
 // Routines that touch one vector only have half as much to do for each element.
 inline constexpr index_t single_vector_bytes = 2 * vector_bytes;
 
+// Below this a driver hands its own arguments to the kernel. They lie where it looks for them, so that the call is a jump,
+// provided that the driver keeps no registers: what longer vectors need is done by a function of its own.
+template <class T>
+bool is_short(index_t n) {
+  return n < vector_bytes / index_t{sizeof(T)};
+}
+template <class Work>
+[[gnu::noinline]] auto out_of_line(const Work& work) {
+  return work();
+}
+
 template <class T>
 int level1_threads(index_t n, bool splittable, index_t bytes = vector_bytes) {
   constexpr index_t size = sizeof(T);
@@ -50,37 +61,30 @@ void for_each_piece(index_t threads, index_t pieces, index_t bytes, const Body& 
   });
 }
 
-// call(length, x) for each piece of a vector, or call(length, x, y) for the pieces of two. What short vectors don't need stands
-// in functions of its own, with copies of everything: theirs is one call of a kernel, in which every nanosecond counts.
-template <class T, class Call>
-[[gnu::noinline]] void on_team(int threads, index_t n, T* x, index_t incx, Call call) {
-  const index_t pieces = pieces_of_vector<T>(threads, n);
-  for_each_piece(threads, pieces, n * index_t{sizeof(T)}, [&](index_t piece) {
-    const range part = split::balanced(n, pieces, piece);
-    call(&part.length, part_of(x, n, part, incx));
-  });
-}
+// call(length, x) for each piece of a vector, or call(length, x, y) for the pieces of two.
 template <class T, class Call>
 void on_parts(int threads, const index_t* n, T* x, const index_t* incx, const Call& call) {
   if (threads <= 1) return call(n, x);
-  on_team(threads, *n, x, *incx, call);
-}
-template <class X, class Y, class Call>
-[[gnu::noinline]] void on_team(int threads, index_t n, X* x, index_t incx, Y* y, index_t incy, Call call) {
-  const index_t pieces = pieces_of_vector<Y>(threads, n);
-  for_each_piece(threads, pieces, 2 * n * index_t{sizeof(Y)}, [&](index_t piece) {
-    const range part = split::balanced(n, pieces, piece);
-    call(&part.length, part_of(x, n, part, incx), part_of(y, n, part, incy));
+  const index_t pieces = pieces_of_vector<T>(threads, *n);
+  for_each_piece(threads, pieces, *n * index_t{sizeof(T)}, [&](index_t piece) {
+    const range part = split::balanced(*n, pieces, piece);
+    call(&part.length, part_of(x, *n, part, *incx));
   });
 }
 template <class X, class Y, class Call>
 void on_parts(int threads, const index_t* n, X* x, const index_t* incx, Y* y, const index_t* incy, const Call& call) {
   if (threads <= 1) return call(n, x, y);
-  on_team(threads, *n, x, *incx, y, *incy, call);
+  const index_t pieces = pieces_of_vector<Y>(threads, *n);
+  for_each_piece(threads, pieces, 2 * *n * index_t{sizeof(Y)}, [&](index_t piece) {
+    const range part = split::balanced(*n, pieces, piece);
+    call(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy));
+  });
 }
 
+// Finds a result for each piece of n elements, find(part, piece), and joins them in order, join(results, count).
 template <class T, class Find, class Join>
-[[gnu::noinline]] auto reduce_on_team(int threads, index_t n, Find find, Join join) {
+auto reduce(int threads, index_t n, const Find& find, const Join& join) {
+  if (threads <= 1) return find(range{0, n}, 0);
   using result = decltype(find(range{}, 0));
   constexpr int few = 512;
   const index_t pieces = pieces_of_vector<T>(threads, n);
@@ -103,13 +107,6 @@ template <class T, class Find, class Join>
     });
   });
   return join(results, pieces);
-}
-
-// Finds a result for each piece of n elements, find(part, piece), and joins them in order, join(results, count).
-template <class T, class Find, class Join>
-auto reduce(int threads, index_t n, const Find& find, const Join& join) {
-  if (threads <= 1) return find(range{0, n}, 0);
-  return reduce_on_team<T>(threads, n, find, join);
 }
 
 }  // namespace nuq

@@ -35,16 +35,19 @@ index_t best_of(const T* x, index_t incx, index_t count, const Position& positio
 
 template <wanted search, class T, class Kernel>
 index_t find(const index_t* n, const T* x, const index_t* incx, const Kernel& kernel) {
-  constexpr index_t few = 20;  // not worth a kernel call
+  constexpr index_t few = 12;  // not worth a kernel call
   if (*n < 1 || *incx < 1) return 0;
   if (*n == 1) return 1;
   if (*n <= few) return best_of<search>(x, *incx, *n, [](index_t i) { return i + 1; });
-  return reduce<T>(
-      level1_threads<T>(*n, true, single_vector_bytes), *n,
-      [=](range part, index_t) { return part.start + kernel(&part.length, part_of(x, *n, part, *incx), incx); },
-      [=](const index_t* found, index_t count) {
-        return best_of<search>(x, *incx, count, [&](index_t i) { return found[i]; });
-      });
+  if (is_short<T>(*n)) return kernel(n, x, incx);
+  return out_of_line([=] {
+    return reduce<T>(
+        level1_threads<T>(*n, true, single_vector_bytes), *n,
+        [=](range part, index_t) { return part.start + kernel(&part.length, part_of(x, *n, part, *incx), incx); },
+        [=](const index_t* found, index_t count) {
+          return best_of<search>(x, *incx, count, [&](index_t i) { return found[i]; });
+        });
+  });
 }
 
 template <class T>

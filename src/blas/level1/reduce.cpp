@@ -42,8 +42,11 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
 
 template <class T>
 T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  return split_dot(n, x, incx, y, incy,
-                   [=](const index_t* length, const T* x, const T* y, index_t) { return xdot(length, x, incx, y, incy); });
+  if (is_short<T>(*n)) return xdot(n, x, incx, y, incy);
+  return out_of_line([=] {
+    return split_dot(n, x, incx, y, incy,
+                     [=](const index_t* length, const T* x, const T* y, index_t) { return xdot(length, x, incx, y, incy); });
+  });
 }
 
 template <class T>
@@ -65,19 +68,25 @@ T sdsdot(const index_t* n, const T* sb, const T* x, const index_t* incx, const T
 
 template <class T>
 void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
-    T part;
-    xdotc(&part, length, x, incx, y, incy);
-    return part;
+  if (is_short<T>(*n)) return xdotc(result, n, x, incx, y, incy);
+  out_of_line([=] {
+    *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
+      T part;
+      xdotc(&part, length, x, incx, y, incy);
+      return part;
+    });
   });
 }
 
 template <class T>
 void dotu(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
-    T part;
-    xdotu(&part, length, x, incx, y, incy);
-    return part;
+  if (is_short<T>(*n)) return xdotu(result, n, x, incx, y, incy);
+  out_of_line([=] {
+    *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
+      T part;
+      xdotu(&part, length, x, incx, y, incy);
+      return part;
+    });
   });
 }
 
@@ -88,23 +97,27 @@ int threads_for_one(const index_t* n, const index_t* incx) {
 
 template <class T>
 real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
-  if (*n < 1) return 0;
-  return reduce<T>(
-      threads_for_one<T>(n, incx), *n,
-      [=](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
+  if (is_short<T>(*n)) return xasum(n, x, incx);
+  return out_of_line([=] {
+    return reduce<T>(
+        threads_for_one<T>(n, incx), *n,
+        [=](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
+  });
 }
 
 // The kernel joins the parts' norms too: it knows how to avoid overflow.
 template <class T>
 real_of<T> nrm2(const index_t* n, const T* x, const index_t* incx) {
-  if (*n < 1) return 0;
-  return reduce<T>(
-      threads_for_one<T>(n, incx), *n,
-      [=](range part, index_t) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
-      [](const real_of<T>* norms, index_t count) {
-        const index_t one = 1;
-        return xnrm2(&count, norms, &one);
-      });
+  if (is_short<T>(*n)) return xnrm2(n, x, incx);
+  return out_of_line([=] {
+    return reduce<T>(
+        threads_for_one<T>(n, incx), *n,
+        [=](range part, index_t) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
+        [](const real_of<T>* norms, index_t count) {
+          const index_t one = 1;
+          return xnrm2(&count, norms, &one);
+        });
+  });
 }
 
 }  // namespace

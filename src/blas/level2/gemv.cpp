@@ -110,14 +110,16 @@ template <class T>
 void gemv(const char* trans, const index_t* m, const index_t* n, auto... others) {
   if (*m < 1 || *n < 1) return;
   constexpr index_t small_everywhere = 32;  // not worth asking for the processor
-  if (*m <= small_everywhere && *n <= small_everywhere) return gemv_omp<T>(1, trans, m, n, others...);
-  const int cpu_class = nuq_serv_cpu_detect();
-  if (is_small<T>(*m, *n, cpu_class)) return gemv_omp<T>(1, trans, m, n, others...);
-  const machine_state machine{cpu_class, nuq_serv_orvex_cpu() != 0, reproducibility::off,
-                              nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
-  const index_t threads = gemv_threads<T>(!same_letter(trans, 'N'), *m, *n, machine, nuq_serv_get_dynamic() == 1);
-  const double bytes = static_cast<double>(*m * *n * index_t{sizeof(T)});
-  gemv_omp<T>(paying_parts(static_cast<int>(threads), bytes), trans, m, n, others...);
+  if (*m <= small_everywhere && *n <= small_everywhere) return xgemv(known_trans(trans), m, n, others...);
+  out_of_line([=] {
+    const int cpu_class = nuq_serv_cpu_detect();
+    if (is_small<T>(*m, *n, cpu_class)) return gemv_omp<T>(1, trans, m, n, others...);
+    const machine_state machine{cpu_class, nuq_serv_orvex_cpu() != 0, reproducibility::off,
+                                nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS)};
+    const index_t threads = gemv_threads<T>(!same_letter(trans, 'N'), *m, *n, machine, nuq_serv_get_dynamic() == 1);
+    const double bytes = static_cast<double>(*m * *n * index_t{sizeof(T)});
+    gemv_omp<T>(paying_parts(static_cast<int>(threads), bytes), trans, m, n, others...);
+  });
 }
 
 }  // namespace

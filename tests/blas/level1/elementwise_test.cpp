@@ -67,7 +67,7 @@ TYPED_TEST(Elementwise, TreatsEveryElementOnceAndNothingElse) {
   struct steps {
     index_t x, y;
   };
-  for (index_t n : {index_t{0}, index_t{1}, threshold - 1, threshold, 5 * threshold + 1}) {
+  for (index_t n : {index_t{0}, index_t{1}, index_t{21}, threshold - 1, threshold, 5 * threshold + 1}) {
     for (const steps& inc : {steps{1, 1}, steps{2, -1}, steps{-3, 2}}) {
       for (const auto& routine : routines<TypeParam>()) {
         if (inc.x < 0 && !routine.backwards) continue;

@@ -66,7 +66,7 @@ TYPED_TEST(Reduce, AddsEveryTermOnce) {
   struct steps {
     index_t x, y;
   };
-  for (index_t n : {index_t{0}, index_t{1}, threshold, 20 * threshold + 1}) {
+  for (index_t n : {index_t{0}, index_t{1}, index_t{21}, threshold, 20 * threshold + 1}) {
     for (const steps& inc : {steps{1, 1}, steps{2, -1}, steps{3, 2}}) {
       strided<TypeParam> x(n, inc.x, 1), y(n, inc.y, 2);
       for (const auto& routine : reductions<TypeParam>()) {

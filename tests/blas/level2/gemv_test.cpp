@@ -87,13 +87,15 @@ TYPED_TEST(Gemv, LeavesYAloneWithoutAMatrix) {
 // Multiplied by a complex one, its imaginary part would be NaN.
 TYPED_TEST(Gemv, InfinityStaysInfinite) {
   const TypeParam infinity = std::numeric_limits<real_of<TypeParam>>::infinity();
-  for (const char* trans : {"N", "T"}) {
-    const bool transposed = *trans == 'T';
-    gemv_problem<TypeParam> problem(trans, transposed ? 20001 : 101, transposed ? 13 : 2000, 1, 1, TypeParam(1));
-    std::fill_n(problem.y.data(), *problem.y.n(), infinity);
-    std::fill_n(problem.wanted.data(), *problem.y.n(), infinity);
-    problem.alpha = 0;
-    in_every_team([&] { problem.check(); });
+  for (const auto& [trans, m, n] : {std::tuple{"N", 101, 2000}, {"T", 20001, 13}, {"N", 5, 5}, {"T", 5, 5}}) {
+    for (const TypeParam alpha : {0, 1}) {
+      gemv_problem<TypeParam> problem(trans, m, n, 1, 1, TypeParam(1));
+      std::fill_n(problem.x.data(), *problem.x.n(), TypeParam{});
+      std::fill_n(problem.y.data(), *problem.y.n(), infinity);
+      std::fill_n(problem.wanted.data(), *problem.y.n(), infinity);
+      problem.alpha = alpha;
+      in_every_team([&] { problem.check(); });
+    }
   }
 }
 

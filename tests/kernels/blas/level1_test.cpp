@@ -48,6 +48,29 @@ TYPED_TEST(Level1Kernels, SumsOfMagnitudes) {
   }
 }
 
+// The plain sum of their squares would be 0, infinite or short of digits.
+TYPED_TEST(Level1Kernels, NormsOfExtremeNumbers) {
+  using limits = std::numeric_limits<real_of<TypeParam>>;
+  for (const double size : {1.0, double{limits::max()} / 8, double{limits::min()}, 64.0 * limits::denorm_min(),
+                            std::sqrt(double{limits::min()}), double{limits::infinity()}, 0.0}) {
+    for (const index_t n : {2, 20}) {
+      for (const index_t step : {1, 2}) {
+        std::vector<TypeParam> x(n * step);
+        x[0] = test::make_value<TypeParam>(3 * size, 0);
+        x[(n - 1) * step] = test::make_value<TypeParam>(4 * size, 0);
+        const double norm = xnrm2(&n, x.data(), &step);
+        SCOPED_TRACE(testing::Message() << size << ", " << n << " elements, step " << step);
+        if (size == 0 || std::isinf(size))
+          EXPECT_EQ(norm, size);
+        else
+          EXPECT_NEAR(norm / size, 5, 8 * limits::epsilon());
+        x[0] = limits::quiet_NaN();
+        EXPECT_TRUE(std::isnan(xnrm2(&n, x.data(), &step)));
+      }
+    }
+  }
+}
+
 TYPED_TEST(Level1Kernels, ScalingByZeroShowsWhatIsNoNumber) {
   using R = real_of<TypeParam>;
   const TypeParam zero = 0;

@@ -1,0 +1,129 @@
+#pragma once
+
+#include "blas/scalar.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
+
+// Vectors are returned by inlined functions only, so that no calling convention is concerned.
+#pragma GCC diagnostic ignored "-Wpsabi"
+
+// Sums over short contiguous vectors, for functions that are compiled for several kinds of processor.
+namespace nuq {
+
+// `count` real numbers that a vector unit treats together, in as many registers as they need.
+template <class R, int count>
+struct group {
+  typedef R type __attribute__((vector_size(count * sizeof(R))));
+  typedef R in_memory __attribute__((vector_size(count * sizeof(R)), aligned(sizeof(R)), may_alias));
+};
+template <class R>
+struct group<R, 1> {
+  using type = R;
+  using in_memory = R;
+};
+
+// `count` numbers that stand at one place in all vectors of a routine.
+template <int count>
+struct place {
+  index_t start;
+  template <class R>
+  NUQ_INLINE_IN_CLONES typename group<R, count>::type load(const R* x) const {
+    return *reinterpret_cast<const typename group<R, count>::in_memory*>(x + start);
+  }
+  template <class R>
+  NUQ_INLINE_IN_CLONES void store(R* x, const typename group<R, count>::type& numbers) const {
+    *reinterpret_cast<typename group<R, count>::in_memory*>(x + start) = numbers;
+  }
+};
+
+// Eight numbers are read at a time. Those that are left over are read one by one: a caller may have just written them, and one
+// read of several writes would wait until these have reached the cache.
+inline constexpr int wide = 8;
+
+// Complex vectors are real ones of twice the length.
+template <class T>
+inline constexpr index_t parts_of = is_complex<T> ? 2 : 1;
+template <class T>
+NUQ_INLINE_IN_CLONES auto* parts(T* x) {
+  using real = real_of<std::remove_const_t<T>>;
+  return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const real, real>*>(x);
+}
+
+// Two numbers side by side, the parts of a complex one for example: std::complex has constructors, which these functions
+// mustn't call.
+template <class R>
+struct two {
+  R real, imaginary;
+  NUQ_INLINE_IN_CLONES bool is(R value) const { return real == value && imaginary == 0; }
+};
+template <class T>
+NUQ_INLINE_IN_CLONES two<real_of<T>> parts_of_number(const T& value) {
+  if constexpr (is_complex<T>)
+    return {value.real(), value.imag()};
+  else
+    return {value, 0};
+}
+
+template <class T>
+NUQ_INLINE_IN_CLONES void write(const two<real_of<T>>& number, T* to) {
+  parts(to)[0] = number.real;
+  if constexpr (is_complex<T>) parts(to)[1] = number.imaginary;
+}
+
+// The sums of the numbers at even and at odd places.
+template <class R>
+NUQ_INLINE_IN_CLONES two<R> add_up(const typename group<R, wide>::type& all) {
+  const auto four = __builtin_shufflevector(all, all, 0, 1, 2, 3) + __builtin_shufflevector(all, all, 4, 5, 6, 7);
+  const auto both = __builtin_shufflevector(four, four, 0, 1) + __builtin_shufflevector(four, four, 2, 3);
+  return {both[0], both[1]};
+}
+
+// The sum of what term(place, sum) adds to its second argument for each place: in eight sums, and then one by one.
+template <class S, class Term>
+NUQ_INLINE_IN_CLONES S sum_of(index_t n, const Term& term) {
+  const auto one_by_one = [&](index_t i, S sum) __attribute__((always_inline)) {
+#pragma clang loop vectorize(disable) unroll(disable)
+    for (; i < n; ++i) term(place<1>{i}, sum);
+    return sum;
+  };
+  if (n < wide) return one_by_one(0, 0);
+  typename group<S, wide>::type sums{};
+  index_t i = 0;
+  for (; i + wide <= n; i += wide) term(place<wide>{i}, sums);
+  const two<S> both = add_up<S>(sums);
+  return one_by_one(i, both.real + both.imaginary);
+}
+
+template <class R>
+NUQ_INLINE_IN_CLONES R short_dot(index_t n, const R* x, const R* y) {
+  return sum_of<R>(n, [&](auto at, auto& sum) __attribute__((always_inline)) { sum += at.load(x) * at.load(y); });
+}
+
+// Of conj(x) and y, or of x and y.
+template <bool conjugated, class R>
+NUQ_INLINE_IN_CLONES two<R> short_dot(index_t n, const std::complex<R>* from_x, const std::complex<R>* from_y) {
+  const R *const x = parts(from_x), *const y = parts(from_y);
+  // Products of real parts, of imaginary parts, of x's real with y's imaginary parts, and the other way round.
+  two<R> same{}, crossed{};
+  index_t i = 0;
+  if (2 * n >= wide) {
+    typename group<R, wide>::type same_parts{}, other_parts{};
+    for (; i + wide <= 2 * n; i += wide) {
+      const typename group<R, wide>::type a = place<wide>{i}.load(x), b = place<wide>{i}.load(y);
+      same_parts += a * b;
+      other_parts += a * __builtin_shufflevector(b, b, 1, 0, 3, 2, 5, 4, 7, 6);
+    }
+    same = add_up<R>(same_parts);
+    crossed = add_up<R>(other_parts);
+  }
+#pragma clang loop vectorize(disable) unroll(disable)
+  for (; i < 2 * n; i += 2) {
+    same.real += x[i] * y[i];
+    same.imaginary += x[i + 1] * y[i + 1];
+    crossed.real += x[i] * y[i + 1];
+    crossed.imaginary += x[i + 1] * y[i];
+  }
+  if (conjugated) return {same.real + same.imaginary, crossed.real - crossed.imaginary};
+  return {same.real - same.imaginary, crossed.real + crossed.imaginary};
+}
+
+}  // namespace nuq
