@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 #include <mutex>
+#include <numeric>
 #include <thread>
 
 #include "support/numbers.hpp"
@@ -281,7 +282,10 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
 // Short transforms have functions of their own, by length, which the other tests don't meet: they give all work to threads.
 TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
   const with gate(nuq_core_least_share, 2500);
-  for (index_t n = 1; n <= 136; ++n) {
+  sizes lengths(136);
+  std::iota(lengths.begin(), lengths.end(), 1);
+  for (const index_t side : {18, 20, 21, 24, 25, 27, 30, 32}) lengths.push_back(side * side);
+  for (const index_t n : lengths) {
     for (const transform_case& c : {transform_case{"complex", 0, {n}}, transform_case{"several", 0, {n}, 9},
                                     transform_case{"with gaps", 0, {n}, 9, 1}, transform_case{"real", 39, {2 * n}}}) {
       for (const bool in_place : {true, false}) {

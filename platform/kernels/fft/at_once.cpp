@@ -12,12 +12,32 @@ namespace {
 // In place the second address may be anything.
 void* target(void* input, void* output, const dfti_descriptor* d) { return d->placement == dft::in_place ? input : output; }
 
+template <class R>
+place<R> input_place(void* input, const dfti_descriptor* d) {
+  return complex_place<R>(input, d->input_stride, d->input_distance);
+}
+template <class R>
+place<R> output_place(void* input, void* output, const dfti_descriptor* d) {
+  return complex_place<R>(target(input, output, d), d->output_stride, d->output_distance);
+}
+
 template <class R, bool backward>
 int short_lines(void* input, void* output, dfti_descriptor* d) {
-  const bool is_done = transform_if_short(d->length, complex_place<R>(input, d->input_stride, d->input_distance),
-                                          complex_place<R>(target(input, output, d), d->output_stride, d->output_distance),
-                                          d->transforms, backward, d->scale<R>(backward));
-  return is_done ? 0 : 1;
+  transform_short_lines(static_cast<int>(d->length), input_place<R>(input, d), output_place<R>(input, output, d), d->transforms,
+                        backward, d->scale<R>(backward));
+  return 0;
+}
+template <class R, bool backward>
+int quartered_lines(void* input, void* output, dfti_descriptor* d) {
+  transform_quartered_lines(static_cast<int>(d->length), input_place<R>(input, d), output_place<R>(input, output, d),
+                            d->transforms, backward, d->scale<R>(backward));
+  return 0;
+}
+template <class R, bool backward>
+int folded_lines(void* input, void* output, dfti_descriptor* d) {
+  transform_folded_lines(complex_plan<R>(d).fold, input_place<R>(input, d), output_place<R>(input, output, d), d->transforms,
+                         backward, d->scale<R>(backward));
+  return 0;
 }
 
 template <class R, bool backward>
@@ -31,9 +51,10 @@ int short_reals(void* input, void* output, dfti_descriptor* d) {
 // Neighbouring reals are the parts of half as many complex elements. The first one becomes the first and the highest frequency,
 // or is made of them.
 template <class R, bool backward>
-int quartered_reals(void* input, void* output, dfti_descriptor* d) {
-  const int half = static_cast<int>(d->length / 2);
-  const std::complex<R>* const factors = real_plan<R>(d).combining.data();
+int one_real_line(void* input, void* output, dfti_descriptor* d) {
+  const line_plan<R>& plan = real_plan<R>(d);
+  const index_t half = plan.length;
+  const std::complex<R>* const factors = plan.combining.data();
   const R *const from = static_cast<const R*>(input), highest = from[2 * half * backward];
   R* const to = static_cast<R*>(target(input, output, d));
   auto* const elements = reinterpret_cast<std::complex<R>*>(to);
@@ -43,9 +64,9 @@ int quartered_reals(void* input, void* output, dfti_descriptor* d) {
     const R first = to[0];
     join_frequencies(elements, factors, half);
     elements[0] = {first + highest, first - highest};
-    transform_quartered_lines(half, end, end, 1, true, d->scale<R>(true));
+    transform_if_short(plan, end, end, 1, true, d->scale<R>(true));
   } else {
-    transform_quartered_lines(half, start, end, 1, false, d->scale<R>(false) / 2);
+    transform_if_short(plan, start, end, 1, false, d->scale<R>(false) / 2);
     const R re = 2 * to[0], im = 2 * to[1];
     split_frequencies(elements, factors, half);
     elements[0] = re + im;
@@ -66,14 +87,19 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
   if (d->rank != 1 || d->length * d->transforms > most_elements) return;
   const bool follow_each_other = d->input_stride == 1 && d->output_stride == 1;
   if (!has_reals) {
-    if (is_short(d->length) || (follow_each_other && is_quartered(d->length)))
+    if (is_short(d->length))
       choose(short_lines<R, false>, short_lines<R, true>);
+    else if (follow_each_other && is_quartered(d->length))
+      choose(quartered_lines<R, false>, quartered_lines<R, true>);
+    else if (follow_each_other && complex_plan<R>(d).fold.rows > 0)
+      choose(folded_lines<R, false>, folded_lines<R, true>);
     return;
   }
-  if (d->storage != dft::complex_storage || !follow_each_other) return;
-  if (are_short_reals(d->length, d->transforms, false)) choose(short_reals<R, false>, short_reals<R, true>);
-  if (d->transforms == 1 && d->length % 2 == 0 && is_quartered(d->length / 2))
-    choose(quartered_reals<R, false>, quartered_reals<R, true>);
+  if (d->storage != dft::complex_storage || !follow_each_other || d->length % 2 != 0) return;
+  if (are_short_reals(d->length, d->transforms, false))
+    choose(short_reals<R, false>, short_reals<R, true>);
+  else if (d->transforms == 1 && (is_quartered(d->length / 2) || real_plan<R>(d).fold.rows > 0))
+    choose(one_real_line<R, false>, one_real_line<R, true>);
 }
 template void choose_function<float>(dfti_descriptor*, bool);
 template void choose_function<double>(dfti_descriptor*, bool);

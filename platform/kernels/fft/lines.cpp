@@ -79,13 +79,18 @@ void copy_line(const place<R>& from, const place<R>& to, index_t length) {
 
 template <class R>
 void transform_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
-  if (!are_pairs(from) || !are_pairs(to)) {
+  const bool has_fold = plan.fold.rows > 0, are_together = from.step == 2 && to.step == 2;
+  if (!are_pairs(from) || !are_pairs(to) || (has_fold && !are_together)) {
     const place<R> own = complex_place<R>(work, 1, 0);
     copy_line(from, own, plan.length);
     transform_short(plan, own, own, scale, work + quotient_up<index_t>(plan.length, width<R>));
     return copy_line(own, to, plan.length);
   }
-  const bool is_narrow = plan.narrow && from.step == 2 && to.step == 2;
+  if (has_fold) {
+    return transform_folded_lines(plan.fold, {start_of_pairs(from), 2, 1, 0}, {start_of_pairs(to), 2, 1, 0}, 1, from.im < 0,
+                                  scale);
+  }
+  const bool is_narrow = plan.narrow && are_together;
   const line_plan<R>& columns = is_narrow ? *plan.narrow : plan;
   const single_plan<R> single{static_cast<int>(plan.length / columns.length), columns.length, columns.passes.data(),
                               static_cast<int>(columns.passes.size()), plan.narrow_factors.data()};
@@ -96,7 +101,7 @@ void transform_short(const line_plan<R>& plan, const place<R>& from, const place
 template <class R>
 void transform_alone(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
   constexpr index_t longest_without_columns = 128;
-  const bool is_short = plan.length <= (plan.narrow ? longest_narrow : longest_without_columns);
+  const bool is_short = plan.fold.rows > 0 || plan.length <= (plan.narrow ? longest_narrow : longest_without_columns);
   const auto transform = plan.is_matrix() && !is_short ? transform_matrix<R> : transform_short<R>;
   transform(plan, from, to, scale, work);
 }
@@ -154,7 +159,7 @@ place<R> line_at(place<R> p, index_t line) {
 template <class R>
 void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work) {
   constexpr int w = width<R>;
-  if (transform_if_short(plan.length, from, to, lines, backward, scale)) return;
+  if (transform_if_short(plan, from, to, lines, backward, scale)) return;
   if (backward) from = exchanged(from), to = exchanged(to);
   auto* const vectors = static_cast<cvec<R>*>(work);
   index_t line = 0;

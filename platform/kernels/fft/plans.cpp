@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <new>
 
 #include "blas/round_up.hpp"
 #include "platform/core/memory_size.hpp"
 #include "platform/kernels/fft/lines.hpp"
 #include "platform/kernels/fft/root_of_unity.hpp"
+#include "platform/kernels/fft/short_lines.hpp"
 
 namespace nuq::fft {
 namespace {
@@ -144,21 +146,54 @@ void plan_matrix(line_plan<R>& plan) {
   plan.rows = plan_side<R>(k);
 }
 
+// For `together` columns from the first one on, which stand in one vector.
+template <class R>
+void add_factors(table<R>& factors, const roots_of_unity& roots, index_t first, int together, index_t rows) {
+  for (index_t row = 0; row < rows; ++row) {
+    for (const bool imaginary : {false, true}) {
+      for (int i = 0; i < 2 * together; ++i) {
+        const auto factor = roots.at<R>((first + i / 2) * row);
+        factors.push_back(imaginary ? -factor.imag() : factor.real());
+      }
+    }
+  }
+}
+
+// The sides that take the fewest vectors.
+template <class R, int... sides>
+void choose_sides(fold_plan<R>& fold, index_t length, std::integer_sequence<int, sides...>) {
+  index_t fewest = std::numeric_limits<index_t>::max();
+  for (int together = width<R> / 2; together >= 4; together /= 2) {
+    for (const int rows : {sides...}) {
+      const index_t columns = length / rows;
+      const bool is_possible = columns * rows == length && is_one_of(columns, folded_sides());
+      if (!is_possible || columns > rows || columns < together) continue;
+      const index_t vectors = rows * quotient_up(columns, together) + columns * quotient_up(rows, together);
+      if (vectors < fewest)
+        fewest = vectors, fold.together = together, fold.rows = rows, fold.columns = static_cast<int>(columns);
+    }
+  }
+}
+
+template <class R>
+void plan_fold(line_plan<R>& plan) {
+  fold_plan<R>& fold = plan.fold;
+  choose_sides(fold, plan.length, folded_sides());
+  if (fold.rows == 0) return;
+  const roots_of_unity roots(plan.length);
+  fold.factors.reserve(4 * fold.rows * round_up(fold.columns, fold.together));
+  for (int group = 0; group < fold.columns; group += fold.together) {
+    add_factors(fold.factors, roots, std::min(group, fold.columns - fold.together), fold.together, fold.rows);
+  }
+}
+
 template <class R>
 void plan_narrow(line_plan<R>& plan) {
   const int columns = plan.length % 4 == 0 ? 4 : 2;
   const index_t rows = plan.length / columns;
   if (plan.length > longest_narrow || plan.length % 2 != 0 || rows < columns) return;
-  const roots_of_unity roots(plan.length);
   plan.narrow_factors.reserve(4 * plan.length);
-  for (index_t row = 0; row < rows; ++row) {
-    for (const bool imaginary : {false, true}) {
-      for (int i = 0; i < 2 * columns; ++i) {
-        const auto factor = roots.at<R>(i / 2 * row);
-        plan.narrow_factors.push_back(imaginary ? -factor.imag() : factor.real());
-      }
-    }
-  }
+  add_factors(plan.narrow_factors, roots_of_unity(plan.length), 0, columns, rows);
   plan.narrow = plan_side<R>(rows);
 }
 
@@ -185,7 +220,8 @@ std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
     plan_convolution(*plan);
   } else {
     plan_matrix(*plan);
-    plan_narrow(*plan);
+    plan_fold(*plan);
+    if (plan->fold.rows == 0) plan_narrow(*plan);
     // Longer lines never stand side by side, not even the convolutions of lines that do.
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }

@@ -38,6 +38,14 @@ struct core_memory {
 template <class T>
 using table = std::vector<T, core_memory<T>>;
 
+// One line as a matrix whose columns and rows fit into registers, `together` of them in a vector of complex elements. The
+// factors for `together` columns follow each other row by row: those for the real parts, then those for the imaginary ones.
+template <class R>
+struct fold_plan {
+  int together = 0, rows = 0, columns = 0;  // 0 for lengths that have no such sides
+  table<R> factors;
+};
+
 template <class R>
 struct line_plan {
   index_t length = 0;
@@ -46,8 +54,9 @@ struct line_plan {
   std::vector<pass_plan<R>> passes;
   table<std::complex<R>> factors;
 
-  // One shorter line as a matrix of 4 or 2 columns, each of `narrow->length` elements, which stand in one vector. The factors
-  // follow the vectors: those for the real parts, then those for the imaginary ones.
+  fold_plan<R> fold;
+  // A line that has none, if it isn't long: a matrix of 4 or 2 columns, each of `narrow->length` elements, which stand in one
+  // vector. The factors follow the vectors: those for the real parts, then those for the imaginary ones.
   std::unique_ptr<line_plan> narrow;
   table<R> narrow_factors;
 

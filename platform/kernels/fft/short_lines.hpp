@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/kernels/fft/lines.hpp"
@@ -8,8 +9,8 @@
 // both places.
 namespace nuq::fft {
 
-using short_lengths =
-    std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 24, 25, 27, 30>;
+using short_lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 22, 24, 25,
+                                            26, 27, 30, 33, 39>;
 // Somewhat longer lines have a vector for every four elements, which must follow each other.
 using quartered_lengths = std::integer_sequence<int, 28, 32, 36, 40, 48, 60, 64, 80, 96, 100, 128>;
 
@@ -23,25 +24,37 @@ constexpr bool are_short_reals(index_t length, index_t lines, bool backward) {
   return length % 2 == 0 && is_short(length / 2) && (length <= (backward ? 32 : 12) || lines < 4);
 }
 constexpr bool is_quartered(index_t length) { return is_one_of(length, quartered_lengths()); }
+// The rows and columns of a folded line fit into registers themselves.
+using folded_sides = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 24, 25, 27, 30, 32>;
+template <int... sides>
+constexpr int longest_side(std::integer_sequence<int, sides...>) {
+  return std::max({sides...});
+}
 
 #define NUQ_DECLARE_SHORT_LINES(R)                                                                                             \
   void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale);     \
   /* Real lines of twice the length and their frequencies, whose elements follow each other. */                                \
   void transform_short_reals(int half, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, bool backward, \
                              R scale);                                                                                         \
-  void transform_quartered_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale);
+  void transform_quartered_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale); \
+  void transform_folded_lines(const fold_plan<R>& plan, const place<R>& from, const place<R>& to, index_t lines,               \
+                              bool backward, R scale);
 
 NUQ_DECLARE_SHORT_LINES(float)
 NUQ_DECLARE_SHORT_LINES(double)
 
-// Whether the line was one of both kinds, and is done.
+// Whether the lines were of one of these kinds, and are done.
 template <class R>
-bool transform_if_short(index_t length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale) {
+bool transform_if_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, index_t lines, bool backward,
+                        R scale) {
   if (from.im != 1 || to.im != 1) return false;
-  if (is_short(length)) {
-    transform_short_lines(static_cast<int>(length), from, to, lines, backward, scale);
-  } else if (from.step == 2 && to.step == 2 && is_quartered(length)) {
-    transform_quartered_lines(static_cast<int>(length), from, to, lines, backward, scale);
+  const bool follow_each_other = from.step == 2 && to.step == 2;
+  if (is_short(plan.length)) {
+    transform_short_lines(static_cast<int>(plan.length), from, to, lines, backward, scale);
+  } else if (follow_each_other && is_quartered(plan.length)) {
+    transform_quartered_lines(static_cast<int>(plan.length), from, to, lines, backward, scale);
+  } else if (follow_each_other && plan.fold.rows > 0) {
+    transform_folded_lines(plan.fold, from, to, lines, backward, scale);
   } else {
     return false;
   }
