@@ -11,8 +11,8 @@
 namespace nuq::test {
 namespace {
 
-// Each row is the smallest product that takes its strategy with double elements and four threads. Large blocks of C come in three
-// or more pieces, the largest half as wide as the block; so do tiles that a group multiplies.
+// Each row is the smallest product that takes its strategy with double elements and four threads. Large blocks of C come in
+// three or more pieces, the largest half as wide as the block; so do tiles that a group multiplies.
 struct gemm_case {
   const char* strategy;
   int cpu_class;
@@ -28,8 +28,8 @@ const gemm_case cases[] = {
     {"grid", 7, 'T', 'N', 385, 129, 300, 0, "4 blocks 193x65x300"},
     {"k in four layers", 7, 'N', 'N', 5, 5, 3100, 0.5, "4 blocks 5x5x775"},
     {"shared panels of A", 7, 'T', 'N', 1001, 200, 700, 0, "shared panels for 50 columns"},
-    {"look-ahead, one group of 4", 7, 'N', 'T', 201, 203, 1600, 0.5, "shared tiles of 48 rows"},
-    {"look-ahead, groups of 1", 7, 'N', 'N', 3073, 769, 1537, 0, "shared tiles of 3072 rows"},
+    {"columns of a deep product", 7, 'N', 'T', 201, 203, 1600, 0.5, "4 blocks 201x51x1600"},
+    {"look-ahead, groups of 1", 7, 'N', 'N', 769, 513, 481, 0, "shared tiles of 408 rows"},
     {"three dimensions, two slices", 5, 'N', 'N', 40, 40, 1500, 0.5, "3d 4 blocks 24x40x752"},
     {"grid, AVX2", 5, 'N', 'T', 385, 100, 300, 1, "4 blocks 193x50x300"},
     {"shared panels of A, many columns", 5, 'N', 'N', 1000, 4001, 300, 0.5, "shared panels for 504 columns"},

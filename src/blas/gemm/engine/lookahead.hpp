@@ -235,6 +235,16 @@ inline index_t slice_bytes(const buffer_info& b) {
   return round_up(bytes, b.slice_alignment_b);
 }
 
+// Whole granules, so that all parts are about as long.
+constexpr index_t length_of_part(index_t total, index_t parts, index_t granule) {
+  return std::max(round_up(quotient_up(total, parts), granule), granule);
+}
+
+// All groups get as many tiles of a panel, and at least two: with one each they would wait for the slowest at every panel.
+constexpr index_t tile_width(index_t columns, index_t widest, int groups, index_t granule) {
+  return length_of_part(columns, groups * std::max<index_t>(quotient_up(columns, groups * widest), 2), granule);
+}
+
 // Buffers 0 and 1 hold panels of A, buffer 2 a block of B for each group.
 template <class T>
 void allocate_panels(const blas_matrix& a, const blas_matrix& b, const kernel_info<T>& ki, const thread_info& ti, int groups,
@@ -243,8 +253,8 @@ void allocate_panels(const blas_matrix& a, const blas_matrix& b, const kernel_in
     buffer_info& buffer = buffers[i];
     engine_stubs<T>::initialize_buffers(&a, &b, &ki.map, &buffer);
     const index_t height = ti.lookahead_height ? buffer.mb * std::min(ti.team, 64) : ti.panel_height;
-    buffer.mb = std::min(height, a.rows);
-    buffer.nb = std::max<index_t>(buffer.nb / ti.lookahead_divisor, 1);
+    buffer.mb = length_of_part(a.rows, quotient_up(a.rows, height), ki.map.mr);
+    buffer.nb = tile_width(b.cols, std::max<index_t>(buffer.nb / ti.lookahead_divisor, 1), groups, ki.map.nr);
     buffer.kind = i < 2 ? buffer_panel_a : buffer_slices_b;
     buffer.count = groups;
     buffer.allocate(&buffer);

@@ -15,10 +15,9 @@ struct cost_constants {
   index_t columns_a_thread;  // at least, for a split of n
 
   struct {
-    index_t width;             // columns that suit one thread
-    index_t shared_a_columns;  // of each thread, from which a shared copy of A pays; 0: 4000 whatever the team
-    index_t lookahead_share;   // look-ahead without groups pays from 2n > share * threads + extra on
-    index_t lookahead_extra;
+    index_t width;              // columns that suit one thread
+    index_t shared_a_columns;   // of each thread, from which a shared copy of A pays; 0: 4000 whatever the team
+    index_t lookahead_columns;  // of each thread, from which look-ahead pays; teams below 8 need as many as 8
   } avx512;
 
   struct {
@@ -29,10 +28,10 @@ struct cost_constants {
 };
 
 inline constexpr cost_constants rows_of_constants[] = {
-    {4, true, 0, 768, 8, 1, {384, 96, 768, 0}, {2000, 112, 6400}},    // float
-    {8, true, 1, 384, 4, 2, {192, 48, 192, 768}, {2000, 112, 6400}},  // double
-    {8, false, 2, 192, 8, 1, {192, 48, 384, 0}, {2000, 112, 6400}},   // complex float
-    {16, false, 3, 192, 4, 2, {48, 0, 96, 0}, {1000, 60, 3200}},      // complex double
+    {4, true, 0, 768, 8, 1, {384, 96, 112}, {2000, 112, 6400}},  // float
+    {8, true, 1, 384, 4, 2, {192, 48, 64}, {2000, 112, 6400}},   // double
+    {8, false, 2, 192, 8, 1, {192, 48, 56}, {2000, 112, 6400}},  // complex float
+    {16, false, 3, 192, 4, 2, {48, 0, 32}, {1000, 60, 3200}},    // complex double
 };
 template <class T>
 inline constexpr const cost_constants& constants_of = rows_of_constants[2 * is_complex<T> + (sizeof(real_of<T>) == 8)];

@@ -87,12 +87,11 @@ inline void choose_for_avx2(const cost_constants& type, const product_shape& s, 
 
 inline void choose_for_avx512(const cost_constants& type, const product_shape& s, const processor& cpu, thread_info* ti) {
   if (prefers_split_3d_on_avx512(type, s, *ti)) return size_split_3d_on_avx512(type, s, cpu, ti);
-  const index_t team = ti->team, panel_height = 24576 / type.bytes;
-  if (s.k > 1536) {
-    const bool wide = 2 * s.n > type.avx512.lookahead_share * team + type.avx512.lookahead_extra;
-    if (s.m > panel_height && wide) return set_lookahead(1, 2, panel_height, ti);
-    if (4 * std::min(s.m, s.n) > type.avx512.width * team && team % 4 == 0) return set_lookahead(4, 2, panel_height, ti);
-  }
+  const index_t team = ti->team;
+  // Threads that take tiles by themselves are up to a fifth faster than groups, which meet twice for each tile.
+  const bool deep = s.k >= 3072 / type.bytes, high = s.m >= 1536 / type.bytes;
+  const bool wide = s.n > type.avx512.lookahead_columns * std::max<index_t>(team, 8);
+  if (deep && high && wide) return set_lookahead(1, 2, 6144 / type.bytes, ti);
   ti->rounding = 0;
   if ((is_large(s) || s.n * team < 8 * s.k) && may_split_k(type, s, *ti)) return split_k_on_grid(type, s, s.n >= s.m, ti);
   const index_t shared_a_columns = type.avx512.shared_a_columns ? type.avx512.shared_a_columns * team : 4000;
