@@ -14,10 +14,12 @@
 namespace nuq {
 namespace {
 
-NUQ_INLINE_IN_CLONES bool are_short(index_t n, index_t incx, index_t incy = 1) {
-  constexpr std::uint64_t most = 128;
+NUQ_INLINE_IN_CLONES bool are_short(index_t n, index_t incx, index_t incy = 1, std::uint64_t most = 128) {
   return static_cast<std::uint64_t>(n) <= most && incx == 1 && incy == 1;
 }
+// For routines that read a vector and write it again. The unthreaded BLAS is faster from here on where that is aligned.
+template <class T>
+constexpr std::uint64_t most_to_update = 256 / sizeof(real_of<T>);
 
 // For numbers of type R. Longer groups would lie across two lines of the cache wherever a vector isn't aligned.
 template <class R, class Step>
@@ -86,7 +88,7 @@ NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const double* x, double& norm) {
 #define K(name, T, family)                                                                                             \
   NUQ_PROCESSOR_CLONES void name##axpy(const index_t* n, const T* alpha, const T* x, const index_t* incx, T* y,        \
                                        const index_t* incy) {                                                          \
-    if (!are_short(*n, *incx, *incy) || parts_of_number(*alpha).is(0))                                                 \
+    if (!are_short(*n, *incx, *incy, most_to_update<T>) || parts_of_number(*alpha).is(0))                              \
       return nuq_ref_##name##axpy(n, alpha, x, incx, y, incy);                                                         \
     add_multiple(*n, *alpha, x, y);                                                                                    \
   }                                                                                                                    \
@@ -152,7 +154,8 @@ void scale(const index_t* n, const Factor* alpha, T* x, const index_t* incx) {
 #define K(name, T, family)                                                                                               \
   NUQ_PROCESSOR_CLONES void name(const index_t* n, const family<T>* alpha, T* x, const index_t* incx) {                  \
     const two<real_of<T>> factor = parts_of_number(*alpha);                                                              \
-    if (!are_short(*n, *incx) || factor.imaginary != 0 || factor.is(0)) return scale<nuq_ref_##name>(n, alpha, x, incx); \
+    if (!are_short(*n, *incx, 1, most_to_update<T>) || factor.imaginary != 0 || factor.is(0))                            \
+      return scale<nuq_ref_##name>(n, alpha, x, incx);                                                                   \
     auto* const to = parts(x);                                                                                           \
     for_each_place<real_of<T>>(*n * parts_of<T>,                                                                         \
                                [&](auto at) __attribute__((always_inline)) { at.store(to, factor.real* at.load(to)); }); \
