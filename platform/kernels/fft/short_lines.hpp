@@ -9,10 +9,10 @@
 // both places.
 namespace nuq::fft {
 
-using short_lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 22, 24, 25,
-                                            26, 27, 30, 33, 39>;
-// Somewhat longer lines have a vector for every four elements, which must follow each other.
-using quartered_lengths = std::integer_sequence<int, 28, 32, 36, 40, 48, 60, 64, 80, 96, 100, 128>;
+using short_lengths =
+    std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 22, 24, 25, 26, 27, 30>;
+// Somewhat longer lines have a vector for every four elements, or three, which must follow each other.
+using quartered_lengths = std::integer_sequence<int, 28, 32, 33, 36, 39, 40, 48, 60, 64, 80, 96, 100, 128>;
 
 template <int... lengths>
 constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>) {
