@@ -50,7 +50,7 @@ int short_reals(void* input, void* output, dfti_descriptor* d) {
 
 // Neighbouring reals are the parts of half as many complex elements. The first one becomes the first and the highest frequency,
 // or is made of them.
-template <class R, bool backward>
+template <class R, bool backward, bool is_folded>
 int one_real_line(void* input, void* output, dfti_descriptor* d) {
   const line_plan<R>& plan = real_plan<R>(d);
   const index_t half = plan.length;
@@ -58,15 +58,21 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
   const R *const from = static_cast<const R*>(input), highest = from[2 * half * backward];
   R* const to = static_cast<R*>(target(input, output, d));
   auto* const elements = reinterpret_cast<std::complex<R>*>(to);
-  const place<R> start = complex_place<R>(input, 1, 0), end = complex_place<R>(to, 1, 0);
+  const auto transform = [&](void* start, R scale) {
+    const place<R> begin = complex_place<R>(start, 1, 0), end = complex_place<R>(to, 1, 0);
+    if constexpr (is_folded)
+      transform_folded_lines(plan.fold, begin, end, 1, backward, scale);
+    else
+      transform_quartered_lines(static_cast<int>(half), begin, end, 1, backward, scale);
+  };
   if (backward) {
     if (from != to) std::copy_n(from, 2 * half, to);
     const R first = to[0];
     join_frequencies(elements, factors, half);
     elements[0] = {first + highest, first - highest};
-    transform_if_short(plan, end, end, 1, true, d->scale<R>(true));
+    transform(to, d->scale<R>(true));
   } else {
-    transform_if_short(plan, start, end, 1, false, d->scale<R>(false) / 2);
+    transform(input, d->scale<R>(false) / 2);
     const R re = 2 * to[0], im = 2 * to[1];
     split_frequencies(elements, factors, half);
     elements[0] = re + im;
@@ -98,8 +104,10 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
   if (d->storage != dft::complex_storage || !follow_each_other || d->length % 2 != 0) return;
   if (are_short_reals(d->length, d->transforms, false))
     choose(short_reals<R, false>, short_reals<R, true>);
-  else if (d->transforms == 1 && (is_quartered(d->length / 2) || real_plan<R>(d).fold.rows > 0))
-    choose(one_real_line<R, false>, one_real_line<R, true>);
+  else if (d->transforms == 1 && is_quartered(d->length / 2))
+    choose(one_real_line<R, false, false>, one_real_line<R, true, false>);
+  else if (d->transforms == 1 && real_plan<R>(d).fold.rows > 0)
+    choose(one_real_line<R, false, true>, one_real_line<R, true, true>);
 }
 template void choose_function<float>(dfti_descriptor*, bool);
 template void choose_function<double>(dfti_descriptor*, bool);
