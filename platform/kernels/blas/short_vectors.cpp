@@ -111,9 +111,12 @@ NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const double* x, double& norm) {
 NUQ_SDCZ(, , )
 #undef K
 
+// The unthreaded BLAS has more sums side by side, which pays from here on.
+constexpr std::uint64_t most_to_add = 64;
+
 #define K(name, T, family)                                                                                               \
   NUQ_PROCESSOR_CLONES T name##dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) { \
-    return are_short(*n, *incx, *incy) ? short_dot(*n, x, y) : nuq_ref_##name##dot(n, x, incx, y, incy);                 \
+    return are_short(*n, *incx, *incy, most_to_add) ? short_dot(*n, x, y) : nuq_ref_##name##dot(n, x, incx, y, incy);    \
   }
 NUQ_SD(, , )
 #undef K
