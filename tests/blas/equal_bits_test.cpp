@@ -2,8 +2,10 @@
 #include <functional>
 
 #include "blas/drivers.hpp"
+#include "platform/core/services.h"
 #include "support/numbers.hpp"
 #include "support/switches.hpp"
+#include "threading/processor.hpp"
 
 namespace nuq::test {
 namespace {
@@ -62,6 +64,26 @@ TYPED_TEST(EqualBits, WhateverThreadsCome) {
       EXPECT_EQ(std::memcmp(first.data(), other.data(), first.size() * sizeof(T)), 0)
           << each.name << ", " << granted << " threads";
     }
+  }
+}
+
+TYPED_TEST(EqualBits, OfLargeProducts) {
+  using T = TypeParam;
+  const index_t m = 400, n = 1000, k = 800;
+  const T alpha = make_value<T>(0.3, 0.7), beta = make_value<T>(0.9, -0.1);
+  const std::vector<T> a = fractions<T>(m * k, 1), b = fractions<T>(k * n, 2), c = fractions<T>(m * n, 3);
+  const with_threads count(8);
+  const auto result = [&](int granted) {
+    const with_granted cap(granted);
+    std::vector<T> product = c;
+    driver::gemm("N", "N", &m, &n, &k, &alpha, a.data(), &m, b.data(), &k, &beta, product.data(), &m);
+    return product;
+  };
+  const std::vector<T> first = result(8);
+  for (const int granted : {1, 3, 7}) {
+    // With shorter registers one thread leaves the product to the unthreaded BLAS, which adds in another order.
+    if (granted == 1 && nuq_serv_cpu_detect() != processor::avx512) continue;
+    EXPECT_EQ(std::memcmp(first.data(), result(granted).data(), first.size() * sizeof(T)), 0) << granted << " threads";
   }
 }
 

@@ -126,13 +126,16 @@ struct lookahead_member {
   int rank;  // 0 leads
   int size;
 
+  // One thread alone applies alpha to the sums, and a team gives the same bits.
+  static constexpr bool scaled = is_low_precision<T>;
+
   blas_matrix panel_of(index_t tile, const tile_place& at) const {
     return block_of(panels[queue->panel_buffer(tile)].packed_a, 0, 0, at.depth.length, at.rows.length);
   }
   void pack_a(index_t tile, index_t parts, index_t part) const {
     const tile_place at = place_of(tile, *queue);
     const blas_matrix source = block_of(a, at.rows.start, at.depth.start, at.rows.length, at.depth.length);
-    pack_a_part(params, ki, source, panel_of(tile, at), parts, part);
+    pack_a_part(params, ki, source, panel_of(tile, at), parts, part, scaled);
   }
 
   // The first pieces are one half of the tile's rows, one for each member. The others let fast cores do more; they have half
@@ -162,7 +165,7 @@ struct lookahead_member {
       const blas_matrix result =
           block_of(c, at.rows.start + rows.start, at.columns.start + columns.start, rows.length, columns.length);
       multiply_packed(params, ki, columns_of(panel_of(task.tile, at), rows), columns_of(block, columns), result,
-                      at.depth.start == 0);
+                      at.depth.start == 0, scaled);
     }
   }
 
