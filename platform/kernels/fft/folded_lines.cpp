@@ -8,9 +8,16 @@
 namespace nuq::fft {
 namespace {
 
+// Elements of the next line, `ahead` of this one's: they lie too far apart for the processor to see what comes next.
+template <int count, class R>
+NUQ_INLINE_IN_CLONES void prefetch(const R* from, index_t step, index_t ahead) {
+  if (ahead == 0) return;
+  for (int i = 0; i < count; ++i) __builtin_prefetch(from + ahead + i * step, 0, 2);
+}
+
 template <int together, int rows, class R>
-NUQ_INLINE_IN_CLONES void transform_columns(const fold_plan<R>& plan, const R* from, typename pairs<R, together>::vector* to,
-                                            bool backward, R scale) {
+NUQ_INLINE_IN_CLONES void transform_columns(const fold_plan<R>& plan, const R* from, index_t ahead,
+                                            typename pairs<R, together>::vector* to, bool backward, R scale) {
   using element = pairs<R, together>;
   using vector = typename element::vector;
   constexpr int width = 2 * together;
@@ -19,6 +26,7 @@ NUQ_INLINE_IN_CLONES void transform_columns(const fold_plan<R>& plan, const R* f
   const R* factors = plan.factors.data();
   for (index_t group = 0; group < columns; group += together) {
     const R* const column = from + 2 * std::min(group, columns - together);
+    prefetch<rows>(column, 2 * columns, ahead);
     element x[rows];
 #pragma clang loop unroll(full)
     for (int j = 0; j < rows; ++j) x[j] = {load_vector<vector>(column + 2 * columns * j) * scale, turn};
@@ -37,12 +45,13 @@ NUQ_INLINE_IN_CLONES void transform_columns(const fold_plan<R>& plan, const R* f
 
 template <int together, int columns, class R>
 NUQ_INLINE_IN_CLONES void transform_rows(const fold_plan<R>& plan, const typename pairs<R, together>::vector* from, R* to,
-                                         bool backward) {
+                                         index_t ahead, bool backward) {
   using element = pairs<R, together>;
   const auto turn = turn_of<R, together>(backward);
   const index_t rows = plan.rows;
   for (index_t group = 0; group < rows; group += together) {
     const index_t k2 = std::min(group, rows - together);
+    prefetch<columns>(to + 2 * k2, 2 * rows, ahead);
     element y[columns];
 #pragma clang loop unroll(full)
     for (int j = 0; j < columns; j += together) {
@@ -65,13 +74,18 @@ NUQ_INLINE_IN_CLONES void transform_lines_of(const fold_plan<R>& plan, const pla
                                              bool backward, R scale) {
   constexpr int longest = longest_side(folded_sides());
   typename pairs<R, together>::vector between[longest * quotient_up(longest, together)];
+  constexpr index_t cached_bytes = 1 << 20;
+  const bool are_far = lines * plan.rows * plan.columns * 2 * static_cast<index_t>(sizeof(R)) > cached_bytes;
   for (index_t l = 0; l < lines; ++l) {
+    const bool has_far_next = are_far && l + 1 < lines;
+    const index_t from_ahead = has_far_next ? from.line : 0, to_ahead = has_far_next && from.at != to.at ? to.line : 0;
     with_constant(plan.rows, folded_sides(), [&](auto rows) __attribute__((always_inline)) {
       if constexpr (rows >= together)
-        transform_columns<together, rows>(plan, from.at + l * from.line, between, backward, scale);
+        transform_columns<together, rows>(plan, from.at + l * from.line, from_ahead, between, backward, scale);
     });
     with_constant(plan.columns, folded_sides(), [&](auto columns) __attribute__((always_inline)) {
-      if constexpr (columns >= together) transform_rows<together, columns>(plan, between, to.at + l * to.line, backward);
+      if constexpr (columns >= together)
+        transform_rows<together, columns>(plan, between, to.at + l * to.line, to_ahead, backward);
     });
   }
 }

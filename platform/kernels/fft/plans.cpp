@@ -177,6 +177,9 @@ void choose_sides(fold_plan<R>& fold, index_t length, std::integer_sequence<int,
 
 template <class R>
 void plan_fold(line_plan<R>& plan) {
+  // Many longer lines come from memory faster in other ways: the elements of a column lie far apart.
+  constexpr index_t longest = 8192 / (2 * sizeof(R));
+  if (plan.length > longest) return;
   fold_plan<R>& fold = plan.fold;
   choose_sides(fold, plan.length, folded_sides());
   if (fold.rows == 0) return;
