@@ -17,7 +17,7 @@ struct shape {
 };
 
 auto fftw(const shape& s, int threads) {
-  const reference_library fftw("libfftw3_threads.so.3", "libfftw3-double3");
+  const reference_library fftw("libfftw3_omp.so.3", "libfftw3-double3");
   auto* const init = fftw.get<int()>("fftw_init_threads");
   auto* const with_threads = fftw.get<void(int)>("fftw_plan_with_nthreads");
   using plan_many = void*(int, const int*, int, void*, const int*, int, int, void*, const int*, int, int, int, unsigned);
@@ -58,6 +58,10 @@ void transform(benchmark::State& state, const shape& s, int threads) {
 
 const std::pair<const char*, shape> shapes[] = {
     {"1000 lines of 1024", {{1024}, 1000}},
+    {"one line of 60000", {{60000}, 1}},
+    {"one line of 2^15", {{1 << 15}, 1}},
+    {"one line of 2^16", {{1 << 16}, 1}},
+    {"one line of 2^17", {{1 << 17}, 1}},
     {"one line of 2^20", {{1 << 20}, 1}},
     {"2048 x 2048", {{2048, 2048}, 1}},
     {"256 x 256 x 256", {{256, 256, 256}, 1}},

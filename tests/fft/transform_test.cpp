@@ -33,6 +33,8 @@ const transform_case cases[] = {
     {"lines with gaps", 0, {48}, 11, 2},
     {"more threads than half the lines", 0, {300}, 3},
     {"one line in four steps", 0, {2240}},
+    {"a matrix with incomplete squares", 0, {45 * 49}},
+    {"a matrix of two squares", 0, {32 * 64}},
     {"one of a large prime", 0, {1031}},
     {"two dimensions", 0, {12, 35}},
     {"two dimensions, one of them short", 0, {64, 1}, 2},

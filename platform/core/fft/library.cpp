@@ -152,6 +152,9 @@ struct nuq_dft_transform {
     const double elements = static_cast<double>(descriptor.elements) * static_cast<double>(transforms);
     const bool is_complex = domain == NUQ_DFT_COMPLEX;
     operations = (is_complex ? 5 : 2.5) * elements * std::log2(std::max(2.0, static_cast<double>(descriptor.elements)));
+    // A long line takes three times as long as a product of matrices with as many operations: it gains from a team that starts
+    // later than that.
+    if (descriptor.four_step) operations *= 3;
     bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
   }
 

@@ -44,27 +44,13 @@ void transform_group(const line_plan<R>& plan, const place<R>& from, const place
   end_lines(plan, begin_lines(plan, from, lines, x), x, y, to, lines, scale);
 }
 
-// A long line as a matrix of m rows and k columns: element j1 + k·j2 stands in column j1, frequency k2 + m·k1 in row k2.
 template <class R>
 void transform_matrix(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* matrix) {
   constexpr index_t w = width<R>;
-  const line_plan<R>&columns = *plan.columns, &rows = *plan.rows;
-  const index_t m = columns.length, k = rows.length, groups = quotient_up(m, w);
-  cvec<R>*const x = matrix + groups * k, *const y = x + std::max(m, k);
-  const int passes = static_cast<int>(columns.passes.size());
-
-  for (index_t j = 0; j < k; j += w) {
-    const int lines = static_cast<int>(std::min(w, k - j));
-    const place<R> column{from.at + j * from.step, from.step * k, from.im, from.step};
-    const int done = begin_lines(columns, column, lines, x);
-    const cvec<R>* const z = run_passes(columns.passes.data(), passes, done, passes, x, y);
-    turn_columns(z, plan.between.data() + j / w * m, m, lines, matrix + j, k);
-  }
-  for (index_t group = 0; group < groups; ++group) {
-    const int lines = static_cast<int>(std::min(w, m - group * w));
-    const place<R> row{to.at + group * w * to.step, to.step * m, to.im, to.step};
-    end_lines(rows, 0, matrix + group * k, x, row, lines, scale);
-  }
+  const index_t m = plan.columns->length, k = plan.rows->length, groups = quotient_up(m, w);
+  cvec<R>* const work = matrix + groups * k;
+  for (index_t column = 0; column < k; column += w) transform_columns(plan, from, column, matrix + column, k, work);
+  for (index_t group = 0; group < groups; ++group) transform_rows(plan, matrix + group * k, to, group * w, scale, work);
 }
 
 template <class R>
@@ -155,6 +141,31 @@ place<R> line_at(place<R> p, index_t line) {
 }
 
 }  // namespace
+
+template <class R>
+void transform_columns(const line_plan<R>& plan, const place<R>& from, index_t first, cvec<R>* to, index_t distance,
+                       cvec<R>* x) {
+  constexpr index_t w = width<R>;
+  const line_plan<R>& columns = *plan.columns;
+  const index_t m = columns.length, k = plan.rows->length;
+  const int passes = static_cast<int>(columns.passes.size()), lines = static_cast<int>(std::min(w, k - first));
+  const place<R> column{from.at + first * from.step, from.step * k, from.im, from.step};
+  const int done = begin_lines(columns, column, lines, x);
+  const cvec<R>* const z = run_passes(columns.passes.data(), passes, done, passes, x, x + m);
+  turn_columns(z, plan.between.data() + first / w * m, m, lines, to, distance);
+}
+
+template <class R>
+void transform_rows(const line_plan<R>& plan, cvec<R>* x, const place<R>& to, index_t first, R scale, cvec<R>* y) {
+  const index_t m = plan.columns->length;
+  const int lines = static_cast<int>(std::min<index_t>(width<R>, m - first));
+  end_lines(*plan.rows, 0, x, y, {to.at + first * to.step, to.step * m, to.im, to.step}, lines, scale);
+}
+#define NUQ_MATRIX_HALVES(R)                                                                                   \
+  template void transform_columns(const line_plan<R>&, const place<R>&, index_t, cvec<R>*, index_t, cvec<R>*); \
+  template void transform_rows(const line_plan<R>&, cvec<R>*, const place<R>&, index_t, R, cvec<R>*);
+NUQ_MATRIX_HALVES(float)
+NUQ_MATRIX_HALVES(double)
 
 template <class R>
 void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work) {

@@ -36,6 +36,15 @@ bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
 template <class R>
 void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work);
 
+// A long line as a matrix of m rows and k columns: element j1 + k·j2 stands in column j1, frequency k2 + m·k1 in row k2. First
+// the columns, as many from `first` on as a vector holds: each group of as many rows gets their elements `distance` further.
+template <class R>
+void transform_columns(const line_plan<R>& plan, const place<R>& from, index_t first, cvec<R>* to, index_t distance,
+                       cvec<R>* work);
+// Then a group of rows, whose elements follow each other.
+template <class R>
+void transform_rows(const line_plan<R>& plan, cvec<R>* rows, const place<R>& to, index_t first, R scale, cvec<R>* work);
+
 // The frequencies 0 to length/2 of real lines. Those between the ends stand at `at` like complex elements, frequency 1 first;
 // the ends are real, and where `end_im` isn't 0 a zero follows them at that distance, as their imaginary part.
 template <class R>

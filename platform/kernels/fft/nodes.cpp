@@ -63,25 +63,9 @@ template <class R>
 void release_four_step(dfti_descriptor* descriptor) {
   dft_1d_via_2d_data* const plan = descriptor->four_step;
   descriptor->four_step = nullptr;
-  for (dfti_descriptor* side : {plan->column, plan->row}) {
-    if (side) release_plans<R>(side);
-    nuq_serv_free(side);
-  }
   if (plan->factors != descriptor->complex_plan) delete static_cast<line_plan<R>*>(plan->factors);  // else it's the node's
   nuq_serv_free(plan->matrix);
   nuq_serv_free(plan);
-}
-
-template <class R>
-dfti_descriptor* make_side(index_t length) {
-  dfti_descriptor* node = nullptr;
-  if (create_node(&node, 0, 0, 1, nullptr, 0) != 0) return nullptr;
-  node->length = length;
-  node->forward_scale = node->backward_scale = node->forward_scale_32 = node->backward_scale_32 = 1;
-  if (plan_node<R>(node, false)) return node;
-  release_plans<R>(node);
-  nuq_serv_free(node);
-  return nullptr;
 }
 
 // Declines shorter lines, for which a team takes longer than the transform, and those with large prime factors.
@@ -97,17 +81,16 @@ int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   if (!plan) return 1;
   descriptor->four_step = plan;
   descriptor->release_four_step = release_four_step<R>;
-  plan->m = line->columns->length;
-  plan->k = line->rows->length;
-  constexpr index_t cache_line = 64 / (2 * sizeof(R));
-  plan->pitch = round_up(plan->k, cache_line) + cache_line;  // rows begin in different sets of the cache
-  const index_t for_groups = line->columns->work_bytes();    // also of columns so long that each by itself needs less
+  constexpr index_t w = width<R>, size = sizeof(cvec<R>);
+  const index_t m = line->columns->length, k = line->rows->length;
   plan->factors = line.release();
-  plan->column = make_side<R>(plan->m);
-  if (plan->column) plan->column->work_size = for_groups;
-  plan->row = make_side<R>(plan->k);
-  plan->matrix = nuq_serv_malloc(plan->m * plan->pitch * 2 * sizeof(R), 64);
-  if (plan->column && plan->row && plan->matrix) return 0;
+  plan->rows = quotient_up(m, w);
+  plan->columns = quotient_up(k, w);
+  plan->column_sets = k % m == 0 && plan->columns % plan->rows == 0 ? plan->rows : plan->columns;
+  plan->matrix_size = plan->rows * plan->columns * w * size;
+  plan->work_size = 2 * round_up(std::max(m, k), w) * size;
+  plan->matrix = nuq_serv_malloc(plan->matrix_size, 64);
+  if (plan->matrix) return 0;
   release_four_step<R>(descriptor);
   return 1;
 }
