@@ -117,15 +117,24 @@ inline dfti_descriptor* last_dimension(dfti_descriptor* node) {
   return node;
 }
 
-// A long line as a matrix. Its rows and columns go in groups of as many as a vector holds; threads share out groups of rows,
-// and sets of groups of columns.
+// The matrix between the steps of a long line in squares, each a group of as many rows and columns as a vector holds. Threads
+// share out groups of rows, and sets of groups of columns.
+struct dft_squares {
+  index_t rows, columns, column_sets;  // 0 where the kernels know no squares
+  index_t matrix_size, work_size;      // bytes of the matrix, and of a thread's work area
+  int is_turned;                       // the order in which the last call left it
+};
+
+// A long line of m·k elements as a matrix.
 struct dft_1d_via_2d_data {
-  index_t rows, columns, column_sets;
-  index_t matrix_size, work_size;  // bytes of the matrix between the steps, and of a thread's work area
-  int is_busy;                     // the plan's own matrix serves one call at a time
-  int is_turned;                   // the order in which the last call left it
-  void* matrix;
+  index_t m, k;
+  index_t pitch;  // elements between the rows of the work matrix
+  dfti_descriptor *column, *row;
+  int mode;  // 0 works in a matrix of its own; 1 and -1 in the caller's arrays, which are transposed before
+  int is_busy;
+  void* matrix;  // for one call at a time
   void* factors;
+  dft_squares squares;
 };
 
 }  // namespace nuq

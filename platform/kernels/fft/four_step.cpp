@@ -1,8 +1,7 @@
 // The halves of a long line's transform that a thread makes, and copies between its steps.
 
-#include <algorithm>
+#include <cstring>
 
-#include "blas/round_up.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "platform/kernels/fft/steps.hpp"
 #include "platform/kernels/fft/transforms.hpp"
@@ -13,53 +12,42 @@ namespace {
 
 using ints = const index_t*;
 
-// The matrix between the steps stands in squares, each a group of rows and of columns.
+// Columns of the k by m matrix, from `first` on: element j2 of column j1 stands at j1 + k·j2, or the columns follow each other.
 template <class R>
-struct squares {
-  const dft_1d_via_2d_data& plan;
-  cvec<R>* matrix;
-  bool are_turned;
-
-  cvec<R>* at(index_t column, index_t row) const {
-    const index_t sets = plan.column_sets, turned = column % sets * (plan.columns / sets) + column / sets;
-    return matrix + (are_turned ? turned * plan.rows + row : row * plan.columns + column) * width<R>;
+int columns(dfti_descriptor*, index_t m, index_t k, void* source, void* destination, dft_compute_fn*, index_t count, void* work,
+            dft_1d_via_2d_data* plan, index_t first, index_t direction, index_t) {
+  constexpr int w = width<R>;
+  const auto& line = *static_cast<const line_plan<R>*>(plan->factors);
+  const auto& passes = line.columns->passes;
+  const int number = static_cast<int>(passes.size());
+  place<R> from = destination ? complex_place<R>(source, k, 1) : complex_place<R>(source, 1, m);
+  place<R> to = !destination      ? from
+                : plan->mode == 0 ? complex_place<R>(destination, plan->pitch, 1)
+                                  : complex_place<R>(destination, 1, m);
+  if (direction < 0) from = exchanged(from), to = exchanged(to);
+  cvec<R>*const x = static_cast<cvec<R>*>(work), *const y = x + m;
+  for (index_t done = 0; done < count;) {
+    // Groups as the factors have them.
+    const index_t column = first + done;
+    const int lines = static_cast<int>(std::min<index_t>(w - column % w, count - done));
+    place<R> a = from, b = to;
+    a.at += done * a.line;
+    b.at += done * b.line;
+    load_lines(a, m, lines, x);
+    cvec<R>* const z = run_passes(passes.data(), number, 0, number, x, y);
+    multiply(z, line.between.data() + column / w * m, m, static_cast<int>(column % w));
+    store_lines(z, b, m, lines, R(1));
+    done += lines;
   }
-};
-
-template <class R>
-const line_plan<R>& line_of(const dft_1d_via_2d_data* plan) {
-  return *static_cast<const line_plan<R>*>(plan->factors);
-}
-template <class R>
-place<R> whole_line(void* data, bool backward) {
-  const place<R> all = complex_place<R>(data, 1, 0);
-  return backward ? exchanged(all) : all;
-}
-
-// A set's columns are as far from each other as a row's frequencies in the result, if the sides allow it: in place, threads
-// write where they have read.
-template <class R>
-void columns(const dft_1d_via_2d_data* plan, void* source, void* matrix, index_t first, index_t sets, bool backward,
-             bool is_turned, void* work) {
-  const squares<R> between{*plan, static_cast<cvec<R>*>(matrix), is_turned};
-  for (index_t set = first; set < first + sets; ++set) {
-    for (index_t column = set; column < plan->columns; column += plan->column_sets) {
-      transform_columns(line_of<R>(plan), whole_line<R>(source, backward), column * width<R>, between.at(column, 0),
-                        between.at(0, 1) - between.at(0, 0), static_cast<cvec<R>*>(work));
-    }
-  }
+  return 0;
 }
 
 template <class R>
-void rows(const dft_1d_via_2d_data* plan, void* matrix, void* destination, index_t first, index_t sets, bool backward,
-          bool is_turned, void* work, R scale) {
-  constexpr index_t w = width<R>;
-  const squares<R> between{*plan, static_cast<cvec<R>*>(matrix), is_turned};
-  cvec<R>*const x = static_cast<cvec<R>*>(work), *const y = x + plan->columns * w;
-  for (index_t row = first; row < first + sets; ++row) {
-    for (index_t column = 0; column < plan->columns; ++column) std::copy_n(between.at(column, row), w, x + column * w);
-    transform_rows(line_of<R>(plan), x, whole_line<R>(destination, backward), row * w, scale, y);
-  }
+int rows(void* data, index_t m, index_t, index_t, dft_compute_fn* compute, index_t count, dfti_descriptor* row, void* work,
+         R scale) {
+  const place<R> at = complex_place<R>(data, m, 1);
+  transform_lines(complex_plan<R>(row), at, at, count, is_backward<R>(compute), scale, work);
+  return 0;
 }
 
 template <class T>
@@ -69,11 +57,36 @@ void copy(ints count, const void* source, ints source_stride, void* destination,
   for (index_t i = 0; i < *count; ++i) to[i * *stride] = from[i * *source_stride];
 }
 
+template <class R>
+void scale(ints count, const void* factor, void* x, ints incx) {
+  auto* const to = static_cast<std::complex<R>*>(x);
+  for (index_t i = 0; i < *count; ++i) to[i * *incx] *= *static_cast<const R*>(factor);
+}
+
+// Some rows become columns, a square of a cache line's width after the other.
+template <class T>
+void scatter(index_t length, index_t count, const void* source, index_t pitch, void* destination, index_t stride, index_t) {
+  const T* const from = static_cast<const T*>(source);
+  T* const to = static_cast<T*>(destination);
+  constexpr index_t side = 8;
+  for (index_t l0 = 0; l0 < length; l0 += side) {
+    const index_t end = std::min(length, l0 + side);
+    for (index_t r0 = 0; r0 < count; r0 += side) {
+      const index_t last = std::min(count, r0 + side);
+      for (index_t l = l0; l < end; ++l) {
+        for (index_t r = r0; r < last; ++r) to[r + l * stride] = from[l + r * pitch];
+      }
+    }
+  }
+}
+
 const kernel_rows kernels = {
-    NUQ_KERNEL(nuq_dft_xc_line_columns, columns<float>), NUQ_KERNEL(nuq_dft_xz_line_columns, columns<double>),
-    NUQ_KERNEL(nuq_dft_xc_line_rows, rows<float>),       NUQ_KERNEL(nuq_dft_xz_line_rows, rows<double>),
-    NUQ_KERNEL(nuq_dft_dft_scopy, copy<float>),          NUQ_KERNEL(nuq_dft_dft_dcopy, copy<double>),
-    NUQ_KERNEL(nuq_dft_dft_ccopy, copy<cfloat>),         NUQ_KERNEL(nuq_dft_dft_zcopy, copy<cdouble>),
+    NUQ_KERNEL(nuq_dft_xc_4step_1_2, columns<float>), NUQ_KERNEL(nuq_dft_xz_4step_1_2, columns<double>),
+    NUQ_KERNEL(nuq_dft_xc_4step_3, rows<float>),      NUQ_KERNEL(nuq_dft_xz_4step_3, rows<double>),
+    NUQ_KERNEL(nuq_dft_dft_scopy, copy<float>),       NUQ_KERNEL(nuq_dft_dft_dcopy, copy<double>),
+    NUQ_KERNEL(nuq_dft_dft_ccopy, copy<cfloat>),      NUQ_KERNEL(nuq_dft_dft_zcopy, copy<cdouble>),
+    NUQ_KERNEL(nuq_dft_dft_csscal, scale<float>),     NUQ_KERNEL(nuq_dft_dft_zdscal, scale<double>),
+    NUQ_KERNEL(nuq_dft_scatter_c_c, scatter<cfloat>), NUQ_KERNEL(nuq_dft_scatter_z_z, scatter<cdouble>),
 };
 
 }  // namespace

@@ -64,8 +64,32 @@ void release_four_step(dfti_descriptor* descriptor) {
   dft_1d_via_2d_data* const plan = descriptor->four_step;
   descriptor->four_step = nullptr;
   if (plan->factors != descriptor->complex_plan) delete static_cast<line_plan<R>*>(plan->factors);  // else it's the node's
+  for (dfti_descriptor* side : {plan->column, plan->row}) {
+    if (side) release_plans<R>(side);
+    nuq_serv_free(side);
+  }
   nuq_serv_free(plan->matrix);
   nuq_serv_free(plan);
+}
+
+template <class R>
+dfti_descriptor* make_side(index_t length) {
+  dfti_descriptor* node = nullptr;
+  if (create_node(&node, 0, 0, 1, nullptr, 0) != 0) return nullptr;
+  node->length = length;
+  node->forward_scale = node->backward_scale = node->forward_scale_32 = node->backward_scale_32 = 1;
+  if (plan_node<R>(node, false)) return node;
+  release_plans<R>(node);
+  nuq_serv_free(node);
+  return nullptr;
+}
+
+template <class R>
+dft_squares squares_of(index_t m, index_t k) {
+  constexpr index_t w = width<R>, size = sizeof(cvec<R>);
+  const index_t rows = quotient_up(m, w), columns = quotient_up(k, w);
+  const index_t column_sets = k % m == 0 && columns % rows == 0 ? rows : columns;
+  return {rows, columns, column_sets, rows * columns * w * size, 2 * round_up(std::max(m, k), w) * size, 0};
 }
 
 // Declines shorter lines, for which a team takes longer than the transform, and those with large prime factors.
@@ -81,16 +105,19 @@ int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   if (!plan) return 1;
   descriptor->four_step = plan;
   descriptor->release_four_step = release_four_step<R>;
-  constexpr index_t w = width<R>, size = sizeof(cvec<R>);
-  const index_t m = line->columns->length, k = line->rows->length;
+  plan->m = line->columns->length;
+  plan->k = line->rows->length;
+  constexpr index_t cache_line = 64 / (2 * sizeof(R));
+  plan->pitch = round_up(plan->k, cache_line) + cache_line;  // rows begin in different sets of the cache
+  plan->squares = squares_of<R>(plan->m, plan->k);
+  const index_t for_groups = line->columns->work_bytes();  // also of columns so long that each by itself needs less
   plan->factors = line.release();
-  plan->rows = quotient_up(m, w);
-  plan->columns = quotient_up(k, w);
-  plan->column_sets = k % m == 0 && plan->columns % plan->rows == 0 ? plan->rows : plan->columns;
-  plan->matrix_size = plan->rows * plan->columns * w * size;
-  plan->work_size = 2 * round_up(std::max(m, k), w) * size;
-  plan->matrix = nuq_serv_malloc(plan->matrix_size, 64);
-  if (plan->matrix) return 0;
+  plan->column = make_side<R>(plan->m);
+  if (plan->column) plan->column->work_size = for_groups;
+  plan->row = make_side<R>(plan->k);
+  const index_t in_rows = plan->m * plan->pitch * static_cast<index_t>(2 * sizeof(R));
+  plan->matrix = nuq_serv_malloc(std::max(in_rows, plan->squares.matrix_size), 64);
+  if (plan->column && plan->row && plan->matrix) return 0;
   release_four_step<R>(descriptor);
   return 1;
 }

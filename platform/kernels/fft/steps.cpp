@@ -211,6 +211,22 @@ NUQ_INLINE_IN_CLONES void multiply_line(R* x, const R* factors, index_t length) 
   }
 }
 
+template <class R>
+NUQ_INLINE_IN_CLONES void multiply_lanes(cvec<R>* x, const cvec<R>* factors, index_t length, int skipped) {
+  if (skipped == 0) {
+    for (index_t i = 0; i < length; ++i) x[i] = x[i] * factors[i];
+    return;
+  }
+  for (index_t i = 0; i < length; ++i) {
+    cvec<R> own{};
+    for (int lane = skipped; lane < width<R>; ++lane) {
+      own.re[lane - skipped] = factors[i].re[lane];
+      own.im[lane - skipped] = factors[i].im[lane];
+    }
+    x[i] = x[i] * own;
+  }
+}
+
 // Even reals have the frequencies a + b, odd ones c (a - b), where b is the conjugate of the mirrored element.
 template <class V, class F>
 NUQ_INLINE_IN_CLONES void split_two(V& a, V& b, F factor) {
@@ -294,6 +310,9 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
   NUQ_PROCESSOR_CLONES void multiply(cvec<R>* x, const std::complex<R>* factors, index_t length, bool exchange_before,         \
                                      bool exchange_after) {                                                                    \
     multiply_all(x, factors, length, exchange_before, exchange_after);                                                         \
+  }                                                                                                                            \
+  NUQ_PROCESSOR_CLONES void multiply(cvec<R>* x, const cvec<R>* factors, index_t length, int skipped) {                        \
+    multiply_lanes(x, factors, length, skipped);                                                                               \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length) {                     \
     multiply_line(reinterpret_cast<R*>(x), reinterpret_cast<const R*>(factors), length);                                       \

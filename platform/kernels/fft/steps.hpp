@@ -48,6 +48,8 @@ struct single_plan {
   void turn_columns(const cvec<R>* columns, const cvec<R>* factors, index_t rows, int lines, cvec<R>* to, index_t distance); \
   /* x(i) times factor(i), its parts exchanged before or after or not at all. */                                             \
   void multiply(cvec<R>* x, const std::complex<R>* factors, index_t length, bool exchange_before, bool exchange_after);      \
+  /* The same with a factor for each line; those of the first `skipped` lanes belong to nobody here. */                      \
+  void multiply(cvec<R>* x, const cvec<R>* factors, index_t length, int skipped);                                            \
   /* The same with the elements of one line. */                                                                              \
   void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length);                                         \
   void exchange_parts(cvec<R>* x, index_t length);                                                                           \

@@ -53,9 +53,17 @@ template <class T> using lines_out_f = void(void* input, void* output, ints in_s
 template <class T> using columns_out_f = void(void* input, void* output, ints columns, dft_compute_fn* compute,
                                               dfti_descriptor* descriptor, int* status, void* work, int);
 
-// Copies.
+// Copies, and a long one-dimensional transform by its columns and rows.
 template <class T> using copy_f = void(ints count, const void* source, ints source_stride, void* destination, ints stride);
-// A thread's share of a long line's transform; `is_turned` is the order of the matrix.
+template <class T> using scale_f = void(ints count, const void* factor, void* x, ints incx);
+template <class T> using scatter_f = void(index_t length, index_t rows, const void* source, index_t pitch, void* destination,
+                                          index_t stride, index_t one);
+template <class T> using four_step_columns_f = int(dfti_descriptor* descriptor, index_t m, index_t k, void* source,
+                                                   void* destination, dft_compute_fn* compute, index_t columns, void* work,
+                                                   dft_1d_via_2d_data* plan, index_t first, index_t direction, index_t);
+template <class T> using four_step_rows_f = int(void* data, index_t m, index_t k, index_t pitch, dft_compute_fn* compute,
+                                                index_t rows, dfti_descriptor* row, void* work, real_of<T> scale);
+// The same with the matrix in squares; `is_turned` is their order.
 template <class T> using line_columns_f = void(const dft_1d_via_2d_data* plan, void* source, void* matrix, index_t first,
                                                index_t sets, bool backward, bool is_turned, void* work);
 template <class T> using line_rows_f = void(const dft_1d_via_2d_data* plan, void* matrix, void* destination, index_t first,
@@ -65,14 +73,6 @@ template <class T> using line_rows_f = void(const dft_1d_via_2d_data* plan, void
 template <class T> using version_f = addresses<2, int>;
 template <class T> using create_1d_f = addresses<3, int>;
 template <class T> using create_md_f = int(void* link, int rank, void*, void*);
-template <class T> using scale_f = void(ints count, const void* factor, void* x, ints incx);
-template <class T> using scatter_f = void(index_t length, index_t rows, const void* source, index_t pitch, void* destination,
-                                          index_t stride, index_t one);
-template <class T> using four_step_columns_f = int(dfti_descriptor* descriptor, index_t m, index_t k, void* source,
-                                                   void* destination, dft_compute_fn* compute, index_t columns, void* work,
-                                                   dft_1d_via_2d_data* plan, index_t first, index_t direction, index_t);
-template <class T> using four_step_rows_f = int(void* data, index_t m, index_t k, index_t pitch, dft_compute_fn* compute,
-                                                index_t rows, dfti_descriptor* row, void* work, real_of<T> scale);
 template <class T> using dft2d_f = addresses<7, int, int>;
 template <class T> using dft2d_out_f = addresses<8, int, int>;
 
