@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "blas/kernels/stubs.hpp"
+#include "blas/split.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -58,6 +59,24 @@ NUQ_INLINE_IN_CLONES void add_multiple(index_t n, const std::complex<R>& alpha, 
   }
 }
 
+// The library's own complex kernels read parts of x again after they have written y, which is wrong where both are one vector.
+// One for processors without AVX steps on where x is a single number. Inlined, this would cost short vectors registers.
+template <auto* library, class T>
+[[gnu::noinline]] void add_complex_multiple(const index_t* n, const T* alpha, const T* x, const index_t* incx, T* y,
+                                            const index_t* incy) {
+  if (x != y && *incx != 0) return library(n, alpha, x, incx, y, incy);
+  const two<real_of<T>> factor = parts_of_number(*alpha);
+  if (factor.is(0)) return;
+  const T* from = part_of(x, *n, {0, 1}, *incx);
+  T* to = part_of(y, *n, {0, 1}, *incy);
+  for (index_t i = 0; i < *n; ++i, from += *incx, to += *incy) {
+    const two<real_of<T>> a = parts_of_number(*from), b = parts_of_number(*to);
+    write({b.real + (factor.real * a.real - factor.imaginary * a.imaginary),
+           b.imaginary + (factor.real * a.imaginary + factor.imaginary * a.real)},
+          to);
+  }
+}
+
 // The C library's reports errors.
 NUQ_INLINE_IN_CLONES double square_root(double value) {
   const __m128d both = _mm_set_sd(value);
@@ -88,8 +107,9 @@ NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const double* x, double& norm) {
 #define K(name, T, family)                                                                                             \
   NUQ_PROCESSOR_CLONES void name##axpy(const index_t* n, const T* alpha, const T* x, const index_t* incx, T* y,        \
                                        const index_t* incy) {                                                          \
+    constexpr auto* longer = is_complex<T> ? add_complex_multiple<nuq_ref_##name##axpy, T> : nuq_ref_##name##axpy;     \
     if (!are_short(*n, *incx, *incy, most_to_update<T>) || parts_of_number(*alpha).is(0))                              \
-      return nuq_ref_##name##axpy(n, alpha, x, incx, y, incy);                                                         \
+      return longer(n, alpha, x, incx, y, incy);                                                                       \
     add_multiple(*n, *alpha, x, y);                                                                                    \
   }                                                                                                                    \
   NUQ_PROCESSOR_CLONES void name##copy(const index_t* n, const T* x, const index_t* incx, T* y, const index_t* incy) { \

@@ -91,6 +91,27 @@ TYPED_TEST(Level1Kernels, ScalingByZeroShowsWhatIsNoNumber) {
   }
 }
 
+// Every element of y grows by a multiple of itself, or of one number.
+TYPED_TEST(Level1Kernels, AddingAVectorToItselfOrOneNumberToAll) {
+  const TypeParam alpha = test::make_value<TypeParam>(2, -1);
+  const index_t still = 0;
+  for (const index_t n : {1, 31, 203}) {
+    for (const index_t step : {1, 2, -1}) {
+      SCOPED_TRACE(testing::Message() << n << " elements, step " << step);
+      const auto before = test::whole_numbers<TypeParam>(n * std::abs(step), 1);
+      const TypeParam number = before[0];
+      auto doubled = before, shifted = before;
+      xaxpy(&n, &alpha, doubled.data(), &step, doubled.data(), &step);
+      xaxpy(&n, &alpha, &number, &still, shifted.data(), &step);
+      for (index_t i = 0; i < index_t(before.size()); ++i) {
+        const bool counts = i % step == 0;
+        EXPECT_EQ(doubled[i], counts ? before[i] + alpha * before[i] : before[i]) << i;
+        EXPECT_EQ(shifted[i], counts ? before[i] + alpha * number : before[i]) << i;
+      }
+    }
+  }
+}
+
 constexpr detail::kernel_family<nuq_blas_srotg, nuq_blas_drotg, nuq_blas_crotg, nuq_blas_zrotg> rotg;
 
 // [c s; -conj(s) c] (a, b) = (r, 0). The squares of these numbers are infinite or 0.
