@@ -87,7 +87,8 @@ struct dfti_descriptor {
   dft_functions<dft_whole_fn> compute;  // for a long line in four steps, or none
   dft_1d_via_2d_data* four_step;
   void (*release_four_step)(dfti_descriptor*);
-  index_t work_size;  // bytes for one call of a kernel on one thread
+  index_t work_size;         // bytes for one call of a kernel on one thread
+  double operations, bytes;  // of one call
 
   // The node.
   int rank;

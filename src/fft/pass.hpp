@@ -8,6 +8,7 @@
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "fft/descriptor.hpp"
+#include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -58,17 +59,21 @@ class work_area {
 
 inline constexpr int no_memory = 1;
 
-// call(run, work) makes a thread's run and returns a status. A failure leaves that thread's run undone; the answer is 0 or one
-// of the failures.
+// call(run, work) makes a run and returns a status. A failure leaves that run undone; the answer is 0 or one of the failures.
+// Lines that go side by side are rounded otherwise than single ones. So there are as many runs as threads asked for, and the
+// load only decides who makes them: the same call gives the same bits.
 template <class Call>
 int share_pass(const dfti_descriptor* descriptor, index_t items, index_t grain, int threads, void* work, const Call& call) {
+  const int runs = static_cast<int>(std::clamp<index_t>(items / grain, 1, threads));
   std::atomic<int> status{0};
-  run_team(static_cast<int>(std::clamp<index_t>(items / grain, 1, threads)), [&](int thread, int size) {
-    const range run = run_of_items(items, grain, size, thread);
-    if (run.length <= 0) return;
+  run_team(paying_threads(runs, descriptor->operations, descriptor->bytes), [&](int thread, int size) {
     work_area area(descriptor, work, thread);
-    const int own = area.is_missing() ? no_memory : call(run, area.get());
-    if (own != 0) status.store(own, std::memory_order_relaxed);
+    for (int i = thread; i < runs; i += size) {
+      const range run = run_of_items(items, grain, runs, i);
+      if (run.length <= 0) return;
+      const int own = area.is_missing() ? no_memory : call(run, area.get());
+      if (own != 0) status.store(own, std::memory_order_relaxed);
+    }
   });
   return status.load(std::memory_order_relaxed);
 }

@@ -102,6 +102,8 @@ class transform_problem {
     });
   }
 
+  std::array<std::vector<R>, 2> arrays() const { return {first_, second_}; }
+
   // In units of rounding errors.
   double data_error() const {
     return error([&](const auto& compare) {
@@ -278,6 +280,23 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
         EXPECT_LT(p.data_error(), 8);
       });
     }
+  }
+}
+
+TYPED_TEST(Transform, HasTheSameBitsHoweverManyThreadsCome) {
+  const with_threads threads(5);
+  for (const transform_case& c : cases) {
+    SCOPED_TRACE(c.name);
+    transform_problem<TypeParam> p(c, false);
+    const auto there_and_back = [&](int granted) {
+      const with_granted come(granted);
+      p.put_data();
+      EXPECT_EQ(p.forward(), 0);
+      EXPECT_EQ(p.backward(), 0);
+      return p.arrays();
+    };
+    const auto expected = there_and_back(5);
+    for (const int granted : {1, 2}) EXPECT_TRUE(there_and_back(granted) == expected) << granted;
   }
 }
 

@@ -34,7 +34,6 @@ struct nuq_dft_transform {
   int user_threads = 1, thread_limit = 0;
 
   bool is_committed = false;
-  double operations = 0, bytes = 0;  // of one call
   // To find out how a short transform is made takes longer than to make it. One function for each direction: for short lines
   // alone, and for all transforms on one thread, which get a work area too.
   using unthreaded = int(dfti_descriptor*, void* input, void* output, index_t transforms, void* work);
@@ -139,8 +138,8 @@ struct nuq_dft_transform {
                                          nuq_dft_commit_node_d_c2c_1d_omp, nuq_dft_commit_node_d_c2c_md_omp);
     const int status = node(&descriptor);
     if (status != 0) return release_nodes(), status;
-    exchange_sides();
     estimate_work();
+    exchange_sides();
     is_small = is_for_one_thread();
     if (is_small && !descriptor.four_step) at_once = {whole_of(false), whole_of(true)};
     alone = {choose_unthreaded(false), choose_unthreaded(true)};
@@ -151,23 +150,24 @@ struct nuq_dft_transform {
   void estimate_work() {
     const double elements = static_cast<double>(descriptor.elements) * static_cast<double>(transforms);
     const bool is_complex = domain == NUQ_DFT_COMPLEX;
-    operations = (is_complex ? 5 : 2.5) * elements * std::log2(std::max(2.0, static_cast<double>(descriptor.elements)));
+    descriptor.operations =
+        (is_complex ? 5 : 2.5) * elements * std::log2(std::max(2.0, static_cast<double>(descriptor.elements)));
     // A long line takes three times as long as a product of matrices with as many operations: it gains from a team that starts
     // later than that.
-    if (descriptor.four_step) operations *= 3;
-    bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
+    if (descriptor.four_step) descriptor.operations *= 3;
+    descriptor.bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
   }
 
-  bool is_for_one_thread() const {
-    const double time = std::max(operations / nuq::operations_per_ns, bytes / nuq::bytes_per_ns);
-    return time < 2 * nuq_core_least_share;
-  }
+  // At its best, in nanoseconds.
+  double time() const { return std::max(descriptor.operations / nuq::operations_per_ns, descriptor.bytes / nuq::bytes_per_ns); }
+  bool is_for_one_thread() const { return time() < 2 * nuq_core_least_share; }
 
-  // How many threads the work of one call pays for. To ask how many there are takes longer than a short transform.
+  // How many threads the work of one call pays for. The load has a say only for a line in four steps, which has the same bits
+  // on one thread; other transforms ask about it when they share out their runs.
   int paying_threads() const {
-    if (nuq::paying_threads(2, operations, bytes) == 1) return 1;
     const int available = std::min(nuq_serv_domain_get_max_threads(NUQ_DOMAIN_FFT), descriptor.thread_limit);
-    return nuq::paying_threads(available, operations, bytes);
+    if (descriptor.four_step) return nuq::paying_threads(available, descriptor.operations, descriptor.bytes);
+    return nuq::threads_by_size(available, time(), nuq_core_least_share);
   }
 
   // What the commit has found to go before everything else.
