@@ -97,7 +97,7 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
       choose(short_lines<R, false>, short_lines<R, true>);
     else if (follow_each_other && is_quartered(d->length))
       choose(quartered_lines<R, false>, quartered_lines<R, true>);
-    else if (follow_each_other && complex_plan<R>(d).fold.rows > 0)
+    else if (follow_each_other && go_folded(complex_plan<R>(d).fold, d->transforms))
       choose(folded_lines<R, false>, folded_lines<R, true>);
     return;
   }

@@ -159,9 +159,9 @@ void add_factors(table<R>& factors, const roots_of_unity& roots, index_t first, 
   }
 }
 
-// The sides that take the fewest vectors.
+// The sides that take the fewest vectors; returns how many.
 template <class R, int... sides>
-void choose_sides(fold_plan<R>& fold, index_t length, std::integer_sequence<int, sides...>) {
+index_t choose_sides(fold_plan<R>& fold, index_t length, std::integer_sequence<int, sides...>) {
   index_t fewest = std::numeric_limits<index_t>::max();
   for (int together = width<R> / 2; together >= 4; together /= 2) {
     for (const int rows : {sides...}) {
@@ -173,6 +173,7 @@ void choose_sides(fold_plan<R>& fold, index_t length, std::integer_sequence<int,
         fewest = vectors, fold.together = together, fold.rows = rows, fold.columns = static_cast<int>(columns);
     }
   }
+  return fewest;
 }
 
 template <class R>
@@ -181,8 +182,12 @@ void plan_fold(line_plan<R>& plan) {
   constexpr index_t longest = 8192 / (2 * sizeof(R));
   if (plan.length > longest) return;
   fold_plan<R>& fold = plan.fold;
-  choose_sides(fold, plan.length, folded_sides());
+  const index_t vectors = choose_sides(fold, plan.length, folded_sides());
   if (fold.rows == 0) return;
+  // Full vectors of `width` reals hold the elements twice, once for each step. With half as many again, 1000 lines take up to
+  // 1.8 times as long as side by side.
+  const double full = 4.0 * static_cast<double>(plan.length) / width<R>;
+  fold.fills_lanes = static_cast<double>(vectors) <= 1.45 * full;
   const roots_of_unity roots(plan.length);
   fold.factors.reserve(4 * fold.rows * round_up(fold.columns, fold.together));
   for (int group = 0; group < fold.columns; group += fold.together) {

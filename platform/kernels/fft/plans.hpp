@@ -43,6 +43,7 @@ using table = std::vector<T, core_memory<T>>;
 template <class R>
 struct fold_plan {
   int together = 0, rows = 0, columns = 0;  // 0 for lengths that have no such sides
+  bool fills_lanes = false;                 // else many lines go better side by side
   table<R> factors;
 };
 

@@ -43,6 +43,12 @@ constexpr int longest_side(std::integer_sequence<int, sides...>) {
 NUQ_DECLARE_SHORT_LINES(float)
 NUQ_DECLARE_SHORT_LINES(double)
 
+// Fewer lines than that fill too few groups.
+template <class R>
+bool go_folded(const fold_plan<R>& fold, index_t lines) {
+  return fold.rows > 0 && (fold.fills_lanes || lines < 4 * width<R>);
+}
+
 // Whether the lines were of one of these kinds, and are done.
 template <class R>
 bool transform_if_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, index_t lines, bool backward,
@@ -53,7 +59,7 @@ bool transform_if_short(const line_plan<R>& plan, const place<R>& from, const pl
     transform_short_lines(static_cast<int>(plan.length), from, to, lines, backward, scale);
   } else if (follow_each_other && is_quartered(plan.length)) {
     transform_quartered_lines(static_cast<int>(plan.length), from, to, lines, backward, scale);
-  } else if (follow_each_other && plan.fold.rows > 0) {
+  } else if (follow_each_other && go_folded(plan.fold, lines)) {
     transform_folded_lines(plan.fold, from, to, lines, backward, scale);
   } else {
     return false;
