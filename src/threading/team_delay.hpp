@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <utility>
 
 // How long a team recently took to start. Threads that wait in their spin loop begin after some microseconds, sleeping ones
 // after a tenth of a millisecond; where other programs use the cores, the last thread may begin after several milliseconds.
@@ -14,10 +15,14 @@ class team_delay {
  public:
   using clock = std::chrono::steady_clock;
 
-  // Called by the master before it calls the others. On idle cores, nothing is written here or in `note`.
+  // Called by the master before it calls the others: from when on they count as late. On idle cores, nothing is written to this
+  // object here or in `note`.
   clock::time_point start() {
     if (starts_to_watch_.load(std::memory_order_relaxed) > 0) count_start();
-    return clock::now();
+    static thread_local clock::time_point last;
+    const clock::time_point now = clock::now();
+    const clock::duration pause = now - std::exchange(last, now);
+    return pause < shortest_pause ? now : now + time_to_wake_after(pause);
   }
 
   // Called by each member when it begins. The last one's delay is the longest, and what stays.
@@ -35,6 +40,10 @@ class team_delay {
  private:
   static constexpr clock::duration shortest = std::chrono::microseconds(20);
 
+  // A process that sets a shorter time for its threads to spin than this has them wake all the time.
+  static constexpr clock::duration shortest_pause = std::chrono::milliseconds(4);
+
+  NUQ_VISIBLE static clock::duration time_to_wake_after(clock::duration pause);
   NUQ_VISIBLE void count_start();
   NUQ_VISIBLE void remember(clock::duration delay, clock::time_point now);
 

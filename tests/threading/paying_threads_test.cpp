@@ -1,8 +1,10 @@
 #include "threading/paying_threads.hpp"
 
 #include <gtest/gtest.h>
+#include <omp.h>
 
 #include <chrono>
+#include <thread>
 
 #include "support/switches.hpp"
 
@@ -29,6 +31,7 @@ TEST(TeamDelay, HoldsAgainstShorterWorkAndLongerWhenItComesBack) {
   team_delay delay;
   EXPECT_FALSE(delay.exceeds(0));
   const auto time_of_effect = [&] {
+    delay.start();
     const auto start = delay.start();
     delay.note(start - 2ms);
     EXPECT_FALSE(delay.exceeds(1e9));
@@ -38,6 +41,15 @@ TEST(TeamDelay, HoldsAgainstShorterWorkAndLongerWhenItComesBack) {
   };
   EXPECT_LT(time_of_effect(), 10s);
   EXPECT_GE(time_of_effect(), 40ms);
+}
+
+TEST(TeamDelay, DoesNotComeFromThreadsThatSlept) {
+  team_delay delay;
+  std::this_thread::sleep_for(2 * std::chrono::milliseconds(kmp_get_blocktime()) + 10ms);
+  delay.note(delay.start() - 1ms);
+  EXPECT_FALSE(delay.exceeds(0));
+  delay.note(delay.start() - 1ms);
+  EXPECT_TRUE(delay.exceeds(0));
 }
 
 TEST(TeamDelay, LeavesLargeWorkOnAllThreadsAfterALongOne) {

@@ -3,8 +3,15 @@
 #include <algorithm>
 
 constinit nuq::team_delay nuq_core_team_delay;
+extern "C" int kmp_get_blocktime() __attribute__((weak));  // of the OpenMP runtime that we bring
 
 namespace nuq {
+
+// Members that have slept, or are only made, say nothing about the cores when they begin a little late.
+team_delay::clock::duration team_delay::time_to_wake_after(clock::duration pause) {
+  const std::chrono::milliseconds spinning(kmp_get_blocktime ? kmp_get_blocktime() : 200);
+  return pause > spinning ? std::chrono::milliseconds(2) : clock::duration{};
+}
 
 void team_delay::count_start() {
   const int left = starts_to_watch_.load(std::memory_order_relaxed) - 1;
