@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <climits>
+#include <utility>
 
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
@@ -45,10 +46,9 @@ class free_cores {
   // After a region: whether a member began late, how long the caller worked, and how long it waited for the others then.
   void note(int size, bool began_late, clock::duration worked, clock::duration waited, clock::time_point now) {
     using namespace std::chrono_literals;
-    const bool may_have_slept = now - last_ > std::min<clock::duration>(spinning_time(), 50ms);
-    last_ = now;
+    const clock::duration pause = now - waited - worked - std::exchange(last_, now);
     if (one_leaves_) return dismiss_one(now);
-    if (may_have_slept) return keep_all(now);
+    if (pause > std::min<clock::duration>(spinning_time(), 50ms)) return keep_all(now);
     if (unsettled_ > 0) return void(--unsettled_);
     ++regions_;
     // Equal shares may take some members twice as long as others also where nobody else runs: their caches hold less of them.
@@ -115,12 +115,17 @@ inline int paying_parts(int threads, double bytes) {
   return threads_by_size(threads, bytes / bytes_per_ns, 0.35 * nuq_core_least_share);
 }
 
+// Beside a few programs a team begins some microseconds late. A time slice of another program means that all cores are taken:
+// to find that out by losing one member after the other would take a fifth of a second.
+inline bool no_core_is_free() { return nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(1e6); }
+
 // For short work that any number of threads can share alike: body(rank, size) must give the same results for every size. It
 // reads and writes about `bytes`. Where members have to be woken, more work is needed until they pay.
 template <class Body>
 void run_on_free_cores(int threads, double bytes, const Body& body) {
   if (threads <= 1) return body(0, 1);
   if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
+  if (no_core_is_free() && may_follow_the_load()) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();
   const int size = cores.team(threads);
   if (size <= 1) return body(0, 1);
