@@ -84,6 +84,8 @@ TEST_F(FreeCores, SleepCostsNoMember) {
 
 TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
   const test::with usual_share(nuq_core_least_share, 2500);
+  const int dynamic = nuq_serv_get_dynamic();
+  nuq_serv_set_dynamic(0);  // other tests may keep the cores busy
   const auto members = [](double bytes) {
     std::atomic<int> size = 0;
     run_on_free_cores(8, bytes, [&](int, int granted) { size = granted; });
@@ -93,6 +95,7 @@ TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
   kmp_set_blocktime(0);
   EXPECT_EQ(members(1e6), 1);
   EXPECT_GT(members(1e9), 1);
+  nuq_serv_set_dynamic(dynamic);
 }
 
 // Unequal shares aren't taken for cores.
