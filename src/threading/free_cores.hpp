@@ -16,7 +16,9 @@ void kmp_set_blocktime(int milliseconds) __attribute__((weak));
 
 // Where another program holds a core, a team of all threads waits for the one that shares it: 25 us a region on eight cores,
 // longer than most vector routines take. Without that thread the others begin and end in time. So the teams of a calling thread
-// lose a member while regions end late, and try now and then whether there is a core for one more.
+// lose a member while regions end late, and try now and then whether there is a core for one more. That is for short work that
+// follows its like. Regions in between want all threads: the runtime forms each team of another size anew, which takes longer
+// than to wait for a late member, and would itself be taken for one.
 namespace nuq {
 
 // For how long members spin behind a region, ready for the next. Then they sleep, and begin late wherever they run: it says
@@ -61,6 +63,8 @@ class free_cores {
       keep_all(now);
     }
   }
+
+  unsigned last_region = 0;  // by the calling thread's count
 
   static constexpr clock::duration late_start = std::chrono::microseconds(8);  // on free cores it takes one or two
 
@@ -127,8 +131,10 @@ void run_on_free_cores(int threads, double bytes, const Body& body) {
   if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
   if (no_core_is_free() && may_follow_the_load()) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();
+  if (cores.last_region != regions_begun) cores = {};
   const int size = cores.team(threads);
   if (size <= 1) return body(0, 1);
+  cores.last_region = regions_begun + 1;
   if (!cores.watches()) return run_team(size, body);
   using clock = free_cores::clock;
   const auto called = clock::now();

@@ -10,6 +10,9 @@ extern "C" int nuq_core_region_cap;  // threads that a region is granted at most
 
 namespace nuq {
 
+// Parallel regions that this thread has begun.
+inline constinit thread_local unsigned regions_begun = 0;
+
 // The only place that opens a parallel region. body(rank, size) gets the threads really granted, which may be fewer than
 // asked: split by `size`, or loop over parts that were counted before. One thread or fewer runs without a region.
 template <class Body>
@@ -19,6 +22,7 @@ void run_team(int threads, Body&& body) {
     body(0, 1);
     return;
   }
+  ++regions_begun;
   const auto called = nuq_core_team_delay.start();
 #pragma omp parallel num_threads(wanted)
   {

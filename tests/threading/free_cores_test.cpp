@@ -98,6 +98,26 @@ TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
   nuq_serv_set_dynamic(dynamic);
 }
 
+// Teams that change their size from call to call would be formed anew each time.
+TEST_F(FreeCores, OtherRegionsInBetweenKeepAllThreads) {
+  const int dynamic = nuq_serv_get_dynamic();
+  nuq_serv_set_dynamic(0);
+  int size = 0;
+  const auto vector_routine = [&] {
+    run_on_free_cores(4, 1e9, [&](int rank, int granted) {
+      if (rank == 0) size = granted;
+    });
+  };
+  vector_routine();
+  ASSERT_TRUE(comes_to(free_cores_of_this_thread(), 1));
+  vector_routine();
+  EXPECT_LE(size, 2);
+  run_team(4, [](int, int) {});
+  vector_routine();
+  EXPECT_GE(size, 3);
+  nuq_serv_set_dynamic(dynamic);
+}
+
 // Unequal shares aren't taken for cores.
 TEST_F(FreeCores, MembersMayWorkUnevenly) {
   free_cores cores;
