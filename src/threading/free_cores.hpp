@@ -119,9 +119,9 @@ inline int paying_parts(int threads, double bytes) {
   return threads_by_size(threads, bytes / bytes_per_ns, 0.35 * nuq_core_least_share);
 }
 
-// Beside a few programs a team begins some microseconds late. A time slice of another program means that all cores are taken:
-// to find that out by losing one member after the other would take a fifth of a second.
-inline bool no_core_is_free() { return nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(1e6); }
+// Beside a few programs a team begins some microseconds late. If it took this long, all cores are taken: to find that out by
+// losing one member after the other would take a fifth of a second.
+inline constexpr double time_slice = 1e6;
 
 // For short work that any number of threads can share alike: body(rank, size) must give the same results for every size. It
 // reads and writes about `bytes`. Where members have to be woken, more work is needed until they pay.
@@ -129,7 +129,7 @@ template <class Body>
 void run_on_free_cores(int threads, double bytes, const Body& body) {
   if (threads <= 1) return body(0, 1);
   if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
-  if (no_core_is_free() && may_follow_the_load()) return body(0, 1);
+  if (starts_too_late(time_slice)) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();
   if (cores.last_region != regions_begun) cores = {};
   const int size = cores.team(threads);

@@ -24,6 +24,11 @@ inline constexpr int smallest_part_of_a_team = 8;
 // choose it.
 inline bool may_follow_the_load() { return reproducibility::is_off() && nuq_serv_get_dynamic() != 0; }
 
+// Whether teams lately took longer to begin than work of `time` nanoseconds takes, so that one thread had better do it.
+inline bool starts_too_late(double time) {
+  return nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(time) && may_follow_the_load();
+}
+
 // How many of `threads` get `least_share` nanoseconds each, by the size of the work alone.
 inline int threads_by_size(int threads, double time, double least_share) {
   if (threads <= 1 || least_share <= 0) return threads;
@@ -37,8 +42,7 @@ inline int threads_by_size(int threads, double time, double least_share) {
 inline int paying_threads(int threads, double operations, double bytes) {
   const double time = std::max(operations / operations_per_ns, bytes / bytes_per_ns);
   const int paying = threads_by_size(threads, time, nuq_core_least_share);
-  const bool starts_late = paying > 1 && nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(time);
-  return starts_late && may_follow_the_load() ? 1 : paying;
+  return paying > 1 && starts_too_late(time) ? 1 : paying;
 }
 
 }  // namespace nuq

@@ -10,10 +10,9 @@ struct sized_parts {
   long parts = 1;
   int threads = 1;
 
-  sized_parts(long most, double bytes) : parts(paying_parts(static_cast<int>(most), bytes)) {
-    const bool is_late = nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(bytes / bytes_per_ns) && may_follow_the_load();
-    threads = is_late ? 1 : static_cast<int>(parts);
-  }
+  sized_parts(long most, double bytes)
+      : parts(paying_parts(static_cast<int>(most), bytes)),
+        threads(starts_too_late(bytes / bytes_per_ns) ? 1 : static_cast<int>(parts)) {}
 };
 
 }  // namespace nuq

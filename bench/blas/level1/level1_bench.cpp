@@ -40,27 +40,19 @@ void ddot(benchmark::State& state) {
       });
 }
 
-void dnrm2(benchmark::State& state) {
+template <class Result, class Ours, class Kernel>
+void of_one_vector(benchmark::State& state, const Ours& ours, const Kernel& kernel, const char* reference) {
   vectors v(state);
   compare(
-      state, [&] { benchmark::DoNotOptimize(driver::nrm2(&v.n, v.x.data(), &v.one)); },
-      [&] { benchmark::DoNotOptimize(xnrm2(&v.n, v.x.data(), &v.one)); },
+      state, [&] { benchmark::DoNotOptimize(ours(&v.n, v.x.data(), &v.one)); },
+      [&] { benchmark::DoNotOptimize(kernel(&v.n, v.x.data(), &v.one)); },
       [&](const reference_library& library) {
-        const auto nrm2 = library.get<double(int*, double*, int*)>("dnrm2_");
-        return [&v, nrm2] { benchmark::DoNotOptimize(nrm2(&v.n32, v.x.data(), &v.one32)); };
+        const auto theirs = library.get<Result(int*, double*, int*)>(reference);
+        return [&v, theirs] { benchmark::DoNotOptimize(theirs(&v.n32, v.x.data(), &v.one32)); };
       });
 }
-
-void idamax(benchmark::State& state) {
-  vectors v(state);
-  compare(
-      state, [&] { benchmark::DoNotOptimize(driver::iamax(&v.n, v.x.data(), &v.one)); },
-      [&] { benchmark::DoNotOptimize(xiamax(&v.n, v.x.data(), &v.one)); },
-      [&](const reference_library& library) {
-        const auto iamax = library.get<int(int*, double*, int*)>("idamax_");
-        return [&v, iamax] { benchmark::DoNotOptimize(iamax(&v.n32, v.x.data(), &v.one32)); };
-      });
-}
+void dnrm2(benchmark::State& state) { of_one_vector<double>(state, driver::nrm2, xnrm2, "dnrm2_"); }
+void idamax(benchmark::State& state) { of_one_vector<int>(state, driver::iamax, xiamax, "idamax_"); }
 
 void lengths(benchmark::internal::Benchmark* benchmark) {
   for (const int programs : {0, 1, 2}) {

@@ -1,6 +1,6 @@
 // A system solved by processes through the public entry: with rows spread over them, the factor in memory and on disk, and with
 // the whole matrix on process 0.
-// Run by hand: OMP_NUM_THREADS=2 mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.entry_processes_bench [side]
+// Run by hand: OMP_NUM_THREADS=2 mpiexec.mpich -n 4 build/release/bin/direct_solver.processes.entry_processes_bench [side]
 
 #include <nuq/direct_solver.h>
 
@@ -53,10 +53,7 @@ struct user {
 }  // namespace
 
 int main(int argc, char** argv) {
-  int allowed;
-  MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &allowed);
-  {
-    const distributed::group all(MPI_COMM_WORLD);
+  return run_on_processes(argc, argv, [&](const distributed::group& all) {
     const I side = argc > 1 ? std::atoi(argv[1]) : 40;
     for (const int kind : {2, 11}) {
       const auto a =
@@ -72,6 +69,5 @@ int main(int argc, char** argv) {
                     all.size(), static_cast<long>(side), kind, name, analysis, factorisation, solve);
       }
     }
-  }
-  MPI_Finalize();
+  });
 }

@@ -1,5 +1,5 @@
 // A factorisation shared by processes, beside the same one on process 0 with as many threads as all have together. Run by hand:
-// mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.factorisation_processes_bench 2 [side of the grid]
+// mpiexec.mpich -n 4 build/release/bin/direct_solver.processes.factorisation_processes_bench 2 [side of the grid]
 // with 2 threads for each process.
 
 #include <cstdio>
@@ -55,10 +55,7 @@ double shared_ms(const distributed::group& all, const test::sparse_matrix<double
 }  // namespace
 
 int main(int argc, char** argv) {
-  int allowed;
-  MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &allowed);
-  {
-    const distributed::group all(MPI_COMM_WORLD);
+  return run_on_processes(argc, argv, [&](const distributed::group& all) {
     const int threads = argc > 1 ? std::atoi(argv[1]) : 1;
     const I side = argc > 2 ? std::atoi(argv[2]) : 40;
     for (const int kind : {2, 11}) {
@@ -72,6 +69,5 @@ int main(int argc, char** argv) {
             static_cast<long>(side), kind, all.size(), threads, shared, alone, shared / alone, share);
       }
     }
-  }
-  MPI_Finalize();
+  });
 }

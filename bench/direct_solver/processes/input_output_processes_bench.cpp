@@ -1,5 +1,5 @@
 // How long spread systems take to process 0, and products by all. Run by hand, with one thread for each process:
-// OMP_NUM_THREADS=1 mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.input_output_processes_bench
+// OMP_NUM_THREADS=1 mpiexec.mpich -n 4 build/release/bin/direct_solver.processes.input_output_processes_bench
 
 #include <mpi.h>
 

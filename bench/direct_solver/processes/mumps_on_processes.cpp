@@ -1,6 +1,6 @@
 // The same grid solved by MUMPS, with rows spread over processes. Its parallel library stands on another message-passing
 // library than ours, so this is a program of its own, which the build leaves out:
-// mpicxx.openmpi -std=c++20 -O2 -I. -Isrc -Iinclude bench/direct_solver/distributed/mumps_on_processes.cpp -ldmumps -o mumps
+// mpicxx.openmpi -std=c++20 -O2 -I. -Isrc -Iinclude bench/direct_solver/processes/mumps_on_processes.cpp -ldmumps -o mumps
 // OMP_NUM_THREADS=2 mpirun.openmpi -n 4 ./mumps [side]
 
 #include <dmumps_c.h>

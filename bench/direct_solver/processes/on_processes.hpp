@@ -11,6 +11,16 @@ namespace nuq::bench {
 
 using I = std::int64_t;
 
+// The whole program of each process: body(all of them).
+template <class Body>
+int run_on_processes(int argc, char** argv, const Body& body) {
+  int allowed;
+  MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &allowed);
+  body(distributed::group(MPI_COMM_WORLD));
+  MPI_Finalize();
+  return 0;
+}
+
 template <class Call>
 double median_ms(const distributed::group& all, const Call& call) {
   std::vector<double> taken;

@@ -1,5 +1,5 @@
 // Solves with a factor that processes share, beside one thread that has the whole factor. Run by hand:
-// mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.panel_solve_processes_bench 2 [side of the grid]
+// mpiexec.mpich -n 4 build/release/bin/direct_solver.processes.panel_solve_processes_bench 2 [side of the grid]
 // with 2 threads for each process.
 
 #include <cstdio>
@@ -54,13 +54,9 @@ void compare(const distributed::group& all, int kind, I side, int threads) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  int allowed;
-  MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &allowed);
-  {
-    const distributed::group all(MPI_COMM_WORLD);
+  return run_on_processes(argc, argv, [&](const distributed::group& all) {
     const int threads = argc > 1 ? std::atoi(argv[1]) : 1;
     const I side = argc > 2 ? std::atoi(argv[2]) : 40;
     for (const int kind : {2, 11}) compare(all, kind, side, threads);
-  }
-  MPI_Finalize();
+  });
 }

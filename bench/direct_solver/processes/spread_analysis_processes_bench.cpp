@@ -1,12 +1,12 @@
 // The steps of the analysis of a matrix whose rows are spread over processes. Run by hand, for 1, 2 and 4 processes:
-// mpiexec.mpich -n 4 build/release/bin/direct_solver.distributed.spread_analysis_processes_bench [threads of each] [side]
+// mpiexec.mpich -n 4 build/release/bin/direct_solver.processes.spread_analysis_processes_bench [threads of each] [side]
 
 #include <mpi.h>
 
 #include <cstdio>
 
 #include "direct_solver/processes/analysis/steps.hpp"
-#include "tests/direct_solver/matrices.hpp"
+#include "direct_solver/processes/on_processes.hpp"
 
 namespace {
 
@@ -33,10 +33,7 @@ constexpr int repeats = 3;
 }  // namespace
 
 int main(int argc, char** argv) {
-  int allowed;
-  MPI_Init_thread(&argc, &argv, MPI_THREAD_FUNNELED, &allowed);
-  {
-    const distributed::group all(MPI_COMM_WORLD);
+  return bench::run_on_processes(argc, argv, [&](const distributed::group& all) {
     const I side = argc > 2 ? std::atoi(argv[2]) : 40;
     const auto a = test::make_matrix<double, I>(test::grid_pattern(side, side, side), 2);
     const I first = a.n * all.rank() / all.size(), end = a.n * (all.rank() + 1) / all.size(), skipped = a.row_start[first];
@@ -64,6 +61,5 @@ int main(int argc, char** argv) {
       std::nth_element(ms[s].begin(), ms[s].begin() + repeats / 2, ms[s].end());
       std::printf("%d processes, %-18s %7.1f ms\n", all.size(), steps[s].name, ms[s][repeats / 2]);
     }
-  }
-  MPI_Finalize();
+  });
 }

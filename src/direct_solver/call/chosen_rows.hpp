@@ -28,10 +28,11 @@ int factor_in_parallel(const parallel_call<T, I>& call);
 template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call);
 
-// A plain solve also corrects its solution.
+// A plain solve also corrects its solution. A factor on disk has no other, also for parts of the solution.
 template <class I>
 bool is_plain_solve(const wanted_phases& wanted, const call_parameters<I>& given, const kept_factor<I>& set) {
-  return given[parameter::partial_solve] == 0 && set.extras.has_plain_factor() &&
+  if (given[parameter::partial_solve] != 0) return set.place == factor_place::disk && wanted.step == step::all;
+  return set.extras.has_plain_factor() &&
          (given[parameter::schur_complement] == 0 || (given[parameter::schur_complement] == 2 && wanted.step == step::all));
 }
 

@@ -77,10 +77,7 @@ struct solver_call {
       if (const int error = factor_in_parallel(parallel); error != status::done || !wanted.solution) return error;
       wanted.factorisation = false;
     }
-    // A plain factor on disk has one way to solve, also for parts of the solution.
-    const bool has_one_way = set.place == factor_place::disk && wanted.step == step::all && given[parameter::partial_solve] != 0;
-    if (!wanted.factorisation && wanted.solution && !has_one_way && !is_plain_solve(wanted, given, set))
-      return solve_in_parallel(parallel);
+    if (!wanted.factorisation && wanted.solution && !is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
     return classic_phases<T, I>(*kept, given, a, threads)
         .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
                           static_cast<T*>(b), static_cast<T*>(x));

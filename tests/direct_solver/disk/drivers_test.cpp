@@ -1,6 +1,7 @@
 #include "direct_solver/exports/disk/factor.hpp"
 
 #include "direct_solver/disk/system_on_disk.hpp"
+#include "direct_solver/distance.hpp"
 #include "direct_solver/lent_arrays.hpp"
 
 namespace nuq::solver {
@@ -87,16 +88,6 @@ void solve_forward(solver_record<I>& system, const written_factor<T>& from, cons
   if (rules.conjugated) conjugate_all(x.data(), system.order);
 }
 
-template <class T>
-double relative_difference(const std::vector<T>& a, const std::vector<T>& b) {
-  double largest = 0, size = 0;
-  for (std::size_t i = 0; i < a.size(); ++i) {
-    largest = std::abs(a[i] - b[i]) <= largest ? largest : std::abs(a[i] - b[i]);
-    size = std::max<double>(size, std::abs(b[i]));
-  }
-  return largest / size;
-}
-
 // The matrix's entries that became pivots, looked up in the whole matrix.
 template <class T, class I>
 std::vector<T> pivots_of_matrix(const system_on_disk<T, I>& s, const ooc_factor_call<T, I>& call) {
@@ -147,7 +138,7 @@ void expect_all_results(matrix_kind kind, driver_form form, family::addresses<co
           }
         }
         solve_forward(system.system, expected, call, call.solve, expected_x);
-        EXPECT_LT(relative_difference(x, expected_x), 1e-3);
+        EXPECT_LT(test::distance(x, expected_x, std::ssize(expected_x)), 1e4);
         if (form != driver_form::lu) EXPECT_EQ(by_place.matrix_diagonal, pivots_of_matrix(system, call));
         const T last = expected.l.back();
         EXPECT_EQ(by_place.factor_diagonal.back(), form == driver_form::cholesky ? last * last : last);

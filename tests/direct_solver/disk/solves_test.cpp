@@ -4,6 +4,7 @@
 
 #include "direct_solver/disk/solve_steps.hpp"
 #include "direct_solver/disk/system_on_disk.hpp"
+#include "direct_solver/distance.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::solver {
@@ -52,16 +53,6 @@ struct written_solve {
 
   void* addresses[23] = {};
 };
-
-template <class T>
-double relative_difference(const std::vector<T>& a, const std::vector<T>& b) {
-  double largest = 0, size = 0;
-  for (std::size_t i = 0; i < a.size(); ++i) {
-    largest = std::abs(a[i] - b[i]) <= largest ? largest : std::abs(a[i] - b[i]);
-    size = std::max<double>(size, std::abs(b[i]));
-  }
-  return largest / size / std::numeric_limits<real_of<T>>::epsilon();
-}
 
 // Buffers for `lengths` numbers, in those of the factorisation.
 template <class T, class I>
@@ -129,8 +120,8 @@ void expect_solutions_of_memory(matrix_kind kind, driver_form form, family::addr
             at_once.threads = in_turn.threads = threads;
             at_once.template run<count>(driver);
             for (in_turn.step = 1; in_turn.step <= 3; ++in_turn.step) in_turn.template run<count>(driver);
-            EXPECT_LT(relative_difference(at_once.x, expected), 1e4);
-            EXPECT_LT(relative_difference(in_turn.x, expected), 1e4);
+            EXPECT_LT(test::distance(at_once.x, expected, std::ssize(expected)), 1e4);
+            EXPECT_LT(test::distance(in_turn.x, expected, std::ssize(expected)), 1e4);
           }
         }
       }

@@ -24,9 +24,7 @@ void factor_block(const void*, const void*, int64_t, int64_t, int64_t width, int
   pivot_counts counts;
   const factor_rules rules(unsymmetric == 1, static_cast<int>(factor_kind), conj_sign, pivoting);
   *failed = static_cast<I>(factor_panel(p, rules, smallest_pivot, counts, work));
-  *replaced += static_cast<I>(counts.replaced);
-  *negative += static_cast<I>(counts.negative);
-  *positive += static_cast<I>(counts.positive);
+  counts.add_to(replaced, negative, positive);
 }
 
 namespace {
@@ -133,9 +131,7 @@ void factor_symmetric(const I* n, T* a, const I* lda, bool hermitian, I* pivots,
   pivot_counts counts;
   symmetric_block<T, I> block(*n, a, *lda, hermitian, smallest_pivot, pivots, counts, work.get());
   factor(block);
-  *replaced = static_cast<I>(counts.replaced);
-  *negative = static_cast<I>(counts.negative);
-  *positive = static_cast<I>(counts.positive);
+  counts.write_to(replaced, negative, positive);
 }
 
 // The caller has filled both triangles, with or without the conjugate.

@@ -26,6 +26,18 @@ struct pivot_counts {
     unusable += other.unusable;
     return *this;
   }
+  // In the words that callers have for them.
+  template <class I>
+  void add_to(I* all_replaced, I* all_negative, I* all_positive) const {
+    *all_replaced += static_cast<I>(replaced);
+    *all_negative += static_cast<I>(negative);
+    *all_positive += static_cast<I>(positive);
+  }
+  template <class I>
+  void write_to(I* all_replaced, I* all_negative, I* all_positive) const {
+    *all_replaced = *all_negative = *all_positive = 0;
+    add_to(all_replaced, all_negative, all_positive);
+  }
   // For the threads of a team, each of which has counted its own.
   void add_of_thread(const pivot_counts& own) {
     const auto add = [](std::int64_t& sum, std::int64_t part) {

@@ -54,9 +54,7 @@ void updates_driver<T, I, Places...>::run(
   if (knows_blocks(call, *block_size) && add_schur_part(call, *schur_mode, *schur_size, column_panel, schur)) {
     *status = static_cast<I>(dynamic_loop<T, I>(call).run(static_cast<int>(*threads), counts));
   }
-  *replaced = static_cast<I>(counts.replaced);
-  *negative = static_cast<I>(counts.negative);
-  *positive = static_cast<I>(counts.positive);
+  counts.write_to(replaced, negative, positive);
 }
 
 template <class T, class I, class... Places>
@@ -83,9 +81,7 @@ void groups_driver<T, I, Places...>::run(
   if (knows_blocks(call, *block_size)) {
     *status = static_cast<I>(tree_groups<T, I>(call, {tree, *leaves}).run(static_cast<int>(*threads), counts));
   }
-  *replaced = static_cast<I>(counts.replaced);
-  *negative = static_cast<I>(counts.negative);
-  *positive = static_cast<I>(counts.positive);
+  counts.write_to(replaced, negative, positive);
 }
 
 template <class T, class I, class... Places>

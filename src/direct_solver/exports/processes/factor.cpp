@@ -45,9 +45,7 @@ void processes_driver<T, I, Places...>::run(
     result = shared_factorisation<T, I>(call, all).run(threads, counts);
   }
   *status = static_cast<I>(result < 0 ? +status::out_of_memory : result);
-  *replaced = static_cast<I>(counts.replaced);
-  *negative = static_cast<I>(counts.negative);
-  *positive = static_cast<I>(counts.positive);
+  counts.write_to(replaced, negative, positive);
 }
 
 }  // namespace nuq::solver::driver

@@ -73,13 +73,6 @@ panel_thread thread_of(nuq_barrier* barrier, I thread, I group_size, std::int64_
   return {barrier, static_cast<int>(thread % group_size), static_cast<int>(group_size), next};
 }
 
-template <class I>
-void add_counts(const pivot_counts& counts, I* replaced, I* positive, I* negative) {
-  *replaced += static_cast<I>(counts.replaced);
-  *positive += static_cast<I>(counts.positive);
-  *negative += static_cast<I>(counts.negative);
-}
-
 // The process's status, whatever the word held: what its panels say, also those of earlier steps. All threads write it, in any
 // order, so each one clears it before it looks. Callers know a stop as -1.
 template <class I>
@@ -132,7 +125,7 @@ void own_panels_core<T, I, Places...>::run(
   factor_progress progress(total_work, prints != 0, reports ? *work_done : uncounted, *percent, stage);
   own_panel_worker<T, I> worker(call, states, progress, reports && thread == 0, 0);
   factor_own_range(worker, own, last);
-  add_counts(worker.counts(), replaced, positive, negative);
+  worker.counts().add_to(replaced, negative, positive);
   report(call.kept.shares, rank, done, error);
 }
 
@@ -202,7 +195,7 @@ void common_panels_core<T, I, Places...>::run(
   const distributed::group group(thread == 0 ? communicator : -1);  // only thread 0 may send messages
   shared_range<T, I>(call, targets, column_panel, level, group, rank - static_cast<I>(group.rank()), {buffer_l}, {buffer_u})
       .run(first, own, 0, states, progress, reports && thread == 0, counts);
-  add_counts(counts, replaced, positive, negative);
+  counts.add_to(replaced, negative, positive);
   report(call.kept.shares, rank, done, error);
 }
 
