@@ -27,12 +27,19 @@ TEST(PayingThreads, GrowWithTheWorkInStepsThatATeamSurvives) {
   EXPECT_EQ(paying_threads(8, 0, 9000 * bytes_per_ns), 8);
 }
 
+// Threads get time to wake after a pause, and on a busy machine any two lines of a test may have one between them.
+team_delay::clock::time_point start_without_pause(team_delay& delay) {
+  for (;;) {
+    const auto start = delay.start();
+    if (start <= team_delay::clock::now()) return start;
+  }
+}
+
 TEST(TeamDelay, HoldsAgainstShorterWorkAndLongerWhenItComesBack) {
   team_delay delay;
   EXPECT_FALSE(delay.exceeds(0));
   const auto time_of_effect = [&] {
-    delay.start();
-    const auto start = delay.start();
+    const auto start = start_without_pause(delay);
     delay.note(start - 2ms);
     EXPECT_FALSE(delay.exceeds(1e9));
     while (delay.exceeds(1000'000) && team_delay::clock::now() < start + 10s) {
@@ -46,9 +53,9 @@ TEST(TeamDelay, HoldsAgainstShorterWorkAndLongerWhenItComesBack) {
 TEST(TeamDelay, DoesNotComeFromThreadsThatSlept) {
   team_delay delay;
   std::this_thread::sleep_for(2 * std::chrono::milliseconds(kmp_get_blocktime()) + 10ms);
-  delay.note(delay.start() - 1ms);
-  EXPECT_FALSE(delay.exceeds(0));
-  delay.note(delay.start() - 1ms);
+  const auto now = team_delay::clock::now();
+  EXPECT_GE(delay.start(), now + 2ms);
+  delay.note(start_without_pause(delay) - 1s);
   EXPECT_TRUE(delay.exceeds(0));
 }
 
