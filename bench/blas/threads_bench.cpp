@@ -1,5 +1,8 @@
 // Each BLAS routine with all threads against the same call on one thread: on idle cores, and on cores that other programs use.
 
+#include <new>
+#include <vector>
+
 #include "blas/drivers.hpp"
 #include "support/other_work.hpp"
 #include "support/turns.hpp"
@@ -7,6 +10,17 @@
 
 namespace nuq::bench {
 namespace {
+
+// Vectors that begin on a line of the cache: one that doesn't makes short calls up to 1.3 times as long, and where others begin
+// depends on what was allocated before.
+template <class T>
+struct on_lines {
+  using value_type = T;
+  static constexpr std::align_val_t line{64};
+  T* allocate(std::size_t n) { return static_cast<T*>(::operator new(n * sizeof(T), line)); }
+  void deallocate(T* p, std::size_t) { ::operator delete(p, line); }
+  bool operator==(const on_lines&) const = default;
+};
 
 // Values that stay as they are, or near 1, however often a routine changes them.
 template <class T>
@@ -18,7 +32,7 @@ struct operands {
   index_t n, step = 1;
   T unit{1}, minus{T(-1)}, small{T(1e-9)}, half{T(0.5)}, answer{};
   real_of<T> real_half = 0.5, cosine = 0.6, sine = 0.8;
-  std::vector<T> a, b, c, identity;
+  std::vector<T, on_lines<T>> a, b, c, identity;
 };
 using reals = operands<double>;
 using complexes = operands<cdouble>;

@@ -51,6 +51,11 @@ template <class T>
 constexpr index_t pieces_of_vector(index_t threads, index_t n) {
   return pieces_of(threads, n, 16 * 1024 / sizeof(T));
 }
+// All begin on a line of the cache if the vector does: kernels take up to a third longer otherwise.
+template <class T>
+constexpr range piece_of_vector(index_t n, index_t pieces, index_t piece) {
+  return split::last_takes_rest(n, pieces, piece, 64 / sizeof(T));
+}
 
 // body(piece) for the numbers of all pieces, neighbours on one thread. Together they read and write about `bytes`.
 template <class Body>
@@ -67,7 +72,7 @@ void on_parts(int threads, const index_t* n, T* x, const index_t* incx, const Ca
   if (threads <= 1) return call(n, x);
   const index_t pieces = pieces_of_vector<T>(threads, *n);
   for_each_piece(threads, pieces, *n * index_t{sizeof(T)}, [&](index_t piece) {
-    const range part = split::balanced(*n, pieces, piece);
+    const range part = piece_of_vector<T>(*n, pieces, piece);
     call(&part.length, part_of(x, *n, part, *incx));
   });
 }
@@ -76,7 +81,7 @@ void on_parts(int threads, const index_t* n, X* x, const index_t* incx, Y* y, co
   if (threads <= 1) return call(n, x, y);
   const index_t pieces = pieces_of_vector<Y>(threads, *n);
   for_each_piece(threads, pieces, 2 * *n * index_t{sizeof(Y)}, [&](index_t piece) {
-    const range part = split::balanced(*n, pieces, piece);
+    const range part = piece_of_vector<Y>(*n, pieces, piece);
     call(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy));
   });
 }
@@ -102,7 +107,7 @@ auto reduce(int threads, index_t n, const Find& find, const Join& join) {
     const range mine = split::balanced(pieces, size, rank);
     for_each_block(mine, at_once, false, [&](range block) {
       result own[at_once];
-      for (index_t i = 0; i < block.length; ++i) own[i] = find(split::balanced(n, pieces, block.start + i), block.start + i);
+      for (index_t i = 0; i < block.length; ++i) own[i] = find(piece_of_vector<T>(n, pieces, block.start + i), block.start + i);
       std::copy_n(own, block.length, results + block.start);
     });
   });

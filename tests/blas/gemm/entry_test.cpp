@@ -29,7 +29,7 @@ const gemm_case cases[] = {
     {"k in four layers", 7, 'N', 'N', 5, 5, 3100, 0.5, "4 blocks 5x5x775"},
     {"shared panels of A", 7, 'T', 'N', 1001, 200, 700, 0, "shared panels for 50 columns"},
     {"columns of a deep product", 7, 'N', 'T', 201, 203, 1600, 0.5, "4 blocks 201x51x1600"},
-    {"look-ahead, groups of 1", 7, 'N', 'N', 769, 513, 481, 0, "shared tiles of 408 rows"},
+    {"look-ahead, groups of 1", 7, 'N', 'N', 769, 1456, 481, 0, "shared tiles of 408 rows"},
     {"three dimensions, two slices", 5, 'N', 'N', 40, 40, 1500, 0.5, "3d 4 blocks 24x40x752"},
     {"grid, AVX2", 5, 'N', 'T', 385, 100, 300, 1, "4 blocks 193x50x300"},
     {"shared panels of A, many columns", 5, 'N', 'N', 1000, 4001, 300, 0.5, "shared panels for 504 columns"},

@@ -40,8 +40,8 @@ TEST(Level1Frame, SplitsLongVectorsOnly) {
   for (const row& r : std::vector<row>{
            {"short", 4095, 1, 1, 8, {{0, 4095}}},
            {"just long enough", 4096, 1, 1, 8, {{0, 2048}, {2048, 2048}}},
-           {"the longer part first", 10000, 1, 1, 3, {{0, 3334}, {3334, 3333}, {6667, 3333}}},
-           {"backwards", 10000, -1, 1, 3, {{0, 3333}, {3333, 3333}, {6666, 3334}}},
+           {"whole lines of the cache", 10000, 1, 1, 3, {{0, 3328}, {3328, 3328}, {6656, 3344}}},
+           {"backwards", 10000, -1, 1, 3, {{0, 3344}, {3344, 3328}, {6672, 3328}}},
            {"one thread", 10000, 1, 1, 1, {{0, 10000}}},
            {"all elements in one place", 10000, 0, 1, 8, {{0, 10000}}},
            {"nothing to add", 10000, 1, -0.0, 8, {}},

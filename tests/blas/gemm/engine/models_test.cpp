@@ -100,10 +100,10 @@ TEST(CostModels, Avx512) {
       {d, {5, 5, 3100, 4}, "k 1x1x4"},
       {d, {1001, 200, 700, 4}, "columns, shared A"},
       {d, {201, 203, 1600, 4}, "columns"},
-      {d, {225, 513, 384, 8}, "look-ahead 1/2"},
-      {d, {225, 512, 384, 8}, "columns"},
+      {d, {225, 1823, 384, 8}, "look-ahead 1/2"},
+      {d, {225, 1822, 384, 8}, "columns"},
       {d, {281, 640, 384, 10}, "columns"},
-      {z, {96, 257, 192, 4}, "look-ahead 1/2"},
+      {z, {96, 1823, 192, 4}, "look-ahead 1/2"},
       // Leading dimensions that are multiples of 256 make direct access slow.
       {d, {40, 16, 1000, 4, 'N', 512}, "k 2x1x2"},
       {s, {40, 16, 1000, 4, 'N', 512}, "3d 3x1x1 of 16x16x1000"},

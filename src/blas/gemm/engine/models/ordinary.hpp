@@ -87,11 +87,13 @@ inline void choose_for_avx2(const cost_constants& type, const product_shape& s, 
 
 inline void choose_for_avx512(const cost_constants& type, const product_shape& s, const processor& cpu, thread_info* ti) {
   if (prefers_split_3d_on_avx512(type, s, *ti)) return size_split_3d_on_avx512(type, s, cpu, ti);
-  const index_t team = ti->team;
-  // Threads that take tiles by themselves are up to a fifth faster than groups, which meet twice for each tile.
+  const index_t team = ti->team, usual_team = std::max<index_t>(team, 8);
+  // Threads that take tiles by themselves are up to a fifth faster than groups, which meet twice for each tile. With little of
+  // op(B) for each they are slower than a plain split.
   const bool deep = s.k >= 3072 / type.bytes, high = s.m >= 1536 / type.bytes;
-  const bool wide = s.n > type.avx512.lookahead_columns * std::max<index_t>(team, 8);
-  if (deep && high && wide) return set_lookahead(1, 2, 6144 / type.bytes, ti);
+  const bool wide = s.n > type.avx512.lookahead_columns * usual_team;
+  const bool enough = s.n * s.k * type.bytes > 700'000 * usual_team;
+  if (deep && high && wide && enough) return set_lookahead(1, 2, 6144 / type.bytes, ti);
   ti->rounding = 0;
   if ((is_large(s) || s.n * team < 8 * s.k) && may_split_k(type, s, *ti)) return split_k_on_grid(type, s, s.n >= s.m, ti);
   const index_t shared_a_columns = type.avx512.shared_a_columns ? type.avx512.shared_a_columns * team : 4000;
