@@ -120,8 +120,9 @@ inline int paying_parts(int threads, double bytes) {
 }
 
 // Beside a few programs a team begins some microseconds late. If it took this long, all cores are taken: to find that out by
-// losing one member after the other would take a fifth of a second.
+// losing one member after the other would take a fifth of a second. Work that takes longer than the delay uses the team anyway.
 inline constexpr double time_slice = 1e6;
+inline constexpr double memory_bytes_per_ns = 40;  // read and written by one thread, at its best, of what no cache holds
 
 // For short work that any number of threads can share alike: body(rank, size) must give the same results for every size. It
 // reads and writes about `bytes`. Where members have to be woken, more work is needed until they pay.
@@ -129,7 +130,7 @@ template <class Body>
 void run_on_free_cores(int threads, double bytes, const Body& body) {
   if (threads <= 1) return body(0, 1);
   if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
-  if (starts_too_late(time_slice)) return body(0, 1);
+  if (starts_too_late(std::max(time_slice, bytes / memory_bytes_per_ns))) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();
   if (cores.last_region != regions_begun) cores = {};
   const int size = cores.team(threads);

@@ -127,5 +127,20 @@ TEST_F(FreeCores, MembersMayWorkUnevenly) {
   }
 }
 
+// One thread would let the others sleep, and they would begin late again at the next trial, also on free cores.
+TEST_F(FreeCores, LargeWorkUsesThemThoughTeamsStartLate) {
+  const test::with usual_share(nuq_core_least_share, 2500);
+  const int dynamic = nuq_serv_get_dynamic();
+  nuq_serv_set_dynamic(1);
+  nuq_core_team_delay.note(nuq_core_team_delay.start() - 3s);
+  std::atomic<int> size = 0;
+  const auto note_size = [&](int, int granted) { size = granted; };
+  run_on_free_cores(8, 1e6, note_size);
+  EXPECT_EQ(size, 1);
+  run_on_free_cores(8, 3e8, note_size);
+  EXPECT_GT(size, 1);
+  nuq_serv_set_dynamic(dynamic);
+}
+
 }  // namespace
 }  // namespace nuq

@@ -49,7 +49,7 @@ constexpr index_t pieces_of(index_t threads, index_t total, index_t least) {
 }
 template <class T>
 constexpr index_t pieces_of_vector(index_t threads, index_t n) {
-  return pieces_of(threads, n, 16 * 1024 / sizeof(T));
+  return pieces_of(threads, n, 48 * 1024 / sizeof(T));
 }
 // All begin on a line of the cache if the vector does: kernels take up to a third longer otherwise.
 template <class T>
@@ -86,9 +86,10 @@ void on_parts(int threads, const index_t* n, X* x, const index_t* incx, Y* y, co
   });
 }
 
-// Finds a result for each piece of n elements, find(part, piece), and joins them in order, join(results, count).
+// Finds a result for each piece of one or two vectors of n elements, find(part, piece), and joins them in order,
+// join(results, count).
 template <class T, class Find, class Join>
-auto reduce(int threads, index_t n, const Find& find, const Join& join) {
+auto reduce(int threads, int vectors, index_t n, const Find& find, const Join& join) {
   if (threads <= 1) return find(range{0, n}, 0);
   using result = decltype(find(range{}, 0));
   constexpr int few = 512;
@@ -101,7 +102,7 @@ auto reduce(int threads, index_t n, const Find& find, const Join& join) {
     if (!on_heap) return find(range{0, n}, 0);
     results = on_heap.get();
   }
-  run_on_free_cores(threads, static_cast<double>(n * index_t{sizeof(T)}), [&](int rank, int size) {
+  run_on_free_cores(threads, static_cast<double>(vectors * n * index_t{sizeof(T)}), [&](int rank, int size) {
     // Neighbours share a line of memory: each thread writes there a few times only.
     constexpr index_t at_once = 8;
     const range mine = split::balanced(pieces, size, rank);

@@ -42,7 +42,7 @@ index_t find(const index_t* n, const T* x, const index_t* incx, const Kernel& ke
   if (is_short<T>(*n)) return kernel(n, x, incx);
   return out_of_line([=] {
     return reduce<T>(
-        level1_threads<T>(*n, true, single_vector_bytes), *n,
+        level1_threads<T>(*n, true, single_vector_bytes), 1, *n,
         [=](range part, index_t) { return part.start + kernel(&part.length, part_of(x, *n, part, *incx), incx); },
         [=](const index_t* found, index_t count) {
           return best_of<search>(x, *incx, count, [&](index_t i) { return found[i]; });

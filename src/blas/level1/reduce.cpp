@@ -33,7 +33,7 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
   using result = decltype(product(n, x, y, 0));
   if (*n < 1) return result{};
   return reduce<T>(
-      level1_threads<T>(*n, *incx != 0 && *incy != 0), *n,
+      level1_threads<T>(*n, *incx != 0 && *incy != 0), 2, *n,
       [=](range part, index_t piece) {
         return product(&part.length, part_of(x, *n, part, *incx), part_of(y, *n, part, *incy), piece);
       },
@@ -100,7 +100,7 @@ real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
   if (is_short<T>(*n)) return xasum(n, x, incx);
   return out_of_line([=] {
     return reduce<T>(
-        threads_for_one<T>(n, incx), *n,
+        threads_for_one<T>(n, incx), 1, *n,
         [=](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
   });
 }
@@ -111,7 +111,7 @@ real_of<T> nrm2(const index_t* n, const T* x, const index_t* incx) {
   if (is_short<T>(*n)) return xnrm2(n, x, incx);
   return out_of_line([=] {
     return reduce<T>(
-        threads_for_one<T>(n, incx), *n,
+        threads_for_one<T>(n, incx), 1, *n,
         [=](range part, index_t) { return xnrm2(&part.length, part_of(x, *n, part, *incx), incx); },
         [](const real_of<T>* norms, index_t count) {
           const index_t one = 1;
