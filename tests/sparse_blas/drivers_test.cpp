@@ -33,11 +33,10 @@ void check_everywhere(const operand<T>& before, const operand<T>& expected, cons
   };
   if (before.rows() > 20) in_every_team(body);
   SCOPED_TRACE("dynamic mode off");
-  nuq_serv_set_dynamic(0);
+  const with_dynamic off(false);
   in_every_team(body);
   const with_threads count(3);
   with_each_allocation_failing(body);
-  nuq_serv_set_dynamic(1);
 }
 
 index_t vector_length = 210, matrix_length = 110;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <nuq/service.h>
+
 #include <climits>
 
 #include "platform/core/test_controls.h"
@@ -32,6 +34,18 @@ struct with_granted : with<int> {
 };
 struct with_kernel_interface : with<int> {
   explicit with_kernel_interface(int version) : with(controls().kernel_interface, version) {}
+};
+
+// Whether routines may take fewer threads than they were given.
+class with_dynamic {
+ public:
+  explicit with_dynamic(bool on) : before_(nuq_serv_get_dynamic()) { nuq_serv_set_dynamic(on); }
+  ~with_dynamic() { nuq_serv_set_dynamic(before_); }
+  with_dynamic(const with_dynamic&) = delete;
+  with_dynamic& operator=(const with_dynamic&) = delete;
+
+ private:
+  int before_;
 };
 
 // The calling thread's own thread count, which wins over every other setting and over the number of cores.

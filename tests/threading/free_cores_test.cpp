@@ -84,8 +84,7 @@ TEST_F(FreeCores, SleepCostsNoMember) {
 
 TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
   const test::with usual_share(nuq_core_least_share, 2500);
-  const int dynamic = nuq_serv_get_dynamic();
-  nuq_serv_set_dynamic(0);  // other tests may keep the cores busy
+  const test::with_dynamic off(false);  // other tests may keep the cores busy
   const auto members = [](double bytes) {
     std::atomic<int> size = 0;
     run_on_free_cores(8, bytes, [&](int, int granted) { size = granted; });
@@ -95,13 +94,11 @@ TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
   kmp_set_blocktime(0);
   EXPECT_EQ(members(1e6), 1);
   EXPECT_GT(members(1e9), 1);
-  nuq_serv_set_dynamic(dynamic);
 }
 
 // Teams that change their size from call to call would be formed anew each time.
 TEST_F(FreeCores, OtherRegionsInBetweenKeepAllThreads) {
-  const int dynamic = nuq_serv_get_dynamic();
-  nuq_serv_set_dynamic(0);
+  const test::with_dynamic off(false);
   int size = 0;
   const auto vector_routine = [&] {
     run_on_free_cores(4, 1e9, [&](int rank, int granted) {
@@ -115,7 +112,6 @@ TEST_F(FreeCores, OtherRegionsInBetweenKeepAllThreads) {
   run_team(4, [](int, int) {});
   vector_routine();
   EXPECT_GE(size, 3);
-  nuq_serv_set_dynamic(dynamic);
 }
 
 // Unequal shares aren't taken for cores.
@@ -130,8 +126,7 @@ TEST_F(FreeCores, MembersMayWorkUnevenly) {
 // One thread would let the others sleep, and they would begin late again at the next trial, also on free cores.
 TEST_F(FreeCores, LargeWorkUsesThemThoughTeamsStartLate) {
   const test::with usual_share(nuq_core_least_share, 2500);
-  const int dynamic = nuq_serv_get_dynamic();
-  nuq_serv_set_dynamic(1);
+  const test::with_dynamic on(true);
   nuq_core_team_delay.note(nuq_core_team_delay.start() - 3s);
   std::atomic<int> size = 0;
   const auto note_size = [&](int, int granted) { size = granted; };
@@ -139,7 +134,6 @@ TEST_F(FreeCores, LargeWorkUsesThemThoughTeamsStartLate) {
   EXPECT_EQ(size, 1);
   run_on_free_cores(8, 3e8, note_size);
   EXPECT_GT(size, 1);
-  nuq_serv_set_dynamic(dynamic);
 }
 
 }  // namespace

@@ -47,6 +47,7 @@ constexpr index_t pieces_of(index_t threads, index_t total, index_t least) {
   constexpr index_t most_each = 4;
   return threads <= 1 ? 1 : threads * std::clamp<index_t>(total / threads / least, 1, most_each);
 }
+// A piece this long takes far longer than the call of its kernel.
 template <class T>
 constexpr index_t pieces_of_vector(index_t threads, index_t n) {
   return pieces_of(threads, n, 48 * 1024 / sizeof(T));

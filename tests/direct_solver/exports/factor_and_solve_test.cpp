@@ -60,8 +60,7 @@ void expect_same_factor(std::initializer_list<int> kinds) {
       EXPECT_LT(s.error_of_x(m), roundoff);
       return s.factor_values(1);
     };
-    const int dynamic = nuq_serv_get_dynamic();
-    nuq_serv_set_dynamic(0);  // which leaves small systems to one thread
+    const with_dynamic off(false);  // which leaves small systems to one thread
     std::vector<T> expected;
     for (int threads : {1, 2, 3, 8}) {
       const with_threads count(threads);
@@ -80,7 +79,6 @@ void expect_same_factor(std::initializer_list<int> kinds) {
 #pragma omp parallel num_threads(2)
 #pragma omp single
     EXPECT_EQ(solve(), expected) << "inside a caller's region";
-    nuq_serv_set_dynamic(dynamic);
   }
 }
 

@@ -185,10 +185,9 @@ TYPED_TEST(SparsePairs, MultiplyIntoDense) {
                                   right.values.data(), right.columns.data(), right.starts.data(), c.data(), &ldc);
         EXPECT_EQ(c, expected);
       };
-      nuq_serv_set_dynamic(0);
+      const with_dynamic off(false);
       in_every_team(check);
       with_each_allocation_failing(check);
-      nuq_serv_set_dynamic(1);
     }
 }
 

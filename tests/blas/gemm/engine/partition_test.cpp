@@ -43,15 +43,6 @@ std::vector<block> blocks_of(index_t m, index_t n, const thread_info& options, i
   return blocks;
 }
 
-class fixed_threads {
- public:
-  explicit fixed_threads(bool fixed) : before_(nuq_serv_get_dynamic()) { nuq_serv_set_dynamic(!fixed); }
-  ~fixed_threads() { nuq_serv_set_dynamic(before_); }
-
- private:
-  int before_;
-};
-
 thread_info options(partition_kind kind, int rounding, int rows = 0, int columns = 0) {
   thread_info ti{};
   ti.partition = kind;
@@ -70,11 +61,11 @@ TEST(Partition, GridFollowsTheThreadSetting) {
   using list = std::vector<index_t>;
   const thread_info even = options(partition_grid, 0, 8, 1), granules = options(partition_grid, 2, 8, 1);
   {
-    const fixed_threads on(true);
+    const with_dynamic off(false);
     EXPECT_EQ(heights(100, even, 8), (list{13, 13, 13, 13, 12, 12, 12, 12}));
     EXPECT_EQ(heights(20, granules, 8), (list{3, 3, 3, 3, 2, 2, 2, 2})) << "fewer granules than threads: single rows";
   }
-  const fixed_threads off(false);
+  const with_dynamic on(true);
   EXPECT_EQ(heights(100, even, 8), (list{14, 14, 14, 14, 14, 14, 14, 2}));
   EXPECT_EQ(heights(20, granules, 8), (list{8, 8, 4})) << "fewer granules than threads: a smaller grid";
 }
@@ -88,7 +79,7 @@ TEST(Partition, CoversEveryElementOnce) {
   std::mt19937 random(1);
   const auto number = [&](int most) { return static_cast<int>(random() % most) + 1; };
   for (int i = 0; i < 2000; ++i) {
-    const fixed_threads fixed(i % 2);
+    const with_dynamic dynamic(i % 2 == 0);
     const index_t m = number(60), n = number(60);
     const int rows = number(7), columns = number(7), rounding = i % 3;
     const partition_kind kind = std::array{partition_m, partition_n, partition_grid, partition_grid_3}[random() % 4];

@@ -89,7 +89,6 @@ TYPED_TEST(LegacyStrategy, FormsTheProduct) {
     index_t m, n, k;
   } shapes[] = {
       {'N', 'N', 67, 83, 45}, {'T', 'N', 67, 83, 20}, {'C', 'T', 45, 20, 401}, {'N', 'C', 3, 83, 45}, {'N', 'N', 67, 3, 45}};
-  const int dynamic_before = nuq_serv_get_dynamic();
   for (const auto& s : shapes) {
     const gemm_problem<T> problem(s.transa, s.transb, s.m, s.n, s.k, make_value<T>(2, 1), make_value<T>(0.5, 0));
     const auto expect_right = [&](const strategy_case<T>& strategy, int api, int threads) {
@@ -98,8 +97,8 @@ TYPED_TEST(LegacyStrategy, FormsTheProduct) {
             << strategy.name << " with " << threads << " threads, interface " << api << ", " << s.m << 'x' << s.n << 'x' << s.k;
       });
     };
-    for (const int dynamic : {0, 1}) {
-      nuq_serv_set_dynamic(dynamic);
+    for (const bool dynamic : {false, true}) {
+      const with_dynamic mode(dynamic);
       for (const strategy_case<T>& strategy : all_strategies<T>()) {
         const bool packs = a_is_packed(strategy.pack_code) || b_is_packed(strategy.pack_code);
         for (const int threads : {2, 5}) {
@@ -110,7 +109,6 @@ TYPED_TEST(LegacyStrategy, FormsTheProduct) {
     }
     expect_right({"row blocks", legacy_gemm<T>::in_row_blocks, 0}, 0, 1);
   }
-  nuq_serv_set_dynamic(dynamic_before);
 }
 
 }  // namespace
