@@ -38,7 +38,7 @@ class free_cores {
     most_asked_ = std::max(most_asked_, threads);
     if (threads > most_ && !is_trial_ && !one_leaves_ && now >= next_trial_) begin_trial(now);
     // Whoever has no place in the next team spins for a while, and disturbs those who have: it goes to sleep at once.
-    if (one_leaves_ && kmp_get_blocktime) spins_for_ = kmp_get_blocktime(), kmp_set_blocktime(0);
+    if (one_leaves_) let_members_sleep();
     return std::min(threads, most_);
   }
 
@@ -64,6 +64,17 @@ class free_cores {
     }
   }
 
+  // Whether one thread had better do work of less than a time slice alone.
+  bool are_all_taken(int threads, bool teams_start_too_late) {
+    if (teams_start_too_late) {
+      if (!is_alone_) begin_alone(threads);
+      return true;
+    }
+    if (is_alone_ && clock::now() < next_team_) return true;
+    is_alone_ = false;
+    return false;
+  }
+
   unsigned last_region = 0;  // by the calling thread's count
 
   static constexpr clock::duration late_start = std::chrono::microseconds(8);  // on free cores it takes one or two
@@ -86,13 +97,36 @@ class free_cores {
     late_ = regions_ = 0;
   }
   void dismiss_one(clock::time_point now) {
-    if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
+    let_members_spin();
     one_leaves_ = false;
     pause_ = is_trial_ ? std::min(2 * pause_, longest_pause(late_team_)) : first_pause;
     if (is_trial_) last_failure_ = now;
     is_trial_ = false;
     next_trial_ = now + pause_;
     set_most(std::max(late_team_ - 1, 1));
+  }
+  // On free cores, too, a team starts too late now and then. Where the next one does so again, all cores are taken: members
+  // that spin compete with the caller, whose work takes twice as long, and each of these teams costs some milliseconds. So they
+  // go to sleep, for longer each time.
+  void begin_alone(int threads) {
+    using namespace std::chrono_literals;
+    is_alone_ = true;
+    const bool again = clock::now() < next_team_ + 200ms;
+    if (again) dismiss_all(threads);
+    alone_for_ = again ? std::min<clock::duration>(2 * alone_for_, 1s) : 40ms;
+    next_team_ = clock::now() + (again ? alone_for_ : 0ms);
+  }
+  void dismiss_all(int threads) {
+    let_members_sleep();
+    run_team(std::min(threads, most_), [](int, int) {});
+    let_members_spin();
+    last_region = regions_begun;
+  }
+  void let_members_sleep() {
+    if (kmp_get_blocktime) spins_for_ = kmp_get_blocktime(), kmp_set_blocktime(0);
+  }
+  void let_members_spin() {
+    if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
   }
   void set_most(int threads) {
     most_ = threads;
@@ -104,9 +138,9 @@ class free_cores {
   int most_asked_ = 0;
   int regions_ = 0, late_ = 0, late_team_ = 0, unsettled_ = 0, spins_for_ = 0;
   unsigned unwatched_ = 0;
-  bool is_trial_ = false, one_leaves_ = false;
-  clock::duration pause_ = first_pause;
-  clock::time_point next_trial_, trial_end_, last_failure_, last_;
+  bool is_trial_ = false, one_leaves_ = false, is_alone_ = false;
+  clock::duration pause_ = first_pause, alone_for_{};
+  clock::time_point next_trial_, trial_end_, last_failure_, last_, next_team_;
 };
 
 inline free_cores& free_cores_of_this_thread() {
@@ -116,13 +150,12 @@ inline free_cores& free_cores_of_this_thread() {
 
 // How many of `threads` one region of short work pays for that runs on free cores: a third of the usual time is enough.
 inline int paying_parts(int threads, double bytes) {
-  return threads_by_size(threads, bytes / bytes_per_ns, 0.35 * nuq_core_least_share);
+  return threads_by_size(threads, time_for(bytes), 0.35 * nuq_core_least_share);
 }
 
 // Beside a few programs a team begins some microseconds late. If it took this long, all cores are taken: to find that out by
 // losing one member after the other would take a fifth of a second. Work that takes longer than the delay uses the team anyway.
-inline constexpr double time_slice = 1e6;
-inline constexpr double memory_bytes_per_ns = 40;  // read and written by one thread, at its best, of what no cache holds
+inline constexpr double all_are_late = 1e6, time_slice = 4e6;
 
 // For short work that any number of threads can share alike: body(rank, size) must give the same results for every size. It
 // reads and writes about `bytes`. Where members have to be woken, more work is needed until they pay.
@@ -130,9 +163,10 @@ template <class Body>
 void run_on_free_cores(int threads, double bytes, const Body& body) {
   if (threads <= 1) return body(0, 1);
   if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
-  if (starts_too_late(std::max(time_slice, bytes / memory_bytes_per_ns))) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();
   if (cores.last_region != regions_begun) cores = {};
+  const double time = std::max(all_are_late, time_for(bytes));
+  if (time < time_slice && cores.are_all_taken(threads, starts_too_late(time))) return body(0, 1);
   const int size = cores.team(threads);
   if (size <= 1) return body(0, 1);
   cores.last_region = regions_begun + 1;

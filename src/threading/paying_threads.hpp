@@ -15,6 +15,13 @@ namespace nuq {
 // What one thread does in a nanosecond, at its best: too high a rate only keeps small work on one thread.
 inline constexpr double operations_per_ns = 100;  // of dense products; a multiplication with its addition counts as two
 inline constexpr double bytes_per_ns = 85;        // read and written, from the nearer caches
+inline constexpr double far_bytes_per_ns = 40;    // from further away
+inline constexpr double near_bytes = 2e6;         // what one core's own caches hold
+
+// How long one thread takes to read and write so many bytes, at least.
+inline double time_for(double bytes) {
+  return std::min(bytes, near_bytes) / bytes_per_ns + std::max(bytes - near_bytes, 0.0) / far_bytes_per_ns;
+}
 
 // Forming a team of another size than the last one takes ten microseconds. So small work gets all threads or one, and only
 // machines with more threads than this use some of them.
@@ -40,7 +47,7 @@ inline int threads_by_size(int threads, double time, double least_share) {
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
 inline int paying_threads(int threads, double operations, double bytes) {
-  const double time = std::max(operations / operations_per_ns, bytes / bytes_per_ns);
+  const double time = std::max(operations / operations_per_ns, time_for(bytes));
   const int paying = threads_by_size(threads, time, nuq_core_least_share);
   return paying > 1 && starts_too_late(time) ? 1 : paying;
 }

@@ -12,7 +12,7 @@ struct sized_parts {
 
   sized_parts(long most, double bytes)
       : parts(paying_parts(static_cast<int>(most), bytes)),
-        threads(starts_too_late(bytes / bytes_per_ns) ? 1 : static_cast<int>(parts)) {}
+        threads(starts_too_late(time_for(bytes)) ? 1 : static_cast<int>(parts)) {}
 };
 
 }  // namespace nuq

@@ -123,6 +123,23 @@ TEST_F(FreeCores, MembersMayWorkUnevenly) {
   }
 }
 
+// One late team may be chance. When the next is late as well, the caller has the cores that others leave for itself, for a while.
+TEST_F(FreeCores, TeamsThatAreLateAgainAndAgainPause) {
+  free_cores cores;
+  const auto time_alone = [&] {
+    EXPECT_TRUE(cores.are_all_taken(8, true));
+    const auto start = free_cores::clock::now();
+    while (cores.are_all_taken(8, false) && free_cores::clock::now() < start + 10s) {
+    }
+    return free_cores::clock::now() - start;
+  };
+  time_alone();
+  const auto second = time_alone(), third = time_alone();
+  EXPECT_GT(second, 50ms);
+  EXPECT_GT(third, second);
+  EXPECT_LT(third, 10s);
+}
+
 // One thread would let the others sleep, and they would begin late again at the next trial, also on free cores.
 TEST_F(FreeCores, LargeWorkUsesThemThoughTeamsStartLate) {
   const test::with usual_share(nuq_core_least_share, 2500);
