@@ -70,7 +70,7 @@ class free_cores {
       if (!is_alone_) begin_alone(threads);
       return true;
     }
-    if (is_alone_ && clock::now() < next_team_) return true;
+    if (is_alone_ && may_follow_the_load() && clock::now() < next_team_) return true;
     is_alone_ = false;
     return false;
   }

@@ -12,8 +12,8 @@ class openmp_runtimes {
   openmp_runtimes();
   bool in_parallel() const;
   bool allows_nested() const;  // whether a region of the caller may have others in it
-  int max_threads() const;    // the smaller of the runtimes' answers
-  int thread_number() const;  // in the region of either
+  int max_threads() const;     // the smaller of the runtimes' answers
+  int thread_number() const;   // in the region of either
 
  private:
   const foreign_runtime* foreign_;

@@ -125,6 +125,7 @@ TEST_F(FreeCores, MembersMayWorkUnevenly) {
 
 // One late team may be chance. When the next is late as well, the caller has the cores that others leave for itself, for a while.
 TEST_F(FreeCores, TeamsThatAreLateAgainAndAgainPause) {
+  const test::with_dynamic on(true);
   free_cores cores;
   const auto time_alone = [&] {
     EXPECT_TRUE(cores.are_all_taken(8, true));
