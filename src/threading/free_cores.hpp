@@ -71,7 +71,8 @@ class free_cores {
       return true;
     }
     if (is_alone_ && may_follow_the_load() && clock::now() < next_team_) return true;
-    is_alone_ = false;
+    // Members that have slept begin late on free cores, too: they would never come back.
+    if (std::exchange(is_alone_, false)) call_all(threads);
     return false;
   }
 
@@ -112,14 +113,16 @@ class free_cores {
     using namespace std::chrono_literals;
     is_alone_ = true;
     const bool again = clock::now() < next_team_ + 200ms;
-    if (again) dismiss_all(threads);
+    if (again) {
+      let_members_sleep();
+      call_all(threads);
+      let_members_spin();
+    }
     alone_for_ = again ? std::min<clock::duration>(2 * alone_for_, 1s) : 40ms;
     next_team_ = clock::now() + (again ? alone_for_ : 0ms);
   }
-  void dismiss_all(int threads) {
-    let_members_sleep();
-    run_team(std::min(threads, most_), [](int, int) {});
-    let_members_spin();
+  void call_all(int threads) {
+    run_empty_region(std::min(threads, most_));
     last_region = regions_begun;
   }
   void let_members_sleep() {

@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "threading/team_delay.hpp"
 
@@ -29,6 +30,15 @@ void run_team(int threads, Body&& body) {
     nuq_core_team_delay.note(called);
     body(omp_get_thread_num(), omp_get_num_threads());
   }
+}
+
+// Calls the threads for nothing: they wake, and spin or sleep behind it, as is set. How long it takes says nothing about cores.
+inline void run_empty_region(int threads) {
+  const int wanted = std::min(threads, nuq_core_region_cap);
+  if (wanted <= 1) return;
+  ++regions_begun;
+#pragma omp parallel num_threads(wanted)
+  std::atomic_thread_fence(std::memory_order_seq_cst);  // compilers remove a region that does nothing
 }
 
 // Runs body(part) for each of `parts` pieces of work on whatever team is granted.
