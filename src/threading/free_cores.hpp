@@ -112,14 +112,17 @@ class free_cores {
   void begin_alone(int threads) {
     using namespace std::chrono_literals;
     is_alone_ = true;
-    const bool again = clock::now() < next_team_ + 200ms;
-    if (again) {
-      let_members_sleep();
-      call_all(threads);
-      let_members_spin();
+    const auto now = clock::now();
+    if (now > next_team_ + 200ms) {
+      alone_for_ = 40ms;
+      next_team_ = now;
+      return;
     }
-    alone_for_ = again ? std::min<clock::duration>(2 * alone_for_, 1s) : 40ms;
-    next_team_ = clock::now() + (again ? alone_for_ : 0ms);
+    let_members_sleep();
+    call_all(threads);
+    let_members_spin();
+    alone_for_ = std::min<clock::duration>(2 * alone_for_, 1s);
+    next_team_ = clock::now() + alone_for_;
   }
   void call_all(int threads) {
     run_empty_region(std::min(threads, most_));

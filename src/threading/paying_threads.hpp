@@ -22,6 +22,7 @@ inline constexpr double near_bytes = 2e6;         // what one core's own caches 
 inline double time_for(double bytes) {
   return std::min(bytes, near_bytes) / bytes_per_ns + std::max(bytes - near_bytes, 0.0) / far_bytes_per_ns;
 }
+inline double time_for(double operations, double bytes) { return std::max(operations / operations_per_ns, time_for(bytes)); }
 
 // Forming a team of another size than the last one takes ten microseconds. So small work gets all threads or one, and only
 // machines with more threads than this use some of them.
@@ -46,10 +47,12 @@ inline int threads_by_size(int threads, double time, double least_share) {
 
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
+inline int threads_that_pay_for(double nanoseconds, int threads) {
+  const int paying = threads_by_size(threads, nanoseconds, nuq_core_least_share);
+  return paying > 1 && starts_too_late(nanoseconds) ? 1 : paying;
+}
 inline int paying_threads(int threads, double operations, double bytes) {
-  const double time = std::max(operations / operations_per_ns, time_for(bytes));
-  const int paying = threads_by_size(threads, time, nuq_core_least_share);
-  return paying > 1 && starts_too_late(time) ? 1 : paying;
+  return threads_that_pay_for(time_for(operations, bytes), threads);
 }
 
 }  // namespace nuq

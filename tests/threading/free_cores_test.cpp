@@ -134,11 +134,11 @@ TEST_F(FreeCores, TeamsThatAreLateAgainAndAgainPause) {
     }
     return free_cores::clock::now() - start;
   };
-  time_alone();
-  const auto second = time_alone(), third = time_alone();
-  EXPECT_GT(second, 50ms);
-  EXPECT_GT(third, second);
-  EXPECT_LT(third, 10s);
+  EXPECT_TRUE(cores.are_all_taken(8, true));
+  EXPECT_FALSE(cores.are_all_taken(8, false));
+  // The test itself may be late on a busy machine, and begin anew.
+  const auto start = free_cores::clock::now();
+  while (time_alone() < 300ms) ASSERT_LT(free_cores::clock::now(), start + 20s);
 }
 
 // One thread would let the others sleep, and they would begin late again at the next trial, also on free cores.

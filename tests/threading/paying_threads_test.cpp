@@ -25,6 +25,7 @@ TEST(PayingThreads, GrowWithTheWorkInStepsThatATeamSurvives) {
   EXPECT_EQ(threads_for(64, 20.5), 20);
   EXPECT_EQ(threads_for(64, 1000), 64);
   EXPECT_EQ(paying_threads(8, 0, 9000 * bytes_per_ns), 8);
+  EXPECT_GT(time_for(200e6), 3e6) << "memory is slower than caches";
 }
 
 // Threads get time to wake after a pause, and on a busy machine any two lines of a test may have one between them.

@@ -159,7 +159,7 @@ struct nuq_dft_transform {
   }
 
   // At its best, in nanoseconds.
-  double time() const { return std::max(descriptor.operations / nuq::operations_per_ns, descriptor.bytes / nuq::bytes_per_ns); }
+  double time() const { return nuq::time_for(descriptor.operations, descriptor.bytes); }
   bool is_for_one_thread() const { return time() < 2 * nuq_core_least_share; }
 
   // How many threads the work of one call pays for. The load has a say only for a line in four steps, which has the same bits

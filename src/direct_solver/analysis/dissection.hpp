@@ -15,7 +15,7 @@ inline constexpr int smallest_share = 2000;  // vertices that are worth handing 
 template <class I>
 int useful_threads(I threads, std::int64_t vertices) {
   const auto most = std::clamp<std::int64_t>(vertices / smallest_share, 1, 1024);
-  return paying_threads(static_cast<int>(std::min<std::int64_t>(threads, most)), 0, 1e3 * bytes_per_ns * vertices);
+  return threads_that_pay_for(1e3 * static_cast<double>(vertices), static_cast<int>(std::min<std::int64_t>(threads, most)));
 }
 
 // Positions in the new order, both ends included. Never filled: -1 in both. An empty range ends below its start.

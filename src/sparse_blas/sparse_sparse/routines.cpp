@@ -28,7 +28,7 @@ double products_of(index_t m, const I* ia, index_t n, const I* ib) {
 
 int threads_for(index_t rows, double nanoseconds) {
   const int threads = static_cast<int>(std::min<index_t>(nuq_serv_get_max_threads(), rows));
-  return paying_threads(threads, 0, nanoseconds * bytes_per_ns);
+  return threads_that_pay_for(nanoseconds, threads);
 }
 
 // The kernels of a type and width.

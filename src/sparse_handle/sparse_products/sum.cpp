@@ -50,9 +50,9 @@ class sum_of_two {
     // Columns are read to count them, then everything is read and written. To find out whose column comes next takes longer,
     // unless the rows have the same ones.
     constexpr double merge_ns = 2.5;
-    const double entry_bytes =
-        static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements()) + merge_ns * bytes_per_ns;
-    threads_ = paying_threads(nuq_serv_get_max_threads(), 0, entry_bytes * static_cast<double>(a.entries() + b.entries()));
+    const double entries = static_cast<double>(a.entries() + b.entries());
+    const double entry_bytes = static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements());
+    threads_ = threads_that_pay_for(merge_ns * entries + time_for(entry_bytes * entries), nuq_serv_get_max_threads());
   }
   // Known when the rows have been counted.
   bool is_sorted() const { return is_sorted_; }
