@@ -85,7 +85,13 @@ NUQ_INLINE_IN_CLONES S sum_of(index_t n, const Term& term) {
     for (; i < n; ++i) term(place<1>{i}, sum);
     return sum;
   };
-  if (n < wide) return one_by_one(0, 0);
+  if (n < wide) {
+    // In two sums, since each addition waits for the one before it.
+    S even = 0, odd = 0;
+    index_t i = 0;
+    for (; i + 2 <= n; i += 2) term(place<1>{i}, even), term(place<1>{i + 1}, odd);
+    return one_by_one(i, even + odd);
+  }
   typename group<S, wide>::type sums{};
   index_t i = 0;
   for (; i + wide <= n; i += wide) term(place<wide>{i}, sums);
