@@ -1,5 +1,16 @@
 # Compiler-wide settings: warnings, sanitizers, the compiler cache and the linker.
 
+# Debian's packages of clang's OpenMP runtime exclude each other, and each compiler looks for that of its own version only. Ours
+# takes whichever is there.
+file(GLOB header /usr/lib/llvm-*/lib/clang/*/include/omp.h)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang" AND header MATCHES "^(/usr/lib/llvm-[0-9]+/lib)/[^;]*$")
+  file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/openmp)  # the header alone: those beside it belong to its compiler
+  file(CREATE_LINK ${header} ${PROJECT_BINARY_DIR}/openmp/omp.h SYMBOLIC)
+  set(OpenMP_CXX_INCLUDE_DIR ${PROJECT_BINARY_DIR}/openmp)
+  set(OpenMP_CXX_FLAGS -fopenmp)
+  set(OpenMP_CXX_LIB_NAMES omp)
+  set(OpenMP_omp_LIBRARY ${CMAKE_MATCH_1}/libomp.so)
+endif()
 find_package(OpenMP REQUIRED COMPONENTS CXX)
 find_package(Threads REQUIRED)
 
