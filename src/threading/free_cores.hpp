@@ -9,24 +9,12 @@
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
-extern "C" {  // of the OpenMP runtime that we bring
-int kmp_get_blocktime() __attribute__((weak));
-void kmp_set_blocktime(int milliseconds) __attribute__((weak));
-}
-
 // Where another program holds a core, a team of all threads waits for the one that shares it: 25 us a region on eight cores,
 // longer than most vector routines take. Without that thread the others begin and end in time. So the teams of a calling thread
 // lose a member while regions end late, and try now and then whether there is a core for one more. That is for short work that
 // follows its like. Regions in between want all threads: the runtime forms each team of another size anew, which takes longer
 // than to wait for a late member, and would itself be taken for one.
 namespace nuq {
-
-// For how long members spin behind a region, ready for the next. Then they sleep, and begin late wherever they run: it says
-// nothing about cores. While a process has more OpenMP threads than cores, all of them sleep at once.
-inline std::chrono::milliseconds spinning_time() {
-  return std::chrono::milliseconds(kmp_get_blocktime ? kmp_get_blocktime() : 200);
-}
-inline bool members_sleep_at_once() { return spinning_time().count() == 0; }
 
 class free_cores {
  public:
@@ -38,7 +26,7 @@ class free_cores {
     most_asked_ = std::max(most_asked_, threads);
     if (threads > most_ && !is_trial_ && !one_leaves_ && now >= next_trial_) begin_trial(now);
     // Whoever has no place in the next team spins for a while, and disturbs those who have: it goes to sleep at once.
-    if (one_leaves_) let_members_sleep();
+    if (one_leaves_) spins_for_ = let_members_sleep();
     return std::min(threads, most_);
   }
 
@@ -98,7 +86,7 @@ class free_cores {
     late_ = regions_ = 0;
   }
   void dismiss_one(clock::time_point now) {
-    let_members_spin();
+    let_members_spin(spins_for_);
     one_leaves_ = false;
     pause_ = is_trial_ ? std::min(2 * pause_, longest_pause(late_team_)) : first_pause;
     if (is_trial_) last_failure_ = now;
@@ -118,21 +106,14 @@ class free_cores {
       next_team_ = now;
       return;
     }
-    let_members_sleep();
-    call_all(threads);
-    let_members_spin();
+    send_to_sleep(std::min(threads, most_));
+    last_region = regions_begun;
     alone_for_ = std::min<clock::duration>(2 * alone_for_, 1s);
     next_team_ = clock::now() + alone_for_;
   }
   void call_all(int threads) {
     run_empty_region(std::min(threads, most_));
     last_region = regions_begun;
-  }
-  void let_members_sleep() {
-    if (kmp_get_blocktime) spins_for_ = kmp_get_blocktime(), kmp_set_blocktime(0);
-  }
-  void let_members_spin() {
-    if (kmp_set_blocktime) kmp_set_blocktime(spins_for_);
   }
   void set_most(int threads) {
     most_ = threads;
@@ -167,6 +148,7 @@ inline constexpr double all_are_late = 1e6, time_slice = 4e6;
 // reads and writes about `bytes`. Where members have to be woken, more work is needed until they pay.
 template <class Body>
 void run_on_free_cores(int threads, double bytes, const Body& body) {
+  threads = cores_left(threads);
   if (threads <= 1) return body(0, 1);
   if (members_sleep_at_once() && paying_threads(threads, 0, bytes) <= 1) return body(0, 1);
   free_cores& cores = free_cores_of_this_thread();

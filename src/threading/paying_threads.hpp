@@ -1,14 +1,10 @@
 #pragma once
 
-#include <nuq/service.h>
-
 #include <algorithm>
 
 #include "platform/core/services.h"
-#include "threading/reproducibility.hpp"
+#include "threading/cores_left.hpp"
 #include "threading/team_delay.hpp"
-
-extern "C" int nuq_core_least_share;  // nanoseconds of work that a thread must get; tests set 0
 
 namespace nuq {
 
@@ -28,10 +24,6 @@ inline double time_for(double operations, double bytes) { return std::max(operat
 // machines with more threads than this use some of them.
 inline constexpr int smallest_part_of_a_team = 8;
 
-// With a team's size, results may change in their rounding. Where the caller wants equal ones, no other program's load may
-// choose it.
-inline bool may_follow_the_load() { return reproducibility::is_off() && nuq_serv_get_dynamic() != 0; }
-
 // Whether teams lately took longer to begin than work of `time` nanoseconds takes, so that one thread had better do it.
 inline bool starts_too_late(double time) {
   return nuq_core_least_share > 0 && nuq_core_team_delay.exceeds(time) && may_follow_the_load();
@@ -47,12 +39,22 @@ inline int threads_by_size(int threads, double time, double least_share) {
 
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
-inline int threads_that_pay_for(double nanoseconds, int threads) {
+inline int threads_that_pay_for(double nanoseconds, int threads, double longest_wait) {
   const int paying = threads_by_size(threads, nanoseconds, nuq_core_least_share);
-  return paying > 1 && starts_too_late(nanoseconds) ? 1 : paying;
+  return paying > 1 && starts_too_late(longest_wait) ? 1 : cores_left(paying);
+}
+inline int threads_that_pay_for(double nanoseconds, int threads) {
+  return threads_that_pay_for(nanoseconds, threads, nanoseconds);
 }
 inline int paying_threads(int threads, double operations, double bytes) {
   return threads_that_pay_for(time_for(operations, bytes), threads);
+}
+
+// The same for work whose threads meet so many times: a meeting takes time on idle cores too, and each waits for the last one.
+inline constexpr double meeting_time = 2000;
+inline int threads_that_meet(int threads, double nanoseconds, double meetings) {
+  if (nuq_core_least_share > 0 && nanoseconds / threads + meetings * meeting_time > nanoseconds) return 1;
+  return threads_that_pay_for(nanoseconds, threads, nanoseconds / meetings);
 }
 
 }  // namespace nuq

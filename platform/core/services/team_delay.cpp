@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "threading/other_programs.hpp"
+
 constinit nuq::team_delay nuq_core_team_delay;
 extern "C" int kmp_get_blocktime() __attribute__((weak));  // of the OpenMP runtime that we bring
 
@@ -24,11 +26,13 @@ void team_delay::count_start() {
 // one was: larger work gains more from the free cores than it loses by that.
 void team_delay::remember(clock::duration delay, clock::time_point now) {
   constexpr int watched_starts = 16;
-  constexpr clock::duration time_slice = std::chrono::milliseconds(4);
+  constexpr clock::duration time_slice = std::chrono::milliseconds(4), longest_memory = std::chrono::milliseconds(500);
   const int times = was_late_before_.load(std::memory_order_relaxed) ? 20 : 2;
   starts_to_watch_.store(watched_starts + 1, std::memory_order_relaxed);
   length_.store(std::min(delay, time_slice).count(), std::memory_order_relaxed);
-  end_.store((now + times * delay).time_since_epoch().count(), std::memory_order_relaxed);
+  // A process that was stopped for long isn't on busy cores for that.
+  end_.store((now + std::min(times * delay, longest_memory)).time_since_epoch().count(), std::memory_order_relaxed);
+  nuq_core_other_programs.suspect();
 }
 
 }  // namespace nuq

@@ -147,7 +147,7 @@ void labrd(const index_t* m, const index_t* n, const index_t* nb, T* a, const in
   if (*m <= 0 || *n <= 0) return;
   const auto on_one_thread = [&] { core::xlabrd(m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy); };
   const double elements = 2 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*nb);
-  const int threads = paying_threads(nuq_serv_get_max_threads(), elements, elements * sizeof(T));
+  const int threads = threads_that_meet(nuq_serv_get_max_threads(), time_for(elements, elements * sizeof(T)), 6.0 * *nb);
   if (threads <= 1 || *n < routine<T>("LABRD").tuning(query::crossover, " ", *m, *n, threads)) return on_one_thread();
   const matrix_view<T> matrix{a, *lda, false}, x_view{x, *ldx, false}, y_view{y, *ldy, false};
   const bool is_tall = *m >= *n;

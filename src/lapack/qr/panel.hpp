@@ -242,7 +242,7 @@ inline int panel_team(int threads, bool shares_suffice, index_t largest, panel_s
     threads = may_shrink ? static_cast<int>(largest) : 1;
   }
   const auto length = static_cast<double>(panel.length), lines = static_cast<double>(panel.lines);
-  return paying_threads(threads, 3 * length * lines * lines, 0);
+  return threads_that_meet(threads, time_for(3 * length * lines * lines, 0), 3 * lines);
 }
 
 }  // namespace nuq

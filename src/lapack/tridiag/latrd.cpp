@@ -103,7 +103,7 @@ void latrd(const char* uplo, const index_t* n, const index_t* nb, T* a, const in
   if (*n < 1) return;
   const auto on_one_thread = [&] { core::xlatrd(uplo, n, nb, a, lda, e, tau, w, ldw); };
   const double elements = static_cast<double>(*nb) * static_cast<double>(*n) * static_cast<double>(*n) / 2;
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 2 * elements, elements * sizeof(T));
+  const int threads = threads_that_meet(nuq_serv_get_max_threads(), time_for(2 * elements, elements * sizeof(T)), 5.0 * *nb);
   if (threads <= 1 || *n > routine<T>("LATRD").tuning(query::crossover, uplo, *n)) return on_one_thread();
   panel<T> whole({same_letter(uplo, 'U'), *n, a, *lda}, *nb, e, tau, w, *ldw, threads);
   if (!whole) return on_one_thread();
