@@ -1,5 +1,6 @@
 /* The threaded LAPACK: 64-bit integers, column-major matrices, everything by address. Routines that LAPACK has do what they do
- * there. For 32-bit integers there is lapack_lp64.h.
+ * there, but some, such as getrf, potrf and geqrf, answer info 0 as soon as a size is 0, whatever the other arguments are. For
+ * 32-bit integers there is lapack_lp64.h.
  *
  * The solution of A * x = b, for any number of right sides, takes the place of b:
  *   nuq_lapack_dgetrf(&n, &n, a, &n, pivots, &info);                                 // info 0: A has a factorization
@@ -79,7 +80,9 @@ int nuq_lapack_cgetrf_ib_omp(int threads, const int64_t* m, const int64_t* n, nu
 int nuq_lapack_zgetrf_ib_omp(int threads, const int64_t* m, const int64_t* n, nuq_cdouble* a, const int64_t* lda, int64_t* ipiv,
                              int64_t* info, const int* thread, const int64_t* offset);
 
-/* ---- Solutions from a factorization ---- */
+/* ---- Solutions from a factorization ----
+ * gbtrs and pptrs go with gbtrf and pptrf above. For gttrs, pbtrs, pttrs, sytrs, hetrs, sptrs and hptrs your own LAPACK has to
+ * factor, with 64-bit integers. Without one, use gbtrf and gbtrs for any matrix in bands, tridiagonal ones too. */
 
 /* Tridiagonal LU; bands: LU and Cholesky. */
 void nuq_lapack_sgttrs(const char* trans, const int64_t* n, const int64_t* nrhs, const float* dl, const float* d,
@@ -183,7 +186,7 @@ void nuq_lapack_ctptrs(const char* uplo, const char* trans, const char* diag, co
 void nuq_lapack_ztptrs(const char* uplo, const char* trans, const char* diag, const int64_t* n, const int64_t* nrhs,
                        const nuq_cdouble* ap, nuq_cdouble* b, const int64_t* ldb, int64_t* info);
 
-/* Tridiagonal LU without row interchanges. */
+/* Tridiagonal LU without row interchanges: dl has the multipliers, d the reciprocals of the pivots, du is that of the matrix. */
 void nuq_lapack_sdttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, const float* dl, const float* d,
                         const float* du, float* b, const int64_t* ldb, int64_t* info);
 void nuq_lapack_ddttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, const double* dl, const double* d,

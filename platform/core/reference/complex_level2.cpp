@@ -9,6 +9,7 @@
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/reference/blas.hpp"
 #include "platform/core/reference/substitution.hpp"
+#include "platform/core/reference/zero_factor.hpp"
 
 // X(routine, type of the function, what stands in for it)
 #define NUQ_REPLACED(X)      \
@@ -74,8 +75,11 @@ void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha,
   const T factor = *alpha * *vector.last;
   const T* column = a + others * *lda;
   // One isn't multiplied by: that would make NaN of the part beside an infinite one.
-  if (others > 0 || *beta == one) return reference::axpy(m, &factor, column, &unit, y, incy);
-  reference::axpby(m, &factor, column, &unit, beta, y, incy);
+  if (others > 0 || *beta == one)
+    reference::axpy(m, &factor, column, &unit, y, incy);
+  else
+    reference::axpby(m, &factor, column, &unit, beta, y, incy);
+  if (factor == T{}) add_zero_times(*m, column, part_of(y, *m, {0, 1}, *incy), *incy);
 }
 
 // Solves where the archive can't. `stored` has the triangle's elements, `reach` of them at most beside the diagonal.

@@ -4,6 +4,7 @@
 
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
+#include "platform/core/reference/zero_factor.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/symmetric/rectangle.hpp"
 #include "platform/kernels/registry.hpp"
@@ -19,20 +20,34 @@ void gemmger(const char* transa, const char* transb, const index_t* m, const ind
              const index_t* incx, const T* y, const index_t* incy, const T* beta, T* c, const index_t* ldc, int, int) {
   constexpr index_t most_rows = 512;
   const bool conjugate_x = same_letter(transa, 'C'), conjugate_y = same_letter(transb, 'C');
+  const auto factor_of = [=, first_y = part_of(y, *n, {0, 1}, *incy), step = *incy, scale = *alpha](index_t j) {
+    const T from_y = first_y[j * step];
+    return scale == T{} ? T{} : scale * (conjugate_y ? conjugate(from_y) : from_y);
+  };
   for (index_t start = 0; start < *m; start += most_rows) {
     const range rows{start, std::min(most_rows, *m - start)};
-    T near_x[most_rows];
-    reference::copy(&rows.length, part_of(x, *m, rows, *incx), incx, near_x, &unit);
-    if (conjugate_x) std::transform(near_x, near_x + rows.length, near_x, conjugate<T>);
+    const T* near_x = part_of(x, *m, rows, *incx);
+    T copy[most_rows];
+    if (*incx != 1 || conjugate_x) {
+      reference::copy(&rows.length, near_x, incx, copy, &unit);
+      if (conjugate_x) std::transform(copy, copy + rows.length, copy, conjugate<T>);
+      near_x = copy;
+    }
+    bool has_zero = false;
     for (index_t j = 0; j < *n; ++j) {
-      const T from_y = *part_of(y, *n, {j, 1}, *incy);
-      const T factor = *alpha == T{} ? T{} : *alpha * (conjugate_y ? conjugate(from_y) : from_y);
+      const T factor = factor_of(j);
+      has_zero |= factor == T{};
       T* column = c + start + j * *ldc;
       if (*beta == T{1})
         reference::axpy(&rows.length, &factor, near_x, &unit, column, &unit);
       else
         reference::axpby(&rows.length, &factor, near_x, &unit, beta, column, &unit);
     }
+    // Infinity minus itself isn't 0, nor is NaN.
+    const auto is_finite = [](const T& element) { return element - element == T{}; };
+    if (!has_zero || *alpha == T{} || std::all_of(near_x, near_x + rows.length, is_finite)) continue;
+    for (index_t j = 0; j < *n; ++j)
+      if (factor_of(j) == T{}) add_zero_times(rows.length, near_x, c + start + j * *ldc, unit);
   }
 }
 

@@ -159,6 +159,31 @@ TYPED_TEST(Gemm, RightOnTheShortcuts) {
   }
 }
 
+// 0 times infinity is NaN, on every way through the product.
+TYPED_TEST(Gemm, ZerosDontHideInfinity) {
+  using T = TypeParam;
+  struct shape {
+    const char* name;
+    index_t m, n, k;
+  };
+  for (const shape& s : {shape{"rank 1", 600, 5, 1}, {"one column", 70, 1, 9}, {"one row", 1, 70, 9}, {"matrices", 70, 5, 9}}) {
+    for (const char transa : {'N', 'T', 'C'})
+      for (const char transb : {'N', 'T', 'C'})
+        for (const T beta : {0, 1, 2}) {
+          SCOPED_TRACE(testing::Message() << s.name << ' ' << transa << transb << ", beta " << beta);
+          const index_t lda = transa == 'N' ? s.m : s.k, ldb = transb == 'N' ? s.k : s.n;
+          const T alpha = 1;
+          std::vector<T> a(s.m * s.k, T{1}), c(s.m * s.n, T{1});
+          const std::vector<T> b(s.k * s.n);
+          a.back() = std::numeric_limits<real_of<T>>::infinity();  // in the last row
+          driver::gemm(&transa, &transb, &s.m, &s.n, &s.k, &alpha, a.data(), &lda, b.data(), &ldb, &beta, c.data(), &s.m);
+          index_t wrong = 0;
+          for (index_t i = 0; i < s.m * s.n; ++i) wrong += i % s.m == s.m - 1 ? c[i] == c[i] : c[i] != beta;
+          EXPECT_EQ(wrong, 0);
+        }
+  }
+}
+
 TEST(GemmStrategy, StrictReproducibilityTakesNoShortcut) {
   if (omp_get_thread_limit() < 4) GTEST_SKIP() << "needs four threads";
   logged_kernels<double>::install();

@@ -99,6 +99,24 @@ TYPED_TEST(Gemv, InfinityStaysInfinite) {
   }
 }
 
+// 0 times infinity is NaN, in the last column too.
+TYPED_TEST(Gemv, ZerosDontHideInfinity) {
+  using T = TypeParam;
+  for (const auto& [trans, m, n] : {std::tuple{"N", 5, 5}, {"N", 70, 1}, {"N", 90, 70}, {"T", 90, 70}, {"C", 90, 70}}) {
+    for (const index_t step : {1, -2})
+      for (const T beta : {0, 1, 2}) {
+        SCOPED_TRACE(testing::Message() << trans << ' ' << m << " x " << n << ", step " << step << ", beta " << beta);
+        gemv_problem<T> p(trans, m, n, step, step, beta);
+        for (index_t i = 0; i < *p.x.n(); ++i) p.x[i] = 0;
+        p.a(m - 1, n - 1) = std::numeric_limits<real_of<T>>::infinity();
+        driver::gemv(trans, &p.m, &p.n, &p.alpha, p.a.data(), p.a.ld(), p.x.data(), p.x.inc(), &beta, p.y.data(), p.y.inc());
+        const index_t last = *p.y.n() - 1;
+        EXPECT_NE(p.y[last], p.y[last]);
+        for (index_t i = 0; i < last; ++i) EXPECT_EQ(p.y[i], p.y[i]) << i;
+      }
+  }
+}
+
 // The last rows of a kernel call are added up in another order than those before, so the cuts between threads show. Complex
 // results are reproducible in every mode.
 TYPED_TEST(Gemv, ReproducibleResultsDontDependOnWhereYStands) {

@@ -54,7 +54,7 @@ struct blas_matrix {
   address_fn address;
   // Integer and bfloat16 products only.
   char* offsets;
-  std::int32_t* sums;
+  void* reserved_11;  // room for sums of rows or columns; our kernels form them where an offset needs them
   address_fn offset_address;
 
   char* at(index_t row, index_t column) const { return address(row, column, this); }
@@ -72,7 +72,6 @@ inline blas_matrix block_of(const blas_matrix& m, index_t row, index_t column, i
   blas_matrix block = m;
   block.base = m.at(row, column);
   if (m.offsets) block.offsets = m.offset_address(row, column, &m);
-  if (m.sums) block.sums += column;
   block.rows = rows;
   block.cols = cols;
   return block;
