@@ -345,13 +345,57 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
       const matrix_under_test<T, I> a(stored, {.repeated = false});
       const auto b = right_side<T>(*stored.rows());
       ASSERT_EQ(qr::reorder(a.handle(), general), 0);
-      ASSERT_EQ(qr::set_hint(a.handle(), 1), 0);
-      for (int times = 0; times < 2; ++times) {
+      for (const int hint : {0, 0, 1, 1, 0}) {
+        ASSERT_EQ(qr::set_hint(a.handle(), hint), 0);
         ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
         EXPECT_EQ(a.records().qr->rank, rank);
         expect_least_squares(stored, TestFixture::solve(a.handle(), b, *stored.columns()), b, scale);
       }
     }
+  }
+}
+
+// Each column is judged by its own length: in small units it's no less independent.
+TYPED_TEST(SparseQr, LeavesDependentColumnsOutUnasked) {
+  NUQ_QR_TYPES;
+  struct dependent {
+    const char* name;
+    I columns;
+    std::vector<T> by_rows;  // zeros are stored too
+    std::vector<T> units;
+    index_t rank;
+  };
+  for (const dependent& c : {dependent{"a multiple", 2, {1, 2, 2, 4, 3, 6}, {1, 1}, 1},
+                             {"zeros", 2, {1, 0, 2, 0, 3, 0}, {1, 1}, 1},
+                             {"zeros only", 2, {0, 0, 0, 0, 0, 0}, {1, 1}, 0},
+                             {"a sum, and small units",
+                              4,
+                              {1, 2, 3, 1, 2, 1, 3, 1, 3, 5, 8, 0, 4, 4, 8, 3, 5, 1, 6, 1},
+                              {1, T(1e-12), 1, T(1e-18)},
+                              3}}) {
+    SCOPED_TRACE(c.name);
+    const I rows = static_cast<I>(c.by_rows.size()) / c.columns;
+    std::vector<I> starts = {0}, indices;
+    std::vector<T> values, b = right_side<T>(rows), x(c.columns);
+    matrix<T> dense(rows, c.columns);
+    for (I i = 0; i < rows; ++i, starts.push_back(i * c.columns))
+      for (I j = 0; j < c.columns; ++j) {
+        dense(i, j) = c.by_rows[i * c.columns + j];
+        indices.push_back(j);
+        values.push_back(dense(i, j) * c.units[j]);
+      }
+    sparse_matrix_handle<I>* a = nullptr;
+    ASSERT_EQ(call::create_csr(&a, 0, rows, c.columns, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+    EXPECT_EQ(qr::all(10, a, general, 102, 1, x.data(), c.columns, b.data(), rows), 0);
+    EXPECT_EQ(typed<T>(a)->qr->rank, c.rank);
+    for (I j = 0; j < c.columns; ++j) x[j] *= c.units[j];
+    expect_least_squares(dense, x, b, 1);
+
+    // Other values may be independent.
+    for (I i = 0; i < rows * c.columns; ++i) values[i] = T(1 + i * i % 7);
+    EXPECT_EQ(qr::factorize(a, nullptr), 0);
+    EXPECT_EQ(typed<T>(a)->qr->rank, c.columns);
+    call::destroy(a);
   }
 }
 
