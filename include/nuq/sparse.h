@@ -427,7 +427,7 @@ enum {
   NUQ_SPARSE_EIG_SPACE = 3,     /* vectors of Krylov-Schur, more than k */
   NUQ_SPARSE_EIG_LIMIT = 4,     /* iterations; the default is written here */
   NUQ_SPARSE_EIG_DEGREE = 5,    /* of the polynomial that finds many singular values. 1024 */
-  NUQ_SPARSE_EIG_VECTORS = 6,   /* 1: Krylov-Schur computes vectors too, and ends when their residuals are small, not estimates */
+  NUQ_SPARSE_EIG_VECTORS = 6,   /* 1: Krylov-Schur computes vectors too; their residuals, not estimates, end it */
   NUQ_SPARSE_EIG_ABSOLUTE = 7,  /* 1: residuals aren't divided by their value */
   NUQ_SPARSE_EIG_CHECK = 8,     /* 1: true residuals in every iteration */
   NUQ_SPARSE_EIG_PARAMETERS = 9 /* how many elements there are */

@@ -325,6 +325,7 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
   const matrix_under_test<T, I> a(stored_as<T>(random_symmetric(40, 1), general), rows);
   const matrix_under_test<T, I> by_columns(stored_as<T>(random_symmetric(40, 1), general), {.format = storage_format::csc});
   const matrix_under_test<T, I> wide(matrix<T>(20, 40, 3), rows);
+  const matrix_under_test<T, I> pattern(stored_as<T>(random_symmetric(40, 1), general), {.pattern = true});
   const auto ev = [&](const auto& matrix, const char* which, index_t k, I space = 0) {
     typename TestFixture::request r(*which, std::max<index_t>(k, 1), krylov_schur);
     r.make_room(40);
@@ -338,6 +339,7 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
   EXPECT_EQ(ev(a, "L", 10, 10), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(wide, "L", 3), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(by_columns, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(ev(pattern, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
 }
 
 // One triangle is a matrix of its own: only a symmetric descriptor makes a whole matrix of it.

@@ -321,7 +321,7 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   for (const double scale : {1.0, 1e12, 1e-17}) {
     SCOPED_TRACE(scale);
     auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(210, 200), same_row = matrix<T>(30, 30),
-         many_rows = matrix<T>(200'000, 4);
+         many_rows = matrix<T>(200'000, 4), differences = grid_differences<T>(25, 25);
     for (index_t i = 0; i < 120; ++i) {
       sums(i, 20) = sums(i, 3) + sums(i, 40);
       sums(i, 59) = sums(i, 8);
@@ -330,6 +330,10 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
     for (index_t j = 0; j < 200; ++j)
       for (index_t i = 0; i < 210; ++i) rank_one(i, j) = T(1 + i % 7) * T(1 + j % 5);
     for (index_t j = 0; j < 30; ++j) same_row(j / 3, j) = T(1 + j);
+    // Without the small diagonal all columns together make 0.
+    for (index_t j = 0; j < 625; ++j)
+      for (index_t i = 0; i < *differences.rows(); ++i)
+        if (differences(i, j) == T(0.125)) differences(i, j) = T{};
     for (index_t i = 0; i < 9; ++i) {
       for (index_t j = 0; j < 3; ++j) many_rows(i, j) = T(1 + i * j % 4) * (j == 1 ? T(0.01) : T{1});
       many_rows(i, 3) = many_rows(i, 0) + many_rows(i, 2);
@@ -338,7 +342,8 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
       matrix<T>& a;
       index_t rank;
     };
-    for (const auto& [stored, rank] : {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}}) {
+    for (const auto& [stored, rank] :
+         {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}, {differences, 624}}) {
       SCOPED_TRACE(rank);
       for (index_t j = 0; j < *stored.columns(); ++j)
         for (index_t i = 0; i < *stored.rows(); ++i) stored(i, j) *= T(scale);

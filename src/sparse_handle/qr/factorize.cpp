@@ -94,7 +94,7 @@ class front_team {
 template <class T, class I>
 pivot_limit<T> limit_of_dependent(const sparse_qr_record<T, I>& qr) {
   const T count = static_cast<T>(qr.factored_cols());
-  return {std::numeric_limits<T>::epsilon() * std::max(T{20}, 4 * std::sqrt(count)), qr.col_lengths.get()};
+  return {std::numeric_limits<T>::epsilon() * std::max(T{20}, 5 * std::sqrt(count)), qr.col_lengths.get()};
 }
 
 // Rows of A that have become no row of R follow behind these.
