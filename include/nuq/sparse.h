@@ -281,9 +281,11 @@ int nuq_sparse_z_lu_smoother_i8(int operation, const nuq_sparse_matrix_i8* matri
                                 const nuq_cdouble* added, const nuq_cdouble* inverses, nuq_cdouble* x, const nuq_cdouble* b);
 
 /* Least-squares solutions by a sparse QR factorization, for real general matrices in csr with at least as many rows as columns:
- * x makes |A * x - b| smallest. A vector at a time: columns is 1, by rows ldx at most 1. Columns without entries keep their x.
+ * x makes |A * x - b| smallest. A vector at a time: columns is 1, by rows ldx at most 1. Columns without entries keep their x,
+ * and where columns depend on others, x is 0 for as many as are too many.
  *   qr:            all of it, in one call
- *   qr_reorder:    analyses the pattern. Then set_qr_hint(handle, 1) may ask for dependent columns, whose x becomes 0
+ *   qr_reorder:    analyses the pattern. Then set_qr_hint(handle, 1) may announce dependent columns, which saves a second
+ *                  factorization; columns that are tiny beside the longest one count as dependent then
  *   qr_factorize:  factors the handle's values, or others in the same order; as often as wanted. Another pattern than that of
  *                  qr_reorder is invalid
  *   qr_solve:      x from b; as often as wanted, by several threads at once too
@@ -412,6 +414,8 @@ int nuq_sparse_optimize_i8(nuq_sparse_matrix_i8* matrix);
 /* A few eigenvalues of large symmetric matrices, and singular values of any matrix, in csr or bsr.
  *   ev:  A x = w x
  *   gv:  A x = w B x, with B positive definite
+ *        Where one triangle is stored, the descriptor is {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT}, or the
+ *        same with NUQ_SPARSE_LOWER. A general one goes with both triangles; a matrix that isn't symmetric is not supported.
  *   svd: with the left or the right vectors, as `side` says (L or R); the other array isn't used
  *        Those below 1e-8 of the largest value (singles: 1e-2) are known to be that small, no more: they come from squares.
  * `which` is L for the k largest and S for the k smallest values. `found` tells how many there are in the arrays, in
@@ -423,7 +427,7 @@ enum {
   NUQ_SPARSE_EIG_SPACE = 3,     /* vectors of Krylov-Schur, more than k */
   NUQ_SPARSE_EIG_LIMIT = 4,     /* iterations; the default is written here */
   NUQ_SPARSE_EIG_DEGREE = 5,    /* of the polynomial that finds many singular values. 1024 */
-  NUQ_SPARSE_EIG_VECTORS = 6,   /* 1: Krylov-Schur computes vectors too, and true residuals in place of estimates */
+  NUQ_SPARSE_EIG_VECTORS = 6,   /* 1: Krylov-Schur computes vectors too; their residuals, not estimates, end it */
   NUQ_SPARSE_EIG_ABSOLUTE = 7,  /* 1: residuals aren't divided by their value */
   NUQ_SPARSE_EIG_CHECK = 8,     /* 1: true residuals in every iteration */
   NUQ_SPARSE_EIG_PARAMETERS = 9 /* how many elements there are */

@@ -325,6 +325,7 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
   const matrix_under_test<T, I> a(stored_as<T>(random_symmetric(40, 1), general), rows);
   const matrix_under_test<T, I> by_columns(stored_as<T>(random_symmetric(40, 1), general), {.format = storage_format::csc});
   const matrix_under_test<T, I> wide(matrix<T>(20, 40, 3), rows);
+  const matrix_under_test<T, I> pattern(stored_as<T>(random_symmetric(40, 1), general), {.pattern = true});
   const auto ev = [&](const auto& matrix, const char* which, index_t k, I space = 0) {
     typename TestFixture::request r(*which, std::max<index_t>(k, 1), krylov_schur);
     r.make_room(40);
@@ -338,6 +339,91 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
   EXPECT_EQ(ev(a, "L", 10, 10), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(wide, "L", 3), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(by_columns, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(ev(pattern, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
+}
+
+// One triangle is a matrix of its own: only a symmetric descriptor makes a whole matrix of it.
+TYPED_TEST(Eigenvalues, UnsymmetricMatrices) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  using routines = typename TestFixture::routines;
+  constexpr nuq_sparse_descriptor triangle{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
+  const index_t n = 40;
+  const matrix<double> whole = make_torus(8, 5, 1);
+  matrix<double> nearly = whole, one_missing = whole;
+  nearly(3, 4) *= 1 + 8 * static_cast<double>(std::numeric_limits<T>::epsilon());
+  one_missing(3, 4) = 0;
+  for (const double scale : {1.0, sizeof(T) == 8 ? 1e-200 : 1e-25}) {
+    const auto stored = [&](matrix<double> a, nuq_sparse_descriptor of) {
+      for (index_t i = 0; i < n; ++i)
+        for (index_t j = 0; j < n; ++j) a(i, j) *= scale;
+      return matrix_under_test<T, I>(stored_as<T>(a, of), {.repeated = false});
+    };
+    const auto symmetric = stored(whole, general), one_triangle = stored(whole, upper), rounded = stored(nearly, general),
+               incomplete = stored(one_missing, general);
+    for (const method by : {krylov_schur, subspace}) {
+      SCOPED_TRACE(testing::Message() << "times " << scale << ", method " << by);
+      typename TestFixture::request r('L', 3, by);
+      const auto ev = [&](const auto& a, nuq_sparse_descriptor of) {
+        return routines::ev("L", r.parameters, a.handle(), of, r.k, &r.found, r.values.data(), nullptr, nullptr);
+      };
+      const auto gv = [&](const auto& a, const auto& b) {
+        return routines::gv("L", r.parameters, a.handle(), general, b.handle(), general, r.k, &r.found, r.values.data(),
+                            nullptr, nullptr);
+      };
+      EXPECT_EQ(ev(one_triangle, upper), 0);
+      EXPECT_EQ(ev(rounded, general), 0);
+      EXPECT_EQ(gv(rounded, symmetric), 0);
+      EXPECT_EQ(ev(one_triangle, general), NUQ_SPARSE_NOT_SUPPORTED);
+      EXPECT_EQ(ev(symmetric, triangle), NUQ_SPARSE_NOT_SUPPORTED);
+      EXPECT_EQ(ev(incomplete, general), NUQ_SPARSE_NOT_SUPPORTED);
+      EXPECT_EQ(gv(one_triangle, symmetric), NUQ_SPARSE_NOT_SUPPORTED);
+      EXPECT_EQ(gv(symmetric, one_triangle), NUQ_SPARSE_NOT_SUPPORTED);
+    }
+  }
+}
+
+// Without vectors too: an estimate would say how good the space is, and nothing about the matrix.
+TYPED_TEST(Eigenvalues, ResidualsWithoutVectors) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const matrix<double> dense = random_symmetric(200, 1);
+  const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+  for (const I limit : {0, 2}) {  // all have converged, or none
+    const auto residuals = [&](I vectors) {
+      typename TestFixture::request r('S', 5, krylov_schur);
+      r.make_room(200);
+      r.parameters[NUQ_SPARSE_EIG_VECTORS] = vectors;
+      r.parameters[NUQ_SPARSE_EIG_LIMIT] = limit;
+      EXPECT_EQ(TestFixture::routines::ev("S", r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
+                                          r.vectors.data(), r.residuals.data()),
+                0);
+      return r.residuals;
+    };
+    EXPECT_EQ(residuals(0), residuals(1)) << "limit " << limit;
+  }
+}
+
+TYPED_TEST(Eigenvalues, MissingArguments) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  using routines = typename TestFixture::routines;
+  const matrix_under_test<T, I> matrix(stored_as<T>(random_symmetric(10, 1), general), rows);
+  typename TestFixture::request r('L', 2, krylov_schur);
+  for (int missing = 0; missing < 5; ++missing) {
+    SCOPED_TRACE(missing);
+    const char* const which = missing == 0 ? nullptr : "L";
+    I* const parameters = missing == 1 ? nullptr : r.parameters;
+    I* const found = missing == 2 ? nullptr : &r.found;
+    const auto a = missing == 3 ? nullptr : matrix.handle();
+    const char* const side = missing == 4 ? nullptr : "L";
+    T* const none = nullptr;
+    EXPECT_EQ(routines::svd(which, side, parameters, a, general, 2, found, none, none, none, none), NUQ_SPARSE_MISSING);
+    if (missing == 4) break;
+    EXPECT_EQ(routines::ev(which, parameters, a, general, 2, found, none, none, none), NUQ_SPARSE_MISSING);
+    EXPECT_EQ(routines::gv(which, parameters, a, general, matrix.handle(), general, 2, found, none, none, none),
+              NUQ_SPARSE_MISSING);
+  }
 }
 
 // Stands in for a handle's prepared product, and fails once.

@@ -321,7 +321,7 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   for (const double scale : {1.0, 1e12, 1e-17}) {
     SCOPED_TRACE(scale);
     auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(210, 200), same_row = matrix<T>(30, 30),
-         many_rows = matrix<T>(200'000, 4);
+         many_rows = matrix<T>(200'000, 4), differences = grid_differences<T>(25, 25);
     for (index_t i = 0; i < 120; ++i) {
       sums(i, 20) = sums(i, 3) + sums(i, 40);
       sums(i, 59) = sums(i, 8);
@@ -330,6 +330,10 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
     for (index_t j = 0; j < 200; ++j)
       for (index_t i = 0; i < 210; ++i) rank_one(i, j) = T(1 + i % 7) * T(1 + j % 5);
     for (index_t j = 0; j < 30; ++j) same_row(j / 3, j) = T(1 + j);
+    // Without the small diagonal all columns together make 0.
+    for (index_t j = 0; j < 625; ++j)
+      for (index_t i = 0; i < *differences.rows(); ++i)
+        if (differences(i, j) == T(0.125)) differences(i, j) = T{};
     for (index_t i = 0; i < 9; ++i) {
       for (index_t j = 0; j < 3; ++j) many_rows(i, j) = T(1 + i * j % 4) * (j == 1 ? T(0.01) : T{1});
       many_rows(i, 3) = many_rows(i, 0) + many_rows(i, 2);
@@ -338,20 +342,65 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
       matrix<T>& a;
       index_t rank;
     };
-    for (const auto& [stored, rank] : {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}}) {
+    for (const auto& [stored, rank] :
+         {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}, {differences, 624}}) {
       SCOPED_TRACE(rank);
       for (index_t j = 0; j < *stored.columns(); ++j)
         for (index_t i = 0; i < *stored.rows(); ++i) stored(i, j) *= T(scale);
       const matrix_under_test<T, I> a(stored, {.repeated = false});
       const auto b = right_side<T>(*stored.rows());
       ASSERT_EQ(qr::reorder(a.handle(), general), 0);
-      ASSERT_EQ(qr::set_hint(a.handle(), 1), 0);
-      for (int times = 0; times < 2; ++times) {
+      for (const int hint : {0, 0, 1, 1, 0}) {
+        ASSERT_EQ(qr::set_hint(a.handle(), hint), 0);
         ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
         EXPECT_EQ(a.records().qr->rank, rank);
         expect_least_squares(stored, TestFixture::solve(a.handle(), b, *stored.columns()), b, scale);
       }
     }
+  }
+}
+
+// Each column is judged by its own length: in small units it's no less independent.
+TYPED_TEST(SparseQr, LeavesDependentColumnsOutUnasked) {
+  NUQ_QR_TYPES;
+  struct dependent {
+    const char* name;
+    I columns;
+    std::vector<T> by_rows;  // zeros are stored too
+    std::vector<T> units;
+    index_t rank;
+  };
+  for (const dependent& c : {dependent{"a multiple", 2, {1, 2, 2, 4, 3, 6}, {1, 1}, 1},
+                             {"zeros", 2, {1, 0, 2, 0, 3, 0}, {1, 1}, 1},
+                             {"zeros only", 2, {0, 0, 0, 0, 0, 0}, {1, 1}, 0},
+                             {"a sum, and small units",
+                              4,
+                              {1, 2, 3, 1, 2, 1, 3, 1, 3, 5, 8, 0, 4, 4, 8, 3, 5, 1, 6, 1},
+                              {1, T(1e-12), 1, T(1e-18)},
+                              3}}) {
+    SCOPED_TRACE(c.name);
+    const I rows = static_cast<I>(c.by_rows.size()) / c.columns;
+    std::vector<I> starts = {0}, indices;
+    std::vector<T> values, b = right_side<T>(rows), x(c.columns);
+    matrix<T> dense(rows, c.columns);
+    for (I i = 0; i < rows; ++i, starts.push_back(i * c.columns))
+      for (I j = 0; j < c.columns; ++j) {
+        dense(i, j) = c.by_rows[i * c.columns + j];
+        indices.push_back(j);
+        values.push_back(dense(i, j) * c.units[j]);
+      }
+    sparse_matrix_handle<I>* a = nullptr;
+    ASSERT_EQ(call::create_csr(&a, 0, rows, c.columns, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+    EXPECT_EQ(qr::all(10, a, general, 102, 1, x.data(), c.columns, b.data(), rows), 0);
+    EXPECT_EQ(typed<T>(a)->qr->rank, c.rank);
+    for (I j = 0; j < c.columns; ++j) x[j] *= c.units[j];
+    expect_least_squares(dense, x, b, 1);
+
+    // Other values may be independent.
+    for (I i = 0; i < rows * c.columns; ++i) values[i] = T(1 + i * i % 7);
+    EXPECT_EQ(qr::factorize(a, nullptr), 0);
+    EXPECT_EQ(typed<T>(a)->qr->rank, c.columns);
+    call::destroy(a);
   }
 }
 

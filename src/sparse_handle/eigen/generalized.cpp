@@ -1,6 +1,7 @@
 // The largest or smallest eigenvalues of a pencil, whose second matrix is factored once for all that follows.
 
 #include "sparse_handle/eigen/moderate_multiple.hpp"
+#include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 #include "sparse_handle/eigen/solver.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
@@ -96,6 +97,7 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
                                sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b, I k, I* found, T* values, T* vectors,
                                T* residuals) {
   using routines = eigen_routines<T, I>;
+  if (!which || !parameters || !found) return NUQ_SPARSE_MISSING;
   if (*which != 'L' && *which != 'S') return NUQ_SPARSE_INVALID;
   if (const int status = routines::check_input_data(a, of_a, b, of_b, 0)) return status;
   const I n = a->rows * typed<T>(a)->storage->block_size;
@@ -106,6 +108,8 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
   if (const int status = scaled.scale(a, b, of_b)) return status;
   moderate_multiple<T, I> multiple;
   if (const int status = multiple.use(a)) return status;
+  if (const int status = check_symmetry<T>(a, of_a, n)) return status;
+  if (const int status = check_symmetry<T>(b, of_b, n)) return status;
   factored_matrix<T, I> factor;
   if (const int status = factor.factor(n, b, of_b)) return status;
   int status;

@@ -49,9 +49,12 @@ class krylov_schur {
       const index_t converged = estimate(residuals);
       const bool is_enough = converged >= set_.k;
       bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
-      if (set_.check == 1 || (is_enough && set_.vectors == 1) || (is_last && set_.vectors != 0)) {
-        status = check(residuals, is_done);
+      // Also where estimates decide, the caller gets true residuals.
+      if (is_done || is_last || set_.check == 1 || (is_enough && set_.vectors == 1)) {
+        bool is_confirmed;
+        status = check(residuals, is_confirmed);
         if (status != NUQ_SPARSE_SUCCESS) return status;
+        is_done |= is_confirmed;
       }
       if (is_done && has_complex_values()) return NUQ_SPARSE_INTERNAL;
       if (is_done || is_last) {

@@ -13,6 +13,10 @@ int check_input(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, spars
                 sparse_matrix_descriptor of_b, int may_be_rectangular) {
   if (!a || !b) return NUQ_SPARSE_MISSING;
   if (!typed<T>(a) || !typed<T>(b)) return NUQ_SPARSE_INVALID;
+  const auto lacks_values = [](const auto* matrix) {
+    return !typed<T>(matrix)->storage || typed<T>(matrix)->storage->lacks_values();
+  };
+  if (lacks_values(a) || lacks_values(b)) return NUQ_SPARSE_NOT_SUPPORTED;
   if (a->one_based != b->one_based || a->format != b->format) return NUQ_SPARSE_NOT_SUPPORTED;
   if (a->format != storage_format::csr && a->format != storage_format::bsr) return NUQ_SPARSE_NOT_SUPPORTED;
   const auto is_square = [](const auto* matrix) { return matrix->rows == matrix->columns; };

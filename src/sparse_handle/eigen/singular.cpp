@@ -135,6 +135,7 @@ class singular_values {
 template <class T, class I>
 int find_singular_values(const char* which, const char* side, I* parameters, sparse_matrix_handle<I>* a,
                          sparse_matrix_descriptor of_a, I k, I* found, T* values, T* left, T* right, T* residuals) {
+  if (!which || !side || !parameters || !found) return NUQ_SPARSE_MISSING;
   if (*side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
   if (const int status = eigen_routines<T, I>::check_input_data(a, of_a, a, of_a, 1)) {
     return status;

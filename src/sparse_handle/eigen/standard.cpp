@@ -1,6 +1,7 @@
 // The largest or smallest eigenvalues of one matrix.
 
 #include "sparse_handle/eigen/moderate_multiple.hpp"
+#include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
 #include "sparse_handle/eigen/vectors.hpp"
@@ -12,6 +13,7 @@ template <class T, class I>
 int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, I k, I* found,
                      T* values, T* vectors, T* residuals) {
   using routines = eigen_routines<T, I>;
+  if (!which || !parameters || !found) return NUQ_SPARSE_MISSING;
   if (*which != 'L' && *which != 'S') return NUQ_SPARSE_INVALID;
   if (const int status = routines::check_input_data(a, of_a, a, of_a, 0)) return status;
   const I n = a->rows * typed<T>(a)->storage->block_size;
@@ -20,6 +22,7 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
   if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
   moderate_multiple<T, I> multiple;
   if (const int status = multiple.use(a)) return status;
+  if (const int status = check_symmetry<T>(a, of_a, n)) return status;
 
   int status;
   if (!takes_krylov_schur(parameters, k, n)) {

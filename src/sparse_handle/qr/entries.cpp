@@ -32,6 +32,21 @@ int solve_with_factor(const sparse_matrix_handle<I>* handle, qr_solve_kind kind,
   return solve_qr<T, I>(*matrix->qr, {kind, v.x, v.b});
 }
 
+// Fronts grow with what their children reject. Without the memory for that the record goes: half of the old analysis is lost.
+template <class T, class I>
+int expect_rejected_pivots(typed_handle<T, I>& matrix) {
+  matrix.qr->factor_data_ready = false;
+  const int status = find_cntr_map_piv<I>(*matrix.qr);
+  if (status != NUQ_SPARSE_SUCCESS) matrix.qr.reset();
+  return status;
+}
+
+template <class T, class I>
+int provide_factor(sparse_qr_record<T, I>& qr) {
+  qr.alloc_stage = qr_factor_stage;
+  return qr.factor_data_ready || alloc_data(qr) == 0 ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+}
+
 }  // namespace
 
 template <class I>
@@ -54,17 +69,17 @@ int qr_factorize(sparse_matrix_handle<I>* handle, const T* new_values) {
   const T* const own_values = qr.take_arrays(*matrix->storage);
   qr.values = new_values ? new_values : own_values;
   if (!qr.values && qr.nnz > 0) return NUQ_SPARSE_MISSING;
-  if (qr.pivoting) {
-    qr.factor_data_ready = false;
-    if (const int status = find_cntr_map_piv<I>(qr)) {
-      matrix->qr.reset();  // half of the old analysis is gone
-      return status;
-    }
-  }
-  qr.alloc_stage = qr_factor_stage;
+  if (const int status = qr.pivoting ? expect_rejected_pivots(*matrix) : 0) return status;
   if (const int status = find_epsilon(qr)) return status;
-  if (!qr.factor_data_ready && alloc_data(qr) != 0) return NUQ_SPARSE_NO_MEMORY;
-  const int status = num_fct(qr);
+  if (const int status = provide_factor(qr)) return status;
+  int status = num_fct(qr);
+  // Few matrices have dependent columns, and the others are done sooner without a look at each pivot.
+  if (status == NUQ_SPARSE_SUCCESS && !qr.pivoting && has_dependent_columns(qr)) {
+    status = expect_rejected_pivots(*matrix);
+    if (status == NUQ_SPARSE_SUCCESS) status = provide_factor(qr);
+    if (status != NUQ_SPARSE_SUCCESS) return status;
+    status = factor_independent_columns(qr);
+  }
   qr.is_factored = status == NUQ_SPARSE_SUCCESS;
   return status;
 }

@@ -15,8 +15,9 @@ namespace {
 template <class T, class I>
 class front_team {
  public:
-  front_team(sparse_qr_record<T, I>& qr, int threads)
+  front_team(sparse_qr_record<T, I>& qr, const pivot_limit<T>& limit, int threads)
       : qr_(qr),
+        limit_(limit),
         threads_(threads),
         work_size_(front_factorization<T, I>::work_size(qr.max_front_rows)),
         updates_(make_work<front_update<T>>(threads)),
@@ -52,9 +53,9 @@ class front_team {
       help_until([&] { return is_complete.load(std::memory_order_acquire) != 0; }, rank);
     });
     taken_.fetch_add(taken, std::memory_order_relaxed);
-    front_factorization<T, I>(front, values, work_of(rank), qr_.max_col_norm, qr_.pivoting ? qr_.pivot_tol : T{},
-                              updates_[rank])
-        .run();
+    pivot_limit<T> limit = limit_;
+    if (limit.lengths) limit.lengths += qr_.front_first_col[number];
+    front_factorization<T, I>(front, values, work_of(rank), qr_.max_col_norm, limit, updates_[rank]).run();
     store_contribution(&front, contributions_.get(), values, qr_.cb_row_offset.get());
     std::atomic_ref<I>(is_complete_[number]).store(1, std::memory_order_release);
     store_factor(&front, values, qr_.row_position.get(), qr_.front_first_col[number]);
@@ -75,6 +76,7 @@ class front_team {
   T* work_of(int rank) const { return work_.get() + rank * work_size_; }
 
   sparse_qr_record<T, I>& qr_;
+  const pivot_limit<T> limit_;
   const int threads_;
   const std::int64_t work_size_;
   const work_array<front_update<T>> updates_;  // of the front that each thread has
@@ -87,12 +89,34 @@ class front_team {
   std::atomic<std::int64_t> taken_{0};
 };
 
+// What rounding leaves of a column that depends on others, as part of its length: it grows with the root of their number. Each
+// column is judged by itself, as a caller's units may make it much shorter than others.
+template <class T, class I>
+pivot_limit<T> limit_of_dependent(const sparse_qr_record<T, I>& qr) {
+  const T count = static_cast<T>(qr.factored_cols());
+  return {std::numeric_limits<T>::epsilon() * std::max(T{20}, 5 * std::sqrt(count)), qr.col_lengths.get()};
+}
+
 // Rows of A that have become no row of R follow behind these.
 template <class T, class I>
 void number_other_rows(sparse_qr_record<T, I>& qr) {
   I next = static_cast<I>(qr.factored_cols());
   for (I r = 0; r < qr.num_rows; ++r)
     if (qr.row_position[r] < 0) qr.row_position[r] = next++;
+}
+
+template <class T, class I>
+int factor_fronts(sparse_qr_record<T, I>& qr, const pivot_limit<T>& limit) {
+  const int threads = paying_threads(nuq_serv_get_max_threads(), qr.operations, 0);
+  front_team<T, I> team(qr, limit, threads);
+  if (!team) return NUQ_SPARSE_NO_MEMORY;
+  std::fill_n(qr.row_position.get(), qr.num_rows, I{-1});
+  run_team(threads, [&](int rank, int) { team.work(rank); });
+  if (team.taken_entries() != qr.rows().entries()) return NUQ_SPARSE_INVALID;  // the pattern has changed since the analysis
+  number_other_rows(qr);
+  qr.rank = 0;
+  for (std::int64_t s = 0; s < qr.num_fronts; ++s) qr.rank += qr.fronts[s].num_accepted;
+  return NUQ_SPARSE_SUCCESS;
 }
 
 }  // namespace
@@ -107,7 +131,8 @@ int find_epsilon(sparse_qr_record<T, I>& qr) {
     std::int64_t entries;
   };
   const auto columns = make_work<column>(qr.num_cols);
-  if (!columns) return NUQ_SPARSE_NO_MEMORY;
+  if (!qr.col_lengths) qr.col_lengths = make_work<T>(qr.factored_cols());
+  if (!columns || !qr.col_lengths) return NUQ_SPARSE_NO_MEMORY;
   std::fill_n(columns.get(), qr.num_cols, column{});
   rows.for_each_entry({0, qr.num_rows}, [&](index_t, index_t index, index_t position) {
     const long double value = qr.values[position];
@@ -117,6 +142,8 @@ int find_epsilon(sparse_qr_record<T, I>& qr) {
   long double most = 0;
   for (std::int64_t j = 0; j < qr.num_cols; ++j)
     if (columns[j].entries > 1) most = std::max(most, columns[j].squares);
+  for (std::int64_t k = 0; k < qr.factored_cols(); ++k)
+    qr.col_lengths[k] = static_cast<T>(std::sqrt(columns[qr.col_order[k]].squares));
   const T norm = static_cast<T>(std::sqrt(most));
   // Of a column that depends on others, rounding leaves more the larger the matrix is. But half of the digits are enough: in a
   // large matrix of floats the first bound would reject columns that are merely short.
@@ -129,16 +156,24 @@ int find_epsilon(sparse_qr_record<T, I>& qr) {
 
 template <class T, class I>
 int num_fct(sparse_qr_record<T, I>& qr) {
-  const int threads = paying_threads(nuq_serv_get_max_threads(), qr.operations, 0);
-  front_team<T, I> team(qr, threads);
-  if (!team) return NUQ_SPARSE_NO_MEMORY;
-  std::fill_n(qr.row_position.get(), qr.num_rows, I{-1});
-  run_team(threads, [&](int rank, int) { team.work(rank); });
-  if (team.taken_entries() != qr.rows().entries()) return NUQ_SPARSE_INVALID;  // the pattern has changed since the analysis
-  number_other_rows(qr);
-  qr.rank = 0;
-  for (std::int64_t s = 0; s < qr.num_fronts; ++s) qr.rank += qr.fronts[s].num_accepted;
-  return NUQ_SPARSE_SUCCESS;
+  return factor_fronts(qr, {qr.pivoting ? qr.pivot_tol : T{}});
+}
+
+template <class T, class I>
+bool has_dependent_columns(const sparse_qr_record<T, I>& qr) {
+  const pivot_limit<T> limit = limit_of_dependent(qr);
+  for (std::int64_t s = 0; s < qr.num_fronts; ++s) {
+    const qr_front<I>& front = qr.fronts[s];
+    const T* diagonal = static_cast<const T*>(front.r_values);
+    for (std::int64_t p = 0; p < front.num_pivots; ++p, diagonal += front.num_cols + 1)
+      if (!front.pivot_rejected[p] && limit.rejects(qr.front_first_col[s] + p, std::abs(*diagonal))) return true;
+  }
+  return false;
+}
+
+template <class T, class I>
+int factor_independent_columns(sparse_qr_record<T, I>& qr) {
+  return factor_fronts(qr, limit_of_dependent(qr));
 }
 
 // The steps by themselves, for one front on the calling thread. Arguments without a name aren't needed: a row keeps its origin
@@ -153,7 +188,7 @@ void prepare_front(const sparse_qr_record<T, I>* qr, I front, I* row_keys, I* co
 template <class T, class I>
 void factor_front(qr_front<I>* front, T*, T* front_values, T* panel_work, const std::int64_t*, T max_col_norm, T pivot_tol) {
   front_update<T> update;
-  front_factorization<T, I>(*front, front_values, panel_work, max_col_norm, pivot_tol, update).run();
+  front_factorization<T, I>(*front, front_values, panel_work, max_col_norm, {pivot_tol}, update).run();
 }
 // Accepts every pivot.
 template <class T, class I>
@@ -172,3 +207,9 @@ NUQ_QR_EXPORT(front_factorization_seq, factor_whole_front)
 NUQ_QR_EXPORT(front_factorization_seq_piv, factor_front)
 NUQ_QR_EXPORT(compress_CB, store_contribution)
 NUQ_QR_EXPORT(compress_QR, store_factor)
+
+#define NUQ_INSTANTIATE(p, T, w, I)                                             \
+  template bool nuq::has_dependent_columns(const nuq::sparse_qr_record<T, I>&); \
+  template int nuq::factor_independent_columns(nuq::sparse_qr_record<T, I>&);
+NUQ_SPARSE_BOTH_WIDTHS(NUQ_INSTANTIATE, s, float)
+NUQ_SPARSE_BOTH_WIDTHS(NUQ_INSTANTIATE, d, double)

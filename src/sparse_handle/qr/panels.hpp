@@ -10,6 +10,15 @@
 
 namespace nuq {
 
+// Pivots that aren't longer are rejected: than a number for all, or than that part of each column's own length.
+template <class T>
+struct pivot_limit {
+  T part;  // 0 accepts every pivot
+  const T* lengths = nullptr;
+
+  bool rejects(std::int64_t pivot, T length) const { return length <= (lengths ? part * lengths[pivot] : part); }
+};
+
 // Factors a front in place, panel by panel: each column's reflector is applied to the panel at once, and all of them together
 // to the columns on its right. While other threads do that, the next panel is factored.
 template <class T, class I>
@@ -21,15 +30,15 @@ class front_factorization {
     return 2 * most * (rows + most) + front_update<T>::work_size;
   }
 
-  // Pivots shorter than `least_norm` are rejected, and get `diagonal` in R.
-  front_factorization(qr_front<I>& front, T* values, T* work, T diagonal, T least_norm, front_update<T>& update)
+  // Rejected pivots get `diagonal` in R.
+  front_factorization(qr_front<I>& front, T* values, T* work, T diagonal, const pivot_limit<T>& limit, front_update<T>& update)
       : front_(front),
         values_(values),
         ld_(front.template leading_dimension<T>()),
         work_(work),
         blocks_(work + front_update<T>::work_size),
         diagonal_(diagonal),
-        least_norm_(least_norm),
+        limit_(limit),
         update_(update),
         scalars_(static_cast<T*>(front.v_values)) {}
 
@@ -69,7 +78,7 @@ class front_factorization {
     const index_t height = std::max<index_t>(front_.staircase[j] - row_, 1), tail = height - 1;
     T squares = tail > 0 ? sum_of_squares(tail, x + 1) : T{};
     if (j < front_.num_pivots) {
-      const bool rejected = row_ == front_.num_rows || (least_norm_ > 0 && norm(tail, x, squares) < least_norm_);
+      const bool rejected = row_ == front_.num_rows || (limit_.part > 0 && limit_.rejects(j, norm(tail, x, squares)));
       front_.pivot_rejected[j] = rejected;
       static_cast<T*>(front_.r_values)[j + static_cast<std::int64_t>(j) * front_.num_cols] = diagonal_;
       if (rejected) return;
@@ -131,7 +140,8 @@ class front_factorization {
   T* const values_;
   const std::int64_t ld_;
   T *const work_, *const blocks_;
-  const T diagonal_, least_norm_;
+  const T diagonal_;
+  const pivot_limit<T> limit_;
   front_update<T>& update_;
   T* scalars_;   // where the next reflector's scalar goes
   I next_ = 0;   // the first column behind the panel

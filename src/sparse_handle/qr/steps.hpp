@@ -42,6 +42,11 @@ template <class T, class I>
 int find_epsilon(sparse_qr_record<T, I>& qr);
 template <class T, class I>
 int num_fct(sparse_qr_record<T, I>& qr);
+// Where a factorization that has accepted every pivot answers yes, the second one makes a better factor.
+template <class T, class I>
+bool has_dependent_columns(const sparse_qr_record<T, I>& qr);
+template <class T, class I>
+int factor_independent_columns(sparse_qr_record<T, I>& qr);
 template <class T, class I>
 int solve_qr(const sparse_qr_record<T, I>& qr, const qr_solve_call<T>& call);
 

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <limits>
+
+#include "sparse_handle/eigen/handles.hpp"
+#include "sparse_handle/eigen/vectors.hpp"
+
+namespace nuq {
+
+// Refuses a matrix that isn't its own transpose, such as one triangle with a general descriptor: the iterations would converge
+// to numbers that are nobody's eigenvalues. One random vector tells. What rounding has made of a symmetric matrix passes.
+template <class T, class I>
+int check_symmetry(const sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, index_t n) {
+  if (of_a.type == NUQ_SPARSE_SYMMETRIC || of_a.type == NUQ_SPARSE_HERMITIAN) return NUQ_SPARSE_SUCCESS;
+  const auto x = make_work<T>(n), difference = make_work<T>(n);
+  if (!x || !difference) return NUQ_SPARSE_NO_MEMORY;
+  random_numbers{{0, 0, 0, 1}}.fill(2, n, x.get());
+  if (const int status = handles::mv(NUQ_SPARSE_AS_IS, T{1}, a, of_a, x.get(), T{}, difference.get())) return status;
+  const double size = norm_of(n, difference.get());
+  if (const int status = handles::mv(NUQ_SPARSE_TRANSPOSED, T{1}, a, of_a, x.get(), T{-1}, difference.get())) return status;
+  const double rounding = std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon()));
+  return norm_of(n, difference.get()) > rounding * size ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace nuq
