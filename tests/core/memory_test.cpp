@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <barrier>
 #include <cstring>
 #include <fstream>
 #include <thread>
@@ -107,14 +108,48 @@ TEST(Allocator, GivesKeptMemoryBackWhenAskedAndWhenNobodyUsesIt) {
   }
 }
 
-// One block for two callers would be overwritten by the other.
+// Smaller blocks stay with their thread, which may do nothing more for long.
+TEST(Allocator, GivesBackWhatWaitingThreadsKeep) {
+  if (nuq_serv_get_fast_mm_status() != 0) GTEST_SKIP() << "off under the address sanitizer";
+  constexpr int members = 16;
+  constexpr std::size_t bytes = 900'000;
+  std::barrier step(members + 1);
+  std::vector<std::thread> threads;
+  for (int t = 0; t < members; ++t) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 2; ++round) {
+        step.arrive_and_wait();
+        void* blocks[4];
+        for (void*& block : blocks) std::memset(block = nuq_serv_allocate(bytes, 128), 1, bytes);
+        for (void* block : blocks) nuq_serv_free(block);
+        step.arrive_and_wait();
+      }
+      step.arrive_and_wait();
+    });
+  }
+  nuq_core_release_memory();
+  const std::size_t most = resident_bytes() + 10 * megabyte;
+  for (const bool is_asked : {true, false}) {
+    step.arrive_and_wait();
+    step.arrive_and_wait();
+    EXPECT_GT(resident_bytes(), most + 30 * megabyte);
+    if (is_asked) nuq_core_release_memory();
+    for (int tenths = 0; !is_asked && tenths < 200 && resident_bytes() >= most; ++tenths) usleep(100'000);
+    EXPECT_LT(resident_bytes(), most);
+  }
+  step.arrive_and_wait();
+  for (std::thread& thread : threads) thread.join();
+}
+
+// One block for two callers would be overwritten by the other. Meanwhile others give back what is kept.
 TEST(Allocator, ThreadsAndForkedChildrenGetBlocksOfTheirOwn) {
   std::atomic<bool> stop{false};
   std::atomic<int> overwritten{0};
   std::vector<std::thread> threads;
   for (int t = 0; t < 8; ++t) {
     threads.emplace_back([&, t] {
-      for (std::size_t bytes = megabyte; !stop; bytes = bytes % (8 * megabyte) + megabyte) {
+      const std::size_t step = t % 2 ? megabyte : megabyte / 5;
+      for (std::size_t bytes = step; !stop; bytes = bytes % (8 * step) + step) {
         volatile int* block = static_cast<int*>(nuq_serv_allocate(bytes, 128));
         for (std::size_t i = 0; i < bytes / sizeof(int); i += 1000) block[i] = t;
         for (std::size_t i = 0; i < bytes / sizeof(int); i += 1000) overwritten += block[i] != t;
@@ -123,12 +158,19 @@ TEST(Allocator, ThreadsAndForkedChildrenGetBlocksOfTheirOwn) {
     });
   }
   for (int i = 0; i < 50; ++i) {
+    const auto use_blocks = [] {
+      for (const std::size_t bytes : {megabyte, megabyte / 5}) nuq_serv_deallocate(nuq_serv_allocate(bytes, 128));
+    };
+    use_blocks();
     const pid_t child = fork();
     if (child == 0) {
       alarm(20);
-      nuq_serv_deallocate(nuq_serv_allocate(megabyte, 128));
+      for (int threads = 0; threads < 10; ++threads) std::thread(use_blocks).join();
+      use_blocks();
+      nuq_core_release_memory();
       _exit(0);
     }
+    nuq_core_release_memory();
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0) << "the child waits for a lock that nobody holds";

@@ -153,6 +153,44 @@ TYPED_TEST(Poisson, BoxesFulfilTheDiscreteEquations) {
   expect_solution<TypeParam>({{7, 20, 13}, "DNNDNN", 1.5});
 }
 
+// A negative q brings lines that elimination can't solve: with this one, that of the even mode has pivots 1 and 0.
+TYPED_TEST(Poisson, WavesFulfilTheDiscreteEquations) {
+  constexpr double second_pivot_is_0 = -100 / (1.3 * 1.3), in_a_box = -49 / (1.6 * 1.6);
+  for (const std::string x : pairs) {
+    for (const std::string y : pairs) {
+      for (const double q : {second_pivot_is_0, -30.7, -1e4}) expect_solution<TypeParam>({{12, 10}, x + y, q});
+    }
+    expect_solution<TypeParam>({{8, 6, x == "PP" ? 8 : 7}, "NNPP" + x, in_a_box});
+  }
+}
+
+TYPED_TEST(Poisson, EigenvaluesHaveNoSolution) {
+  const double lengths[] = {1, 1.5, 0.7};
+  for (const int dimensions : {2, 3}) {
+    for (const index_t n : {2, 4, 8, 64}) {
+      for (const std::string& last : pairs) {
+        SCOPED_TRACE(testing::Message() << dimensions << " dimensions, " << n << " intervals, " << last);
+        const index_t intervals[] = {n, n, n};
+        const auto eigenvalue = [&](int axis, double half_turns) {
+          const double h = lengths[axis] / static_cast<double>(n);
+          return (2 - 2 * std::cos(M_PI * half_turns / static_cast<double>(n))) / (h * h);
+        };
+        const double of_last = last == "PP" ? 2 : last == "DD" || last == "NN" ? 1 : 0.5;
+        double q = -eigenvalue(0, 1) - eigenvalue(dimensions - 1, of_last);
+        if (dimensions == 3) q -= eigenvalue(1, 1.5);
+        for (const bool is_beside : {false, true}) {
+          nuq_poisson_handle handle;
+          const std::string sides = "DD" + std::string(dimensions == 3 ? "ND" : "") + last;
+          ASSERT_EQ(nuq_poisson_create(&handle, dimensions, intervals, lengths, sides.c_str(), is_beside ? q * 1.001 : q), 0);
+          std::vector<TypeParam> grid((n + 1) * (n + 1) * (dimensions == 3 ? n + 1 : 1), 1);
+          EXPECT_EQ(solve<TypeParam>(handle, grid.data(), nullptr), is_beside ? NUQ_POISSON_DONE : NUQ_POISSON_NO_SOLUTION);
+          nuq_poisson_free(&handle);
+        }
+      }
+    }
+  }
+}
+
 TEST(PoissonSolver, ErrorFallsFourfoldWhenTheStepIsHalved) {
   double before = 0;
   for (const index_t n : {16, 32, 64}) {
@@ -198,7 +236,7 @@ TEST(PoissonSolver, RefusesWhatItCantSolveAndSaysWhenMemoryIsMissing) {
   with_each_allocation_failing([&] {
     if (nuq_poisson_create(&handle, 3, intervals, lengths, "DDPPNN", 0) == 0) nuq_poisson_free(&handle);
   });
-  ASSERT_EQ(nuq_poisson_create(&handle, 3, intervals, lengths, "DDPPNN", 0), 0);
+  ASSERT_EQ(nuq_poisson_create(&handle, 3, intervals, lengths, "DDPPNN", -20), 0);  // some lines have buffers of their own
   const with_threads threads(3);
   std::vector<double> expected(810, 1), grid;
   EXPECT_EQ(nuq_poisson_d_solve(handle, expected.data(), nullptr), 0);

@@ -146,22 +146,25 @@ TYPED_TEST(Conversions, RowsBecomeBlocksAndRowsAgain) {
   });
 }
 
-// Of several entries in one place the arrays keep the last. A column outside the matrix is found while blocks are counted.
+// Of several entries in one place the arrays keep the last. The last block column may be filled beyond the order of the matrix;
+// a column behind it is found while blocks are counted.
 TYPED_TEST(Conversions, RepeatedAndForeignColumnsInBlockArrays) {
   NUQ_HANDLE_TYPES;
-  const I n = 2, order = 2, stride = 4;
-  I starts[] = {0, 3, 4}, columns[] = {1, 0, 1, 0}, block_starts[2], block_column;
-  T values[] = {T{1}, T{2}, T{3}, T{4}}, block[4];
+  const I n = 3, order = 2, stride = 4;
+  I starts[] = {0, 3, 4, 5}, columns[] = {1, 0, 1, 0, 3}, block_starts[3], block_columns[2];
+  T values[] = {T{1}, T{2}, T{3}, T{4}, T{5}}, blocks[8];
   I control[] = {0, 0, 0, 0, 0, -1};
   const auto convert = [&] {
-    return call::convert_block_arrays(control, &n, &order, &stride, values, columns, starts, block, &block_column,
+    return call::convert_block_arrays(control, &n, &order, &stride, values, columns, starts, blocks, block_columns,
                                       block_starts);
   };
-  EXPECT_EQ(convert(), 0);
+  ASSERT_EQ(convert(), 0);
+  ASSERT_EQ(block_starts[0], 2);
   control[5] = 1;
   EXPECT_EQ(convert(), 0);
-  EXPECT_EQ(std::vector<T>(block, block + 4), (std::vector<T>{T{2}, T{3}, T{4}, T{}}));
-  control[5] = -1, columns[3] = 2;
+  EXPECT_EQ(block_columns[1], 1);
+  EXPECT_EQ(std::vector<T>(blocks, blocks + 8), (std::vector<T>{T{2}, T{3}, T{4}, T{}, T{}, T{5}, T{}, T{}}));
+  control[5] = -1, columns[4] = 4;
   EXPECT_EQ(convert(), NUQ_SPARSE_INVALID);
 }
 

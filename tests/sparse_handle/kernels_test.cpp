@@ -12,7 +12,7 @@ namespace nuq::test {
 template <class T, class I>
 struct lone_solve;
 #define NUQ_LONE_SOLVE(p, T, w, I)                                                                            \
-  extern "C" int nuq_sparse_##p##_sv_with_symgs_data_avx512_1thr_##w(int, T, const sparse_matrix_handle<I>*,  \
+  extern "C" int nuq_sparse_##p##_sv_with_symgs_data_avx512_1thr_##w(int, const sparse_matrix_handle<I>*,     \
                                                                      sparse_matrix_descriptor, const T*, T*); \
   template <>                                                                                                 \
   struct lone_solve<T, I> {                                                                                   \
@@ -264,7 +264,7 @@ TYPED_TEST(SparseKernels, KnownStepsServeThreadsOfOthers) {
   close(y, expected);
 
   constexpr auto* solve_alone = lone_solve<T, I>::call;
-  ASSERT_EQ(solve_alone(10, T{1}, a.handle(), {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, 50}, x.data(), y.data()), 0);
+  ASSERT_EQ(solve_alone(10, a.handle(), {NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_LOWER, 50}, x.data(), y.data()), 0);
   close(y, solutions[0]);
   const I slices = data.first_slice[data.graph.blocks];
   const index_t from = (index_t{slices} - 1) * slice_height;

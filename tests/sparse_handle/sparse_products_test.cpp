@@ -176,6 +176,16 @@ TYPED_TEST(SparseProducts, SumsOfTwo) {
       }
 }
 
+TYPED_TEST(SparseProducts, SumsOfUnequalSizesLeaveTheCallersHandle) {
+  NUQ_HANDLE_TYPES;
+  const matrix_under_test<T, I> x(some_entries<T>(8, 6, 1), {}), y(some_entries<T>(8, 8, 2), {});
+  for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED}) {
+    sparse_matrix_handle<I>* c = y.handle();
+    EXPECT_EQ(call::add(operation, x.handle(), T{3}, y.handle(), &c), NUQ_SPARSE_INVALID);
+    EXPECT_EQ(c, y.handle());
+  }
+}
+
 // Rows of equal columns have a way of their own.
 TYPED_TEST(SparseProducts, SumsWithItself) {
   NUQ_HANDLE_TYPES;

@@ -6,7 +6,7 @@
 
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
-#include "platform/core/poisson/problem.hpp"
+#include "platform/core/poisson/waves.hpp"
 #include "platform/core/poisson/workers.hpp"
 #include "poisson/loop.hpp"
 #include "threading/work_array.hpp"
@@ -28,6 +28,7 @@ class grid_solve {
   }
 
   int run() {
+    if (!s_.has_solution) return NUQ_POISSON_NO_SOLUTION;
     if (!make_room()) return NUQ_POISSON_NO_MEMORY;
     // The first and the last layer change before others ask for them.
     keep_ends(last_, {0, layers()});
@@ -167,12 +168,32 @@ class grid_solve {
     pdepl_parallel_block block = block_;
     const ends pair = s_.last().pair;
     ask_for(block, sweep_buffers<R>(pair, s_.last().intervals));
-    const index_t lines = size_[last_ - 1], together = is_box_ ? 1 : most_lines;
+    const index_t lines = size_[last_ - 1], together = is_box_ ? 1 : most_lines, width = is_box_ ? size_[0] : 1;
+    if (s_.q < 0) ask_for(block, {waves, 1, together * width * layers() * static_cast<index_t>(sizeof(R))});
     pdepl_worker_fn* const own_worker = (is_box_ ? table_.sweep_3d : table_.sweep_2d)[static_cast<int>(pair)];
     return run_parts(block, quotient_up(lines, together), 1, [&](index_t part, const pdepl_parallel_block& own) {
       const range some = clipped(part * together, together, lines);
-      return own_worker(some.start, some.end() - 1, own) == 0;
+      if (s_.q >= 0) return own_worker(some.start, some.end() - 1, own) == 0;
+      const range all{some.start * width, some.length * width};
+      R* const apart = static_cast<R*>(own.scratch[waves].at);
+      for_waves(all, apart, [&](index_t line, R* u) {
+        wave_line<R>(pair, s_.last().intervals, s_.diagonal(line), grid_ + line, stride_[last_], u).solve();
+      });
+      own_worker(some.start, some.end() - 1, own);  // it can fail for waves only
+      for_waves(all, apart, [&](index_t line, const R* u) {
+        for (index_t k = 0; k < layers(); ++k) grid_[line + k * stride_[last_]] = u[k];
+      });
+      return true;
     });
+  }
+  // visit(line, room for its solution)
+  template <class Visit>
+  void for_waves(range lines, R* room, const Visit& visit) const {
+    for (index_t line = lines.start; line < lines.end(); ++line) {
+      if (!is_wave(s_.diagonal(line))) continue;
+      visit(line, room);
+      room += layers();
+    }
   }
 
   static void ask_for(pdepl_parallel_block& block, buffers needed) {
@@ -180,6 +201,7 @@ class grid_solve {
       block.scratch[i].bytes = std::max(block.scratch[i].bytes, needed.bytes);
   }
 
+  static constexpr int waves = 6;  // a scratch word that no sweep uses
   static constexpr bool is_single = sizeof(R) == sizeof(float);
   static constexpr const worker_table& table_ = is_single ? single_workers : double_workers;
   const problem& s_;

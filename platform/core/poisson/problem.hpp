@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "poisson/buffers.hpp"
@@ -10,18 +12,26 @@
 // What is known before there are values: the grid, its ends, the transforms' plans and the diagonals of the swept systems.
 namespace nuq::poisson {
 
-// Eigenvalue of the second difference that belongs to a place of the transformed line. Places without a mode get one that no
-// sweep stumbles over.
-inline double mode(ends pair, index_t place, index_t n) {
-  constexpr double harmless = 4;
+// Whether a place of the transformed line belongs to a mode, and by which part of half a turn that mode goes on from point to
+// point. Its eigenvalue of the second difference follows from that.
+constexpr bool has_mode(ends pair, index_t place, index_t n) {
+  return pair == ends::nn || (place != n && (pair != ends::dd || place != 0));
+}
+constexpr double turn_of_mode(ends pair, index_t place, index_t n) {
   const double at = static_cast<double>(place), length = static_cast<double>(n);
-  const auto value = [](double turn) { return 4 * std::pow(std::sin(M_PI * turn / 2), 2); };
-  switch (pair) {
-    case ends::dd: return place == 0 || place == n ? harmless : value(at / length);
-    case ends::nn: return value(at / length);
-    case ends::pp: return place == n ? harmless : value(2 * at / length);
-    default: return place == n ? harmless : value((at + 0.5) / length);
-  }
+  return (pair == ends::pp ? 2 * at : pair == ends::dn || pair == ends::nd ? at + 0.5 : at) / length;
+}
+inline double mode(double turn) { return 4 * std::pow(std::sin(M_PI * turn / 2), 2); }
+
+// Whether a line with this diagonal has no solution, or none that rounding by `error` leaves.
+inline bool is_singular_line(ends pair, index_t n, double diagonal, double error) {
+  if (std::abs(diagonal) > 2 + error) return false;
+  const double turn = std::acos(std::clamp(diagonal / 2, -1.0, 1.0)) / M_PI;
+  const double places = 1 / (turn_of_mode(pair, 1, n) - turn_of_mode(pair, 0, n));
+  const index_t nearest = std::llround((turn - turn_of_mode(pair, 0, n)) * places);
+  const index_t first = pair == ends::dd ? 1 : 0, last = pair == ends::nn ? n : n - 1;
+  const double found = mode(turn_of_mode(pair, std::clamp(nearest, first, last), n));
+  return std::abs(diagonal - 2 + found) <= error;
 }
 
 struct axis {
@@ -38,7 +48,8 @@ struct problem {
   int dimensions;
   std::array<axis, 3> axes;  // the last one is swept
   double q;
-  bool is_singular = true;
+  bool is_singular = true;  // the solution has a free constant
+  bool has_solution = true;
   std::array<void*, 2> single_plans{}, double_plans{};
   std::array<std::vector<double>, 2> modes;
   std::array<std::vector<float>, 2> modes_32;
@@ -75,9 +86,30 @@ struct problem {
     for (int a = 0; a + 1 < dimensions; ++a) {
       const axis& own = axes[a];
       const double ratio = h2 / (own.h * own.h), share = (2 + q * h2) / (dimensions - 1);
-      for (index_t i = 0; i <= own.intervals; ++i) modes[a].push_back(share + ratio * mode(own.pair, i, own.intervals));
+      const double harmless = 4 + std::abs(share);  // no sweep stumbles over it
+      for (index_t i = 0; i <= own.intervals; ++i) {
+        const double turn = turn_of_mode(own.pair, i, own.intervals);
+        modes[a].push_back(has_mode(own.pair, i, own.intervals) ? share + ratio * mode(turn) : harmless);
+      }
       modes_32[a].assign(modes[a].begin(), modes[a].end());
     }
+  }
+
+  // Of a swept line, by its number in a layer.
+  double diagonal(index_t line) const {
+    const index_t size = axes[0].intervals + 1;
+    return dimensions == 2 ? modes[0][line] : modes[0][line % size] + modes[1][line / size];
+  }
+
+  // Whether -q is an eigenvalue, but for the rounding of the diagonals. A positive q is none, and 0 is one without given ends.
+  bool lacks_solution() const {
+    if (q >= 0) return false;
+    const double error = 8 * std::numeric_limits<double>::epsilon() * (4 - q * last().h * last().h);
+    const index_t lines = (axes[0].intervals + 1) * (dimensions == 3 ? axes[1].intervals + 1 : 1);
+    for (index_t line = 0; line < lines; ++line) {
+      if (is_singular_line(last().pair, last().intervals, diagonal(line), error)) return true;
+    }
+    return false;
   }
 };
 

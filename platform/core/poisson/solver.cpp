@@ -51,6 +51,7 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
     if (!solver->plan_axis(a)) return NUQ_POISSON_NO_MEMORY;
   }
   solver->find_modes();
+  solver->has_solution = !solver->lacks_solution();
   *handle = solver.release();
   return NUQ_POISSON_DONE;
 } catch (const std::bad_alloc&) {

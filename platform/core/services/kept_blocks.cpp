@@ -2,9 +2,12 @@
 
 #include <malloc.h>
 #include <pthread.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <utility>
@@ -23,44 +26,115 @@ struct kept_block {
   int looks = 0;  // of the watcher, since it was released
 };
 
+// std::free alone may keep the pages for the next block that somebody asks for.
+void give_back(void* block) {
+  if (block) advise_pages(block, malloc_usable_size(block), MADV_DONTNEED);
+  std::free(block);
+}
+
 // Blocks that a thread takes and releases several times in a short call: there is no time to wait for a lock, and they lie in
-// its core's caches. std::free would often give their pages back to the system each time.
+// its core's caches. std::free would often give their pages back to the system each time. Only the thread itself puts blocks
+// here, but others may take out what it doesn't use.
 class own_blocks {
  public:
   void* take(std::size_t bytes) {
-    for (kept_block& block : blocks_)
-      if (block.start && block.bytes >= bytes && block.bytes / 2 <= bytes) return std::exchange(block.start, nullptr);
+    for (place& one : places_) {
+      if (!one.start.load(std::memory_order_relaxed) || one.bytes < bytes || one.bytes / 2 > bytes) continue;
+      if (void* const start = one.start.exchange(nullptr)) return start;
+    }
     return nullptr;
   }
+  void keep(void* start, std::size_t bytes);
 
-  void keep(kept_block block) {
-    thread_local const last_duty free_them_when_the_thread_ends{this};
-    if (ended_) return std::free(block.start);
-    for (kept_block& place : blocks_)
-      if (!place.start) return void(place = block);
-    std::free(std::exchange(blocks_[oldest_++ % most], block).start);
-  }
-
-  void release() {
-    for (kept_block& block : blocks_) std::free(std::exchange(block.start, nullptr));
+  // Each call is a look. True when some blocks are left.
+  bool release(bool all) {
+    bool some_are_left = false;
+    for (place& one : places_) {
+      if (!one.start.load(std::memory_order_relaxed)) continue;
+      const bool is_idle = one.looks.fetch_add(1, std::memory_order_relaxed) >= looks_before_release;
+      if (all || is_idle)
+        give_back(one.start.exchange(nullptr));
+      else
+        some_are_left = true;
+    }
+    return some_are_left;
   }
 
  private:
-  // Other ends of the thread may still call: the blocks' own record outlives all of them.
-  struct last_duty {
-    own_blocks* blocks;
-    ~last_duty() {
-      blocks->ended_ = true;
-      blocks->release();
-    }
+  friend class keeping_threads;
+  struct place {
+    std::atomic<void*> start = nullptr;
+    std::size_t bytes = 0;  // the thread's own knowledge
+    std::atomic<int> looks = 0;
   };
 
   static constexpr int most = 4;
-  kept_block blocks_[most]{};
+  place places_[most];
   unsigned oldest_ = 0;
-  bool ended_ = false;
+  bool is_listed_ = false, has_ended_ = false;
+  own_blocks* next_ = nullptr;
 };
 thread_local constinit own_blocks own;
+
+// The threads that keep blocks, for those who look after idle ones. It has a lock of its own: freeing many blocks takes long.
+class keeping_threads {
+ public:
+  void add(own_blocks& thread) {
+    lock();
+    thread.next_ = std::exchange(first_, &thread);
+    thread.is_listed_ = true;
+    unlock();
+  }
+  void remove(own_blocks& thread) {
+    lock();
+    own_blocks** link = &first_;
+    while (*link != &thread) link = &(*link)->next_;
+    *link = thread.next_;
+    thread.is_listed_ = false;
+    unlock();
+  }
+  bool release(bool all) {
+    bool some_are_left = false;
+    lock();
+    for (own_blocks* thread = first_; thread; thread = thread->next_) some_are_left |= thread->release(all);
+    unlock();
+    return some_are_left;
+  }
+
+  void lock() { nuq_serv_lock(&lock_word_); }
+  void unlock() { nuq_serv_unlock(&lock_word_); }
+  // In a forked child, which has one thread: new ones get the memory in which the others had their blocks' record.
+  void forget_others() {
+    first_ = own.is_listed_ ? &own : nullptr;
+    own.next_ = nullptr;
+  }
+
+ private:
+  own_blocks* first_ = nullptr;
+  std::int32_t lock_word_ = 0;
+};
+constinit keeping_threads threads;
+
+// Other ends of the thread may still call when its last duty is done: the blocks' own record outlives all of them.
+void own_blocks::keep(void* start, std::size_t bytes) {
+  struct last_duty {
+    own_blocks& blocks;
+    explicit last_duty(own_blocks& blocks) : blocks(blocks) { threads.add(blocks); }
+    ~last_duty() {
+      threads.remove(blocks);
+      blocks.has_ended_ = true;
+      blocks.release(true);
+    }
+  };
+  thread_local const last_duty free_them_when_the_thread_ends(*this);
+  if (has_ended_) return std::free(start);
+  place* to =
+      std::find_if(places_, places_ + most, [](const place& one) { return !one.start.load(std::memory_order_relaxed); });
+  if (to == places_ + most) to = &places_[oldest_++ % most];
+  to->bytes = bytes;
+  to->looks.store(0, std::memory_order_relaxed);
+  std::free(to->start.exchange(start));
+}
 
 // The oldest comes first. Set up by the loader, since other libraries allocate in their initialisers.
 constinit std::array<kept_block, most_blocks> blocks{};
@@ -82,10 +156,21 @@ void* remove(int index) {
 // A child that is forked while another thread holds the lock would wait for ever.
 __attribute__((constructor)) void prepare_for_fork_and_end() {
   pthread_atfork(lock, unlock, unlock);
+  pthread_atfork([] { threads.lock(); }, [] { threads.unlock(); },
+                 [] {
+                   threads.forget_others();
+                   threads.unlock();
+                 });
   nuq_serv_core_register_cleanup([](void*) { release_idle_blocks(true); }, nullptr);
 }
 
 }  // namespace
+
+void advise_pages(void* block, std::size_t bytes, int advice) {
+  const std::uintptr_t page = getpagesize(), first = reinterpret_cast<std::uintptr_t>(block);
+  const std::uintptr_t begin = (first + page - 1) / page * page, end = (first + bytes) / page * page;
+  madvise(reinterpret_cast<void*>(begin), end - begin, advice);
+}
 
 void* take_kept_block(std::size_t bytes) {
   if (void* mine = own.take(bytes)) return mine;
@@ -104,7 +189,10 @@ void* take_kept_block(std::size_t bytes) {
 void keep_block(void* block) {
   const std::size_t bytes = malloc_usable_size(block);
   if (bytes > most_kept_bytes) return std::free(block);
-  if (bytes < smallest_shared_block) return own.keep({block, bytes});
+  if (bytes < smallest_shared_block) {
+    own.keep(block, bytes);
+    return watch_idle_memory();
+  }
   // Unmapping takes long: those that make room are freed outside the lock.
   std::array<void*, most_blocks> removed;
   int leaving = 0;
@@ -119,16 +207,16 @@ void keep_block(void* block) {
 
 // The oldest have had the most looks.
 bool release_idle_blocks(bool all) {
-  if (all) own.release();
+  const bool threads_keep_some = threads.release(all);
   lock();
   std::for_each_n(blocks.begin(), count, [](kept_block& block) { ++block.looks; });
   while (count > 0 && (all || blocks[0].looks > looks_before_release)) {
     void* const oldest = remove(0);
     unlock();
-    std::free(oldest);
+    give_back(oldest);
     lock();
   }
-  const bool some_are_left = count > 0;
+  const bool some_are_left = threads_keep_some || count > 0;
   unlock();
   return some_are_left;
 }

@@ -21,4 +21,6 @@ inline constexpr std::size_t most_kept_bytes = std::size_t{512} << 20;
 void* take_kept_block(std::size_t bytes);  // at least that large, or null
 void keep_block(void* block);              // one that std::malloc gave
 
+void advise_pages(void* block, std::size_t bytes, int advice);  // madvise for the pages that lie in it whole
+
 }  // namespace nuq

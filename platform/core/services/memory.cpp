@@ -2,7 +2,6 @@
 // at -16, and zeros at -8; the start of the underlying block stands at -24.
 
 #include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -32,17 +31,11 @@ block_header* header_of(void* block) { return static_cast<block_header*>(block) 
 // Touching 64 MB for the first time takes 6 ms with large pages and 34 ms without.
 constexpr std::size_t large_pages_from = std::size_t{8} << 20;
 
-void ask_for_large_pages(void* start, std::size_t bytes) {
-  const std::uintptr_t page = getpagesize(), first = reinterpret_cast<std::uintptr_t>(start);
-  const std::uintptr_t begin = (first + page - 1) / page * page, end = (first + bytes) / page * page;
-  madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
-}
-
 void* new_block(std::size_t bytes) {
   if (bytes < smallest_kept_block) return std::malloc(bytes);
   if (void* kept = take_kept_block(bytes)) return kept;
   void* start = std::malloc(bytes);
-  if (start && bytes >= large_pages_from) ask_for_large_pages(start, bytes);
+  if (start && bytes >= large_pages_from) advise_pages(start, bytes, MADV_HUGEPAGE);
   return start;
 }
 

@@ -22,8 +22,8 @@ int mv(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_mat
   if (!is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, mv_hint, operation, of))
     return call_prepared<mv_procedure<T, I>>(node, operation, alpha, handle, of, x, beta, y);
-  if (find_step_for_product(*handle, operation, of, alpha, beta))
-    return mv_with_symgs_data(operation, alpha, handle, of, x, beta, y);
+  if (is_form_of_step(of, alpha, beta) && find_step_for_product(*handle, operation, of))
+    return mv_with_symgs_data(operation, handle, of, x, y);
   return default_mv(operation, alpha, handle, of, x, beta, y);
 }
 
@@ -36,8 +36,8 @@ int dotmv(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_
   if (sizes.rows > sizes.columns || !is_meaningful(of, *handle)) return NUQ_SPARSE_INVALID;
   if (const hint_node<I>* node = find_prepared(*handle, dotmv_hint, operation, of))
     return call_prepared<dotmv_procedure<T, I>>(node, operation, alpha, handle, of, x, beta, y, d);
-  if (find_step_for_product(*handle, operation, of, alpha, beta))
-    return dotmv_with_symgs_data(operation, alpha, handle, of, x, beta, y, d);
+  if (is_form_of_step(of, alpha, beta) && find_step_for_product(*handle, operation, of))
+    return dotmv_with_symgs_data(operation, handle, of, x, y, d);
   return default_dotmv(operation, alpha, handle, of, x, beta, y, d);
 }
 

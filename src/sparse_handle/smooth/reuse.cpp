@@ -7,39 +7,37 @@
 namespace nuq {
 
 template <class T, class I>
-int mv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
-                       T beta, T* y) {
-  const hint_node<I>* const step = find_step_for_product(*handle, operation, of, alpha, beta);
+int mv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y) {
+  const hint_node<I>* const step = find_step_for_product(*handle, operation, of);
   if (!step) return NUQ_SPARSE_INTERNAL;
   known_product<T, I>(sweeps_of<T>(handle, step->descriptor.fill), of, x, y).multiply();
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
-int dotmv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
-                          const T* x, T beta, T* y, T* d) {
-  const hint_node<I>* const step = find_step_for_product(*handle, operation, of, alpha, beta);
+int dotmv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y,
+                          T* d) {
+  const hint_node<I>* const step = find_step_for_product(*handle, operation, of);
   if (!step) return NUQ_SPARSE_INTERNAL;
   *d = known_product<T, I>(sweeps_of<T>(handle, step->descriptor.fill), of, x, y).multiply_with_dot();
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
-int sv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
-                       T* y) {
+int sv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y) {
   const hint_node<I>* const step = find_step(*handle, operation, of, true);
   if (!step) return NUQ_SPARSE_INTERNAL;
-  return solve_with_sweeps(sweeps_of<T>(handle, step->descriptor.fill), operation, of, alpha, x, y);
+  return solve_with_sweeps(sweeps_of<T>(handle, step->descriptor.fill), operation, of, T{1}, x, y);
 }
 
 // In one call for all rows, where the slices have every entry.
 template <class T, class I>
-int sv_with_symgs_data_alone(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
-                             const T* x, T* y) {
+int sv_with_symgs_data_alone(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
+                             T* y) {
   const hint_node<I>* const step = find_step(*handle, operation, of, true);
   if (!step) return NUQ_SPARSE_INTERNAL;
   const symgs_optimal_data<T, I>& a = sweeps_of<T>(handle, step->descriptor.fill);
   const bool upper = is_upper(of.fill);
   const sliced_triangle<T, I>& triangle = upper ? a.upper : a.lower;
-  if (a.rows < 1 || triangle.row_starts || alpha != T{1}) return solve_with_sweeps(a, operation, of, alpha, x, y);
+  if (a.rows < 1 || triangle.row_starts) return solve_with_sweeps(a, operation, of, T{1}, x, y);
   const I slices = a.first_slice[a.graph.blocks];
   const index_t from = upper ? (index_t{slices} - 1) * slice_height : 0;
   const auto solve = upper ? sparse_kernel::sv_esb_bwd_ker0_1thr<T, I> : sparse_kernel::sv_esb_fwd_ker_n_1thr<T, I>;

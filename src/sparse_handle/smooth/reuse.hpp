@@ -24,22 +24,25 @@ const hint_node<I>* find_step(const sparse_matrix_handle<I>& handle, int operati
 constexpr bool adds_to_result(const sparse_matrix_descriptor& of) {
   return of.type == NUQ_SPARSE_TRIANGULAR && of.fill == NUQ_SPARSE_LOWER;
 }
-template <class T, class I>
+template <class T>
+constexpr bool is_form_of_step(const sparse_matrix_descriptor& of, T alpha, T beta) {
+  return alpha == T{1} && beta == (adds_to_result(of) ? T{1} : T{});
+}
+template <class I>
 const hint_node<I>* find_step_for_product(const sparse_matrix_handle<I>& handle, int operation,
-                                          const sparse_matrix_descriptor& of, T alpha, T beta) {
-  if (alpha != T{1} || beta != (adds_to_result(of) ? T{1} : T{})) return nullptr;
+                                          const sparse_matrix_descriptor& of) {
   const bool triangle = of.type == NUQ_SPARSE_TRIANGULAR;
   const hint_node<I>* const step = find_step(handle, operation, of, triangle);
   return step && (triangle || step->both_triangles_are_equal) ? step : nullptr;
 }
 
-// For calls that the functions above have accepted.
+// For calls that the functions above have accepted. They take no scalars: a product has those of its form, a solve has 1.
 template <class T, class I>
-mv_function<T, I> mv_with_symgs_data;
+int mv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y);
 template <class T, class I>
-dotmv_function<T, I> dotmv_with_symgs_data;
+int dotmv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y,
+                          T* d);
 template <class T, class I>
-int sv_with_symgs_data(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x,
-                       T* y);
+int sv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y);
 
 }  // namespace nuq

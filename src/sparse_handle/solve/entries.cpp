@@ -26,7 +26,7 @@ int trsv(int operation, T alpha, const sparse_matrix_handle<I>* handle, sparse_m
   if (const int status = check_system(*typed<T>(handle), of)) return status;
   if (const hint_node<I>* node = find_prepared(*handle, sv_hint, operation, of))
     return call_prepared<trsv_procedure<T, I>>(node, operation, handle, of, alpha, x, y);
-  if (find_step(*handle, operation, of, true)) return sv_with_symgs_data(operation, alpha, handle, of, x, y);
+  if (alpha == T{1} && find_step(*handle, operation, of, true)) return sv_with_symgs_data(operation, handle, of, x, y);
   return default_trsv(operation, handle, of, alpha, x, y);
 }
 

@@ -161,13 +161,15 @@ int add_handles(int operation, const sparse_matrix_handle<I>* a, T alpha, const 
   if (a->format != b->format || (a->format != storage_format::csr && a->format != storage_format::bsr)) {
     return NUQ_SPARSE_NOT_SUPPORTED;
   }
-  *created = nullptr;
   line_view<T, I> x, y;
+  if (const int status = find_operand(*left, NUQ_SPARSE_AS_IS, true, x)) return status;
   if (const int status = find_operand(*right, NUQ_SPARSE_AS_IS, true, y)) return status;
-  if (const int status = find_operand(*left, operation, true, x)) return status;
   if (x.block_size != y.block_size) return NUQ_SPARSE_NOT_SUPPORTED;
-  if (x.lines != y.lines || x.width != y.width) return NUQ_SPARSE_INVALID;
+  const bool as_is = operation == NUQ_SPARSE_AS_IS;
+  if (y.lines != (as_is ? x.lines : x.width) || y.width != (as_is ? x.width : x.lines)) return NUQ_SPARSE_INVALID;
 
+  *created = nullptr;  // not earlier: a call with wrong arguments leaves it as it is
+  if (const int status = find_operand(*left, operation, true, x)) return status;
   sum_of_two<T, I> sum(x, y, left->storage->block_layout, right->storage->block_layout);
   sum.alpha = alpha;
   storage_shape<I> shape = *right->storage;

@@ -13,7 +13,8 @@ namespace {
 enum control { direction, index_base, block_layout, drop_zeros, unused, selection };
 
 // Two calls: the first counts each row's blocks, and their sum stands at starts[0] then. The second, for which the caller has
-// made room, fills them. The matrix is square.
+// made room, fills them. The matrix is square once its order has been rounded up to whole blocks: entries may stand anywhere in
+// the last block column.
 template <class T, class I>
 int merge_arrays(const I* control, index_t order, index_t stride, const line_view<T, I>& rows, T* values, I* columns,
                  I* starts) {
@@ -40,7 +41,8 @@ int convert_arrays(const I* control, const I* size, const I* block_size, const I
   const index_t n = std::max<I>(*size, 0), order = *block_size, stride = *block_stride;
   if (control[direction] == 0) {
     if (order < 1 || order * order > stride) return NUQ_SPARSE_INVALID;
-    const line_view<T, I> rows{n, n, control[index_base], 1, starts, starts + 1, columns, values};
+    const index_t width = quotient_up(n, order) * order;
+    const line_view<T, I> rows{n, width, control[index_base], 1, starts, starts + 1, columns, values};
     return merge_arrays(control, order, stride, rows, block_values, block_columns, block_starts);
   }
   const line_view<T, I> rows{n, n, control[index_base], order, block_starts, block_starts + 1, block_columns, block_values};
