@@ -14,8 +14,9 @@
  *   }
  *   nuq_graph_vector_destroy_internal(&y);  // and its arrays with it
  *
- * A row of A without entries has no result, and makes y sparse: the values of the other rows stand one behind the other, also in
- * an array that you gave y, and `places` names their rows.
+ * A row of A without entries has no result, and makes y sparse: the values of the other rows stand one behind the other, also
+ * in an array that you gave y, and `places` names their rows, as numbers of the width that
+ * `place_type` tells.
  *
  * The names end in _internal, and are meant for callers all the same.
  *
@@ -124,8 +125,8 @@ nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, in
                                                    void** values, uint32_t* value_type);
 nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, uint32_t property, void* answer);
 
-/* Vectors: dense, or sparse with ascending indices. One that has become sparse is no y for another product with a dense x, which
- * answers 3, until set_dense gives it an array again; a new vector serves as well. */
+/* Vectors: dense, or sparse with ascending indices. One that has become sparse is no y for another product with a dense x,
+ * which answers 3, until set_dense gives it an array again; a new vector serves as well. */
 nuq_graph_status nuq_graph_vector_create_internal(nuq_graph_vector_t* vector);
 nuq_graph_status nuq_graph_vector_destroy_internal(nuq_graph_vector_t* vector);
 nuq_graph_status nuq_graph_vector_set_dense_internal(nuq_graph_vector_t vector, int64_t length, void* values,
