@@ -6,8 +6,17 @@
  *   nuq_graph_vector_create_internal(&x), nuq_graph_vector_create_internal(&y);
  *   nuq_graph_vector_set_dense_internal(x, columns, numbers, NUQ_GRAPH_FP32);
  *   nuq_graph_mxv_internal(y, NULL, NUQ_GRAPH_REPLACE, NUQ_GRAPH_PLUS_TIMES_FP32, a, x, NULL, 0, 0);
- *   nuq_graph_vector_get_dense_internal(y, &length, &result, &type);     // y's own array: it ends with y
- *   nuq_graph_vector_destroy_internal(&y);
+ *   if (nuq_graph_vector_get_dense_internal(y, &length, &result, &type) == NUQ_GRAPH_SUCCESS) {
+ *     for (i = 0; i < length; ++i) printf("%d: %g\n", i, ((float*)result)[i]);
+ *   } else {  // a row of A is empty
+ *     nuq_graph_vector_get_sparse_internal(y, &length, &entries, &places, &place_type, &result, &type);
+ *     for (i = 0; i < entries; ++i) printf("%d: %g\n", ((int32_t*)places)[i], ((float*)result)[i]);
+ *   }
+ *   nuq_graph_vector_destroy_internal(&y);  // and its arrays with it
+ *
+ * A row of A without entries has no result, and makes y sparse: the values of the other rows stand one behind the other, also
+ * in an array that you gave y, and `places` names their rows, as numbers of the width that
+ * `place_type` tells.
  *
  * The names end in _internal, and are meant for callers all the same.
  *
@@ -97,8 +106,8 @@ typedef enum nuq_graph_field_value {
 NUQ_FUNCTIONS_BEGIN
 
 /* Matrices. A null array leaves the one that the matrix holds. After writing into an array of yours, hand it in again: the
- * matrix may have made others from its old contents. Pointers are
- * places in the other two arrays, of which the first needn't be 0.
+ * matrix may have made others from its old contents. Pointers are places in the other two arrays, of which the first needn't be
+ * 0. A matrix needs no values for products that don't read them.
  * The getters build the half that is missing; each answer may be null, and without `values` no values are made. */
 nuq_graph_status nuq_graph_matrix_create_internal(nuq_graph_matrix_t* matrix);
 nuq_graph_status nuq_graph_matrix_destroy_internal(nuq_graph_matrix_t* matrix);
@@ -116,7 +125,8 @@ nuq_graph_status nuq_graph_matrix_get_csc_internal(nuq_graph_matrix_t matrix, in
                                                    void** values, uint32_t* value_type);
 nuq_graph_status nuq_graph_matrix_get_property_internal(nuq_graph_matrix_t matrix, uint32_t property, void* answer);
 
-/* Vectors: dense, or sparse with ascending indices. One that holds a sparse result takes a dense one only after set_dense. */
+/* Vectors: dense, or sparse with ascending indices. One that has become sparse is no y for another product with a dense x,
+ * which answers 3, until set_dense gives it an array again; a new vector serves as well. */
 nuq_graph_status nuq_graph_vector_create_internal(nuq_graph_vector_t* vector);
 nuq_graph_status nuq_graph_vector_destroy_internal(nuq_graph_vector_t* vector);
 nuq_graph_status nuq_graph_vector_set_dense_internal(nuq_graph_vector_t vector, int64_t length, void* values,

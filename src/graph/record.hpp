@@ -131,8 +131,11 @@ constexpr side other(side s) { return s == csr ? csc : csr; }
 
 half_fields half(nuq_graph_matrix& matrix, side s);
 
-// What operations ask first: a matrix without entries needs no arrays.
-inline bool usable(const half_fields& half, std::int64_t nnz) { return half.complete() || (half.absent() && nnz == 0); }
+// What operations ask first: a matrix without entries needs no arrays, one whose values aren't read no values.
+inline bool usable(const half_fields& half, std::int64_t nnz, bool unread = false) {
+  if (half.ptr.data && half.idx.data) return half.val.data || unread;
+  return !half.ptr.data && !half.idx.data && nnz == 0 && (!half.val.data || unread);
+}
 
 // Releases the arrays that the record owns in this half; the half is absent then.
 void drop_arrays(half_fields half);

@@ -140,6 +140,66 @@ TEST_F(operations, AMatrixIsTransposedInPlace) {
   EXPECT_EQ(numbers_of(i32, a->csr_val, 5), (numbers{1, 3, 2, 4, 5}));
 }
 
+// Where values aren't read, a matrix without any gives what one with values gives.
+TEST_F(operations, AMatrixNeedsNoValuesWhereNoneAreRead) {
+  enum x_form { dense, sparse_x };
+  constexpr uint32_t by_structure = 1, turned_structure = 9;
+  const struct {
+    const char* name;
+    uint32_t semiring, flags, type;
+    x_form form;
+    bool from_the_left = false;
+  } calls[] = {{"plus-times by structure", NUQ_GRAPH_PLUS_TIMES_INT32, by_structure, i32, dense},
+               {"the same, sparse x", NUQ_GRAPH_PLUS_TIMES_INT32, by_structure, i32, sparse_x},
+               {"transposed", NUQ_GRAPH_PLUS_TIMES_INT32, turned_structure, i32, dense},
+               {"transposed, sparse x", NUQ_GRAPH_PLUS_TIMES_INT32, turned_structure, i32, sparse_x},
+               {"min-second", NUQ_GRAPH_MIN_SECOND_INT32, 0, i32, dense},
+               {"any-second", NUQ_GRAPH_ANY_SECOND_FP32, 0, fp32, dense},
+               {"any-second, sparse x", NUQ_GRAPH_ANY_SECOND_FP32, 0, fp32, sparse_x},
+               {"any-first", NUQ_GRAPH_ANY_FIRST_FP32, 0, fp32, sparse_x, true},
+               {"any-pair", NUQ_GRAPH_ANY_PAIR_BOOL, 0, i32, sparse_x}};
+  typed_array places(i32, numbers{0, 2});
+  for (const auto& call : calls)
+    for (const bool by_columns : {false, true})
+      for (const bool prepared : {false, true}) {
+        SCOPED_TRACE(testing::Message() << call.name << (by_columns ? ", by columns" : "") << (prepared ? ", prepared" : ""));
+        const int64_t nrows = by_columns ? 3 : 4, ncols = 7 - nrows;
+        typed_array values(call.type, numbers{1, 2, 3, 4, 5}), numbers_of_x(call.type, numbers{1, 10, 100, 1000});
+        nuq_graph_descriptor flags{0, 0, call.flags, 0, 0, 0};
+        const auto multiply = [&](void* matrix_values, nuq_graph_vector& to) {
+          nuq_graph_matrix m{};
+          nuq_graph_vector x{};
+          const auto set = by_columns ? nuq_graph_matrix_set_csc_internal : nuq_graph_matrix_set_csr_internal;
+          set(&m, nrows, ncols, ptr.data(), i32, idx.data(), i32, matrix_values, call.type);
+          if (prepared) EXPECT_EQ(nuq_graph_optimize_mxv_internal(&m), 0);
+          const int64_t length = call.from_the_left || call.flags == turned_structure ? nrows : ncols;
+          nuq_graph_vector_set_dense_internal(&x, length, numbers_of_x.data(), call.type);
+          if (call.form == sparse_x)
+            nuq_graph_vector_set_sparse_internal(&x, length, 2, places.data(), i32, numbers_of_x.data(), call.type);
+          EXPECT_EQ(call.from_the_left ? nuq_graph_vxm_internal(&to, nullptr, 0, call.semiring, &x, &m, &flags, 0, 0)
+                                       : nuq_graph_mxv_internal(&to, nullptr, 0, call.semiring, &m, &x, &flags, 0, 0),
+                    0);
+          nuq_graph_matrix_set_to_default_thr(&m, 0);
+        };
+        nuq_graph_vector with{}, without{};
+        multiply(values.data(), with);
+        multiply(nullptr, without);
+        EXPECT_EQ(with.format, without.format);
+        EXPECT_EQ(numbers_of(with.value_type, with.values, with.nnz), numbers_of(with.value_type, without.values, without.nnz));
+        for (auto* v : {&with, &without}) nuq_graph_vector_set_to_default_thr(v, 0);
+      }
+
+  // Where they are read, or a transpose has to bring them along, there must be some.
+  nuq_graph_matrix m{};
+  nuq_graph_matrix_set_csr_internal(&m, 4, 3, ptr.data(), i32, idx.data(), i32, nullptr, i32);
+  EXPECT_EQ(nuq_graph_mxv_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, &m, x3, nullptr, 0, 0), 5);
+  EXPECT_EQ(nuq_graph_transpose_internal(&m, nullptr, 0, &m, nullptr), 3);
+  words.input0 = by_structure;
+  EXPECT_EQ(nuq_graph_transpose_internal(&m, nullptr, 0, &m, &words), 0);
+  EXPECT_EQ(numbers_of(i32, m.csr_idx, 5), (numbers{0, 2, 1, 2, 3}));
+  nuq_graph_matrix_set_to_default_thr(&m, 0);
+}
+
 // A caller's vectors without elements have no address.
 TEST_F(operations, WithoutEntriesAMatrixNeedsPointersAtMost) {
   typed_array zeros(i32, numbers(4));

@@ -104,9 +104,9 @@ nuq_graph_status multiply(const semiring& s, nuq_graph_vector& y, uint32_t accum
                           const nuq_graph_vector& x, const nuq_graph_descriptor* descriptor) {
   if (const nuq_graph_status status = check(s, y, accumulator, x); status != NUQ_GRAPH_SUCCESS) return status;
   const bool joins = accumulator != NUQ_GRAPH_REPLACE, reads = !(descriptor && descriptor->input0 & structure_only);
-  const side used = usable(half(a, csr), a.nnz) ? csr : csc;
+  const side used = usable(half(a, csr), a.nnz, !reads) ? csr : csc;
   const half_fields h = half(a, used);
-  if (!usable(h, a.nnz)) return NUQ_GRAPH_FAILED;
+  if (!usable(h, a.nnz, !reads)) return NUQ_GRAPH_FAILED;
   if (a.nnz == 0) {
     if (!joins) store_nothing(y, a.nrows, s.result_type);
     return NUQ_GRAPH_SUCCESS;

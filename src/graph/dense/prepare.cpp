@@ -105,7 +105,7 @@ nuq_graph_status nuq_graph_compute_csr_ia_and_nempty_rows_thr(nuq_graph_matrix_t
   if (!matrix) return NUQ_GRAPH_NULL;
   nuq_graph_matrix& m = *matrix;
   if (!m.csr_ptr) {
-    if (!usable(half(m, csc), m.nnz)) return NUQ_GRAPH_INVALID;
+    if (!usable(half(m, csc), m.nnz, true)) return NUQ_GRAPH_INVALID;
     const bool many = m.nnz > std::numeric_limits<int32_t>::max();
     const nuq_graph_status status = many ? keep_row_pointers<int64_t>(m) : keep_row_pointers<int32_t>(m);
     if (status != NUQ_GRAPH_SUCCESS) return status;
@@ -120,7 +120,7 @@ nuq_graph_status nuq_graph_optimize_mxv_thr(nuq_graph_matrix_t matrix) {
   nuq_graph_matrix& m = *matrix;
   for (side s : {csr, csc}) {
     half_fields h = half(m, s);
-    if (!h.complete()) continue;
+    if (!h.ptr.data || !h.idx.data) continue;
     constexpr int64_t narrow = std::numeric_limits<int32_t>::max();
     if (s == csr && h.idx.type == type_code<int64_t> && !h.idx32 && m.nrows < narrow && m.ncols < narrow)
       if (const nuq_graph_status status = keep_narrow_indices(m, h); status != NUQ_GRAPH_SUCCESS) return status;

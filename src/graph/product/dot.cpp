@@ -17,7 +17,7 @@ using std::uint32_t;
 nuq_graph_status check_mask(nuq_graph_matrix& m, bool unread, result_type type) {
   const half_fields rows = half(m, csr), columns = half(m, csc);
   if (rows.val.data && !rows.ptr.data && !rows.idx.data) return NUQ_GRAPH_INVALID;  // values without a pattern
-  if (!usable_for(rows, m.nnz, unread) && !usable_for(columns, m.nnz, unread)) return NUQ_GRAPH_INVALID;
+  if (!usable(rows, m.nnz, unread) && !usable(columns, m.nnz, unread)) return NUQ_GRAPH_INVALID;
   if (unread) return NUQ_GRAPH_SUCCESS;
   if (!rows.val.data && !columns.val.data) return NUQ_GRAPH_UNSUPPORTED;
   const auto fits = [&](const array_fields& values) {

@@ -40,7 +40,7 @@ nuq_graph_status multiply_rows(result_type type, nuq_graph_matrix& c, const nuq_
   // Where neither matrix has the half wanted, the halves that they have give the transpose of the product: nothing is
   // converted.
   const side of_a = half_for(false, use_a.turned), of_b = half_for(false, use_b.turned);
-  const bool turned = !usable_for(half(a, of_a), a.nnz, false) && !usable_for(half(b, of_b), b.nnz, false);
+  const bool turned = !usable(half(a, of_a), a.nnz, false) && !usable(half(b, of_b), b.nnz, false);
   operand first, second;
   nuq_graph_status status = turned ? open_operands({{b, other(of_b), false, first}, {a, other(of_a), false, second}})
                                    : open_operands({{a, of_a, false, first}, {b, of_b, false, second}});

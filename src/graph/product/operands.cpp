@@ -6,17 +6,11 @@
 #include "graph/types.hpp"
 
 namespace nuq::graph {
-
-bool usable_for(const half_fields& h, std::int64_t nnz, bool unread) {
-  if (h.ptr.data && h.idx.data) return h.val.data || unread;
-  return !h.ptr.data && !h.idx.data && nnz == 0 && (!h.val.data || unread);
-}
-
 namespace {
 
 nuq_graph_status build_missing(const wanted_half& wanted) {
   nuq_graph_matrix& m = wanted.matrix;
-  if (usable_for(half(m, wanted.from), m.nnz, wanted.unread)) return NUQ_GRAPH_SUCCESS;
+  if (usable(half(m, wanted.from), m.nnz, wanted.unread)) return NUQ_GRAPH_SUCCESS;
   const bool wide = half(m, other(wanted.from)).idx.type == type_code<std::int64_t>;
   const nuq_graph_status status = nuq_graph_create_transposed_format_thr(&m, wanted.from == csr, wide, wanted.unread);
   return status == NUQ_GRAPH_SUCCESS ? status : NUQ_GRAPH_FAILED;
@@ -75,11 +69,10 @@ nuq_graph_status nuq_graph_check_that_matrices_types_are_equal_thr(nuq_graph_mat
                                                                    std::uint32_t structure_only_a,
                                                                    std::uint32_t structure_only_b) {
   const auto ready = [](nuq_graph_matrix& m, bool unread) {
-    return usable_for(half(m, csr), m.nnz, unread) ? half(m, csr) : half(m, csc);
+    return usable(half(m, csr), m.nnz, unread) ? half(m, csr) : half(m, csc);
   };
   const half_fields first = ready(*a, structure_only_a == 1), second = ready(*b, structure_only_b == 1);
-  if (!usable_for(first, a->nnz, structure_only_a == 1) || !usable_for(second, b->nnz, structure_only_b == 1))
-    return NUQ_GRAPH_INVALID;
+  if (!usable(first, a->nnz, structure_only_a == 1) || !usable(second, b->nnz, structure_only_b == 1)) return NUQ_GRAPH_INVALID;
   if (!first.ptr.data || !second.ptr.data) return NUQ_GRAPH_SUCCESS;
   const bool values_fit = structure_only_a || structure_only_b || first.val.type == second.val.type;
   return first.ptr.type == second.ptr.type && first.idx.type == second.idx.type && values_fit ? NUQ_GRAPH_SUCCESS
@@ -92,6 +85,6 @@ nuq_graph_status nuq_graph_check_if_matrix_needs_transposition_thr(nuq_graph_mat
   if (!needs_build || !use_csc) return NUQ_GRAPH_INVALID;
   const side s = half_for(access != 0, transposed != 0);
   *use_csc = s == csc;
-  *needs_build = !usable_for(half(*m, s), m->nnz, structure_only == 1);
+  *needs_build = !usable(half(*m, s), m->nnz, structure_only == 1);
   return NUQ_GRAPH_SUCCESS;
 }

@@ -45,7 +45,6 @@ struct result_lines {
 // The half that has op(m) by rows or by columns.
 constexpr side half_for(bool by_columns, bool turned) { return by_columns != turned ? csc : csr; }
 
-bool usable_for(const half_fields& half, std::int64_t nnz, bool unread);
 struct wanted_half {
   nuq_graph_matrix& matrix;
   side from;

@@ -13,10 +13,11 @@ using std::int32_t;
 using std::int64_t;
 using std::uint32_t;
 
-nuq_graph_status open_columns(nuq_graph_matrix& a, bool wide) {
-  if (half(a, csc).complete()) return NUQ_GRAPH_SUCCESS;
-  if (!half(a, csr).complete()) return NUQ_GRAPH_INVALID;
-  return nuq_graph_create_transposed_format_thr(&a, 0, wide && a.csr_idx_type == type_code<int64_t>, 0);
+// Later products may read values that this one doesn't: they come along where there are any.
+nuq_graph_status open_columns(nuq_graph_matrix& a, bool wide, bool reads) {
+  if (usable(half(a, csc), a.nnz, !reads)) return NUQ_GRAPH_SUCCESS;
+  if (!usable(half(a, csr), a.nnz, !reads)) return NUQ_GRAPH_INVALID;
+  return nuq_graph_create_transposed_format_thr(&a, 0, wide && a.csr_idx_type == type_code<int64_t>, !a.csr_val);
 }
 
 // Without entries a mask lets everything through: so callers know it from an unset one.
@@ -61,11 +62,11 @@ nuq_graph_status multiply(ring over, uint32_t result_type, nuq_graph_vector& y, 
 
   result product{};
   if (a.nnz > 0) {
-    nuq_graph_status status = open_columns(a, x.index_type == type_code<int64_t>);
+    nuq_graph_status status = open_columns(a, x.index_type == type_code<int64_t>, reads);
     if (status != NUQ_GRAPH_SUCCESS) return status;
     if (a.csc_idx_type != x.index_type || (reads && a.csc_val_type != x.value_type)) return NUQ_GRAPH_UNSUPPORTED;
-    const bool has_rows = half(a, csr).complete() && a.csr_idx_type == a.csc_idx_type &&
-                          (!reads || (a.csr_val && a.csr_val_type == a.csc_val_type));
+    const bool has_rows =
+        usable(half(a, csr), a.nnz, !reads) && a.csr_idx_type == a.csc_idx_type && (!reads || a.csr_val_type == a.csc_val_type);
     status = multiply({over, reads, a.csc_ptr_type, a.csc_idx_type, x.value_type, a.csc_ptr, a.csc_idx, a.csc_val, x.nnz,
                        x.indices, x.values, a.nrows, has_rows ? &a : nullptr},
                       rows, product);

@@ -36,8 +36,9 @@ auto with_ring(ring over, Body&& body) {
     case ring::any_times_fp32: return body(any_times<float>{});
     case ring::any_times_i32: return body(any_times<std::int32_t>{});
     case ring::min_plus_i32: return body(min_plus{});
-    default: return body(any_pair{});
+    case ring::any_pair_bl: break;
   }
+  return body(any_pair{});
 }
 
 // The columns that x selects, with x's values as the result's type: nothing after this knows the types of pointers or of x.
