@@ -70,6 +70,7 @@ constexpr int first_factor(int length) {
 template <int length, class C>
 NUQ_INLINE_IN_CLONES void transform(C* x) {
   constexpr int first = first_factor(length), rest = length / first;
+  static_assert(length == 1 || first > 1, "this length needs a radix of its own");
   if constexpr (length > 1 && rest == 1) {
     butterfly<length>(x);
   } else if constexpr (length > 1) {
