@@ -5,8 +5,22 @@
 #include "platform/kernels/fft/root_of_unity.hpp"
 #include "platform/kernels/fft/vectors.hpp"
 
-// Transforms of 2 to 16 elements, in registers: a(k) := sum of a(j) exp(-2 pi i j k / length).
+// Transforms of a few elements, in registers: a(k) := sum of a(j) exp(-2 pi i j k / length).
 namespace nuq::fft {
+
+// The lengths that have a butterfly of their own: others are divided by them in this order.
+using radices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>;
+
+template <int... lengths>
+constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>) {
+  return ((length == lengths) || ...);
+}
+
+// call(n) with the length as a constant.
+template <int... lengths, class Call>
+NUQ_INLINE_IN_CLONES void with_constant(int length, std::integer_sequence<int, lengths...>, const Call& call) {
+  (void)((length == lengths && (call(std::integral_constant<int, lengths>()), true)) || ...);
+}
 
 // cos and sin of 2 pi k / length.
 struct root {

@@ -60,9 +60,7 @@ NUQ_INLINE_IN_CLONES typename pairs<R, lines>::words turn_of(bool backward) {
 
 // Lengths that no butterfly has are a product of one that has, and a rest.
 constexpr int first_factor(int length) {
-  for (const int own : {2, 3, 4, 5, 7, 8, 11, 13}) {
-    if (length == own) return own;
-  }
+  if (is_one_of(length, radices())) return length;
   for (const int factor : {4, 3, 2, 5}) {
     if (length % factor == 0) return factor;
   }
@@ -72,6 +70,7 @@ constexpr int first_factor(int length) {
 template <int length, class C>
 NUQ_INLINE_IN_CLONES void transform(C* x) {
   constexpr int first = first_factor(length), rest = length / first;
+  static_assert(length == 1 || first > 1, "this length needs a radix of its own");
   if constexpr (length > 1 && rest == 1) {
     butterfly<length>(x);
   } else if constexpr (length > 1) {
@@ -116,12 +115,6 @@ NUQ_INLINE_IN_CLONES void turn_square(V* v) {
     if (!(i & distance)) exchange_blocks<2 * distance>(v[i], v[i + distance], std::make_index_sequence<2 * count>());
   }
   if constexpr (distance > 1) turn_square<count, distance / 2>(v);
-}
-
-// call(n) with the length as a constant.
-template <int... lengths, class Call>
-NUQ_INLINE_IN_CLONES void with_constant(int length, std::integer_sequence<int, lengths...>, const Call& call) {
-  (void)((length == lengths && (call(std::integral_constant<int, lengths>()), true)) || ...);
 }
 
 }  // namespace nuq::fft

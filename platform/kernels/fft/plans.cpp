@@ -1,12 +1,14 @@
 #include "platform/kernels/fft/plans.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <new>
 
 #include "blas/round_up.hpp"
 #include "platform/core/memory_size.hpp"
+#include "platform/kernels/fft/butterflies.hpp"
 #include "platform/kernels/fft/lines.hpp"
 #include "platform/kernels/fft/root_of_unity.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
@@ -49,12 +51,15 @@ class roots_of_unity {
   std::vector<parts> coarse_;
 };
 
-constexpr int radices[] = {8, 4, 2, 3, 5, 7, 11, 13};
+template <int... numbers>
+constexpr std::array<int, sizeof...(numbers)> in_order(std::integer_sequence<int, numbers...>) {
+  return {numbers...};
+}
 
 // The length as a product of radices; empty when a larger prime factor is left.
 std::vector<int> factors_of(index_t length) {
   std::vector<int> factors;
-  for (const int radix : radices) {
+  for (const int radix : in_order(radices())) {
     while (length % radix == 0) {
       // A factor 2 left over from the eights goes together with one of them: 4·4 takes less than 8·2.
       if (radix == 2 && !factors.empty() && factors.back() == 8) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/kernels/fft/butterflies.hpp"
 #include "platform/kernels/fft/lines.hpp"
 
 // Lines so short that their elements fit into the processor's registers, any number of them. They are complex: `im` is 1 in
@@ -14,10 +15,6 @@ using short_lengths =
 // Somewhat longer lines have a vector for every four elements, or three, which must follow each other.
 using quartered_lengths = std::integer_sequence<int, 28, 32, 33, 36, 39, 40, 48, 60, 64, 80, 96, 100, 128>;
 
-template <int... lengths>
-constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>) {
-  return ((length == lengths) || ...);
-}
 constexpr bool is_short(index_t length) { return is_one_of(length, short_lengths()); }
 // Many of the longer ones go better side by side.
 constexpr bool are_short_reals(index_t length, index_t lines, bool backward) {

@@ -41,16 +41,8 @@ NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, vectors<R> from, vectors<R
 template <int columns, int neighbours, class R>
 NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to, bool backward) {
   const auto turn = turn_of<R, columns * neighbours>(backward);
-  switch (p.radix) {
-    case 8: return pass<8, columns, neighbours>(p, from, to, turn);
-    case 4: return pass<4, columns, neighbours>(p, from, to, turn);
-    case 2: return pass<2, columns, neighbours>(p, from, to, turn);
-    case 3: return pass<3, columns, neighbours>(p, from, to, turn);
-    case 5: return pass<5, columns, neighbours>(p, from, to, turn);
-    case 7: return pass<7, columns, neighbours>(p, from, to, turn);
-    case 11: return pass<11, columns, neighbours>(p, from, to, turn);
-    default: return pass<13, columns, neighbours>(p, from, to, turn);
-  }
+  with_constant(p.radix, radices(),
+                [&](auto radix) __attribute__((always_inline)) { pass<radix, columns, neighbours>(p, from, to, turn); });
 }
 
 // After the first pass, elements that meet the same factors stand side by side.

@@ -132,16 +132,7 @@ NUQ_INLINE_IN_CLONES void pass(const pass_plan<R>& p, const Get& get, const Put&
 
 template <bool is_last, class R, class Get, class Put>
 NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, const Get& get, const Put& put) {
-  switch (p.radix) {
-    case 8: return pass<8, is_last>(p, get, put);
-    case 4: return pass<4, is_last>(p, get, put);
-    case 2: return pass<2, is_last>(p, get, put);
-    case 3: return pass<3, is_last>(p, get, put);
-    case 5: return pass<5, is_last>(p, get, put);
-    case 7: return pass<7, is_last>(p, get, put);
-    case 11: return pass<11, is_last>(p, get, put);
-    default: return pass<13, is_last>(p, get, put);
-  }
+  with_constant(p.radix, radices(), [&](auto radix) __attribute__((always_inline)) { pass<radix, is_last>(p, get, put); });
 }
 
 template <class R>

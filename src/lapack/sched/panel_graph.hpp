@@ -107,13 +107,6 @@ class panel_graph {
   }
   bool is_stopped() const { return is_stopped_.load(std::memory_order_acquire); }
 
-  // Panels before this one are factored, and no task reads them any more.
-  index_t oldest_needed() {
-    const std::lock_guard guard(lock_);
-    while (oldest_needed_ < ready_ && panels_[oldest_needed_].readers == 0) ++oldest_needed_;
-    return oldest_needed_;
-  }
-
  private:
   struct panel {
     index_t received;  // sources that have been applied to it
@@ -147,7 +140,6 @@ class panel_graph {
   spinning_lock lock_;
   index_t untaken_;
   index_t ready_ = 1;  // panels that are factored
-  index_t oldest_needed_ = 0;
   const work_array<panel> panels_;
   std::atomic<bool> is_stopped_{false};
   alignas(64) std::atomic<std::uint64_t> changes_{0};  // those that wait watch this word, not the lock

@@ -75,31 +75,9 @@ TEST(PanelGraph, HandsOutEveryUpdateOnceAndInOrder) {
         });
         ASSERT_TRUE(panels.is_sound);
         ASSERT_TRUE(panels.are_complete());
-        ASSERT_EQ(graph.oldest_needed(), c.factored);
       }
     });
   }
-}
-
-// Threads without a task put away the panels that nobody reads.
-TEST(PanelGraph, TellsWhichPanelsAreNeeded) {
-  panel_graph graph(4, 3);
-  const auto take = [&](index_t source, index_t target) {
-    const panel_task task = graph.take(0);
-    EXPECT_EQ(std::pair(task.source, task.target), std::pair(source, target));
-    return task;
-  };
-  graph.commit(take(0, 1));
-  const panel_task second = take(0, 2), last_reader = take(0, 3);
-  graph.commit(second);
-  graph.commit(take(1, 2));
-  EXPECT_EQ(graph.take(3).kind, panel_task::nothing_ready);
-  EXPECT_EQ(graph.oldest_needed(), 0);
-  graph.commit(last_reader);
-  EXPECT_EQ(graph.oldest_needed(), 1);
-  graph.commit(take(1, 3));
-  graph.commit(take(2, 3));
-  EXPECT_EQ(graph.oldest_needed(), 3);
 }
 
 TEST(PanelGraph, AStopReachesThoseWhoWait) {
