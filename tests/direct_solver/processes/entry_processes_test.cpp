@@ -2,6 +2,8 @@
 #include <mpi.h>
 #include <nuq/direct_solver.h>
 
+#include <random>
+
 #include "blas/split.hpp"
 #include "direct_solver/matrices.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
@@ -68,6 +70,13 @@ class user {
       }
       starts_.push_back(static_cast<I>(values.size()) + base_);
     }
+  }
+
+  // From now on all values of the matrix are 1 or -1.
+  void take_signs(unsigned seed) {
+    std::mt19937 engine(seed);
+    for (T& value : a_.values) value = engine() % 2 == 0 ? T(1) : T(-1);
+    place_matrix(static_cast<int>(parameters[NUQ_PDS_SPREAD]));
   }
 
   // From now on one process gives all right-hand sides, whoever has the matrix.
@@ -341,6 +350,32 @@ TEST(SpreadSolver, SolvesWithoutADiagonalOrSaysThatItCant) {
     for (double& value : singular.b) value *= 1e-200;
     EXPECT_EQ(singular.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE);
   }
+}
+
+// Many pivots cancel, and are replaced: the factor is that of another matrix.
+template <class T>
+void expect_solved_like_whole_ones(int kind) {
+  const group all(MPI_COMM_WORLD);
+  int solved = 0;
+  for (int seed = 0; seed < 400; ++seed) {
+    SCOPED_TRACE(testing::Message() << "kind " << kind << ", seed " << seed);
+    const pattern rows = random_graph_pattern(20 + seed % 60, 2 + seed % 3, true);
+    user<T, std::int64_t> whole(all, rows, kind, NUQ_PDS_ON_FIRST, held::by_rank, 2),
+        spread(all, rows, kind, NUQ_PDS_ROWS_TO_FIRST, held::by_rank, 2);
+    whole.take_signs(seed);
+    spread.take_signs(seed);
+    if (whole.run(NUQ_PDS_ALL) != 0) continue;
+    ++solved;
+    EXPECT_EQ(spread.run(NUQ_PDS_ALL), 0);
+    EXPECT_LT(spread.error_of_x(), 1000);
+  }
+  EXPECT_GT(solved, 200);
+}
+
+TEST(SpreadSolver, SolvesWhatOneProcessSolves) {
+  expect_solved_like_whole_ones<double>(11);
+  expect_solved_like_whole_ones<double>(-2);
+  expect_solved_like_whole_ones<cdouble>(13);
 }
 
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
