@@ -69,6 +69,10 @@ struct refinement {
   };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();
 
+  bool any_is_open(const column_state* of) const {
+    return std::any_of(of, of + columns, [](const column_state& column) { return column.is_open; });
+  }
+
   // op(A) x - b
   template <class Multiply>
   void find_residual(const Multiply& multiply, const T* of_x, T* r) const {
@@ -78,8 +82,7 @@ struct refinement {
 
   template <class Multiply, class Solve>
   int correct(column_state* of, T* r, T* next, const Multiply& multiply, const Solve& solve, outcome& end) const {
-    const auto is_open = [](const column_state& column) { return column.is_open; };
-    for (std::int64_t tried = 1; tried <= allowed && std::any_of(of, of + columns, is_open); ++tried) {
+    for (std::int64_t tried = 1; tried <= allowed && any_is_open(of); ++tried) {
       if (const int error = solve(r, next); error != status::done) return error;
       each_element(threads, n * columns, 3 * sizeof(T), [&](std::int64_t i) { next[i] = x[i] - next[i]; });
       find_residual(multiply, next, r);
@@ -126,6 +129,7 @@ struct refinement {
       of[c].of_found = 1;
       for (std::int64_t i = c * n; i < (c + 1) * n; ++i) r[i] = of[c].is_open ? b[i] : T(0);
     }
+    if (!any_is_open(of)) return status::done;
     std::fill_n(found, n * columns, T(0));
     const least_residual<T> by_directions(n, columns, threads);
     for (bool goes_on = true; goes_on;) {
