@@ -20,7 +20,7 @@ struct refinement {
   bool makes_all = false;            // of them, whether they help or not
   double goal = 1e-9;                // where two corrections are enough
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
-  bool doubts_all = false;           // a search begins with a look also at columns that seem right
+  bool doubts_all = false;           // a search also looks at columns that seem right
   int threads = 1;
 
   struct outcome {
