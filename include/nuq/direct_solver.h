@@ -101,8 +101,9 @@ NUQ_FUNCTIONS_BEGIN
  * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.
  *
  * An analysis with parameter 30 or 35 reads `permutation`, which marks the chosen rows with 1. The factorisation (phases 12 and
- * 22) then writes their Schur complement, dense and by rows, to x. With parameter 35 = 1 the caller solves that system: phase
- * 331 leaves its right-hand side in the chosen rows, phase 333 takes its solution from there.
+ * 22) then writes their Schur complement, dense and by rows, to x. With parameter 35 = 1 the caller solves that system
+ * between the steps of a solve: phase 331 leaves its right-hand side in the chosen rows, 332 has to run too but doesn't touch
+ * them, and 333 takes the solution from there.
  *
  * `error` and the result are the same. After an error the handle can be used again. Several threads may solve with one factor
  * at the same time, each with parameters, b, x and `error` of its own; all other phases need the handle for themselves. */

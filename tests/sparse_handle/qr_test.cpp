@@ -11,6 +11,7 @@ struct qr_api;
 // The steps for one front are exported too.
 #define NUQ_QR_API(p, T, w, I)                                                                                                 \
   extern "C" {                                                                                                                 \
+  int nuq_sparse_##p##_alloc_data_##w(sparse_qr_record<T, I>*);                                                                \
   void nuq_sparse_##p##_prepare_front_##w(const sparse_qr_record<T, I>*, I front, I* row_keys, I* col_map, I*, I* is_complete, \
                                           I*, const T* cb_values, T* front_values);                                            \
   void nuq_sparse_##p##_front_factorization_seq_##w(qr_front<I>*, T* cb_values, T* front_values, T* panel_work,                \
@@ -27,6 +28,7 @@ struct qr_api;
     static constexpr auto solve = nuq_sparse_##p##_qr_solve_##w;                                                               \
     static constexpr auto qmult = nuq_sparse_##p##_qr_qmult_##w;                                                               \
     static constexpr auto rsolve = nuq_sparse_##p##_qr_rsolve_##w;                                                             \
+    static constexpr auto provide_arrays = nuq_sparse_##p##_alloc_data_##w;                                                    \
     static constexpr auto prepare_front = nuq_sparse_##p##_prepare_front_##w;                                                  \
     static constexpr auto factor_front = nuq_sparse_##p##_front_factorization_seq_##w;                                         \
     static constexpr auto compress_contribution = nuq_sparse_##p##_compress_CB_##w;                                            \
@@ -196,7 +198,7 @@ TYPED_TEST(SparseQr, HasTheDiagonalOfTheDenseFactor) {
     for (index_t k = 0; k < columns; ++k) expected.push_back(std::abs(dense[k * (rows + 1)]));
     for (index_t s = 0; s < record.num_fronts; ++s)
       for (index_t p = 0; p < record.fronts[s].num_pivots; ++p)
-        diagonal.push_back(std::abs(static_cast<T*>(record.fronts[s].r_values)[p * (record.fronts[s].num_cols + 1)]));
+        diagonal.push_back(std::abs(record.fronts[s].template row_of_r<T>(I(p))[p]));
     expect_close(diagonal, expected);
   }
 }
@@ -301,6 +303,30 @@ TYPED_TEST(SparseQr, CanBeDoneFrontByFront) {
     is_complete[s] = 1;
   }
   EXPECT_EQ(TestFixture::solve(a.handle(), b, *stored.columns()), x);
+}
+
+TYPED_TEST(SparseQr, ProvidesArraysStageByStage) {
+  NUQ_QR_TYPES;
+  const matrix_under_test<T, I> a(grid_differences<T>(14, 13), {});
+  ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+  sparse_qr_record<T, I>& record = *a.records().qr;
+  for (const std::uint32_t stage : {5, 6}) {
+    record.alloc_stage = stage;
+    int status = 77;
+    with_each_allocation_failing([&] {
+      status = qr::provide_arrays(&record);
+      EXPECT_TRUE(status == 0 || status == -1) << status;
+      EXPECT_EQ(stage == 5 ? record.factor_data_ready : record.solve_data_ready, status == 0);
+    });
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_TRUE(record.solve_qtb && record.solve_row_work);
+  const T* r = record.r_values_store.get();
+  for (index_t s = 0; s < record.num_fronts; ++s) {
+    EXPECT_EQ(record.fronts[s].r_values, r) << "front " << s;
+    r += (record.fronts[s].num_cols + 1) * record.fronts[s].num_pivots;
+  }
+  EXPECT_EQ(r, record.r_values_store.get() + record.r_values_total);
 }
 
 // A'(b - A x) is 0 for every solution, whichever columns have been left out.

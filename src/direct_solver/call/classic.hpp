@@ -108,9 +108,7 @@ class classic_phases {
       factor_solve_call<T, I> silent = call;
       silent.prints_times = false;
       refinement<T> wanted;
-      wanted.allowed = corrections_allowed(set);
-      wanted.goal = std::numeric_limits<real_of<T>>::epsilon();
-      wanted.most_directions = std::min<std::int64_t>(set.replaced_pivots + 10, 50);
+      wanted.allow(parameters_[parameter::refinement_allowed], set.replaced_pivots);
       const int result = refine_solutions(silent, wanted, end);
       if (result != status::done) return result;
     }
@@ -131,13 +129,6 @@ class classic_phases {
         b[number] = call.x[number];
       }
     }
-  }
-
-  // Replaced pivots make the factor that of another matrix: then the solution needs corrections, wanted or not.
-  std::int64_t corrections_allowed(const factor_set<I>& set) const {
-    constexpr std::int64_t until_it_stands_still = 20;
-    const std::int64_t allowed = parameters_[parameter::refinement_allowed];
-    return set.replaced_pivots > 0 ? std::max(allowed, until_it_stands_still) : allowed;
   }
 
   // Small pivots of unsymmetric matrices come in groups. A replacement near to the rounding errors would make the next ones of

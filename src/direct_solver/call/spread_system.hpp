@@ -2,6 +2,7 @@
 
 #include "direct_solver/processes/analysis/analyse.hpp"
 #include "direct_solver/processes/analysis/together.hpp"
+#include "direct_solver/processes/spread/refine.hpp"
 #include "direct_solver/processes/spread/solve_once.hpp"
 #include "direct_solver/solve/solve_part.hpp"
 
@@ -71,7 +72,7 @@ class spread_system {
     if (const int error = agree_on_memory(record_, has_memory); error != status::done) return error;
     record_.vectors.inner = inner.data();
     int error = solve_once<T>(record_);
-    if (error == status::done && can_be_corrected()) error = correct<T>();
+    if (error == status::done) error = correct<T>();
     record_.vectors = {};
     return error;
   }
@@ -85,40 +86,13 @@ class spread_system {
 
   template <class T>
   int correct() {
-    I& allowed = record_.whole.parameters[parameter::refinement_allowed];
-    allowed = std::max<I>(allowed, 0);
-    return record_.whole.factored.replaced_pivots > 0 ? correct_while_it_helps<T>() : spread::refine<T, I>(&record_);
-  }
-
-  // Replaced pivots make the factor that of another matrix: its solutions need corrections, wanted or not, and may stay
-  // useless.
-  template <class T>
-  int correct_while_it_helps() {
-    constexpr int most = 20;
     I* const parameters = record_.whole.parameters;
-    const bool is_root = record_.processes.rank() == 0;
-    const std::int64_t numbers = is_root ? record_.whole.rhs_count * record_.whole.scalar_order : 0;
-    T* const x = static_cast<T*>(record_.vectors.x);
-    array<T> before, best;
-    const bool has_memory = before.allocate(numbers, record_.whole.memory) && best.allocate(numbers, record_.whole.memory);
-    int error = agree_on_memory(record_, has_memory);
-    double least = std::numeric_limits<double>::infinity();
-    int corrections = 0;
-    for (int done = 0; error == status::done && done < most; ++done) {
-      std::copy_n(x, numbers, before.data());
-      parameters[parameter::refinement_allowed] = 1;
-      error = spread::refine<T, I>(&record_);
-      const double now = record_.residual;  // of x before this correction
-      if (!(now < least)) break;
-      std::swap(before, best);
-      corrections = done;
-      if (!(now < std::exchange(least, now) / 2)) break;
-    }
-    if (least < std::numeric_limits<double>::infinity()) std::copy_n(best.data(), numbers, x);
-    parameters[parameter::refinement_allowed] = 0;
-    parameters[parameter::refinement_done] = corrections;
-    const double most_left = std::max(0.01, std::sqrt(std::sqrt(double{std::numeric_limits<real_of<T>>::epsilon()})));
-    return error != status::done || least <= most_left ? error : status::not_positive;
+    refinement<T> wanted;
+    if (can_be_corrected()) wanted.allow(parameters[parameter::refinement_allowed], record_.whole.factored.replaced_pivots);
+    typename refinement<T>::outcome end;
+    const int error = refine_spread<T, I>(record_, wanted, end);
+    parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
+    return error == status::done && end.is_useless ? status::not_positive : error;
   }
 
   struct parked_factor {

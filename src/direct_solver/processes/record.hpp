@@ -80,7 +80,6 @@ struct distributed_record {
   bool lacks_last_rows = false;             // the factor has their panels as they are once all others are eliminated
   double largest_value = 0;                 // in size, of those that this process gave for the factor
   solve_vectors vectors;
-  double residual = 0;  // before the last correction: the largest of a right-hand side, against its size
 
   process_tree<I> tree() const { return {whole.dissection(), shares, whole.structure()}; }
   I rank() const { return static_cast<I>(processes.rank()); }

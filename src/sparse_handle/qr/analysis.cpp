@@ -39,7 +39,7 @@ void place_factor(sparse_qr_record<T, I>& qr) {
     qr_front<I>& front = qr.fronts[s];
     front.r_values = r;
     front.v_values = v;
-    r += static_cast<std::int64_t>(front.num_cols) * front.num_pivots;
+    r += front.r_size();
     v += front.v_size;
   }
 }
@@ -63,12 +63,15 @@ int provide_stage(qr_analysis<I>& qr) {
 template <class T, class I>
 int alloc_data(sparse_qr_record<T, I>& qr) {
   if (qr.alloc_stage == qr_factor_stage) {
-    if (!provide(qr.r_values_store, qr.r_values_total) || !provide(qr.v_values_store, qr.v_values_total))
-      return NUQ_SPARSE_NO_MEMORY;
+    if (!provide(qr.r_values_store, qr.r_values_total) || !provide(qr.v_values_store, qr.v_values_total)) return -1;
     place_factor(qr);
     qr.factor_data_ready = true;
   }
-  return provide_stage<I>(qr);
+  if (qr.alloc_stage == qr_solve_stage) {
+    if (!provide(qr.solve_qtb, qr.num_rows) || !provide(qr.solve_row_work, qr.num_rows)) return -1;
+    qr.solve_data_ready = true;
+  }
+  return provide_arrays<I>(qr) ? 0 : -1;
 }
 
 template <class T, class I>

@@ -164,9 +164,9 @@ bool has_dependent_columns(const sparse_qr_record<T, I>& qr) {
   const pivot_limit<T> limit = limit_of_dependent(qr);
   for (std::int64_t s = 0; s < qr.num_fronts; ++s) {
     const qr_front<I>& front = qr.fronts[s];
-    const T* diagonal = static_cast<const T*>(front.r_values);
-    for (std::int64_t p = 0; p < front.num_pivots; ++p, diagonal += front.num_cols + 1)
-      if (!front.pivot_rejected[p] && limit.rejects(qr.front_first_col[s] + p, std::abs(*diagonal))) return true;
+    for (I p = 0; p < front.num_pivots; ++p)
+      if (!front.pivot_rejected[p] && limit.rejects(qr.front_first_col[s] + p, std::abs(front.template row_of_r<T>(p)[p])))
+        return true;
   }
   return false;
 }

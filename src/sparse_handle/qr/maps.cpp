@@ -93,7 +93,7 @@ class contribution_map {
         qr_.operations += 4.0 * static_cast<double>(height) * static_cast<double>(front.num_cols - column);
       });
     }
-    qr_.r_values_total += static_cast<std::int64_t>(front.num_pivots) * front.num_cols;
+    qr_.r_values_total += front.r_size();
     qr_.v_values_total += front.v_size;
     qr_.max_front_size = std::max(qr_.max_front_size, front.template leading_dimension<float>() * front.num_cols);
   }

@@ -80,7 +80,7 @@ class front_factorization {
     if (j < front_.num_pivots) {
       const bool rejected = row_ == front_.num_rows || (limit_.part > 0 && limit_.rejects(j, norm(tail, x, squares)));
       front_.pivot_rejected[j] = rejected;
-      static_cast<T*>(front_.r_values)[j + static_cast<std::int64_t>(j) * front_.num_cols] = diagonal_;
+      front_.template row_of_r<T>(j)[j] = diagonal_;
       if (rejected) return;
     }
     T tau = 0;

@@ -17,7 +17,7 @@ inline constexpr int rows_below_front = 32 / sizeof(T) - 1;
 
 template <class I>
 struct qr_front {
-  void* r_values;     // num_pivots rows of R, each num_cols long; the type is that of the record
+  void* r_values;     // num_pivots rows of R, with a free place before each; the type is that of the record
   void* v_values;     // the reflectors one after the other, in each its scalar in place of the leading 1
   I* cols;            // the front's columns, increasing: first the pivots
   I* row_labels;      // the slots of the contribution buffer that belong to its rows
@@ -35,6 +35,12 @@ struct qr_front {
   bool is_tall() const { return num_cols - num_rejected() < num_rows; }
   I contribution_rows() const { return std::max<I>(is_tall() ? num_cols - num_pivots : num_rows - num_accepted, 0); }
   I first_column_of(I contribution_row) const { return num_pivots + (is_tall() ? contribution_row : 0); }
+
+  std::int64_t r_size() const { return (std::int64_t{num_cols} + 1) * num_pivots; }
+  template <class T>
+  T* row_of_r(I pivot) const {
+    return static_cast<T*>(r_values) + (std::int64_t{num_cols} + 1) * pivot + 1;
+  }
 
   template <class T>
   std::int64_t leading_dimension() const {
@@ -113,6 +119,7 @@ template <class T>
 struct qr_factor_arrays {
   held_array<T> r_values_store, v_values_store;
   held_array<T> col_lengths;  // of A's columns in the order of their elimination
+  held_array<T> solve_qtb, solve_row_work;  // for those who solve by steps of their own
 };
 
 enum class qr_solve_kind { q_multiply, r_solve, whole };
@@ -126,7 +133,7 @@ struct qr_solve_call {
 
 template <class T, class I>
 struct sparse_qr_record : qr_analysis<I>, qr_factor_arrays<T> {
-  bool factor_data_ready;  // the arrays are there
+  bool factor_data_ready, solve_data_ready;  // the arrays are there
   bool is_factored;
   std::int64_t rank;
   T pivot_tol, max_col_norm;

@@ -46,7 +46,7 @@ void solve_with_r(const sparse_qr_record<T, I>& qr, T* columns_of_front, T* all)
     const qr_front<I>& front = qr.fronts[s];
     for (I j = 0; j < front.num_cols; ++j) columns_of_front[j] = all[front.cols[j]];
     for (I p = front.num_pivots - 1; p >= 0; --p) {
-      const T* const r = static_cast<const T*>(front.r_values) + static_cast<std::int64_t>(p) * front.num_cols;
+      const T* const r = front.template row_of_r<T>(p);
       columns_of_front[p] -= product(front.num_cols - p - 1, r + p + 1, columns_of_front + p + 1);
       columns_of_front[p] /= r[p];
     }

@@ -12,12 +12,14 @@ enum qr_stage : std::uint32_t {
   qr_fronts_stage,
   qr_front_columns_stage,
   qr_front_rows_stage,
-  qr_factor_stage
+  qr_factor_stage,
+  qr_solve_stage
 };
 
-// Provides the arrays of the record's stage, whose sizes the steps before have found.
+// Provides the arrays of the record's stage in the analysis, whose sizes the steps before have found.
 template <class I>
 int provide_stage(qr_analysis<I>& qr);
+// The same for all stages. Answers with 0, or -1 without memory.
 template <class T, class I>
 int alloc_data(sparse_qr_record<T, I>& qr);
 

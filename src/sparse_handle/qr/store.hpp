@@ -22,7 +22,7 @@ void store_factor(const qr_front<I>* front, const T* values, I* row_position, I 
   const std::int64_t ld = front->template leading_dimension<T>(), columns = front->num_cols;
   I place = 0;
   for (I p = 0; p < front->num_pivots; ++p) {
-    T* const r = static_cast<T*>(front->r_values) + p * columns;
+    T* const r = front->template row_of_r<T>(p);
     if (front->pivot_rejected[p]) {  // its diagonal is there already
       std::fill(r + p + 1, r + columns, T{});
       continue;

@@ -119,7 +119,7 @@ void expect_solutions(const block_functions<T, I>& f) {
     a = definite.a, x = system.b;
     f.factor_from_diagonal(&n, &n, a.data(), &n, pivots.data(), &replaced, &negative, &positive, &smallest, nullptr, &off,
                            &info);
-    if (!is_complex<T> || f.hermitian) EXPECT_EQ(positive, n / 2);
+    if (!is_complex<T> || f.hermitian) EXPECT_EQ(std::pair(negative, positive), std::pair(I(n - n / 2), I(n / 2)));
     apply_exchanges(pivots, x);
     solve_triangle("L", "U", n, a, x);
     solve_triangle("U", "N", n, a, x);
@@ -156,6 +156,19 @@ TEST(ExportedBlocks, SolveInEveryBuild) {
   expect_solutions<cfloat, std::int64_t>(NUQ_BLOCK_FUNCTIONS(nuq_pds_sp_, zsy, zge, c_, false));
   expect_solutions<cdouble, std::int32_t>(NUQ_BLOCK_FUNCTIONS(nuq_pds_lp64_, zsy, zge, c_, false));
   expect_solutions<cdouble, std::int32_t>(NUQ_BLOCK_FUNCTIONS(nuq_pds_lp64_, zhe, zge, c_, true));
+}
+
+// Their numbers don't tell them from symmetric ones. What earlier panels take away leaves rounding errors on the diagonal.
+TEST(ExportedBlocks, CountTheSignsOfHermitianBlocksThatAreReal) {
+  for (const auto& [corner, expected] : {std::pair{cdouble(3, 1e-17), 2}, {cdouble(-3, 1e-17), 1}, {cdouble(3, 1), 0}}) {
+    const std::int64_t n = 3, off = 0;
+    const double smallest = 1e-8;
+    cdouble a[] = {-9, 1, 2, 1, 5, 1, 2, 1, corner};
+    std::int64_t pivots[3], replaced = 7, negative = 7, positive = 7, info = 7;
+    nuq_pds_zgetf2_zarelo(&n, &n, a, &n, pivots, &replaced, &negative, &positive, &smallest, nullptr, &off, &info);
+    EXPECT_EQ(std::tuple(info, replaced, positive), std::tuple(0, 0, expected)) << corner;
+    EXPECT_EQ(negative, expected == 0 ? 0 : n - expected) << "a complex diagonal isn't Hermitian";
+  }
 }
 
 // Diagonal blocks of zeros: every pivot is replaced, and nothing becomes infinite.

@@ -80,6 +80,26 @@ TEST(Refinement, MakesNoSolutionWorse) {
   EXPECT_LT(s.error(0), 0.17);
 }
 
+// Two equal rows can't give 1 and 0. Sums in different orders seem to.
+TEST(Refinement, IsntDeceivedByLargeNumbersThatCancel) {
+  const float b[] = {1, 0, 1};
+  float x[] = {0x1p25F, -0x1p25F, 1};
+  solver::refinement<float> wanted{.n = 3, .b = b, .x = x};
+  wanted.allow(2, 1);
+  solver::refinement<float>::outcome end;
+  const auto multiply = [](const float* from, float* to) {
+    to[0] = (from[0] + from[1]) + from[2];
+    to[1] = (from[2] + from[1]) + from[0];
+    to[2] = from[2];
+  };
+  const auto solve = [](const float* r, float* to) {
+    std::copy_n(r, 3, to);
+    return 0;
+  };
+  EXPECT_EQ(wanted.run(multiply, solve, end), 0);
+  EXPECT_TRUE(end.is_useless);
+}
+
 TEST(Refinement, DoesntDependOnThreads) {
   diagonal_system one, eight;
   one.refine(3, 1);

@@ -2,6 +2,8 @@
 #include <mpi.h>
 #include <nuq/direct_solver.h>
 
+#include <random>
+
 #include "blas/split.hpp"
 #include "direct_solver/matrices.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
@@ -68,6 +70,13 @@ class user {
       }
       starts_.push_back(static_cast<I>(values.size()) + base_);
     }
+  }
+
+  // From now on all values of the matrix are 1 or -1.
+  void take_signs(unsigned seed) {
+    std::mt19937 engine(seed);
+    for (T& value : a_.values) value = engine() % 2 == 0 ? T(1) : T(-1);
+    place_matrix(static_cast<int>(parameters[NUQ_PDS_SPREAD]));
   }
 
   // From now on one process gives all right-hand sides, whoever has the matrix.
@@ -341,6 +350,27 @@ TEST(SpreadSolver, SolvesWithoutADiagonalOrSaysThatItCant) {
     for (double& value : singular.b) value *= 1e-200;
     EXPECT_EQ(singular.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE);
   }
+}
+
+// Many pivots cancel and are replaced: the factor is that of another matrix, and a few corrections don't reach these solutions.
+template <class T>
+void expect_solutions_of_signs(std::initializer_list<int> kinds) {
+  const group all(MPI_COMM_WORLD);
+  for (const int kind : kinds) {
+    for (const int seed : {98, 1078, 1778, 1826, 2606, 3402}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", seed " << seed);
+      const pattern rows = random_graph_pattern(20 + seed % 60, 2 + seed % 3, true);
+      user<T, std::int64_t> u(all, rows, kind, NUQ_PDS_ROWS_TO_FIRST, held::by_rank, 2);
+      u.take_signs(seed);
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+      EXPECT_LT(u.error_of_x(), 1000);
+    }
+  }
+}
+
+TEST(SpreadSolver, FindsSolutionsFarFromItsFactors) {
+  expect_solutions_of_signs<double>({-2, 11});
+  expect_solutions_of_signs<cdouble>({6, 13});
 }
 
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {

@@ -147,6 +147,17 @@ bool is_hermitian(index_t n, const T* a, index_t lda) {
   return false;
 }
 
+// But for what rounding has left of the diagonal of a Hermitian block.
+template <class T>
+bool is_real(index_t n, const T* a, index_t lda, real_of<T> rounding) {
+  for (index_t j = 0; j < n; ++j) {
+    for (index_t i = 0; i < n; ++i) {
+      if (!(std::abs(std::imag(a[j * lda + i])) <= rounding)) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -170,8 +181,15 @@ void factor_bunch_kaufman_hermitian(const char*, const I* n, T* a, const I* lda,
 template <class T, class I>
 void factor_from_diagonal(const I*, const I* n, T* a, const I* lda, I* pivots, I* replaced, I* negative, I* positive,
                           const real_of<T>* smallest_pivot, const T*, const I*, I* info) {
-  factor_symmetric(n, a, lda, is_hermitian(*n, a, *lda), pivots, replaced, negative, positive, *smallest_pivot, info,
+  const bool hermitian = is_hermitian(*n, a, *lda);
+  // A real block is both, and its pivots have signs.
+  const bool has_signs = is_complex<T> && !hermitian && is_real(*n, a, *lda, *smallest_pivot);
+  factor_symmetric(n, a, lda, hermitian, pivots, replaced, negative, positive, *smallest_pivot, info,
                    [](auto& block) { block.factor_diagonal(); });
+  if (!has_signs || *info != status::done) return;
+  pivot_counts signs;
+  for (index_t k = 0; k < *n; ++k) signs.add_sign(std::real(a[k * (*lda + 1)]));
+  signs.add_to(replaced, negative, positive);
 }
 
 template <class T, class I>

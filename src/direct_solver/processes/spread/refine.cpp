@@ -1,12 +1,13 @@
-// Better solutions from the factor of a spread matrix: it solves for what its solutions leave of the right-hand sides. Each
-// process multiplies with its own rows; process 0 adds up and corrects.
+// Better solutions from the factor of a spread matrix. Process 0 refines; whenever it needs a product or a solve it calls the
+// others, who have the other rows and panels.
+
+#include "direct_solver/processes/spread/refine.hpp"
 
 #include <nuq/direct_solver.h>
 
 #include "direct_solver/processes/analysis/together.hpp"
 #include "direct_solver/processes/spread/solve_once.hpp"
 #include "direct_solver/refinement/residual.hpp"
-#include "direct_solver/refinement/sums.hpp"
 
 namespace nuq::solver {
 namespace {
@@ -19,37 +20,42 @@ class spread_refinement {
         whole_(record.whole),
         all_(record.processes),
         is_root_(all_.rank() == 0),
-        threads_(static_cast<int>(record.threads)),
         n_(whole_.scalar_order),
         columns_(whole_.rhs_count),
         placement_(whole_.parameters[parameter::spread]),
         given_(record.vectors) {}
 
-  // As many corrections as the caller's parameters say.
-  int run() {
-    const I wanted = whole_.parameters[parameter::refinement_allowed];
-    whole_.parameters[parameter::refinement_done] = 0;
-    if (wanted <= 0) return status::done;
+  int run(refinement<T>& wanted, typename refinement<T>::outcome& end) {
     if (const int error = agree_on_memory(record_, allocate()); error != status::done) return error;
-    collect_x();
-    measure_b();
+    T *const b = static_cast<T*>(given_.b), *const x = static_cast<T*>(given_.x);
+    if (has_pieces_of_b()) put_together(b, whole_b_.data());
+    if (has_pieces_of_x()) put_together(x, whole_x_.data());
     place_own_rows();
-    for (I done = 1; done <= wanted; ++done) {
-      all_.broadcast(x_.data(), n_ * columns_);
-      find_residual();
-      if (const int error = solve_for_residual(); error != status::done) return error;
-      if (is_root_) each_element(threads_, n_ * columns_, 3 * sizeof(T), [&](std::int64_t i) { x_[i] -= correction_[i]; });
-      whole_.parameters[parameter::refinement_done] = done;
-    }
-    return_x();
-    return status::done;
+    wanted.n = n_;
+    wanted.columns = columns_;
+    wanted.b = has_pieces_of_b() ? whole_b_.data() : b;
+    wanted.x = has_pieces_of_x() ? whole_x_.data() : x;
+    wanted.threads = static_cast<int>(record_.threads);
+    const int error = is_root_ ? refine(wanted, end) : help();
+    std::int64_t result[] = {error, end.corrections, end.is_useless};
+    all_.broadcast(result, 3);
+    end = {result[1], result[2] != 0};
+    hand_out_x();
+    return static_cast<int>(result[0]);
   }
 
  private:
+  enum task : std::int64_t { go_home, product, solution };
+
+  bool has_pieces_of_b() const { return placement_ != NUQ_PDS_ON_FIRST; }
+  bool has_pieces_of_x() const { return placement_ == NUQ_PDS_ROWS_TO_ROWS; }
+
   bool allocate() {
     memory_use& memory = whole_.memory;
-    return start_.allocate(n_ + 1, memory) && x_.allocate(n_ * columns_, memory) && residual_.allocate(n_ * columns_, memory) &&
-           correction_.allocate(is_root_ ? n_ * columns_ : 0, memory) && sizes_of_b_.allocate(columns_, memory, 0);
+    const std::int64_t numbers = n_ * columns_;
+    return start_.allocate(n_ + 1, memory) && x_.allocate(numbers, memory) && product_.allocate(numbers, memory) &&
+           whole_b_.allocate(is_root_ && has_pieces_of_b() ? numbers : 0, memory) &&
+           whole_x_.allocate(is_root_ && has_pieces_of_x() ? numbers : 0, memory);
   }
 
   // visit(own numbers in the caller's vector, the same rows in a whole one, their count), column by column.
@@ -58,40 +64,21 @@ class spread_refinement {
     const own_rows<I>& own = record_.own;
     for (std::int64_t j = 0; j < columns_; ++j) visit(pieces + j * own.count, whole + j * n_ + own.first - 1, own.count);
   }
-  bool has_pieces_of_b() const { return placement_ != NUQ_PDS_ON_FIRST; }
 
-  void collect_x() {
-    T* const x = static_cast<T*>(given_.x);
-    if (placement_ == NUQ_PDS_ROWS_TO_ROWS) {
-      std::fill(x_.begin(), x_.end(), T(0));
-      each_own_part(x, x_.data(), [](const T* own, T* whole, I count) { std::copy_n(own, count, whole); });
-      all_.sum_at(0, x_.data(), n_ * columns_);
-    } else if (is_root_) {
-      std::copy_n(x, n_ * columns_, x_.data());
-    }
-  }
-  void return_x() {
-    T* const x = static_cast<T*>(given_.x);
-    if (placement_ >= NUQ_PDS_ROWS_TO_ROWS) all_.broadcast(x_.data(), n_ * columns_);
-    if (placement_ == NUQ_PDS_ROWS_TO_ROWS) {
-      each_own_part(x, x_.data(), [](T* own, const T* whole, I count) { std::copy_n(whole, count, own); });
-    } else if (is_root_ || placement_ == NUQ_PDS_ROWS_TO_ALL) {
-      std::copy_n(x_.data(), n_ * columns_, x);
-    }
+  // On process 0.
+  void put_together(T* pieces, T* whole) {
+    std::fill(product_.begin(), product_.end(), T(0));
+    each_own_part(pieces, product_.data(), [](const T* own, T* all, I count) { std::copy_n(own, count, all); });
+    all_.sum_at(0, product_.data(), whole, n_ * columns_);
   }
 
-  void measure_b() {
-    T* const b = static_cast<T*>(given_.b);
-    const std::int64_t rows = has_pieces_of_b() ? record_.own.count : is_root_ ? n_ : 0;
-    for (std::int64_t j = 0; j < columns_; ++j) {
-      // Against all sizes together, since their squares may leave the range of numbers.
-      const double own = norm(threads_, rows, b + j * rows);
-      double all = own;
-      all_.sum(&all, 1);
-      double squares = all > 0 ? own / all * (own / all) : 0;
-      all_.sum(&squares, 1);
-      sizes_of_b_[j] = all * std::sqrt(squares);
-    }
+  void hand_out_x() {
+    T* const x = static_cast<T*>(given_.x);
+    if (placement_ == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(x, n_ * columns_);
+    if (!has_pieces_of_x()) return;
+    if (is_root_) std::copy(whole_x_.begin(), whole_x_.end(), x_.data());
+    all_.broadcast(x_.data(), n_ * columns_);
+    each_own_part(x, x_.data(), [](T* own, const T* all, I count) { std::copy_n(all, count, own); });
   }
 
   // The other rows are empty: the products of all processes add up to the whole one.
@@ -103,8 +90,41 @@ class spread_refinement {
     }
   }
 
-  // op(A) x - b, on process 0.
-  void find_residual() {
+  int refine(const refinement<T>& wanted, typename refinement<T>::outcome& end) {
+    const int error = wanted.run(
+        [&](const T* x, T* y) {
+          pass_on(product);
+          multiply(x, y);
+        },
+        [&](const T* r, T* d) {
+          pass_on(solution);
+          return solve(r, d);
+        },
+        end);
+    pass_on(go_home);
+    return error;
+  }
+  // How a task ends, process 0 learns from its own part.
+  int help() {
+    for (std::int64_t next; (next = pass_on(go_home)) != go_home;) {
+      if (next == product) {
+        multiply(nullptr, nullptr);
+      } else {
+        solve(nullptr, nullptr);
+      }
+    }
+    return status::done;
+  }
+  // From process 0 to all.
+  std::int64_t pass_on(std::int64_t next) const {
+    all_.broadcast(&next, 1);
+    return next;
+  }
+
+  // y = op(A) x, both on process 0.
+  void multiply(const T* x, T* y) {
+    if (is_root_) std::copy_n(x, n_ * columns_, x_.data());
+    all_.broadcast(x_.data(), n_ * columns_);
     const own_rows<I>& own = record_.own;
     const I trans = whole_.parameters[parameter::transposed];
     const transposition op = trans == 0   ? transposition::none
@@ -113,33 +133,18 @@ class spread_refinement {
     const product_letters letters(whole_.kind, op, own.base == 0);
     const std::int64_t at_once = own.base == 0 ? 1 : columns_;  // from 0, the products take several vectors by rows
     for (std::int64_t j = 0; j < columns_; j += at_once) {
-      multiply(letters, n_, start_.data(), own.columns, static_cast<const T*>(own.values), at_once, x_.data() + j * n_, T(0),
-               residual_.data() + j * n_);
+      solver::multiply(letters, n_, start_.data(), own.columns, static_cast<const T*>(own.values), at_once, x_.data() + j * n_,
+                       T(0), product_.data() + j * n_);
     }
-    T* const b = static_cast<T*>(given_.b);
-    const auto take = [&](const T* from, T* to, std::int64_t count) {
-      each_element(threads_, count, 3 * sizeof(T), [&](std::int64_t i) { to[i] -= from[i]; });
-    };
-    if (has_pieces_of_b()) {
-      each_own_part(b, residual_.data(), take);
-    } else if (is_root_) {
-      take(b, residual_.data(), n_ * columns_);
-    }
-    all_.sum_at(0, residual_.data(), n_ * columns_);
-
-    double largest = 0;
-    for (std::int64_t j = 0; j < columns_ && is_root_; ++j) {
-      if (sizes_of_b_[j] > 0) largest = std::max(largest, norm(threads_, n_, residual_.data() + j * n_) / sizes_of_b_[j]);
-    }
-    all_.broadcast(&largest, 1);
-    record_.residual = largest;
+    all_.sum_at(0, product_.data(), y, n_ * columns_);
   }
 
-  int solve_for_residual() {
+  // The same for d near to the solution of op(A) d = r.
+  int solve(const T* r, T* d) {
     I* const parameters = whole_.parameters;
     const I replaces = std::exchange(parameters[parameter::solution_replaces_rhs], 0);
     parameters[parameter::spread] = NUQ_PDS_ON_FIRST;
-    record_.vectors = {.b = residual_.data(), .x = correction_.data(), .inner = given_.inner};
+    record_.vectors = {.b = const_cast<T*>(r), .x = d, .inner = given_.inner};
     const int error = solve_once<T>(record_);
     record_.vectors = given_;
     parameters[parameter::spread] = placement_;
@@ -151,19 +156,39 @@ class spread_refinement {
   solver_record<I>& whole_;
   const distributed::group& all_;
   bool is_root_;
-  int threads_;
   std::int64_t n_, columns_;
   I placement_;
   solve_vectors given_;
 
   array<I> start_;  // of the process's own rows among all
-  array<T> x_, residual_, correction_;
-  array<double> sizes_of_b_;
+  array<T> x_, product_;
+  array<T> whole_b_, whole_x_;  // on process 0, where the caller's are in pieces
 };
 
+// As many corrections as the caller's parameters say.
+template <class T, class I>
+int make_corrections(distributed_record<I>& record) {
+  I* const parameters = record.whole.parameters;
+  refinement<T> wanted;
+  wanted.allowed = parameters[parameter::refinement_allowed];
+  wanted.makes_all = true;
+  typename refinement<T>::outcome end;
+  const int error = refine_spread<T, I>(record, wanted, end);
+  parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
+  return error;
+}
+
 }  // namespace
+
+template <class T, class I>
+int refine_spread(distributed_record<I>& record, refinement<T> wanted, typename refinement<T>::outcome& end) {
+  end = {};
+  return wanted.allowed > 0 ? spread_refinement<T, I>(record).run(wanted, end) : status::done;
+}
+
 }  // namespace nuq::solver
 
-#define NUQ_SPREAD_REFINEMENT(name, step, T, I) \
-  extern "C" I name(nuq::solver::distributed_record<I>* record) { return nuq::solver::spread_refinement<T, I>(*record).run(); }
+#define NUQ_SPREAD_REFINEMENT(name, step, T, I)                                                                           \
+  template int nuq::solver::refine_spread<T, I>(distributed_record<I>&, refinement<T>, typename refinement<T>::outcome&); \
+  extern "C" I name(nuq::solver::distributed_record<I>* record) { return nuq::solver::make_corrections<T, I>(*record); }
 NUQ_SPREAD_BUILDS(NUQ_SPREAD_REFINEMENT, refinement, refine)
