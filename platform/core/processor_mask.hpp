@@ -38,4 +38,6 @@ struct openmp_places {
   }
 };
 
+processor_mask allowed_processors();  // for this process, as our own runtime knows them
+
 }  // namespace nuq

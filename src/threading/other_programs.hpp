@@ -5,12 +5,13 @@
 #include <atomic>
 #include <chrono>
 #include <climits>
+#include <limits>
 
 // The cores that other programs leave to this process. Where one of them holds a core, a team of all threads is as slow as the
 // member that shares it: whenever its threads meet, the others wait until it has had its turn. Without that member they don't.
 //
 // The system tells how long the cores were busy, and for how long with this process. That takes it some 20 us, so it is asked
-// only after a team has begun late, and as long as others do hold cores.
+// only at first, after a team has begun late, and as long as others do hold cores.
 namespace nuq {
 
 class other_programs {
@@ -29,10 +30,11 @@ class other_programs {
     if (next_look_.load(std::memory_order_relaxed) == never) look();
   }
 
-  // At the start of a process, also of a forked one.
-  void begin() {
+  // In a forked child: the thread that looked isn't there.
+  void begin_anew() {
+    before_ = {};
+    next_look_.store(at_once, std::memory_order_relaxed);
     is_looking_.store(false, std::memory_order_relaxed);
-    before_ = measure();
   }
 
   // How long the cores on which this process may run were idle, and how long it worked itself.
@@ -40,17 +42,18 @@ class other_programs {
     int cores = 0;  // none: the system doesn't tell
     std::chrono::nanoseconds idle{}, own{};
     clock::time_point now;
+    int running_threads = 0;  // of all programs
   };
   NUQ_VISIBLE static times measure();
   NUQ_VISIBLE static int cores_left(const times& before, const times& after);
 
  private:
-  static constexpr clock::rep never = 0;
+  static constexpr clock::rep at_once = 0, never = std::numeric_limits<clock::rep>::max();
 
   NUQ_VISIBLE void look();
 
   std::atomic<int> left_{INT_MAX};
-  std::atomic<clock::rep> next_look_{never};
+  std::atomic<clock::rep> next_look_{at_once};
   std::atomic<bool> is_looking_{false};
   times before_;
 };

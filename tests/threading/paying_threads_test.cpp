@@ -60,6 +60,16 @@ TEST(TeamDelay, DoesNotComeFromThreadsThatSlept) {
   EXPECT_TRUE(delay.exceeds(0));
 }
 
+TEST(TeamDelay, ForgetsSoonThatTheProcessWasStopped) {
+  team_delay delay;
+  const auto start = start_without_pause(delay);
+  for (int region = 0; region < 2; ++region) delay.note(start_without_pause(delay) - 1h);
+  EXPECT_TRUE(delay.exceeds(0));
+  while (delay.exceeds(0) && team_delay::clock::now() < start + 10s) {
+  }
+  EXPECT_LT(team_delay::clock::now(), start + 1s);
+}
+
 TEST(TeamDelay, LeavesLargeWorkOnAllThreadsAfterALongOne) {
   team_delay delay;
   delay.note(delay.start() - 1s);

@@ -1,64 +1,50 @@
 #include "threading/other_programs.hpp"
 
-#include <fcntl.h>
 #include <pthread.h>
-#include <sched.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
-#include <cstring>
 #include <ctime>
+#include <limits>
+#include <new>
+#include <string>
+#include <utility>
+
+#include "platform/core/processor_mask.hpp"
+#include "platform/core/services/system_files.hpp"
 
 constinit nuq::other_programs nuq_core_other_programs;
 
 namespace nuq {
-namespace {
 
-// The lines of the single cores, which come first: 60 characters for each.
-struct core_table {
-  core_table() {
-    text[0] = 0;
-    const int file = open("/proc/stat", O_RDONLY | O_CLOEXEC);
-    if (file < 0) return;
-    std::size_t length = 0;
-    for (ssize_t got; length < sizeof text - 1 && (got = read(file, text + length, sizeof text - 1 - length)) > 0;) length += got;
-    close(file);
-    text[length] = 0;
-  }
-  char text[1 << 16];
-};
-
-__attribute__((constructor)) void begin_with_the_process() {
-  nuq_core_other_programs.begin();
-  pthread_atfork(nullptr, nullptr, [] { nuq_core_other_programs.begin(); });
+__attribute__((constructor)) static void prepare_for_forks() {
+  pthread_atfork(nullptr, nullptr, [] { nuq_core_other_programs.begin_anew(); });
 }
 
-}  // namespace
-
-other_programs::times other_programs::measure() {
-  cpu_set_t allowed;
-  if (sched_getaffinity(0, sizeof allowed, &allowed) != 0) return {};
-  const core_table table;
+other_programs::times other_programs::measure() try {
+  const processor_mask allowed = allowed_processors();
+  std::ifstream file = system_file("/proc/stat");
+  constexpr auto most_characters = std::numeric_limits<std::streamsize>::max();
   times result;
-  long long idle = 0;
-  for (const char* line = table.text; (line = std::strstr(line, "\ncpu")) != nullptr;) {
-    char* place;
-    const long core = std::strtol(line + 4, &place, 10);
-    line = place;
-    if (core >= CPU_SETSIZE || !CPU_ISSET(core, &allowed)) continue;
+  long long ticks = 0;
+  for (std::string name; file >> name && name.starts_with("cpu"); file.ignore(most_characters, '\n')) {
+    if (name == "cpu" || !allowed[std::stoi(name.substr(3)) % most_processors]) continue;  // the first line has the sums
+    long long user, nice, system, idle, waits_for_disk;
+    file >> user >> nice >> system >> idle >> waits_for_disk;
+    ticks += idle + waits_for_disk;
     ++result.cores;
-    for (int i = 0; i < 3; ++i) std::strtoll(place, &place, 10);  // for programs, for those with low priority, for the system
-    idle += std::strtoll(place, &place, 10);
-    idle += std::strtoll(place, &place, 10);  // while it waits for a disk
   }
+  double average;
+  system_file("/proc/loadavg") >> average >> average >> average >> result.running_threads;
   timespec own;
   clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &own);
-  result.idle = std::chrono::nanoseconds(idle * (1'000'000'000 / sysconf(_SC_CLK_TCK)));
+  result.idle = std::chrono::nanoseconds(ticks * (1'000'000'000 / sysconf(_SC_CLK_TCK)));
   result.own = std::chrono::seconds(own.tv_sec) + std::chrono::nanoseconds(own.tv_nsec);
   result.now = clock::now();
   return result;
+} catch (const std::bad_alloc&) {
+  return {};
 }
 
 // A program that wants a whole core gets half of it while a thread of ours shares it, and less where more do.
@@ -70,17 +56,26 @@ int other_programs::cores_left(const times& before, const times& after) {
   return left >= after.cores ? INT_MAX : std::max(left, 1);
 }
 
+// The first look has nothing to compare with: it takes the threads that run at that moment, without the one that looks.
+static int cores_left_now(const other_programs::times& now) {
+  const int others = now.running_threads - 1;
+  return others < 1 ? INT_MAX : std::max(now.cores - others, 1);
+}
+
 void other_programs::look() {
   using namespace std::chrono_literals;
-  constexpr clock::duration window = 50ms;  // the system counts in steps of 10
+  constexpr clock::duration shortest_window = 25ms;  // the system counts in steps of 10
   if (is_looking_.exchange(true, std::memory_order_acquire)) return;
-  const times now = measure();
-  const bool follows = now.cores == before_.cores && now.now - before_.now >= window / 2 && now.own >= before_.own;
-  const int left = follows ? cores_left(before_, now) : left_.load(std::memory_order_relaxed);
-  before_ = now;
+  const times now = measure(), before = std::exchange(before_, now);
+  const bool is_first = before.cores == 0, is_too_soon = now.now - before.now < shortest_window;
+  int left = left_.load(std::memory_order_relaxed);
+  if (now.cores == 0) left = INT_MAX;
+  else if (is_first) left = cores_left_now(now);
+  else if (!is_too_soon) left = cores_left(before, now);
   left_.store(left, std::memory_order_relaxed);
-  const bool is_done = now.cores == 0 || (follows && left == INT_MAX);
-  next_look_.store(is_done ? never : (now.now + window).time_since_epoch().count(), std::memory_order_relaxed);
+  const bool is_done = left == INT_MAX && !is_too_soon;
+  const clock::duration pause = is_first || is_too_soon ? shortest_window : 2 * shortest_window;
+  next_look_.store(is_done ? never : (now.now + pause).time_since_epoch().count(), std::memory_order_relaxed);
   is_looking_.store(false, std::memory_order_release);
 }
 

@@ -6,23 +6,17 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <fstream>
 #include <limits>
 #include <set>
 #include <string>
 
 #include "platform/core/processor_mask.hpp"
 #include "platform/core/services.h"
-#include "platform/core/test_controls.h"
+#include "platform/core/services/system_files.hpp"
 #include "threading/found_once.hpp"
 
 namespace nuq {
 namespace {
-
-std::ifstream system_file(const std::string& path) {
-  const char* root = nuq_core_test_controls()->system_root;
-  return std::ifstream((root ? root : "") + path);
-}
 
 std::string first_line(const std::string& path) {
   std::ifstream file = system_file(path);
@@ -56,13 +50,6 @@ double container_limit() {
   return least;
 }
 
-processor_mask allowed_processors() {
-  processor_mask allowed = processor_mask::of_this_thread();
-  constexpr openmp_places places{omp_get_num_places, omp_get_place_num_procs, omp_get_place_proc_ids};
-  if (omp_get_proc_bind() != omp_proc_bind_false) places.add_to(allowed);
-  return allowed;
-}
-
 // The largest data cache of a level from 1 to 3, for 0 the last one.
 int64_t read_cache_size(int wanted) {
   int64_t size = 0;
@@ -86,6 +73,14 @@ double read_max_frequency() {
 }
 
 }  // namespace
+
+processor_mask allowed_processors() {
+  processor_mask allowed = processor_mask::of_this_thread();
+  constexpr openmp_places places{omp_get_num_places, omp_get_place_num_procs, omp_get_place_proc_ids};
+  if (omp_get_proc_bind() != omp_proc_bind_false) places.add_to(allowed);
+  return allowed;
+}
+
 }  // namespace nuq
 
 extern "C" {

@@ -16,6 +16,7 @@ class team_solve {
     for (I s = 1; s <= call.all.count; ++s) {
       const panel<T, I> p = panel_of(call.all, s);
       most_below_ = std::max(most_below_, p.below());
+      if (!call.forward.has(s) && !call.diagonal.has(s) && !call.backward.has(s)) continue;
       stored_ += static_cast<double>(p.width) * static_cast<double>(p.height);
     }
   }

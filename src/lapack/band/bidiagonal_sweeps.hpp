@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "blas/round_up.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
@@ -44,7 +45,8 @@ class bidiagonal_sweeps {
   }
   explicit operator bool() const { return reached_ != nullptr; }
 
-  static index_t scratch_length(const band_shape& shape) { return 3 * shape.step() + 1; }
+  // Whole cache lines: neighbours write to theirs all the time.
+  static index_t scratch_length(const band_shape& shape) { return round_up(3 * shape.step() + 1, 128 / sizeof(T)); }
 
   // Sweeps may be started in any threads, but in order. left(row, length, v, tau) and right(column, length, v, tau) get each
   // reflector I - tau v v^H, which begins there.

@@ -8,6 +8,7 @@
 #include "lapack/common/region.hpp"
 #include "lapack/kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "threading/paying_threads.hpp"
 #include "threading/work_array.hpp"
 
 // A band matrix on the way to tridiagonal form. Sweep j reduces column j. That fills a triangle below the band, whose first
@@ -127,8 +128,10 @@ class bulge_chase {
   const work_array<progress_word> reached_;
 };
 
-inline double sweep_operations(index_t n, index_t kd) {
-  return 6 * static_cast<double>(n) * static_cast<double>(n) * static_cast<double>(kd);
+// Threads for sweeps over a band without the transformation. Few fit behind each other in a short band.
+inline int threads_for_sweeps(int threads, index_t n, index_t kd) {
+  if (nuq_core_least_share > 0 && n < 160 + 12 * kd) return 1;
+  return paying_threads(threads, 6 * static_cast<double>(n) * static_cast<double>(n) * static_cast<double>(kd), 0);
 }
 
 // A lower triangle with at most one diagonal below the main one has its tridiagonal form already, up to the phases of complex

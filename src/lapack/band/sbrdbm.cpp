@@ -4,7 +4,6 @@
 #include "lapack/common/routine.hpp"
 #include "lapack/common/workspace.hpp"
 #include "lapack/drivers.hpp"
-#include "threading/paying_threads.hpp"
 
 // The tridiagonal form of a band matrix and the transformation Q. Sweeps run in batches, and the reflectors of a batch are then
 // applied to Q, in which every thread has rows of its own.
@@ -88,10 +87,12 @@ class reflector_batch {
 };
 
 template <class T>
-void reduce_with_q(const bulge_chase<T>& chase, const reflector_batch<T>& batch, index_t n, T* q, index_t ldq, int threads) {
-  nuq_barrier meeting;
+void reduce_with_q(const bulge_chase<T>& chase, const reflector_batch<T>& batch, index_t n, index_t kd, T* q, index_t ldq, int threads) {
+  constexpr index_t least_order = 150, least_bandwidths = 5;
   const double order = static_cast<double>(n);
-  run_region(paying_threads(threads, 4 * order * order * order, 0), [&](int rank, int size) {
+  const bool is_short = nuq_core_least_share > 0 && n < std::max(least_order, least_bandwidths * kd);
+  nuq_barrier meeting;
+  run_region(is_short ? 1 : paying_threads(threads, 4 * order * order * order, 0), [&](int rank, int size) {
     const range rows = split::balanced(n, size, rank);
     for (index_t first = 0; first < chase.sweeps(n); first += batch.sweeps()) {
       const index_t end = std::min(first + batch.sweeps(), chase.sweeps(n));
@@ -160,9 +161,9 @@ void hbrdbm(const char* vect, const char* uplo, const index_t* n, const index_t*
   }
   chase.begin();
   if (has_q) {
-    reduce_with_q(chase, batch, *n, q, *ldq, threads);
+    reduce_with_q(chase, batch, *n, *kd, q, *ldq, threads);
   } else {
-    run_region(paying_threads(threads, sweep_operations(*n, *kd), 0), [&](int rank, int size) {
+    run_region(threads_for_sweeps(threads, *n, *kd), [&](int rank, int size) {
       for (index_t j = rank; j < chase.sweeps(*n); j += size) {
         chase.sweep(j, batch.scratch(rank), [](index_t, index_t, const T*, T) {});
       }

@@ -1,7 +1,6 @@
 #include "lapack/band/bulges.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/workspace.hpp"
-#include "threading/paying_threads.hpp"
 
 // The tridiagonal form of a band matrix, without the transformation.
 namespace nuq {
@@ -42,9 +41,12 @@ void hbrdbn(const char* uplo, const index_t* n, const index_t* kd, T* ab, const 
   }
   read_upper_triangle();
   chase.begin();
-  run_region(paying_threads(threads, sweep_operations(*n, *kd), 0), [&](int rank, int size) {
+  run_region(threads_for_sweeps(threads, *n, *kd), [&](int rank, int size) {
+    constexpr index_t longest = 64;  // short pieces of the caller's array would lie on cache lines of several threads
+    T own[longest];
+    T* const scratch = *kd <= longest ? own : work + rank * *kd;
     for (index_t j = rank; j < chase.sweeps(*n); j += size) {
-      chase.sweep(j, work + rank * *kd, [](index_t, index_t, const T*, T) {});
+      chase.sweep(j, scratch, [](index_t, index_t, const T*, T) {});
     }
   });
   chase.finish();
