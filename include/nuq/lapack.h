@@ -186,7 +186,8 @@ void nuq_lapack_ctptrs(const char* uplo, const char* trans, const char* diag, co
 void nuq_lapack_ztptrs(const char* uplo, const char* trans, const char* diag, const int64_t* n, const int64_t* nrhs,
                        const nuq_cdouble* ap, nuq_cdouble* b, const int64_t* ldb, int64_t* info);
 
-/* Tridiagonal LU without row interchanges: dl has the multipliers, d the reciprocals of the pivots, du is that of the matrix. */
+/* Tridiagonal LU without row interchanges: dl has the multipliers, d the reciprocals of the pivots, du is the
+ * matrix's own. */
 void nuq_lapack_sdttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, const float* dl, const float* d,
                         const float* du, float* b, const int64_t* ldb, int64_t* info);
 void nuq_lapack_ddttrsb(const char* trans, const int64_t* n, const int64_t* nrhs, const double* dl, const double* d,

@@ -17,7 +17,8 @@ void nuq_serv_set_num_threads(int count);
 int nuq_serv_domain_set_num_threads(int count, int domain); /* 1 when taken, 0 when refused */
 /* For the calling thread, above all other settings; 0 for none. Returns the previous value, to be restored. */
 int nuq_serv_set_num_threads_local(int count);
-/* On as a rule: never more threads than the cores that other programs leave, one in parallel regions. Dense matrix results may then differ in last bits. */
+/* On as a rule: never more threads than the cores that other programs leave, one in parallel regions. Dense matrix results may
+ * then differ in last bits. */
 void nuq_serv_set_dynamic(int flag);
 void nuq_serv_set_num_stripes(int count); /* rows of the grid in which threads share a product; 0: as it suits */
 void nuq_serv_mpi_safe(int flag);         /* 1: message passing bears threads; otherwise calls use one */

@@ -39,22 +39,12 @@ inline int threads_by_size(int threads, double time, double least_share) {
 
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
-inline int threads_that_pay_for(double nanoseconds, int threads, double longest_wait) {
-  const int paying = threads_by_size(threads, nanoseconds, nuq_core_least_share);
-  return paying > 1 && starts_too_late(longest_wait) ? 1 : cores_left(paying);
-}
 inline int threads_that_pay_for(double nanoseconds, int threads) {
-  return threads_that_pay_for(nanoseconds, threads, nanoseconds);
+  const int paying = threads_by_size(threads, nanoseconds, nuq_core_least_share);
+  return paying > 1 && starts_too_late(nanoseconds) ? 1 : cores_left(paying);
 }
 inline int paying_threads(int threads, double operations, double bytes) {
   return threads_that_pay_for(time_for(operations, bytes), threads);
-}
-
-// The same for work whose threads meet so many times: a meeting takes time on idle cores too, and each waits for the last one.
-inline constexpr double meeting_time = 2000;
-inline int threads_that_meet(int threads, double nanoseconds, double meetings) {
-  if (nuq_core_least_share > 0 && nanoseconds / threads + meetings * meeting_time > nanoseconds) return 1;
-  return threads_that_pay_for(nanoseconds, threads, nanoseconds / meetings);
 }
 
 }  // namespace nuq

@@ -133,8 +133,8 @@ TEST(Topology, TellsHowLongOurCoresWereIdle) {
   while (!CPU_ISSET(ours, &allowed)) ++ours;
   fake_system system;
   const std::string other = std::to_string(most_processors - 1);
-  system.write("/proc/stat", "cpu  9 0 9 900 0\ncpu" + std::to_string(ours) + " 1 2 3 50 7 8 9\ncpu" + other +
-                                 " 1 2 3 500 7\nintr 12 13");
+  system.write("/proc/stat",
+               "cpu  9 0 9 900 0\ncpu" + std::to_string(ours) + " 1 2 3 50 7 8 9\ncpu" + other + " 1 2 3 500 7\nintr 12 13");
   const other_programs::times found = other_programs::measure();
   EXPECT_EQ(found.cores, 1);
   EXPECT_EQ(found.idle.count(), 57 * (1'000'000'000 / sysconf(_SC_CLK_TCK)));

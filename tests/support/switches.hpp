@@ -6,6 +6,7 @@
 
 #include "platform/core/test_controls.h"
 #include "threading/local_threads.hpp"
+#include "threading/other_programs.hpp"
 
 // Test switches that go back to normal at the end of their scope.
 namespace nuq::test {
@@ -31,6 +32,15 @@ struct with_cpu_class : with<int> {
 // Regions are granted fewer threads than they ask for.
 struct with_granted : with<int> {
   explicit with_granted(int threads) : with(nuq_core_region_cap, threads) {}
+};
+// Other tests may hold the cores, which teams leave out: here the system tells nothing of them.
+class with_idle_cores {
+ public:
+  with_idle_cores() { nuq_core_other_programs.begin_anew(); }
+  ~with_idle_cores() { nuq_core_other_programs.begin_anew(); }
+
+ private:
+  const with<const char*> no_system_{controls().system_root, "/none"};
 };
 struct with_kernel_interface : with<int> {
   explicit with_kernel_interface(int version) : with(controls().kernel_interface, version) {}

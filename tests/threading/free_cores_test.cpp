@@ -66,6 +66,7 @@ TEST_F(FreeCores, ANewMemberHasTimeToFindItsCore) {
 
 // Members that have slept begin late on free cores, too. Whoever has lost some gets them back, however seldom he calls.
 TEST_F(FreeCores, SleepCostsNoMember) {
+  if (spinning_time().count() == INT_MAX) GTEST_SKIP() << "members never sleep in this process";
   for (const int spins_for : {0, 1}) {
     SCOPED_TRACE(testing::Message() << "members spin for " << spins_for << " ms");
     kmp_set_blocktime(200);
@@ -83,6 +84,7 @@ TEST_F(FreeCores, SleepCostsNoMember) {
 }
 
 TEST_F(FreeCores, SleepingMembersAreWokenForLargeWorkOnly) {
+  if (spinning_time().count() == INT_MAX) GTEST_SKIP() << "members never sleep in this process";
   const test::with usual_share(nuq_core_least_share, 2500);
   const test::with_dynamic off(false);  // other tests may keep the cores busy
   const auto members = [](double bytes) {
@@ -145,6 +147,7 @@ TEST_F(FreeCores, TeamsThatAreLateAgainAndAgainPause) {
 TEST_F(FreeCores, LargeWorkUsesThemThoughTeamsStartLate) {
   const test::with usual_share(nuq_core_least_share, 2500);
   const test::with_dynamic on(true);
+  const test::with_idle_cores idle;
   nuq_core_team_delay.note(nuq_core_team_delay.start() - 3s);
   std::atomic<int> size = 0;
   const auto note_size = [&](int, int granted) { size = granted; };

@@ -13,11 +13,11 @@ TEST(OtherPrograms, LeaveTheCoresOnWhichTheyDontRun) {
     std::chrono::milliseconds idle, own;  // of eight cores in a tenth of a second
     int left;
   };
-  for (const load& each : {load{"all idle", 800ms, 0ms, INT_MAX}, load{"only we", 0ms, 800ms, INT_MAX},
-                           load{"the system's own small work", 100ms, 675ms, INT_MAX},
-                           load{"a program beside one of our threads", 0ms, 750ms, 7},
-                           load{"a program beside idle cores", 600ms, 100ms, 7}, load{"three programs", 0ms, 500ms, 5},
-                           load{"others on all cores", 0ms, 30ms, 1}}) {
+  for (const load& each :
+       {load{"all idle", 800ms, 0ms, INT_MAX}, load{"only we", 0ms, 800ms, INT_MAX},
+        load{"the system's own small work", 100ms, 675ms, INT_MAX}, load{"a program beside one of our threads", 0ms, 750ms, 7},
+        load{"a program beside idle cores", 600ms, 100ms, 7}, load{"three programs", 0ms, 500ms, 5},
+        load{"others on all cores", 0ms, 30ms, 1}}) {
     const other_programs::times before{8, 5s, 2s, other_programs::clock::time_point(1s)};
     EXPECT_EQ(other_programs::cores_left(before, {8, 5s + each.idle, 2s + each.own, before.now + 100ms}), each.left)
         << each.name;

@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 
 TEST(PayingThreads, GrowWithTheWorkInStepsThatATeamSurvives) {
   const test::with share(nuq_core_least_share, 1000);
+  const test::with_idle_cores idle;
   const auto threads_for = [](int available, double microseconds) {
     return paying_threads(available, 1000 * microseconds * operations_per_ns, 0);
   };

@@ -69,9 +69,12 @@ void other_programs::look() {
   const times now = measure(), before = std::exchange(before_, now);
   const bool is_first = before.cores == 0, is_too_soon = now.now - before.now < shortest_window;
   int left = left_.load(std::memory_order_relaxed);
-  if (now.cores == 0) left = INT_MAX;
-  else if (is_first) left = cores_left_now(now);
-  else if (!is_too_soon) left = cores_left(before, now);
+  if (now.cores == 0)
+    left = INT_MAX;
+  else if (is_first)
+    left = cores_left_now(now);
+  else if (!is_too_soon)
+    left = cores_left(before, now);
   left_.store(left, std::memory_order_relaxed);
   const bool is_done = left == INT_MAX && !is_too_soon;
   const clock::duration pause = is_first || is_too_soon ? shortest_window : 2 * shortest_window;

@@ -87,7 +87,8 @@ class reflector_batch {
 };
 
 template <class T>
-void reduce_with_q(const bulge_chase<T>& chase, const reflector_batch<T>& batch, index_t n, index_t kd, T* q, index_t ldq, int threads) {
+void reduce_with_q(const bulge_chase<T>& chase, const reflector_batch<T>& batch, index_t n, index_t kd, T* q, index_t ldq,
+                   int threads) {
   constexpr index_t least_order = 150, least_bandwidths = 5;
   const double order = static_cast<double>(n);
   const bool is_short = nuq_core_least_share > 0 && n < std::max(least_order, least_bandwidths * kd);

@@ -147,7 +147,10 @@ void labrd(const index_t* m, const index_t* n, const index_t* nb, T* a, const in
   if (*m <= 0 || *n <= 0) return;
   const auto on_one_thread = [&] { core::xlabrd(m, n, nb, a, lda, d, e, tauq, taup, x, ldx, y, ldy); };
   const double elements = 2 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*nb);
-  const int threads = threads_that_meet(nuq_serv_get_max_threads(), time_for(elements, elements * sizeof(T)), 6.0 * *nb);
+  const int threads = paying_threads(nuq_serv_get_max_threads(), elements, elements * sizeof(T));
+  // For each column the threads read the matrix twice and meet six times.
+  constexpr double least_matrix = 2.4e6;  // bytes
+  if (nuq_core_least_share > 0 && elements * sizeof(T) < 2 * least_matrix * static_cast<double>(*nb)) return on_one_thread();
   if (threads <= 1 || *n < routine<T>("LABRD").tuning(query::crossover, " ", *m, *n, threads)) return on_one_thread();
   const matrix_view<T> matrix{a, *lda, false}, x_view{x, *ldx, false}, y_view{y, *ldy, false};
   const bool is_tall = *m >= *n;

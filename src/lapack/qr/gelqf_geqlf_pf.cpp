@@ -31,10 +31,10 @@ int threads_for_rows(index_t m, index_t n, index_t lwork) {
   if (threads <= 1) return 1;
   if constexpr (is_complex<T>) {
     const index_t shortest = std::min<index_t>(m, 32);
-    return panel_team(threads, n / threads > shortest, std::max<index_t>(n / shortest, 1), {n, m});
+    return panel_team(threads, n / threads > shortest, std::max<index_t>(n / shortest, 1), {n, m}, {700, 8400});
   }
   const index_t largest = (n - 1) / m, shortest = 17;
-  return panel_team(threads, n / threads > m, largest > 0 && n / largest >= shortest ? largest : 1, {n, m});
+  return panel_team(threads, n / threads > m, largest > 0 && n / largest >= shortest ? largest : 1, {n, m}, {700, 8400});
 }
 
 template <class T>
@@ -60,7 +60,8 @@ void geqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* t
   if (*lwork == -1) return answer_length(work, *n * nuq_serv_get_max_threads());
 
   const int wanted = static_cast<int>(std::min<index_t>((*lwork + 1) / *n, nuq_serv_get_max_threads()));
-  const int threads = panel_team(wanted, *m / std::max(wanted, 1) >= *n, std::max<index_t>(*m / *n, 1), {*m, *n});
+  const int threads =
+      panel_team(wanted, *m / std::max(wanted, 1) >= *n, std::max<index_t>(*m / *n, 1), {*m, *n}, {1700, 33000});
   if (threads <= 1) return core::xgeqlf_pf(m, n, a, lda, tau, t, ldt);
   reflector_panel<T, column_lines<T>> panel({a, *lda}, {*m, *n, panel_order::last_to_first}, tau, {t, *ldt}, {t, *ldt}, work,
                                             core::smallest_square<real_of<T>>);

@@ -234,15 +234,21 @@ class reflector_panel {
   T scale_{}, diagonal_{};  // of the reflector in work
 };
 
+// Threads meet three times a line, which takes longer than they gain by sharing a short panel.
+struct shortest_panel {
+  double base = 0, by_lines = 0;  // its length is the former, and the latter divided by the number of lines
+};
+
 // How many of `threads` reduce a panel. The first member has the whole diagonal, so shares must be longer than the panel is
 // wide. If those of all threads aren't, the `largest` team for which they are will do, unless the caller wants a fixed one.
-inline int panel_team(int threads, bool shares_suffice, index_t largest, panel_shape panel) {
+inline int panel_team(int threads, bool shares_suffice, index_t largest, panel_shape panel, shortest_panel shortest = {}) {
   if (threads > 1 && !shares_suffice) {
     const bool may_shrink = nuq_serv_get_dynamic() != 0 && largest < threads;
     threads = may_shrink ? static_cast<int>(largest) : 1;
   }
   const auto length = static_cast<double>(panel.length), lines = static_cast<double>(panel.lines);
-  return threads_that_meet(threads, time_for(3 * length * lines * lines, 0), 3 * lines);
+  if (nuq_core_least_share > 0 && length < shortest.base + shortest.by_lines / lines) return 1;
+  return paying_threads(threads, 3 * length * lines * lines, 0);
 }
 
 }  // namespace nuq

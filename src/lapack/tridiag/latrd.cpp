@@ -103,7 +103,11 @@ void latrd(const char* uplo, const index_t* n, const index_t* nb, T* a, const in
   if (*n < 1) return;
   const auto on_one_thread = [&] { core::xlatrd(uplo, n, nb, a, lda, e, tau, w, ldw); };
   const double elements = static_cast<double>(*nb) * static_cast<double>(*n) * static_cast<double>(*n) / 2;
-  const int threads = threads_that_meet(nuq_serv_get_max_threads(), time_for(2 * elements, elements * sizeof(T)), 5.0 * *nb);
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 2 * elements, elements * sizeof(T));
+  // For each column the threads read the triangle once and meet five times. It pays earlier within a reduction, where each
+  // thread has a part of the matrix in its caches.
+  constexpr double least_triangle = 1e6;  // bytes
+  if (nuq_core_least_share > 0 && elements * sizeof(T) < least_triangle * static_cast<double>(*nb)) return on_one_thread();
   if (threads <= 1 || *n > routine<T>("LATRD").tuning(query::crossover, uplo, *n)) return on_one_thread();
   panel<T> whole({same_letter(uplo, 'U'), *n, a, *lda}, *nb, e, tau, w, *ldw, threads);
   if (!whole) return on_one_thread();

@@ -118,7 +118,7 @@ struct qr_analysis : solver::memory_use, qr_analysis_arrays<I> {
 template <class T>
 struct qr_factor_arrays {
   held_array<T> r_values_store, v_values_store;
-  held_array<T> col_lengths;  // of A's columns in the order of their elimination
+  held_array<T> col_lengths;                // of A's columns in the order of their elimination
   held_array<T> solve_qtb, solve_row_work;  // for those who solve by steps of their own
 };
 
