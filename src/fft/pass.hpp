@@ -66,7 +66,9 @@ template <class Call>
 int share_pass(const dfti_descriptor* descriptor, index_t items, index_t grain, int threads, void* work, const Call& call) {
   const int runs = static_cast<int>(std::clamp<index_t>(items / grain, 1, threads));
   std::atomic<int> status{0};
-  run_team(paying_threads(runs, descriptor->operations, descriptor->bytes), [&](int thread, int size) {
+  constexpr double competes_from = long_work / 4;  // a transform takes that many times the least that it could
+  const double time = time_for(descriptor->operations, descriptor->bytes);
+  run_team(threads_that_pay_for(time, runs, competes_from), [&](int thread, int size) {
     work_area area(descriptor, work, thread);
     for (int i = thread; i < runs; i += size) {
       const range run = run_of_items(items, grain, runs, i);

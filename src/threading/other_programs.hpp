@@ -39,10 +39,12 @@ class other_programs {
 
   // How long the cores on which this process may run were idle, and how long it worked itself.
   struct times {
-    int cores = 0;  // none: the system doesn't tell
+    int cores = 0;                // none: the system doesn't tell
+    int all_cores = 0;            // of the machine
+    std::size_t which_cores = 0;  // a hash: threads may be bound to different ones
     std::chrono::nanoseconds idle{}, own{};
     clock::time_point now;
-    int running_threads = 0;  // of all programs
+    int running_threads = 0, own_threads = 0;  // of all programs; of this one, running or not
   };
   NUQ_VISIBLE static times measure();
   NUQ_VISIBLE static int cores_left(const times& before, const times& after);

@@ -39,9 +39,12 @@ inline int threads_by_size(int threads, double time, double least_share) {
 
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
-inline int threads_that_pay_for(double nanoseconds, int threads) {
+inline constexpr double long_work = 20e6;
+inline int threads_that_pay_for(double nanoseconds, int threads, double competes_from = long_work) {
   const int paying = threads_by_size(threads, nanoseconds, nuq_core_least_share);
-  return paying > 1 && starts_too_late(nanoseconds) ? 1 : cores_left(paying);
+  if (paying > 1 && starts_too_late(nanoseconds)) return 1;
+  next_team_competes = nanoseconds >= competes_from;
+  return next_team_competes ? paying : cores_left(paying);
 }
 inline int paying_threads(int threads, double operations, double bytes) {
   return threads_that_pay_for(time_for(operations, bytes), threads);

@@ -13,7 +13,7 @@ namespace nuq {
 // asked: split by `size`, or loop over parts that were counted before. One thread or fewer runs without a region.
 template <class Body>
 void run_team(int threads, Body&& body) {
-  const int wanted = std::min(cores_left(threads), nuq_core_region_cap);
+  const int wanted = std::min(members_beside_others(threads), nuq_core_region_cap);
   if (wanted <= 1) {
     body(0, 1);
     return;

@@ -350,9 +350,10 @@ TYPED_TEST(Eigenvalues, UnsymmetricMatrices) {
   constexpr nuq_sparse_descriptor triangle{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
   const index_t n = 40;
   const matrix<double> whole = make_torus(8, 5, 1);
-  matrix<double> nearly = whole, one_missing = whole;
+  matrix<double> nearly = whole, one_missing = whole, one_large = whole;
   nearly(3, 4) *= 1 + 8 * static_cast<double>(std::numeric_limits<T>::epsilon());
   one_missing(3, 4) = 0;
+  one_large(7, 7) = sizeof(T) == 8 ? 1e10 : 1e5;  // beside which all others look like rounding errors
   for (const double scale : {1.0, sizeof(T) == 8 ? 1e-200 : 1e-25}) {
     const auto stored = [&](matrix<double> a, nuq_sparse_descriptor of) {
       for (index_t i = 0; i < n; ++i)
@@ -360,7 +361,8 @@ TYPED_TEST(Eigenvalues, UnsymmetricMatrices) {
       return matrix_under_test<T, I>(stored_as<T>(a, of), {.repeated = false});
     };
     const auto symmetric = stored(whole, general), one_triangle = stored(whole, upper), rounded = stored(nearly, general),
-               incomplete = stored(one_missing, general);
+               incomplete = stored(one_missing, general), large_triangle = stored(one_large, upper),
+               large = stored(one_large, general);
     for (const method by : {krylov_schur, subspace}) {
       SCOPED_TRACE(testing::Message() << "times " << scale << ", method " << by);
       typename TestFixture::request r('L', 3, by);
@@ -377,6 +379,8 @@ TYPED_TEST(Eigenvalues, UnsymmetricMatrices) {
       EXPECT_EQ(ev(one_triangle, general), NUQ_SPARSE_NOT_SUPPORTED);
       EXPECT_EQ(ev(symmetric, triangle), NUQ_SPARSE_NOT_SUPPORTED);
       EXPECT_EQ(ev(incomplete, general), NUQ_SPARSE_NOT_SUPPORTED);
+      EXPECT_EQ(ev(large_triangle, general), NUQ_SPARSE_NOT_SUPPORTED);
+      EXPECT_EQ(ev(large, general), 0);
       EXPECT_EQ(gv(one_triangle, symmetric), NUQ_SPARSE_NOT_SUPPORTED);
       EXPECT_EQ(gv(symmetric, one_triangle), NUQ_SPARSE_NOT_SUPPORTED);
     }

@@ -347,7 +347,12 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   for (const double scale : {1.0, 1e12, 1e-17}) {
     SCOPED_TRACE(scale);
     auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(210, 200), same_row = matrix<T>(30, 30),
-         many_rows = matrix<T>(200'000, 4), differences = grid_differences<T>(25, 25);
+         many_rows = matrix<T>(200'000, 4), differences = grid_differences<T>(25, 25), ring = matrix<T>(60, 60);
+    // Differences of neighbours, of unequal weight: rounding leaves more than usual.
+    for (index_t i = 0; i < 60; ++i) {
+      ring(i, i) = T(1 + i * 7 % 5);
+      ring(i, (i + 1) % 60) = -ring(i, i);
+    }
     for (index_t i = 0; i < 120; ++i) {
       sums(i, 20) = sums(i, 3) + sums(i, 40);
       sums(i, 59) = sums(i, 8);
@@ -369,7 +374,7 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
       index_t rank;
     };
     for (const auto& [stored, rank] :
-         {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}, {differences, 624}}) {
+         {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}, {differences, 624}, {ring, 59}}) {
       SCOPED_TRACE(rank);
       for (index_t j = 0; j < *stored.columns(); ++j)
         for (index_t i = 0; i < *stored.rows(); ++i) stored(i, j) *= T(scale);

@@ -18,8 +18,8 @@ TEST(OtherPrograms, LeaveTheCoresOnWhichTheyDontRun) {
         load{"the system's own small work", 100ms, 675ms, INT_MAX}, load{"a program beside one of our threads", 0ms, 750ms, 7},
         load{"a program beside idle cores", 600ms, 100ms, 7}, load{"three programs", 0ms, 500ms, 5},
         load{"others on all cores", 0ms, 30ms, 1}}) {
-    const other_programs::times before{8, 5s, 2s, other_programs::clock::time_point(1s)};
-    EXPECT_EQ(other_programs::cores_left(before, {8, 5s + each.idle, 2s + each.own, before.now + 100ms}), each.left)
+    const other_programs::times before{8, 8, 0, 5s, 2s, other_programs::clock::time_point(1s)};
+    EXPECT_EQ(other_programs::cores_left(before, {8, 8, 0, 5s + each.idle, 2s + each.own, before.now + 100ms}), each.left)
         << each.name;
   }
 }

@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <ctime>
+#include <functional>
 #include <limits>
 #include <new>
 #include <string>
@@ -29,14 +31,21 @@ other_programs::times other_programs::measure() try {
   times result;
   long long ticks = 0;
   for (std::string name; file >> name && name.starts_with("cpu"); file.ignore(most_characters, '\n')) {
-    if (name == "cpu" || !allowed[std::stoi(name.substr(3)) % most_processors]) continue;  // the first line has the sums
+    if (name == "cpu") continue;  // the sums
+    ++result.all_cores;
+    if (!allowed[std::stoi(name.substr(3)) % most_processors]) continue;
     long long user, nice, system, idle, waits_for_disk;
     file >> user >> nice >> system >> idle >> waits_for_disk;
     ticks += idle + waits_for_disk;
     ++result.cores;
   }
-  double average;
+  if (ticks == 0) return {};  // some containers show nothing but zeros
+  result.which_cores = std::hash<std::bitset<most_processors>>()(allowed);
+  std::string average;
   system_file("/proc/loadavg") >> average >> average >> average >> result.running_threads;
+  std::ifstream status = system_file("/proc/self/status");
+  for (std::string name; status >> name && name != "Threads:";) status.ignore(most_characters, '\n');
+  status >> result.own_threads;
   timespec own;
   clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &own);
   result.idle = std::chrono::nanoseconds(ticks * (1'000'000'000 / sysconf(_SC_CLK_TCK)));
@@ -56,18 +65,20 @@ int other_programs::cores_left(const times& before, const times& after) {
   return left >= after.cores ? INT_MAX : std::max(left, 1);
 }
 
-// The first look has nothing to compare with: it takes the threads that run at that moment, without the one that looks.
+// The first look has nothing to compare with: it takes the threads that run at that moment. All of ours may be among them, if
+// the caller has just had a parallel region; those of others run where we may not, as long as there are such cores.
 static int cores_left_now(const other_programs::times& now) {
-  const int others = now.running_threads - 1;
-  return others < 1 ? INT_MAX : std::max(now.cores - others, 1);
+  const int left = now.all_cores - std::max(now.running_threads - now.own_threads, 0);
+  return left >= now.cores ? INT_MAX : std::max(left, 1);
 }
 
 void other_programs::look() {
   using namespace std::chrono_literals;
-  constexpr clock::duration shortest_window = 25ms;  // the system counts in steps of 10
+  constexpr clock::duration shortest_window = 30ms;  // the system counts in steps of 10
   if (is_looking_.exchange(true, std::memory_order_acquire)) return;
   const times now = measure(), before = std::exchange(before_, now);
-  const bool is_first = before.cores == 0, is_too_soon = now.now - before.now < shortest_window;
+  const bool is_first = before.cores == 0;
+  const bool is_too_soon = now.now - before.now < shortest_window || now.which_cores != before.which_cores;
   int left = left_.load(std::memory_order_relaxed);
   if (now.cores == 0)
     left = INT_MAX;
@@ -76,7 +87,7 @@ void other_programs::look() {
   else if (!is_too_soon)
     left = cores_left(before, now);
   left_.store(left, std::memory_order_relaxed);
-  const bool is_done = left == INT_MAX && !is_too_soon;
+  const bool is_done = left == INT_MAX && (is_first || !is_too_soon);
   const clock::duration pause = is_first || is_too_soon ? shortest_window : 2 * shortest_window;
   next_look_.store(is_done ? never : (now.now + pause).time_since_epoch().count(), std::memory_order_relaxed);
   is_looking_.store(false, std::memory_order_release);

@@ -115,16 +115,19 @@ struct refinement {
       return 10 * epsilon * (size_of_a * norm(threads, n, solution + c * n) / of[c].b + 1);
     };
     // Large numbers may cancel by chance and seem to leave nothing.
-    const auto really_left = [&](std::int64_t c, const T* solution, double measured) {
-      return std::max(measured, rounding(c, solution) / 10);
+    const work_array<T> image = make_work<T>(n * columns);
+    if (!image) return status::out_of_memory;
+    const auto really_left = [&](std::int64_t c, double measured) {
+      return std::max(measured, epsilon * (norm(threads, n, image.get() + c * n) / of[c].b + 1));
     };
+    size_of_matrix(multiply, r, image.get(), x);
     const auto is_sound = [&](std::int64_t c, const T* solution, double left) {
       return left <= std::max(std::sqrt(std::sqrt(epsilon)), std::min(rounding(c, solution), 0.01));
     };
 
     for (std::int64_t c = 0; c < columns; ++c) {
       const bool is_exact = of[c].left <= rounding(c, x);
-      if (of[c].b != 0) of[c].left = really_left(c, x, of[c].left);
+      if (of[c].b != 0) of[c].left = really_left(c, of[c].left);
       of[c].is_open = of[c].b != 0 && std::isfinite(of[c].b) && !(is_exact && is_sound(c, x, of[c].left));
       of[c].of_found = 1;
       for (std::int64_t i = c * n; i < (c + 1) * n; ++i) r[i] = of[c].is_open ? b[i] : T(0);
@@ -147,9 +150,10 @@ struct refinement {
         goes_on = goes_on || (of[c].of_found > rounding(c, found) && of[c].of_found < before / 10);
       }
     }
+    size_of_matrix(multiply, r, image.get(), found);
     for (std::int64_t c = 0; c < columns; ++c) {
       if (!of[c].is_open) continue;
-      of[c].of_found = really_left(c, found, of[c].of_found);
+      of[c].of_found = really_left(c, of[c].of_found);
       if (of[c].of_found < of[c].left && is_sound(c, found, of[c].of_found)) {
         std::copy_n(found + c * n, n, x + c * n);
       } else if (!is_sound(c, x, of[c].left)) {
@@ -161,11 +165,12 @@ struct refinement {
 
   // Random signs make of A a vector that is about as large as all its entries together.
   template <class Multiply>
-  double size_of_matrix(const Multiply& multiply, T* signs, T* image) const {
+  double size_of_matrix(const Multiply& multiply, T* signs, T* image, const T* sizes = nullptr) const {
     std::uint64_t random = 1;
     for (std::int64_t i = 0; i < n * columns; ++i) {
       random = random * 6364136223846793005 + 1442695040888963407;
       signs[i] = random >> 63 != 0 ? T(1) : T(-1);
+      if (sizes) signs[i] *= sizes[i];
     }
     multiply(signs, image);
     return norm(threads, n, image);

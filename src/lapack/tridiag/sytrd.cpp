@@ -1,5 +1,3 @@
-#include <optional>
-
 #include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/routine.hpp"
@@ -63,11 +61,11 @@ void hetrd(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of
   for (index_t order = *n; order > rest; order -= nb) {
     const index_t first = matrix.corner(order), left = order - nb;
     {
-      std::optional<local_threads> cap;  // there are answers for upper triangles alone
-      if (matrix.is_upper && nuq_serv_get_dynamic()) {
-        const index_t useful = self.tuning(query::thread_cap, uplo, *n, left + 1, threads);
-        cap.emplace(static_cast<int>(std::min<index_t>(useful, threads)));
+      index_t useful = cores_left(threads);
+      if (matrix.is_upper && nuq_serv_get_dynamic()) {  // there are answers for upper triangles alone
+        useful = std::min(useful, self.tuning(query::thread_cap, uplo, *n, left + 1, threads));
       }
+      const local_threads cap(static_cast<int>(useful));
       driver::latrd(uplo, &order, &nb, &matrix.at(first, first), lda, e + first, tau + first, work, n);
       update(matrix, left, nb, work);
     }

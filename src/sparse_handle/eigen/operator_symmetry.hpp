@@ -16,10 +16,19 @@ int check_symmetry(const sparse_matrix_handle<I>* a, sparse_matrix_descriptor of
   if (!x || !difference) return NUQ_SPARSE_NO_MEMORY;
   random_numbers{{0, 0, 0, 1}}.fill(2, n, x.get());
   if (const int status = handles::mv(NUQ_SPARSE_AS_IS, T{1}, a, of_a, x.get(), T{}, difference.get())) return status;
-  const double size = norm_of(n, difference.get());
+  constexpr double epsilon = std::numeric_limits<T>::epsilon();
+  const double rounding_of_all = 10 * epsilon * norm_of(n, difference.get());
   if (const int status = handles::mv(NUQ_SPARSE_TRANSPOSED, T{1}, a, of_a, x.get(), T{-1}, difference.get())) return status;
-  const double rounding = std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon()));
-  return norm_of(n, difference.get()) > rounding * size ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;
+  // Line by line: beside one very large entry the others would count as rounding errors.
+  const storage_record<T, I>& lines = *typed<T>(a)->storage;
+  for (index_t line = 0; line < lines.lines(); ++line) {
+    const index_t each = lines.block_elements(), first = (lines.starts[line] - lines.base) * each;
+    const index_t length = (lines.ends()[line] - lines.starts[line]) * each;
+    const double size = length > 0 ? norm_of(length, lines.values.get() + first) : 0;
+    const double found = norm_of(lines.block_size, difference.get() + line * lines.block_size);
+    if (found > std::sqrt(epsilon) * size + rounding_of_all) return NUQ_SPARSE_NOT_SUPPORTED;
+  }
+  return NUQ_SPARSE_SUCCESS;
 }
 
 }  // namespace nuq

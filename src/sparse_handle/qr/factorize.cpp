@@ -93,8 +93,10 @@ class front_team {
 // column is judged by itself, as a caller's units may make it much shorter than others.
 template <class T, class I>
 pivot_limit<T> limit_of_dependent(const sparse_qr_record<T, I>& qr) {
-  const T count = static_cast<T>(qr.factored_cols());
-  return {std::numeric_limits<T>::epsilon() * std::max(T{20}, 5 * std::sqrt(count)), qr.col_lengths.get()};
+  constexpr T epsilon = std::numeric_limits<T>::epsilon();
+  const T count = static_cast<T>(qr.factored_cols()), unequal_entries = 100;
+  return {std::max(std::sqrt(epsilon * std::sqrt(epsilon)), epsilon * std::max(unequal_entries, 5 * std::sqrt(count))),
+          qr.col_lengths.get()};
 }
 
 // Rows of A that have become no row of R follow behind these.

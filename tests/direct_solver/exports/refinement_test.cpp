@@ -100,6 +100,25 @@ TEST(Refinement, IsntDeceivedByLargeNumbersThatCancel) {
   EXPECT_TRUE(end.is_useless);
 }
 
+// A column of large numbers belongs to a small unknown, whose product with them is no larger than others.
+TEST(Refinement, KeepsSolutionsOfUnequalColumns) {
+  const double sizes[] = {1e14, 1, 1}, b[] = {1, 1, 1};
+  double x[] = {1e-14, 1, 1};
+  solver::refinement<double> wanted{.n = 3, .b = b, .x = x};
+  wanted.allow(2, 1);
+  solver::refinement<double>::outcome end;
+  const auto multiply = [&](const double* from, double* to) {
+    for (int i = 0; i < 3; ++i) to[i] = sizes[i] * from[i];
+  };
+  const auto solve = [&](const double* r, double* to) {
+    for (int i = 0; i < 3; ++i) to[i] = r[i] / sizes[i];
+    return 0;
+  };
+  EXPECT_EQ(wanted.run(multiply, solve, end), 0);
+  EXPECT_FALSE(end.is_useless);
+  EXPECT_DOUBLE_EQ(x[0], 1e-14);
+}
+
 TEST(Refinement, DoesntDependOnThreads) {
   diagonal_system one, eight;
   one.refine(3, 1);
