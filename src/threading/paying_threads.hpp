@@ -37,12 +37,15 @@ inline int threads_by_size(int threads, double time, double least_share) {
   return shares < threads ? static_cast<int>(shares) : threads;
 }
 
+// From so many nanoseconds on, work competes for cores that others hold.
+inline constexpr double long_work = 20e6;
+
 // How many of `threads` the work pays for: each one's share must be long against the time to wake it. Every driver asks this
 // last, after the rules of its own: it only lowers the count.
-inline constexpr double long_work = 20e6;
 inline int threads_that_pay_for(double nanoseconds, int threads, double competes_from = long_work) {
   const int paying = threads_by_size(threads, nanoseconds, nuq_core_least_share);
-  if (paying > 1 && starts_too_late(nanoseconds)) return 1;
+  next_team_competes = false;  // also where no team has followed an earlier question
+  if (paying <= 1 || starts_too_late(nanoseconds)) return 1;
   next_team_competes = nanoseconds >= competes_from;
   return next_team_competes ? paying : cores_left(paying);
 }
