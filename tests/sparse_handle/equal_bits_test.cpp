@@ -39,9 +39,9 @@ struct product {
   std::function<int(handle*)> hint;
 };
 
-product vector_product(const char* name, int operation, nuq_sparse_descriptor of) {
+product vector_product(const char* name, int operation, nuq_sparse_descriptor of, double beta = 0.7) {
   return {name,
-          [=](const handle* a, const double* x, double* y) { return nuq_sparse_d_mv_i8(operation, 0.3, a, of, x, 0.7, y); },
+          [=](const handle* a, const double* x, double* y) { return nuq_sparse_d_mv_i8(operation, 0.3, a, of, x, beta, y); },
           [=](handle* a) { return nuq_sparse_set_mv_hint_i8(a, operation, of, 1000); }};
 }
 product dot_product(const char* name, int operation, nuq_sparse_descriptor of) {
@@ -62,6 +62,7 @@ product dense_product(const char* name, int operation, nuq_sparse_descriptor of)
 const product products[] = {
     vector_product("mv", NUQ_SPARSE_AS_IS, general),
     vector_product("transposed mv", NUQ_SPARSE_TRANSPOSED, general),
+    vector_product("transposed mv, y unread", NUQ_SPARSE_TRANSPOSED, general, 0),
     vector_product("symmetric mv", NUQ_SPARSE_AS_IS, symmetric),
     dot_product("dotmv", NUQ_SPARSE_AS_IS, general),
     dot_product("transposed dotmv", NUQ_SPARSE_TRANSPOSED, general),

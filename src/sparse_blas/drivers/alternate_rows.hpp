@@ -2,6 +2,7 @@
 
 #include "sparse_blas/drivers/frame.hpp"
 #include "sparse_blas/operands.hpp"
+#include "sparse_blas/span_of_indices.hpp"
 #include "threading/work_array.hpp"
 
 // Products with operands by rows, whose entries add to rows of c anywhere. Threads that share out a few columns would write the
@@ -39,8 +40,7 @@ part_of_rows examine(const form& f, range rows, const I* columns, const I* start
   for (index_t r = rows.start; r < rows.end(); ++r) longest = std::max(longest, index_t{starts[r + 1]} - starts[r]);
   const index_t begin = index_t{starts[rows.start]} - starts[0], end = index_t{starts[rows.end()]} - starts[0];
   if (adds_to_own_rows(f) || begin == end) return {rows, rows.start, rows.end() - 1, longest};
-  I lowest = columns[begin], highest = lowest;
-  for (index_t e = begin; e < end; ++e) lowest = std::min(lowest, columns[e]), highest = std::max(highest, columns[e]);
+  const auto [lowest, highest] = widened<I>({columns[begin], columns[begin]}, columns + begin, end - begin);
   const range own = f.kind == 'g' ? range{lowest - f.base, 1} : rows;  // a diagonal belongs to the others
   return {rows, std::min<index_t>(lowest - f.base, own.start), std::max<index_t>(highest - f.base, own.end() - 1), longest};
 }

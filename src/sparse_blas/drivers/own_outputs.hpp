@@ -19,17 +19,27 @@ sized_parts parts_with_own_outputs(index_t rows, index_t entries) {
 // Whole copies of y. cut(parts, part) gives a part of the work, call(share, output, is_y) does it.
 template <class T, class I, class Cut, class Call>
 void with_copies(const sized_parts& work, index_t length, T* y, const Cut& cut, const Call& call) {
-  const index_t parts = work.parts;
-  const work_array<T> copies = parts > 1 ? make_work<T>((parts - 1) * length) : nullptr;
+  const index_t parts = work.parts, copies_at_once = work.threads > 1 ? parts - 1 : 1;
+  const work_array<T> copies = parts > 1 ? make_work<T>(copies_at_once * length) : nullptr;
   if (!copies) return call(cut(1, 0), y, true);
+  const auto add_copies = [&](range share, index_t copies_and_y) {
+    const I count = static_cast<I>(copies_and_y), stride = static_cast<I>(length);
+    call_part<I>(buffer_kernels<T, I>::split_par, share, &count, &stride, copies.get(), y);
+  };
+  if (work.threads <= 1) {
+    // The same sums in the same order, with one copy that stays in the caches.
+    call(cut(parts, parts - 1), y, true);
+    for (index_t part = 0; part + 1 < parts; ++part) {
+      call(cut(parts, part), copies.get(), false);
+      add_copies({0, length}, 2);
+    }
+    return;
+  }
   run_parts(work.threads, parts, [&](index_t part) {
     const bool is_last = part == parts - 1;
     call(cut(parts, part), is_last ? y : &copies[part * length], is_last);
   });
-  add_partial_sums<T>(parts, parts, length, [&](range share) {
-    const I count = static_cast<I>(parts), stride = static_cast<I>(length);
-    call_part<I>(buffer_kernels<T, I>::split_par, share, &count, &stride, copies.get(), y);
-  });
+  add_partial_sums<T>(parts, parts, length, [&](range share) { add_copies(share, parts); });
 }
 
 // Rows of a triangle reach only the beginning of y (lower) or its end (upper), which shortens the outputs: part t has those up

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/level2/partial_sums.hpp"
+#include "sparse_blas/span_of_indices.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 
@@ -26,17 +27,14 @@ struct scattered_lines {
     if (part.length < 1) return {0, 0};
     const bool follow = split::one_pointer(starts, ends);
     if (follow && starts[part.end()] - starts[part.start] > length) return {0, length};
-    I lowest = static_cast<I>(part.start + base), highest = static_cast<I>(part.end() - 1 + base);
-    const auto look = [&](index_t first, index_t last) {
-      for (index_t p = first - base; p < last - base; ++p)
-        lowest = std::min(lowest, indices[p]), highest = std::max(highest, indices[p]);
-    };
+    index_span<I> reached{static_cast<I>(part.start + base), static_cast<I>(part.end() - 1 + base)};
+    const auto look = [&](I first, I last) { reached = widened(reached, indices + (first - base), last - first); };
     if (follow)
       look(starts[part.start], starts[part.end()]);
     else
       for (index_t line = part.start; line < part.end(); ++line) look(starts[line], ends[line]);
-    const index_t start = std::min((lowest - base) * block_size / granule * granule, length);
-    const index_t end = ((highest - base + 1) * block_size + granule - 1) / granule * granule;
+    const index_t start = std::min((reached.lowest - base) * block_size / granule * granule, length);
+    const index_t end = ((reached.highest - base + 1) * block_size + granule - 1) / granule * granule;
     return {start, std::min(end, length) - start};
   }
 };
@@ -53,10 +51,31 @@ void merge_granule(range elements, index_t length, const range* reaches, int par
   if (beta != T{1}) merge(0, 0);
 }
 
+// The same sums in the same order by one thread, which needs no copies: each part begins at zero in y itself. What stands there
+// from earlier ones waits in `earlier` and is added afterwards.
+template <class T, class I, class Add>
+void scatter_alone(int parts, const scattered_lines<I>& a, T beta, T* y, T* earlier, const Add& add) {
+  const I length = static_cast<I>(a.length);
+  sparse_kernel::csr_mv_merge<T, I>(0, length, length, 0, nullptr, y, T{1}, beta);
+  index_t first = beta == T{} ? length : 0, last = beta == T{} ? 0 : length;  // elements of y that may not be zero
+  const line_parts<I> lines{1, parts, nullptr, a.starts, a.ends, a.lines};
+  for (int part = 0; part < parts; ++part) {
+    const range own = lines[part], reach = a.reach(own);
+    const index_t from = std::max(first, reach.start), to = std::max(from, std::min(last, reach.end()));
+    std::copy(y + from, y + to, earlier + from);
+    std::fill(y + from, y + to, T{});
+    add(own, y);
+    sparse_kernel::csr_mv_merge1<T, I>(static_cast<I>(from), static_cast<I>(to), length, 1, earlier, y);
+    if (reach.length > 0) first = std::min(first, reach.start), last = std::max(last, reach.end());
+  }
+}
+
 // add(lines, output) adds what some of the lines contribute.
 template <class T, class I, class Add>
 void scatter_lines(const sized_parts& work, const scattered_lines<I>& a, T beta, T* y, const Add& add) {
   const int parts = static_cast<int>(work.parts);
+  if (parts > 1 && work.threads <= 1)
+    if (const work_array<T> earlier = make_work<T>(a.length)) return scatter_alone(parts, a, beta, y, earlier.get(), add);
   const work_array<T> copies = parts > 1 ? make_work<T>(parts * a.length) : nullptr;
   const work_array<range> reaches = copies ? make_work<range>(parts) : nullptr;
   if (!reaches) {
