@@ -50,13 +50,15 @@ TYPED_TEST(EqualBits, WhateverThreadsCome) {
                         }});
   }
   const with_threads count(8);
+  vector x, y;  // in one place for all calls: gemv cuts y between cache lines
   for (const routine& each : routines) {
     const auto result = [&](int granted) {
       const with_granted cap(granted);
-      vector x = b, y = c;
+      x = b, y = c;
       each.call(x, y);
-      x.insert(x.end(), y.begin(), y.end());
-      return x;
+      vector both = x;
+      both.insert(both.end(), y.begin(), y.end());
+      return both;
     };
     const vector first = result(8);
     for (const int granted : {1, 3, 7}) {

@@ -55,6 +55,11 @@ constexpr index_t divisor_up_to(index_t a, index_t limit) {
   while (limit > 1 && a % limit != 0) --limit;
   return limit < 1 ? 1 : limit;
 }
+// In shallow products most time goes into writing C. Where threads cut its columns, they write to neighbouring cache lines in
+// each one and take them from each other, which may cost five times as long as all else: each had better take whole columns.
+constexpr bool wants_whole_columns(const product_shape& s, index_t threads) {
+  return s.k <= 64 && s.n >= 8 * threads && s.m * s.k < 200 * s.n;
+}
 constexpr bool page_aligned(const product_shape& s) { return s.lda % 256 == 0 || s.ldb % 256 == 0 || s.ldc % 256 == 0; }
 
 }  // namespace nuq::models

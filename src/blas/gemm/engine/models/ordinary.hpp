@@ -46,6 +46,10 @@ inline void share_plainly(const cost_constants& type, const product_shape& s, co
     ti->a_sharers = ti->team;
     return;
   }
+  if (wants_whole_columns(s, team)) {
+    ti->partition = partition_n;
+    return;
+  }
   if (s.m >= type.tall && !limits.whole_rows && !limits.suits(s.n / team)) {
     index_t rows = 1, columns = team;
     while (columns % 2 == 0 && rows < 4 && s.m / rows >= type.tall &&

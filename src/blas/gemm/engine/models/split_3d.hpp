@@ -25,6 +25,7 @@ inline void factorize(const cost_constants& type, const product_shape& s, index_
 }
 
 inline void store(const cost_constants& type, const product_shape& s, thread_grid grid, thread_info* ti) {
+  if (grid.depth == 1 && wants_whole_columns(s, grid.area())) grid = {1, grid.area(), 1};
   const block_sizes blocks = {round_up(quotient_up(s.m, grid.rows), 64 / type.bytes), quotient_up(s.n, grid.columns),
                               round_up(quotient_up(s.k, grid.depth), 4)};
   // Rounded blocks may reach the end of the matrix before the last thread.
