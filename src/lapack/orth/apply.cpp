@@ -6,6 +6,7 @@
 #include "lapack/common/workspace.hpp"
 #include "lapack/orth/forms.hpp"
 #include "threading/paying_threads.hpp"
+#include "threading/work_array.hpp"
 
 // Products with the Q that a factorization left as reflectors: Q C, C Q and the same with its adjoint. These change every
 // column of C by itself, or every row, so each thread takes a piece of C through all blocks of reflectors.
@@ -42,19 +43,38 @@ class application {
 
     const index_t width = std::min(widest_piece, quotient_up(total_, size));
     T* const own_work = piece_work_ + rank * widest_piece * blocks_.nb;
+    const auto apply_all = [&](range piece, T* c, index_t ldc) {
+      for (index_t step = 0; step < count; ++step) apply(block_at(step), piece.length, c, ldc, own_work);
+    };
+    // Rows of several threads share cache lines, which these would take from each other for every reflector: each works on a
+    // copy, if there is memory for one.
+    const work_array<T> copy = from_left_ || width >= total_ ? nullptr : make_work<T>(width * blocks_.length);
     for (index_t piece; (piece = taken_.fetch_add(1, std::memory_order_relaxed)) * width < total_;) {
-      for (index_t step = 0; step < count; ++step) apply(block_at(step), clipped(piece * width, width, total_), own_work);
+      const range own = clipped(piece * width, width, total_);
+      T* const c = c_ + own.start * (from_left_ ? ldc_ : 1);
+      if (!copy) {
+        apply_all(own, c, ldc_);
+        continue;
+      }
+      copy_columns(own.length, c, ldc_, copy.get(), width);
+      apply_all(own, copy.get(), width);
+      copy_columns(own.length, copy.get(), width, c, ldc_);
     }
   }
 
  private:
-  void apply(const typename reflector_blocks<T, Form>::block& block, range piece, T* work) const {
-    const range rows = from_left_ ? block.places : piece, columns = from_left_ ? piece : block.places;
+  void copy_columns(index_t rows, const T* from, index_t ld_from, T* to, index_t ld_to) const {
+    for (index_t j = 0; j < blocks_.length; ++j) std::copy_n(from + j * ld_from, rows, to + j * ld_to);
+  }
+
+  // To `width` columns of C, or rows, which begin at c.
+  void apply(const typename reflector_blocks<T, Form>::block& block, index_t width, T* c, index_t ldc, T* work) const {
+    const range places = block.places;
     // Rows hold the adjoint of what the factorization applied.
     const char* const trans = is_adjoint_ == Form::by_columns ? "C" : "N";
-    core::larfb(from_left_ ? "L" : "R", trans, blocks_.direct, blocks_.storev, &rows.length, &columns.length, &block.count,
-                blocks_.vectors(block, block.first), &blocks_.lda, block.t, &blocks_.nb, c_ + rows.start + columns.start * ldc_,
-                &ldc_, work, &widest_piece);
+    core::larfb(from_left_ ? "L" : "R", trans, blocks_.direct, blocks_.storev, from_left_ ? &places.length : &width,
+                from_left_ ? &width : &places.length, &block.count, blocks_.vectors(block, block.first), &blocks_.lda, block.t,
+                &blocks_.nb, c + places.start * (from_left_ ? 1 : ldc), &ldc, work, &widest_piece);
   }
 
   const bool from_left_, is_adjoint_;
