@@ -147,7 +147,9 @@ void generate(const index_t* m, const index_t* n, const index_t* k, T* a, const 
   T* const used = space ? space.get() : work;
   if (nb >= smallest && nb < *k && tuning(query::crossover) < *k) {
     generation<T, Form> whole(*m, *n, *k, a, *lda, tau, nb, used);
-    run_region(paying_threads(threads, 4 * product, 0), [&](int rank, int size) { whole.work(rank, size); });
+    // The threads meet twice for each block: only very long work gains where they share their cores.
+    const int paying = threads_that_pay_for(time_for(4 * product, 0), threads, 5 * long_work);
+    run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
   } else {
     Form::generate_unblocked(m, n, k, a, lda, tau, used, info);
   }
