@@ -47,8 +47,6 @@ constexpr row table[] = {
     {"?HPTRD", block, 32},
     {"?ORG??", crossover, 0},
     {"?UNG??", crossover, 0},
-    {"?ORM??", block, 32},
-    {"?UNM??", block, 32},
     {"?SYTD2", crossover, 200},
     {"?HETD2", crossover, 200},
     {"?LATRD", crossover, no_limit},  // the largest order for threads

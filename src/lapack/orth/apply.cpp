@@ -103,7 +103,10 @@ void apply(const char* side, const char* trans, const index_t* m, const index_t*
   };
   if (std::max({*m, *n, *k}) < smallest_blocked_order<T>) return one_by_one(others);
   const char options[] = {*side, *trans, 0};
-  const index_t nb = self.tuning(query::block, options, *m, *n, *k);
+  // To join reflectors takes longer the more there are in a block, which only many columns of C, or rows, make up for.
+  constexpr index_t few = 300, block_for_few = 32;
+  const index_t tuned = self.tuning(query::block, options, *m, *n, *k),
+                nb = others > few ? tuned : std::min(tuned, block_for_few);
   const index_t smallest = std::max<index_t>(2, self.tuning(query::smallest_block, options, *m, *n, *k));
   // Only the routines for QR look at the smallest block before they answer.
   constexpr bool is_qr = Form::is_forward && Form::by_columns;
