@@ -33,9 +33,14 @@ int balance(count items, int parts, const P* work_before, count* borders, count*
   }
   borders[parts] = items;
   if (idle) {
-    count found = 0;
-    for (count i = 0; i < items; ++i) found += work_before[i + 1] == work_before[i];
-    *idle = found;
+    // In sums as wide as the elements, of which a register holds more.
+    constexpr count stretch = 1 << 16;
+    *idle = 0;
+    for (count start = 0; start < items; start += stretch) {
+      P found = 0;
+      for (count i = start; i < std::min(start + stretch, items); ++i) found += work_before[i + 1] == work_before[i];
+      *idle += static_cast<count>(found);
+    }
   }
   return 0;
 }
