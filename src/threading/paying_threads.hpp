@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 
 #include "platform/core/services.h"
 #include "threading/cores_left.hpp"
@@ -51,6 +52,10 @@ inline int threads_that_pay_for(double nanoseconds, int threads, double competes
 }
 inline int paying_threads(int threads, double operations, double bytes) {
   return threads_that_pay_for(time_for(operations, bytes), threads);
+}
+// The same for work whose threads meet all the time: on shared cores they would wait for each other, however long it is.
+inline int paying_threads_that_meet(int threads, double operations, double bytes) {
+  return threads_that_pay_for(time_for(operations, bytes), threads, std::numeric_limits<double>::infinity());
 }
 
 }  // namespace nuq

@@ -26,7 +26,7 @@ class team_solve {
     const index_t columns = call_.x.count;
     if (columns < 1 || call_.all.count < 1) return status::done;
     const int parts = parts_for(threads);
-    threads = cores_left(paying_threads(parts, 4 * stored_ * static_cast<double>(columns), 2 * stored_ * sizeof(T)));
+    threads = paying_threads_that_meet(parts, 4 * stored_ * static_cast<double>(columns), 2 * stored_ * sizeof(T));
     // Without leaves, columns are what threads can have to themselves.
     if (parts > 1 && columns > 1 && call_.tree.leaves <= 1)
       return run_columns(threads, static_cast<int>(std::min<index_t>(parts, columns)));

@@ -131,7 +131,7 @@ class bulge_chase {
 // Threads for sweeps over a band without the transformation. Few fit behind each other in a short band.
 inline int threads_for_sweeps(int threads, index_t n, index_t kd) {
   if (nuq_core_least_share > 0 && n < 160 + 12 * kd) return 1;
-  return cores_left(paying_threads(threads, 6 * static_cast<double>(n) * static_cast<double>(n) * static_cast<double>(kd), 0));
+  return paying_threads_that_meet(threads, 6 * static_cast<double>(n) * static_cast<double>(n) * static_cast<double>(kd), 0);
 }
 
 // A lower triangle with at most one diagonal below the main one has its tridiagonal form already, up to the phases of complex

@@ -134,7 +134,7 @@ void gbbrdm(const char* vect, const index_t* layout, const index_t* m, const ind
     constexpr index_t least_order = 350;
     const double area = static_cast<double>(*m) * static_cast<double>(*n);
     const bool is_short = nuq_core_least_share > 0 && shape.sweeps() < least_order;
-    run_region(is_short ? 1 : cores_left(paying_threads(threads, 16 * area * static_cast<double>(shape.step()), 0)),
+    run_region(is_short ? 1 : paying_threads_that_meet(threads, 16 * area * static_cast<double>(shape.step()), 0),
                [&](int rank, int size) {
                  for (index_t j = rank; j < shape.sweeps(); j += size)
                    sweeps.sweep(j, scratch.get() + rank * scratch_length, left, right);

@@ -93,7 +93,7 @@ void reduce_with_q(const bulge_chase<T>& chase, const reflector_batch<T>& batch,
   const double order = static_cast<double>(n);
   const bool is_short = nuq_core_least_share > 0 && n < std::max(least_order, least_bandwidths * kd);
   nuq_barrier meeting;
-  run_region(is_short ? 1 : cores_left(paying_threads(threads, 4 * order * order * order, 0)), [&](int rank, int size) {
+  run_region(is_short ? 1 : paying_threads_that_meet(threads, 4 * order * order * order, 0), [&](int rank, int size) {
     const range rows = split::balanced(n, size, rank);
     for (index_t first = 0; first < chase.sweeps(n); first += batch.sweeps()) {
       const index_t end = std::min(first + batch.sweeps(), chase.sweeps(n));

@@ -99,7 +99,7 @@ void potrf(const char* uplo, const index_t* n, T* a, const index_t* lda, index_t
   if (*n < self<T>.tuning(query::crossover, uplo, *n)) return factor_small(uplo, n, a, lda, info);
   const double order = static_cast<double>(*n);
   const int threads =
-      cores_left(paying_threads(nuq_serv_get_max_threads(), order * order * order / 3, order * order * sizeof(T) / 2));
+      paying_threads_that_meet(nuq_serv_get_max_threads(), order * order * order / 3, order * order * sizeof(T) / 2);
   const index_t width = tile_width<T>(uplo, n);
   if (threads <= 1 || width <= 1 || width >= *n) return on_one_thread();
   tiled_factorization<T> tiles({uplo, *n, a, *lda, width});

@@ -56,17 +56,13 @@ class application {
         apply_all(own, c, ldc_);
         continue;
       }
-      copy_columns(own.length, c, ldc_, copy.get(), width);
+      core::xlacpy("A", &own.length, &blocks_.length, c, &ldc_, copy.get(), &width);
       apply_all(own, copy.get(), width);
-      copy_columns(own.length, copy.get(), width, c, ldc_);
+      core::xlacpy("A", &own.length, &blocks_.length, copy.get(), &width, c, &ldc_);
     }
   }
 
  private:
-  void copy_columns(index_t rows, const T* from, index_t ld_from, T* to, index_t ld_to) const {
-    for (index_t j = 0; j < blocks_.length; ++j) std::copy_n(from + j * ld_from, rows, to + j * ld_to);
-  }
-
   // To `width` columns of C, or rows, which begin at c.
   void apply(const typename reflector_blocks<T, Form>::block& block, index_t width, T* c, index_t ldc, T* work) const {
     const range places = block.places;

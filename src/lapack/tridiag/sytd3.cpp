@@ -89,7 +89,7 @@ void hetd3(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of
   if (nuq_serv_get_dynamic()) {
     threads = static_cast<int>(std::min<index_t>(threads, self.tuning(query::thread_cap, uplo, *n, *n - 1, threads)));
   }
-  threads = cores_left(paying_threads(threads, 4 * elements, 2 * elements * sizeof(T)));
+  threads = paying_threads_that_meet(threads, 4 * elements, 2 * elements * sizeof(T));
   const auto on_one_thread = [&](index_t order) {
     const index_t first = matrix.corner(order);
     core::hetd2(uplo, &order, &matrix.at(first, first), lda, d + first, e + first, tau + first, info);
