@@ -177,6 +177,32 @@ TYPED_TEST(SparseQr, SolvesLikeADenseFactorization) {
   }
 }
 
+// Nearly all rows are in the front of the first column. Threads that don't have it need no room for it, and a running sum of
+// so many numbers of one sign would be wrong in the last three bits.
+TYPED_TEST(SparseQr, IsExactAndFrugalWithVeryManyRows) {
+  NUQ_QR_TYPES;
+  const I rows = 300'000, columns = 9;
+  std::vector<I> starts, indices(rows);
+  std::vector<T> values(rows), b(rows);
+  std::mt19937 engine(1);
+  for (I i = 0; i < rows; ++i) {
+    starts.push_back(i);
+    indices[i] = i < columns ? i : 0;
+    values[i] = b[i] = T(engine() % 1000 + 1) / 1000;
+  }
+  starts.push_back(rows);
+  sparse_matrix_handle<I>* a = nullptr;
+  ASSERT_EQ(call::create_csr(&a, 0, rows, columns, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+  const with<std::int64_t> little_memory(controls().fail_every_larger, 4 * rows * sizeof(T));
+  for (const int threads : {1, 8}) {
+    const with_threads count(threads);
+    std::vector<T> x(columns);
+    ASSERT_EQ(qr::all(10, a, general, 102, 1, x.data(), columns, b.data(), rows), 0) << threads << " threads";
+    for (const T value : x) EXPECT_NEAR(value, 1, 4 * std::numeric_limits<T>::epsilon());
+  }
+  call::destroy(a);
+}
+
 // The factor belongs to the columns in their new order, up to the signs of rows.
 TYPED_TEST(SparseQr, HasTheDiagonalOfTheDenseFactor) {
   NUQ_QR_TYPES;
@@ -291,7 +317,7 @@ TYPED_TEST(SparseQr, CanBeDoneFrontByFront) {
   std::fill_n(record.v_values_store.get(), record.v_values_total, T{});
   std::vector<I> places(record.max_front_cols), local(record.factored_cols()), is_complete(record.num_fronts);
   std::vector<T> contributions(record.cb_values_total), values(record.max_front_size),
-      work(front_factorization<T, I>::work_size(record.max_front_rows));
+      work(front_update<T>::work_size + front_factorization<T, I>::blocks_size(record.max_front_rows));
   const std::int64_t* const slots = record.cb_row_offset.get();
   for (I s = 0; s < record.num_fronts; ++s) {
     qr_front<I>* const front = &record.fronts[s];

@@ -4,12 +4,12 @@
 
 namespace nuq {
 
-// Puts a front together: its rows of A and what its children left over, sorted by their first columns. wait(child) returns when
-// that child's contribution is there. `local_column` has an element for each column of R, `places` one for each of a front.
-// Answers how many entries of A it has taken: those that the analysis hasn't seen there have no place in the front.
-template <class T, class I, class Wait>
-std::int64_t assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, T* values, I* local_column, I* places,
-                      const Wait& wait) {
+// Puts a front together: its rows of A and what its children left over, sorted by their first columns. room() gives
+// the place for it once its size is known, or null. `local_column` has an element for each column of R, `places` one for each
+// of a front. Answers how many entries of A it has taken: those that the analysis hasn't seen there have no place in the front.
+template <class T, class I, class Room>
+std::int64_t assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_values, I* local_column, I* places,
+                      const Room& room) {
   qr_front<I>& front = qr.fronts[number];
   const line_view<float, I> rows = qr.rows();
   I* const next = front.staircase;  // first how many rows begin in each column, then the place of the next one
@@ -21,7 +21,6 @@ std::int64_t assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_va
   const auto for_each_child = [&](const auto& visit) {
     for (I c = 0; c < front.num_children; ++c) visit(qr.fronts[front.children[c]]);
   };
-  for (I c = 0; c < front.num_children; ++c) wait(front.children[c]);
   for_each_child([&](const qr_front<I>& child) {
     const I count = child.contribution_rows();
     if (count == 0) return;
@@ -35,6 +34,8 @@ std::int64_t assemble(const sparse_qr_record<T, I>& qr, I number, const T* cb_va
   for (I j = 0; j < front.num_cols; ++j) end += std::exchange(next[j], end);
   front.num_rows = end;
 
+  T* const values = room();
+  if (!values) return 0;
   const std::int64_t ld = front.template leading_dimension<T>();
   std::fill_n(values, ld * front.num_cols, T{});
   std::int64_t taken = 0;

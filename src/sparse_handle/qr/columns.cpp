@@ -1,5 +1,8 @@
 #include "sparse_handle/qr/columns.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "platform/core/services.h"
 #include "threading/processor.hpp"
 
@@ -23,18 +26,43 @@ template <class T>
   return total;
 }
 
+// Several sums at once: sums_of(first, end) has them for a slice.
+template <class Sums, class SumsOf>
+[[gnu::always_inline]] inline Sums sum_in_slices(index_t count, const SumsOf& sums_of) {
+  if (count <= summed_at_once) return sums_of(0, count);
+  std::array<double, std::tuple_size_v<Sums>> totals{};
+  for (index_t first = 0; first < count; first += summed_at_once) {
+    const Sums sums = sums_of(first, std::min(count, first + summed_at_once));
+    for (std::size_t j = 0; j < totals.size(); ++j) totals[j] += sums[j];
+  }
+  Sums result;
+  std::copy(totals.begin(), totals.end(), result.begin());
+  return result;
+}
+
+// v' C
+template <class T, int columns>
+[[gnu::always_inline]] inline std::array<T, columns> products(index_t first, index_t end, const T* v, const T* c, index_t ldc) {
+  using V = typename lanes<T>::type;
+  using stored = typename lanes<T>::in_memory;
+  V sums[columns] = {};
+  for (index_t i = first; i < end; i += lanes<T>::count) {
+    const V part = *reinterpret_cast<const stored*>(v + i);
+    for (int j = 0; j < columns; ++j) sums[j] += part * *reinterpret_cast<const stored*>(c + i + j * ldc);
+  }
+  std::array<T, columns> result;
+  for (int j = 0; j < columns; ++j) result[j] = sum<T>(sums[j]);
+  return result;
+}
+
 template <class T, int columns>
 [[gnu::always_inline]] inline void reflect(index_t rows, const T* v, T tau, T* c, index_t ldc) {
   using V = typename lanes<T>::type;
   using stored = typename lanes<T>::in_memory;
   constexpr index_t width = lanes<T>::count;
-  V sums[columns] = {};
-  for (index_t i = 0; i < rows; i += width) {
-    const V part = *reinterpret_cast<const stored*>(v + i);
-    for (int j = 0; j < columns; ++j) sums[j] += part * *reinterpret_cast<const stored*>(c + i + j * ldc);
-  }
-  T factors[columns];
-  for (int j = 0; j < columns; ++j) factors[j] = tau * sum<T>(sums[j]);
+  std::array<T, columns> factors = sum_in_slices<std::array<T, columns>>(
+      rows, [&](index_t first, index_t end) { return products<T, columns>(first, end, v, c, ldc); });
+  for (T& factor : factors) factor *= tau;
   for (index_t i = 0; i < rows; i += width) {
     const V part = *reinterpret_cast<const stored*>(v + i);
     for (int j = 0; j < columns; ++j) *reinterpret_cast<stored*>(c + i + j * ldc) -= part * factors[j];
@@ -54,12 +82,8 @@ template <class T>
 
 template <class T>
 [[gnu::always_inline]] inline T squares(index_t rows, const T* x) {
-  typename lanes<T>::type total{};
-  for (index_t i = 0; i < rows; i += lanes<T>::count) {
-    const typename lanes<T>::type part = *reinterpret_cast<const typename lanes<T>::in_memory*>(x + i);
-    total += part * part;
-  }
-  return sum<T>(total);
+  return sum_in_slices<std::array<T, 1>>(rows,
+                                         [&](index_t first, index_t end) { return products<T, 1>(first, end, x, x, 0); })[0];
 }
 
 // Which of two versions runs is decided here and not by the loader: that would be before a thread sanitizer is ready.

@@ -1,6 +1,8 @@
 // The factorization on threads. Each takes the next front; one that waits for a child, or finds no front left, helps those that
 // work on large fronts.
 
+#include <numeric>
+
 #include "sparse_handle/qr/assemble.hpp"
 #include "sparse_handle/qr/panels.hpp"
 #include "sparse_handle/qr/steps.hpp"
@@ -14,52 +16,105 @@ namespace {
 
 template <class T, class I>
 class front_team {
+  using factorization = front_factorization<T, I>;
+
  public:
   front_team(sparse_qr_record<T, I>& qr, const pivot_limit<T>& limit, int threads)
       : qr_(qr),
         limit_(limit),
         threads_(threads),
-        work_size_(front_factorization<T, I>::work_size(qr.max_front_rows)),
-        updates_(make_work<front_update<T>>(threads)),
+        usual_size_(std::min(largest_size(qr), std::max(2 * (qr.r_values_total + qr.v_values_total), small_total) / threads)),
+        members_(make_work<member>(threads)),
+        values_(make_work<T>(threads * usual_size_)),
         is_complete_(make_work<I>(qr.num_fronts)),
         contributions_(make_work<T>(qr.cb_values_total)),
-        values_(make_work<T>(threads * qr.max_front_size)),
-        work_(make_work<T>(threads * work_size_)),
+        work_(make_work<T>(threads * front_update<T>::work_size)),
         local_columns_(make_work<I>(threads * qr.factored_cols())),
         places_(make_work<I>(threads * qr.max_front_cols)) {
-    if (updates_) std::uninitialized_value_construct_n(updates_.get(), threads);
+    if (members_) std::uninitialized_value_construct_n(members_.get(), threads);
     if (is_complete_) std::fill_n(is_complete_.get(), qr.num_fronts, I{0});
   }
+  ~front_team() {
+    if (members_) std::destroy_n(members_.get(), threads_);
+  }
   explicit operator bool() const {
-    return updates_ && is_complete_ && contributions_ && values_ && work_ && local_columns_ && places_;
+    return members_ && values_ && is_complete_ && contributions_ && work_ && local_columns_ && places_;
   }
 
   void work(int rank) {
     const local_threads alone(1);
-    for (std::int64_t i; (i = next_.fetch_add(1, std::memory_order_relaxed)) < qr_.num_fronts;)
-      process(qr_.front_order[i], rank);
+    for (std::int64_t i; (i = next_.fetch_add(1, std::memory_order_relaxed)) < qr_.num_fronts;) {
+      const I number = qr_.front_order[i];
+      wait_for_children(qr_.fronts[number], rank);
+      if (lacks_memory() || !process(number, rank)) {
+        lacks_memory_.store(true, std::memory_order_relaxed);
+        set_complete(number);  // so that nobody waits for it
+      }
+      left_.fetch_sub(1, std::memory_order_release);
+    }
     help_until([&] { return left_.load(std::memory_order_acquire) == 0; }, rank);
   }
-  std::int64_t taken_entries() const { return taken_.load(std::memory_order_relaxed); }
+  std::int64_t taken_entries() const {
+    return std::accumulate(members_.get(), members_.get() + threads_, std::int64_t{0},
+                           [](std::int64_t sum, const member& m) { return sum + m.taken_entries; });
+  }
+  bool lacks_memory() const { return lacks_memory_.load(std::memory_order_relaxed); }
 
  private:
-  void process(I number, int rank) {
-    qr_front<I>& front = qr_.fronts[number];
-    T* const values = values_.get() + rank * qr_.max_front_size;
-    I* const local_column = local_columns_.get() + rank * qr_.factored_cols();
-    I* const places = places_.get() + rank * qr_.max_front_cols;
-    const std::int64_t taken = assemble(qr_, number, contributions_.get(), values, local_column, places, [&](I child) {
-      const std::atomic_ref<I> is_complete(is_complete_[child]);
+  struct member {
+    front_update<T> update;  // of the front that it has
+    work_array<T> values;    // for one that is larger than usual
+    std::int64_t size = 0;
+    std::int64_t taken_entries = 0;
+  };
+
+  static constexpr std::int64_t small_total = 1 << 20;  // for all threads together
+
+  static std::int64_t size_of(const qr_front<I>& front) { return front.template leading_dimension<T>() * front.num_cols; }
+  static std::int64_t largest_size(const sparse_qr_record<T, I>& qr) {
+    std::int64_t size = 0;
+    for (std::int64_t s = 0; s < qr.num_fronts; ++s)
+      size = std::max(size, size_of(qr.fronts[s]) + factorization::blocks_size(qr.fronts[s]));
+    return size;
+  }
+
+  // One front may be as large as A, and then few threads meet such a one.
+  T* room_for(const qr_front<I>& front, int rank) {
+    const std::int64_t size = size_of(front) + factorization::blocks_size(front);
+    if (size <= usual_size_) return values_.get() + rank * usual_size_;
+    member& own = members_[rank];
+    if (size > own.size) {
+      own.values.reset();
+      own.values = make_work<T>(size);
+      own.size = own.values ? size : 0;
+    }
+    return own.values.get();
+  }
+
+  void wait_for_children(const qr_front<I>& front, int rank) {
+    for (I c = 0; c < front.num_children; ++c) {
+      const std::atomic_ref<I> is_complete(is_complete_[front.children[c]]);
       help_until([&] { return is_complete.load(std::memory_order_acquire) != 0; }, rank);
-    });
-    taken_.fetch_add(taken, std::memory_order_relaxed);
+    }
+  }
+
+  void set_complete(I number) { std::atomic_ref<I>(is_complete_[number]).store(1, std::memory_order_release); }
+
+  // False: no memory.
+  bool process(I number, int rank) {
+    qr_front<I>& front = qr_.fronts[number];
+    T* values = nullptr;
+    members_[rank].taken_entries +=
+        assemble(qr_, number, contributions_.get(), local_columns_.get() + rank * qr_.factored_cols(),
+                 places_.get() + rank * qr_.max_front_cols, [&] { return values = room_for(front, rank); });
+    if (!values) return false;
     pivot_limit<T> limit = limit_;
     if (limit.lengths) limit.lengths += qr_.front_first_col[number];
-    front_factorization<T, I>(front, values, work_of(rank), qr_.max_col_norm, limit, updates_[rank]).run();
+    factorization(front, values, values + size_of(front), work_of(rank), qr_.max_col_norm, limit, members_[rank].update).run();
     store_contribution(&front, contributions_.get(), values, qr_.cb_row_offset.get());
-    std::atomic_ref<I>(is_complete_[number]).store(1, std::memory_order_release);
+    set_complete(number);  // the parent needs no more
     store_factor(&front, values, qr_.row_position.get(), qr_.front_first_col[number]);
-    left_.fetch_sub(1, std::memory_order_release);
+    return true;
   }
 
   template <class Condition>
@@ -67,26 +122,27 @@ class front_team {
     spin_until([&] {
       while (!reached()) {
         bool has_helped = false;
-        for (int i = 1; i < threads_; ++i) has_helped |= updates_[(rank + i) % threads_].take_piece(work_of(rank));
+        for (int i = 1; i < threads_; ++i) has_helped |= members_[(rank + i) % threads_].update.take_piece(work_of(rank));
         if (!has_helped) return false;
       }
       return true;
     });
   }
-  T* work_of(int rank) const { return work_.get() + rank * work_size_; }
+  T* work_of(int rank) const { return work_.get() + rank * front_update<T>::work_size; }
 
   sparse_qr_record<T, I>& qr_;
   const pivot_limit<T> limit_;
   const int threads_;
-  const std::int64_t work_size_;
-  const work_array<front_update<T>> updates_;  // of the front that each thread has
-  const work_array<I> is_complete_;            // the front's contribution is there
+  const std::int64_t usual_size_;
+  const work_array<member> members_;
+  const work_array<T> values_;       // a part for each thread, as in the arrays for work below
+  const work_array<I> is_complete_;  // the front's contribution is there
   const work_array<T> contributions_;
-  const work_array<T> values_, work_;  // a part for each thread
+  const work_array<T> work_;
   const work_array<I> local_columns_, places_;
   alignas(64) std::atomic<std::int64_t> next_{0};
   alignas(64) std::atomic<std::int64_t> left_{qr_.num_fronts};
-  std::atomic<std::int64_t> taken_{0};
+  alignas(64) std::atomic<bool> lacks_memory_{false};
 };
 
 // What rounding leaves of a column that depends on others, as part of its length: it grows with the root of their number. Each
@@ -107,13 +163,22 @@ void number_other_rows(sparse_qr_record<T, I>& qr) {
     if (qr.row_position[r] < 0) qr.row_position[r] = next++;
 }
 
+// Threads share what is left of a front when two panels have their own thread: nothing, if it is narrow.
+template <class T, class I>
+int threads_with_work(const sparse_qr_record<T, I>& qr) {
+  const int threads = nuq_serv_get_max_threads();
+  const bool shares_fronts = qr.max_front_cols > front_factorization<T, I>::panel_columns;
+  return shares_fronts ? threads : static_cast<int>(std::min<std::int64_t>(threads, std::max<std::int64_t>(qr.num_fronts, 1)));
+}
+
 template <class T, class I>
 int factor_fronts(sparse_qr_record<T, I>& qr, const pivot_limit<T>& limit) {
-  const int threads = paying_threads(nuq_serv_get_max_threads(), qr.operations, 0);
+  const int threads = paying_threads(threads_with_work(qr), qr.operations, 0);
   front_team<T, I> team(qr, limit, threads);
   if (!team) return NUQ_SPARSE_NO_MEMORY;
   std::fill_n(qr.row_position.get(), qr.num_rows, I{-1});
   run_team(threads, [&](int rank, int) { team.work(rank); });
+  if (team.lacks_memory()) return NUQ_SPARSE_NO_MEMORY;
   if (team.taken_entries() != qr.rows().entries()) return NUQ_SPARSE_INVALID;  // the pattern has changed since the analysis
   number_other_rows(qr);
   qr.rank = 0;
@@ -183,14 +248,18 @@ int factor_independent_columns(sparse_qr_record<T, I>& qr) {
 template <class T, class I>
 void prepare_front(const sparse_qr_record<T, I>* qr, I front, I* row_keys, I* col_map, I*, I* is_complete, I*,
                    const T* cb_values, T* front_values) {
-  assemble(*qr, front, cb_values, front_values, col_map, row_keys, [&](I child) {
-    spin_until([&] { return std::atomic_ref<I>(is_complete[child]).load(std::memory_order_acquire) != 0; });
-  });
+  const qr_front<I>& own = qr->fronts[front];
+  for (I c = 0; c < own.num_children; ++c) {
+    const std::atomic_ref<I> child(is_complete[own.children[c]]);
+    spin_until([&] { return child.load(std::memory_order_acquire) != 0; });
+  }
+  assemble(*qr, front, cb_values, col_map, row_keys, [=] { return front_values; });
 }
 template <class T, class I>
 void factor_front(qr_front<I>* front, T*, T* front_values, T* panel_work, const std::int64_t*, T max_col_norm, T pivot_tol) {
   front_update<T> update;
-  front_factorization<T, I>(*front, front_values, panel_work, max_col_norm, {pivot_tol}, update).run();
+  T* const blocks = panel_work + front_update<T>::work_size;
+  front_factorization<T, I>(*front, front_values, blocks, panel_work, max_col_norm, {pivot_tol}, update).run();
 }
 // Accepts every pivot.
 template <class T, class I>

@@ -24,19 +24,26 @@ struct pivot_limit {
 template <class T, class I>
 class front_factorization {
  public:
-  // Room for the blocks of two panels, and for products with one.
-  static std::int64_t work_size(std::int64_t rows) {
+  static constexpr I panel_columns = block_reflector<T>::most;
+
+  // Room for the blocks of two panels. Narrow fronts, which may have very many rows, need none.
+  static std::int64_t blocks_size(std::int64_t rows) {
     constexpr std::int64_t most = block_reflector<T>::most;
-    return 2 * most * (rows + most) + front_update<T>::work_size;
+    return 2 * most * (rows + most);
+  }
+  static std::int64_t blocks_size(const qr_front<I>& front) {
+    const I first_panel = std::min<I>(panel_columns, front.num_pivots);
+    return front.num_cols - first_panel > few_columns ? blocks_size(front.num_rows) : 0;
   }
 
-  // Rejected pivots get `diagonal` in R.
-  front_factorization(qr_front<I>& front, T* values, T* work, T diagonal, const pivot_limit<T>& limit, front_update<T>& update)
+  // `work` has room for products with a block. Rejected pivots get `diagonal` in R.
+  front_factorization(qr_front<I>& front, T* values, T* blocks, T* work, T diagonal, const pivot_limit<T>& limit,
+                      front_update<T>& update)
       : front_(front),
         values_(values),
         ld_(front.template leading_dimension<T>()),
         work_(work),
-        blocks_(work + front_update<T>::work_size),
+        blocks_(blocks),
         diagonal_(diagonal),
         limit_(limit),
         update_(update),
@@ -51,7 +58,6 @@ class front_factorization {
   }
 
  private:
-  static constexpr I panel_columns = block_reflector<T>::most;
   static constexpr I few_columns = 16;  // to which reflectors are applied faster one by one
 
   T* column(I j) const { return values_ + j * ld_; }

@@ -1,5 +1,6 @@
 // Least-squares solutions from the factor, for one vector.
 
+#include "sparse_handle/qr/columns.hpp"
 #include "sparse_handle/qr/steps.hpp"
 
 namespace nuq {
@@ -17,6 +18,25 @@ T product(std::int64_t count, const T* x, const T* y) {
   return ((sums[0] + sums[4]) + (sums[1] + sums[5])) + ((sums[2] + sums[6]) + (sums[3] + sums[7]));
 }
 
+template <class T>
+T long_product(std::int64_t count, const T* x, const T* y) {
+  double total = 0;
+  for (std::int64_t i = 0; i < count; i += summed_at_once) total += product(std::min(count - i, summed_at_once), x + i, y + i);
+  return static_cast<T>(total);
+}
+
+template <auto product, class T, class I>
+void reflect(const qr_front<I>& front, T* rows_of_front) {
+  const T* reflector = static_cast<const T*>(front.v_values);
+  front.for_each_reflector([&](I, I row, I height) {
+    T* const met = rows_of_front + row;
+    const T factor = reflector[0] * (met[0] + product(height - 1, met + 1, reflector + 1));
+    met[0] -= factor;
+    for (I i = 1; i < height; ++i) met[i] -= factor * reflector[i];
+    reflector += height;
+  });
+}
+
 // Q'b, of which `by_column` gets the rows of R. The other rows of a front either go on to its parent, or no column is left to
 // which they could contribute. `rows` is b at first.
 template <class T, class I>
@@ -24,14 +44,10 @@ void multiply_by_q(const sparse_qr_record<T, I>& qr, T* rows, T* rows_of_front, 
   for (std::int64_t s = 0; s < qr.num_fronts; ++s) {
     const qr_front<I>& front = qr.fronts[s];
     for (I i = 0; i < front.num_rows; ++i) rows_of_front[i] = rows[front.row_sources[i]];
-    const T* reflector = static_cast<const T*>(front.v_values);
-    front.for_each_reflector([&](I, I row, I height) {
-      T* const met = rows_of_front + row;
-      const T factor = reflector[0] * (met[0] + product(height - 1, met + 1, reflector + 1));
-      met[0] -= factor;
-      for (I i = 1; i < height; ++i) met[i] -= factor * reflector[i];
-      reflector += height;
-    });
+    if (front.num_rows > summed_at_once)
+      reflect<long_product<T>>(front, rows_of_front);
+    else
+      reflect<product<T>>(front, rows_of_front);
     T* result = by_column + qr.front_first_col[s];
     const T* from = rows_of_front;
     for (I p = 0; p < front.num_pivots; ++p) *result++ = front.pivot_rejected[p] ? T{} : *from++;
