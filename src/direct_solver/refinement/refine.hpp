@@ -125,10 +125,17 @@ struct refinement {
       return left <= std::max(std::sqrt(std::sqrt(epsilon)), std::min(rounding(c, solution), 0.01));
     };
 
+    // The same factor would make them again of what is left of b.
+    if (!doubts_all) {
+      find_residual(multiply, x, r);
+      if (const int error = solve(r, found); error != status::done) return error;
+    }
+    const auto has_digits = [&](std::int64_t c) { return norm(threads, n, found + c * n) < norm(threads, n, x + c * n) / 2; };
     for (std::int64_t c = 0; c < columns; ++c) {
       const bool is_exact = of[c].left <= rounding(c, x);
       if (of[c].b != 0) of[c].left = really_left(c, of[c].left);
-      of[c].is_open = of[c].b != 0 && std::isfinite(of[c].b) && !(is_exact && is_sound(c, x, of[c].left));
+      const bool is_right = is_exact && (is_sound(c, x, of[c].left) || (!doubts_all && has_digits(c)));
+      of[c].is_open = of[c].b != 0 && std::isfinite(of[c].b) && !is_right;
       of[c].of_found = 1;
       for (std::int64_t i = c * n; i < (c + 1) * n; ++i) r[i] = of[c].is_open ? b[i] : T(0);
     }

@@ -177,6 +177,24 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
   }
 }
 
+// Heat in a plate whose middle conducts 1000 times better. x is large there, and its rounding alone leaves a hundredth of b.
+TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
+  constexpr std::int64_t side = 60;
+  const auto is_inside = [](std::int64_t i) { return std::abs(i % side - 30) < 10 && std::abs(i / side - 30) < 10; };
+  const auto conductivity = [&](std::int64_t i, std::int64_t j) { return is_inside(i) && is_inside(j) ? 1000 : 1; };
+  for (const int kind : {2, -2, 11}) {
+    user<float, std::int64_t> u(grid_pattern(side, side), kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      if (i != j) return -conductivity(i, j);
+      return conductivity(i, i - 1) + conductivity(i, i + 1) + conductivity(i, i - side) + conductivity(i, i + side);
+    });
+    std::fill(u.b.begin(), u.b.end(), 1.0F);
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_LT(u.backward_error_of_x(), 10);
+  }
+}
+
 TEST(PublicEntry, SolvesOnEveryScale) {
   const auto expect_solution = [](auto matrix, auto right_side) {
     using T = decltype(matrix);
