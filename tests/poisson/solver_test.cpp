@@ -219,6 +219,47 @@ TEST(PoissonSolver, ErrorFallsFourfoldWhenTheStepIsHalved) {
   }
 }
 
+// On the swept axis, which is the last one, a mode of the other one is as little as 1e-8 beside a diagonal of 2.
+TYPED_TEST(Poisson, LongAxesGiveTheSameSolutionWhicheverIsLast) {
+  constexpr index_t n = 4, m = 8000;
+  const auto value = [](index_t i, index_t k) {  // 0 at both ends of either axis
+    const double x = static_cast<double>(i) / n, y = static_cast<double>(k) / m;
+    return static_cast<TypeParam>(x * (1 - x) * y * (1 - y));
+  };
+  for (const std::string own : pairs) {
+    for (const std::string other : {"DD", "PP"}) {
+      for (const double q : {0.1, -0.1}) {
+        SCOPED_TRACE(testing::Message() << own << other << ", q " << q);
+        std::vector<TypeParam> is_last, is_first;
+        for (index_t k = 0; k <= m; ++k) {
+          for (index_t i = 0; i <= n; ++i) is_last.push_back(value(i, k));
+        }
+        for (index_t i = 0; i <= n; ++i) {
+          for (index_t k = 0; k <= m; ++k) is_first.push_back(value(i, k));
+        }
+        const auto solve_on = [&](std::array<index_t, 2> intervals, const std::string& sides, std::vector<TypeParam>& grid) {
+          const double lengths[] = {1, 1};
+          nuq_poisson_handle handle;
+          ASSERT_EQ(nuq_poisson_create(&handle, 2, intervals.data(), lengths, sides.c_str(), q), 0);
+          EXPECT_EQ(solve<TypeParam>(handle, grid.data(), nullptr), 0);
+          nuq_poisson_free(&handle);
+        };
+        solve_on({n, m}, other + own, is_last);
+        solve_on({m, n}, own + other, is_first);
+        double difference = 0, largest = 0;
+        for (index_t k = 0; k <= m; ++k) {
+          for (index_t i = 0; i <= n; ++i) {
+            const double u = is_last[i + k * (n + 1)];
+            largest = std::max(largest, std::abs(u));
+            difference = std::max(difference, std::abs(u - is_first[k + i * (m + 1)]));
+          }
+        }
+        EXPECT_LT(difference / largest, sizeof(TypeParam) == sizeof(float) ? 1e-5 : 1e-9);
+      }
+    }
+  }
+}
+
 TEST(PoissonSolver, RefusesWhatItCantSolveAndSaysWhenMemoryIsMissing) {
   nuq_poisson_handle handle;
   const index_t intervals[] = {9, 8, 8};

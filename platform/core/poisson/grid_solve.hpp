@@ -6,6 +6,7 @@
 
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
+#include "platform/core/poisson/sweep.hpp"
 #include "platform/core/poisson/waves.hpp"
 #include "platform/core/poisson/workers.hpp"
 #include "poisson/loop.hpp"
@@ -41,15 +42,14 @@ class grid_solve {
       return is_done;
     });
     if (forward != NUQ_POISSON_DONE) return forward;
-    const loop_status swept = sweep();
+    if (sweep() != loop_status::done) return NUQ_POISSON_NO_MEMORY;
     const int backward = run_layers([&](range layers, const pdepl_parallel_block& own) {
       bool is_done = true;
       for (int a = last_ - 1; a >= 0; --a) is_done &= transform(table_.backward, a, layers, own);
       for (int a = 0; a <= last_; ++a) restore_ends(a, layers);
       return is_done;
     });
-    if (swept == loop_status::no_memory) return NUQ_POISSON_NO_MEMORY;
-    return backward != NUQ_POISSON_DONE ? backward : swept == loop_status::failed ? NUQ_POISSON_NO_SOLUTION : NUQ_POISSON_DONE;
+    return backward;
   }
 
  private:
@@ -60,25 +60,17 @@ class grid_solve {
       block_.values_32 = grid_;
     else
       block_.values = grid_;
-    const auto set = [](double*& wide, float*& narrow, const std::vector<double>& values, const std::vector<float>& values_32) {
-      wide = const_cast<double*>(values.data());
-      narrow = const_cast<float*>(values_32.data());
-    };
     const auto& plans = is_single ? s_.single_plans : s_.double_plans;
     if (is_box_) {
-      set(block_.x_modes, block_.x_modes_32, s_.modes[0], s_.modes_32[0]);
-      set(block_.y_modes, block_.y_modes_32, s_.modes[1], s_.modes_32[1]);
       block_.transform_x = plans[0];
       block_.transform_y = plans[1];
     } else {
-      set(block_.modes, block_.modes_32, s_.modes[0], s_.modes_32[0]);
       block_.transform_2d = plans[0];
     }
     block_.integers = const_cast<index_t*>(s_.integers.data());
     block_.nx = s_.axes[0].intervals;
     block_.ny = s_.axes[1].intervals;
     block_.nz = is_box_ ? s_.axes[2].intervals : 0;
-    block_.is_singular = s_.is_singular;
   }
 
   // For the given values, which are overwritten on the way.
@@ -165,35 +157,55 @@ class grid_solve {
 
   // By rows of a plane, or by groups of neighbouring lines.
   loop_status sweep() const {
+    const index_t lines = stride_[last_], at_most = std::min(most_lines, size_[0]), width = is_box_ ? size_[0] : at_most;
+    // Of very long lines fewer go side by side: the threads' buffers would be larger than the grid.
+    constexpr index_t longest = 1 << 22;
+    const index_t together = std::min(std::max<index_t>(longest / layers(), 4), at_most);
+    const index_t bytes = sweep_bytes(s_.last().pair, together, s_.last().intervals);
     pdepl_parallel_block block = block_;
-    const ends pair = s_.last().pair;
-    ask_for(block, sweep_buffers<R>(pair, s_.last().intervals));
-    const index_t lines = size_[last_ - 1], together = is_box_ ? 1 : most_lines, width = is_box_ ? size_[0] : 1;
-    if (s_.q < 0) ask_for(block, {waves, 1, together * width * layers() * static_cast<index_t>(sizeof(R))});
-    pdepl_worker_fn* const own_worker = (is_box_ ? table_.sweep_3d : table_.sweep_2d)[static_cast<int>(pair)];
-    return run_parts(block, quotient_up(lines, together), 1, [&](index_t part, const pdepl_parallel_block& own) {
-      const range some = clipped(part * together, together, lines);
-      if (s_.q >= 0) return own_worker(some.start, some.end() - 1, own) == 0;
-      const range all{some.start * width, some.length * width};
-      R* const apart = static_cast<R*>(own.scratch[waves].at);
-      for_waves(all, apart, [&](index_t line, R* u) {
-        wave_line<R>(pair, s_.last().intervals, s_.diagonal(line), grid_ + line, stride_[last_], u).solve();
-      });
-      own_worker(some.start, some.end() - 1, own);  // it can fail for waves only
-      for_waves(all, apart, [&](index_t line, const R* u) {
-        for (index_t k = 0; k < layers(); ++k) grid_[line + k * stride_[last_]] = u[k];
-      });
+    ask_for(block, {for_sweeps, 1, bytes});
+    if (s_.q < 0) ask_for(block, {for_waves, 1, together * layers() * static_cast<index_t>(sizeof(double))});
+    return run_parts(block, quotient_up(lines, width), 1, [&](index_t part, const pdepl_parallel_block& own) {
+      const range all = clipped(part * width, width, lines);
+      for (index_t i = 0; i < all.length; i += together) {
+        sweep({all.start + i, std::min(together, all.length - i)}, static_cast<double*>(own.scratch[for_sweeps].at),
+              static_cast<double*>(own.scratch[for_waves].at));
+      }
       return true;
     });
   }
-  // visit(line, room for its solution)
-  template <class Visit>
-  void for_waves(range lines, R* room, const Visit& visit) const {
-    for (index_t line = lines.start; line < lines.end(); ++line) {
-      if (!is_wave(s_.diagonal(line))) continue;
-      visit(line, room);
-      room += layers();
+
+  void sweep(range lines, double* room, double* waves) const {
+    double excess[most_lines];
+    for (index_t l = 0; l < lines.length; ++l) excess[l] = s_.excess(lines.start + l);
+    const swept_lines<R> group{grid_ + lines.start, stride_[last_], lines.length, s_.last().intervals, s_.last().pair, excess};
+    s_.q < 0 ? sweep_with_waves(group, excess, room, waves) : poisson::sweep(group, room);
+  }
+
+  // Whose solutions are waves are solved apart. Where signs alternate from row to row, solutions are smooth but for these
+  // signs.
+  void sweep_with_waves(const swept_lines<R>& group, double* excess, double* room, double* waves) const {
+    bool alternates[most_lines], is_apart[most_lines];
+    for (index_t l = 0; l < group.lines; ++l) {
+      alternates[l] = excess[l] < -2;
+      if (alternates[l]) {
+        excess[l] = -4 - excess[l];
+        change_signs(group.values + l, 0);
+      }
+      is_apart[l] = is_wave(excess[l]);
+      if (!is_apart[l]) continue;
+      wave_line<R>(group.pair, group.rows, excess[l], group.values + l, group.stride, waves + l * layers()).solve();
+      excess[l] = 1;  // harmless
     }
+    poisson::sweep(group, room);
+    for (index_t l = 0; l < group.lines; ++l) {
+      R* const line = group.values + l;
+      for (index_t k = 0; is_apart[l] && k < layers(); ++k) line[k * group.stride] = static_cast<R>(waves[l * layers() + k]);
+      if (alternates[l]) change_signs(line, 1);
+    }
+  }
+  void change_signs(R* line, index_t first) const {
+    for (index_t k = first; k < layers(); k += 2) line[k * stride_[last_]] = -line[k * stride_[last_]];
   }
 
   static void ask_for(pdepl_parallel_block& block, buffers needed) {
@@ -201,7 +213,7 @@ class grid_solve {
       block.scratch[i].bytes = std::max(block.scratch[i].bytes, needed.bytes);
   }
 
-  static constexpr int waves = 6;  // a scratch word that no sweep uses
+  static constexpr int for_sweeps = 0, for_waves = 1;  // scratch words
   static constexpr bool is_single = sizeof(R) == sizeof(float);
   static constexpr const worker_table& table_ = is_single ? single_workers : double_workers;
   const problem& s_;

@@ -23,15 +23,16 @@ constexpr double turn_of_mode(ends pair, index_t place, index_t n) {
 }
 inline double mode(double turn) { return 4 * std::pow(std::sin(M_PI * turn / 2), 2); }
 
-// Whether a line with this diagonal has no solution, or none that rounding by `error` leaves.
-inline bool is_singular_line(ends pair, index_t n, double diagonal, double error) {
-  if (std::abs(diagonal) > 2 + error) return false;
-  const double turn = std::acos(std::clamp(diagonal / 2, -1.0, 1.0)) / M_PI;
+// A swept line's equations are -u(k-1) + (2 + excess) u(k) - u(k+1) = f(k). Whether it has no solution, or none that rounding
+// by `error` leaves.
+inline bool is_singular_line(ends pair, index_t n, double excess, double error) {
+  if (excess > error || excess < -4 - error) return false;
+  const double turn = 2 * std::asin(std::sqrt(std::clamp(-excess, 0.0, 4.0)) / 2) / M_PI;
   const double places = 1 / (turn_of_mode(pair, 1, n) - turn_of_mode(pair, 0, n));
   const index_t nearest = std::llround((turn - turn_of_mode(pair, 0, n)) * places);
   const index_t first = pair == ends::dd ? 1 : 0, last = pair == ends::nn ? n : n - 1;
   const double found = mode(turn_of_mode(pair, std::clamp(nearest, first, last), n));
-  return std::abs(diagonal - 2 + found) <= error;
+  return std::abs(excess + found) <= error;
 }
 
 struct axis {
@@ -51,8 +52,7 @@ struct problem {
   bool is_singular = true;  // the solution has a free constant
   bool has_solution = true;
   std::array<void*, 2> single_plans{}, double_plans{};
-  std::array<std::vector<double>, 2> modes;
-  std::array<std::vector<float>, 2> modes_32;
+  std::array<std::vector<double>, 2> modes;  // of each transformed axis, in units of the last axis' step
   std::vector<index_t> integers = std::vector<index_t>(128);
 
   ~problem() {
@@ -80,34 +80,33 @@ struct problem {
     return status == 0 && single_plans[a] && double_plans[a];
   }
 
-  // Diagonals of the swept systems, in units of the last axis' step. In three dimensions two shares of each are added up.
   void find_modes() {
     const double h2 = last().h * last().h;
+    const double harmless = 4 + std::abs(q) * h2;  // no sweep stumbles over it
     for (int a = 0; a + 1 < dimensions; ++a) {
       const axis& own = axes[a];
-      const double ratio = h2 / (own.h * own.h), share = (2 + q * h2) / (dimensions - 1);
-      const double harmless = 4 + std::abs(share);  // no sweep stumbles over it
+      const double ratio = h2 / (own.h * own.h);
       for (index_t i = 0; i <= own.intervals; ++i) {
-        const double turn = turn_of_mode(own.pair, i, own.intervals);
-        modes[a].push_back(has_mode(own.pair, i, own.intervals) ? share + ratio * mode(turn) : harmless);
+        modes[a].push_back(has_mode(own.pair, i, own.intervals) ? ratio * mode(turn_of_mode(own.pair, i, own.intervals))
+                                                                : harmless);
       }
-      modes_32[a].assign(modes[a].begin(), modes[a].end());
     }
   }
 
-  // Of a swept line, by its number in a layer.
-  double diagonal(index_t line) const {
+  // Of a swept line, by its number in a layer. It may be 1e-14, and the solution grows as its inverse: it never joins the 2.
+  double excess(index_t line) const {
     const index_t size = axes[0].intervals + 1;
-    return dimensions == 2 ? modes[0][line] : modes[0][line % size] + modes[1][line / size];
+    const double of_modes = dimensions == 2 ? modes[0][line] : modes[0][line % size] + modes[1][line / size];
+    return of_modes + q * last().h * last().h;
   }
 
-  // Whether -q is an eigenvalue, but for the rounding of the diagonals. A positive q is none, and 0 is one without given ends.
+  // Whether -q is an eigenvalue, but for the rounding of modes. A positive q is none, and 0 is one without given ends.
   bool lacks_solution() const {
     if (q >= 0) return false;
     const double error = 8 * std::numeric_limits<double>::epsilon() * (4 - q * last().h * last().h);
     const index_t lines = (axes[0].intervals + 1) * (dimensions == 3 ? axes[1].intervals + 1 : 1);
     for (index_t line = 0; line < lines; ++line) {
-      if (is_singular_line(last().pair, last().intervals, diagonal(line), error)) return true;
+      if (is_singular_line(last().pair, last().intervals, excess(line), error)) return true;
     }
     return false;
   }

@@ -4,14 +4,12 @@
 
 #include "poisson/block.hpp"
 
-// The threading layer's steps of a solve, each for some of the lines.
+// The threading layer's transforms, each for some of the lines.
 extern "C" {
 #define NUQ_DECLARE_WORKERS(prefix)                                                                                       \
   nuq::pdepl_worker_fn nuq_pdepl_##prefix##_dd_with_mp, nuq_pdepl_##prefix##_dn_with_mp, nuq_pdepl_##prefix##_nd_with_mp, \
       nuq_pdepl_##prefix##_nn_with_mp, nuq_pdepl_##prefix##_pp_with_mp
 #define NUQ_DECLARE_PRECISION(p)        \
-  NUQ_DECLARE_WORKERS(p##_lu_2d);       \
-  NUQ_DECLARE_WORKERS(p##_lu_3d);       \
   NUQ_DECLARE_WORKERS(p##_ft_2d);       \
   NUQ_DECLARE_WORKERS(p##_inv_ft_2d);   \
   NUQ_DECLARE_WORKERS(p##_ft_3d_x);     \
@@ -27,16 +25,16 @@ namespace nuq::poisson {
 
 using workers = std::array<pdepl_worker_fn*, 5>;  // in the order of `ends`
 struct worker_table {
-  workers sweep_2d, sweep_3d, forward[3], backward[3];  // x of two dimensions, x and y of three
+  workers forward[3], backward[3];  // x of two dimensions, x and y of three
 };
 #define NUQ_BUT_DD(name) \
   nuq_pdepl_##name##_dn_with_mp, nuq_pdepl_##name##_nd_with_mp, nuq_pdepl_##name##_nn_with_mp, nuq_pdepl_##name##_pp_with_mp
 #define NUQ_PAIRS(name) {nuq_pdepl_##name##_dd_with_mp, NUQ_BUT_DD(name)}
-#define NUQ_WORKER_TABLE(p, inverse_2d_dd)                                                                                \
-  {                                                                                                                       \
-    NUQ_PAIRS(p##_lu_2d), NUQ_PAIRS(p##_lu_3d), {NUQ_PAIRS(p##_ft_2d), NUQ_PAIRS(p##_ft_3d_x), NUQ_PAIRS(p##_ft_3d_y)}, { \
-      {inverse_2d_dd, NUQ_BUT_DD(p##_inv_ft_2d)}, NUQ_PAIRS(p##_inv_ft_3d_x), NUQ_PAIRS(p##_inv_ft_3d_y)                  \
-    }                                                                                                                     \
+#define NUQ_WORKER_TABLE(p, inverse_2d_dd)                                                               \
+  {                                                                                                      \
+    {NUQ_PAIRS(p##_ft_2d), NUQ_PAIRS(p##_ft_3d_x), NUQ_PAIRS(p##_ft_3d_y)}, {                            \
+      {inverse_2d_dd, NUQ_BUT_DD(p##_inv_ft_2d)}, NUQ_PAIRS(p##_inv_ft_3d_x), NUQ_PAIRS(p##_inv_ft_3d_y) \
+    }                                                                                                    \
   }
 inline constexpr worker_table single_workers = NUQ_WORKER_TABLE(s, s_inv_ft_2d_dd_with_mp);
 inline constexpr worker_table double_workers = NUQ_WORKER_TABLE(d, nuq_pdepl_d_inv_ft_2d_dd_with_mp);

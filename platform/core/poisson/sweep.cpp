@@ -1,0 +1,129 @@
+#include "platform/core/poisson/sweep.hpp"
+
+#include <cmath>
+
+namespace nuq::poisson {
+namespace {
+
+// Open lines. With pivots 1 + g the factors are a = 1 / (1 + g), and the next g is the excess and 1 - a = g a.
+template <ends pair, class R, class Lines>
+NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n) {
+  const index_t top = g.rows, first = starts_with_neumann(pair) ? 0 : 1;
+  double* const apart = a + (top + 1) * n;
+  double excess[most_lines], rest[most_lines], b0[most_lines] = {};  // rest: 1 - a of the row before
+  for (index_t l = 0; l < n; ++l) {
+    excess[l] = g.excess[l];
+    rest[l] = starts_with_neumann(pair) ? -excess[l] / 2 : 1;  // a slope's half row has half the excess
+  }
+  for (index_t k = first; k < top; ++k) {
+    const R* const f = g.values + k * g.stride;
+    double* const b = apart + k * n;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) {
+      const double beyond_1 = excess[l] + rest[l], factor = 1 / (1 + beyond_1);
+      rest[l] = beyond_1 * factor;
+      a[k * n + l] = factor;
+      b[l] = b0[l] = (b0[l] + f[l]) * factor;
+    }
+  }
+
+  double u[most_lines] = {};
+  if (ends_with_neumann(pair)) {
+    R* const end = g.values + top * g.stride;
+    for (index_t l = 0; l < n; ++l) {
+      const double pivot = excess[l] / 2 + rest[l];
+      u[l] = pivot == 0 ? 0 : (b0[l] + end[l]) / pivot;  // 0: the solution has a free constant
+      end[l] = static_cast<R>(u[l]);
+    }
+  }
+  for (index_t k = top - 1; k >= first; --k) {
+    R* const row = g.values + k * g.stride;
+    const double* const b = apart + k * n;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) {
+      u[l] = a[k * n + l] * u[l] + b[l];
+      row[l] = static_cast<R>(u[l]);
+    }
+  }
+}
+
+// Periodic lines: the equations are (1 - r back)(1 - r on) u = r f, where "back" and "on" lead to a point's neighbours, and
+// r + 1/r = 2 + excess. So each factor is a sum along the line, which begins with what it has gathered in all rounds before.
+template <class R, class Lines>
+NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart, Lines n) {
+  const index_t top = g.rows;
+  double r[most_lines], loss[most_lines], round_loss[most_lines];  // 1 - r, and 1 - r^top
+  for (index_t l = 0; l < n; ++l) {
+    const double decay = 2 * std::asinh(std::sqrt(g.excess[l]) / 2);
+    r[l] = std::exp(-decay);
+    loss[l] = -std::expm1(-decay);
+    round_loss[l] = -std::expm1(-decay * static_cast<double>(top));
+  }
+  double sum[most_lines] = {}, total[most_lines] = {};
+  for (index_t k = 0; k < top; ++k) {
+    const R* const f = g.values + k * g.stride;
+    double* const kept = apart + k * n;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) {
+      sum[l] += r[l] * f[l] - loss[l] * sum[l];
+      total[l] += sum[l];
+      kept[l] = sum[l];
+    }
+  }
+  // Without a loss the solution has a free constant, and exists if its steps add up to 0.
+  double before[most_lines], power[most_lines], u[most_lines] = {};
+  for (index_t l = 0; l < n; ++l) {
+    before[l] = round_loss[l] == 0 ? -total[l] / static_cast<double>(top) : sum[l] / round_loss[l];
+    power[l] = 1;
+  }
+  constexpr double least = 1e-280;  // products with it vanish, and aren't slow as those with smaller numbers are
+  for (index_t k = 0; k < top; ++k) {
+    double* const kept = apart + k * n;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) {
+      const double next = std::max(power[l] * r[l], least);
+      kept[l] += next * before[l];
+      u[l] += power[l] * kept[l];
+      power[l] = next;
+    }
+  }
+  R* const end = g.values + top * g.stride;
+  for (index_t l = 0; l < n; ++l) {
+    u[l] = round_loss[l] == 0 ? 0 : u[l] / round_loss[l];
+    end[l] = static_cast<R>(u[l]);
+  }
+  for (index_t k = top - 1; k >= 0; --k) {
+    R* const row = g.values + k * g.stride;
+    const double* const kept = apart + k * n;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) {
+      u[l] += kept[l] - loss[l] * u[l];
+      row[l] = static_cast<R>(u[l]);
+    }
+  }
+  std::copy_n(g.values, n, end);
+}
+
+template <class R>
+NUQ_INLINE_IN_CLONES void sweep_lines(const swept_lines<R>& g, double* room) {
+  const auto with = [&](auto solve) __attribute__((always_inline)) {
+    g.lines == most_lines ? solve(std::integral_constant<index_t, most_lines>()) : solve(g.lines);
+  };
+  const auto open = [&](auto pair) __attribute__((always_inline)) {
+    with([&](auto lines) __attribute__((always_inline)) { sweep_open<decltype(pair)::value>(g, room, lines); });
+  };
+  switch (g.pair) {
+    case ends::dd: return open(std::integral_constant<ends, ends::dd>());
+    case ends::dn: return open(std::integral_constant<ends, ends::dn>());
+    case ends::nd: return open(std::integral_constant<ends, ends::nd>());
+    case ends::nn: return open(std::integral_constant<ends, ends::nn>());
+    case ends::pp: return with([&](auto lines) __attribute__((always_inline)) { sweep_periodic(g, room, lines); });
+  }
+}
+
+}  // namespace
+
+NUQ_PROCESSOR_CLONES void sweep(const swept_lines<float>& lines, double* room) { sweep_lines(lines, room); }
+NUQ_PROCESSOR_CLONES void sweep(const swept_lines<double>& lines, double* room) { sweep_lines(lines, room); }
+
+}  // namespace nuq::poisson
