@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "fft/kernels/stubs.hpp"
-#include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/matrix_factors.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -18,14 +18,12 @@ int columns(dfti_descriptor*, index_t m, index_t k, void* source, void* destinat
             dft_1d_via_2d_data* plan, index_t first, index_t direction, index_t) {
   constexpr int w = width<R>;
   const auto& line = *static_cast<const line_plan<R>*>(plan->factors);
-  const auto& passes = line.columns->passes;
-  const int number = static_cast<int>(passes.size());
   place<R> from = destination ? complex_place<R>(source, k, 1) : complex_place<R>(source, 1, m);
   place<R> to = !destination      ? from
                 : plan->mode == 0 ? complex_place<R>(destination, plan->pitch, 1)
                                   : complex_place<R>(destination, 1, m);
   if (direction < 0) from = exchanged(from), to = exchanged(to);
-  cvec<R>*const x = static_cast<cvec<R>*>(work), *const y = x + m;
+  cvec<R>*const x = static_cast<cvec<R>*>(work), *const y = x + line.columns->buffer();
   for (index_t done = 0; done < count;) {
     // Groups as the factors have them.
     const index_t column = first + done;
@@ -34,8 +32,10 @@ int columns(dfti_descriptor*, index_t m, index_t k, void* source, void* destinat
     a.at += done * a.line;
     b.at += done * b.line;
     load_lines(a, m, lines, x);
-    cvec<R>* const z = run_passes(passes.data(), number, 0, number, x, y);
-    multiply(z, line.between.data() + column / w * m, m, static_cast<int>(column % w));
+    cvec<R>* const z = transform_vectors(*line.columns, 0, x, y);
+    for_factors(line, column / w, m, [=](index_t row, index_t rows, const cvec<R>* factors) {
+      multiply(z + row, factors, rows, static_cast<int>(column % w));
+    });
     store_lines(z, b, m, lines, R(1));
     done += lines;
   }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "blas/round_up.hpp"
+#include "platform/kernels/fft/chirps.hpp"
+#include "platform/kernels/fft/matrix_factors.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
 
@@ -24,7 +26,7 @@ void end_lines(const line_plan<R>& plan, int done, cvec<R>* x, cvec<R>* y, const
   if (are_columns(to, lines) && takes_columns(plan, true)) {
     return last_pass(plan.passes.back(), run_passes(plan.passes.data(), count, done, count - 1, x, y), to, scale);
   }
-  store_lines(run_passes(plan.passes.data(), count, done, count, x, y), to, plan.length, lines, scale);
+  store_lines(transform_vectors(plan, done, x, y), to, plan.length, lines, scale);
 }
 
 // Loads lines; returns how many passes are done.
@@ -40,7 +42,7 @@ int begin_lines(const line_plan<R>& plan, const place<R>& from, int lines, cvec<
 
 template <class R>
 void transform_group(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale, cvec<R>* x) {
-  cvec<R>* const y = x + plan.length;
+  cvec<R>* const y = x + plan.buffer();
   end_lines(plan, begin_lines(plan, from, lines, x), x, y, to, lines, scale);
 }
 
@@ -92,26 +94,10 @@ void transform_alone(const line_plan<R>& plan, const place<R>& from, const place
   transform(plan, from, to, scale, work);
 }
 
-// A length with a large prime factor: a convolution with the chirp.
-template <class R>
-void transform_chirps(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale, cvec<R>* x) {
-  const line_plan<R>& convolution = *plan.convolution;
-  const index_t padded = convolution.length;
-  const int passes = static_cast<int>(convolution.passes.size());
-  cvec<R>* const y = x + padded;
-  load_lines(from, plan.length, lines, x);
-  multiply(x, plan.chirp.data(), plan.length, false, false);
-  std::fill(x + plan.length, x + padded, cvec<R>{});
-  cvec<R>* const spectrum = run_passes(convolution.passes.data(), passes, 0, passes, x, y);
-  multiply(spectrum, plan.spectrum.data(), padded, false, true);
-  cvec<R>* const result = run_passes(convolution.passes.data(), passes, 0, passes, spectrum, spectrum == y ? x : y);
-  multiply(result, plan.chirp.data(), plan.length, true, false);
-  store_lines(result, to, plan.length, lines, scale);
-}
-
-// The same for one line, which stands in a complex array meanwhile.
+// A line with a large prime factor, which stands in a complex array meanwhile.
 template <class R>
 void transform_chirp(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
+  if (!plan.upper_spectrum.empty()) return transform_long_chirp(plan, from, to, scale, work);
   const line_plan<R>& convolution = *plan.convolution;
   const index_t padded = convolution.length;
   auto* const x = reinterpret_cast<std::complex<R>*>(work);
@@ -143,27 +129,37 @@ place<R> line_at(place<R> p, index_t line) {
 }  // namespace
 
 template <class R>
+cvec<R>* transform_vectors(const line_plan<R>& plan, int done, cvec<R>* x, cvec<R>* y) {
+  if (plan.convolution) return convolve(plan, x, y);
+  const int count = static_cast<int>(plan.passes.size());
+  return run_passes(plan.passes.data(), count, done, count, x, y);
+}
+
+template <class R>
 void transform_columns(const line_plan<R>& plan, const place<R>& from, index_t first, cvec<R>* to, index_t distance,
                        cvec<R>* x) {
   constexpr index_t w = width<R>;
   const line_plan<R>& columns = *plan.columns;
-  const index_t m = columns.length, k = plan.rows->length;
-  const int passes = static_cast<int>(columns.passes.size()), lines = static_cast<int>(std::min(w, k - first));
+  const index_t k = plan.rows->length;
+  const int lines = static_cast<int>(std::min(w, k - first));
   const place<R> column{from.at + first * from.step, from.step * k, from.im, from.step};
   const int done = begin_lines(columns, column, lines, x);
-  const cvec<R>* const z = run_passes(columns.passes.data(), passes, done, passes, x, x + m);
-  turn_columns(z, plan.between.data() + first / w * m, m, lines, to, distance);
+  const cvec<R>* const z = transform_vectors(columns, done, x, x + columns.buffer());
+  columns_to_rows(plan, first / w, z, columns.length, lines, to, distance);
 }
 
 template <class R>
 void transform_rows(const line_plan<R>& plan, cvec<R>* x, const place<R>& to, index_t first, R scale, cvec<R>* y) {
+  const line_plan<R>& rows = *plan.rows;
   const index_t m = plan.columns->length;
   const int lines = static_cast<int>(std::min<index_t>(width<R>, m - first));
-  end_lines(*plan.rows, 0, x, y, {to.at + first * to.step, to.step * m, to.im, to.step}, lines, scale);
+  if (rows.convolution) x = std::copy_n(x, rows.length, y) - rows.length, y += rows.buffer();
+  end_lines(rows, 0, x, y, {to.at + first * to.step, to.step * m, to.im, to.step}, lines, scale);
 }
 #define NUQ_MATRIX_HALVES(R)                                                                                   \
   template void transform_columns(const line_plan<R>&, const place<R>&, index_t, cvec<R>*, index_t, cvec<R>*); \
-  template void transform_rows(const line_plan<R>&, cvec<R>*, const place<R>&, index_t, R, cvec<R>*);
+  template void transform_rows(const line_plan<R>&, cvec<R>*, const place<R>&, index_t, R, cvec<R>*);          \
+  template cvec<R>* transform_vectors(const line_plan<R>&, int, cvec<R>*, cvec<R>*);
 NUQ_MATRIX_HALVES(float)
 NUQ_MATRIX_HALVES(double)
 
@@ -176,8 +172,7 @@ void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index
   index_t line = 0;
   while (line < lines && !go_alone(plan, from, lines - line)) {
     const int together = static_cast<int>(std::min<index_t>(w, lines - line));
-    const auto transform = plan.convolution ? transform_chirps<R> : transform_group<R>;
-    transform(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
+    transform_group(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
     line += together;
   }
   const auto transform = plan.convolution ? transform_chirp<R> : transform_alone<R>;

@@ -26,8 +26,7 @@ place<R> exchanged(place<R> p) {
 template <class R>
 bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
   constexpr index_t shortest_in_sequence = 256;
-  const bool has_matrix = plan.convolution ? plan.convolution->is_matrix() : plan.is_matrix();
-  if (!has_matrix) return lines <= width<R> / 4;
+  if (!plan.has_matrix()) return lines <= width<R> / 4;
   const bool in_sequence = from.step == 2 && plan.is_matrix();
   return plan.length > longest_in_group<R> || (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
 }
@@ -35,6 +34,11 @@ bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
 // `work` has plan.work_bytes() from a multiple of 64 on. Both places may be the same.
 template <class R>
 void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work);
+
+// A group of lines in vectors, of whose passes some are done. Each buffer has plan.buffer() elements; returns the one with the
+// result.
+template <class R>
+cvec<R>* transform_vectors(const line_plan<R>& plan, int done, cvec<R>* x, cvec<R>* y);
 
 // A long line as a matrix of m rows and k columns: element j1 + k·j2 stands in column j1, frequency k2 + m·k1 in row k2. First
 // the columns, as many from `first` on as a vector holds: each group of as many rows gets their elements `distance` further.

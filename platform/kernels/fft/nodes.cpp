@@ -85,11 +85,13 @@ dfti_descriptor* make_side(index_t length) {
 }
 
 template <class R>
-dft_squares squares_of(index_t m, index_t k) {
+dft_squares squares_of(const line_plan<R>& line) {
   constexpr index_t w = width<R>, size = sizeof(cvec<R>);
+  const index_t m = line.columns->length, k = line.rows->length;
   const index_t rows = quotient_up(m, w), columns = quotient_up(k, w);
   const index_t column_sets = k % m == 0 && columns % rows == 0 ? rows : columns;
-  return {rows, columns, column_sets, rows * columns * w * size, 2 * round_up(std::max(m, k), w) * size, 0};
+  const index_t work = std::max(2 * line.columns->buffer(), columns * w + line.rows->buffer() * (line.rows->convolution ? 2 : 1));
+  return {rows, columns, column_sets, rows * columns * w * size, work * size, 0};
 }
 
 // Declines shorter lines, for which a team takes longer than the transform, and those with large prime factors.
@@ -98,9 +100,9 @@ constexpr index_t shortest_for_teams = 1 << 15;
 template <class R>
 int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   const bool is_test = nuq_core_least_share <= 0;
-  if (descriptor->length < shortest_for_teams && !is_test) return 1;
+  if ((descriptor->length < shortest_for_teams && !is_test) || !becomes_matrix<R>(descriptor->length)) return 1;
   auto line = make_plan<R>(descriptor->length, false);
-  if (!line || !line->is_matrix()) return 1;
+  if (!line) return 1;
   auto* const plan = static_cast<dft_1d_via_2d_data*>(nuq_serv_calloc(1, sizeof(dft_1d_via_2d_data), 64));
   if (!plan) return 1;
   descriptor->four_step = plan;
@@ -109,7 +111,7 @@ int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   plan->k = line->rows->length;
   constexpr index_t cache_line = 64 / (2 * sizeof(R));
   plan->pitch = round_up(plan->k, cache_line) + cache_line;  // rows begin in different sets of the cache
-  plan->squares = squares_of<R>(plan->m, plan->k);
+  plan->squares = squares_of(*line);
   const index_t for_groups = line->columns->work_bytes();  // also of columns so long that each by itself needs less
   plan->factors = line.release();
   plan->column = make_side<R>(plan->m);

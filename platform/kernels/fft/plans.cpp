@@ -9,47 +9,12 @@
 #include "blas/round_up.hpp"
 #include "platform/core/memory_size.hpp"
 #include "platform/kernels/fft/butterflies.hpp"
+#include "platform/kernels/fft/chirps.hpp"
 #include "platform/kernels/fft/lines.hpp"
-#include "platform/kernels/fft/root_of_unity.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 
 namespace nuq::fft {
 namespace {
-
-using wide = std::complex<long double>;
-
-// Many of them: c·f = c + c (f - 1), where c comes from one table of about sqrt(length) and f, which is nearly 1, from
-// another. With c in two parts the result is as good as a rounded one, and takes a hundredth of the time. Positions are below
-// the length.
-class roots_of_unity {
-  using complex = std::complex<double>;
-
- public:
-  explicit roots_of_unity(index_t length) {
-    while (index_t{1} << 2 * shift_ < length) ++shift_;
-    for (index_t k = 0; k < index_t{1} << shift_; ++k) fine_.emplace_back(root_of_unity(k, length) - wide(1));
-    for (index_t k = 0; k < length; k += index_t{1} << shift_) {
-      const wide root = root_of_unity(k, length);
-      const complex rounded(root);
-      coarse_.push_back({rounded, complex(root - wide(rounded))});
-    }
-  }
-  template <class R>
-  std::complex<R> at(index_t position) const {
-    const auto& [c, rest] = coarse_[position >> shift_];
-    const complex f = fine_[position & ((index_t{1} << shift_) - 1)];
-    return {static_cast<R>(c.real() + (rest.real() + (c.real() * f.real() - c.imag() * f.imag()))),
-            static_cast<R>(c.imag() + (rest.imag() + (c.real() * f.imag() + c.imag() * f.real())))};
-  }
-
- private:
-  struct parts {
-    complex rounded, rest;
-  };
-  int shift_ = 0;
-  std::vector<complex> fine_;
-  std::vector<parts> coarse_;
-};
 
 template <int... numbers>
 constexpr std::array<int, sizeof...(numbers)> in_order(std::integer_sequence<int, numbers...>) {
@@ -86,7 +51,7 @@ void plan_passes(line_plan<R>& plan, const std::vector<int>& factors) {
   left = plan.length;
   for (const int radix : factors) {
     const index_t m = left / radix;
-    const roots_of_unity roots(left);
+    const root_table roots(left);
     const std::complex<R>* const first = plan.factors.data() + plan.factors.size();
     for (index_t p = 0; m > 1 && p < m; ++p) {
       for (int k = 1; k < radix; ++k) plan.factors.push_back(roots.at<R>(p * k));
@@ -97,27 +62,53 @@ void plan_passes(line_plan<R>& plan, const std::vector<int>& factors) {
   }
 }
 
+// x(j) c(j) convolved with 1/c, times c(k): j k = (j² + k² - (k - j)²) / 2.
+template <class R>
+void plan_convolution(line_plan<R>& plan);
+
+// The smallest length of at least `least` that is a power of two or 5, 6 or 7 eighths of one.
+index_t padded_length(index_t least) {
+  index_t best = 4;
+  while (best < least) best *= 2;
+  for (const index_t eighths : {5, 6, 7}) {
+    if (best % 8 == 0 && best / 8 * eighths >= least) return best / 8 * eighths;
+  }
+  return best;
+}
+
 // The rows or the columns of a matrix.
 template <class R>
 std::unique_ptr<line_plan<R>> plan_side(index_t length) {
   auto side = std::make_unique<line_plan<R>>();
   side->length = length;
-  plan_passes(*side, factors_of(length));
+  const std::vector<int> factors = factors_of(length);
+  factors.empty() && length > 1 ? plan_convolution(*side) : plan_passes(*side, factors);
   return side;
 }
 
-// Rows and columns of the matrix that holds one line: both should fill whole groups, and neither may be long.
+constexpr double never = 1e300;
+
+// Passes that a line takes for each of its elements, more or less.
 template <class R>
-index_t best_columns(index_t length) {
+double passes_for(index_t length) {
+  if (length == 1 || !factors_of(length).empty()) return std::log2(2.0 * static_cast<double>(length));
+  if (length > longest_in_group<R>) return never;
+  const auto padded = static_cast<double>(padded_length(2 * length - 1));
+  return 2 * padded / static_cast<double>(length) * std::log2(2 * padded);
+}
+
+// Rows and columns of the matrix that holds one line: both should fill whole groups, and neither may be long. 0 if there are
+// none that take fewer than `least` passes.
+template <class R>
+index_t best_columns(index_t length, double least = never) {
   constexpr int w = width<R>;
   index_t best = 0;
-  double least = 1e300;
   for (index_t m = 2; m * m <= length * w && m <= length / 2; ++m) {
     if (length % m != 0) continue;
     const index_t k = length / m;
     const auto filled = [=](index_t n) { return static_cast<double>(round_up(n, w)) / n; };
     const double longest = static_cast<double>(std::max(m, k));
-    const double cost = filled(k) * std::log2(2.0 * m) + filled(m) * std::log2(2.0 * k) +
+    const double cost = filled(k) * passes_for<R>(m) + filled(m) * passes_for<R>(k) +
                         (longest > longest_in_group<R> ? std::log2(longest / longest_in_group<R>) * 4 : 0) +
                         0.01 * longest / std::min(m, k);
     if (cost < least) least = cost, best = m;
@@ -125,35 +116,64 @@ index_t best_columns(index_t length) {
   return best;
 }
 
-// The columns meet the factors in groups of as many neighbours as a vector holds.
+// From this length on, factors that are made while a group is in the cache take no longer than those that come from memory.
+constexpr index_t shortest_without_factors = 1 << 21;
+
 template <class R>
-void plan_matrix(line_plan<R>& plan) {
+void plan_factors(line_plan<R>& plan, index_t m, index_t k) {
   constexpr int w = width<R>;
-  constexpr index_t shortest = 64;
-  if (plan.length < shortest) return;
-  const index_t m = best_columns<R>(plan.length);
-  if (m == 0) return;
-  const index_t k = plan.length / m, groups = quotient_up(k, w);
-  const roots_of_unity roots(plan.length);
-  plan.between.reserve(groups * m);
-  for (index_t group = 0; group < groups; ++group) {
-    for (index_t row = 0; row < m; ++row) {
-      alignas(64) R re[w], im[w];
-      for (int lane = 0; lane < w; ++lane) {
-        const auto factor = roots.at<R>(std::min(group * w + lane, k - 1) * row);
-        re[lane] = factor.real();
-        im[lane] = factor.imag();
-      }
-      plan.between.push_back({load(re), load(im)});
+  matrix_factors<R>& factors = plan.between;
+  auto roots = std::make_unique<root_table>(plan.length);
+  const auto add = [&](table<cvec<R>>& to, index_t group, index_t row, double one) {
+    alignas(64) R re[w], im[w];
+    for (int lane = 0; lane < w; ++lane) {
+      const auto [factor, rest] = roots->template parts_at<double>(std::min(group * w + lane, k - 1) * row);
+      re[lane] = static_cast<R>(factor.real() - one + rest.real());
+      im[lane] = static_cast<R>(factor.imag());
     }
+    to.push_back({load(re), load(im)});
+  };
+  if (plan.length >= shortest_without_factors) {
+    factors.steps.reserve(m);
+    for (index_t row = 0; row < m; ++row) add(factors.steps, 0, row, 1);
+    factors.roots = std::move(roots);
+    return;
   }
+  const index_t groups = quotient_up(k, w);
+  factors.all.reserve(groups * m);
+  for (index_t group = 0; group < groups; ++group) {
+    for (index_t row = 0; row < m; ++row) add(factors.all, group, row, 0);
+  }
+}
+
+template <class R>
+void plan_matrix(line_plan<R>& plan, index_t m) {
+  const index_t k = plan.length / m;
+  plan_factors(plan, m, k);
   plan.columns = plan_side<R>(m);
   plan.rows = plan_side<R>(k);
+}
+template <class R>
+std::unique_ptr<line_plan<R>> matrix_of(index_t length, index_t m) {
+  auto plan = std::make_unique<line_plan<R>>();
+  plan->length = length;
+  plan_matrix(*plan, m);
+  return plan;
+}
+// Of the matrix that a line goes as by itself, or 0. One side may have a large prime factor, if that takes fewer passes than a
+// convolution of the whole line.
+template <class R>
+index_t columns_of(index_t length) {
+  constexpr index_t shortest = 64;
+  if (!factors_of(length).empty()) return length < shortest ? 0 : best_columns<R>(length);
+  if (length <= longest_in_group<R>) return 0;
+  const double padded = static_cast<double>(padded_length(2 * length - 1));
+  return best_columns<R>(length, 2 * padded / static_cast<double>(length) * std::log2(4 * padded));
 }
 
 // For `together` columns from the first one on, which stand in one vector.
 template <class R>
-void add_factors(table<R>& factors, const roots_of_unity& roots, index_t first, int together, index_t rows) {
+void add_factors(table<R>& factors, const root_table& roots, index_t first, int together, index_t rows) {
   for (index_t row = 0; row < rows; ++row) {
     for (const bool imaginary : {false, true}) {
       for (int i = 0; i < 2 * together; ++i) {
@@ -193,7 +213,7 @@ void plan_fold(line_plan<R>& plan) {
   // 1.8 times as long as side by side.
   const double full = 4.0 * static_cast<double>(plan.length) / width<R>;
   fold.fills_lanes = static_cast<double>(vectors) <= 1.45 * full;
-  const roots_of_unity roots(plan.length);
+  const root_table roots(plan.length);
   fold.factors.reserve(4 * fold.rows * round_up(fold.columns, fold.together));
   for (int group = 0; group < fold.columns; group += fold.together) {
     add_factors(fold.factors, roots, std::min(group, fold.columns - fold.together), fold.together, fold.rows);
@@ -206,40 +226,26 @@ void plan_narrow(line_plan<R>& plan) {
   const index_t rows = plan.length / columns;
   if (plan.length > longest_narrow || plan.length % 2 != 0 || rows < columns) return;
   plan.narrow_factors.reserve(4 * plan.length);
-  add_factors(plan.narrow_factors, roots_of_unity(plan.length), 0, columns, rows);
+  add_factors(plan.narrow_factors, root_table(plan.length), 0, columns, rows);
   plan.narrow = plan_side<R>(rows);
 }
-
-// The smallest length of at least `least` that is a power of two or 5, 6 or 7 eighths of one.
-index_t padded_length(index_t least) {
-  index_t best = 4;
-  while (best < least) best *= 2;
-  for (const index_t eighths : {5, 6, 7}) {
-    if (best % 8 == 0 && best / 8 * eighths >= least) return best / 8 * eighths;
-  }
-  return best;
-}
-
-// x(j) c(j) convolved with 1/c, times c(k): j k = (j² + k² - (k - j)²) / 2.
-template <class R>
-void plan_convolution(line_plan<R>& plan);
 
 template <class R>
 std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
   auto plan = std::make_unique<line_plan<R>>();
   plan->length = length;
   const std::vector<int> factors = factors_of(length);
+  if (const index_t m = columns_of<R>(length); m != 0) plan_matrix(*plan, m);
   if (length > 1 && factors.empty()) {
-    plan_convolution(*plan);
+    if (!plan->is_matrix()) plan_convolution(*plan);
   } else {
-    plan_matrix(*plan);
     plan_fold(*plan);
     if (plan->fold.rows == 0) plan_narrow(*plan);
     // Longer lines never stand side by side, not even the convolutions of lines that do.
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
   if (!has_reals) return plan;
-  const roots_of_unity roots(2 * length);
+  const root_table roots(2 * length);
   plan->combining.reserve(length / 2 + 1);
   for (index_t k = 0; k <= length / 2; ++k) plan->combining.push_back(roots.at<R>(k));
   return plan;
@@ -257,16 +263,20 @@ void transform_table(const line_plan<float>& plan, std::complex<double>* x) {
 
 template <class R>
 void plan_convolution(line_plan<R>& plan) {
-  const index_t n = plan.length;
-  const index_t padded = padded_length(2 * n - 1);
+  const index_t n = plan.length, padded = padded_length(2 * n - 1);
+  const root_table roots(2 * n);
+  plan.chirp.reserve(n + width<R>);
+  for (index_t j = 0; j < n; ++j) plan.chirp.push_back(chirp_at<R>(roots, j));
+  if (n > longest_in_group<R>) {
+    plan.chirp.resize(n + width<R>);  // a group of columns may end behind the line
+    plan.convolution = matrix_of<R>(padded, best_columns<R>(padded));
+    plan.upper_spectrum = find_upper_spectrum<R>(*matrix_of<double>(padded, plan.convolution->columns->length), roots);
+    return;
+  }
   plan.convolution = plan_of<R>(padded, false);
   table<std::complex<double>> spectrum(padded);
-  const roots_of_unity roots(2 * n);
-  plan.chirp.reserve(n);
-  for (index_t j = 0, square = 0; j < n; ++j) {
-    plan.chirp.push_back(roots.at<R>(square));
-    const auto inverse = std::conj(roots.at<double>(square)) / static_cast<double>(padded);
-    square = (square + 2 * j + 1) % (2 * n);
+  for (index_t j = 0; j < n; ++j) {
+    const auto inverse = std::conj(chirp_at<double>(roots, j)) / static_cast<double>(padded);
     spectrum[j] = inverse;
     if (j > 0) spectrum[padded - j] = inverse;
   }
@@ -284,17 +294,12 @@ double bytes_for(index_t length) {
 }  // namespace
 
 template <class R>
-index_t line_plan<R>::group_work() const {
-  return 2 * (convolution ? convolution->length : length);
-}
-
-template <class R>
 index_t line_plan<R>::line_work() const {
   constexpr index_t w = width<R>;
-  if (convolution) return convolution->line_work() + quotient_up(convolution->length, w);
-  if (!is_matrix()) return group_work();
+  if (convolution) return convolution->line_work() + (upper_spectrum.empty() ? quotient_up(convolution->length, w) : 0);
+  if (!is_matrix()) return 2 * buffer();
   if (narrow) return 3 * quotient_up(length, w);
-  return quotient_up(columns->length, w) * rows->length + 2 * std::max(columns->length, rows->length);
+  return quotient_up(columns->length, w) * rows->length + 2 * std::max(columns->buffer(), rows->buffer());
 }
 
 template <class R>
@@ -302,7 +307,7 @@ index_t line_plan<R>::work_bytes() const {
   constexpr index_t w = width<R>;
   // Beside them stand a real line's elements or frequencies, and room to begin at a whole vector.
   const index_t one_line = line_work() + quotient_up(length + 1, w) + 1;
-  const index_t group = length <= longest_in_group<R> || !is_matrix() ? group_work() + length + 1 : 0;
+  const index_t group = length <= longest_in_group<R> || !has_matrix() ? 2 * buffer() + length + 1 : 0;
   return (std::max(one_line, group) + 1) * static_cast<index_t>(sizeof(cvec<R>));
 }
 
@@ -314,9 +319,16 @@ std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals) try {
   return nullptr;
 }
 
+template <class R>
+bool becomes_matrix(index_t length) {
+  return columns_of<R>(length) != 0;
+}
+
 template struct line_plan<float>;
 template struct line_plan<double>;
 template std::unique_ptr<line_plan<float>> make_plan(index_t, bool);
 template std::unique_ptr<line_plan<double>> make_plan(index_t, bool);
+template bool becomes_matrix<float>(index_t);
+template bool becomes_matrix<double>(index_t);
 
 }  // namespace nuq::fft

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/core/services.h"
+#include "platform/kernels/fft/root_table.hpp"
 #include "platform/kernels/fft/vectors.hpp"
 
 // How lines of one length are transformed. A plan is made once and only read afterwards.
@@ -47,6 +48,15 @@ struct fold_plan {
   table<R> factors;
 };
 
+// The factors of a matrix, in the order in which groups of columns meet them. Those of a long line would take as much memory as
+// the line, and as long to read as to make: there `steps` leads from a group's first column to all of it, the same way in each.
+template <class R>
+struct matrix_factors {
+  table<cvec<R>> all;
+  std::unique_ptr<root_table> roots;
+  table<cvec<R>> steps;  // each less 1
+};
+
 template <class R>
 struct line_plan {
   index_t length = 0;
@@ -63,18 +73,21 @@ struct line_plan {
 
   // One long line as a matrix of `columns->length` rows and `rows->length` columns, both transformed side by side.
   std::unique_ptr<line_plan> columns, rows;
-  table<cvec<R>> between;  // factors for the matrix, in the order in which the columns meet them
+  matrix_factors<R> between;
 
-  // Large prime factors: as a convolution with a chirp, exp(-pi i j² / length), of a length that has small ones only.
+  // Large prime factors: as a convolution with a chirp, exp(-pi i j² / length), of a length that has small ones only. A line too
+  // long for groups stays in its convolution's matrix, whose upper rows need a spectrum; the others mirror it.
   std::unique_ptr<line_plan> convolution;
   table<std::complex<R>> chirp, spectrum;
+  table<cvec<R>> upper_spectrum;
 
   // Real lines of twice the length: exp(-pi i k / length).
   table<std::complex<R>> combining;
 
   bool is_matrix() const { return columns != nullptr; }
-  // Elements of work area, in cvec: for a group of lines side by side, and for one line.
-  index_t group_work() const;
+  bool has_matrix() const { return convolution ? convolution->is_matrix() : is_matrix(); }
+  // Elements of work area, in cvec: for a buffer of a group of lines side by side, of which there are two, and for one line.
+  index_t buffer() const { return convolution ? convolution->length : length; }
   index_t line_work() const;
   // Bytes that serve any number of lines, complex ones or real ones of twice the length.
   index_t work_bytes() const;
@@ -83,6 +96,9 @@ struct line_plan {
 // With `has_reals` it also serves real lines of twice the length. Null when memory ran out.
 template <class R>
 std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals);
+// Before anything is planned.
+template <class R>
+bool becomes_matrix(index_t length);
 
 // Up to this length one line takes fewer steps as a narrow matrix than as a square one.
 inline constexpr index_t longest_narrow = 1024;

@@ -182,6 +182,17 @@ NUQ_INLINE_IN_CLONES void turn(const cvec<R>* columns, const cvec<R>* factors, i
   }
 }
 
+// The steps lack their 1, so that c·(1 + step) is rounded once only.
+template <class R>
+NUQ_INLINE_IN_CLONES void turn_all_steps(const root_parts<R>* firsts, const cvec<R>* steps, index_t count, cvec<R>* factors) {
+  for (index_t i = 0; i < count; ++i) {
+    const std::complex<R> first = firsts[i].rounded, rest = firsts[i].rest;
+    const cvec<R> step = steps[i];
+    factors[i] = {first.real() + (rest.real() + step.re * first.real() - step.im * first.imag()),
+                  first.imag() + (rest.imag() + step.re * first.imag() + step.im * first.real())};
+  }
+}
+
 template <class R>
 NUQ_INLINE_IN_CLONES void multiply_all(cvec<R>* x, const std::complex<R>* factors, index_t length, bool before, bool after) {
   for (index_t i = 0; i < length; ++i) {
@@ -297,6 +308,9 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
   NUQ_PROCESSOR_CLONES void turn_columns(const cvec<R>* columns, const cvec<R>* factors, index_t rows, int lines, cvec<R>* to, \
                                          index_t distance) {                                                                   \
     turn(columns, factors, rows, lines, to, distance);                                                                         \
+  }                                                                                                                            \
+  NUQ_PROCESSOR_CLONES void turn_steps(const root_parts<R>* firsts, const cvec<R>* steps, index_t count, cvec<R>* factors) {   \
+    turn_all_steps(firsts, steps, count, factors);                                                                             \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void multiply(cvec<R>* x, const std::complex<R>* factors, index_t length, bool exchange_before,         \
                                      bool exchange_after) {                                                                    \

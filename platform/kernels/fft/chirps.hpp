@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/kernels/fft/lines.hpp"
+
+// Lines whose length n has a large prime factor, as a convolution: j k = (j² + k² - (k - j)²) / 2, so that the sum of x(j)
+// exp(-2 pi i j k / n) is x(j) c(j) convolved with 1/c, times c(k), where c(j) = exp(-pi i j² / n).
+namespace nuq::fft {
+
+// From a table of the roots of 2n.
+template <class R>
+std::complex<R> chirp_at(const root_table& roots, index_t j) {
+  return roots.at<R>(static_cast<index_t>(static_cast<unsigned __int128>(j) * j % roots.length()));
+}
+
+// The spectrum of 1/c in the matrix of the convolution, groups of rows as kernels for R take them. It is even: of m rows, row
+// m - i is row i from the end on, so that the upper half will do.
+template <class R>
+table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots);
+
+// A group of lines in vectors, which leave room for the convolution's length. Returns the buffer with the result.
+template <class R>
+cvec<R>* convolve(const line_plan<R>& plan, cvec<R>* x, cvec<R>* y);
+
+// One line too long for groups. The convolution's matrix has its spectrum row by row and never leaves them.
+template <class R>
+void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* matrix);
+
+}  // namespace nuq::fft
