@@ -4,6 +4,7 @@
 
 #include "platform/kernels/fft/matrix_factors.hpp"
 #include "platform/kernels/fft/steps.hpp"
+#include "threading/work_array.hpp"
 
 namespace nuq::fft {
 namespace {
@@ -53,17 +54,17 @@ NUQ_INLINE_IN_CLONES void turn(const cvec<R>* from, index_t distance, const cvec
   }
 }
 
-#define NUQ_CHIRP_STEPS(R)                                                                                              \
-  NUQ_PROCESSOR_CLONES void multiply_chirp(cvec<R>* x, const std::complex<R>* chirp, index_t distance, index_t rows,    \
-                                           bool exchange_before) {                                                      \
-    multiply_rows(x, chirp, distance, rows, exchange_before);                                                           \
-  }                                                                                                                     \
-  NUQ_PROCESSOR_CLONES void multiply_spectrum(cvec<R>* x, const cvec<R>* factors, index_t length, bool is_mirrored) {   \
-    is_mirrored ? multiply_exchanged_mirrored(x, factors, length) : multiply_exchanged(x, factors, length);             \
-  }                                                                                                                     \
-  NUQ_PROCESSOR_CLONES void turn_rows(const cvec<R>* from, index_t distance, const cvec<R>* factors, index_t rows,      \
-                                      cvec<R>* to) {                                                                    \
-    turn(from, distance, factors, rows, to);                                                                            \
+#define NUQ_CHIRP_STEPS(R)                                                                                            \
+  NUQ_PROCESSOR_CLONES void multiply_chirp(cvec<R>* x, const std::complex<R>* chirp, index_t distance, index_t rows,  \
+                                           bool exchange_before) {                                                    \
+    multiply_rows(x, chirp, distance, rows, exchange_before);                                                         \
+  }                                                                                                                   \
+  NUQ_PROCESSOR_CLONES void multiply_spectrum(cvec<R>* x, const cvec<R>* factors, index_t length, bool is_mirrored) { \
+    is_mirrored ? multiply_exchanged_mirrored(x, factors, length) : multiply_exchanged(x, factors, length);           \
+  }                                                                                                                   \
+  NUQ_PROCESSOR_CLONES void turn_rows(const cvec<R>* from, index_t distance, const cvec<R>* factors, index_t rows,    \
+                                      cvec<R>* to) {                                                                  \
+    turn(from, distance, factors, rows, to);                                                                          \
   }
 NUQ_FOR_EACH_REAL(NUQ_CHIRP_STEPS)
 
@@ -141,12 +142,15 @@ void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const 
 }
 
 template <class R>
-table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots) {
+table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots, index_t work_bytes) {
   constexpr int w = width<double>;
   const index_t padded = convolution.length, m = convolution.columns->length, k = convolution.rows->length;
   const index_t length = roots.length() / 2, groups = upper_groups<R>(m), upper = groups * width<R>;
-  table<cvec<double>> matrix(upper / w * k), work(2 * std::max(m, k));
-  cvec<double>*const x = work.data(), *const y = x + std::max(m, k);
+  const index_t needed = (upper / w * k + 2 * std::max(m, k)) * static_cast<index_t>(sizeof(cvec<double>));
+  const work_array<char> work = make_work<char>(std::max(needed, work_bytes), vector_bytes);
+  if (!work) throw std::bad_alloc();
+  auto* const matrix = reinterpret_cast<cvec<double>*>(work.get());
+  cvec<double>*const x = matrix + upper / w * k, *const y = x + std::max(m, k);
   for (index_t first = 0; first < k; first += w) {
     for (index_t row = 0; row < m; ++row) {
       for (int lane = 0; lane < w; ++lane) {
@@ -156,11 +160,11 @@ table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const r
         x[row].im[lane] = -chirp.imag();
       }
     }
-    columns_to_rows(convolution, first / w, transform_vectors(*convolution.columns, 0, x, y), upper, w, matrix.data() + first, k);
+    columns_to_rows(convolution, first / w, transform_vectors(*convolution.columns, 0, x, y), upper, w, matrix + first, k);
   }
   table<cvec<R>> spectrum(groups * k);
   for (index_t row = 0; row < upper; row += w) {
-    const cvec<double>* const result = transform_vectors(*convolution.rows, 0, matrix.data() + row / w * k, y);
+    const cvec<double>* const result = transform_vectors(*convolution.rows, 0, matrix + row / w * k, y);
     for (index_t i = 0; i < k; ++i) {
       cvec<R>& to = spectrum[row / width<R> * k + i];
       for (int lane = 0; lane < w; ++lane) {
@@ -172,10 +176,10 @@ table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const r
   return spectrum;
 }
 
-#define NUQ_CHIRPS(R)                                                                                             \
-  template cvec<R>* convolve(const line_plan<R>&, cvec<R>*, cvec<R>*);                                            \
-  template void transform_long_chirp(const line_plan<R>&, const place<R>&, const place<R>&, R, cvec<R>*);         \
-  template table<cvec<R>> find_upper_spectrum<R>(const line_plan<double>&, const root_table&);
+#define NUQ_CHIRPS(R)                                                                                     \
+  template cvec<R>* convolve(const line_plan<R>&, cvec<R>*, cvec<R>*);                                    \
+  template void transform_long_chirp(const line_plan<R>&, const place<R>&, const place<R>&, R, cvec<R>*); \
+  template table<cvec<R>> find_upper_spectrum<R>(const line_plan<double>&, const root_table&, index_t);
 NUQ_FOR_EACH_REAL(NUQ_CHIRPS)
 
 }  // namespace nuq::fft

@@ -90,7 +90,8 @@ dft_squares squares_of(const line_plan<R>& line) {
   const index_t m = line.columns->length, k = line.rows->length;
   const index_t rows = quotient_up(m, w), columns = quotient_up(k, w);
   const index_t column_sets = k % m == 0 && columns % rows == 0 ? rows : columns;
-  const index_t work = std::max(2 * line.columns->buffer(), columns * w + line.rows->buffer() * (line.rows->convolution ? 2 : 1));
+  const index_t work =
+      std::max(2 * line.columns->buffer(), columns * w + line.rows->buffer() * (line.rows->convolution ? 2 : 1));
   return {rows, columns, column_sets, rows * columns * w * size, work * size, 0};
 }
 

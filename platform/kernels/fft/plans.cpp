@@ -270,7 +270,8 @@ void plan_convolution(line_plan<R>& plan) {
   if (n > longest_in_group<R>) {
     plan.chirp.resize(n + width<R>);  // a group of columns may end behind the line
     plan.convolution = matrix_of<R>(padded, best_columns<R>(padded));
-    plan.upper_spectrum = find_upper_spectrum<R>(*matrix_of<double>(padded, plan.convolution->columns->length), roots);
+    const auto exact = matrix_of<double>(padded, plan.convolution->columns->length);
+    plan.upper_spectrum = find_upper_spectrum<R>(*exact, roots, plan.work_bytes());
     return;
   }
   plan.convolution = plan_of<R>(padded, false);
