@@ -36,6 +36,8 @@ const transform_case cases[] = {
     {"a matrix with incomplete squares", 0, {45 * 49}},
     {"a matrix of two squares", 0, {32 * 64}},
     {"one of a large prime", 0, {1031}},
+    {"a matrix of large primes", 0, {2 * 17 * 61}, 2},
+    {"a prime too long for groups", 0, {2053}, 2, 1},
     {"two dimensions", 0, {12, 35}},
     {"two dimensions, one of them short", 0, {64, 1}, 2},
     {"several of two dimensions", 0, {9, 16}, 3, 1},
@@ -49,6 +51,7 @@ const transform_case cases[] = {
     {"one real", 39, {1}, 2},
     {"a long line of reals", 39, {1200}},
     {"twice a prime", 39, {2 * 37}, 9},
+    {"a long prime of reals", 39, {2053}},
     {"one real in two dimensions", 39, {1, 1}},
     {"reals in two dimensions", 39, {18, 10}},
     {"reals in odd dimensions", 39, {7, 9}, 4},
@@ -327,7 +330,8 @@ TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
   using T = std::complex<TypeParam>;
   const with_threads threads(8);
   constexpr index_t with_long_columns = 2058 * 2058;  // more elements than lines side by side have otherwise
-  for (const index_t n : {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{100003}, with_long_columns}) {
+  for (const index_t n :
+       {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{19 * 64 * 1024}, index_t{100003}, with_long_columns}) {
     SCOPED_TRACE(n);
     std::vector<T> x(n);
     const index_t waves[] = {0, 1, n / 3, n - 1};
@@ -345,6 +349,39 @@ TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
     double worst = 0;
     for (const T& value : x) worst = std::max<double>(worst, std::abs(value));
     EXPECT_LT(worst, 4 * std::numeric_limits<TypeParam>::epsilon());
+    DftFreeDescriptor(&handle);
+  }
+}
+
+TYPED_TEST(Transform, FindsTheWavesOfLongReals) {
+  using R = TypeParam;
+  constexpr index_t with_made_factors = 5 << 20;
+  for (const index_t n : {with_made_factors, index_t{2 * 100003}}) {
+    SCOPED_TRACE(n);
+    const index_t waves[] = {1, n / 5 + 1, n / 2 - 1};
+    std::vector<R> x(n + 2);
+    for (index_t j = 0; j < n; ++j) {
+      double sum = 0;
+      for (const index_t k : waves) sum += 2 * std::cos(2 * M_PI * static_cast<double>(j * k % n) / static_cast<double>(n));
+      x[j] = static_cast<R>(sum);
+    }
+    const std::vector<R> before = x;
+    nuq_dft_handle handle;
+    (sizeof(R) == 4 ? DftCreateDescriptor_s_1d : DftCreateDescriptor_d_1d)(&handle, NUQ_DFT_REAL, n);
+    DftSetValue(handle, NUQ_DFT_FORWARD_SCALE, 1.0 / static_cast<double>(n));
+    ASSERT_EQ(DftCommitDescriptor(handle), 0);
+    const auto worst = [&](index_t length) {
+      R most = 0;
+      for (index_t i = 0; i < length; ++i) most = std::max(most, std::abs(x[i]));
+      return most / std::numeric_limits<R>::epsilon();
+    };
+    EXPECT_EQ(DftComputeForward(handle, x.data()), 0);
+    for (const index_t k : waves) x[2 * k] -= 1;
+    EXPECT_LT(worst(n + 2), 4);
+    for (const index_t k : waves) x[2 * k] += 1;
+    EXPECT_EQ(DftComputeBackward(handle, x.data()), 0);
+    for (index_t i = 0; i < n; ++i) x[i] -= before[i];
+    EXPECT_LT(worst(n), 60);  // of a sum that reaches 6
     DftFreeDescriptor(&handle);
   }
 }
@@ -400,6 +437,39 @@ TEST(TransformLibrary, SaysWhenMemoryIsMissing) {
   EXPECT_EQ(DftCommitDescriptor(handle), 0);
   DftFreeDescriptor(&handle);
   EXPECT_EQ(controls().allocations, blocks);
+}
+
+// Neither tables nor work areas are many times as long as a line.
+TEST(TransformLibrary, NeedsMemoryInProportionToTheLine) {
+  const with_threads threads(8);
+  const struct {
+    const char* name;
+    int domain;
+    index_t length;
+    double most;  // the largest block, in lines
+  } some[] = {{"a power of two", NUQ_DFT_COMPLEX, 1 << 22, 1.1},
+              {"a prime", NUQ_DFT_COMPLEX, 100003, 5},
+              {"a small prime in it", NUQ_DFT_COMPLEX, 17 << 16, 1.1},
+              {"reals", NUQ_DFT_REAL, 1 << 22, 2.2}};
+  for (const auto& c : some) {
+    SCOPED_TRACE(c.name);
+    const double line = static_cast<double>(c.length) * (c.domain == NUQ_DFT_REAL ? 4 : 8);
+    const with largest(controls().fail_every_larger, static_cast<int64_t>(c.most * line));
+    nuq_dft_handle handle;
+    DftCreateDescriptor_s_1d(&handle, c.domain, c.length);
+    EXPECT_EQ(DftCommitDescriptor(handle), 0);
+    std::vector<std::complex<float>> x(c.length);
+    EXPECT_EQ(DftComputeForward(handle, x.data()), 0);
+    DftFreeDescriptor(&handle);
+  }
+}
+
+TEST(TransformLibrary, SaysAtTheCommitThatLongLinesHaveNoWorkArea) {
+  const with largest(controls().fail_every_larger, int64_t{1} << 26);
+  nuq_dft_handle handle;
+  DftCreateDescriptor_d_1d(&handle, NUQ_DFT_REAL, 1 << 24);
+  EXPECT_EQ(DftCommitDescriptor(handle), NUQ_DFT_NO_MEMORY);
+  DftFreeDescriptor(&handle);
 }
 
 // At once, before any table is made for them.

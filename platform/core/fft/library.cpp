@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstdarg>
 #include <new>
+#include <vector>
 
 #include "fft/exports.hpp"
 #include "fft/kernels/stubs.hpp"
@@ -143,8 +144,24 @@ struct nuq_dft_transform {
     is_small = is_for_one_thread();
     if (is_small && !descriptor.four_step) at_once = {whole_of(false), whole_of(true)};
     alone = {choose_unthreaded(false), choose_unthreaded(true)};
+    if (!has_room_for_calls()) return release_nodes(), NUQ_DFT_NO_MEMORY;
     is_committed = true;
     return 0;
+  }
+
+  // Whoever can't have the work areas of long lines should hear it now, not from each call. The core layer keeps them for the
+  // first one.
+  bool has_room_for_calls() const {
+    constexpr index_t always_there = 1 << 26;
+    if (descriptor.four_step) return true;
+    const index_t lines = std::max<index_t>(descriptor.elements / descriptor.longest * transforms, 1);
+    const index_t areas = is_small ? 1 : std::min<index_t>(lines, descriptor.thread_limit);
+    if (descriptor.work_size * areas < always_there) return true;
+    std::vector<nuq::work_array<char>> all(areas);
+    return std::all_of(all.begin(), all.end(), [&](auto& area) {
+      area = nuq::make_work<char>(descriptor.work_size);
+      return area != nullptr;
+    });
   }
 
   void estimate_work() {
@@ -180,6 +197,12 @@ struct nuq_dft_transform {
     dfti_descriptor* const sides = backward ? back.data() : &descriptor;
     if (at_once[backward]) return at_once[backward](input, output, sides);
     const int threads = is_small ? 1 : paying_threads();
+    // A long line's matrix is there already: one thread doesn't need another one.
+    constexpr index_t long_line = 1 << 21;
+    if (descriptor.four_step && (threads > 1 || descriptor.length >= long_line)) {
+      const nuq::local_threads limit(threads);
+      return whole_of(backward)(input, output, sides);
+    }
     alignas(64) char near[32768];  // an allocation takes as long as a short transform
     nuq::work_array<char> far;
     const auto make_work = [&]() -> void* {
@@ -192,7 +215,6 @@ struct nuq_dft_transform {
       return work ? alone[backward](sides, input, output, transforms, work) : NUQ_DFT_NO_MEMORY;
     }
     const nuq::local_threads limit(threads);
-    if (descriptor.four_step && whole_of(backward)) return whole_of(backward)(input, output, sides);
     void* const work = make_work();
     return work ? with_threads(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
   }

@@ -54,7 +54,7 @@ template <class R, bool backward, bool is_folded>
 int one_real_line(void* input, void* output, dfti_descriptor* d) {
   const line_plan<R>& plan = real_plan<R>(d);
   const index_t half = plan.length;
-  const std::complex<R>* const factors = plan.combining.data();
+  const std::complex<R>* const factors = plan.combining.data() + 1;
   const R *const from = static_cast<const R*>(input), highest = from[2 * half * backward];
   R* const to = static_cast<R*>(target(input, output, d));
   auto* const elements = reinterpret_cast<std::complex<R>*>(to);
@@ -68,13 +68,13 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
   if (backward) {
     if (from != to) std::copy_n(from, 2 * half, to);
     const R first = to[0];
-    join_frequencies(elements, factors, half);
+    join_frequencies(elements + 1, elements + half - 1, factors, half / 2);
     elements[0] = {first + highest, first - highest};
     transform(to, d->scale<R>(true));
   } else {
     transform(input, d->scale<R>(false) / 2);
     const R re = 2 * to[0], im = 2 * to[1];
-    split_frequencies(elements, factors, half);
+    split_frequencies(elements + 1, elements + half - 1, factors, half / 2);
     elements[0] = re + im;
     elements[half] = re - im;
   }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/kernels/fft/matrix_factors.hpp"
+#include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/steps.hpp"
 #include "threading/work_array.hpp"
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "fft/kernels/stubs.hpp"
-#include "platform/kernels/fft/matrix_factors.hpp"
+#include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 

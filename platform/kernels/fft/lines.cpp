@@ -4,7 +4,7 @@
 
 #include "blas/round_up.hpp"
 #include "platform/kernels/fft/chirps.hpp"
-#include "platform/kernels/fft/matrix_factors.hpp"
+#include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
 

@@ -119,31 +119,51 @@ index_t best_columns(index_t length, double least = never) {
 // From this length on, factors that are made while a group is in the cache take no longer than those that come from memory.
 constexpr index_t shortest_without_factors = 1 << 21;
 
+// The first of them at the given positions, less `one`.
+template <class R, class Position>
+cvec<R> vector_of(const root_table& roots, double one, const Position& position) {
+  alignas(vector_bytes) R re[width<R>], im[width<R>];
+  for (int lane = 0; lane < width<R>; ++lane) {
+    const auto [root, rest] = roots.parts_at<double>(position(lane));
+    re[lane] = static_cast<R>(root.real() - one + rest.real());
+    im[lane] = static_cast<R>(root.imag());
+  }
+  return {load(re), load(im)};
+}
+
 template <class R>
 void plan_factors(line_plan<R>& plan, index_t m, index_t k) {
   constexpr int w = width<R>;
   matrix_factors<R>& factors = plan.between;
   auto roots = std::make_unique<root_table>(plan.length);
-  const auto add = [&](table<cvec<R>>& to, index_t group, index_t row, double one) {
-    alignas(64) R re[w], im[w];
-    for (int lane = 0; lane < w; ++lane) {
-      const auto [factor, rest] = roots->template parts_at<double>(std::min(group * w + lane, k - 1) * row);
-      re[lane] = static_cast<R>(factor.real() - one + rest.real());
-      im[lane] = static_cast<R>(factor.imag());
-    }
-    to.push_back({load(re), load(im)});
-  };
   if (plan.length >= shortest_without_factors) {
-    factors.steps.reserve(m);
-    for (index_t row = 0; row < m; ++row) add(factors.steps, 0, row, 1);
-    factors.roots = std::move(roots);
+    factors.made.steps.reserve(m);
+    for (index_t row = 0; row < m; ++row) {
+      factors.made.steps.push_back(vector_of<R>(*roots, 1, [=](int lane) { return lane * row; }));
+    }
+    factors.made.roots = std::move(roots);
     return;
   }
   const index_t groups = quotient_up(k, w);
   factors.all.reserve(groups * m);
   for (index_t group = 0; group < groups; ++group) {
-    for (index_t row = 0; row < m; ++row) add(factors.all, group, row, 0);
+    for (index_t row = 0; row < m; ++row) {
+      factors.all.push_back(vector_of<R>(*roots, 0, [=](int lane) { return std::min(group * w + lane, k - 1) * row; }));
+    }
   }
+}
+
+// exp(-pi i k / length), for the frequencies of twice as many reals.
+template <class R>
+void plan_combining(line_plan<R>& plan) {
+  auto roots = std::make_unique<root_table>(2 * plan.length);
+  if (plan.length >= shortest_without_factors) {
+    plan.made_combining.steps.assign(made_together, vector_of<R>(*roots, 1, [](int lane) { return lane; }));
+    plan.made_combining.roots = std::move(roots);
+    return;
+  }
+  plan.combining.reserve(plan.length / 2 + 1);
+  for (index_t k = 0; k <= plan.length / 2; ++k) plan.combining.push_back(roots->template at<R>(k));
 }
 
 template <class R>
@@ -244,10 +264,7 @@ std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
     // Longer lines never stand side by side, not even the convolutions of lines that do.
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
-  if (!has_reals) return plan;
-  const root_table roots(2 * length);
-  plan->combining.reserve(length / 2 + 1);
-  for (index_t k = 0; k <= length / 2; ++k) plan->combining.push_back(roots.at<R>(k));
+  if (has_reals) plan_combining(*plan);
   return plan;
 }
 

@@ -48,13 +48,21 @@ struct fold_plan {
   table<R> factors;
 };
 
-// The factors of a matrix, in the order in which groups of columns meet them. Those of a long line would take as much memory as
-// the line, and as long to read as to make: there `steps` leads from a group's first column to all of it, the same way in each.
+// Roots of unity that would take as much memory as a long line, and as long to read as to make. Each vector of them is its
+// first one times 1 + a step.
+inline constexpr index_t made_together = 64;  // vectors
+template <class R>
+struct vector_steps {
+  std::unique_ptr<root_table> roots;
+  table<cvec<R>> steps;
+};
+
+// The factors of a matrix, in the order in which groups of columns meet them: all, or for a long line a step for each row,
+// the same ones in each group.
 template <class R>
 struct matrix_factors {
   table<cvec<R>> all;
-  std::unique_ptr<root_table> roots;
-  table<cvec<R>> steps;  // each less 1
+  vector_steps<R> made;
 };
 
 template <class R>
@@ -83,6 +91,7 @@ struct line_plan {
 
   // Real lines of twice the length: exp(-pi i k / length).
   table<std::complex<R>> combining;
+  vector_steps<R> made_combining;
 
   bool is_matrix() const { return columns != nullptr; }
   bool has_matrix() const { return convolution ? convolution->is_matrix() : is_matrix(); }

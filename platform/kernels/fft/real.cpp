@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "blas/round_up.hpp"
+#include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
 
@@ -49,6 +50,16 @@ R imag_at(const std::complex<R>& v, int) {
   return v.imag();
 }
 
+template <class R>
+void set_lane(cvec<R>& v, int lane, R re, R im) {
+  v.re[lane] = re;
+  v.im[lane] = im;
+}
+template <class R>
+void set_lane(std::complex<R>& v, int, R re, R im) {
+  v = {re, im};
+}
+
 // Of complex elements that follow each other.
 template <class R>
 bool is_array(const place<R>& p) {
@@ -89,6 +100,27 @@ void load(const place<R>& from, index_t length, int, std::complex<R>* x) {
   }
 }
 
+template <class R>
+void split(const line_plan<R>& plan, cvec<R>* x) {
+  split_frequencies(x, plan.combining.data(), plan.length);
+}
+template <class R>
+void split(const line_plan<R>& plan, std::complex<R>* x) {
+  for_combining_factors(plan, [&](index_t k, index_t count, const std::complex<R>* factors) {
+    split_frequencies(x + k, x + plan.length - k, factors, count);
+  });
+}
+template <class R>
+void join(const line_plan<R>& plan, cvec<R>* x) {
+  join_frequencies(x, plan.combining.data(), plan.length);
+}
+template <class R>
+void join(const line_plan<R>& plan, std::complex<R>* x) {
+  for_combining_factors(plan, [&](index_t k, index_t count, const std::complex<R>* factors) {
+    join_frequencies(x + k, x + plan.length - k, factors, count);
+  });
+}
+
 // x: the transform of the complex elements.
 template <class R, class V>
 void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spectrum<R>& to, int lines, R scale) {
@@ -100,7 +132,7 @@ void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spect
     if (even) store_end(to.last + l * to.at.line, to.end_im, (re - im) * scale);
   }
   if (even) {
-    split_frequencies(x, plan.combining.data(), plan.length);
+    split(plan, x);
   } else {
     const std::complex<R> undo(1, -1);  // (1 + i) (1 - i) = 2
     for (index_t k = 1; k <= inner; ++k) x[k] = x[k] * undo;
@@ -112,22 +144,16 @@ void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spect
 template <class R, class V>
 void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, int lines, V* x) {
   const index_t inner = (length - 1) / 2;
-  load(from.at, inner, lines, x + 1);
-  const auto set_first = [&](int l, R re, R im) {
-    if constexpr (std::is_same_v<V, cvec<R>>)
-      x[0].re[l] = re, x[0].im[l] = im;
-    else
-      x[0] = {re, im};
-  };
-  x[0] = V{};
+  const bool even = length % 2 == 0;
+  // The ends come first: the elements may stand where the frequencies do.
+  V first{};
   for (int l = 0; l < lines; ++l) {
-    const R zero = from.zero[l * from.at.line];
-    if (length % 2 != 0)
-      set_first(l, zero, 0);
-    else
-      set_first(l, zero + from.last[l * from.at.line], zero - from.last[l * from.at.line]);
+    const R zero = from.zero[l * from.at.line], last = even ? from.last[l * from.at.line] : 0;
+    set_lane(first, l, zero + last, even ? zero - last : 0);
   }
-  if (length % 2 == 0) return join_frequencies(x, plan.combining.data(), plan.length);
+  load(from.at, inner, lines, x + 1);
+  x[0] = first;
+  if (even) return join(plan, x);
   using std::conj;
   for (index_t k = 1; k <= inner; ++k) x[length - k] = conj(x[k]);
 }
@@ -194,11 +220,13 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
   for (index_t line = 0; line < lines;) {
     const half_spectrum<R> source = moved(from, line);
     if (needs_array(plan, parts, lines - line)) {
-      auto* const array = static_cast<std::complex<R>*>(work);
+      auto* const own = static_cast<std::complex<R>*>(work);
+      const bool has_room = length % 2 == 0 && to.step == 1 && is_array(source.at);
+      auto* const array = has_room ? reinterpret_cast<std::complex<R>*>(to.at + line * to.line) : own;
       load_half(plan, length, source, 1, array);
       const place<R> all = complex_place<R>(array, 1, 0);
       if (length % 2 == 0) {
-        transform_lines(plan, all, moved(parts, line), 1, true, scale, behind(array, plan.length));
+        transform_lines(plan, all, moved(parts, line), 1, true, scale, behind(own, plan.length));
       } else {
         transform_lines(plan, all, all, 1, true, scale, behind(array, plan.length));
         for (index_t i = 0; i < length; ++i) to.at[line * to.line + i * to.step] = array[i].real();

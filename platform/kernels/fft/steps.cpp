@@ -262,27 +262,27 @@ NUQ_INLINE_IN_CLONES cvec<R> reversed(cvec<R> v, std::index_sequence<i...>) {
   return {__builtin_shufflevector(v.re, v.re, (last - i)...), __builtin_shufflevector(v.im, v.im, (last - i)...)};
 }
 
-// Neighbouring elements go side by side, from both ends on, until they would meet.
+// Neighbouring elements go side by side, until they would meet.
 template <bool split, class R>
-NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
+NUQ_INLINE_IN_CLONES void convert_line(R* low, R* high, const R* factors, index_t count) {
   constexpr index_t w = width<R>;
   constexpr auto lanes = std::make_index_sequence<w>();
-  index_t k = 1;
-  for (; k + w <= length - k - w + 1; k += w) {
-    R *const low = x + 2 * k, *const high = x + 2 * (length - k - w + 1);
-    cvec<R> a = load_pairs(low), b = reversed<R>(load_pairs(high), lanes);
-    const cvec<R> factor = load_pairs(factors + 2 * k);
+  index_t i = 0;
+  for (; i + w <= count && low + 2 * (i + w) <= high - 2 * (i + w - 1); i += w) {
+    R *const first = low + 2 * i, *const last = high - 2 * (i + w - 1);
+    cvec<R> a = load_pairs(first), b = reversed<R>(load_pairs(last), lanes);
+    const cvec<R> factor = load_pairs(factors + 2 * i);
     split ? split_two(a, b, factor) : join_two(a, b, conj(factor));
-    store_pairs(low, a);
-    store_pairs(high, reversed<R>(b, lanes));
+    store_pairs(first, a);
+    store_pairs(last, reversed<R>(b, lanes));
   }
   using element = cvec<R, R>;
-  for (; k <= length - k; ++k) {
-    R *const low = x + 2 * k, *const high = x + 2 * (length - k);
-    element a{low[0], low[1]}, b{high[0], high[1]};
-    const element factor{factors[2 * k], factors[2 * k + 1]};
+  for (; i < count; ++i) {
+    R *const first = low + 2 * i, *const last = high - 2 * i;
+    element a{first[0], first[1]}, b{last[0], last[1]};
+    const element factor{factors[2 * i], factors[2 * i + 1]};
     split ? split_two(a, b, factor) : join_two(a, b, conj(factor));
-    low[0] = a.re, low[1] = a.im, high[0] = b.re, high[1] = b.im;
+    first[0] = a.re, first[1] = a.im, last[0] = b.re, last[1] = b.im;
   }
 }
 
@@ -331,11 +331,13 @@ NUQ_INLINE_IN_CLONES void convert_line(R* x, const R* factors, index_t length) {
   NUQ_PROCESSOR_CLONES void join_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length) {                     \
     convert_group<false>(x, factors, length);                                                                                  \
   }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void split_frequencies(std::complex<R>* x, const std::complex<R>* factors, index_t length) {            \
-    convert_line<true>(reinterpret_cast<R*>(x), reinterpret_cast<const R*>(factors), length);                                  \
+  NUQ_PROCESSOR_CLONES void split_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors,     \
+                                              index_t count) {                                                                 \
+    convert_line<true>(reinterpret_cast<R*>(low), reinterpret_cast<R*>(high), reinterpret_cast<const R*>(factors), count);     \
   }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void join_frequencies(std::complex<R>* x, const std::complex<R>* factors, index_t length) {             \
-    convert_line<false>(reinterpret_cast<R*>(x), reinterpret_cast<const R*>(factors), length);                                 \
+  NUQ_PROCESSOR_CLONES void join_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors,      \
+                                             index_t count) {                                                                  \
+    convert_line<false>(reinterpret_cast<R*>(low), reinterpret_cast<R*>(high), reinterpret_cast<const R*>(factors), count);    \
   }
 NUQ_FOR_EACH_REAL(NUQ_DEFINE_STEPS)
 

@@ -58,8 +58,9 @@ struct single_plan {
   /* Elements 1 to length - 1 of transformed pairs of reals become twice the frequencies of the reals, and back. */          \
   void split_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length);                                        \
   void join_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length);                                         \
-  void split_frequencies(std::complex<R>* x, const std::complex<R>* factors, index_t length);                                \
-  void join_frequencies(std::complex<R>* x, const std::complex<R>* factors, index_t length);
+  /* The same with `count` elements of one line from `low` on and those that mirror them, from `high` back. */               \
+  void split_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors, index_t count);        \
+  void join_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors, index_t count);
 NUQ_FOR_EACH_REAL(NUQ_DECLARE_STEPS)
 
 }  // namespace nuq::fft
