@@ -97,7 +97,7 @@ void transform_alone(const line_plan<R>& plan, const place<R>& from, const place
 // A line with a large prime factor, which stands in a complex array meanwhile.
 template <class R>
 void transform_chirp(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
-  if (!plan.upper_spectrum.empty()) return transform_long_chirp(plan, from, to, scale, work);
+  if (plan.length > longest_in_group<R>) return transform_long_chirp(plan, from, to, scale, work);
   const line_plan<R>& convolution = *plan.convolution;
   const index_t padded = convolution.length;
   auto* const x = reinterpret_cast<std::complex<R>*>(work);

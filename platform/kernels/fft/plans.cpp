@@ -314,7 +314,7 @@ double bytes_for(index_t length) {
 template <class R>
 index_t line_plan<R>::line_work() const {
   constexpr index_t w = width<R>;
-  if (convolution) return convolution->line_work() + (upper_spectrum.empty() ? quotient_up(convolution->length, w) : 0);
+  if (convolution) return convolution->line_work() + (length > longest_in_group<R> ? 0 : quotient_up(convolution->length, w));
   if (!is_matrix()) return 2 * buffer();
   if (narrow) return 3 * quotient_up(length, w);
   return quotient_up(columns->length, w) * rows->length + 2 * std::max(columns->buffer(), rows->buffer());

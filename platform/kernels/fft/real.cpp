@@ -221,8 +221,12 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
     const half_spectrum<R> source = moved(from, line);
     if (needs_array(plan, parts, lines - line)) {
       auto* const own = static_cast<std::complex<R>*>(work);
+      // A short line's elements had better stay in the cache, unless the frequencies stand in their place.
+      constexpr index_t longest_cached = 1 << 16;
+      R* const target = to.at + line * to.line;
       const bool has_room = length % 2 == 0 && to.step == 1 && is_array(source.at);
-      auto* const array = has_room ? reinterpret_cast<std::complex<R>*>(to.at + line * to.line) : own;
+      const bool is_first_touch = source.zero != target && length <= longest_cached;
+      auto* const array = has_room && !is_first_touch ? reinterpret_cast<std::complex<R>*>(target) : own;
       load_half(plan, length, source, 1, array);
       const place<R> all = complex_place<R>(array, 1, 0);
       if (length % 2 == 0) {

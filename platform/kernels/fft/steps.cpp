@@ -1,5 +1,7 @@
 #include "platform/kernels/fft/steps.hpp"
 
+#include <algorithm>
+
 #include "platform/kernels/fft/butterflies.hpp"
 
 namespace nuq::fft {
@@ -267,8 +269,9 @@ template <bool split, class R>
 NUQ_INLINE_IN_CLONES void convert_line(R* low, R* high, const R* factors, index_t count) {
   constexpr index_t w = width<R>;
   constexpr auto lanes = std::make_index_sequence<w>();
+  const index_t apart = std::min(count, ((high - low) / 2 + 1) / 2);
   index_t i = 0;
-  for (; i + w <= count && low + 2 * (i + w) <= high - 2 * (i + w - 1); i += w) {
+  for (; i + w <= apart; i += w) {
     R *const first = low + 2 * i, *const last = high - 2 * (i + w - 1);
     cvec<R> a = load_pairs(first), b = reversed<R>(load_pairs(last), lanes);
     const cvec<R> factor = load_pairs(factors + 2 * i);
