@@ -9,7 +9,9 @@ namespace nuq::fft {
 // From a table of the roots of 2n.
 template <class R>
 std::complex<R> chirp_at(const root_table& roots, index_t j) {
-  return roots.at<R>(static_cast<index_t>(static_cast<unsigned __int128>(j) * j % roots.length()));
+  const auto square = static_cast<unsigned __int128>(j) * j;
+  const auto length = static_cast<std::uint64_t>(roots.length()), low = static_cast<std::uint64_t>(square);
+  return roots.at<R>(static_cast<index_t>(square == low ? low % length : square % length));  // the former is much faster
 }
 
 // The spectrum of 1/c in the matrix of the convolution, groups of rows as kernels for R take them. It is even: of m rows, row

@@ -21,6 +21,16 @@ constexpr std::array<int, sizeof...(numbers)> in_order(std::integer_sequence<int
   return {numbers...};
 }
 
+template <int... primes>
+bool has_small_factors(index_t length, std::integer_sequence<int, primes...>) {
+  const auto divide = [&](int prime) {
+    while (length % prime == 0) length /= prime;
+  };
+  (divide(primes), ...);
+  return length == 1;
+}
+bool has_small_factors(index_t length) { return has_small_factors(length, radices()); }
+
 // The length as a product of radices; empty when a larger prime factor is left.
 std::vector<int> factors_of(index_t length) {
   std::vector<int> factors;
@@ -91,7 +101,7 @@ constexpr double never = 1e300;
 // Passes that a line takes for each of its elements, more or less.
 template <class R>
 double passes_for(index_t length) {
-  if (length == 1 || !factors_of(length).empty()) return std::log2(2.0 * static_cast<double>(length));
+  if (length == 1 || has_small_factors(length)) return std::log2(2.0 * static_cast<double>(length));
   if (length > longest_in_group<R>) return never;
   const auto padded = static_cast<double>(padded_length(2 * length - 1));
   return 2 * padded / static_cast<double>(length) * std::log2(2 * padded);
@@ -119,16 +129,24 @@ index_t best_columns(index_t length, double least = never) {
 // From this length on, factors that are made while a group is in the cache take no longer than those that come from memory.
 constexpr index_t shortest_without_factors = 1 << 21;
 
-// The first of them at the given positions, less `one`.
-template <class R, class Position>
-cvec<R> vector_of(const root_table& roots, double one, const Position& position) {
+// Of root(lane) for each lane.
+template <class R, class Root>
+cvec<R> vector_of(const Root& root) {
   alignas(vector_bytes) R re[width<R>], im[width<R>];
   for (int lane = 0; lane < width<R>; ++lane) {
-    const auto [root, rest] = roots.parts_at<double>(position(lane));
-    re[lane] = static_cast<R>(root.real() - one + rest.real());
-    im[lane] = static_cast<R>(root.imag());
+    const std::complex<R> value = root(lane);
+    re[lane] = value.real();
+    im[lane] = value.imag();
   }
   return {load(re), load(im)};
+}
+// What leads from a vector's first root to the others: one position for each lane, or several.
+template <class R>
+cvec<R> step_of(const root_table& roots, index_t positions) {
+  return vector_of<R>([&](int lane) {
+    const auto [root, rest] = roots.parts_at<double>(lane * positions);
+    return std::complex<R>(std::complex<double>(root.real() - 1 + rest.real(), root.imag()));
+  });
 }
 
 template <class R>
@@ -138,9 +156,7 @@ void plan_factors(line_plan<R>& plan, index_t m, index_t k) {
   auto roots = std::make_unique<root_table>(plan.length);
   if (plan.length >= shortest_without_factors) {
     factors.made.steps.reserve(m);
-    for (index_t row = 0; row < m; ++row) {
-      factors.made.steps.push_back(vector_of<R>(*roots, 1, [=](int lane) { return lane * row; }));
-    }
+    for (index_t row = 0; row < m; ++row) factors.made.steps.push_back(step_of<R>(*roots, row));
     factors.made.roots = std::move(roots);
     return;
   }
@@ -148,7 +164,8 @@ void plan_factors(line_plan<R>& plan, index_t m, index_t k) {
   factors.all.reserve(groups * m);
   for (index_t group = 0; group < groups; ++group) {
     for (index_t row = 0; row < m; ++row) {
-      factors.all.push_back(vector_of<R>(*roots, 0, [=](int lane) { return std::min(group * w + lane, k - 1) * row; }));
+      factors.all.push_back(
+          vector_of<R>([&](int lane) { return roots->template at<R>(std::min(group * w + lane, k - 1) * row); }));
     }
   }
 }
@@ -158,7 +175,7 @@ template <class R>
 void plan_combining(line_plan<R>& plan) {
   auto roots = std::make_unique<root_table>(2 * plan.length);
   if (plan.length >= shortest_without_factors) {
-    plan.made_combining.steps.assign(made_together, vector_of<R>(*roots, 1, [](int lane) { return lane; }));
+    plan.made_combining.steps.assign(made_together, step_of<R>(*roots, 1));
     plan.made_combining.roots = std::move(roots);
     return;
   }
@@ -185,7 +202,7 @@ std::unique_ptr<line_plan<R>> matrix_of(index_t length, index_t m) {
 template <class R>
 index_t columns_of(index_t length) {
   constexpr index_t shortest = 64;
-  if (!factors_of(length).empty()) return length < shortest ? 0 : best_columns<R>(length);
+  if (has_small_factors(length)) return length < shortest ? 0 : best_columns<R>(length);
   if (length <= longest_in_group<R>) return 0;
   const double padded = static_cast<double>(padded_length(2 * length - 1));
   return best_columns<R>(length, 2 * padded / static_cast<double>(length) * std::log2(4 * padded));
@@ -302,11 +319,11 @@ void plan_convolution(line_plan<R>& plan) {
   plan.spectrum.assign(spectrum.begin(), spectrum.end());
 }
 
-// Of a line and its tables, while they are made: convolutions in double precision for both types.
+// Of a line, its tables and its matrix.
 template <class R>
 double bytes_for(index_t length) {
-  const bool has_convolution = length > 1 && factors_of(length).empty();
-  return static_cast<double>(length) * static_cast<double>(has_convolution ? 140 : 4 * sizeof(R));
+  const bool has_convolution = !has_small_factors(length) && columns_of<R>(length) == 0;
+  return static_cast<double>(length) * static_cast<double>((has_convolution ? 12 : 4) * sizeof(R));
 }
 
 }  // namespace
