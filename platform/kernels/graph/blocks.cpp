@@ -57,13 +57,18 @@ count copy_block(count, count length, const P* starts, const I* columns, const V
 }
 
 template <class P, class I, class V>
-count one_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
-  if (length == 0) return 0;
-  const spread_line<std::int32_t, I, V> row({length, columns, values});
+void multiply_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
+  spread_line<std::int32_t, I, V> row({length, columns, values}, length);
   for (count j = 0; j < length; ++j) {
     const P start = b_starts[columns[j]], end = b_starts[columns[j] + 1];
     results[j] = static_cast<V>((row * line<I, V>{end - start, b_rows + start, b + start}).sum);
   }
+}
+
+template <class P, class I, class V>
+count one_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
+  if (length == 0) spread_entries<std::int32_t, I>::of_this_thread().give_back();
+  multiply_row(length, columns, values, b_starts, b_rows, b, results);
   return 0;
 }
 
@@ -73,7 +78,7 @@ count several_rows(count, count rows, const I* columns, const V* values, const P
                    const P* c_starts, const I*, V* c) {
   for (count row = 0; row < rows; ++row) {
     const count before = c_starts[row] - c_starts[0];
-    one_row(c_starts[row + 1] - c_starts[row], columns + before, values + before, b_starts, b_rows, b, c + c_starts[row]);
+    multiply_row(c_starts[row + 1] - c_starts[row], columns + before, values + before, b_starts, b_rows, b, c + c_starts[row]);
   }
   return 0;
 }

@@ -19,18 +19,26 @@ struct compressed {
   line<I, V> operator[](count n) const {
     return {starts[n + 1] - starts[n], indices + starts[n], values ? values + starts[n] : nullptr};
   }
+  // Lines that are short lie far apart: it takes longer to fetch than to multiply them. `next` are the numbers of those that
+  // follow, up to `end`.
+  void fetch(const I* next, const I* end) const {
+    constexpr std::ptrdiff_t for_start = 24, for_indices = 12;
+    if (end - next > for_start) __builtin_prefetch(starts + next[for_start]);
+    if (end - next > for_indices) __builtin_prefetch(indices + starts[next[for_indices]]);
+  }
 };
 
 // The result's row has the mask's columns, and its values if these count. With `mark`, an entry leaves the result where the
 // mask's value is 0 or no product exists: its column becomes negative. Returns how many leave. Not inlined: all kernels share
-// it.
+// it. `end` is that of the columns of all rows to come.
 template <class T, class P, class I, class V>
-[[gnu::noinline]] count masked_row(const line<I, V>& row, const compressed<P, I, V>& b, count length, I* columns, T* results,
-                                   bool mask_counts, bool mark) {
+[[gnu::noinline]] count masked_row(const line<I, V>& row, const compressed<P, I, V>& b, count length, I* columns, const I* end,
+                                   T* results, bool mask_counts, bool mark) {
   if (length == 0) return 0;
-  const spread_line<T, I, V> a(row);
+  spread_line<T, I, V> a(row, length);
   count marked = 0;
   for (count j = 0; j < length; ++j) {
+    b.fetch(columns + j, end);
     const bool allowed = !mark || !mask_counts || results[j] != T{};
     const dot_product<T> product = allowed ? a * b[columns[j]] : dot_product<T>{};
     results[j] = product.sum;
@@ -46,9 +54,11 @@ count any_mask(count first, count last, const void* mask, const P* a_starts, con
                const I* b_rows, const V* b, const P* c_starts, I* c_columns, T* c, int mark) {
   const compressed<P, I, V> rows{a_starts, a_columns, a}, columns{b_starts, b_rows, b};
   count marked = 0;
+  if (first == last) spread_entries<T, I>::of_this_thread().give_back();
   for (count row = first; row < last; ++row) {
     const P start = c_starts[row];
-    marked += masked_row(rows[row], columns, c_starts[row + 1] - start, c_columns + start, c + start, mask != nullptr, mark);
+    marked += masked_row(rows[row], columns, c_starts[row + 1] - start, c_columns + start, c_columns + c_starts[last],
+                         c + start, mask != nullptr, mark);
   }
   return marked;
 }
@@ -59,9 +69,11 @@ count own_mask(I first, I last, const P* a_starts, const I* a_columns, const V* 
                const V* b, I* c_columns, T* c, int mark) {
   const compressed<P, I, V> rows{a_starts, a_columns, a}, columns{b_starts, b_rows, b};
   count marked = 0;
+  if (first == last) spread_entries<T, I>::of_this_thread().give_back();
+  const I* const end = c_columns + (a_starts[last] - a_starts[first]);
   for (I row = first; row < last; ++row) {
     const line<I, V> own = rows[row];
-    marked += masked_row(own, columns, own.length, c_columns, c, mask_counts, mark);
+    marked += masked_row(own, columns, own.length, c_columns, end, c, mask_counts, mark);
     c_columns += own.length;
     c += own.length;
   }

@@ -1,14 +1,19 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
-#include <cstdlib>
-#include <memory>
+#include <type_traits>
 
+#include "graph/product/long_lines.hpp"
 #include "graph/rings.hpp"
+#include "platform/kernels/graph/marked_entries.hpp"
+#include "threading/work_array.hpp"
 
-// Dot products of one compressed line with many others. Its entries are spread out by index, so that a product passes the other
-// line once and neither needs to be sorted.
+// Dot products of one compressed line with many others, none of which is walked if the other one is far shorter: the entries of
+// the shorter line are searched for in the longer one then. Else the line's entries are spread out by index, so that a product
+// passes the other line once and neither needs to be sorted. Lines of a few entries are compared with all of the other one's,
+// which costs less than to spread them.
 namespace nuq::graph {
 
 // A row of A, or a column of B. Without values each entry counts as 1.
@@ -30,101 +35,197 @@ struct dot_product {
   bool found;  // an index that both lines have
 };
 
-// Grows to the largest index met and stays with its thread. Between lines all entries are zero.
+// Sums of real numbers are kept in double precision: lines may be long.
 template <class T>
-struct spread_entries {
-  struct free_block {
-    void operator()(void* block) const { std::free(block); }
-  };
-  template <class E>
-  using zeros = std::unique_ptr<E[], free_block>;
+class product_sum {
+ public:
+  void add(T a, T b) {
+    sum_ = wrapping_sum(sum_, wrapping_product(static_cast<wide>(a), static_cast<wide>(b)));
+    found_ = true;
+  }
+  operator dot_product<T>() const { return {static_cast<T>(sum_), found_}; }
 
-  std::int64_t size = 0;
-  zeros<std::uint8_t> counts;
-  zeros<T> values;
+ private:
+  using wide = std::conditional_t<std::is_same_v<T, float>, double, T>;
+  wide sum_{};
+  bool found_ = false;
+};
 
+// Which indices a line has, in one bit each, and its values where one needs them. The memory stays with the thread from line to
+// line, until `give_back`; between lines all bits are zero. Indices beyond the last bit share those of others.
+template <class T, class I>
+class spread_entries {
+ public:
   static spread_entries& of_this_thread() {
     thread_local spread_entries entries;
     return entries;
   }
-  bool reach(std::int64_t wanted) {
-    constexpr std::int64_t most = std::int64_t{1} << 36;
-    if (wanted <= size) return true;
-    if (wanted > most) return false;
-    wanted = std::max(wanted, 2 * size);
-    counts.reset(static_cast<std::uint8_t*>(std::calloc(wanted, 1)));
-    values.reset(static_cast<T*>(std::calloc(wanted, sizeof(T))));
-    size = counts && values ? wanted : 0;
-    return size > 0;
+  void give_back() { *this = {}; }
+
+  // Values are wanted if either of the lines has some. False if memory is missing.
+  template <class V>
+  bool place(const line<I, V>& own, bool wants_values) {
+    I highest = 0;
+    for (std::int64_t j = 0; j < own.length; ++j) highest = std::max(highest, own.indices[j]);
+    if (!reach(highest)) return false;
+    bool all_differ = true;
+    for (std::int64_t j = 0; j < own.length; ++j) {
+      const bit_word bit = bit_word{1} << own.indices[j] % word_bits;
+      bit_word& word = bits_[word_of(own.indices[j])];
+      all_differ &= (word & bit) == 0;
+      word |= bit;
+    }
+    has_values_ = wants_values || !all_differ || highest > last_;
+    if (!has_values_ || place_values(own)) return true;
+    clear(own);
+    return false;
   }
+  template <class V>
+  void clear(const line<I, V>& own) {
+    for (std::int64_t j = 0; j < own.length; ++j) bits_[word_of(own.indices[j])] = 0;
+  }
+
+  // Without values the bits tell all.
+  bool has_values() const { return has_values_; }
+  std::int64_t count_common(const I* indices, std::int64_t length) const {
+    return count_marked(bits_.get(), last_, indices, length);
+  }
+  // body(place, value here) for each entry in common.
+  template <class Body>
+  void for_each_common(const I* indices, std::int64_t length, const Body& body) const {
+    constexpr std::int64_t together = 512;
+    std::int32_t places[together];
+    for (std::int64_t start = 0; start < length; start += together) {
+      const std::int64_t found = find_marked(bits_.get(), last_, indices + start, std::min(together, length - start), places);
+      for (std::int64_t k = 0; k < found; ++k) {
+        const std::int64_t j = start + places[k];
+        const slot& candidate = slots_[slot_of(indices[j])];
+        if (candidate.index == indices[j]) body(j, candidate.value);
+      }
+    }
+  }
+
+ private:
+  static constexpr std::int64_t least_bits = std::int64_t{1} << 16, most_bits = std::int64_t{1} << 27;
+  static constexpr I free = -1;
+  struct slot {
+    I index;
+    T value;
+  };
+
+  std::int64_t word_of(I index) const { return (index & last_) / word_bits; }
+
+  bool reach(I highest) {
+    const std::int64_t wanted = std::clamp(std::int64_t{highest} + (highest < most_bits), least_bits, most_bits);
+    if (wanted <= last_ + 1) return true;
+    const std::int64_t size = static_cast<std::int64_t>(std::bit_ceil(static_cast<std::uint64_t>(wanted)));
+    const std::int64_t words = size / word_bits + 1;  // the last one answers for indices without a bit
+    bits_ = make_work<bit_word>(words);
+    last_ = bits_ ? size - 1 : -1;
+    if (bits_) std::fill_n(bits_.get(), words, 0);
+    return bits_ != nullptr;
+  }
+
+  // Open addressing, with at least twice as many slots as entries. An index that the line has several times counts with the
+  // sum.
+  template <class V>
+  bool place_values(const line<I, V>& own) {
+    const std::uint64_t wanted = std::bit_ceil(2 * static_cast<std::uint64_t>(own.length));
+    if (static_cast<std::int64_t>(wanted) > most_slots_) {
+      slots_ = make_work<slot>(static_cast<std::int64_t>(wanted));
+      most_slots_ = slots_ ? static_cast<std::int64_t>(wanted) : 0;
+      if (!slots_) return false;
+    }
+    shift_ = 64 - std::countr_zero(wanted);
+    std::fill_n(slots_.get(), wanted, slot{free, T{}});
+    for (std::int64_t j = 0; j < own.length; ++j) {
+      slot& place = slots_[slot_of(own.indices[j])];
+      place = {own.indices[j], wrapping_sum(place.value, own.template value<T>(j))};
+    }
+    return true;
+  }
+  std::int64_t slot_of(I index) const {
+    const std::uint64_t last = ~std::uint64_t{0} >> shift_;
+    std::uint64_t place = static_cast<std::uint64_t>(index) * 0x9e3779b97f4a7c15u >> shift_;
+    while (slots_[place].index != index && slots_[place].index != free) place = (place + 1) & last;
+    return static_cast<std::int64_t>(place);
+  }
+
+  work_array<bit_word> bits_;
+  std::int64_t last_ = -1;  // bit
+  work_array<slot> slots_;
+  std::int64_t most_slots_ = 0;
+  int shift_ = 0;  // from a product of 64 bits to a slot
+  bool has_values_ = false;
 };
 
 template <class T, class I, class V>
 class spread_line {
  public:
-  explicit spread_line(const line<I, V>& own) : own_(own), spread_(spread_entries<T>::of_this_thread()) {
-    std::int64_t size = 0;
-    for (std::int64_t j = 0; j < own.length; ++j) size = std::max<std::int64_t>(size, own.indices[j] + std::int64_t{1});
-    placed_ = usable_ = spread_.reach(size);
-    if (!placed_) return;
-    for (std::int64_t j = 0; j < own.length; ++j) {
-      const I i = own.indices[j];
-      usable_ &= ++spread_.counts[i] != 0;
-      spread_.values[i] = wrapping_sum(spread_.values[i], own.template value<T>(j));
-    }
-  }
+  // `products`: with how many others the line will be multiplied.
+  spread_line(const line<I, V>& own, std::int64_t products)
+      : own_(own),
+        entries_(spread_entries<T, I>::of_this_thread()),
+        is_short_(own.length <= most_compared),
+        is_searched_(is_far_longer(own.length, products)) {}
   ~spread_line() {
-    for (std::int64_t j = 0; j < own_.length && placed_; ++j) {
-      spread_.counts[own_.indices[j]] = 0;
-      spread_.values[own_.indices[j]] = T{};
-    }
+    if (is_placed_) entries_.clear(own_);
   }
   spread_line(const spread_line&) = delete;
   spread_line& operator=(const spread_line&) = delete;
 
-  dot_product<T> operator*(const line<I, V>& other) const {
-    if (!usable_) return searched(other);
-    return own_.values || other.values ? with_values(other) : counted(other);
-  }
-
- private:
-  // Of 1 and 1: the entries in common are counted, which is all that a triangle count does.
-  dot_product<T> counted(const line<I, V>& other) const {
-    const std::uint8_t* const counts = spread_.counts.get();
-    const std::int64_t size = spread_.size;
-    std::int64_t common = 0;
-    for (std::int64_t j = 0; j < other.length; ++j)
-      if (const std::int64_t i = other.indices[j]; i < size) [[likely]]
-        common += counts[i];
+  dot_product<T> operator*(const line<I, V>& other) {
+    if (is_far_longer(other.length, own_.length)) return search(own_, other);
+    if (is_short_) return compare(other);
+    if (is_searched_ && !is_placed_ && is_far_longer(own_.length, other.length)) return search(other, own_);
+    if (!is_placed_) is_placed_ = entries_.place(own_, own_.values || other.values);
+    if (!is_placed_) return compare(other);
+    if (entries_.has_values()) {
+      product_sum<T> sum;
+      entries_.for_each_common(other.indices, other.length,
+                               [&](std::int64_t j, T value) { sum.add(value, other.template value<T>(j)); });
+      return sum;
+    }
+    const std::int64_t common = entries_.count_common(other.indices, other.length);
     return {static_cast<T>(common), common != 0};
   }
 
-  dot_product<T> with_values(const line<I, V>& other) const {
-    dot_product<T> product{};
-    for (std::int64_t j = 0; j < other.length; ++j) {
-      const std::int64_t i = other.indices[j];
-      if (i >= spread_.size || spread_.counts[i] == 0) continue;
-      product.sum = wrapping_sum(product.sum, wrapping_product(spread_.values[i], other.template value<T>(j)));
-      product.found = true;
+ private:
+  static constexpr std::int64_t most_compared = 8;
+
+  // Each entry with each.
+  dot_product<T> compare(const line<I, V>& other) const {
+    std::int64_t common = 0;
+    for (std::int64_t k = 0; k < own_.length; ++k) {
+      I same = 0;  // as wide as an index, so that a register holds many
+      for (std::int64_t j = 0; j < other.length; ++j) same += other.indices[j] == own_.indices[k];
+      common += same;
     }
-    return product;
+    if (common == 0 || (!own_.values && !other.values)) return {static_cast<T>(common), common != 0};
+    product_sum<T> sum;
+    for (std::int64_t j = 0; j < other.length; ++j)
+      for (std::int64_t k = 0; k < own_.length; ++k)
+        if (own_.indices[k] == other.indices[j]) sum.add(own_.template value<T>(k), other.template value<T>(j));
+    return sum;
   }
 
-  // Indices too large for memory, or one that a line has 256 times.
-  dot_product<T> searched(const line<I, V>& other) const {
-    dot_product<T> product{};
-    for (std::int64_t j = 0; j < other.length; ++j)
-      for (std::int64_t k = 0; k < own_.length; ++k) {
-        if (own_.indices[k] != other.indices[j]) continue;
-        product.sum = wrapping_sum(product.sum, wrapping_product(own_.template value<T>(k), other.template value<T>(j)));
-        product.found = true;
-      }
-    return product;
+  static dot_product<T> search(const line<I, V>& few, const line<I, V>& many) {
+    product_sum<T> sum;
+    const I *from = many.indices, *const end = many.indices + many.length;
+    for (std::int64_t k = 0; k < few.length; ++k) {
+      const I index = few.indices[k];
+      if (k > 0 && index < few.indices[k - 1]) from = many.indices;
+      from = std::lower_bound(from, end, index);
+      for (const I* at = from; at != end && *at == index; ++at)
+        sum.add(few.template value<T>(k), many.template value<T>(at - many.indices));
+    }
+    return sum;
   }
 
   const line<I, V> own_;
-  spread_entries<T>& spread_;
-  bool placed_, usable_;
+  spread_entries<T, I>& entries_;
+  const bool is_short_, is_searched_;
+  bool is_placed_ = false;
 };
 
 }  // namespace nuq::graph

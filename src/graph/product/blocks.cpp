@@ -117,6 +117,8 @@ nuq_graph_status multiply_blocks(const nuq_graph_matrix& a, const operand& colum
         nuq_graph_plus_times_int32_vbsr_sparse_dot_def_i64_i64_i32(count, rows, indices.get(), values.get(), b_ptr, b_idx,
                                                                    b_val, dot64.get(), dot32.get(), c_ptr + row, c_idx, c_val);
     }
+    // The kernel's memory for this thread goes back.
+    nuq_graph_plus_times_int32_sparse_dot_def_i64_i64_i32(0, nullptr, nullptr, b_ptr, b_idx, b_val, nullptr);
   });
   return complete ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_NO_MEMORY;
 }

@@ -1,26 +1,59 @@
 // Entries with a negative column leave the rows of a matrix, in place.
 
+#include <nuq/service.h>
+
+#include <algorithm>
+
+#include "blas/split.hpp"
 #include "graph/product/dot_rows.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
 
 namespace nuq::graph {
 namespace {
 
 using std::int64_t;
 
+// Each part of the rows is compacted where it begins, and the parts move together afterwards.
 template <class P, class I, class V>
 nuq_graph_status remove_marked(int64_t nrows, int64_t nnz, int64_t marked, P* row_ptr, I* col_idx, V* values, int64_t* kept) {
   if (!kept) return NUQ_GRAPH_INVALID;
-  int64_t next = 0, start = row_ptr[0];
-  for (int64_t row = 0; row < nrows; ++row) {
-    const int64_t end = row_ptr[row + 1];
-    if (row > 0) row_ptr[row] = static_cast<P>(next);
-    for (int64_t j = start; j < end; ++j) {
-      if (col_idx[j] < 0) continue;
-      col_idx[next] = col_idx[j];
-      values[next++] = values[j];
+  const double bytes = static_cast<double>(nrows) * sizeof(P) + static_cast<double>(nnz) * (sizeof(I) + sizeof(V));
+  const int parts = paying_threads(nuq_serv_get_max_threads(), 0, bytes);
+  const work_array<int64_t> ends = make_work<int64_t>(parts);
+  if (!ends) return NUQ_GRAPH_NO_MEMORY;
+  const auto rows_of = [&](int64_t part) { return split::balanced(nrows, parts, part); };
+  run_parts(parts, parts, [&](long part) {
+    const range rows = rows_of(part);
+    int64_t start = row_ptr[rows.start], next = start;
+    for (int64_t row = rows.start; row < rows.end(); ++row) {
+      const int64_t end = row_ptr[row + 1];
+      if (row > rows.start) row_ptr[row] = static_cast<P>(next);  // the part before may still read the first one
+      for (int64_t j = start; j < end; ++j) {
+        if (col_idx[j] < 0) continue;
+        col_idx[next] = col_idx[j];
+        values[next++] = values[j];
+      }
+      start = end;
     }
-    start = end;
+    ends[part] = next;
+  });
+
+  int64_t next = ends[0];
+  for (int part = 1; part < parts; ++part) {
+    const int64_t first = row_ptr[rows_of(part).start], count = ends[part] - first;
+    std::copy_n(col_idx + first, count, col_idx + next);
+    std::copy_n(values + first, count, values + next);
+    next += count;
+    ends[part] = next;
   }
+  run_parts(parts, parts, [&](long part) {
+    if (part == 0) return;
+    const range rows = rows_of(part);
+    const int64_t moved_by = row_ptr[rows.start] - ends[part - 1];
+    for (int64_t row = rows.start; row < rows.end(); ++row) row_ptr[row] = static_cast<P>(row_ptr[row] - moved_by);
+  });
   row_ptr[nrows] = static_cast<P>(row_ptr[0] + nnz - marked);
   *kept = next;
   return NUQ_GRAPH_SUCCESS;

@@ -7,6 +7,7 @@
 #include "graph/product/blocks.hpp"
 #include "graph/product/dot_rows.hpp"
 #include "graph/product/product.hpp"
+#include "graph/shares.hpp"
 
 namespace nuq::graph {
 namespace {
@@ -31,7 +32,9 @@ work_array<std::byte> copied(const void* from, int64_t first, int64_t count, con
   work_array<std::byte> bytes = make_work<std::byte>(count * static_cast<int64_t>(sizeof(To)), 4096);
   if (!bytes || count == 0) return bytes;
   const From* const source = static_cast<const From*>(from) + first;
-  std::transform(source, source + count, reinterpret_cast<To*>(bytes.get()), change);
+  To* const copy = reinterpret_cast<To*>(bytes.get());
+  for_shares(count, sizeof(To) + sizeof(From),
+             [&](range share) { std::transform(source + share.start, source + share.end(), copy + share.start, change); });
   return bytes;
 }
 
@@ -44,14 +47,12 @@ work_array<std::byte> copied_indices(const void* from, uint32_t from_type, uint3
   });
 }
 
-// Zeros where the mask's values don't count.
+// Left as they are where the mask's values don't count.
 template <class T>
 work_array<std::byte> first_values(const operand& mask, int64_t first, int64_t count) {
   if (mask.val && mask.val_type == NUQ_GRAPH_BOOL) return copied<T, bl>(mask.val, first, count, convert<T, bl>);
   if (mask.val) return copied<T, T>(mask.val, first, count, convert<T, T>);
-  work_array<std::byte> zeros = make_work<std::byte>(count * static_cast<int64_t>(sizeof(T)), 4096);
-  if (zeros) std::fill_n(zeros.get(), count * sizeof(T), std::byte{0});
-  return zeros;
+  return make_work<std::byte>(count * static_cast<int64_t>(sizeof(T)), 4096);
 }
 
 nuq_graph_status copy(const operand& mask, const operand& a, result_type type, result_lines& c) {
@@ -112,11 +113,14 @@ nuq_graph_status multiply_masked(result_type type, nuq_graph_matrix& c, nuq_grap
                           {b, half_for(true, use_b.turned), use_b.unread, columns}});
   if (status != NUQ_GRAPH_SUCCESS) return status;
   if (!types_fit(rows, columns)) return NUQ_GRAPH_UNSUPPORTED;
+  const bool mask_is_a = mask == &a && !use_a.turned;
+  status = sort_long_lines(columns);
+  if (status == NUQ_GRAPH_SUCCESS && !mask_is_a) status = sort_long_lines(rows);
+  if (status != NUQ_GRAPH_SUCCESS) return status;
 
   result_lines result;
   status = copy(pattern, rows, type, result);
   if (status != NUQ_GRAPH_SUCCESS) return status;
-  const bool mask_is_a = mask == &a && !use_a.turned;
   if (mask_is_a && type.code == NUQ_GRAPH_INT32 && has_blocks_for(a, b, columns, words))
     status =
         multiply_blocks(a, columns, reinterpret_cast<const int64_t*>(result.ptr.get()),

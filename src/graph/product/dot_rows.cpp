@@ -26,11 +26,12 @@ template <class Body>
 nuq_graph_status for_rows(double products, int64_t nrows, int32_t mark, int64_t* marked, const Body& body) {
   constexpr double bytes_per_product = 50;
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_product * products);
-  row_blocks blocks(nrows, threads);
+  row_blocks blocks(nrows, threads, products);
   std::atomic<int64_t> sum{0};
   run_team(threads, [&](int, int) {
     int64_t own = 0;
     blocks.take_all([&](int64_t first, int64_t last) { own += body(first, last); });
+    body(nrows, nrows);  // the kernel's memory for this thread goes back
     sum += own;
   });
   if (mark) *marked = sum;

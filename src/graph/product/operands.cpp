@@ -19,8 +19,8 @@ nuq_graph_status build_missing(const wanted_half& wanted) {
 nuq_graph_status open(const wanted_half& wanted) {
   const half_fields h = half(wanted.matrix, wanted.from);
   operand& opened = wanted.opened;
-  opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, wanted.unread ? nullptr : h.val.data,
-            h.ptr.type, h.idx.type,  h.val.type, {}};
+  opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, wanted.unread ? nullptr : h.val.data, h.ptr.type, h.idx.type,
+            h.val.type, {},          {},         {}};
   if (h.idx.data) return NUQ_GRAPH_SUCCESS;
   opened.no_entries = make_work<std::int64_t>(h.lines + 1);
   if (!opened.no_entries) return NUQ_GRAPH_NO_MEMORY;

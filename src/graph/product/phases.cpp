@@ -28,7 +28,7 @@ template <class Body>
 nuq_graph_status for_rows(double products, int64_t nrows, int64_t ncols, const Body& body) {
   constexpr double bytes_per_product = 100;  // they are scattered
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_product * products);
-  row_blocks blocks(nrows, threads);
+  row_blocks blocks(nrows, threads, products);
   std::atomic<int> failures{0};
   run_team(threads, [&](int, int) {
     const work_array<int64_t> marks = make_work<int64_t>(ncols, 4096);

@@ -28,7 +28,8 @@ struct operand {
   std::int64_t lines, positions;
   const void *ptr, *idx, *val;  // val is null where values aren't read
   std::uint32_t ptr_type, idx_type, val_type;
-  work_array<std::int64_t> no_entries;  // pointers for a matrix that has no arrays, of whatever width
+  work_array<std::int64_t> no_entries;           // pointers for a matrix that has no arrays, of whatever width
+  work_array<std::byte> sorted_idx, sorted_val;  // copies whose long lines ascend, where the matrix's don't
 };
 
 // A result while it is computed, line by line, with pointers and indices of the first input's widths.
@@ -56,6 +57,8 @@ nuq_graph_status open_operands(std::initializer_list<wanted_half> all);
 // Whether both have arrays of the same widths, and values of one type where both are read. An operand without arrays takes the
 // other's types.
 bool types_fit(operand& a, operand& b);
+// Afterwards long lines ascend, so that dot products may search them.
+nuq_graph_status sort_long_lines(operand& read_by_dot_products);
 // op(A) has as many columns as op(B) has rows, and a mask is as large as their product.
 bool sizes_fit(const nuq_graph_matrix& a, input_use use_a, const nuq_graph_matrix& b, input_use use_b,
                const nuq_graph_matrix* mask);

@@ -26,7 +26,8 @@ inline double products_about(const void* ptr, const void* idx, std::int64_t line
 // ascend.
 class row_blocks {
  public:
-  row_blocks(std::int64_t rows, int threads) : rows_(rows), length_(std::clamp<std::int64_t>(rows / (threads * 16), 1, 32)) {}
+  row_blocks(std::int64_t rows, int threads, double products)
+      : rows_(rows), length_(std::clamp<std::int64_t>(rows / (threads * 16), 1, std::max(32, rows_with_enough(products)))) {}
 
   template <class Body>
   void take_all(const Body& body) {
@@ -35,6 +36,12 @@ class row_blocks {
   }
 
  private:
+  // Threads would meet too often at the counter if each took a few rows with hardly any products.
+  int rows_with_enough(double products) const {
+    constexpr double enough = 4096, most = 4096;
+    return static_cast<int>(std::min(most, enough * static_cast<double>(rows_) / std::max(products, 1.0)));
+  }
+
   const std::int64_t rows_, length_;
   std::atomic<std::int64_t> next_{0};
 };

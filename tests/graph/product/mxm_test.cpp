@@ -205,6 +205,40 @@ TEST_F(mxm, RowsBuiltForOneUseServeTheOthers) {
   }
 }
 
+// A few vertices that nearly all others know. Their lines are searched, though their entries come in any order and repeat.
+TEST_F(mxm, LinesOfAllLengthsMeet) {
+  constexpr int64_t n = 400;
+  sparse_lines hubs(n, n, 1);
+  hubs.pointer = {0}, hubs.index.clear(), hubs.value.clear();
+  for (int64_t i = 0; i < n; ++i) {
+    const int64_t length = i % 200 == 5 ? 320 : i % 50 == 7 ? 30 : 3;
+    for (int64_t k = 0; k < length; ++k) {
+      hubs.index.push_back(k == 1 ? i / 200 * 200 + 5 : (k * 271 + i * 31) % n);
+      hubs.value.push_back(1 + (i + k) % 3);
+    }
+    hubs.pointer.push_back(static_cast<int64_t>(hubs.index.size()));
+  }
+  for (const way& w : {way{"counted", 23, false, true, false, false, true, true}, way{"fp32", 0, false, false, false, false},
+                       way{"int32", 2, false, true, false, false}}) {
+    const uint32_t idx = w.semiring == 23 ? 1 : 2;
+    SCOPED_TRACE(w.name);
+    const matrix a(hubs, false, 2, idx, 1), few(each_once(n, n), false, 2, idx, 1);
+    const entries all = product(a, a, w);
+    nuq_graph_descriptor words = words_for(w);
+    words.mask = 1;
+    for (const matrix* mask : {&a, &few}) {
+      ASSERT_EQ(nuq_graph_mxm_internal(c, mask->m, 0, w.semiring, a.m, a.m, &words, 0, 0), 0);
+      int64_t found = 0;
+      mask->for_each(false, [&](int64_t i, int64_t j, int64_t) { found += all.count({i, j}); });
+      EXPECT_EQ(c->nnz, found);
+      const numbers ptr = numbers_of(2, c->csr_ptr, n + 1), columns = numbers_of(idx, c->csr_idx, c->nnz),
+                    values = numbers_of(c->csr_val_type, c->csr_val, c->nnz);
+      for (int64_t i = 0; i < n; ++i)
+        for (int64_t j = ptr[i]; j < ptr[i + 1]; ++j) ASSERT_EQ(values[j], all.at({i, columns[j]})) << i << ", " << columns[j];
+    }
+  }
+}
+
 TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
   const matrix a(sparse_lines(20, 16, 1), false, 2, 1, 1), b(sparse_lines(16, 18, 2), false, 2, 1, 1);
   numbers allowed(20 * 18);
@@ -235,13 +269,15 @@ TEST_F(mxm, AFailingCallLeavesCAsItWas) {
   EXPECT_EQ(nuq_graph_mxm_internal(c, a.m, 0, 2, a.m, a.m, &complemented, 0, 0), 5);
   EXPECT_EQ(held(*c), old);
   for (nuq_graph_matrix_t mask : {nuq_graph_matrix_t{}, a.m}) {
+    entries latest = old;
     with_each_allocation_failing([&] {
       const bool done = nuq_graph_mxm_internal(c, mask, 0, 2, a.m, a.m, nullptr, 0, 0) == 0;
       const entries now = held(*c);
-      if (done && mask)
+      if (done && mask) {
         EXPECT_LT(now.size(), old.size());
-      else
-        EXPECT_EQ(now, old);
+        latest = now;  // dot products do without some of the memory: later calls may still fail
+      }
+      EXPECT_EQ(now, latest);
     });
   }
   // C may be an input, too.
@@ -262,6 +298,23 @@ TEST(dot_products, AgreeForIndicesOfAnySize) {
             1);
   EXPECT_EQ(c[0], 250);
   EXPECT_TRUE(c_columns[0] == 0 && c_columns[1] < 0);
+}
+
+// Long rows whose columns differ in the highest bits only: marks for them share their places.
+TEST(dot_products, TellFarIndicesApart) {
+  numbers a_columns, b_rows, ones(40, 1);
+  for (int64_t k = 0; k < 40; ++k) {
+    a_columns.push_back(k << 50);
+    b_rows.push_back((k + 30) << 50);
+  }
+  const numbers a_starts{0, 40}, b_starts{0, 40}, c_starts{0, 1};
+  numbers c_columns{0}, c{1};
+  for (const int64_t* values : {std::as_const(ones).data(), static_cast<const int64_t*>(nullptr)}) {
+    nuq_graph_mxm_dot_fallback_phase2_plus_times_i64_def_i64_i64_i64(0, 1, nullptr, a_starts.data(), a_columns.data(), values,
+                                                                     b_starts.data(), b_rows.data(), values, c_starts.data(),
+                                                                     c_columns.data(), c.data(), 1);
+    EXPECT_EQ(c[0], 10);
+  }
 }
 
 }  // namespace

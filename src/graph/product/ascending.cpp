@@ -1,0 +1,84 @@
+// Dot products search long lines, which must ascend for that. Callers' lines may come in any order, and so do those of products
+// row by row: long ones are sorted in a copy then.
+
+#include <nuq/service.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "graph/kernels/stubs.hpp"
+#include "graph/product/long_lines.hpp"
+#include "graph/product/product.hpp"
+#include "graph/product/row_blocks.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+
+namespace nuq::graph {
+namespace {
+
+using std::int64_t;
+
+#define NUQ_SORT(i, v)                                              \
+  int sort_line(int64_t length, token::i* keys, token::v* values) { \
+    return nuq_graph_sort2_def_i64_##i##_##v(length, keys, values); \
+  }
+NUQ_WIDTHS1(NUQ_VALUES1, NUQ_SORT)
+#define NUQ_SORT_KEYS(i) \
+  int sort_line(int64_t length, token::i* keys) { return nuq_graph_sort1_def_i64_##i##_fp32(length, keys); }
+NUQ_WIDTHS1(NUQ_SORT_KEYS)
+
+template <class Body>
+void for_each_long_line(const operand& o, const Body& body) {
+  with_index_type(o.ptr_type, [&]<class P>(P) {
+    const P* const ptr = static_cast<const P*>(o.ptr);
+    constexpr double bytes_per_line = sizeof(P), bytes_per_entry = 4;
+    const double entries = static_cast<double>(ptr[o.lines] - ptr[0]);
+    const int threads = paying_threads(nuq_serv_get_max_threads(), 0,
+                                       bytes_per_line * static_cast<double>(o.lines) + bytes_per_entry * entries);
+    row_blocks blocks(o.lines, threads, entries);
+    run_team(threads, [&](int, int) {
+      blocks.take_all([&](int64_t first, int64_t last) {
+        for (int64_t line = first; line < last; ++line)
+          if (const int64_t length = ptr[line + 1] - ptr[line]; length >= shortest_searched_line) body(ptr[line], length);
+      });
+    });
+  });
+}
+
+work_array<std::byte> copy_of(const void* array, int64_t bytes) {
+  work_array<std::byte> copy = make_work<std::byte>(bytes, 4096);
+  if (copy) std::memcpy(copy.get(), array, bytes);
+  return copy;
+}
+
+}  // namespace
+
+nuq_graph_status sort_long_lines(operand& o) {
+  return with_index_type(o.idx_type, [&]<class I>(I) {
+    std::atomic<bool> all_ascend{true};
+    for_each_long_line(o, [&](int64_t start, int64_t length) {
+      const I* const line = static_cast<const I*>(o.idx) + start;
+      if (!std::is_sorted(line, line + length)) all_ascend = false;
+    });
+    if (all_ascend) return NUQ_GRAPH_SUCCESS;
+
+    const int64_t end = pointer_at(o.ptr, o.lines, element_size(o.ptr_type));
+    o.sorted_idx = copy_of(o.idx, end * static_cast<int64_t>(sizeof(I)));
+    if (o.val) o.sorted_val = copy_of(o.val, end * element_size(o.val_type));
+    if (!o.sorted_idx || (o.val && !o.sorted_val)) return NUQ_GRAPH_NO_MEMORY;
+    I* const idx = reinterpret_cast<I*>(o.sorted_idx.get());
+    std::atomic<int> failures{0};
+    with_value_type(o.val_type, [&]<class V>(V) {
+      V* const val = reinterpret_cast<V*>(o.sorted_val.get());
+      for_each_long_line(o, [&](int64_t start, int64_t length) {
+        if ((val ? sort_line(length, idx + start, val + start) : sort_line(length, idx + start)) != 0) ++failures;
+      });
+    });
+    o.idx = o.sorted_idx.get();
+    if (o.val) o.val = o.sorted_val.get();
+    return failures == 0 ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_FAILED;
+  });
+}
+
+}  // namespace nuq::graph
