@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/core/services/shared_cores.hpp"
+
 namespace nuq {
 namespace {
 
@@ -22,6 +24,24 @@ TEST(OtherPrograms, LeaveTheCoresOnWhichTheyDontRun) {
     EXPECT_EQ(other_programs::cores_left(before, {8, 8, 0, 5s + each.idle, 2s + each.own, before.now + 100ms}), each.left)
         << each.name;
   }
+}
+
+// Another program of this library takes a core that it finds idle between two looks, 60 ms apart.
+TEST(OtherPrograms, AreOfferedOneCoreNowAndThenByWhoeverHoldsMost) {
+  const auto longest_offer = [](int left) {
+    std::chrono::milliseconds longest{}, own{};
+    for (auto t = 0ms; t < 2s; t += 1ms) {
+      const int taken = cores_to_take(left, 8, other_programs::clock::time_point(t));
+      EXPECT_GE(taken, left - 1);
+      own = taken < left ? own + 1ms : 0ms;
+      longest = std::max(longest, own);
+    }
+    return longest;
+  };
+  EXPECT_GE(longest_offer(7), 120ms);
+  EXPECT_LE(longest_offer(7), 200ms);
+  EXPECT_EQ(longest_offer(4), 0ms);
+  EXPECT_EQ(longest_offer(INT_MAX), 0ms);  // nobody else is there
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "platform/core/processor_mask.hpp"
+#include "platform/core/services/shared_cores.hpp"
 #include "platform/core/services/system_files.hpp"
 
 constinit nuq::other_programs nuq_core_other_programs;
@@ -86,7 +87,7 @@ void other_programs::look() {
     left = cores_left_now(now);
   else if (!is_too_soon)
     left = cores_left(before, now);
-  left_.store(left, std::memory_order_relaxed);
+  left_.store(cores_to_take(left, now.cores, now.now), std::memory_order_relaxed);
   const bool is_done = left == INT_MAX && (is_first || !is_too_soon);
   const clock::duration pause = is_first || is_too_soon ? shortest_window : 2 * shortest_window;
   next_look_.store(is_done ? never : (now.now + pause).time_since_epoch().count(), std::memory_order_relaxed);
