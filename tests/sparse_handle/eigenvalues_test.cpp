@@ -351,7 +351,7 @@ TYPED_TEST(Eigenvalues, UnsymmetricMatrices) {
   const index_t n = 40;
   const matrix<double> whole = make_torus(8, 5, 1);
   matrix<double> nearly = whole, one_missing = whole, one_large = whole;
-  nearly(3, 4) *= 1 + 8 * static_cast<double>(std::numeric_limits<T>::epsilon());
+  nearly(3, 4) *= 1 + 8 * static_cast<double>(std::numeric_limits<float>::epsilon());  // also where doubles were floats before
   one_missing(3, 4) = 0;
   one_large(7, 7) = sizeof(T) == 8 ? 1e10 : 1e5;  // beside which all others look like rounding errors
   for (const double scale : {1.0, sizeof(T) == 8 ? 1e-200 : 1e-25}) {

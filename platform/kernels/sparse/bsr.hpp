@@ -20,9 +20,8 @@ template <class T, class I>
 [[gnu::noinline]] void bsr_mv_range(const form& f, const I* first, const I* last, const I* m, const I* lb, const T* alpha,
                                     const T* values, const I* columns, const I* starts, const I* ends, const T* x,
                                     const T* beta, T* y) {
-  product<bsr_rows<T, I>, false>(bsr_matrix(*m, *lb, values, columns, starts, ends, f.base), usage_of(f), 0, *alpha, x, 0,
-                                 *beta, y, 0)
-      .run(element_rows(first, last, *lb), {0, 1});
+  multiply<runs::any, false>(bsr_matrix(*m, *lb, values, columns, starts, ends, f.base),
+                             operands<T>{usage_of(f), 0, *alpha, x, 0, *beta, y, 0}, element_rows(first, last, *lb), {0, 1});
 }
 
 // For an upper triangle, x and y begin at the first block row of the range.
@@ -36,7 +35,7 @@ template <class T, class I>
     a.starts += before, a.ends += before, a.base += before;
     rows.start = 0;
   }
-  product<bsr_rows<T, I>, false>(a, usage_of(f), 0, *alpha, x, 0, T{1}, y, 0).run(rows, {0, 1});
+  multiply<runs::any, false>(a, operands<T>{usage_of(f), 0, *alpha, x, 0, T{1}, y, 0}, rows, {0, 1});
 }
 
 // What the kernels below have in common: blocks and dense matrices by rows at base 0, by columns at base 1.
@@ -45,7 +44,8 @@ template <int base, class T, class I>
                                   const I* columns, const I* starts, const I* ends, const T* b, index_t ldb, T* c,
                                   index_t ldc) {
   const auto a = bsr_matrix(m, lb, values, columns, starts, ends, base);
-  product<bsr_rows<T, I>, base == 0>(a, usage_of(f, own_ones), m * lb, alpha, b, ldb, T{1}, c, ldc).run({0, m * lb}, {0, n});
+  multiply<runs::any, base == 0>(a, operands<T>{usage_of(f, own_ones), m * lb, alpha, b, ldb, T{1}, c, ldc}, {0, m * lb},
+                                 {0, n});
 }
 
 // One column stands without gaps, whatever leading dimension comes with it, unless the caller says that it counts.

@@ -22,7 +22,7 @@ template <bool by_rows, class T, class I>
 void add_entries(const form& f, range entries, range columns, T alpha, const T* values, const I* row_indices,
                  const I* column_indices, const T* b, index_t ldb, T* c, index_t ldc) {
   const coo_entries<T, I> a{values, row_indices, column_indices, f.base, entries.end()};
-  product<coo_entries<T, I>, by_rows>(a, usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc).run(entries, columns);
+  multiply<runs::any, by_rows>(a, operands<T>{usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc}, entries, columns);
 }
 
 // Several calls may share the entries; the first of them adds the unit diagonal.

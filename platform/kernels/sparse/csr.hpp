@@ -25,7 +25,7 @@ template <class T, class I>
 void multiply_vector(const usage& how, csr_rows<T, I> a, range rows, bool shared_output, index_t m, index_t k, T alpha,
                      const T* x, T* y, T beta) {
   if (!shared_output) dense<T, false>{y, k}.scale(beta, k, 0, 1), beta = T{1};
-  product<csr_rows<T, I>, false>(a, how, std::min(m, k), alpha, x, 0, beta, y, 0).run(rows, {0, 1});
+  multiply<runs::any, false>(a, operands<T>{how, std::min(m, k), alpha, x, 0, beta, y, 0}, rows, {0, 1});
 }
 
 template <class T, class I>
@@ -68,7 +68,7 @@ void multiply_matrix(const usage& how, csr_rows<T, I> a, range rows, range colum
   }
   if constexpr (by_rows)
     if (how.as_stored()) return multiply_general_by_rows(a, rows, columns, alpha, b, ldb, beta, c, ldc);
-  product<csr_rows<T, I>, by_rows>(a, how, std::min(m, k), alpha, b, ldb, beta, c, ldc).run(rows, columns);
+  multiply<runs::any, by_rows>(a, operands<T>{how, std::min(m, k), alpha, b, ldb, beta, c, ldc}, rows, columns);
 }
 
 // The range counts columns, but rows for a general matrix with operands by rows.

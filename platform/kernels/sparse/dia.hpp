@@ -28,8 +28,8 @@ struct diagonals {
 // c := c + alpha * op(A) * b for a range of rows of c; b has k rows. The sums of a stretch of rows stay in the nearest cache
 // while all diagonals pass.
 template <class T, class I>
-[[gnu::noinline]] void multiply_diagonals(const usage& how, const diagonals<T, I>& a, range rows, range columns, index_t m,
-                                          index_t k, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
+[[gnu::noinline]] void multiply_some_diagonals(const usage& how, const diagonals<T, I>& a, range rows, range columns, index_t m,
+                                               index_t k, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
   constexpr index_t stretch = 512;
   for_each_block(rows, stretch, false, [&](range part) {
     for (index_t j = columns.start; j < columns.end(); ++j) {
@@ -56,6 +56,19 @@ template <class T, class I>
       for (index_t i = 0; i < part.length; ++i) c[part.start + i + j * ldc] += times(alpha, sums[i]);
     }
   });
+}
+
+// So many that the sums get long are taken in slices.
+template <class T, class I>
+void multiply_diagonals(usage how, const diagonals<T, I>& a, range rows, range columns, index_t m, index_t k, T alpha,
+                        const T* b, index_t ldb, T* c, index_t ldc) {
+  const auto multiply = [&](range some) {
+    multiply_some_diagonals<T, I>(how, {a.values + some.start * a.ld, a.ld, a.distances + some.start, some.length}, rows,
+                                  columns, m, k, alpha, b, ldb, c, ldc);
+    how.ones = false;
+  };
+  if (a.count <= long_line) return multiply({0, a.count});
+  for_each_block({0, a.count}, slice_length, false, multiply);
 }
 
 template <class T, class I>

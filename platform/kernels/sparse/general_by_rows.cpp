@@ -42,12 +42,21 @@ NUQ_INLINE_IN_CLONES void multiply_columns(const csr_rows<T, I>& a, index_t i, i
 
 }  // namespace
 
-#define NUQ_GENERAL_BY_ROWS(T, I)                                                                                        \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_general_by_rows(                                   \
-      const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) { \
-    constexpr int widest = 128 / sizeof(T);                                                                              \
-    for (index_t i = rows.start; i < rows.end(); ++i)                                                                    \
-      multiply_columns<widest>(a, i, columns.length, alpha, b + columns.start, ldb, beta, c + columns.start + i * ldc);  \
+// The attributes of clones follow a declaration without them.
+#define NUQ_GENERAL_BY_ROWS(T, I)                                                                                             \
+  void multiply_uncut(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, T* c,     \
+                      index_t ldc);                                                                                           \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_uncut(                                                  \
+      const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) {      \
+    constexpr int widest = 128 / sizeof(T);                                                                                   \
+    for (index_t i = rows.start; i < rows.end(); ++i)                                                                         \
+      multiply_columns<widest>(a, i, columns.length, alpha, b + columns.start, ldb, beta, c + columns.start + i * ldc);       \
+  }                                                                                                                           \
+  void multiply_general_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, \
+                                T* c, index_t ldc) {                                                                          \
+    cut_long_lines(a.lines(rows), [&](const some_lines<I>& some) {                                                            \
+      multiply_uncut(a.with(some), some.lines, columns, alpha, b, ldb, some.begins ? beta : T{1}, c, ldc);                    \
+    });                                                                                                                       \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_ROWS)
 

@@ -2,6 +2,7 @@
 
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
+#include "sparse_blas/frequent_places.hpp"
 
 // c := alpha * A * b + beta * c for rows of any storage. The sums of a few columns stay in registers over a row. Where b and c
 // stand by rows, A is passed once for all columns, where they stand by columns, once for every four.
@@ -134,5 +135,74 @@ class product {
   dense<T, by_rows> c_;
   usage how_;
 };
+
+// The arguments of a product, and which of its functions runs.
+enum class runs { any, column, general };
+template <class T>
+struct operands {
+  usage how;
+  index_t ones;
+  T alpha;
+  const T* b;
+  index_t ldb;
+  T beta;
+  T* c;
+  index_t ldc;
+};
+
+template <runs which, bool by_rows, class Rows, class T>
+[[gnu::noinline]] void run_product(const Rows& a, const operands<T>& o, range rows, range columns) {
+  const product<Rows, by_rows> p(a, o.how, o.ones, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc);
+  if constexpr (which == runs::any)
+    p.run(rows, columns);
+  else if constexpr (which == runs::column)
+    p.run_column(rows, columns.start);
+  else
+    p.run_general(rows, columns);
+}
+
+// The same with long rows in pieces.
+template <runs which, bool by_rows, class Rows, class T>
+void multiply_pieces(const Rows& a, const operands<T>& o, range rows, range columns) {
+  cut_long_lines(a.lines(rows), [&](const auto& some) {
+    const range all = a.rows_in(some.lines);
+    const index_t start = std::max(all.start, rows.start);
+    const range part{start, std::min(all.end(), rows.end()) - start};
+    if (some.begins && some.is_complete) return run_product<which, by_rows>(a, o, part, columns);
+    operands<T> own = o;
+    if (!some.begins) own.beta = T{1}, own.ones = 0;
+    run_product<which, by_rows>(a.with(some), own, part, columns);
+  });
+}
+
+// Whatever entries add to, no sum gets long.
+template <runs which = runs::any, bool by_rows, class Rows, class T>
+void multiply(const Rows& a, const operands<T>& o, range rows, range columns) {
+  constexpr bool in_any_order = !Rows::can_transpose;
+  const auto add = [&](range part) {
+    if constexpr (in_any_order) {
+      Rows own = a;
+      own.count = part.end();  // neighbours make a row, which may go on behind the part
+      run_product<which, by_rows>(own, o, part, columns);
+    } else {
+      multiply_pieces<which, by_rows>(a, o, part, columns);
+    }
+  };
+  if ((!o.how.mirrored && !in_any_order) || rows.length < frequent_places::fewest_lines) return add(rows);
+  const frequent_places often(rows, [&](index_t i, const auto& note) {
+    Rows own = a;
+    if constexpr (in_any_order)
+      own.count = i + 1;
+    else if (a.lines({i, 1}).may_be_long())
+      return;  // it says nothing about the others
+    own.for_each(i, [&](index_t column, T) {
+      if (!o.how.counted.holds(a.row(i), column)) return;
+      if (o.how.mirrored) note(column);
+      if (in_any_order && o.how.direct) note(a.row(i));
+    });
+  });
+  const dense<T, by_rows> c{o.c, o.ldc};
+  add_in_slices<T>(rows, often, columns.length, add, [&](index_t row, index_t j) { return c.at(row, columns.start + j); });
+}
 
 }  // namespace nuq::sparse

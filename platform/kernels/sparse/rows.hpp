@@ -1,9 +1,11 @@
 #pragma once
 
-#include "blas/split.hpp"
+#include "sparse_blas/slices.hpp"
 
 // The sparse storages as rows of entries. `row(i)` is the row of the matrix that row i of the storage adds to, for_each(i, f)
-// calls f(column, value) for its entries and returns the storage's next row. All counts are from 0.
+// calls f(column, value) for its entries and returns the storage's next row. Where lines have pointers, `lines(rows)` are those
+// that cut_long_lines may cut, `with(some)` has pieces of them in their place, and `rows_in(lines)` are their rows. All counts
+// are from 0.
 namespace nuq::sparse {
 
 // Positions count from the first row's start, whatever base the pointers have.
@@ -16,6 +18,9 @@ struct csr_rows {
   index_t base;    // of the column indices
   index_t origin;  // the first row's start
 
+  some_lines<I> lines(range rows) const { return {starts, ends, rows}; }
+  range rows_in(range lines) const { return lines; }
+  csr_rows with(const some_lines<I>& some) const { return {values, columns, some.starts, some.ends, base, origin}; }
   index_t row(index_t i) const { return i; }
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
@@ -79,6 +84,14 @@ struct bsr_rows {
   bool by_rows;
   index_t base, origin;
 
+  some_lines<I> lines(range rows) const {
+    const index_t first = rows.start / lb;
+    return {starts, ends, {first, (rows.end() + lb - 1) / lb - first}};
+  }
+  range rows_in(range lines) const { return {lines.start * lb, lines.length * lb}; }
+  bsr_rows with(const some_lines<I>& some) const {
+    return {values, columns, some.starts, some.ends, lb, by_rows, base, origin};
+  }
   index_t row(index_t i) const { return i; }
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
@@ -119,6 +132,8 @@ struct sky_rows {
   const T* values;
   const I* pointers;
 
+  some_lines<I> lines(range rows) const { return {pointers, pointers + 1, rows}; }
+  range rows_in(range lines) const { return lines; }
   index_t row(index_t i) const { return i; }
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
@@ -126,6 +141,23 @@ struct sky_rows {
     for (index_t p = index_t{pointers[i]} - pointers[0]; p < end; ++p) body(i + 1 - (end - p), values[p]);
     return i + 1;
   }
+
+  // Columns are counted from the whole row's end.
+  struct pieces {
+    using value = T;
+    static constexpr bool can_transpose = true;
+    const T* values;
+    const I* pointers;
+    some_lines<I> some;
+
+    index_t row(index_t i) const { return i; }
+    template <class Body>
+    [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
+      for (I p = some.starts[i]; p < some.ends[i]; ++p) body(i + 1 - (pointers[i + 1] - p), values[p - pointers[0]]);
+      return i + 1;
+    }
+  };
+  pieces with(const some_lines<I>& some) const { return {values, pointers, some}; }
 };
 
 }  // namespace nuq::sparse

@@ -14,8 +14,8 @@ constexpr form skyline_form(char kind, bool plain, bool lower, bool non_unit) {
 template <class T, class I>
 void add_skyline(const form& f, index_t order, index_t n, T alpha, const T* values, const I* pointers, const T* b, index_t ldb,
                  T* c, index_t ldc) {
-  product<sky_rows<T, I>, false>({values, pointers}, usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc)
-      .run({0, order}, {0, n});
+  multiply<runs::any, false>(sky_rows<T, I>{values, pointers}, operands<T>{usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc},
+                             {0, order}, {0, n});
 }
 
 template <class T, class I>

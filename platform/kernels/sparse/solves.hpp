@@ -41,13 +41,46 @@ class solve {
         alpha_(alpha),
         c_{c, ldc} {}
 
-  void run(index_t order, range columns) const { transposed_ ? passes<true>(order, columns) : passes<false>(order, columns); }
+  void run(index_t order, range columns) const {
+    if (transposed_) return passes<true>(order, columns);
+    if constexpr (requires { a_.lines(columns); })
+      if (a_.lines({0, order}).may_be_long()) return pass_with_long_rows(order, columns);
+    passes<false>(order, columns);
+  }
 
  private:
   // With a unit diagonal, only the entries beside it count.
   static constexpr band beside_diagonal(form f) {
     f.unit = true;
     return usage_of(f).counted;
+  }
+
+  [[gnu::noinline]] void pass_with_long_rows(index_t order, range columns) const {
+    for_each_block({0, order}, 256, !rising_, [&](range rows) {
+      const bool some_are_long = a_.lines(rows).may_be_long();
+      for (index_t i = 0; i < rows.length; ++i) {
+        const index_t r = rising_ ? rows.start + i : rows.end() - 1 - i;
+        const bool is_long = some_are_long && a_.lines({r, 1}).may_be_long();
+        index_t j = columns.start;
+        for (; !is_long && j + 4 <= columns.end(); j += 4) row<false, 4>(r, j);
+        for (; j < columns.end(); ++j) is_long ? long_row(r, j) : row<false, 1>(r, j);
+      }
+    });
+  }
+  void long_row(index_t r, index_t j) const {
+    T rest = alpha_ == T{1} ? c_(r, j) : times(alpha_, c_(r, j)), diagonal{};
+    cut_long_lines(a_.lines({r, 1}), [&](const auto& some) {
+      T sum{};
+      a_.with(some).for_each(r, [&](index_t column, T value) {
+        const T own = with_imaginary_sign(value, sign_);
+        if (others_.holds(r, column))
+          sum += times(own, c_(column, j));
+        else if (column == r)
+          diagonal += own;
+      });
+      rest -= sum;
+    });
+    c_(r, j) = unit_ ? rest : divisor<T>(diagonal)(rest);
   }
 
   template <bool transposed>

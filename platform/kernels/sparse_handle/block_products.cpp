@@ -3,6 +3,7 @@
 #include "blas/split.hpp"
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
 namespace nuq {
@@ -70,8 +71,8 @@ void multiply_rows(const block_matrix<T, I>& a, const sparse_matrix_descriptor* 
 }
 
 template <bool by_columns, class T, class I>
-void multiply(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle, range rows, const T* x, T* y, T alpha,
-              T beta) {
+[[gnu::noinline]] void multiply_uncut(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle, range rows,
+                                      const T* x, T* y, T alpha, T beta) {
   const auto with_order = [&]<int fixed>() { multiply_rows<fixed, by_columns>(a, triangle, rows, x, y, alpha, beta); };
   switch (a.order) {
     case 2: return with_order.template operator()<2>();
@@ -83,6 +84,15 @@ void multiply(const block_matrix<T, I>& a, const sparse_matrix_descriptor* trian
     case 8: return with_order.template operator()<8>();
     default: return with_order.template operator()<0>();
   }
+}
+
+template <bool by_columns, class T, class I>
+void multiply(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle, range rows, const T* x, T* y, T alpha,
+              T beta) {
+  cut_long_lines(some_lines<I>{a.starts, a.starts + 1, rows}, [&](const some_lines<I>& some) {
+    const block_matrix<T, I> part{a.order, a.base, a.values, some.starts, a.columns, a.counted, a.unit && some.begins};
+    multiply_uncut<by_columns>(part, triangle, some.lines, x, y, alpha, some.begins ? beta : T{1});
+  });
 }
 
 template <class T, class I, bool by_columns>

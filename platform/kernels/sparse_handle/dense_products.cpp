@@ -10,7 +10,8 @@ namespace {
 
 template <bool by_rows, class Rows, class T>
 void multiply(const Rows& a, range rows, index_t n, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) {
-  sparse::product<Rows, by_rows>(a, sparse::usage_of(form{}), 0, alpha, b, ldb, beta, c, ldc).run_general(rows, {0, n});
+  const sparse::operands<T> o{sparse::usage_of(form{}), 0, alpha, b, ldb, beta, c, ldc};
+  sparse::multiply<sparse::runs::general, by_rows>(a, o, rows, {0, n});
 }
 
 // By columns B is moved back by the base: a stored column leads to its row.

@@ -19,12 +19,36 @@ void for_each_product(I count, const I* a_columns, const T* a, const I* b_starts
   }
 }
 
+// add(some of A's entries) for all of a row. A long one may lead to the same columns again and again.
+template <class T, class I, class Add, class SumAt>
+[[gnu::noinline]] void add_long_row(I count, const I* a_columns, const I* b_starts, const I* b_ends, const I* b_columns,
+                                    index_t width, const Add& add, const SumAt& sum_at) {
+  const frequent_places often({0, count}, [&](index_t i, const auto& note) {
+    const I start = b_starts[a_columns[i]], end = b_ends[a_columns[i]];
+    for (I p = start; p < end && end - start <= long_line; ++p) note(b_columns[p]);
+  });
+  add_in_slices<T>({0, count}, often, width, add, sum_at);
+}
+
+// Adds a row of alpha A B to the sums that sum_at(column as stored) finds.
+template <class T, class I, class SumAt>
+[[gnu::always_inline]] inline void add_row(I count, const I* a_columns, const T* a, const T* b, const I* b_starts,
+                                           const I* b_ends, const I* b_columns, T alpha, const SumAt& sum_at) {
+  const auto add = [=](range some) {
+    for_each_product(static_cast<I>(some.length), a_columns + some.start, a + some.start, b_starts, b_ends, b_columns, alpha,
+                     [&](T value, I p, I at) { *sum_at(at) += value * b[p]; });
+  };
+  if (count < frequent_places::fewest_lines) return add({0, count});
+  const auto add_slice = add;  // a copy: whatever others may refer to has to be read again and again
+  add_long_row<T>(count, a_columns, b_starts, b_ends, b_columns, 1, add_slice, [=](index_t at, index_t) { return sum_at(at); });
+}
+
 // One row of C = alpha A B + beta C by rows. `c` is moved back.
 template <class T, class I>
 int row_with_alpha(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, const I* b_starts, const I* b_ends,
                    const I* b_columns, T* c, T beta, T alpha) {
   dense_view<T>(c, true, 0).scale(0, {b_base, n}, beta);
-  for_each_product(count, a_columns, a, b_starts, b_ends, b_columns, alpha, [&](T value, I p, I at) { c[at] += value * b[p]; });
+  add_row(count, a_columns, a, b, b_starts, b_ends, b_columns, alpha, [=](index_t at) { return c + at; });
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
@@ -37,8 +61,7 @@ int row(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, cons
 template <class T, class I>
 int spread_row_with_alpha(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends,
                           const I* b_columns, T* c, I ldc, T alpha) {
-  for_each_product(count, a_columns, a, b_starts, b_ends, b_columns, alpha,
-                   [&](T value, I p, I at) { c[index_t{at} * ldc] += value * b[p]; });
+  add_row(count, a_columns, a, b, b_starts, b_ends, b_columns, alpha, [=](index_t at) { return c + at * ldc; });
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
@@ -49,8 +72,9 @@ int spread_row(I count, const I* a_columns, const T* a, const T* b, const I* b_s
 
 // A row of blocks. `c` is moved back.
 template <class T, class I>
-void add_blocks(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends, const I* b_columns,
-                const dense_view<T>& c, I a_layout, I b_layout, I block_size, T alpha) {
+[[gnu::noinline]] void add_some_blocks(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends,
+                                       const I* b_columns, const dense_view<T>& c, I a_layout, I b_layout, I block_size,
+                                       T alpha) {
   const index_t order = block_size;
   for (index_t i = 0; i < count; ++i) {
     const dense_view<const T> left(a + i * order * order, a_layout == 0, order);
@@ -64,6 +88,18 @@ void add_blocks(I count, const I* a_columns, const T* a, const T* b, const I* b_
         }
     }
   }
+}
+template <class T, class I>
+void add_blocks(I count, const I* a_columns, const T* a, const T* b, const I* b_starts, const I* b_ends, const I* b_columns,
+                const dense_view<T>& c, I a_layout, I b_layout, I block_size, T alpha) {
+  const index_t order = block_size, elements = order * order;
+  const auto add = [&](range some) {
+    add_some_blocks(static_cast<I>(some.length), a_columns + some.start, a + some.start * elements, b, b_starts, b_ends,
+                    b_columns, c, a_layout, b_layout, block_size, alpha);
+  };
+  if (count < frequent_places::fewest_lines) return add({0, count});
+  add_long_row<T>(count, a_columns, b_starts, b_ends, b_columns, elements, add,
+                  [&](index_t at, index_t element) { return &c(element / order, at * order + element % order); });
 }
 template <class T, class I>
 int block_row(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, const I* b_starts, const I* b_ends,
@@ -81,6 +117,16 @@ int spread_block_row(I count, const I* a_columns, const T* a, const T* b, const 
   return NUQ_SPARSE_SUCCESS;
 }
 
+template <class T, class I>
+[[gnu::noinline]] void add_upper_row(index_t row, range entries, const line_view<T, I>& a,
+                                     const sparse_rows::lines_from_diagonal<T, I>& t, const dense_view<T>& c, T alpha) {
+  for (index_t i = entries.start; i < entries.end(); ++i) {
+    const T value = alpha == T{1} ? a.values[i] : alpha * a.values[i];
+    t.for_each_entry(row, static_cast<index_t>(a.indices[i]) - a.base,
+                     [&](index_t column, index_t p) { c(row, column) += value * t.lines.values[p]; });
+  }
+}
+
 // Rows `first` to `last` of the upper triangle of C = alpha A T + beta C.
 template <class T, class I, bool by_rows>
 void upper_rows_with_alpha(I first, I last, I m, I a_base, const T* a, const I* a_columns, const I* a_starts, const I* a_ends,
@@ -91,11 +137,11 @@ void upper_rows_with_alpha(I first, I last, I m, I a_base, const T* a, const I* 
   const dense_view<T> result(c, by_rows, ldc);
   for (index_t row = first; row < last; ++row) {
     result.scale(row, {row, m - row}, beta);
-    for (index_t i = left.first(row); i < left.last(row); ++i) {
-      const T value = alpha == T{1} ? a[i] : alpha * a[i];
-      right.for_each_entry(row, static_cast<index_t>(a_columns[i]) - a_base,
-                           [&](index_t column, index_t p) { result(row, column) += value * t[p]; });
-    }
+    const range entries{left.first(row), left.last(row) - left.first(row)};
+    const frequent_places often(entries, sparse_rows::columns_met(row, a_columns, a_base, right));
+    add_in_slices<T>(
+        entries, often, 1, [&](range some) { add_upper_row(row, some, left, right, result, alpha); },
+        [&](index_t column, index_t) { return &result(row, column); });
   }
 }
 template <class T, class I, bool by_rows>
@@ -132,8 +178,9 @@ void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns
     });
     result.scale(row, {0, m}, beta);
     for (index_t other = 0; other < m; ++other) {
-      T sum{};
-      lines.for_each_entry({other, 1}, [&](index_t, index_t column, index_t p) { sum += middle[column] * conjugate(x[p]); });
+      const range entries{lines.first(other), lines.last(other) - lines.first(other)};
+      const T sum = sum_in_slices<T>(
+          entries, [&](index_t p) { return middle[static_cast<index_t>(columns[p]) - base] * conjugate(x[p]); });
       result(row, other) += alpha * sum;
     }
   }

@@ -5,6 +5,7 @@
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 #include "platform/kernels/sparse_handle/eight_sums.hpp"
+#include "sparse_blas/frequent_places.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
 namespace nuq {
@@ -70,40 +71,78 @@ template <class T, class I, class Done>
 
 // Products with rows as they stand get x moved back by the base: a stored column leads to its element.
 template <class T, class I>
-void csr_mv(I first, I last, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta, T alpha) {
+[[gnu::noinline]] void csr_mv_uncut(I first, I last, I base, T* y, const T* x, const T* values, const I* starts,
+                                    const I* columns, T beta, T alpha) {
   multiply_rows(last - first, base, y, x + base, values, starts, columns, beta, alpha, [](index_t) {});
+}
+template <class T, class I>
+void csr_mv(I first, I last, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta, T alpha) {
+  cut_long_lines(some_lines<I>{starts, starts + 1, {0, last - first}}, [&](const some_lines<I>& some) {
+    const index_t from = some.lines.start, position = some.lines.length > 0 ? some.starts[from] - starts[0] : 0;
+    csr_mv_uncut<T, I>(0, static_cast<I>(some.lines.length), base, y + from, x, values + position, some.starts + from,
+                       columns + position, some.begins ? beta : T{1}, alpha);
+  });
 }
 
 // Stored places without values count as ones. `columns` begins with the first row's.
 template <class T, class I>
 void csr_pattern_mv(I first, I last, I, T* y, const T* x, const I* starts, const I* columns, T beta, T alpha) {
-  for (index_t i = first; i < last; ++i) {
-    T sum{};
-    for (index_t p = starts[i] - starts[first]; p < starts[i + 1] - starts[first]; ++p) sum += x[columns[p]];
-    update(y[i], beta, times(alpha, sum));
-  }
+  cut_long_lines(some_lines<I>{starts, starts + 1, {first, last - first}}, [=](const some_lines<I>& some) {
+    for (index_t i = some.lines.start; i < some.lines.end(); ++i) {
+      T sum{};
+      for (index_t p = some.starts[i] - starts[first]; p < some.ends[i] - starts[first]; ++p) sum += x[columns[p]];
+      update(y[i], some.begins ? beta : T{1}, times(alpha, sum));
+    }
+  });
 }
 
 template <class T, class I>
-void csr_dotmv(I first, I last, I base, T* y, T* dot, const T* x, const T* values, const I* starts, const I* columns, T beta,
-               T alpha) {
+[[gnu::noinline]] void csr_dotmv_uncut(I first, I last, I base, T* y, T* dot, const T* x, const T* values, const I* starts,
+                                       const I* columns, T beta, T alpha) {
   T sum{};
   x += base;
   multiply_rows(last - first, base, y, x, values, starts, columns, beta, alpha,
                 [&](index_t i) { sum += times(conjugate(x[first + i]), y[i]); });
   *dot += sum;
 }
-
-// All of y is written, whatever the rows reach.
 template <class T, class I>
-void csr_transposed_mv(I rows, I length, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta,
-                       T alpha) {
-  sparse::dense<T, false>{y, length}.scale(beta, length, 0, 1);
+void csr_dotmv(I first, I last, I base, T* y, T* dot, const T* x, const T* values, const I* starts, const I* columns, T beta,
+               T alpha) {
+  for_each_block({0, last - first}, slice_length, false, [&](range rows) {
+    const index_t from = rows.start, position = starts[from] - starts[0];
+    const I begin = static_cast<I>(first + from), end = static_cast<I>(begin + rows.length);
+    if (!some_lines<I>{starts, starts + 1, rows}.may_be_long())
+      return csr_dotmv_uncut<T, I>(begin, end, base, y + from, dot, x, values + position, starts + from, columns + position,
+                                   beta, alpha);
+    csr_mv<T, I>(begin, end, base, y + from, x, values + position, starts + from, columns + position, beta, alpha);
+    for (index_t i = 0; i < rows.length; ++i) *dot += times(conjugate(x[base + begin + i]), y[from + i]);
+  });
+}
+
+template <class T, class I>
+[[gnu::noinline]] void add_transposed(I rows, I base, T* y, const T* x, const T* values, const I* starts, const I* columns,
+                                      T alpha) {
   for (index_t i = 0; i < rows; ++i) {
     const T factor = times(alpha, x[i]);
     for (index_t p = starts[i] - starts[0]; p < starts[i + 1] - starts[0]; ++p)
       y[columns[p] - base] += times(values[p], factor);
   }
+}
+// All of y is written, whatever the rows reach.
+template <class T, class I>
+void csr_transposed_mv(I rows, I length, I base, T* y, const T* x, const T* values, const I* starts, const I* columns, T beta,
+                       T alpha) {
+  sparse::dense<T, false>{y, length}.scale(beta, length, 0, 1);
+  const frequent_places often({0, rows}, [&](index_t i, const auto& note) {
+    if (starts[i + 1] - starts[i] > long_line) return;  // it says nothing about the others
+    for (index_t p = starts[i] - starts[0]; p < starts[i + 1] - starts[0]; ++p) note(columns[p] - base);
+  });
+  const auto add = [&](range some) {
+    const index_t from = some.start, position = some.length > 0 ? starts[from] - starts[0] : 0;
+    add_transposed<T, I>(static_cast<I>(some.length), base, y, x + from, values + position, starts + from, columns + position,
+                         alpha);
+  };
+  add_in_slices<T>({0, rows}, often, 1, add, [&](index_t place, index_t) { return y + place; });
 }
 
 template <class T, class I>

@@ -3,6 +3,7 @@
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse_handle/eight_sums.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/optimize/filler.hpp"
 
@@ -136,7 +137,13 @@ void dia_mv(I slabs, I rest, I columns, const I* starts, const I* offsets, const
 template <class T, class I>
 void esb_mv_any(I height, I first, I last, I rest, I, const T* values, const I* columns, const I* starts, const I*, const T* x,
                 T* y, I, T alpha, T beta) {
-  multiply(padded_slices<T, I>{values, columns, starts, height}, height, last - first, rest, x, y, alpha, beta);
+  const index_t slices = last - first;
+  const auto multiply_some = [&](const some_lines<I>& some) {
+    const index_t from = some.lines.start, position = slices > 0 ? some.starts[from] - starts[0] : 0;
+    multiply(padded_slices<T, I>{values + position, columns + position, some.starts + from, height}, height, some.lines.length,
+             some.lines.end() == slices ? rest : 0, x, y + from * height, alpha, some.begins ? beta : T{1});
+  };
+  cut_long_lines(some_lines<I>{starts, starts + 1, {0, slices}}, multiply_some, height);
 }
 template <class T, class I, int height>
 void esb_mv(I first, I last, I rest, I slices, const T* values, const I* columns, const I* starts, const I* ends, const T* x,
@@ -148,7 +155,6 @@ template <class T, class I>
 void esb_dotmv_any(I height, I first, I last, I rest, I slices, const T* values, const I* columns, const I* starts,
                    const I* ends, const T* x, T* y, T* dot, I zero, T alpha, T beta) {
   constexpr I at_a_time = 32;  // so that y is still at hand
-  T sum{};
   for (I slice = first; slice < last; slice += at_a_time) {
     const I end = std::min<I>(slice + at_a_time, last), own_rest = end == last ? rest : I{0};
     const index_t done = slice - first, from = starts[done] - starts[0], row = index_t{slice} * height;
@@ -156,9 +162,10 @@ void esb_dotmv_any(I height, I first, I last, I rest, I slices, const T* values,
     esb_mv_any<T, I>(height, slice, end, own_rest, slices, values + from, columns + from, starts + done, ends + done, x, own,
                      zero, alpha, beta);
     const index_t rows = index_t{end - slice} * height - (own_rest ? height - own_rest : 0);
+    T sum{};
     for (index_t i = 0; i < rows; ++i) sum += times(conjugate(x[row + i]), own[i]);
+    *dot += sum;
   }
-  *dot += sum;
 }
 template <class T, class I, int height>
 void esb_dotmv(I first, I last, I rest, I slices, const T* values, const I* columns, const I* starts, const I* ends, const T* x,

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "platform/kernels/sparse/column_sorter.hpp"
+#include "sparse_blas/frequent_places.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
 // Rows of products of sparse matrices. A marker for each column of the result tells which row met it last, or where the row at
@@ -180,6 +181,15 @@ struct blocks {
   factor entry(index_t i) const { return {*this, a + i * elements()}; }
 };
 
+// Tells the columns of the line that an entry of the left factor leads to. A long one says nothing about the others.
+template <class I, class Right>
+auto columns_met(index_t row, const I* left_columns, I base, const Right& right) {
+  return [=, &right](index_t i, const auto& note) {
+    const index_t line = static_cast<index_t>(left_columns[i]) - base;
+    if (right.length(line) <= long_line) right.for_each_entry(row, line, [&](index_t column, index_t) { note(column); });
+  };
+}
+
 // The functions below take copies: what they write might otherwise be what their arguments refer to, and would be read again
 // for each product.
 // found(column) for each column that the row has.
@@ -221,10 +231,26 @@ column_span columns_in(const line_view<T, I>& matrix, index_t first_line, index_
   return highest < 0 ? column_span{} : column_span{index_t{lowest} - matrix.base, index_t{highest} - matrix.base};
 }
 
-// Columns from 0 in the order in which they are met, from place `start` on. Answers where the row ends.
+// add(part) for slices of a left row that is so long that some places may get a long sum.
+template <class I, class Right, class Values, class Add>
+void add_in_slices(index_t row, const left_row<I>& left, const Right& right, const I* marks, index_t start,
+                   const Values& values, const Add& add) {
+  const range entries{left.first, left.last - left.first};
+  const frequent_places often(entries, columns_met(row, left.columns, left.base, right));
+  nuq::add_in_slices<std::remove_cvref_t<decltype(*values.c)>>(
+      entries, often, values.elements(),
+      [&](range part) { add(left_row<I>{part.start, part.end(), left.columns, left.base, left.known}); },
+      [&](index_t column, index_t element) {
+        const index_t place = marks[column];
+        return place < start ? nullptr : values.c + place * values.elements() + element;
+      });
+}
+
+// Columns from 0 in the order in which they are met, from place `start` on. Answers where the row ends, which has places up to
+// `end` already.
 template <class I, class Right, class Values>
-index_t gather_row(index_t row, left_row<I> left, Right right, I* marks, index_t start, I* columns, Values values) {
-  index_t end = start;
+index_t gather_part(index_t row, left_row<I> left, Right right, I* marks, index_t start, index_t end, I* columns,
+                    Values values) {
   for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
     const index_t place = marks[column];
     if (place >= start) return entry.add(place, j);
@@ -235,17 +261,39 @@ index_t gather_row(index_t row, left_row<I> left, Right right, I* marks, index_t
   return end;
 }
 
+template <class I, class Right, class Values>
+[[gnu::noinline]] index_t gather_long_row(index_t row, left_row<I> left, Right right, I* marks, index_t start, I* columns,
+                                          Values values) {
+  index_t end = start;
+  add_in_slices(row, left, right, marks, start, values,
+                [&](const left_row<I>& part) { end = gather_part(row, part, right, marks, start, end, columns, values); });
+  return end;
+}
+template <class I, class Right, class Values>
+index_t gather_row(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, I* columns,
+                   const Values& values) {
+  if constexpr (requires { values.elements(); })
+    if (left.last - left.first >= frequent_places::fewest_lines) [[unlikely]]
+      return gather_long_row(row, left, right, marks, start, columns, values);
+  return gather_part(row, left, right, marks, start, start, columns, values);
+}
+
 // Into the columns that are there already. Products for which there is none are left out.
 template <class I, class Right, class Values>
-void fill_values(index_t row, left_row<I> left, Right right, I* marks, index_t start, index_t end, const I* columns, I base,
-                 Values values) {
+void add_to_places(index_t row, left_row<I> left, Right right, const I* marks, index_t start, Values values) {
+  for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
+    if (const index_t place = marks[column]; place >= start) entry.add(place, j);
+  });
+}
+template <class I, class Right, class Values>
+void fill_values(index_t row, const left_row<I>& left, const Right& right, I* marks, index_t start, index_t end,
+                 const I* columns, I base, const Values& values) {
   for (index_t place = start; place < end; ++place) {
     marks[columns[place] - base] = static_cast<I>(place);
     values.clear(place);
   }
-  for_each_product(row, left, right, values, [&](index_t column, const auto& entry, index_t j) {
-    if (const index_t place = marks[column]; place >= start) entry.add(place, j);
-  });
+  add_in_slices(row, left, right, marks, start, values,
+                [&](const left_row<I>& part) { add_to_places(row, part, right, marks, start, values); });
 }
 
 // The order of a row's columns. In matrices that come from grids most rows met theirs as the row before did, only further on:

@@ -15,7 +15,8 @@ using sparse::usage;
 // copies.
 template <class Rows, class T>
 void multiply(const Rows& a, const usage& how, range rows, T alpha, const T* x, T beta, T* y) {
-  sparse::product<Rows, false>(a, how, rows.end(), alpha, x, 0, how.mirrored ? T{1} : beta, y, 0).run_column(rows, 0);
+  const sparse::operands<T> o{how, rows.end(), alpha, x, 0, how.mirrored ? T{1} : beta, y, 0};
+  sparse::multiply<sparse::runs::column, false>(a, o, rows, {0, 1});
 }
 
 template <class T, class I, bool lines_are_columns>
@@ -32,6 +33,7 @@ template <class T, class I>
 struct whole_blocks : sparse::bsr_rows<T, I> {
   band counted;
 
+  whole_blocks with(const some_lines<I>& some) const { return {sparse::bsr_rows<T, I>::with(some), counted}; }
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const index_t block_row = i / this->lb;

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "platform/kernels/sparse/sparse_sparse/rows.hpp"
+#include "sparse_blas/frequent_places.hpp"
 #include "sparse_blas/split.hpp"
 #include "threading/team.hpp"
 
@@ -43,13 +44,11 @@ void run_request(stage request, int threads, index_t rows, const I* work, I* poi
   all(stage::fill);
 }
 
-// Columns `own` of the dense product of a transposed matrix with another one: c += a(i, r) b(i, s). Every thread passes over
-// all rows for its columns, so that each element's sum has one order.
+// Adds what some rows give to columns `own`.
 template <class T, class I>
-void add_transposed_products(bool conjugated, index_t m, index_t n, range own, const rows_of<T, I>& a, const rows_of<T, I>& b,
-                             T* c, index_t ldc) {
-  for (index_t s = own.start; s < own.end(); ++s) std::fill_n(c + s * ldc, n, T{});
-  for (index_t row = 0; row < m; ++row) {
+[[gnu::noinline]] void add_transposed_rows(bool conjugated, range rows, range own, const rows_of<T, I>& a,
+                                           const rows_of<T, I>& b, T* c, index_t ldc) {
+  for (index_t row = rows.start; row < rows.end(); ++row) {
     for (index_t j = b.begin(row); j < b.end(row); ++j) {
       const index_t column = b.columns[j] - 1;
       if (column < own.start || column >= own.end()) continue;
@@ -60,6 +59,26 @@ void add_transposed_products(bool conjugated, index_t m, index_t n, range own, c
       }
     }
   }
+}
+
+// Columns `own` of the dense product of a transposed matrix with another one: c += a(i, r) b(i, s). Every thread passes over
+// all rows for its columns, so that each element's sum has one order.
+template <class T, class I>
+void add_transposed_products(bool conjugated, index_t m, index_t n, range own, const rows_of<T, I>& a, const rows_of<T, I>& b,
+                             T* c, index_t ldc) {
+  for (index_t s = own.start; s < own.end(); ++s) std::fill_n(c + s * ldc, n, T{});
+  const auto columns_of = [](const rows_of<T, I>& factor) {
+    return [&](index_t row, const auto& note) {
+      for (index_t i = factor.begin(row); i < factor.end(row) && factor.length(row) <= long_line; ++i)
+        note(factor.columns[i] - 1);
+    };
+  };
+  const frequent_places columns({0, m}, columns_of(b)), rows({0, m}, columns_of(a));
+  add_in_slices<T>(
+      {0, m}, columns, rows.count(), [&](range some) { add_transposed_rows(conjugated, some, own, a, b, c, ldc); },
+      [&](index_t column, index_t i) {
+        return column < own.start || column >= own.end() ? nullptr : c + column * ldc + rows[i];
+      });
 }
 
 }  // namespace nuq::sparse

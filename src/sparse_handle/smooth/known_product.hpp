@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sparse_handle/products/own_lines.hpp"
+#include "sparse_handle/products/dot.hpp"
 #include "sparse_handle/smooth/reuse.hpp"
 #include "sparse_handle/solve/sweep_block.hpp"
 
@@ -30,12 +30,7 @@ class known_product {
     const index_t start = a_.graph.first_row[blocks.start];
     return {start, a_.graph.first_row[blocks.end()] - start};
   }
-  T multiply_with_dot(int part) const {
-    const range rows = multiply(part);
-    T sum{};
-    for (index_t i = rows.start; i < rows.end(); ++i) sum += times(conjugate(x_[i]), y_[i]);
-    return sum;
-  }
+  T multiply_with_dot(int part) const { return dot_in(multiply(part), x_, y_); }
 
  private:
   int threads() const { return paying_for<T, I>(nuq_serv_get_max_threads(), a_.entries); }

@@ -75,6 +75,17 @@ void multiply_transposed_large(const I* conjugated, const I* m, const I* n, cons
                                {c, jc, ic, *capacity}, status);
 }
 
+template <class T, class I>
+[[gnu::noinline]] void add_entries(range entries, bool conjugates, const rows_of<T, I>& left, const rows_of<T, I>& right, T* to,
+                                   index_t column_step) {
+  for (index_t i = entries.start; i < entries.end(); ++i) {
+    const index_t middle = left.columns[i] - 1;
+    const T factor = conjugates ? conjugate(left.values[i]) : left.values[i];
+    for (index_t j = right.begin(middle); j < right.end(middle); ++j)
+      to[(right.columns[j] - 1) * column_step] += factor * right.values[j];
+  }
+}
+
 // Dense results by columns. Rows are made in groups that share the cache lines of C.
 template <class T, class I>
 void multiply_dense(const I* conjugated, const I* first, const I* last, const I* k, const T* a, const I* ja, const I* ia,
@@ -91,13 +102,11 @@ void multiply_dense(const I* conjugated, const I* first, const I* last, const I*
     const index_t column_step = sums ? together : ld;
     for (index_t s = 0; s < columns; ++s) std::fill_n(to + s * column_step, rows, T{});
     for (index_t r = 0; r < rows; ++r) {
-      for (index_t i = left.begin(start + r); i < left.end(start + r); ++i) {
-        const index_t middle = left.columns[i] - 1;
-        const T factor = conjugates ? conjugate(left.values[i]) : left.values[i];
-        for (index_t j = right.begin(middle); j < right.end(middle); ++j) {
-          to[r + (right.columns[j] - 1) * column_step] += factor * right.values[j];
-        }
-      }
+      const range entries{left.begin(start + r), left.length(start + r)};
+      add_in_slices<T>(
+          entries, frequent_columns(entries, left, right), 1,
+          [&](range some) { add_entries(some, conjugates, left, right, to + r, column_step); },
+          [&](index_t column, index_t) { return to + r + column * column_step; });
     }
     for (index_t s = 0; sums && s < columns; ++s) std::copy_n(to + s * together, rows, c + start + s * ld);
   }

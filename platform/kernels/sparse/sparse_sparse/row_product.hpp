@@ -4,9 +4,19 @@
 
 #include "platform/kernels/sparse/column_sorter.hpp"
 #include "platform/kernels/sparse/sparse_sparse/rows.hpp"
+#include "sparse_blas/frequent_places.hpp"
 
 // Rows of a product of two sparse matrices, with their columns in order.
 namespace nuq::sparse {
+
+// Columns that the rows of B often have to which some entries of A lead. A long row says nothing about the others.
+template <class T, class I>
+frequent_places frequent_columns(range entries, const rows_of<T, I>& a, const rows_of<T, I>& b) {
+  return {entries, [&](index_t i, const auto& note) {
+            const index_t line = a.columns[i] - 1;
+            for (index_t j = b.begin(line); j < b.end(line) && b.length(line) <= long_line; ++j) note(b.columns[j] - 1);
+          }};
+}
 
 // Adds up a row in an array with a place for each column. Marks tell which places belong to the row at hand, so that nothing is
 // cleared.
@@ -23,7 +33,7 @@ class column_sums {
     const I mark = static_cast<I>(row + 1);
     I* const marks = marks_.get();
     index_t count = 0;
-    for_each_product(row, a, b, false, [&](index_t column, index_t, index_t) {
+    for_each_product(entries_of(row, a), a, b, false, [&](index_t column, index_t, index_t) {
       if (marks[column] == mark) return;
       marks[column] = mark;
       ++count;
@@ -37,26 +47,40 @@ class column_sums {
     I* const marks = marks_.get();
     T* const sums = sums_.get();
     index_t count = 0;
-    for_each_product(row, a, b, true, [&](index_t column, index_t i, index_t j) {
+    const range entries = entries_of(row, a);
+    add_in_slices<T>(
+        entries, frequent_columns(entries, a, b), 1, [&](range some) { count = add(some, mark, a, b, columns, count); },
+        [&](index_t column, index_t) { return marks[column] == mark ? sums + column : nullptr; });
+    sorter_.sort(columns, count);
+    for (index_t i = 0; i < count; ++i) values[i] = sums[columns[i] - 1];
+  }
+
+ private:
+  static range entries_of(index_t row, const rows_of<T, I>& a) { return {a.begin(row), a.length(row)}; }
+
+  // Answers how many columns the row has by now.
+  [[gnu::noinline]] index_t add(range entries, I mark, const rows_of<T, I>& a, const rows_of<T, I>& b, I* columns,
+                                index_t count) {
+    I* const marks = marks_.get();
+    T* const sums = sums_.get();
+    for_each_product(entries, a, b, true, [&](index_t column, index_t i, index_t j) {
       const T product = a.values[i] * b.values[j];
       if (marks[column] == mark) return void(sums[column] += product);
       marks[column] = mark;
       sums[column] = product;
       columns[count++] = static_cast<I>(column + 1);
     });
-    sorter_.sort(columns, count);
-    for (index_t i = 0; i < count; ++i) values[i] = sums[columns[i] - 1];
+    return count;
   }
 
- private:
-  // f(column, position in A, position in B). Copies: what f writes might otherwise be what the arguments refer to. B's rows
-  // stand anywhere in memory, so that each is fetched a while before its turn.
+  // f(column, position in A, position in B) for some entries of A. Copies: what f writes might otherwise be what the arguments
+  // refer to. B's rows stand anywhere in memory, so that each is fetched a while before its turn.
   template <class F>
-  [[gnu::always_inline]] void for_each_product(index_t row, rows_of<T, I> a, rows_of<T, I> b, bool with_values,
+  [[gnu::always_inline]] void for_each_product(range entries, rows_of<T, I> a, rows_of<T, I> b, bool with_values,
                                                const F& f) const {
     constexpr index_t lead = 4;
     const index_t known = known_;
-    for (index_t i = a.begin(row), last = a.end(row); i < last; ++i) {
+    for (index_t i = entries.start, last = entries.end(); i < last; ++i) {
       if (i + lead < known) {
         const index_t next = b.begin(a.columns[i + lead] - 1);
         __builtin_prefetch(b.columns + next);
@@ -103,11 +127,11 @@ class sorted_products {
       return x.column < y.column || (x.column == y.column && x.place < y.place);
     });
     std::size_t kept = 0;
-    for (std::size_t i = 0; i < products_.size(); ++i) {
-      if (kept > 0 && products_[kept - 1].column == products_[i].column)
-        products_[kept - 1].value += products_[i].value;
-      else
-        products_[kept++] = products_[i];
+    for (std::size_t i = 0, next = 0; i < products_.size(); i = next) {
+      while (next < products_.size() && products_[next].column == products_[i].column) ++next;
+      const range equal{static_cast<index_t>(i), static_cast<index_t>(next - i)};
+      products_[i].value = sum_in_slices<T>(equal, [&](index_t p) { return products_[p].value; });
+      products_[kept++] = products_[i];
     }
     products_.resize(kept);
   }

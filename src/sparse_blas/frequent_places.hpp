@@ -1,0 +1,69 @@
+#pragma once
+
+#include "sparse_blas/slices.hpp"
+#include "sparse_blas/split.hpp"
+#include "threading/work_array.hpp"
+
+// Where lines add to any place of a result, a place that many of them meet gets a long sum, though nobody forms it in one go: a
+// full column, or each column of a tall matrix. Such places are set aside after each slice of the lines and begin at zero
+// again.
+namespace nuq {
+
+// Some lines tell which places these are: for_each_place(line, note) calls note(place).
+class frequent_places {
+ public:
+  static constexpr index_t fewest_lines = 1 << 16;  // shorter sums lose little
+
+  template <class ForEachPlace>
+  frequent_places(range lines, const ForEachPlace& for_each_place) {
+    if (lines.length < fewest_lines) return;
+    const index_t samples = std::clamp<index_t>(lines.length / 4096, 16, 1024), often = std::max<index_t>(samples / 128, 2);
+    const auto for_each_sample = [&](const auto& note) {
+      for (index_t s = 0; s < samples; ++s)
+        for_each_place(lines.start + split::proportional(lines.length, samples, s).start, note);
+    };
+    index_t met = 0;
+    for_each_sample([&](index_t) { ++met; });
+    places_ = make_work<index_t>(met);
+    if (!places_) return;
+    index_t* end = places_.get();
+    for_each_sample([&](index_t place) { *end++ = place; });
+    keep_frequent(end, often);
+  }
+  index_t count() const { return count_; }
+  index_t operator[](index_t i) const { return places_[i]; }
+
+ private:
+  [[gnu::noinline]] void keep_frequent(index_t* end, index_t often) {
+    std::sort(places_.get(), end);
+    for (index_t *first = places_.get(), *next = first; first < end; first = next) {
+      while (next < end && *next == *first) ++next;
+      if (next - first >= often) places_[count_++] = *first;
+    }
+  }
+
+  work_array<index_t> places_;
+  index_t count_ = 0;
+};
+
+// add(slice) adds some lines to the result. sum_at(place, j) is where that has the sums of a frequent place, of which there are
+// `width`, or null where it has none. Loops over entries are functions of their own, as in cut_long_lines.
+template <class T, class Add, class SumAt>
+void add_in_slices(range lines, const frequent_places& places, index_t width, const Add& add, const SumAt& sum_at) {
+  const index_t count = places.count() * width;
+  const work_array<T> earlier = count > 0 ? make_work<T>(count) : nullptr;
+  if (!earlier) return add(lines);
+  std::fill_n(earlier.get(), count, T{});
+  const auto for_each_sum = [&](const auto& use) {
+    for (index_t i = 0; i < count; ++i)
+      if (T* const sum = sum_at(places[i / width], i % width)) use(*sum, earlier[i]);
+  };
+  constexpr index_t lines_a_place = 64;  // so that it costs nothing
+  for_each_block(lines, std::max(slice_length, lines_a_place * places.count()), false, [&](range slice) {
+    add(slice);
+    for_each_sum([](T& sum, T& before) { before += std::exchange(sum, T{}); });
+  });
+  for_each_sum([](T& sum, const T& before) { sum = before; });
+}
+
+}  // namespace nuq
