@@ -8,8 +8,8 @@
 namespace nuq {
 
 // Refuses a matrix that isn't its own transpose, such as one triangle with a general descriptor: the iterations would converge
-// to numbers that are nobody's eigenvalues. One random vector tells. What rounding has made of a symmetric matrix passes, even if
-// its numbers were found in single precision: that changes eigenvalues by less than the entries' own errors do.
+// to numbers that are nobody's eigenvalues. One random vector tells. What rounding has made of a symmetric matrix passes, even
+// if its numbers were found in single precision: that changes eigenvalues by less than the entries' own errors do.
 template <class T, class I>
 int check_symmetry(const sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, index_t n) {
   if (of_a.type == NUQ_SPARSE_SYMMETRIC || of_a.type == NUQ_SPARSE_HERMITIAN) return NUQ_SPARSE_SUCCESS;
