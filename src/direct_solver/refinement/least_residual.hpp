@@ -15,7 +15,7 @@ namespace nuq::solver {
 template <class T>
 class least_residual {
  public:
-  least_residual(std::int64_t n, std::int64_t columns, int threads) : n_(n), columns_(columns), threads_(threads) {}
+  least_residual(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
 
   // Adds to x what r = b - op(A) x asks for, and keeps r up to date. multiply(x, y): y = op(A) x. solve(r, d): a status, and d
   // near to the solution of op(A) d = r. is_done(column, size of its r) ends a column. `steps` gets how many there were.
@@ -26,9 +26,9 @@ class least_residual {
     const std::unique_ptr<direction[]> all(new (std::nothrow) direction[most_steps]);
     const work_array<T> from = make_work<T>(length);
     const work_array<double> sizes = make_work<double>(columns_);
-    if (!all || !from || !sizes) return status::out_of_memory;
+    if (!team_.all_have(all && from && sizes)) return status::out_of_memory;
     std::copy_n(r, length, from.get());
-    for (std::int64_t c = 0; c < columns_; ++c) sizes[c] = norm(threads_, n_, r + c * n_);
+    for (std::int64_t c = 0; c < columns_; ++c) sizes[c] = norm(team_, n_, r + c * n_);
     for (steps = 0; steps < most_steps; ++steps) {
       bool all_done = true;
       for (std::int64_t c = 0; c < columns_; ++c) {
@@ -40,7 +40,7 @@ class least_residual {
       direction& next = all[steps];
       next.step = make_work<T>(length);
       next.image = make_work<T>(length);
-      if (!next.step || !next.image) break;  // x is as good as the directions so far
+      if (!team_.all_have(next.step && next.image)) break;  // x is as good as the directions so far
       if (const int error = solve(from.get(), next.step.get()); error != status::done) return error;
       multiply(next.step.get(), next.image.get());
       for (std::int64_t c = 0; c < columns_; ++c) {
@@ -50,10 +50,10 @@ class least_residual {
           sizes[c] = 0;
           continue;
         }
-        const T share = scalar_product(threads_, n_, own_r, image);
+        const T share = scalar_product(team_, n_, own_r, image);
         add(share, next.step.get() + c * n_, x + c * n_);
         add(-share, image, own_r);
-        const double before = std::exchange(sizes[c], norm(threads_, n_, own_r));
+        const double before = std::exchange(sizes[c], norm(team_, n_, own_r));
         // A residual that has hardly changed would lead to the same direction again; the last image leads to a new one.
         std::copy_n(sizes[c] < 0.9 * before ? own_r : image, n_, from.get() + c * n_);
       }
@@ -67,31 +67,31 @@ class least_residual {
   };
 
   void add(T factor, const T* from, T* to) const {
-    each_element(threads_, n_, 3 * sizeof(T), [&](std::int64_t i) { to[i] += factor * from[i]; });
+    each_element(team_.threads, n_, 3 * sizeof(T), [&](std::int64_t i) { to[i] += factor * from[i]; });
   }
 
   // False: the new direction leads nowhere that the others don't.
   bool make_orthogonal(direction* all, std::int64_t last, std::int64_t column) const {
     T *const step = all[last].step.get() + column * n_, *const image = all[last].image.get() + column * n_;
-    const double whole = norm(threads_, n_, image);
+    const double whole = norm(team_, n_, image);
     for (const int round : {1, 2}) {  // the second takes away what rounding has left
       static_cast<void>(round);
       for (std::int64_t k = 0; k < last; ++k) {
         const T* const other = all[k].image.get() + column * n_;
-        const T share = scalar_product(threads_, n_, image, other);
+        const T share = scalar_product(team_, n_, image, other);
         add(-share, other, image);
         add(-share, all[k].step.get() + column * n_, step);
       }
     }
-    const double rest = norm(threads_, n_, image);
+    const double rest = norm(team_, n_, image);
     if (!(rest > 10 * std::numeric_limits<real_of<T>>::epsilon() * whole) || !std::isfinite(rest)) return false;
     const real_of<T> factor = static_cast<real_of<T>>(1 / rest);
-    each_element(threads_, n_, 4 * sizeof(T), [&](std::int64_t i) { step[i] *= factor, image[i] *= factor; });
+    each_element(team_.threads, n_, 4 * sizeof(T), [&](std::int64_t i) { step[i] *= factor, image[i] *= factor; });
     return true;
   }
 
   std::int64_t n_, columns_;
-  int threads_;
+  summing_team team_;
 };
 
 }  // namespace nuq::solver

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "direct_solver/refinement/least_residual.hpp"
+#include "direct_solver/refinement/wide.hpp"
 
 namespace nuq::solver {
 
@@ -21,7 +22,7 @@ struct refinement {
   double goal = 1e-9;                // where two corrections are enough
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
   bool doubts_all = false;           // a search also looks at columns that seem right
-  int threads = 1;
+  summing_team team = {};
 
   struct outcome {
     std::int64_t corrections = 0;  // that x has
@@ -33,155 +34,260 @@ struct refinement {
   void allow(std::int64_t corrections, std::int64_t replaced_pivots) {
     constexpr std::int64_t until_it_stands_still = 20;
     allowed = replaced_pivots > 0 ? std::max(corrections, until_it_stands_still) : corrections;
-    goal = epsilon;
+    goal = std::numeric_limits<real_of<T>>::epsilon();
     most_directions = std::min<std::int64_t>(replaced_pivots + 10, 50);
     doubts_all = replaced_pivots > 0;
   }
 
-  // multiply(x, y): y = op(A) x. solve(r, d): a status, and d near to the solution of op(A) d = r. Answers with a status; after
-  // an error x has the corrections before it.
+  // multiply(x, y): y = op(A) x, both wide. solve(r, d): a status, and d near to the solution of op(A) d = r. Answers with a
+  // status; after an error x has the corrections before it.
   template <class Multiply, class Solve>
-  int run(const Multiply& multiply, const Solve& solve, outcome& end) const {
-    end = {};
-    if (allowed <= 0) return status::done;
-    const work_array<T> r = make_work<T>(n * columns), d = make_work<T>(n * columns);
-    const work_array<column_state> states = make_work<column_state>(columns);
-    if (!r || !d || !states) return status::out_of_memory;
-    column_state* const of = states.get();
-    for (std::int64_t c = 0; c < columns; ++c) {
-      of[c].b = norm(threads, n, b + c * n);
-      if (of[c].b == 0) std::fill_n(x + c * n, n, T(0));
+  int run(const Multiply& multiply, const Solve& solve, outcome& end) const;
+};
+
+template <class T, class Multiply, class Solve>
+class refinement_run {
+ public:
+  refinement_run(const refinement<T>& wanted, const Multiply& multiply, const Solve& solve,
+                 typename refinement<T>::outcome& end)
+      : wanted_(wanted),
+        multiply_(multiply),
+        solve_(solve),
+        end_(end),
+        team_(wanted.team),
+        n_(wanted.n),
+        columns_(wanted.columns),
+        b_(wanted.b) {}
+
+  int run() {
+    if (!team_.all_have(allocate())) return status::out_of_memory;
+    take_x();
+    find_residual(x_);
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
+      of_[c].is_open = wanted_.makes_all || of_[c].left != 0;
     }
-    find_residual(multiply, x, r.get());
-    for (std::int64_t c = 0; c < columns; ++c) {
-      of[c].left = of[c].b == 0 ? 0 : norm(threads, n, r.get() + c * n) / of[c].b;
-      of[c].is_open = makes_all || of[c].left != 0;
-    }
-    if (const int error = correct(of, r.get(), d.get(), multiply, solve, end); error != status::done) return error;
-    return most_directions > 0 ? search(of, r.get(), d.get(), multiply, solve, end) : status::done;
+    int error = correct();
+    if (error == status::done && wanted_.most_directions > 0) error = search();
+    if constexpr (!is_wide<T>) convert(team_.threads, n_ * columns_, x_, wanted_.x);
+    return error;
   }
 
  private:
+  using number = wide<T>;
   struct column_state {
     double b, left;   // sizes: of b, and of the residual against that
     double of_found;  // the residual of a solution that is searched for
     bool is_open;
   };
-  static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();
+  static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
+  static constexpr double fine_epsilon = std::numeric_limits<real_of<number>>::epsilon();  // and before
 
-  bool any_is_open(const column_state* of) const {
-    return std::any_of(of, of + columns, [](const column_state& column) { return column.is_open; });
+  bool allocate() {
+    const std::int64_t length = n_ * columns_;
+    r_ = make_work<number>(length);
+    next_ = make_work<number>(length);
+    of_ = make_work<column_state>(columns_);
+    if constexpr (!is_wide<T>) {
+      wide_x_ = make_work<number>(length);
+      narrow_r_ = make_work<T>(length);
+      narrow_d_ = make_work<T>(length);
+      if (!wide_x_ || !narrow_r_ || !narrow_d_) return false;
+    }
+    return r_ && next_ && of_;
+  }
+
+  void take_x() {
+    if constexpr (is_wide<T>) {
+      x_ = wanted_.x;
+    } else {
+      x_ = wide_x_.get();
+      convert(team_.threads, n_ * columns_, wanted_.x, x_);
+    }
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      of_[c].b = norm(team_, n_, b_ + c * n_);
+      if (of_[c].b == 0) std::fill_n(x_ + c * n_, n_, number(0));
+    }
+  }
+
+  int solve(const number* r, number* d) const {
+    if constexpr (is_wide<T>) {
+      return solve_(r, d);
+    } else {
+      convert(team_.threads, n_ * columns_, r, narrow_r_.get());
+      const int error = solve_(narrow_r_.get(), narrow_d_.get());
+      if (error == status::done) convert(team_.threads, n_ * columns_, narrow_d_.get(), d);
+      return error;
+    }
+  }
+
+  bool any_is_open() const {
+    return std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return column.is_open; });
   }
 
   // op(A) x - b
-  template <class Multiply>
-  void find_residual(const Multiply& multiply, const T* of_x, T* r) const {
-    multiply(of_x, r);
-    each_element(threads, n * columns, 3 * sizeof(T), [&](std::int64_t i) { r[i] -= b[i]; });
+  void find_residual(const number* x) const {
+    number* const r = r_.get();
+    multiply_(x, r);
+    each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
 
-  template <class Multiply, class Solve>
-  int correct(column_state* of, T* r, T* next, const Multiply& multiply, const Solve& solve, outcome& end) const {
-    for (std::int64_t tried = 1; tried <= allowed && any_is_open(of); ++tried) {
-      if (const int error = solve(r, next); error != status::done) return error;
-      each_element(threads, n * columns, 3 * sizeof(T), [&](std::int64_t i) { next[i] = x[i] - next[i]; });
-      find_residual(multiply, next, r);
-      for (std::int64_t c = 0; c < columns; ++c) {
-        if (!of[c].is_open) continue;
-        const double before = of[c].left, now = norm(threads, n, r + c * n) / of[c].b;
-        of[c].is_open = makes_all || now < before;
-        if (!of[c].is_open) continue;
-        each_element(threads, n, 2 * sizeof(T), [&](std::int64_t i) { x[c * n + i] = next[c * n + i]; });
-        end.corrections = tried;
-        of[c].left = now;
-        of[c].is_open = makes_all || (now != 0 && !is_enough(tried, before, now));
+  int correct() {
+    number* const next = next_.get();
+    for (std::int64_t tried = 1; tried <= wanted_.allowed && any_is_open(); ++tried) {
+      if (const int error = solve(r_.get(), next); error != status::done) return error;
+      each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { next[i] = x_[i] - next[i]; });
+      find_residual(next);
+      for (std::int64_t c = 0; c < columns_; ++c) {
+        column_state& column = of_[c];
+        if (!column.is_open) continue;
+        const double before = column.left, now = norm(team_, n_, r_.get() + c * n_) / column.b;
+        column.is_open = wanted_.makes_all || now < before;
+        if (!column.is_open) continue;
+        convert(team_.threads, n_, next + c * n_, x_ + c * n_);
+        end_.corrections = tried;
+        column.left = now;
+        column.is_open = wanted_.makes_all || (now != 0 && !is_enough(tried, before, now));
       }
     }
     return status::done;
   }
   // What is small and hardly falls any more has reached the rounding errors.
   bool is_enough(std::int64_t tried, double before, double now) const {
-    return (tried >= 2 && now <= goal) || (now <= std::sqrt(epsilon) && now > before / 2);
+    return (tried >= 2 && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
   }
 
   // For columns that corrections have left with more than rounding errors. A solution that isn't sound stays as it was.
-  template <class Multiply, class Solve>
-  int search(column_state* of, T* r, T* found, const Multiply& multiply, const Solve& solve, outcome& end) const {
-    const auto may_be_wrong = [&](const column_state& column) { return doubts_all || !(column.left <= std::sqrt(epsilon)); };
-    if (std::none_of(of, of + columns, may_be_wrong)) return status::done;
-    const double size_of_a = size_of_matrix(multiply, r, found);
-    // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
-    const auto rounding = [&](std::int64_t c, const T* solution) {
-      return 10 * epsilon * (size_of_a * norm(threads, n, solution + c * n) / of[c].b + 1);
-    };
-    // Large numbers may cancel by chance and seem to leave nothing.
-    const work_array<T> image = make_work<T>(n * columns);
-    if (!image) return status::out_of_memory;
-    const auto really_left = [&](std::int64_t c, double measured) {
-      return std::max(measured, epsilon * (norm(threads, n, image.get() + c * n) / of[c].b + 1));
-    };
-    size_of_matrix(multiply, r, image.get(), x);
-    const auto is_sound = [&](std::int64_t c, const T* solution, double left) {
-      return left <= std::max(std::sqrt(std::sqrt(epsilon)), std::min(rounding(c, solution), 0.01));
-    };
+  int search() {
+    const auto may_be_wrong = [&](const column_state& column) { return wanted_.doubts_all || !(column.left <= usual_rest); };
+    if (std::none_of(of_.get(), of_.get() + columns_, may_be_wrong)) return status::done;
+    image_ = make_work<number>(n_ * columns_);
+    if (!team_.all_have(image_ != nullptr)) return status::out_of_memory;
+    multiply_with_signs(nullptr);
+    size_of_a_ = norm(team_, n_, image_.get());
+    if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
+    if (const int error = find_solutions(); error != status::done) return error;
 
-    // The same factor would make them again of what is left of b.
-    if (!doubts_all) {
-      find_residual(multiply, x, r);
-      if (const int error = solve(r, found); error != status::done) return error;
-    }
-    const auto has_digits = [&](std::int64_t c) { return norm(threads, n, found + c * n) < norm(threads, n, x + c * n) / 2; };
-    for (std::int64_t c = 0; c < columns; ++c) {
-      const bool is_exact = of[c].left <= rounding(c, x);
-      if (of[c].b != 0) of[c].left = really_left(c, of[c].left);
-      const bool is_right = is_exact && (is_sound(c, x, of[c].left) || (!doubts_all && has_digits(c)));
-      of[c].is_open = of[c].b != 0 && std::isfinite(of[c].b) && !is_right;
-      of[c].of_found = 1;
-      for (std::int64_t i = c * n; i < (c + 1) * n; ++i) r[i] = of[c].is_open ? b[i] : T(0);
-    }
-    if (!any_is_open(of)) return status::done;
-    std::fill_n(found, n * columns, T(0));
-    const least_residual<T> by_directions(n, columns, threads);
-    for (bool goes_on = true; goes_on;) {
-      std::int64_t steps;
-      const auto is_done = [&](std::int64_t c, double size) { return size <= rounding(c, found) / 10 * of[c].b; };
-      const int error = by_directions.run(found, r, most_directions, multiply, solve, is_done, steps);
-      if (error != status::done) return error;
-      end.corrections += steps;
-      find_residual(multiply, found, r);
-      each_element(threads, n * columns, 2 * sizeof(T), [&](std::int64_t i) { r[i] = -r[i]; });
-      goes_on = false;
-      for (std::int64_t c = 0; c < columns; ++c) {
-        if (!of[c].is_open) continue;
-        const double before = std::exchange(of[c].of_found, norm(threads, n, r + c * n) / of[c].b);
-        goes_on = goes_on || (of[c].of_found > rounding(c, found) && of[c].of_found < before / 10);
-      }
-    }
-    size_of_matrix(multiply, r, image.get(), found);
-    for (std::int64_t c = 0; c < columns; ++c) {
-      if (!of[c].is_open) continue;
-      of[c].of_found = really_left(c, of[c].of_found);
-      if (of[c].of_found < of[c].left && is_sound(c, found, of[c].of_found)) {
-        std::copy_n(found + c * n, n, x + c * n);
-      } else if (!is_sound(c, x, of[c].left)) {
-        end.is_useless = true;
+    multiply_with_signs(next_.get());
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      if (!of_[c].is_open) continue;
+      const number* const found = next_.get() + c * n_;
+      const double of_found = really_left(c, of_[c].of_found);
+      if (of_found < of_[c].left && is_sound(c, found, of_found)) {
+        std::copy_n(found, n_, x_ + c * n_);
+      } else if (!is_sound(c, x_ + c * n_, of_[c].left)) {
+        end_.is_useless = true;
       }
     }
     return status::done;
   }
 
-  // Random signs make of A a vector that is about as large as all its entries together.
-  template <class Multiply>
-  double size_of_matrix(const Multiply& multiply, T* signs, T* image, const T* sizes = nullptr) const {
-    std::uint64_t random = 1;
-    for (std::int64_t i = 0; i < n * columns; ++i) {
-      random = random * 6364136223846793005 + 1442695040888963407;
-      signs[i] = random >> 63 != 0 ? T(1) : T(-1);
-      if (sizes) signs[i] *= sizes[i];
+  int open_wrong_columns() {
+    // A factor with all its own pivots is that of A but for rounding. A large x may then leave much of b and still be the best
+    // there is: unless A is singular but for rounding. Then b has made the same x with each correction, and the rest makes it
+    // again.
+    number* const again = next_.get();
+    if (!wanted_.doubts_all) {
+      find_residual(x_);
+      if (const int error = solve(r_.get(), again); error != status::done) return error;
     }
-    multiply(signs, image);
-    return norm(threads, n, image);
+    multiply_with_signs(x_);
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      column_state& column = of_[c];
+      column.of_found = 1;
+      column.is_open = false;
+      if (column.b == 0 || !std::isfinite(column.b)) continue;
+      const number* const x = x_ + c * n_;
+      const double measured = std::exchange(column.left, really_left(c, column.left));
+      if (wanted_.doubts_all) {
+        column.is_open = !(measured <= rounding(c, x) && is_sound(c, x, column.left));
+      } else {
+        const bool is_exact = measured <= 10 * epsilon * (size_of_terms(c) + 1);
+        const double times = 1 + static_cast<double>(end_.corrections);
+        const auto has_digits = [&] { return norm(team_, n_, again + c * n_) <= norm(team_, n_, x) / (2 * times); };
+        column.is_open = !(is_exact && (is_sound(c, x, column.left) || has_digits()));
+      }
+    }
+    return status::done;
   }
+
+  // Of the open columns, from 0 on.
+  int find_solutions() {
+    number *const r = r_.get(), *const found = next_.get();
+    for (std::int64_t c = 0; c < columns_; ++c)
+      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) r[i] = of_[c].is_open ? number(b_[i]) : number(0);
+    std::fill_n(found, n_ * columns_, number(0));
+    const least_residual<number> by_directions(n_, columns_, team_);
+    const auto is_done = [&](std::int64_t c, double size) { return size <= rounding(c, found + c * n_) / 10 * of_[c].b; };
+    for (bool goes_on = true; goes_on;) {
+      std::int64_t steps;
+      const int error = by_directions.run(
+          found, r, wanted_.most_directions, multiply_, [&](const number* from, number* d) { return solve(from, d); }, is_done,
+          steps);
+      if (error != status::done) return error;
+      end_.corrections += steps;
+      find_residual(found);
+      each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { r[i] = -r[i]; });
+      goes_on = false;
+      for (std::int64_t c = 0; c < columns_; ++c) {
+        if (!of_[c].is_open) continue;
+        const double now = norm(team_, n_, r + c * n_) / of_[c].b, before = std::exchange(of_[c].of_found, now);
+        goes_on = goes_on || (now > rounding(c, found + c * n_) && now < before / 10);
+      }
+    }
+    return status::done;
+  }
+
+  // Residuals against b. A solution in single precision has all digits of a wide one until the end: much less of b is left.
+  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 1e-5, sound_rest = is_wide<T> ? 1.2e-4 : 1e-5;
+
+  // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
+  double rounding(std::int64_t c, const number* solution) const {
+    return 10 * (fine_epsilon * size_of_a_ * norm(team_, n_, solution) / of_[c].b + epsilon);
+  }
+  bool is_sound(std::int64_t c, const number* solution, double left) const {
+    return left <= std::max(sound_rest, std::min(rounding(c, solution), 0.01));
+  }
+
+  // Of the solution that `image_` was made of: what is added up to b.
+  double size_of_terms(std::int64_t c) const { return norm(team_, n_, image_.get() + c * n_) / of_[c].b; }
+  // Large numbers may cancel by chance and seem to leave nothing.
+  double really_left(std::int64_t c, double measured) const {
+    return std::max(measured, fine_epsilon * size_of_terms(c) + epsilon);
+  }
+
+  // Random signs make of A a vector that is about as large as all its entries together, and of the terms of A x one as large as
+  // these.
+  void multiply_with_signs(const number* x) {
+    std::uint64_t random = 1;
+    for (std::int64_t i = 0; i < n_ * columns_; ++i) {
+      random = random * 6364136223846793005 + 1442695040888963407;
+      const number size = x != nullptr ? x[i] : number(1);
+      r_[i] = random >> 63 != 0 ? size : -size;
+    }
+    multiply_(r_.get(), image_.get());
+  }
+
+  const refinement<T>& wanted_;
+  const Multiply& multiply_;
+  const Solve& solve_;
+  typename refinement<T>::outcome& end_;
+  const summing_team& team_;
+  std::int64_t n_, columns_;
+  const T* b_;
+
+  number* x_ = nullptr;
+  work_array<number> r_, next_, image_, wide_x_;
+  work_array<T> narrow_r_, narrow_d_;  // on their way to a solve and back
+  work_array<column_state> of_;
+  double size_of_a_ = 0;
 };
+
+template <class T>
+template <class Multiply, class Solve>
+int refinement<T>::run(const Multiply& multiply, const Solve& solve, outcome& end) const {
+  end = {};
+  return allowed > 0 ? refinement_run<T, Multiply, Solve>(*this, multiply, solve, end).run() : status::done;
+}
 
 }  // namespace nuq::solver

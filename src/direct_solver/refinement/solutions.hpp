@@ -3,6 +3,7 @@
 #include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/refinement/refine.hpp"
 #include "direct_solver/refinement/residual.hpp"
+#include "direct_solver/solve/column_blocks.hpp"
 
 namespace nuq::solver {
 
@@ -25,21 +26,35 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   correction.solves = true;
   correction.step = step::all;
   wanted.n = system.record.scalar_order;
-  wanted.columns = call.columns;
-  wanted.b = call.b;
-  wanted.x = call.x;
-  wanted.threads = call.threads;
-  return wanted.run(
-      [&](const T* x, T* y) {
-        multiply(letters, wanted.n, system.start.data(), system.columns.data(), call.values, wanted.columns, x, T(0), y);
-      },
-      [&](const T* r, T* d) {
-        std::int64_t replaced;
-        correction.b = r;
-        correction.x = d;
-        return factor_and_solve(correction, replaced);
-      },
-      end);
+  wanted.team = call.threads;
+  end = {};
+  if (wanted.allowed <= 0) return status::done;
+  work_array<wide<T>> room;
+  const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);
+  if (values == nullptr) return status::out_of_memory;
+  const auto correct = [&](std::int64_t first, std::int64_t columns) {
+    wanted.columns = correction.columns = columns;
+    wanted.b = call.b + first * wanted.n;
+    wanted.x = call.x + first * wanted.n;
+    typename refinement<T>::outcome of_block;
+    const int result = wanted.run(
+        [&](const wide<T>* x, wide<T>* y) {
+          multiply(letters, wanted.n, system.start.data(), system.columns.data(), values, columns, x, wide<T>(0), y);
+        },
+        [&](const T* r, T* d) {
+          std::int64_t replaced;
+          correction.b = r;
+          correction.x = d;
+          return factor_and_solve(correction, replaced);
+        },
+        of_block);
+    end.corrections = std::max(end.corrections, of_block.corrections);
+    end.is_useless = end.is_useless || of_block.is_useless;
+    return result;
+  };
+  const factor_place place = system.factors[call.factor_number - 1].place;
+  const factor_reads from = place == factor_place::disk ? factor_reads::disk : factor_reads::memory;
+  return each_column_block(call.columns, columns_at_once<T>(wanted.n, from), correct);
 }
 
 }  // namespace nuq::solver

@@ -3,10 +3,28 @@
 #include <array>
 
 #include "blas/scalar.hpp"
+#include "platform/core/processes/agreement.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::solver {
+
+// Who adds up vectors: threads, and maybe several processes that have some rows each. These call everything alike and find the
+// same.
+struct summing_team {
+  int threads = 1;
+  const distributed::group* processes = nullptr;
+
+  summing_team(int threads = 1, const distributed::group* processes = nullptr) : threads(threads), processes(processes) {}
+  bool all_have(bool mine) const { return processes == nullptr ? mine : distributed::all_have(*processes, mine); }
+  template <class Sum>
+  Sum add(Sum own) const {
+    if (processes == nullptr) return own;
+    processes->sum_at(0, &own, 1);
+    processes->broadcast(&own, 1);
+    return own;
+  }
+};
 
 // The sum of term(i) for i from 0 to n - 1. It is cut into the same blocks for every number of threads, and these are added in
 // their order: so is the result.
@@ -27,12 +45,12 @@ Sum ordered_sum(int threads, std::int64_t n, const Term& term) {
 
 // In double precision, whatever the vector is.
 template <class T>
-double norm(int threads, std::int64_t n, const T* x) {
+double norm(const summing_team& team, std::int64_t n, const T* x) {
   const auto sum_of_squares = [&](double scale) {
-    return ordered_sum<double>(threads, n, [&](std::int64_t i) {
+    return team.add(ordered_sum<double>(team.threads, n, [&](std::int64_t i) {
       const double re = scale * std::real(x[i]), im = scale * std::imag(x[i]);
       return re * re + im * im;
-    });
+    }));
   };
   const double sum = sum_of_squares(1);
   if (sum >= 1e-200 && !std::isinf(sum)) return std::sqrt(sum);
@@ -43,9 +61,10 @@ double norm(int threads, std::int64_t n, const T* x) {
 
 // With the second vector conjugated: so a vector's product with itself is only 0 when the vector is.
 template <class T>
-T scalar_product(int threads, std::int64_t n, const T* a, const T* b) {
+T scalar_product(const summing_team& team, std::int64_t n, const T* a, const T* b) {
   using sum = std::conditional_t<is_complex<T>, cdouble, double>;
-  return static_cast<T>(ordered_sum<sum>(threads, n, [&](std::int64_t i) { return sum(a[i]) * conjugate(sum(b[i])); }));
+  return static_cast<T>(
+      team.add(ordered_sum<sum>(team.threads, n, [&](std::int64_t i) { return sum(a[i]) * conjugate(sum(b[i])); })));
 }
 
 // visit(i) for i from 0 to n - 1; `bytes` are what each one reads and writes.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/solve/column_blocks.hpp"
 #include "direct_solver/solve/solve_part.hpp"
 #include "direct_solver/solve/team.hpp"
 
@@ -16,7 +17,7 @@ class permuted_solve {
     rules_.pivoting = set.pivoting;
   }
 
-  // A status. b and x may be the same; x is as before after a failure.
+  // A status. b and x may be the same; after a failure x is as before, but for whole blocks of columns.
   int run(std::int64_t step, std::int64_t columns, const T* b, T* x) const {
     return run(solve_part<I>(step, record_.supernode_count), columns, b, x);
   }
@@ -25,13 +26,17 @@ class permuted_solve {
   }
   // With a factor that isn't in memory: solve(vectors in the factor's order) answers with a status.
   template <class Solve>
-  int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x, Solve&& solve) const {
-    const work_array<T> inner = make_work<T>(n_ * columns);
+  int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x, Solve&& solve,
+          factor_reads from = factor_reads::memory) const {
+    const std::int64_t at_once = std::min(columns, columns_at_once<T>(n_, from));
+    const work_array<T> inner = make_work<T>(n_ * at_once);
     if (!inner) return status::out_of_memory;
-    gather(part, columns, b, inner.get());
-    if (const int error = solve(columns_view<T>{inner.get(), n_, columns}); error != status::done) return error;
-    scatter(part, columns, inner.get(), x);
-    return status::done;
+    return each_column_block(columns, at_once, [&](std::int64_t first, std::int64_t count) -> int {
+      gather(part, count, b + first * n_, inner.get());
+      if (const int error = solve(columns_view<T>{inner.get(), n_, count}); error != status::done) return error;
+      scatter(part, count, inner.get(), x + first * n_);
+      return status::done;
+    });
   }
 
   // One by one: into the factor's order, the solve there, and back.

@@ -177,22 +177,47 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
   }
 }
 
-// Heat in a plate whose middle conducts 1000 times better. x is large there, and its rounding alone leaves a hundredth of b.
+// Heat in a plate whose middle conducts much better. x is large there, and its rounding alone leaves a hundredth of b. With
+// the larger contrast, unscaled or not, a pivot is so small that it gets replaced.
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
   constexpr std::int64_t side = 60;
   const auto is_inside = [](std::int64_t i) { return std::abs(i % side - 30) < 10 && std::abs(i / side - 30) < 10; };
-  const auto conductivity = [&](std::int64_t i, std::int64_t j) { return is_inside(i) && is_inside(j) ? 1000 : 1; };
-  for (const int kind : {2, -2, 11}) {
+  for (const auto& [kind, contrast] : {std::pair{2, 1000}, {-2, 1000}, {11, 1000}, {-2, 100'000}, {11, 100'000}}) {
+    const auto conductivity = [&](std::int64_t i, std::int64_t j) { return is_inside(i) && is_inside(j) ? contrast : 1; };
     user<float, std::int64_t> u(grid_pattern(side, side), kind);
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
       if (i != j) return -conductivity(i, j);
       return conductivity(i, i - 1) + conductivity(i, i + 1) + conductivity(i, i - side) + conductivity(i, i + side);
     });
     std::fill(u.b.begin(), u.b.end(), 1.0F);
-    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
-    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind << ", contrast " << contrast;
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0, contrast > 1000);
     EXPECT_LT(u.backward_error_of_x(), 10);
   }
+}
+
+// Sums of a long row lose digits in single precision. What they leave mustn't correct x.
+TEST(PublicEntry, RefinementKeepsWhatIsRightBesideALongRow) {
+  constexpr std::int64_t n = 30'000;
+  user<float, std::int64_t> u(arrow_pattern(n), 2);
+  u.columns = 1;
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t others) { return i == j ? double(others + 1) : -1.0; });
+  std::fill_n(u.b.begin(), n, 1.0F);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  for (std::int64_t i = 0; i < n; ++i) ASSERT_NEAR(u.x[i], 1, 2e-7) << i;
+}
+
+TEST(PublicEntry, SolvesForMoreRightHandSidesThanItTakesAtOnce) {
+  user<double, std::int64_t> u(grid_pattern(9, 8), -2);
+  const std::vector<double> two = u.b;
+  u.columns = 600;
+  u.b.resize(600 * 72);
+  for (std::size_t i = two.size(); i < u.b.size(); ++i) u.b[i] = static_cast<double>(i / 72 + 1) * two[i % 72];
+  u.x = u.b;
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+  for (std::size_t i = two.size(); i < u.x.size(); ++i)
+    ASSERT_NEAR(u.x[i], static_cast<double>(i / 72 + 1) * u.x[i % 72], 1e-9) << i;
 }
 
 TEST(PublicEntry, SolvesOnEveryScale) {

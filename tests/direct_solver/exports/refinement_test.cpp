@@ -20,7 +20,7 @@ struct diagonal_system {
     for (std::int64_t i = 0; i < n; ++i) d.push_back(1 + static_cast<double>(i % 5));
   }
   int refine(std::int64_t allowed, int threads = 3) {
-    solver::refinement<double> loop{.n = n, .columns = 2, .b = b.data(), .x = x.data(), .allowed = allowed, .threads = threads};
+    solver::refinement<double> loop{.n = n, .columns = 2, .b = b.data(), .x = x.data(), .allowed = allowed, .team = threads};
     solver::refinement<double>::outcome end;
     const int error = loop.run(
         [&](const double* from, double* to) {
@@ -82,17 +82,17 @@ TEST(Refinement, MakesNoSolutionWorse) {
 
 // Two equal rows can't give 1 and 0. Sums in different orders seem to.
 TEST(Refinement, IsntDeceivedByLargeNumbersThatCancel) {
-  const float b[] = {1, 0, 1};
-  float x[] = {0x1p25F, -0x1p25F, 1};
-  solver::refinement<float> wanted{.n = 3, .b = b, .x = x};
+  const double b[] = {1, 0, 1};
+  double x[] = {0x1p54, -0x1p54, 1};
+  solver::refinement<double> wanted{.n = 3, .b = b, .x = x};
   wanted.allow(2, 1);
-  solver::refinement<float>::outcome end;
-  const auto multiply = [](const float* from, float* to) {
+  solver::refinement<double>::outcome end;
+  const auto multiply = [](const double* from, double* to) {
     to[0] = (from[0] + from[1]) + from[2];
     to[1] = (from[2] + from[1]) + from[0];
     to[2] = from[2];
   };
-  const auto solve = [](const float* r, float* to) {
+  const auto solve = [](const double* r, double* to) {
     std::copy_n(r, 3, to);
     return 0;
   };

@@ -16,9 +16,11 @@ class held_refinement {
 
   int run() {
     if (!all_) return status::invalid;
-    x_ = make_work<T>(length_);
-    y_ = make_work<T>(length_);
-    if (!distributed::all_have(all_, x_ && y_)) return status::out_of_memory;
+    x_ = make_work<wide<T>>(length_);
+    y_ = make_work<wide<T>>(length_);
+    const std::int64_t entries = rows_.count > 0 ? rows_.start[rows_.count] - rows_.start[0] : 0;
+    values_ = as_wide(1, entries, static_cast<const T*>(rows_.values), room_for_values_);
+    if (!distributed::all_have(all_, x_ && y_ && (values_ || entries == 0))) return status::out_of_memory;
     std::int64_t end[2] = {status::done, 0};
     if (all_.rank() == 0) {
       end[0] = refine(end[1]);
@@ -68,10 +70,10 @@ class held_refinement {
                                .b = b,
                                .x = static_cast<T*>(rows_.x),
                                .allowed = rows_.parameters[parameter::refinement_allowed],
-                               .threads = solve.threads};
+                               .team = solve.threads};
     typename refinement<T>::outcome outcome;
     const int result = wanted.run(
-        [&](const T* x, T* y) {
+        [&](const wide<T>* x, wide<T>* y) {
           std::copy_n(x, length_, x_.get());
           call_others(operation);
           multiply(operation);
@@ -91,12 +93,12 @@ class held_refinement {
   // On all processes: process 0's y becomes op(A) x.
   void multiply(char operation) {
     all_.broadcast(x_.get(), length_);
-    std::fill_n(y_.get(), length_, T(0));
+    std::fill_n(y_.get(), length_, wide<T>(0));
     // The other way to multiply with a triangle's matrix has its conjugate.
     const bool conjugates = rows_.has_triangle && operation != 'N';
     if (conjugates) conjugate_all(x_.get(), length_);
     for (I v = 0; v < rows_.vectors && rows_.count > 0; ++v) {
-      T *const x = x_.get() + v * std::int64_t{rows_.order}, *const y = y_.get() + v * std::int64_t{rows_.order};
+      wide<T>*const x = x_.get() + v * std::int64_t{rows_.order}, *const y = y_.get() + v * std::int64_t{rows_.order};
       rows_.has_triangle ? multiply_triangle(x, y) : add_rows(operation, x, y);
     }
     if (conjugates) conjugate_all(y_.get(), length_);
@@ -104,29 +106,29 @@ class held_refinement {
   }
 
   // The rows and the columns that they stand for. Both have the diagonal.
-  void multiply_triangle(const T* x, T* y) const {
+  void multiply_triangle(const wide<T>* x, wide<T>* y) const {
     add_rows('N', x, y);
     add_rows(conj_sign(rows_.kind) < 0 ? 'C' : 'T', x, y);
-    const T* const values = static_cast<const T*>(rows_.values);
     for (I i = 0; i < rows_.count; ++i) {
       const I first = rows_.start[i] - rows_.start[0], row = rows_.first + i;
       const bool has_diagonal = rows_.start[i] < rows_.start[i + 1] && rows_.columns[first] - rows_.start[0] == row;
-      if (has_diagonal) y[row] -= values[first] * x[row];
+      if (has_diagonal) y[row] -= values_[first] * x[row];
     }
   }
 
-  void add_rows(char operation, const T* x, T* y) const {
-    const T one(1);
+  void add_rows(char operation, const wide<T>* x, wide<T>* y) const {
+    const wide<T> one(1);
     const bool is_plain = operation == 'N';
-    csrmv<T, I>(&operation, &rows_.count, &rows_.order, &one, rows_.start[0] == 0 ? "GUNC" : "GUNF",
-                static_cast<const T*>(rows_.values), rows_.columns, rows_.start, rows_.start + 1,
-                is_plain ? x : x + rows_.first, &one, is_plain ? y + rows_.first : y);
+    csrmv<wide<T>, I>(&operation, &rows_.count, &rows_.order, &one, rows_.start[0] == 0 ? "GUNC" : "GUNF", values_,
+                      rows_.columns, rows_.start, rows_.start + 1, is_plain ? x : x + rows_.first, &one,
+                      is_plain ? y + rows_.first : y);
   }
 
   const held_rows<I>& rows_;
   distributed::group all_;
   std::int64_t length_;
-  work_array<T> x_, y_;
+  work_array<wide<T>> x_, y_, room_for_values_;
+  const wide<T>* values_ = nullptr;
 };
 
 }  // namespace

@@ -35,7 +35,7 @@ class spread_refinement {
     wanted.columns = columns_;
     wanted.b = has_pieces_of_b() ? whole_b_.data() : b;
     wanted.x = has_pieces_of_x() ? whole_x_.data() : x;
-    wanted.threads = static_cast<int>(record_.threads);
+    wanted.team = static_cast<int>(record_.threads);
     const int error = is_root_ ? refine(wanted, end) : help();
     std::int64_t result[] = {error, end.corrections, end.is_useless};
     all_.broadcast(result, 3);
@@ -53,32 +53,35 @@ class spread_refinement {
   bool allocate() {
     memory_use& memory = whole_.memory;
     const std::int64_t numbers = n_ * columns_;
-    return start_.allocate(n_ + 1, memory) && x_.allocate(numbers, memory) && product_.allocate(numbers, memory) &&
-           whole_b_.allocate(is_root_ && has_pieces_of_b() ? numbers : 0, memory) &&
+    const own_rows<I>& own = record_.own;
+    values_ = as_wide(1, own.entries(), static_cast<const T*>(own.values), room_for_values_);
+    return (values_ != nullptr || own.entries() == 0) && start_.allocate(n_ + 1, memory) && x_.allocate(numbers, memory) &&
+           product_.allocate(numbers, memory) && whole_b_.allocate(is_root_ && has_pieces_of_b() ? numbers : 0, memory) &&
            whole_x_.allocate(is_root_ && has_pieces_of_x() ? numbers : 0, memory);
   }
 
   // visit(own numbers in the caller's vector, the same rows in a whole one, their count), column by column.
   template <class Visit>
-  void each_own_part(T* pieces, T* whole, const Visit& visit) const {
+  void each_own_part(T* pieces, wide<T>* whole, const Visit& visit) const {
     const own_rows<I>& own = record_.own;
     for (std::int64_t j = 0; j < columns_; ++j) visit(pieces + j * own.count, whole + j * n_ + own.first - 1, own.count);
   }
 
   // On process 0.
   void put_together(T* pieces, T* whole) {
-    std::fill(product_.begin(), product_.end(), T(0));
-    each_own_part(pieces, product_.data(), [](const T* own, T* all, I count) { std::copy_n(own, count, all); });
-    all_.sum_at(0, product_.data(), whole, n_ * columns_);
+    std::fill(product_.begin(), product_.end(), wide<T>(0));
+    each_own_part(pieces, product_.data(), [](const T* own, wide<T>* all, I count) { convert(1, count, own, all); });
+    all_.sum_at(0, product_.data(), n_ * columns_);
+    if (is_root_) convert(1, n_ * columns_, product_.data(), whole);
   }
 
   void hand_out_x() {
     T* const x = static_cast<T*>(given_.x);
     if (placement_ == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(x, n_ * columns_);
     if (!has_pieces_of_x()) return;
-    if (is_root_) std::copy(whole_x_.begin(), whole_x_.end(), x_.data());
+    if (is_root_) convert(1, n_ * columns_, whole_x_.data(), x_.data());
     all_.broadcast(x_.data(), n_ * columns_);
-    each_own_part(x, x_.data(), [](T* own, const T* all, I count) { std::copy_n(all, count, own); });
+    each_own_part(x, x_.data(), [](T* own, const wide<T>* all, I count) { convert(1, count, all, own); });
   }
 
   // The other rows are empty: the products of all processes add up to the whole one.
@@ -92,7 +95,7 @@ class spread_refinement {
 
   int refine(const refinement<T>& wanted, typename refinement<T>::outcome& end) {
     const int error = wanted.run(
-        [&](const T* x, T* y) {
+        [&](const wide<T>* x, wide<T>* y) {
           pass_on(product);
           multiply(x, y);
         },
@@ -122,7 +125,7 @@ class spread_refinement {
   }
 
   // y = op(A) x, both on process 0.
-  void multiply(const T* x, T* y) {
+  void multiply(const wide<T>* x, wide<T>* y) {
     if (is_root_) std::copy_n(x, n_ * columns_, x_.data());
     all_.broadcast(x_.data(), n_ * columns_);
     const own_rows<I>& own = record_.own;
@@ -133,8 +136,8 @@ class spread_refinement {
     const product_letters letters(whole_.kind, op, own.base == 0);
     const std::int64_t at_once = own.base == 0 ? 1 : columns_;  // from 0, the products take several vectors by rows
     for (std::int64_t j = 0; j < columns_; j += at_once) {
-      solver::multiply(letters, n_, start_.data(), own.columns, static_cast<const T*>(own.values), at_once, x_.data() + j * n_,
-                       T(0), product_.data() + j * n_);
+      solver::multiply(letters, n_, start_.data(), own.columns, values_, at_once, x_.data() + j * n_, wide<T>(0),
+                       product_.data() + j * n_);
     }
     all_.sum_at(0, product_.data(), y, n_ * columns_);
   }
@@ -161,7 +164,9 @@ class spread_refinement {
   solve_vectors given_;
 
   array<I> start_;  // of the process's own rows among all
-  array<T> x_, product_;
+  array<wide<T>> x_, product_;
+  work_array<wide<T>> room_for_values_;
+  const wide<T>* values_ = nullptr;
   array<T> whole_b_, whole_x_;  // on process 0, where the caller's are in pieces
 };
 
