@@ -29,6 +29,13 @@ void end_lines(const line_plan<R>& plan, int done, cvec<R>* x, cvec<R>* y, const
   store_lines(transform_vectors(plan, done, x, y), to, plan.length, lines, scale);
 }
 
+// The same with rows of a matrix, which has no room for a convolution.
+template <class R>
+void end_rows(const line_plan<R>& rows, cvec<R>* x, const place<R>& to, int lines, R scale, cvec<R>* y) {
+  if (rows.convolution) x = std::copy_n(x, rows.length, y) - rows.length, y += rows.buffer();
+  end_lines(rows, 0, x, y, to, lines, scale);
+}
+
 // Loads lines; returns how many passes are done.
 template <class R>
 int begin_lines(const line_plan<R>& plan, const place<R>& from, int lines, cvec<R>* x) {
@@ -53,6 +60,25 @@ void transform_matrix(const line_plan<R>& plan, const place<R>& from, const plac
   cvec<R>* const work = matrix + groups * k;
   for (index_t column = 0; column < k; column += w) transform_columns(plan, from, column, matrix + column, k, work);
   for (index_t group = 0; group < groups; ++group) transform_rows(plan, matrix + group * k, to, group * w, scale, work);
+}
+
+// Long lines side by side: a column of all of them at once, then a row. Each side stays in the first-level cache.
+template <class R>
+void transform_matrices(const line_plan<R>& plan, const place<R>& from, const place<R>& to, int lines, R scale,
+                        cvec<R>* matrix) {
+  constexpr index_t w = width<R>;
+  const line_plan<R>&columns = *plan.columns, &rows = *plan.rows;
+  const index_t m = columns.length, k = rows.length, pitch = k + 1;  // rows begin in different sets of the cache
+  cvec<R>* const x = matrix + m * pitch;
+  for (index_t column = 0; column < k; ++column) {
+    const place<R> elements{from.at + column * from.step, from.step * k, from.im, from.line};
+    const int done = begin_lines(columns, elements, lines, x);
+    const cvec<R>* const z = transform_vectors(columns, done, x, x + columns.buffer());
+    turn_column(z, plan.between.all.data() + column / w * m, static_cast<int>(column % w), m, matrix + column, pitch);
+  }
+  for (index_t row = 0; row < m; ++row) {
+    end_rows(rows, matrix + row * pitch, {to.at + row * to.step, to.step * m, to.im, to.line}, lines, scale, x);
+  }
 }
 
 template <class R>
@@ -150,11 +176,9 @@ void transform_columns(const line_plan<R>& plan, const place<R>& from, index_t f
 
 template <class R>
 void transform_rows(const line_plan<R>& plan, cvec<R>* x, const place<R>& to, index_t first, R scale, cvec<R>* y) {
-  const line_plan<R>& rows = *plan.rows;
   const index_t m = plan.columns->length;
   const int lines = static_cast<int>(std::min<index_t>(width<R>, m - first));
-  if (rows.convolution) x = std::copy_n(x, rows.length, y) - rows.length, y += rows.buffer();
-  end_lines(rows, 0, x, y, {to.at + first * to.step, to.step * m, to.im, to.step}, lines, scale);
+  end_rows(*plan.rows, x, {to.at + first * to.step, to.step * m, to.im, to.step}, lines, scale, y);
 }
 #define NUQ_MATRIX_HALVES(R)                                                                                   \
   template void transform_columns(const line_plan<R>&, const place<R>&, index_t, cvec<R>*, index_t, cvec<R>*); \
@@ -172,7 +196,8 @@ void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index
   index_t line = 0;
   while (line < lines && !go_alone(plan, from, lines - line)) {
     const int together = static_cast<int>(std::min<index_t>(w, lines - line));
-    transform_group(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
+    const auto transform = plan.has_group_passes() ? transform_group<R> : transform_matrices<R>;
+    transform(plan, line_at(from, line), line_at(to, line), together, scale, vectors);
     line += together;
   }
   const auto transform = plan.convolution ? transform_chirp<R> : transform_alone<R>;

@@ -22,13 +22,15 @@ place<R> exchanged(place<R> p) {
   return {p.at + p.im, p.step, -p.im, p.line};
 }
 
-// Whether each line goes by itself: long ones, those whose elements follow each other, and few ones.
+// Whether each line goes by itself: few ones, those whose elements follow each other, and long ones unless their elements lie
+// further apart than the lines.
 template <class R>
 bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
   constexpr index_t shortest_in_sequence = 256;
   if (!plan.has_matrix()) return lines <= width<R> / 4;
+  if (plan.length > longest_in_group<R>) return !plan.have_room_as_columns() || from.line >= from.step || lines < width<R> / 4;
   const bool in_sequence = from.step == 2 && plan.is_matrix();
-  return plan.length > longest_in_group<R> || (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
+  return (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
 }
 
 // `work` has plan.work_bytes() from a multiple of 64 on. Both places may be the same.

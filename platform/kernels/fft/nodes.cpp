@@ -30,9 +30,10 @@ template <class R>
 bool plan_node(dfti_descriptor* node, bool has_reals) {
   release_plans<R>(node);
   node->release = release_plans<R>;
+  const bool are_columns = node->rank > 1 && node->dimension > 0;
   const auto plan = [&](index_t length, void*& place) {
     const bool has_one = node->four_step && &place == &node->complex_plan;
-    place = has_one ? node->four_step->factors : make_plan<R>(length, &place == &node->real_plan).release();
+    place = has_one ? node->four_step->factors : make_plan<R>(length, &place == &node->real_plan, are_columns).release();
     if (place) node->work_size = std::max(node->work_size, static_cast<const line_plan<R>*>(place)->work_bytes());
     return place != nullptr;
   };

@@ -278,7 +278,7 @@ std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
   } else {
     plan_fold(*plan);
     if (plan->fold.rows == 0) plan_narrow(*plan);
-    // Longer lines never stand side by side, not even the convolutions of lines that do.
+    // Longer lines go through a matrix even when they stand side by side, and so do the convolutions of lines.
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
   if (has_reals) plan_combining(*plan);
@@ -319,6 +319,9 @@ void plan_convolution(line_plan<R>& plan) {
   plan.spectrum.assign(spectrum.begin(), spectrum.end());
 }
 
+// Each thread has room for a group of them, up to 8 MB.
+constexpr index_t longest_column = 1 << 16;
+
 // Of a line, its tables and its matrix.
 template <class R>
 double bytes_for(index_t length) {
@@ -342,14 +345,19 @@ index_t line_plan<R>::work_bytes() const {
   constexpr index_t w = width<R>;
   // Beside them stand a real line's elements or frequencies, and room to begin at a whole vector.
   const index_t one_line = line_work() + quotient_up(length + 1, w) + 1;
-  const index_t group = length <= longest_in_group<R> || !has_matrix() ? 2 * buffer() + length + 1 : 0;
+  const bool has_group = length <= longest_in_group<R> || !has_matrix() || have_room_as_columns();
+  const index_t group = !has_group           ? 0
+                        : has_group_passes() ? 2 * buffer() + length + 1
+                                             : length + columns->length + 2 * std::max(columns->buffer(), rows->buffer());
   return (std::max(one_line, group) + 1) * static_cast<index_t>(sizeof(cvec<R>));
 }
 
 template <class R>
-std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals) try {
+std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals, bool are_columns) try {
   if (bytes_for<R>(length) > memory_size()) return nullptr;
-  return plan_of<R>(length, has_reals);
+  auto plan = plan_of<R>(length, has_reals);
+  plan->are_columns = are_columns && length <= longest_column;
+  return plan;
 } catch (const std::bad_alloc&) {
   return nullptr;
 }
@@ -361,8 +369,8 @@ bool becomes_matrix(index_t length) {
 
 template struct line_plan<float>;
 template struct line_plan<double>;
-template std::unique_ptr<line_plan<float>> make_plan(index_t, bool);
-template std::unique_ptr<line_plan<double>> make_plan(index_t, bool);
+template std::unique_ptr<line_plan<float>> make_plan(index_t, bool, bool);
+template std::unique_ptr<line_plan<double>> make_plan(index_t, bool, bool);
 template bool becomes_matrix<float>(index_t);
 template bool becomes_matrix<double>(index_t);
 

@@ -68,6 +68,7 @@ struct matrix_factors {
 template <class R>
 struct line_plan {
   index_t length = 0;
+  bool are_columns = false;  // of an array: the next element of a line may be further than the next line
 
   // Lines side by side, in passes of small radices. A length with larger prime factors has none.
   std::vector<pass_plan<R>> passes;
@@ -98,13 +99,16 @@ struct line_plan {
   // Elements of work area, in cvec: for a buffer of a group of lines side by side, of which there are two, and for one line.
   index_t buffer() const { return convolution ? convolution->length : length; }
   index_t line_work() const;
+  bool has_group_passes() const { return convolution || !passes.empty() || length == 1; }
+  // Whether long lines may stand side by side, if they were planned for that.
+  bool have_room_as_columns() const { return are_columns && is_matrix() && !between.all.empty(); }
   // Bytes that serve any number of lines, complex ones or real ones of twice the length.
   index_t work_bytes() const;
 };
 
 // With `has_reals` it also serves real lines of twice the length. Null when memory ran out.
 template <class R>
-std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals);
+std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals, bool are_columns = false);
 // Before anything is planned.
 template <class R>
 bool becomes_matrix(index_t length);

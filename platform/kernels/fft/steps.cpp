@@ -184,6 +184,12 @@ NUQ_INLINE_IN_CLONES void turn(const cvec<R>* columns, const cvec<R>* factors, i
   }
 }
 
+template <class R>
+NUQ_INLINE_IN_CLONES void turn_one(const cvec<R>* column, const R* factors, index_t rows, cvec<R>* to, index_t distance) {
+  constexpr index_t w = width<R>;
+  for (index_t i = 0; i < rows; ++i, factors += 2 * w) to[i * distance] = column[i] * std::complex<R>(factors[0], factors[w]);
+}
+
 // The steps lack their 1, so that c·(1 + step) is rounded once only.
 template <class R>
 NUQ_INLINE_IN_CLONES void turn_all_steps(const root_parts<R>* firsts, const cvec<R>* steps, index_t count, cvec<R>* factors) {
@@ -311,6 +317,10 @@ NUQ_INLINE_IN_CLONES void convert_line(R* low, R* high, const R* factors, index_
   NUQ_PROCESSOR_CLONES void turn_columns(const cvec<R>* columns, const cvec<R>* factors, index_t rows, int lines, cvec<R>* to, \
                                          index_t distance) {                                                                   \
     turn(columns, factors, rows, lines, to, distance);                                                                         \
+  }                                                                                                                            \
+  NUQ_PROCESSOR_CLONES void turn_column(const cvec<R>* column, const cvec<R>* factors, int lane, index_t rows, cvec<R>* to,    \
+                                        index_t distance) {                                                                    \
+    turn_one(column, reinterpret_cast<const R*>(factors) + lane, rows, to, distance);                                          \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void turn_steps(const root_parts<R>* firsts, const cvec<R>* steps, index_t count, cvec<R>* factors) {   \
     turn_all_steps(firsts, steps, count, factors);                                                                             \

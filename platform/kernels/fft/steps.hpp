@@ -46,6 +46,8 @@ struct single_plan {
   void last_pass(const pass_plan<R>& pass, const cvec<R>* x, const place<R>& to, R scale);                                   \
   /* A group of columns, `lines` of `rows` elements, times factors, becomes a part of groups of rows `distance` apart. */    \
   void turn_columns(const cvec<R>* columns, const cvec<R>* factors, index_t rows, int lines, cvec<R>* to, index_t distance); \
+  /* The same column of several lines times the factors in one lane; its elements go `distance` apart. */                    \
+  void turn_column(const cvec<R>* column, const cvec<R>* factors, int lane, index_t rows, cvec<R>* to, index_t distance);    \
   /* Factors of `count` rows for a group of columns: those of its first column, and what leads from there to the others. */  \
   void turn_steps(const root_parts<R>* firsts, const cvec<R>* steps, index_t count, cvec<R>* factors);                       \
   /* x(i) times factor(i), its parts exchanged before or after or not at all. */                                             \
