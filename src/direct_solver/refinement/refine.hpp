@@ -39,8 +39,8 @@ struct refinement {
     doubts_all = replaced_pivots > 0;
   }
 
-  // multiply(x, y): y = op(A) x, both wide. solve(r, d): a status, and d near to the solution of op(A) d = r. Answers with a
-  // status; after an error x has the corrections before it.
+  // multiply(x, y): y = op(A) x, both wide. solve(r, d): a status, and d near to the solution of op(A) d = r; they may be the
+  // same vectors. Answers with a status; after an error x has the corrections before it.
   template <class Multiply, class Solve>
   int run(const Multiply& multiply, const Solve& solve, outcome& end) const;
 };
@@ -90,9 +90,7 @@ class refinement_run {
     of_ = make_work<column_state>(columns_);
     if constexpr (!is_wide<T>) {
       wide_x_ = make_work<number>(length);
-      narrow_r_ = make_work<T>(length);
-      narrow_d_ = make_work<T>(length);
-      if (!wide_x_ || !narrow_r_ || !narrow_d_) return false;
+      if (!wide_x_) return false;
     }
     return r_ && next_ && of_;
   }
@@ -114,9 +112,10 @@ class refinement_run {
     if constexpr (is_wide<T>) {
       return solve_(r, d);
     } else {
-      convert(team_.threads, n_ * columns_, r, narrow_r_.get());
-      const int error = solve_(narrow_r_.get(), narrow_d_.get());
-      if (error == status::done) convert(team_.threads, n_ * columns_, narrow_d_.get(), d);
+      T* const narrow = wanted_.x;  // free until the end
+      convert(team_.threads, n_ * columns_, r, narrow);
+      const int error = solve_(narrow, narrow);
+      if (error == status::done) convert(team_.threads, n_ * columns_, narrow, d);
       return error;
     }
   }
@@ -152,9 +151,10 @@ class refinement_run {
     }
     return status::done;
   }
-  // What is small and hardly falls any more has reached the rounding errors.
+  // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
+  // shows at once that it's beyond them.
   bool is_enough(std::int64_t tried, double before, double now) const {
-    return (tried >= 2 && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
+    return ((tried >= 2 || !is_wide<T>) && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
   }
 
   // For columns that corrections have left with more than rounding errors. A solution that isn't sound stays as it was.
@@ -278,7 +278,6 @@ class refinement_run {
 
   number* x_ = nullptr;
   work_array<number> r_, next_, image_, wide_x_;
-  work_array<T> narrow_r_, narrow_d_;  // on their way to a solve and back
   work_array<column_state> of_;
   double size_of_a_ = 0;
 };
