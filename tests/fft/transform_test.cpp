@@ -353,6 +353,35 @@ TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
   }
 }
 
+// Long columns go side by side, in passes or as matrices, which may have sides with a large prime factor.
+TYPED_TEST(Transform, OfLongColumnsIsThatOfEachByItself) {
+  using T = std::complex<TypeParam>;
+  constexpr bool is_single = sizeof(TypeParam) == 4;
+  constexpr index_t columns = 6;
+  const auto transform = [](int rank, std::initializer_list<index_t> lengths, index_t transforms, T* x) {
+    nuq_dft_handle handle;
+    (is_single ? DftCreateDescriptor_s_md : DftCreateDescriptor_d_md)(&handle, NUQ_DFT_COMPLEX, rank, lengths.begin());
+    DftSetValue(handle, NUQ_DFT_TRANSFORMS, transforms);
+    ASSERT_EQ(DftCommitDescriptor(handle), 0);
+    EXPECT_EQ(DftComputeForward(handle, x), 0);
+    DftFreeDescriptor(&handle);
+  };
+  const with_threads threads(1);
+  for (const index_t n : {2100, 3001, 4100, 5000}) {
+    SCOPED_TRACE(n);
+    std::vector<T> x = fractions<T>(columns * n, 3), y = x, column(n);
+    transform(2, {columns, n}, 1, x.data());
+    transform(1, {columns}, n, y.data());
+    double worst = 0;
+    for (index_t i = 0; i < columns; ++i) {
+      for (index_t j = 0; j < n; ++j) column[j] = y[i + j * columns];
+      transform(1, {n}, 1, column.data());
+      for (index_t j = 0; j < n; ++j) worst = std::max<double>(worst, std::abs(column[j] - x[i + j * columns]));
+    }
+    EXPECT_LT(worst, 30 * std::sqrt(static_cast<double>(columns * n)) * std::numeric_limits<TypeParam>::epsilon());
+  }
+}
+
 TYPED_TEST(Transform, FindsTheWavesOfLongReals) {
   using R = TypeParam;
   constexpr index_t with_made_factors = 5 << 20;

@@ -5,6 +5,7 @@
 #include "platform/core/services.h"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
+#include "threading/work_array.hpp"
 
 namespace nuq::fft {
 namespace {
@@ -69,7 +70,51 @@ int to_frequencies(dfti_descriptor* d, void* input, void* output, index_t transf
   return 0;
 }
 
-// Out of place the input stays as it is: the other dimensions are transformed in a copy without gaps.
+// Out of place the input stays as it is, and the output has room for reals only. Of two dimensions its columns hold pairs of
+// them meanwhile, the parts of one frequency of the first dimension. The first and the highest frequency lead to real columns:
+// together they are a pair too, the first plus i times the highest.
+template <class R>
+int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
+  using T = std::complex<R>;
+  const dfti_descriptor* const second = d->child;
+  const index_t n = d->length, m = second->length, in_step = d->input_stride, in_line = second->input_stride;
+  const index_t step = d->output_stride, line = second->output_stride, together = std::min<index_t>(width<R>, (n + 1) / 2);
+  const bool even = n % 2 == 0;
+  const work_array<T> first_columns = make_work<T>(m * together);
+  if (!first_columns) return 1;
+  for (index_t j = 0; j < m; ++j) {
+    const T* const from = static_cast<const T*>(input) + j * in_line;
+    T* const to = first_columns.get() + j * together;
+    for (index_t i = 0; i < together; ++i) to[i] = from[i * in_step];
+    if (even) to[0] += T(-from[n / 2 * in_step].imag(), from[n / 2 * in_step].real());
+  }
+  const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
+    transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
+  };
+  const auto pairs = [&](index_t column) { return place<R>{output + (2 * column - !even) * step, line, step, 2 * step}; };
+  const place<R> own = complex_place<R>(first_columns.get(), together, 1);
+  if (even) {
+    transform(own, pairs(0), together);
+  } else {
+    transform(own, {output, line, 0, 0}, 1);  // both parts go to the same place, the real one last
+    transform({own.at + own.line, own.step, own.im, own.line}, pairs(1), together - 1);
+  }
+  transform(complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step), pairs(together),
+            (n + 1) / 2 - together);
+  real_backward(real_plan<R>(d), n, frequencies<R>(dft::packed_permuted, output, n, step, line), {output, step, line}, m,
+                d->scale<R>(true), work);
+  return 0;
+}
+
+// Of more dimensions the others are transformed in a copy without gaps. So are small planes whose rows begin in the same few
+// sets of the cache: there the copy takes less time than the columns lose.
+template <class R>
+bool goes_through_copy(const dfti_descriptor* d) {
+  constexpr index_t small = 1 << 21, same_sets = 2048;  // bytes
+  if (d->rank > 2) return true;
+  const index_t row = d->child->output_stride * static_cast<index_t>(sizeof(R));
+  return row % same_sets == 0 && d->elements * static_cast<index_t>(sizeof(R)) <= small;
+}
 template <class R>
 int frequencies_to_new_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
   spectrum_copy copy(d);
@@ -96,13 +141,17 @@ int to_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, 
                   {static_cast<R*>(output), d->output_stride, d->output_distance}, transforms, d->scale<R>(true), work);
     return 0;
   }
-  if (input != output) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
+  if (input != output && goes_through_copy<R>(d)) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
   for (index_t i = 0; i < transforms; ++i) {
-    void* const from = moved<R>(input, i * d->input_distance, 2);
+    void *const from = moved<R>(input, i * d->input_distance, 2), *const to = moved<R>(output, i * d->output_distance, 1);
+    if (input != output) {
+      if (const int status = plane_to_new_reals<R>(d, from, static_cast<R*>(to), work); status != 0) return status;
+      continue;
+    }
     for (const dfti_descriptor* node = d->child; node; node = node->child) {
       transform_dimension<R>(d, node, {}, from, side::input, from, side::input, true, work);
     }
-    frequencies_to_reals<R>(d, {}, from, moved<R>(output, i * d->output_distance, 1), work);
+    frequencies_to_reals<R>(d, {}, from, to, work);
   }
   return 0;
 }
