@@ -399,8 +399,13 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
       matrix<T>& a;
       index_t rank;
     };
-    for (const auto& [stored, rank] :
-         {dependent{sums, 58}, {rank_one, 1}, {same_row, 10}, {many_rows, 3}, {differences, 624}, {ring, 59}}) {
+    for (const auto& [stored, rank] : {dependent{sums, 58},
+                                       {rank_one, 1},
+                                       {same_row, 10},
+                                       {many_rows, 3},
+                                       {differences, 624},
+
+                                       {ring, 59}}) {
       SCOPED_TRACE(rank);
       for (index_t j = 0; j < *stored.columns(); ++j)
         for (index_t i = 0; i < *stored.rows(); ++i) stored(i, j) *= T(scale);
@@ -457,6 +462,52 @@ TYPED_TEST(SparseQr, LeavesDependentColumnsOutUnasked) {
     for (I i = 0; i < rows * c.columns; ++i) values[i] = T(1 + i * i % 7);
     EXPECT_EQ(qr::factorize(a, nullptr), 0);
     EXPECT_EQ(typed<T>(a)->qr->rank, c.columns);
+    call::destroy(a);
+  }
+}
+
+// All columns together make 0, whatever the weights of the rows. Heavy ones leave more rounding than light columns are short.
+TYPED_TEST(SparseQr, FindsDependentColumnsBetweenUnequalWeights) {
+  NUQ_QR_TYPES;
+  const index_t width = 12, columns = width * width;
+  const int binary_digits = std::numeric_limits<T>::digits / 4;
+  std::mt19937 engine(1);
+  for (int round = 0; round < 20; ++round) {
+    SCOPED_TRACE(round);
+    auto stored = grid_differences<T>(width, width);
+    for (index_t i = 0; i < *stored.rows(); ++i) {
+      const T weight = std::ldexp(T{1}, static_cast<int>(engine() % (2 * binary_digits)) - binary_digits);
+      for (index_t j = 0; j < columns; ++j) stored(i, j) = stored(i, j) == T(0.125) ? T{} : stored(i, j) * weight;
+    }
+    const matrix_under_test<T, I> a(stored, {.repeated = false});
+    for (const int hint : {0, 1}) {
+      ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+      ASSERT_EQ(qr::set_hint(a.handle(), hint), 0);
+      ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+      EXPECT_EQ(a.records().qr->rank, columns - 1);
+    }
+  }
+}
+
+// Heavy rows state constraints. What they leave of the second column is still far above rounding.
+TYPED_TEST(SparseQr, KeepsIndependentColumnsBesideHeavyRows) {
+  NUQ_QR_TYPES;
+  const T heaviest = T(0.1) / std::numeric_limits<T>::epsilon();
+  for (const T weight : {std::sqrt(heaviest), heaviest / 10, heaviest}) {
+    SCOPED_TRACE(weight);
+    std::vector<I> starts = {0, 2, 3, 4}, indices = {0, 1, 0, 1};
+    std::vector<T> values = {weight, weight, 1, 1}, b = {2 * weight, T(0.5), 1};
+    sparse_matrix_handle<I>* a = nullptr;
+    ASSERT_EQ(call::create_csr(&a, 0, 3, 2, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+    for (const int hint : {0, 1}) {
+      ASSERT_EQ(qr::reorder(a, general), 0);
+      ASSERT_EQ(qr::set_hint(a, hint), 0);
+      ASSERT_EQ(qr::factorize(a, nullptr), 0);
+      EXPECT_EQ(typed<T>(a)->qr->rank, 2);
+      const auto x = TestFixture::solve(a, b, 2);
+      EXPECT_NEAR(x[0] + x[1], 2, 1e-5);
+      EXPECT_NEAR(x[0], 0.75, 0.2);  // the light rows have lost digits
+    }
     call::destroy(a);
   }
 }

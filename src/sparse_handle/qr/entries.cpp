@@ -35,9 +35,13 @@ int solve_with_factor(const sparse_matrix_handle<I>* handle, qr_solve_kind kind,
 // Fronts grow with what their children reject. Without the memory for that the record goes: half of the old analysis is lost.
 template <class T, class I>
 int expect_rejected_pivots(typed_handle<T, I>& matrix) {
+  if (matrix.qr->expects_rejected_pivots) return NUQ_SPARSE_SUCCESS;
   matrix.qr->factor_data_ready = false;
   const int status = find_cntr_map_piv<I>(*matrix.qr);
-  if (status != NUQ_SPARSE_SUCCESS) matrix.qr.reset();
+  if (status == NUQ_SPARSE_SUCCESS)
+    matrix.qr->expects_rejected_pivots = true;
+  else
+    matrix.qr.reset();
   return status;
 }
 
@@ -45,6 +49,16 @@ template <class T, class I>
 int provide_factor(sparse_qr_record<T, I>& qr) {
   qr.alloc_stage = qr_factor_stage;
   return qr.factor_data_ready || alloc_data(qr) == 0 ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+}
+
+template <class T, class I>
+int leave_out_dependent_columns(typed_handle<T, I>& matrix) {
+  sparse_qr_record<T, I>& qr = *matrix.qr;
+  bool were_right;
+  if (const int status = judge_columns(qr, &were_right); status != NUQ_SPARSE_SUCCESS || were_right) return status;
+  if (const int status = expect_rejected_pivots(matrix)) return status;
+  if (const int status = provide_factor(qr)) return status;
+  return factor_within_limits(qr);
 }
 
 }  // namespace
@@ -72,14 +86,12 @@ int qr_factorize(sparse_matrix_handle<I>* handle, const T* new_values) {
   if (const int status = qr.pivoting ? expect_rejected_pivots(*matrix) : 0) return status;
   if (const int status = find_epsilon(qr)) return status;
   if (const int status = provide_factor(qr)) return status;
+  const bool expects_dependent = qr.expects_dependent_columns();
   int status = num_fct(qr);
   // Few matrices have dependent columns, and the others are done sooner without a look at each pivot.
-  if (status == NUQ_SPARSE_SUCCESS && !qr.pivoting && has_dependent_columns(qr)) {
-    status = expect_rejected_pivots(*matrix);
-    if (status == NUQ_SPARSE_SUCCESS) status = provide_factor(qr);
-    if (status != NUQ_SPARSE_SUCCESS) return status;
-    status = factor_independent_columns(qr);
-  }
+  if (status == NUQ_SPARSE_SUCCESS && (expects_dependent || has_short_pivots(qr)))
+    status = leave_out_dependent_columns(*matrix);
+  if (!matrix->qr) return status;
   qr.is_factored = status == NUQ_SPARSE_SUCCESS;
   return status;
 }

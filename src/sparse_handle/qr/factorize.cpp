@@ -23,7 +23,7 @@ class front_team {
       : qr_(qr),
         limit_(limit),
         threads_(threads),
-        usual_size_(std::min(largest_size(qr), std::max(2 * (qr.r_values_total + qr.v_values_total), small_total) / threads)),
+        usual_size_(std::min(qr.max_front_room, std::max(2 * (qr.r_values_total + qr.v_values_total), small_total) / threads)),
         members_(make_work<member>(threads)),
         values_(make_work<T>(threads * usual_size_)),
         is_complete_(make_work<I>(qr.num_fronts)),
@@ -71,13 +71,6 @@ class front_team {
   static constexpr std::int64_t small_total = 1 << 20;  // for all threads together
 
   static std::int64_t size_of(const qr_front<I>& front) { return front.template leading_dimension<T>() * front.num_cols; }
-  static std::int64_t largest_size(const sparse_qr_record<T, I>& qr) {
-    std::int64_t size = 0;
-    for (std::int64_t s = 0; s < qr.num_fronts; ++s)
-      size = std::max(size, size_of(qr.fronts[s]) + factorization::blocks_size(qr.fronts[s]));
-    return size;
-  }
-
   // One front may be as large as A, and then few threads meet such a one.
   T* room_for(const qr_front<I>& front, int rank) {
     const std::int64_t size = size_of(front) + factorization::blocks_size(front);
@@ -109,7 +102,7 @@ class front_team {
                  places_.get() + rank * qr_.max_front_cols, [&] { return values = room_for(front, rank); });
     if (!values) return false;
     pivot_limit<T> limit = limit_;
-    if (limit.lengths) limit.lengths += qr_.front_first_col[number];
+    if (limit.numbers) limit.numbers += qr_.front_first_col[number];
     factorization(front, values, values + size_of(front), work_of(rank), qr_.max_col_norm, limit, members_[rank].update).run();
     store_contribution(&front, contributions_.get(), values, qr_.cb_row_offset.get());
     set_complete(number);  // the parent needs no more
@@ -144,16 +137,6 @@ class front_team {
   alignas(64) std::atomic<std::int64_t> left_{qr_.num_fronts};
   alignas(64) std::atomic<bool> lacks_memory_{false};
 };
-
-// What rounding leaves of a column that depends on others, as part of its length: it grows with the root of their number. Each
-// column is judged by itself, as a caller's units may make it much shorter than others.
-template <class T, class I>
-pivot_limit<T> limit_of_dependent(const sparse_qr_record<T, I>& qr) {
-  constexpr T epsilon = std::numeric_limits<T>::epsilon();
-  const T count = static_cast<T>(qr.factored_cols()), unequal_entries = 100;
-  return {std::max(std::sqrt(epsilon * std::sqrt(epsilon)), epsilon * std::max(unequal_entries, 5 * std::sqrt(count))),
-          qr.col_lengths.get()};
-}
 
 // Rows of A that have become no row of R follow behind these.
 template <class T, class I>
@@ -221,26 +204,19 @@ int find_epsilon(sparse_qr_record<T, I>& qr) {
   return NUQ_SPARSE_SUCCESS;
 }
 
+// Where dependent columns are expected, a rough limit finds nearly all at once: rounding leaves more of them the more there
+// are.
 template <class T, class I>
 int num_fct(sparse_qr_record<T, I>& qr) {
-  return factor_fronts(qr, {qr.pivoting ? qr.pivot_tol : T{}});
+  if (!qr.expects_dependent_columns()) return factor_fronts(qr, {T{}});
+  constexpr T epsilon = std::numeric_limits<T>::epsilon();
+  const T several = 10 * std::sqrt(static_cast<T>(qr.factored_cols()));
+  return factor_fronts(qr, {std::max(std::sqrt(epsilon * std::sqrt(epsilon)), several * epsilon), qr.col_lengths.get()});
 }
 
 template <class T, class I>
-bool has_dependent_columns(const sparse_qr_record<T, I>& qr) {
-  const pivot_limit<T> limit = limit_of_dependent(qr);
-  for (std::int64_t s = 0; s < qr.num_fronts; ++s) {
-    const qr_front<I>& front = qr.fronts[s];
-    for (I p = 0; p < front.num_pivots; ++p)
-      if (!front.pivot_rejected[p] && limit.rejects(qr.front_first_col[s] + p, std::abs(front.template row_of_r<T>(p)[p])))
-        return true;
-  }
-  return false;
-}
-
-template <class T, class I>
-int factor_independent_columns(sparse_qr_record<T, I>& qr) {
-  return factor_fronts(qr, limit_of_dependent(qr));
+int factor_within_limits(sparse_qr_record<T, I>& qr) {
+  return factor_fronts(qr, {T{1}, qr.pivot_limits.get()});
 }
 
 // The steps by themselves, for one front on the calling thread. Arguments without a name aren't needed: a row keeps its origin
@@ -279,8 +255,6 @@ NUQ_QR_EXPORT(front_factorization_seq_piv, factor_front)
 NUQ_QR_EXPORT(compress_CB, store_contribution)
 NUQ_QR_EXPORT(compress_QR, store_factor)
 
-#define NUQ_INSTANTIATE(p, T, w, I)                                             \
-  template bool nuq::has_dependent_columns(const nuq::sparse_qr_record<T, I>&); \
-  template int nuq::factor_independent_columns(nuq::sparse_qr_record<T, I>&);
+#define NUQ_INSTANTIATE(p, T, w, I) template int nuq::factor_within_limits(nuq::sparse_qr_record<T, I>&);
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_INSTANTIATE, s, float)
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_INSTANTIATE, d, double)

@@ -2,6 +2,7 @@
 // it. A contribution takes the first slots of its front, and the parent inherits them: so the buffer has one slot for each row,
 // as long as the longest row that ever lies there.
 
+#include "sparse_handle/qr/panels.hpp"
 #include "sparse_handle/qr/steps.hpp"
 
 namespace nuq {
@@ -95,7 +96,9 @@ class contribution_map {
     }
     qr_.r_values_total += front.r_size();
     qr_.v_values_total += front.v_size;
-    qr_.max_front_size = std::max(qr_.max_front_size, front.template leading_dimension<float>() * front.num_cols);
+    const std::int64_t size = front.template leading_dimension<float>() * front.num_cols;
+    qr_.max_front_size = std::max(qr_.max_front_size, size);
+    qr_.max_front_room = std::max(qr_.max_front_room, size + front_factorization<float, I>::blocks_size(front));
   }
 
   qr_analysis<I>& qr_;
@@ -106,7 +109,7 @@ class contribution_map {
 
 template <class I>
 int make_map(qr_analysis<I>& qr, bool pivoting) {
-  qr.max_front_size = qr.r_values_total = qr.v_values_total = 0;
+  qr.max_front_size = qr.max_front_room = qr.r_values_total = qr.v_values_total = 0;
   if (!pivoting) qr.operations = 0;
   return contribution_map<I>(qr, pivoting).make();
 }

@@ -10,13 +10,13 @@
 
 namespace nuq {
 
-// Pivots that aren't longer are rejected: than a number for all, or than that part of each column's own length.
+// Pivots that aren't longer are rejected: than a number for all, or than that part of a number for each.
 template <class T>
 struct pivot_limit {
   T part;  // 0 accepts every pivot
-  const T* lengths = nullptr;
+  const T* numbers = nullptr;
 
-  bool rejects(std::int64_t pivot, T length) const { return length <= (lengths ? part * lengths[pivot] : part); }
+  bool rejects(std::int64_t pivot, T length) const { return length <= (numbers ? part * numbers[pivot] : part); }
 };
 
 // Factors a front in place, panel by panel: each column's reflector is applied to the panel at once, and all of them together
@@ -84,9 +84,12 @@ class front_factorization {
     const index_t height = std::max<index_t>(front_.staircase[j] - row_, 1), tail = height - 1;
     T squares = tail > 0 ? sum_of_squares(tail, x + 1) : T{};
     if (j < front_.num_pivots) {
-      const bool rejected = row_ == front_.num_rows || (limit_.part > 0 && limit_.rejects(j, norm(tail, x, squares)));
+      const T length = row_ < front_.num_rows && limit_.part > 0 ? norm(tail, x, squares) : T{};
+      const bool rejected = row_ == front_.num_rows || (limit_.part > 0 && limit_.rejects(j, length));
+      T* const r = front_.template row_of_r<T>(j);
       front_.pivot_rejected[j] = rejected;
-      front_.template row_of_r<T>(j)[j] = diagonal_;
+      r[-1] = length;
+      r[j] = diagonal_;
       if (rejected) return;
     }
     T tau = 0;

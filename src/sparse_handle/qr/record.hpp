@@ -17,11 +17,12 @@ inline constexpr int rows_below_front = 32 / sizeof(T) - 1;
 
 template <class I>
 struct qr_front {
-  void* r_values;     // num_pivots rows of R, with a free place before each; the type is that of the record
-  void* v_values;     // the reflectors one after the other, in each its scalar in place of the leading 1
-  I* cols;            // the front's columns, increasing: first the pivots
-  I* row_labels;      // the slots of the contribution buffer that belong to its rows
-  I* row_sources;     // the row of A behind each row. It stays with it from child to parent
+  void* r_values;  // num_pivots rows of R, and before each what was left of its column when it was judged; the type is that of
+                   // the record
+  void* v_values;  // the reflectors one after the other, in each its scalar in place of the leading 1
+  I* cols;         // the front's columns, increasing: first the pivots
+  I* row_labels;   // the slots of the contribution buffer that belong to its rows
+  I* row_sources;  // the row of A behind each row. It stays with it from child to parent
   I* pivot_rejected;  // nonzero for pivots that depend on earlier columns, or had no row left
   I* staircase;       // only the first staircase[j] rows can be nonzero in column j
   I* children;
@@ -83,11 +84,13 @@ struct qr_analysis : solver::memory_use, qr_analysis_arrays<I> {
   std::int64_t num_rows, num_cols, num_empty_cols, index_base, nnz;
   std::int64_t num_fronts, front_cols_total, front_rows_total;
   std::int64_t max_front_size, max_front_rows, max_front_cols;
+  std::int64_t max_front_room;  // with the blocks of its reflectors
   std::int64_t r_values_total, v_values_total, cb_values_total;
   double operations;                                     // of a factorization without rejected pivots
   const I *csr_row_start, *csr_row_end, *csr_col_index;  // the handle's
   std::uint32_t alloc_stage;                             // what the next call of the allocator provides
   bool pivoting;                                         // reject columns that depend on earlier ones
+  bool expects_rejected_pivots;                          // fronts have room for what their children reject
 
   // The caller's, in whose order his new values are, though other calls may have put a sorted copy in their place. They may
   // have been replaced since the last look.
@@ -119,6 +122,7 @@ template <class T>
 struct qr_factor_arrays {
   held_array<T> r_values_store, v_values_store;
   held_array<T> col_lengths;                // of A's columns in the order of their elimination
+  held_array<T> pivot_limits;               // what rounding may leave of each, if it depends on earlier ones
   held_array<T> solve_qtb, solve_row_work;  // for those who solve by steps of their own
 };
 
@@ -136,9 +140,15 @@ struct sparse_qr_record : qr_analysis<I>, qr_factor_arrays<T> {
   bool factor_data_ready, solve_data_ready;  // the arrays are there
   bool is_factored;
   std::int64_t rank;
-  T pivot_tol, max_col_norm;
+  T pivot_tol;  // one limit for all, for those who factor the fronts by themselves
+  T max_col_norm;
   const T* values;        // of the last factorization
   qr_solve_call<T> call;  // for those who run the steps by themselves. Callers of a handle may solve at the same time
+
+  // The caller has said so, or the last factorization had some.
+  bool expects_dependent_columns() const {
+    return this->pivoting || (this->expects_rejected_pivots && rank < this->factored_cols());
+  }
 };
 
 }  // namespace nuq

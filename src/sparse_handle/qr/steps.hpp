@@ -44,11 +44,15 @@ template <class T, class I>
 int find_epsilon(sparse_qr_record<T, I>& qr);
 template <class T, class I>
 int num_fct(sparse_qr_record<T, I>& qr);
-// Where a factorization that has accepted every pivot answers yes, the second one makes a better factor.
+// Whether columns that depend on others may be among the accepted ones.
 template <class T, class I>
-bool has_dependent_columns(const sparse_qr_record<T, I>& qr);
+bool has_short_pivots(const sparse_qr_record<T, I>& qr);
+// Finds the length below which each column depends on earlier ones, and whether the factorization has decided like that. If
+// not, the last step makes a better one.
 template <class T, class I>
-int factor_independent_columns(sparse_qr_record<T, I>& qr);
+int judge_columns(sparse_qr_record<T, I>& qr, bool* were_right);
+template <class T, class I>
+int factor_within_limits(sparse_qr_record<T, I>& qr);
 template <class T, class I>
 int solve_qr(const sparse_qr_record<T, I>& qr, const qr_solve_call<T>& call);
 
