@@ -248,9 +248,7 @@ class pieces {
 
   // The other rows keep what each process has there.
   int hand_out_chosen_rows() const {
-    const solver_record<I>* const record = !is_root_        ? nullptr
-                                           : call_.spread() ? &call_.spread()->record().whole
-                                                            : &call_.kept()->record;
+    const solver_record<I>* const record = is_root_ ? &call_.kept()->record : nullptr;
     std::int64_t count = is_root_ ? record->last_rows : 0;
     all_.broadcast(&count, 1);
     const std::int64_t parts = parts_of_number(), n = wanted_.n, columns = wanted_.nrhs;
@@ -357,9 +355,6 @@ class pieces {
     record.memory = memory_for_buffers();
     record.whole.rhs_count = wanted_.nrhs;
     std::copy_n(wanted_.parameters, parameter::count, record.whole.parameters);
-    // Process 0 has all right-hand sides, whose rows may be spread in another way than the matrix, and hands out the solution.
-    record.whole.parameters[parameter::solution_replaces_rhs] = 0;
-    record.whole.parameters[parameter::spread] = NUQ_PDS_ON_FIRST;
   }
 
   int run_in_place() {
@@ -381,12 +376,23 @@ class pieces {
         if (error != status::done || !phases_.solution) return error;
       }
       if (!phases_.solution) return status::done;
-      if (const int error = get_b(); error != status::done) return error;
-      record.vectors = {.step = phases_.step, .b = b(), .x = x()};
-      return system.template solve<T>(number);
+      return solve_in_place<T>(system, number);
     });
     report(record.whole.parameters);
-    return result == status::done && phases_.solution ? hand_out() : result;
+    return result;
+  }
+  // Vectors may be spread in another way than the matrix.
+  template <class T>
+  int solve_in_place(spread_system<I>& system, I number) const {
+    const distributed::piece_parameters piece(own_);
+    if (!all_have(all_, wanted_.spread == NUQ_PDS_ON_FIRST || piece.fit(wanted_.n))) return status::invalid;
+    const range on_first{0, is_root_ ? wanted_.n : 0}, everywhere{0, wanted_.n};
+    const range b_rows = wanted_.spread == NUQ_PDS_ON_FIRST ? on_first : piece.rows;
+    const range x_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS  ? piece.rows
+                         : wanted_.spread == NUQ_PDS_ROWS_TO_ALL ? everywhere
+                                                                 : on_first;
+    T *const b = static_cast<T*>(call_.b), *const x = static_cast<T*>(call_.x);
+    return system.template solve<T>(number, phases_.step, {b_rows, x_rows, b, x, wanted_.replaces_b != 0 ? b : nullptr});
   }
 
   const spread_call<I>& call_;

@@ -83,20 +83,18 @@ class shared_panels {
   // One step of a solve, or all, for right-hand sides on process 0, in the factor's order. The solutions replace them; the
   // others' `x` isn't looked at.
   int solve(T* x, index_t columns, std::int64_t step, bool transpose, bool conjugate, int threads) {
-    const position rows = kept_.all.shape.before(order_ + 1);
-    const work_array<T> room = is_root_ ? nullptr : make_work<T>(rows * columns);
+    const process_tree<I> tree = this->tree();
+    const tree_rows rows(tree, static_cast<I>(all_.rank()), kept_.all.first_column, kept_.all.shape);
+    const work_array<T> room = is_root_ ? nullptr : make_work<T>(rows.count() * columns);
     if (!distributed::all_have(all_, is_root_ || room)) return status::out_of_memory;
     solve_rules rules(kind_, pivoting_kind_);
     rules.solve_with(transpose, conjugate);
-    const process_tree<I> tree = this->tree();
-    return solve_from_root<T, I>(all_,
-                                 {kept_,
-                                  tree,
-                                  level_groups(tree, all_),
-                                  rules,
-                                  {is_root_ ? x : room.get(), rows, columns},
-                                  solve_part<I>(step, panels_)},
-                                 threads);
+    const columns_view<T> whole{x, kept_.all.shape.before(order_ + 1), columns};
+    return solve_from_root<T, I>(
+        all_,
+        {kept_, tree, level_groups(tree, all_), rules, is_root_ ? tree_vectors<T>(whole) : rows.vectors(room.get(), columns),
+         solve_part<I>(step, panels_)},
+        threads);
   }
 
   process_tree<I> tree() const {

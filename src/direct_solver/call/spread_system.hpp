@@ -2,9 +2,8 @@
 
 #include "direct_solver/processes/analysis/analyse.hpp"
 #include "direct_solver/processes/analysis/together.hpp"
-#include "direct_solver/processes/spread/refine.hpp"
-#include "direct_solver/processes/spread/solve_once.hpp"
-#include "direct_solver/solve/solve_part.hpp"
+#include "direct_solver/processes/spread/drivers.hpp"
+#include "direct_solver/processes/spread/solutions.hpp"
 
 namespace nuq::solver {
 
@@ -38,16 +37,20 @@ class spread_system {
     const int result = analyse_spread(record_);
     record_.last = nullptr;
     if (result != status::done) return result;
-    const bool has_memory = keep(rows) && make_factors(factors);
-    return agree_on_memory(record_, has_memory);
+    record_.pattern_start.release();
+    record_.pattern_columns.release();
+    record_.own_columns.release();
+    record_.own = {rows.first, rows.count};
+    if (const int error = ways_.find(record_, rows); error != status::done) return error;
+    return agree_on_memory(record_, make_factors(factors));
   }
 
   // The values belong to `rows`, which have to be those that were analysed. A Schur complement goes to the record's x.
   template <class T>
   int factor(I number, const own_rows<I>& rows, bool refuses_nan) {
     const T* const values = static_cast<const T*>(rows.values);
-    const std::int64_t entries = record_.own.entries();
-    int error = has_pattern_of(rows) && (values != nullptr || entries == 0) ? status::done : status::invalid;
+    const std::int64_t entries = ways_.matrix.entries();
+    int error = ways_.matrix.has_pattern_of(rows) && (values != nullptr || entries == 0) ? status::done : status::invalid;
     if (error == status::done && refuses_nan && std::any_of(values, values + entries, [](const T& v) { return v != v; })) {
       error = status::stopped;
     }
@@ -62,19 +65,19 @@ class spread_system {
     return error != status::done ? error : spread::factor<T, I>(&record_);
   }
 
-  // b and x are whole on process 0.
+  // One step of a solve, or all.
   template <class T>
-  int solve(I number) {
+  int solve(I number, std::int64_t step, const callers_vectors<T>& vectors) {
     take(number);
     record_.own.values = factors_[number - 1].matrix.template values<T>();
-    array<T> inner;
-    const bool has_memory = inner.allocate(record_.whole.rhs_count * record_.whole.scalar_order, record_.whole.memory);
-    if (const int error = agree_on_memory(record_, has_memory); error != status::done) return error;
-    record_.vectors.inner = inner.data();
-    int error = solve_once<T>(record_);
-    if (error == status::done) error = correct<T>();
-    record_.vectors = {};
-    return error;
+    record_.vectors = {.step = step};
+    I* const parameters = record_.whole.parameters;
+    refinement<T> wanted;
+    if (can_be_corrected()) wanted.allow(parameters[parameter::refinement_allowed], record_.whole.factored.replaced_pivots);
+    typename refinement<T>::outcome end;
+    const int error = spread_solutions<T, I>(record_, ways_, vectors).run(wanted, false, end);
+    parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
+    return error == status::done && end.is_useless ? status::not_positive : error;
   }
 
  private:
@@ -84,40 +87,12 @@ class spread_system {
            schur_mode(whole, whole.parameters) != 1;
   }
 
-  template <class T>
-  int correct() {
-    I* const parameters = record_.whole.parameters;
-    refinement<T> wanted;
-    if (can_be_corrected()) wanted.allow(parameters[parameter::refinement_allowed], record_.whole.factored.replaced_pivots);
-    typename refinement<T>::outcome end;
-    const int error = refine_spread<T, I>(record_, wanted, end);
-    parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
-    return error == status::done && end.is_useless ? status::not_positive : error;
-  }
-
   struct parked_factor {
     factor_set<I> set;  // empty while the record has it
     std::unique_ptr<panels_on_disk> on_disk;
     value_array matrix;  // this process's values
     bool lacks_last_rows = false;
   };
-
-  bool keep(const own_rows<I>& rows) {
-    memory_use& memory = record_.whole.memory;
-    if (!start_.allocate(rows.count + std::int64_t{1}, memory, 1) || !columns_.allocate(rows.entries(), memory)) return false;
-    for (I row = 0; row < rows.count; ++row) start_[row + 1] = rows.start[row + 1] - rows.start[0] + 1;
-    for (std::int64_t e = 0; e < rows.entries(); ++e) columns_[e] = rows.columns[e] - rows.base + 1;
-    record_.own = {rows.first, rows.count, start_.data(), columns_.data(), 1, nullptr};
-    return true;
-  }
-  bool has_pattern_of(const own_rows<I>& rows) const {
-    if (rows.count != record_.own.count || (rows.count > 0 && rows.first != record_.own.first)) return false;
-    for (I row = 0; row < rows.count; ++row)
-      if (rows.start[row + 1] - rows.start[0] + 1 != start_[row + 1]) return false;
-    for (std::int64_t e = 0; e < rows.entries(); ++e)
-      if (rows.columns[e] - rows.base + 1 != columns_[e]) return false;
-    return true;
-  }
 
   bool make_factors(I count) {
     factors_.reset(new (std::nothrow) parked_factor[count]);
@@ -137,7 +112,7 @@ class spread_system {
 
   distributed_record<I> record_;
   bool is_single_;
-  array<I> start_, columns_;  // the pattern of the process's rows, from 1
+  row_ways<I> ways_;
   std::unique_ptr<parked_factor[]> factors_;
   I factor_count_ = 0, current_ = 1;  // the record has the current one
 };

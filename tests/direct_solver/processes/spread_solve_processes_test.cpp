@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <mpi.h>
 
+#include "direct_solver/call/spread_system.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
 #include "direct_solver/processes/spread/disk_room.hpp"
 #include "direct_solver/processes/spread_system.hpp"
@@ -129,6 +130,36 @@ TEST(SpreadSolve, CorrectsSolutionsByTheirResiduals) {
       EXPECT_EQ(parameters[solver::parameter::refinement_done], 3);
       EXPECT_LT(system.error_of_x(), 5);
     }
+  }
+}
+
+// Whole right-hand sides on each process would make more processes need more memory.
+TEST(SpreadSolve, ManyRightHandSidesNeedOnlyTheirShareOfMemory) {
+  const std::int64_t columns = 600;  // more than are solved at a time
+  spread_system<double, std::int64_t> given(grid_pattern(20, 20), 2, false);
+  const std::int64_t n = given.matrix.n;
+  solver::spread_system<std::int64_t> system(MPI_COMM_WORLD, false);
+  solver::distributed_record<std::int64_t>& record = system.record();
+  record.settings = {8, 24, 12};
+  record.whole.rhs_count = columns;
+  record.whole.parameters[solver::parameter::refinement_allowed] = 2;
+  const solver::own_rows<std::int64_t> rows = given.record.own;
+  ASSERT_EQ(system.analyse(solver::matrix_kind::real_positive, n, rows, 1, false, nullptr), 0);
+  ASSERT_EQ(system.factor<double>(1, rows, false), 0);
+
+  std::vector<double> b, x(rows.count * columns);
+  for (std::int64_t j = 0; j < columns; ++j) b.insert(b.end(), rows.count, static_cast<double>(j + 1));
+  solver::memory_use& memory = record.whole.memory;
+  const std::int64_t before = memory.peak = memory.now;
+  const range own{rows.first - 1, rows.count};
+  ASSERT_EQ(system.solve<double>(1, solver::step::all, {own, own, b.data(), x.data()}), 0);
+  EXPECT_EQ(memory.now, before);
+  std::int64_t taken = memory.peak - before;
+  record.processes.sum(&taken, 1);
+  EXPECT_LT(taken, 3 * n * columns * static_cast<std::int64_t>(sizeof(double))) << "on all processes together";
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    const std::int64_t column = static_cast<std::int64_t>(i) / rows.count, row = static_cast<std::int64_t>(i) % rows.count;
+    ASSERT_NEAR(x[i], static_cast<double>(column + 1) * x[row], 1e-9 * std::abs(x[i])) << "column " << column;
   }
 }
 

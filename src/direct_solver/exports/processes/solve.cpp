@@ -50,8 +50,9 @@ int solve_shared(const distributed::group& all, const factor<T, I>& own, const s
   if (!found.get(all, tree, own.first_column, shares, ranks)) return status::out_of_memory;
   const process_tree<I> processes(tree, found.shares(), own);
   const kept_panels<T, I> kept = panels_kept_by(static_cast<I>(all.rank()), own, processes, found.shares());
-  return solve_from_root<T, I>(all, {kept, processes, level_groups(processes, all), rules, x, solve_part<I>(step, own.count)},
-                               static_cast<int>(nuq_serv_get_max_threads()));
+  return solve_from_root<T, I>(
+      all, {kept, processes, level_groups(processes, all), rules, tree_vectors<T>(x), solve_part<I>(step, own.count)},
+      static_cast<int>(nuq_serv_get_max_threads()));
 }
 
 }  // namespace

@@ -65,7 +65,7 @@ I forward_step<T, I, Places...>::run(const void*, const void*, I, const I* share
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), 1}, work, 0, 1, 0);
-  forward_in_node(sweep.node, all, sweep.rules, sweep.own, work, true, meet_nobody, all_panels<I>);
+  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, work, true, meet_nobody, all_panels<I>);
   sweep.count_applied(applied);
   return *status = 0;
 }
@@ -83,7 +83,7 @@ void forward_columns_step<T, I, Places...>::run(I columns, I count, I first, con
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), columns}, work, first, count,
                                std::int64_t{work_rows} * block_size);
-  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.buffer, thread == 0, meet_in_region, all_panels<I>);
+  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, sweep.buffer, thread == 0, meet_in_region, all_panels<I>);
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
 }
@@ -117,7 +117,7 @@ I backward_step<T, I, Places...>::run(I, const I* shares, I, I levels, I level, 
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), 1}, work, 0, 1, 0);
-  backward_in_node(sweep.node, all, sweep.rules, sweep.own, work, last, true, meet_nobody, all_panels<I>);
+  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, work, last, true, meet_nobody, all_panels<I>);
   sweep.count_applied(applied);
   return *status = 0;
 }
@@ -135,7 +135,8 @@ I backward_columns_step<T, I, Places...>::run(I columns, I count, I first, I thr
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), columns}, work, first, count,
                                std::int64_t{work_rows} * block_size);
-  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.buffer, last, thread == 0, meet_in_region, all_panels<I>);
+  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, sweep.buffer, last, thread == 0, meet_in_region,
+                   all_panels<I>);
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
   meet_in_region();
@@ -151,7 +152,7 @@ void backward_alone_step<T, I, Places...>::run(I, I, I, const void*, I first, I 
   const factor<T, I> all = factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   backward_in_run<T, I>(all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), {first, last},
-                        {x, all.shape.before(n + 1), 1}, work);
+                        {x, all.shape.before(n + 1), 1}, {x, all.shape.before(n + 1), 1}, work);
   *status = 0;
 }
 

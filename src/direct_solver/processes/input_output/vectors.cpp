@@ -23,35 +23,74 @@ inline int agree_on(const group& processes, bool fits, bool has_memory) {
                                                          : solver::status::done));
 }
 
+// The processes' pieces of one column, of which process 0 has all.
+template <class T>
+class column_pieces {
+ public:
+  column_pieces(const group& processes, const vector_shape& shape)
+      : processes_(processes), shape_(shape), holders_(processes.size()), places_(processes.size()) {}
+
+  int find(bool fits, bool has_memory) {
+    if (const int error = agree_on(processes_, fits, has_memory && holders_ && places_); error != 0) return error;
+    holders_.ask(processes_, shape_.own);
+    each_piece([&](int process, const range& rows) { places_.set(process, rows.start, rows.length); });
+    if (!holders_.overlap()) return 0;
+    places_.put_one_behind_the_other();
+    if (processes_.rank() == 0) apart_ = make_work<T>(places_.total());
+    return agree_on(processes_, true, processes_.rank() != 0 || apart_);
+  }
+
+  // Becomes the sum of all pieces.
+  void collect(const T* own, T* column) const {
+    if (processes_.rank() == 0) std::fill_n(column, shape_.length, T{});
+    processes_.gather(own, shape_.own.length, apart_ ? apart_.get() : column, places_.counts(), places_.starts());
+    if (!apart_) return;
+    each_piece([&](int process, const range& rows) {
+      const T* const piece = apart_.get() + places_.starts()[process];
+      for (std::int64_t i = 0; i < rows.length; ++i) column[rows.start + i] += piece[i];
+    });
+  }
+  void hand_out(const T* column, T* own) const {
+    if (apart_) {
+      each_piece([&](int process, const range& rows) {
+        std::copy_n(column + rows.start, rows.length, apart_.get() + places_.starts()[process]);
+      });
+    }
+    processes_.scatter(apart_ ? apart_.get() : column, places_.counts(), places_.starts(), own, shape_.own.length);
+  }
+
+ private:
+  template <class Visit>
+  void each_piece(const Visit& visit) const {
+    for (int process = 0; process < processes_.size(); ++process) visit(process, holders_.of(process));
+  }
+
+  const group& processes_;
+  const vector_shape& shape_;
+  row_holders holders_;
+  portions places_;
+  work_array<T> apart_;  // one behind the other, if some overlap
+};
+
 template <class T>
 int collect(const group& processes, const vector_shape& shape, bool fits, const T* own, void** all) {
   const bool is_root = processes.rank() == 0;
-  work_array<T> sum = make_work<T>(is_root ? shape.length * shape.columns : shape.length);
-  if (const int error = agree_on(processes, fits, sum != nullptr); error != 0) {
-    if (is_root) *all = nullptr;
-    return error;
-  }
-  for (std::int64_t k = 0; k < shape.columns; ++k) {
-    T* const column = sum.get() + (is_root ? k * shape.length : 0);
-    if (is_root || k == 0) std::fill_n(column, shape.length, T{});
-    std::copy_n(own + k * shape.own.length, shape.own.length, column + shape.own.start);
-    processes.sum_at(0, column, shape.length);
-  }
-  if (is_root) *all = sum.release();
-  return 0;
+  work_array<T> sum = is_root ? make_work<T>(shape.length * shape.columns) : nullptr;
+  column_pieces<T> pieces(processes, shape);
+  const int error = pieces.find(fits, !is_root || sum);
+  for (std::int64_t k = 0; k < shape.columns && error == 0; ++k)
+    pieces.collect(own + k * shape.own.length, is_root ? sum.get() + k * shape.length : nullptr);
+  if (is_root) *all = error == 0 ? sum.release() : nullptr;
+  return error;
 }
 
 template <class T>
-int hand_out(const group& processes, const vector_shape& shape, bool fits, T* all, T* own) {
-  const bool is_root = processes.rank() == 0;
-  const work_array<T> received = make_work<T>(is_root ? 0 : shape.length);
-  if (const int error = agree_on(processes, fits, received != nullptr); error != 0) return error;
-  for (std::int64_t k = 0; k < shape.columns; ++k) {
-    T* const column = is_root ? all + k * shape.length : received.get();
-    processes.broadcast(column, shape.length);
-    std::copy_n(column + shape.own.start, shape.own.length, own + k * shape.own.length);
-  }
-  return 0;
+int hand_out(const group& processes, const vector_shape& shape, bool fits, const T* all, T* own) {
+  column_pieces<T> pieces(processes, shape);
+  const int error = pieces.find(fits, true);
+  for (std::int64_t k = 0; k < shape.columns && error == 0; ++k)
+    pieces.hand_out(processes.rank() == 0 ? all + k * shape.length : nullptr, own + k * shape.own.length);
+  return error;
 }
 
 // What both have in common: run(processes, shape, fits, T{}) for the type of the values.
@@ -78,11 +117,10 @@ I with_vectors(I n, I nrhs, I matrix_type, const I* parameters, std::int32_t com
   }                                                                                                                            \
   void prefix##distr_sol(const void*, const I* n, const I* nrhs, const I* matrix_type, const I* parameters, const void* all_x, \
                          void* x, const std::int32_t* communicator, I* error) {                                                \
-    *error = nuq::distributed::with_vectors<R>(*n, *nrhs, *matrix_type, parameters, *communicator,                             \
-                                               [&]<class T>(const auto& processes, const auto& shape, bool fits, T) {          \
-                                                 return nuq::distributed::hand_out(processes, shape, fits,                     \
-                                                                                   static_cast<T*>(const_cast<void*>(all_x)),  \
-                                                                                   static_cast<T*>(x));                        \
-                                               });                                                                             \
+    *error = nuq::distributed::with_vectors<R>(                                                                                \
+        *n, *nrhs, *matrix_type, parameters, *communicator,                                                                    \
+        [&]<class T>(const auto& processes, const auto& shape, bool fits, T) {                                                 \
+          return nuq::distributed::hand_out(processes, shape, fits, static_cast<const T*>(all_x), static_cast<T*>(x));         \
+        });                                                                                                                    \
   }
 NUQ_FOR_EACH_SPREAD_BUILD(NUQ_VECTORS)

@@ -7,11 +7,11 @@ namespace nuq::solver {
 
 // Forward through a node that processes share, in the order of their ranks. Each one first changes the rows of the next, which
 // can go on at once, then those of the one after it. Every thread of a process calls it with its own columns `x` of the
-// node's and a buffer for them; the first thread talks to the others. `all` leads to the process's own panels of the node, of
-// which only those in `taken` take part.
+// node's and a buffer for them; the first thread talks to the others. What lies behind the node stands in `outside`. `all`
+// leads to the process's own panels of the node, of which only those in `taken` take part.
 template <class T, class I, class Meet>
 void forward_in_node(const shared_node<T, I>& node, const factor<T, I>& all, const solve_rules& rules, const columns_view<T>& x,
-                     T* buffer, bool talks, const Meet& meet, const supernode_range<I>& taken) {
+                     const columns_view<T>& outside, T* buffer, bool talks, const Meet& meet, const supernode_range<I>& taken) {
   constexpr int tag = 62;
   const int rank = node.processes.rank(), size = node.processes.size();
   const supernode_range<I> own = node.run_of(rank);
@@ -33,7 +33,10 @@ void forward_in_node(const shared_node<T, I>& node, const factor<T, I>& all, con
       step.open(x);
       if (is_first) step.forward(x);
       const I end = is_last ? step.end() : step.place_of(all.first_column[node.run_of(to).last]);
-      step.change(x, step.place_of(done_before), end, x, buffer);
+      const I first = step.place_of(done_before);
+      const I border = is_last ? std::max(first, step.place_of(all.first_column[own.last])) : end;
+      step.change(x, first, border, x, buffer);
+      step.change(x, border, end, outside, buffer);
       step.close(x);
     }
     meet();

@@ -5,6 +5,7 @@
 #include "direct_solver/processes/panel_solve/forward.hpp"
 #include "direct_solver/processes/panel_solve/own_subtree.hpp"
 #include "direct_solver/processes/panel_solve/reduction.hpp"
+#include "direct_solver/processes/panel_solve/tree_vectors.hpp"
 #include "direct_solver/processes/panels/levels.hpp"
 #include "direct_solver/solve/solve_part.hpp"
 
@@ -17,7 +18,7 @@ struct spread_solve {
   const process_tree<I>& tree;
   const level_groups& groups;
   solve_rules rules;
-  columns_view<T> x;  // in the factor's order; on entry each process has its own rows, and zeros in all others
+  tree_vectors<T> x;  // on entry each process has its own rows, and zeros in all others
   solve_part<I> part;
 };
 
@@ -27,7 +28,7 @@ template <class T, class I>
 class solve_walk {
  public:
   explicit solve_walk(const spread_solve<T, I>& call)
-      : call_(call), kept_(call.kept), tree_(call.tree), x_(call.x), rank_(kept_.rank), in_slices_(x_.count > 1) {}
+      : call_(call), kept_(call.kept), tree_(call.tree), x_(call.x), rank_(kept_.rank), in_slices_(x_.count() > 1) {}
 
   // For this process alone. Nothing can fail afterwards.
   [[nodiscard]] bool allocate(int threads) {
@@ -43,7 +44,7 @@ class solve_walk {
       }
     }
     buffer_length_ = longest;
-    buffers_ = make_work<T>((in_slices_ ? x_.count : paying(threads)) * longest);
+    buffers_ = make_work<T>((in_slices_ ? x_.count() : paying(threads)) * longest);
     if (!buffers_) return false;
     const I groups = in_slices_ ? 1 : thread_groups(threads);
     if (groups == 1) return true;
@@ -63,21 +64,18 @@ class solve_walk {
 
   void walk(int thread, int size) {
     const auto meet = [&] { nuq_barrier_wait(&barrier_, thread, size); };
-    const index_t begin = in_slices_ ? x_.count * thread / size : 0, end = in_slices_ ? x_.count * (thread + 1) / size : 1;
-    const part own{thread,
-                   size,
-                   {x_.values + begin * x_.ld, x_.ld, end - begin},
-                   buffers_.get() + (in_slices_ ? begin : thread) * buffer_length_};
+    const index_t begin = in_slices_ ? x_.count() * thread / size : 0, end = in_slices_ ? x_.count() * (thread + 1) / size : 1;
+    const part own{thread, size, x_.columns(begin, end), buffers_.get() + (in_slices_ ? begin : thread) * buffer_length_};
     const solve_part<I>& wanted = call_.part;
     meet();
     if (!wanted.forward.empty()) forward(own, meet);
     exchange_between(own, wanted.forward, wanted.diagonal);
     if (call_.rules.has_diagonal()) {
-      each_own_panel(own, wanted.diagonal, [&](const factor<T, I>& all, I s) {
+      each_own_panel(own, wanted.diagonal, [&](const factor<T, I>& all, const columns_view<T>& x, I s) {
         const panel_step<T, I> step(all, call_.rules, s);
-        step.open(own.x);
-        step.divide(own.x);
-        step.close(own.x);
+        step.open(x);
+        step.divide(x);
+        step.close(x);
       });
     }
     exchange_between(own, wanted.diagonal, wanted.backward);
@@ -87,7 +85,7 @@ class solve_walk {
 
   struct part {
     int thread, size;
-    columns_view<T> x;
+    tree_vectors<T> x;
     T* buffer;
   };
 
@@ -95,7 +93,7 @@ class solve_walk {
   // Threads without leaves of their own would only help with large panels, which gains nothing here: four processes need 5.9 ms
   // for a cube of 40³ points with one thread each, and 5.8 with two. Where cores are busy, such threads cost more than they do.
   int paying(int threads) const {
-    return static_cast<int>(in_slices_ ? std::min<index_t>(threads, x_.count) : thread_groups(threads));
+    return static_cast<int>(in_slices_ ? std::min<index_t>(threads, x_.count()) : thread_groups(threads));
   }
   I thread_groups(int threads) const { return std::min(tree_.thread_groups(rank_, static_cast<I>(threads)), most_groups); }
   bool shares(I level) const { return tree_.node_of(rank_, level).is_shared(); }
@@ -110,7 +108,7 @@ class solve_walk {
       const factor<T, I> all = kept_.at_level(level);
       const supernode_range<I> run = tree_.share(rank_, level);
       for (I s = run.first + (in_slices_ ? 0 : own.thread); s <= run.last; s += in_slices_ ? 1 : own.size) {
-        if (taken.has(s)) visit(all, s);
+        if (taken.has(s)) visit(all, own.x.at_level(level), s);
       }
     }
   }
@@ -119,12 +117,12 @@ class solve_walk {
   // the next, its rows go back to the factor's order, which is what callers see.
   void exchange_between(const part& own, const supernode_range<I>& before, const supernode_range<I>& after) const {
     if (!call_.rules.has_diagonal() || (before.first == after.first && before.last == after.last)) return;
-    each_own_panel(own, all_panels<I>, [&](const factor<T, I>& all, I s) {
+    each_own_panel(own, all_panels<I>, [&](const factor<T, I>& all, const columns_view<T>& x, I s) {
       const bool was = before.has(s);
       if (was == after.has(s)) return;
       const panel<T, I> p = panel_of(all, s);
-      exchange_rows(call_.rules.bunch_kaufman(), was, p.width, p.pivots, own.x.count,
-                    own.x.values + kept_.all.shape.before(p.first_column), own.x.ld);
+      exchange_rows(call_.rules.bunch_kaufman(), was, p.width, p.pivots, x.count,
+                    x.values + kept_.all.shape.before(p.first_column), x.ld);
     });
   }
 
@@ -142,19 +140,21 @@ class solve_walk {
       if (in_slices_) meet();
       if (level > 0 && own.thread == 0) sum_from_higher_ranks(node);
       if (in_slices_) {
-        forward_in_node(node, all, call_.rules, own.x, own.buffer, own.thread == 0, meet, call_.part.forward);
+        forward_in_node(node, all, call_.rules, own.x.at_level(level), own.x.separators, own.buffer, own.thread == 0, meet,
+                        call_.part.forward);
       } else if (own.thread == 0) {
-        forward_in_node(node, all, call_.rules, own.x, own.buffer, true, meet_nobody, call_.part.forward);
+        forward_in_node(node, all, call_.rules, own.x.at_level(level), own.x.separators, own.buffer, true, meet_nobody,
+                        call_.part.forward);
       }
     }
     meet();
   }
   void forward_alone(const part& own) const {
     const sweep_team<decltype(meet_nobody)> alone{0, 1, meet_nobody};
-    forward_in_run(kept_.at_level(0), call_.rules, common(tree_.share(rank_, 0), call_.part.forward), own.x, own.x, own.buffer,
-                   alone);
-    forward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.forward), own.x, own.x, own.buffer,
-                   alone);
+    forward_in_run(kept_.at_level(0), call_.rules, common(tree_.share(rank_, 0), call_.part.forward), own.x.leaves,
+                   own.x.separators, own.buffer, alone);
+    forward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.forward), own.x.separators,
+                   own.x.separators, own.buffer, alone);
   }
 
   // Each group of threads has its own leaves, and a vector for what they change in the separators.
@@ -163,15 +163,15 @@ class solve_walk {
     const I groups = thread_groups(own.size), group = group_of(own.thread, own.size, groups);
     const int first = first_of(group, own.size, groups), size = first_of(group + 1, own.size, groups) - first;
     const auto meet_group = [&] { nuq_barrier_wait(&group_barriers_[group], own.thread - first, size); };
-    const columns_view<T> outside = groups == 1 ? own.x : outside_of(group);
+    const columns_view<T> outside = groups == 1 ? own.x.separators : outside_of(group);
     if (groups > 1 && own.thread == first) std::fill_n(outside.values + first_outside_, outside_length_, T(0));
-    forward_in_run(kept_.at_level(0), call_.rules, common(tree_.group_share(rank_, group, groups), call_.part.forward), own.x,
-                   outside, own.buffer, sweep_team<decltype(meet_group)>{own.thread - first, size, meet_group});
+    forward_in_run(kept_.at_level(0), call_.rules, common(tree_.group_share(rank_, group, groups), call_.part.forward),
+                   own.x.leaves, outside, own.buffer, sweep_team<decltype(meet_group)>{own.thread - first, size, meet_group});
     meet();
     if (groups > 1) add_outside(own, groups);
     if (groups > 1) meet();
-    forward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.forward), own.x, own.x, own.buffer,
-                   sweep_team<Meet>{own.thread, own.size, meet});
+    forward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.forward), own.x.separators,
+                   own.x.separators, own.buffer, sweep_team<Meet>{own.thread, own.size, meet});
     meet();
   }
   static I group_of(int thread, int size, I groups) { return static_cast<I>(std::int64_t{thread} * groups / size); }
@@ -184,7 +184,7 @@ class solve_walk {
     const position end = first_outside_ + outside_length_ * (own.thread + 1) / own.size;
     for (I group = 0; group < groups; ++group) {
       const T* const from = outside_of(group).values;
-      for (position i = begin; i < end; ++i) own.x.values[i] += from[i];
+      for (position i = begin; i < end; ++i) own.x.separators.values[i] += from[i];
     }
   }
 
@@ -195,31 +195,35 @@ class solve_walk {
       const factor<T, I> all = kept_.at_level(level);
       const I last = tree_.node_of(rank_, level).panels.last;
       if (in_slices_) {
-        backward_in_node(node, all, call_.rules, own.x, own.buffer, last, own.thread == 0, meet, call_.part.backward);
+        backward_in_node(node, all, call_.rules, own.x.at_level(level), own.x.separators, own.buffer, last, own.thread == 0,
+                         meet, call_.part.backward);
       } else if (own.thread == 0) {
-        backward_in_node(node, all, call_.rules, own.x, own.buffer, last, true, meet_nobody, call_.part.backward);
+        backward_in_node(node, all, call_.rules, own.x.at_level(level), own.x.separators, own.buffer, last, true, meet_nobody,
+                         call_.part.backward);
       }
     }
     if (shares(0)) return meet();
     if (in_slices_ || own.thread == 0)
-      backward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.backward), own.x, own.buffer);
+      backward_in_run(kept_.at_level(1), call_.rules, common(own_separators(), call_.part.backward), own.x.separators,
+                      own.x.separators, own.buffer);
     meet();
     const I groups = in_slices_ ? 1 : thread_groups(own.size), group = group_of(own.thread, own.size, groups);
     if (in_slices_ || own.thread == first_of(group, own.size, groups))
       backward_in_run(kept_.at_level(0), call_.rules,
-                      common(tree_.group_share(rank_, in_slices_ ? 0 : group, groups), call_.part.backward), own.x, own.buffer);
+                      common(tree_.group_share(rank_, in_slices_ ? 0 : group, groups), call_.part.backward), own.x.leaves,
+                      own.x.separators, own.buffer);
     meet();
   }
 
   shared_node<T, I> node_at(I level) const {
-    return {call_.groups[level],    kept_.shares,    level, tree_.node_of(rank_, level).low,
-            kept_.all.first_column, kept_.all.shape, x_,    buffers_.get()};
+    return {call_.groups[level], kept_.shares,       level,         tree_.node_of(rank_, level).low, kept_.all.first_column,
+            kept_.all.shape,     x_.at_level(level), buffers_.get()};
   }
 
   const spread_solve<T, I>& call_;
   const kept_panels<T, I>& kept_;
   const process_tree<I>& tree_;
-  columns_view<T> x_;
+  tree_vectors<T> x_;
   I rank_;
   bool in_slices_;
 

@@ -43,14 +43,14 @@ void forward_in_run(const factor<T, I>& all, const solve_rules& rules, supernode
   }
 }
 
-// On one thread.
+// On one thread. What lies behind the run stands in `outside`.
 template <class T, class I>
 void backward_in_run(const factor<T, I>& all, const solve_rules& rules, supernode_range<I> run, const columns_view<T>& x,
-                     T* buffer) {
+                     const columns_view<T>& outside, T* buffer) {
   for (I s = run.last; s >= run.first; --s) {
     const panel_step<T, I> step(all, rules, s);
     step.open(x);
-    step.take(x, step.own_end(), step.end(), buffer);
+    step.take(x, step.own_end(), step.place_of(all.first_column[run.last]), outside, step.end(), buffer);
     step.backward(x);
     step.close(x);
   }

@@ -44,10 +44,12 @@ class panel_step {
     conjugate(buffer, first, last, x.count);
     solve_.spread(buffer, first, last, to);
   }
-  // Takes from the panel's rows what those at places `first` to `last` give them.
-  void take(const columns_view<T>& x, I first, I last, T* buffer) const {
+  // Takes from the panel's rows what those at places `first` to `last` give them. From `border` on they stand in `outside`.
+  void take(const columns_view<T>& x, I first, I last, T* buffer) const { take(x, first, last, x, last, buffer); }
+  void take(const columns_view<T>& x, I first, I border, const columns_view<T>& outside, I last, T* buffer) const {
     if (first >= last || x.count == 0) return;
-    solve_.gather(x, first, last, buffer);
+    solve_.gather(x, first, border, buffer);
+    solve_.gather(outside, border, last, buffer);
     conjugate(buffer, first, last, x.count);
     solve_.take(buffer, first, last, x, 0, panel_.width);
   }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "direct_solver/processes/panels/process_tree.hpp"
+#include "direct_solver/processes/panel_solve/tree_vectors.hpp"
 #include "platform/core/processes/group.hpp"
-#include "platform/core/solver/supernode/sweep.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
 
@@ -14,7 +13,7 @@ template <class T, class I>
 class row_exchange {
  public:
   row_exchange(const distributed::group& all, const process_tree<I>& tree, const I* first_column, const blocks& shape,
-               const columns_view<T>& x)
+               const tree_vectors<T>& x)
       : all_(all), tree_(tree), first_column_(first_column), shape_(shape), x_(x), is_root_(all.rank() == 0) {}
 
   // For this process alone.
@@ -26,14 +25,14 @@ class row_exchange {
     std::int64_t sum = 0;
     for (int rank = 0; rank < size; ++rank) {
       starts[rank] = sum;
-      counts_[rank] = rank == 0 ? 0 : x_.count * row_count(rank);
+      counts_[rank] = rank == 0 ? 0 : x_.count() * row_count(rank);
       sum += counts_[rank];
     }
     message_ = make_work<T>(std::max<std::int64_t>(is_root_ ? sum : counts_[all_.rank()], 1));
     return message_ != nullptr;
   }
 
-  // Afterwards each process has its own rows, and zeros in all others.
+  // Afterwards each process has its own rows, and zeros in all others that its panels touch.
   void share_out(int threads) const {
     if (all_.size() == 1) return;
     if (is_root_) {
@@ -98,21 +97,27 @@ class row_exchange {
   void clear_others(index_t column) const {
     for (int rank = 0; rank < all_.size(); ++rank) {
       if (rank == all_.rank()) continue;
-      each_run(rank, column, [&](T* values, position count) { std::fill_n(values, count, T(0)); });
+      each_run(
+          rank, column, [&](T* values, position count) { std::fill_n(values, count, T(0)); }, touches_leaves_of(rank) ? 0 : 1);
     }
   }
+  bool touches_leaves_of(int rank) const {
+    const supernode_range<I> theirs = tree_.share(static_cast<I>(rank), 0);
+    return !theirs.empty() && tree_.leaves_of(static_cast<I>(all_.rank())).has(theirs.first);
+  }
   template <class Visit>
-  void each_run(int rank, index_t column, Visit&& visit) const {
-    for (I level = 0; level < tree_.levels(); ++level) {
+  void each_run(int rank, index_t column, Visit&& visit, I first_level = 0) const {
+    for (I level = first_level; level < tree_.levels(); ++level) {
       const supernode_range<I> run = tree_.share(static_cast<I>(rank), level);
       if (run.empty()) continue;
-      visit(x_.values + column * x_.ld + first_row(run.first), first_row(run.last + 1) - first_row(run.first));
+      const columns_view<T>& x = x_.at_level(level);
+      visit(x.values + column * x.ld + first_row(run.first), first_row(run.last + 1) - first_row(run.first));
     }
   }
   template <class Visit>
   void each_column(int threads, Visit&& visit) const {
-    run_team(static_cast<int>(std::min<index_t>(threads, x_.count)), [&](int rank, int size) {
-      for (index_t j = rank; j < x_.count; j += size) visit(j);
+    run_team(static_cast<int>(std::min<index_t>(threads, x_.count())), [&](int rank, int size) {
+      for (index_t j = rank; j < x_.count(); j += size) visit(j);
     });
   }
 
@@ -120,7 +125,7 @@ class row_exchange {
   const process_tree<I>& tree_;
   const I* first_column_;
   const blocks& shape_;
-  columns_view<T> x_;
+  tree_vectors<T> x_;
   bool is_root_;
   work_array<std::int64_t> counts_;
   work_array<T> message_;
