@@ -6,7 +6,6 @@
 // eliminates a few further rows that have no weight in the problem and random parts of the columns' lengths as entries: what is
 // left of them in a column is a random sum of the same terms.
 
-#include <array>
 #include <random>
 
 #include "sparse_handle/qr/panels.hpp"
@@ -18,14 +17,18 @@ namespace {
 template <class T>
 constexpr int random_rows = 32 / sizeof(T);
 template <class T>
-using random_entries = std::array<T, random_rows<T>>;
+struct random_entries {
+  typedef T type __attribute__((vector_size(32)));
+  type all;
+};
 
 template <class T, class I>
 void fill_with_lengths(const sparse_qr_record<T, I>& qr, random_entries<T>* columns) {
   std::minstd_rand engine;
   constexpr T half = T(std::minstd_rand::max()) / 2;
   for (std::int64_t k = 0; k < qr.factored_cols(); ++k)
-    for (T& entry : columns[k]) entry = (static_cast<T>(engine()) - half) * (1 / half) * qr.col_lengths[k];
+    for (int i = 0; i < random_rows<T>; ++i)
+      columns[k].all[i] = (static_cast<T>(engine()) - half) * (1 / half) * qr.col_lengths[k];
 }
 
 // What rounding leaves of one column, as part of its length: up to three units, and more in wide fronts, whose sums of products
@@ -43,17 +46,15 @@ T rounding_part(const sparse_qr_record<T, I>& qr) {
 template <class T>
 T length_of(const random_entries<T>& entries) {
   T sum = 0;
-  for (const T entry : entries) sum += std::abs(entry);
+  for (int i = 0; i < random_rows<T>; ++i) sum += std::abs(entries.all[i]);
   return sum * 2 / random_rows<T>;
 }
 
 // Makes the first column zero with a row of R.
 template <class T>
 void eliminate(std::int64_t count, const T* r, random_entries<T>* columns) {
-  random_entries<T> factors = columns[0];
-  for (T& factor : factors) factor /= r[0];
-  for (std::int64_t j = 1; j < count; ++j)
-    for (int i = 0; i < random_rows<T>; ++i) columns[j][i] -= r[j] * factors[i];
+  const typename random_entries<T>::type factors = columns[0].all / r[0];
+  for (std::int64_t j = 1; j < count; ++j) columns[j].all -= r[j] * factors;
 }
 
 }  // namespace
