@@ -16,19 +16,36 @@ void make_factors(const vector_steps<R>& made, index_t first_step, index_t posit
   turn_steps(firsts, made.steps.data() + first_step, count, factors);
 }
 
+// Apart from the functions that use them: their buffers would widen the stack of short lines too.
+template <class R, class Use>
+[[gnu::noinline]] void for_made_factors(const vector_steps<R>& made, index_t column, index_t rows, const Use& use) {
+  alignas(vector_bytes) cvec<R> some[made_together];
+  for (index_t row = 0; row < rows; row += made_together) {
+    const index_t count = std::min(made_together, rows - row);
+    make_factors(made, row, column * row, column, count, some);
+    use(row, count, some);
+  }
+}
+template <class R, class Use>
+[[gnu::noinline]] void for_made_combining_factors(const vector_steps<R>& made, index_t end, const Use& use) {
+  constexpr index_t w = width<R>;
+  alignas(vector_bytes) cvec<R> some[made_together];
+  std::complex<R> in_sequence[made_together * w];
+  for (index_t k = 1; k < end; k += made_together * w) {
+    const index_t vectors = std::min(made_together, (end - k + w - 1) / w);
+    make_factors(made, 0, k, w, vectors, some);
+    store_lines(some, {reinterpret_cast<R*>(in_sequence), 2 * w, 1, 2}, vectors, w, R(1));
+    use(k, std::min(vectors * w, end - k), in_sequence);
+  }
+}
+
 // What a group of neighbouring columns of a line's matrix is multiplied by before it becomes rows: exp(-2 pi i column row /
 // length). Calls use(row, count, factors) until all of the first `rows` rows have theirs.
 template <class R, class Use>
 void for_factors(const line_plan<R>& plan, index_t group, index_t rows, const Use& use) {
   const matrix_factors<R>& factors = plan.between;
-  if (!factors.all.empty()) return use(index_t{0}, rows, factors.all.data() + group * plan.columns->length);
-  const index_t column = group * width<R>;
-  alignas(vector_bytes) cvec<R> some[made_together];
-  for (index_t row = 0; row < rows; row += made_together) {
-    const index_t count = std::min(made_together, rows - row);
-    make_factors(factors.made, row, column * row, column, count, some);
-    use(row, count, some);
-  }
+  if (factors.all.empty()) return for_made_factors(factors.made, group * width<R>, rows, use);
+  use(index_t{0}, rows, factors.all.data() + group * plan.columns->length);
 }
 
 // A group of columns becomes a part of groups of rows `distance` apart.
@@ -45,16 +62,8 @@ void columns_to_rows(const line_plan<R>& plan, index_t group, const cvec<R>* col
 template <class R, class Use>
 void for_combining_factors(const line_plan<R>& plan, const Use& use) {
   const index_t end = plan.length / 2 + 1;
-  if (!plan.combining.empty()) return use(index_t{1}, end - 1, plan.combining.data() + 1);
-  constexpr index_t w = width<R>;
-  alignas(vector_bytes) cvec<R> some[made_together];
-  std::complex<R> in_sequence[made_together * w];
-  for (index_t k = 1; k < end; k += made_together * w) {
-    const index_t vectors = std::min(made_together, (end - k + w - 1) / w);
-    make_factors(plan.made_combining, 0, k, w, vectors, some);
-    store_lines(some, {reinterpret_cast<R*>(in_sequence), 2 * w, 1, 2}, vectors, w, R(1));
-    use(k, std::min(vectors * w, end - k), in_sequence);
-  }
+  if (plan.combining.empty()) return for_made_combining_factors(plan.made_combining, end, use);
+  use(index_t{1}, end - 1, plan.combining.data() + 1);
 }
 
 }  // namespace nuq::fft
