@@ -135,6 +135,20 @@ nuq_graph_status build(nuq_graph_matrix& m, side target, uint32_t index_type, vo
   return NUQ_GRAPH_SUCCESS;
 }
 
+// Products may leave a matrix without entries in one half or in none. A caller who asks for a half walks its lines all the
+// same.
+nuq_graph_status make_empty(half_fields h, const half_fields& model) {
+  const auto type_or = [](uint32_t type, uint32_t otherwise) { return type ? type : otherwise; };
+  work_array<int64_t> pointer = make_work<int64_t>(h.lines + 1, alignment);  // zeros of either width
+  work_array<std::byte> index = make_work<std::byte>(0), values = make_work<std::byte>(0);
+  if (!pointer || !index || !values) return NUQ_GRAPH_NO_MEMORY;
+  std::fill_n(pointer.get(), h.lines + 1, int64_t{0});
+  adopt(h, {pointer.release(), type_or(model.ptr.type, type_code<int64_t>)},
+        {index.release(), type_or(model.idx.type, type_code<int64_t>)}, {values.release(), model.val.type});
+  h.derived = 1;
+  return NUQ_GRAPH_SUCCESS;
+}
+
 struct half_answers {
   int64_t *nrows, *ncols;
   void** ptr;
@@ -150,9 +164,11 @@ nuq_graph_status get_half(nuq_graph_matrix* m, side s, const half_answers& out) 
   half_fields h = half(*m, s);
   const bool ready = out.val ? usable(h, m->nnz) : h.ptr.data && h.idx.data;
   if (!ready) {
-    const nuq_graph_status status = nuq_graph_create_transposed_format_thr(m, s == csr, 0, !out.val);
+    const nuq_graph_status status = nuq_graph_create_transposed_format_thr(m, s == csr, has_wide_rows(*m), !out.val);
     if (status != NUQ_GRAPH_SUCCESS) return status;
   }
+  if (!h.ptr.data && m->nnz == 0 && m->nrows > 0)
+    if (const nuq_graph_status status = make_empty(h, half(*m, other(s))); status != NUQ_GRAPH_SUCCESS) return status;
   const auto answer = [](auto* place, auto value) {
     if (place) *place = value;
   };

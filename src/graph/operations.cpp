@@ -37,7 +37,7 @@ class transposed_for_now {
 
 // The type of a half without values says nothing.
 bool has_values_of(const nuq_graph_matrix& a, uint32_t type) {
-  if (!a.csr_val && !a.csc_val) return a.nnz == 0;
+  if (a.nnz == 0) return true;
   return (a.csr_val && a.csr_val_type == type) || (a.csc_val && a.csc_val_type == type);
 }
 
@@ -119,7 +119,7 @@ nuq_graph_status nuq_graph_transpose_internal(nuq_graph_matrix_t c, nuq_graph_ma
   const bool structure = descriptor && (descriptor->output | descriptor->input0) & structure_only;
   const bool has_rows = usable(half(*a, csr), a->nnz, structure);
   if (!has_rows && !usable(half(*a, csc), a->nnz, structure)) return NUQ_GRAPH_INVALID;
-  const nuq_graph_status status = nuq_graph_create_transposed_format_thr(a, has_rows ? 0 : 1, 0, structure);
+  const nuq_graph_status status = nuq_graph_create_transposed_format_thr(a, has_rows ? 0 : 1, has_wide_rows(*a), structure);
   if (status != NUQ_GRAPH_SUCCESS) return status;
   return nuq_graph_swap_with_transpose_thr(a);
 }

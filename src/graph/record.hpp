@@ -137,6 +137,9 @@ inline bool usable(const half_fields& half, std::int64_t nnz, bool unread = fals
   return !half.ptr.data && !half.idx.data && nnz == 0 && (!half.val.data || unread);
 }
 
+// Columns made from these rows get indices as wide as the caller's, even if the record has narrow ones for its own use.
+inline bool has_wide_rows(const nuq_graph_matrix& m) { return m.csr_idx && m.csr_idx_type == NUQ_GRAPH_INDEX_INT64; }
+
 // Releases the arrays that the record owns in this half; the half is absent then.
 void drop_arrays(half_fields half);
 // Puts new arrays, which the record owns from now on, in the place of the half's old ones.

@@ -21,12 +21,13 @@ nuq_graph_status open(const wanted_half& wanted) {
   operand& opened = wanted.opened;
   opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, wanted.unread ? nullptr : h.val.data, h.ptr.type, h.idx.type,
             h.val.type, {},          {},         {}};
-  if (h.idx.data) return NUQ_GRAPH_SUCCESS;
+  if (h.idx.data && wanted.matrix.nnz > 0) return NUQ_GRAPH_SUCCESS;
   opened.no_entries = make_work<std::int64_t>(h.lines + 1);
   if (!opened.no_entries) return NUQ_GRAPH_NO_MEMORY;
   std::fill_n(opened.no_entries.get(), h.lines + 1, std::int64_t{0});
   opened.ptr = opened.no_entries.get();
-  opened.ptr_type = opened.idx_type = type_code<std::int64_t>;
+  if (!opened.ptr_type) opened.ptr_type = type_code<std::int64_t>;
+  if (!opened.idx_type) opened.idx_type = type_code<std::int64_t>;
   return NUQ_GRAPH_SUCCESS;
 }
 
@@ -73,7 +74,7 @@ nuq_graph_status nuq_graph_check_that_matrices_types_are_equal_thr(nuq_graph_mat
   };
   const half_fields first = ready(*a, structure_only_a == 1), second = ready(*b, structure_only_b == 1);
   if (!usable(first, a->nnz, structure_only_a == 1) || !usable(second, b->nnz, structure_only_b == 1)) return NUQ_GRAPH_INVALID;
-  if (!first.ptr.data || !second.ptr.data) return NUQ_GRAPH_SUCCESS;
+  if (a->nnz == 0 || b->nnz == 0) return NUQ_GRAPH_SUCCESS;
   const bool values_fit = structure_only_a || structure_only_b || first.val.type == second.val.type;
   return first.ptr.type == second.ptr.type && first.idx.type == second.idx.type && values_fit ? NUQ_GRAPH_SUCCESS
                                                                                               : NUQ_GRAPH_UNSUPPORTED;

@@ -28,7 +28,7 @@ struct operand {
   std::int64_t lines, positions;
   const void *ptr, *idx, *val;  // val is null where values aren't read
   std::uint32_t ptr_type, idx_type, val_type;
-  work_array<std::int64_t> no_entries;           // pointers for a matrix that has no arrays, of whatever width
+  work_array<std::int64_t> no_entries;           // pointers for a matrix without entries, whose types don't count
   work_array<std::byte> sorted_idx, sorted_val;  // copies whose long lines ascend, where the matrix's don't
 };
 
@@ -54,7 +54,7 @@ struct wanted_half {
 };
 // Builds the halves that are missing; they stay with their matrices.
 nuq_graph_status open_operands(std::initializer_list<wanted_half> all);
-// Whether both have arrays of the same widths, and values of one type where both are read. An operand without arrays takes the
+// Whether both have arrays of the same widths, and values of one type where both are read. An operand without entries takes the
 // other's types.
 bool types_fit(operand& a, operand& b);
 // Afterwards long lines ascend, so that dot products may search them.
@@ -66,7 +66,7 @@ bool sizes_fit(const nuq_graph_matrix& a, input_use use_a, const nuq_graph_matri
 }  // namespace nuq::graph
 
 extern "C" {
-// By the types of the half that each input has ready; those of an input without arrays fit any.
+// By the types of the half that each input has ready; those of an input without entries fit any.
 NUQ_VISIBLE nuq_graph_status nuq_graph_check_that_matrices_types_are_equal_thr(nuq_graph_matrix_t a, nuq_graph_matrix_t b,
                                                                                std::uint32_t structure_only_a,
                                                                                std::uint32_t structure_only_b);

@@ -239,6 +239,31 @@ TEST_F(mxm, LinesOfAllLengthsMeet) {
   }
 }
 
+// A's only entry meets none of B's.
+TEST_F(mxm, AnEmptyProductHasRowsAndColumnsToWalk) {
+  sparse_lines first(5, 5, 1), last(5, 5, 1);
+  first.index = last.index = {0}, first.value = last.value = {1};
+  first.pointer = {0, 1, 1, 1, 1, 1}, last.pointer = {0, 0, 0, 0, 0, 1};
+  for (bool by_columns : {false, true})
+    for (bool masked : {false, true})
+      for (uint32_t ptr : index_types) {
+        SCOPED_TRACE(testing::Message() << "by columns " << by_columns << ", masked " << masked << ", pointers " << ptr);
+        const matrix a(first, by_columns, ptr, 1, 1), b(last, by_columns, ptr, 1, 1);
+        ASSERT_EQ(nuq_graph_mxm_internal(c, masked ? b.m : nullptr, 0, 2, by_columns ? b.m : a.m, by_columns ? a.m : b.m,
+                                         nullptr, 0, 0),
+                  0);
+        ASSERT_EQ(c->nnz, 0);
+        for (const auto get : {nuq_graph_matrix_get_csr_internal, nuq_graph_matrix_get_csc_internal}) {
+          void *starts = nullptr, *indices = nullptr, *values = nullptr;
+          uint32_t type = 0;
+          ASSERT_EQ(get(c, nullptr, nullptr, &starts, &type, &indices, nullptr, &values, nullptr), 0);
+          ASSERT_TRUE(starts && indices && values);
+          EXPECT_EQ(type, ptr);
+          EXPECT_EQ(numbers_of(type, starts, 6), numbers(6));
+        }
+      }
+}
+
 TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
   const matrix a(sparse_lines(20, 16, 1), false, 2, 1, 1), b(sparse_lines(16, 18, 2), false, 2, 1, 1);
   numbers allowed(20 * 18);

@@ -132,6 +132,25 @@ TEST_F(sparse_driver, AMaskMayHaveOtherWidthsThanX) {
   EXPECT_EQ(nuq_graph_vxm_internal(y, mask, 0, NUQ_GRAPH_PLUS_TIMES_INT32, q, m, nullptr, 0, 0), 3);
 }
 
+// The record keeps narrow copies of wide indices, which callers' vectors needn't fit.
+TEST_F(sparse_driver, PreparationsKeepWideIndicesUsable) {
+  typed_array wide(i64, a.index), at(i64, numbers{0});
+  nuq_graph_vector_set_sparse_internal(q, 300, 1, at.data(), i64, zero.data(), i32);
+  const auto columns = [&] {
+    uint32_t type = 0;
+    nuq_graph_matrix_get_csc_internal(m, nullptr, nullptr, nullptr, nullptr, nullptr, &type, nullptr, nullptr);
+    EXPECT_EQ(type, i64);
+  };
+  for (bool turns : {false, true}) {
+    nuq_graph_matrix_set_csr_internal(m, 300, 300, ptr.data(), i32, wide.data(), i64, val.data(), i32);
+    ASSERT_EQ(nuq_graph_optimize_mxv_internal(m), 0);
+    turns ? void(nuq_graph_transpose_internal(m, nullptr, 0, m, nullptr)) : columns();
+    EXPECT_EQ(nuq_graph_mxv_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, m, q, nullptr, 0, 0), 0);
+    EXPECT_EQ(nuq_graph_vxm_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, q, m, nullptr, 0, 0), 0);
+    nuq_graph_matrix_set_to_default_thr(m, 0);
+  }
+}
+
 TEST_F(sparse_driver, FailuresLeaveYAsItWas) {
   EXPECT_EQ(nuq_graph_mxv_internal(y, nullptr, 0, NUQ_GRAPH_PLUS_SECOND_FP32, m, q, nullptr, 0, 0), 5);  // dense x only
   EXPECT_EQ(nuq_graph_mxspv_plus_times_int32_thr(y, nullptr, 1, m, q, nullptr, 0, 0), 5);
