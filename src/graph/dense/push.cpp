@@ -7,6 +7,7 @@
 
 #include "blas/split.hpp"
 #include "graph/dense/instances.hpp"
+#include "graph/long_rows.hpp"
 #include "graph/slices.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
@@ -23,6 +24,7 @@ using any_merge = int64_t(int64_t first, int64_t last, int64_t rows, int buffers
 struct joining {
   any_merge* kernel;
   int32_t nothing;  // the bits of an element to which nothing has been added
+  bool rounds;      // sums of real numbers
 };
 
 nuq_graph_status push(const product_types& types, joining join, void* y, int64_t nrows, const void* col_ptr,
@@ -31,6 +33,11 @@ nuq_graph_status push(const product_types& types, joining join, void* y, int64_t
   const int outputs = threads;
   const work_array<int32_t> buffers = make_work<int32_t>((outputs - 1) * nrows, 4096);
   if (!buffers) return NUQ_GRAPH_NO_MEMORY;
+  const int64_t first_entry = pointer_at(col_ptr, borders[0], types.pointer),
+                entries = pointer_at(col_ptr, borders[nparts], types.pointer) - first_entry;
+  long_rows apart(join.rounds ? entries : 0, outputs,
+                  [&](int64_t entry) { return pointer_at(row_idx, first_entry + entry, types.index); });
+  constexpr int64_t columns_between = 1 << 14;
   nuq_barrier pushed;
   run_team(threads, [&](int rank, int size) {
     for (int output = rank; output < outputs; output += size) {
@@ -38,9 +45,13 @@ nuq_graph_status push(const product_types& types, joining join, void* y, int64_t
       int32_t* const sums = last ? static_cast<int32_t*>(y) : buffers.get() + output * nrows;
       if (!last) std::fill_n(sums, nrows, join.nothing);
       for (int64_t part = output; part < nparts; part += outputs) {
-        const int64_t first = borders[part], entry = pointer_at(col_ptr, first, types.pointer);
-        types.kernel(first, borders[part + 1], sums, advanced(x, first, types.value), advanced(values, entry, types.value),
-                     advanced(col_ptr, first, types.pointer), advanced(row_idx, entry, types.index));
+        for (int64_t first = borders[part], end; first < borders[part + 1]; first = end) {
+          end = apart.any() ? std::min(first + columns_between, borders[part + 1]) : borders[part + 1];
+          const int64_t entry = pointer_at(col_ptr, first, types.pointer);
+          types.kernel(first, end, sums, advanced(x, first, types.value), advanced(values, entry, types.value),
+                       advanced(col_ptr, first, types.pointer), advanced(row_idx, entry, types.index));
+          apart.empty(output, reinterpret_cast<float*>(sums));
+        }
       }
     }
     if (outputs == 1) return;
@@ -48,6 +59,7 @@ nuq_graph_status push(const product_types& types, joining join, void* y, int64_t
     const range mine = split::balanced(nrows, size, rank);
     join.kernel(mine.start, mine.end(), nrows, outputs - 1, buffers.get(), y);
   });
+  apart.store(outputs, static_cast<float*>(y));
   return NUQ_GRAPH_SUCCESS;
 }
 
@@ -66,18 +78,21 @@ nuq_graph_status push(const product_types& types, joining join, void* y, int64_t
   NUQ_GRAPH_WIDTHS(X, min_plus_i32, , true, 0, min, i32) \
   NUQ_GRAPH_WIDTHS(X, min_plus_i32, _nomatval, false, 0, min, i32)
 
+constexpr bool rounds_plus_fp32 = true, rounds_plus_i32 = false, rounds_any_fp32 = false, rounds_any_i32 = false,
+               rounds_min_i32 = false;
 constexpr int32_t nothing_plus = 0, nothing_any = 0, nothing_min = std::numeric_limits<int32_t>::max();
 
 }  // namespace
 
 extern "C" {
-#define NUQ_DEFINE(semiring, variant, reads, block, merge, result, p, i, v)                                                    \
-  NUQ_VISIBLE nuq_graph_status nuq_graph_mxv_csc_##semiring##_thr##variant##_##p##_##i##_##v##_##v(                            \
-      void* y, int64_t nrows, const void* col_ptr, const void* row_idx, const void* values, const void* x, int64_t nparts,     \
-      int32_t threads, const int64_t* borders) {                                                                               \
-    return push(types_of<token::p, token::i, token::v>(nuq_graph_mxv_csc_##semiring##variant##_def_##p##_##i##_##v),           \
-                {reinterpret_cast<any_merge*>(nuq_graph_merge_##merge##_def_##p##_##i##_##result), nothing_##merge}, y, nrows, \
-                col_ptr, row_idx, values, x, nparts, threads, borders);                                                        \
+#define NUQ_DEFINE(semiring, variant, reads, block, merge, result, p, i, v)                                                \
+  NUQ_VISIBLE nuq_graph_status nuq_graph_mxv_csc_##semiring##_thr##variant##_##p##_##i##_##v##_##v(                        \
+      void* y, int64_t nrows, const void* col_ptr, const void* row_idx, const void* values, const void* x, int64_t nparts, \
+      int32_t threads, const int64_t* borders) {                                                                           \
+    return push(types_of<token::p, token::i, token::v>(nuq_graph_mxv_csc_##semiring##variant##_def_##p##_##i##_##v),       \
+                {reinterpret_cast<any_merge*>(nuq_graph_merge_##merge##_def_##p##_##i##_##result), nothing_##merge,        \
+                 rounds_##merge##_##result},                                                                               \
+                y, nrows, col_ptr, row_idx, values, x, nparts, threads, borders);                                          \
   }
 NUQ_PLUS_TIMES(NUQ_DEFINE)
 NUQ_ANY_TIMES(NUQ_DEFINE)

@@ -15,6 +15,7 @@
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "graph/kernels/stubs.hpp"
+#include "graph/long_rows.hpp"
 #include "graph/mask_test.hpp"
 #include "graph/sparse/by_rows.hpp"
 #include "graph/sparse/selected.hpp"
@@ -277,10 +278,24 @@ nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
                                     bytes_per_product * static_cast<double>(products));
   row_tables<Ring> tables(shares, nrows);
   if (!tables.reached || !tables.values) return NUQ_GRAPH_NO_MEMORY;
+  constexpr bool rounds = std::is_same_v<Ring, plus_times<float>>;
+  long_rows apart(rounds ? products : 0, shares,
+                  [&](int64_t product) { return static_cast<const I*>(given.row_idx)[columns.entry_of(product)]; });
   run_parts(shares, shares, [&](long share) {
     const range mine = split::balanced(products, shares, share);
-    add_products<Ring, I>(given, columns, mine.start, mine.end(), tables.cleared(static_cast<int>(share)));
+    const row_table<Ring> table = tables.cleared(static_cast<int>(share));
+    if constexpr (rounds) {
+      apart.for_each([&](int64_t row) { table.set(row, 0); });
+      constexpr int64_t products_between = 1 << 14;
+      for (int64_t first = mine.start, last; apart.any() && first < mine.end(); first = last) {
+        last = std::min(first + products_between, mine.end());
+        add_products<Ring, I>(given, columns, first, last, table);
+        apart.empty(static_cast<int>(share), tables.values.get() + share * tables.rows);
+      }
+    }
+    if (!apart.any()) add_products<Ring, I>(given, columns, mine.start, mine.end(), table);
   });
+  if constexpr (rounds) apart.store(shares, tables.values.get());  // the other tables have zeros there
   return join<Ring, I>(tables, shares, mask, y);
 }
 

@@ -27,6 +27,10 @@ class row_table {
     }
     reached_[row] = 1;
   }
+  void set(std::int64_t row, R value) const {
+    values_[row] = value;
+    reached_[row] = 1;
+  }
 
  private:
   std::uint8_t* const reached_;
