@@ -294,7 +294,7 @@ TYPED_TEST(HandleSmoothers, PreparedBlockStepsFollowTheFormula) {
     const nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0};
     ASSERT_EQ(call::set_lu_smoother_hint(a.handle(), 10, general, 100), 0);
     for (int times = 0; times < 2; ++times) ASSERT_EQ(call::optimize(a.handle()), 0);
-    EXPECT_TRUE(a.records().storage->optimized->lu_smoother->pays());
+    EXPECT_TRUE(a.records().storage->optimized->lu_smoother->graph.pays());
 
     const auto b = fractions<T>(order, 1), start = fractions<T>(order + 2 * size, 2), added = fractions<T>(order * size, 4);
     auto inverses = fractions<T>(order * size, 5);

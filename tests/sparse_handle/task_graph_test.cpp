@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 
 #include "sparse_handle/solve/walk.hpp"
@@ -28,26 +29,46 @@ struct pattern {
   std::vector<int> starts, columns;
 };
 
-// Six blocks of 8 rows, which need each other as 0-1, 0-4, 1-4, 2-3, 3-4 and 4-5. Block 2 could run before block 1 is done, so
-// that it opens a colour; the only edge that is left says that block 4 waits for block 1, which runs after block 0.
-TEST(TaskGraph, ColoursAreRunsOfBlocksWithOneEdgeForAll) {
-  pattern a(48);
-  const int pairs[][2] = {{0, 1}, {0, 4}, {1, 4}, {2, 3}, {3, 4}, {4, 5}};
-  for (const auto& pair : pairs) a.add_pair(pair[0] * 8 + 7, pair[1] * 8 + 7);
-  const task_graph<int> graph = make_task_graph(a.view(), true, {8, 1000});
-  ASSERT_EQ(graph.blocks, 6);
-  ASSERT_EQ(graph.colors, 2);
-  EXPECT_EQ(graph.length[0], 2);
-  EXPECT_EQ(graph.first_block[1], 2);
-  ASSERT_EQ(graph.edges(), 1);
-  EXPECT_EQ(graph.after.of(1).length, 1);
-  EXPECT_EQ(graph.after.list[0], 4);
+// Points in lines and planes; each needs its neighbours, and on the way of `diagonals` also those between them.
+pattern grid(int width, int height, int depth, bool diagonals) {
+  pattern a(static_cast<index_t>(width) * height * depth);
+  const auto number = [=](int x, int y, int z) { return x + width * (y + height * z); };
+  for (int z = 0; z < depth; ++z)
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x)
+        for (const auto& [i, j, k] : {std::array{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {-1, 1, 0}, {0, 1, 1}, {0, -1, 1}})
+          if ((diagonals || std::abs(i) + j * j + k < 2) && x + i >= 0 && x + i < width && y + j >= 0 && y + j < height &&
+              z + k < depth)
+            a.add_pair(number(x, y, z), number(x + i, y + j, z + k));
+  return a;
+}
+TEST(TaskGraph, StagesAreWhatThreadsCanShare) {
+  const struct {
+    const char* name;
+    pattern a;
+    index_t stages;
+    double least_gain;
+  } cases[] = {{"planes", grid(48, 48, 30, false), 30, 5},
+               {"planes whose points need their diagonal neighbours too", grid(48, 48, 30, true), 30, 4},
+               {"planes with lines that are no multiples of a block", grid(37, 60, 30, false), 30, 5},
+               {"lines", grid(1000, 60, 1, false), 60, 4},
+               {"lines that are no multiples of a block", grid(1001, 60, 1, true), 60, 3}};
+  for (const auto& [name, a, stages, least_gain] : cases) {
+    SCOPED_TRACE(name);
+    pattern copy = a;
+    const task_graph<int> graph = make_task_graph(copy.view(), true);
+    EXPECT_EQ(graph.stages, stages);
+    EXPECT_GE(graph.gain, least_gain);
+  }
+  EXPECT_FALSE(make_task_graph(grid(5000, 1, 1, false).view(), true).pays());
 }
 
 // Each row looks at all the rows that it needs: they must be done.
 void expect_order(pattern& a, bool symmetric, bool forward, int threads) {
   const index_t rows = static_cast<index_t>(a.columns_of.size());
   const task_graph<int> graph = make_task_graph(a.view(), symmetric);
+  ASSERT_TRUE(graph);
+  if (graph.stages == 0) return;  // its rows need so many others that no walk would pay
   std::vector<std::atomic<int>> done(rows);
   std::atomic<int> early = 0;
   graph_walk<int> walk(graph, forward);

@@ -20,10 +20,6 @@ template <class T, class I>
 struct lu_smoother_optimal_data {
   triangle_blocks<T, I> lower, upper;
   task_graph<I> graph;
-  index_t rows = 0, elements = 0;
-
-  // As for steps over rows of numbers.
-  bool pays() const { return graph.colors > 1 && rows >= 4 * graph.colors && 32 * graph.edges() <= elements; }
 };
 
 namespace lu_record_details {
@@ -75,9 +71,7 @@ record_ptr<lu_smoother_optimal_data<T, I>> make_lu_record(const storage_record<T
   if (!record) return {};
   const auto parts = parts_of<T, I>(nullptr, a.starts.get(), a.ends(), a.rows, a.block_elements());
   if (!copy_triangle<true>(a, parts, record->lower) || !copy_triangle<false>(a, parts, record->upper)) return {};
-  record->rows = a.rows;
-  record->elements = a.entries() * a.block_elements();
-  constexpr block_limits few{4, 16};  // a row of blocks is as long as many of numbers
+  constexpr block_limits few{4, 16, 0.125};  // a row of blocks is as long as many of numbers
   record->graph = make_task_graph<I>({a.rows, a.base, a.starts.get(), a.ends(), a.indices.get()}, false, few);
   if (a.rows > 0 && !record->graph) return {};
   return record;

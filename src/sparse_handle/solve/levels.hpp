@@ -139,9 +139,9 @@ void solve_by_levels(const triangular_structure<I>& structure, bool upper, int t
   };
   const task_graph<I>& graph = structure.graph;
   if (threads > 1 && graph) {
-    if (graph_walk<I> walk(graph, !upper); walk)
-      return run_team(threads,
-                      [&](int rank, int size) { walk.run(rank, size, [&](index_t block) { solve_rows(graph.rows(block)); }); });
+    graph_walk<I> walk(graph, !upper);
+    return run_team(threads,
+                    [&](int rank, int size) { walk.run(rank, size, [&](index_t block) { solve_rows(graph.rows(block)); }); });
   } else if (threads > 1 && structure.widest > 1) {
     level_walk<I> walk(structure);
     return run_team(threads, [&](int rank, int size) {

@@ -28,9 +28,9 @@ bool fill_sweeps_sorted(const storage_record<T, I>& record, symgs_optimal_data<T
   return fill_sweeps(view_of(sorted), sweeps);
 }
 
-// Leaves complete data on the handle or none; `for_teams`: only if several threads can use them.
+// Leaves complete data on the handle or none; `for_lines`: only if its rows are those of a grid or like them.
 template <class T, class I>
-int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& of, bool for_teams = false) {
+int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& of, bool for_lines = false) {
   if (!matrix.storage) return NUQ_SPARSE_INTERNAL;
   if (matrix.rows != matrix.columns) return NUQ_SPARSE_INVALID;
   if (matrix.storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
@@ -45,12 +45,12 @@ int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& o
   if (!data->symgs) {
     auto sweeps = make_sweep_graph(view_of(*record), of.fill != NUQ_SPARSE_FULL);
     if (!sweeps) return NUQ_SPARSE_NO_MEMORY;
-    if (for_teams && !sweeps->pays()) return NUQ_SPARSE_NOT_SUPPORTED;
+    if (for_lines && !sweeps->graph.has_lines) return NUQ_SPARSE_NOT_SUPPORTED;
     if (!fill_sweeps_sorted(*record, *sweeps)) return NUQ_SPARSE_NO_MEMORY;
     data->symgs = std::move(sweeps);
   }
   if (made) matrix.general_for(NUQ_SPARSE_SYMMETRIC, of.fill).offer(std::move(made));
-  if (for_teams && !data->symgs->pays()) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (for_lines && !data->symgs->graph.has_lines) return NUQ_SPARSE_NOT_SUPPORTED;
   if (of.diagonal != NUQ_SPARSE_NON_UNIT) return NUQ_SPARSE_SUCCESS;
   if (data->symgs->zero_diagonals > 0) return NUQ_SPARSE_INVALID;
   return data->symgs->lost_reciprocals > 0 ? NUQ_SPARSE_NOT_SUPPORTED : NUQ_SPARSE_SUCCESS;

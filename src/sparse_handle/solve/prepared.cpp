@@ -24,7 +24,7 @@ struct triangle_sweep {
       const sweep_block<T, I> block(a, number);
       const range rows = block.rows();
       const T* b = x + rows.start;
-      T scaled[block_limits{}.longest];
+      T scaled[block_limits{}.longest()];
       if (alpha != T{1}) {
         for (index_t i = 0; i < rows.length; ++i) scaled[i] = times(alpha, b[i]);
         b = scaled;
@@ -34,12 +34,12 @@ struct triangle_sweep {
       else
         block.solve_upper(unit ? sparse_kernel::sv_bwd_ker0_u<T, I> : sparse_kernel::sv_bwd_ker0<T, I>, b, y);
     };
-    const int threads = a.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries / 2) : 1;
-    if (threads > 1)
-      if (graph_walk<I> walk(a.graph, forward); walk) {
-        run_team(threads, [&](int rank, int size) { walk.run(rank, size, solve_block); });
-        return NUQ_SPARSE_SUCCESS;
-      }
+    const int threads = a.graph.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries / 2) : 1;
+    if (threads > 1) {
+      graph_walk<I> walk(a.graph, forward);
+      run_team(threads, [&](int rank, int size) { walk.run(rank, size, solve_block); });
+      return NUQ_SPARSE_SUCCESS;
+    }
     for (index_t i = 0; i < a.graph.blocks; ++i) solve_block(forward ? i : a.graph.blocks - 1 - i);
     return NUQ_SPARSE_SUCCESS;
   }

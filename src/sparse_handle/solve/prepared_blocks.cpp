@@ -129,9 +129,10 @@ int provide_schedule(storage_record<T, I>& record, bool upper) {
   auto& levels = levels_of(record, upper);
   if (levels || record.rows < 1) return provide_levels(record, upper);
   const line_view<T, I> a = view_of(record);
-  task_graph<I> graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, false);
+  task_graph<I> graph = make_task_graph<I>({a.lines, a.base, a.starts, a.ends, a.indices}, false,
+                                           {.wait = 1.0 / static_cast<double>(a.block_elements())});
   if (!graph) return NUQ_SPARSE_NO_MEMORY;
-  if (!graph.pays(a.entries() * a.block_elements())) return provide_levels(record, upper);
+  if (!graph.pays()) return provide_levels(record, upper);
   levels = make_record<triangular_structure<I>>();
   if (!levels) return NUQ_SPARSE_NO_MEMORY;
   levels->rows = a.lines;

@@ -21,8 +21,6 @@ struct symgs_optimal_data {
   work_array<I> first_slice;  // of each of the graph's blocks, and their number
   sliced_triangle<T, I> lower, upper;
   work_array<T> diagonal, reciprocal;
-
-  bool pays() const { return graph && graph.pays(entries); }
 };
 
 namespace sweep_record_details {
