@@ -6,6 +6,7 @@
 #include <limits>
 #include <string>
 
+#include "blas/round_up.hpp"
 #include "platform/core/lapack/services.hpp"
 #include "platform/core/services.h"
 #include "platform/core/test_controls.h"
@@ -39,6 +40,7 @@ constexpr row table[] = {
     {"?PPTRF", block, 96},
     {"?PPTRS", block, 96},
     {"?TRTRI", block, 160},
+    {"?GETSQR", block, 10},  // as by number
     {"?SYTRD", crossover, 600},
     {"?HETRD", crossover, 600},
     {"?SYTRD", block, 32},
@@ -70,7 +72,7 @@ constexpr row table[] = {
     {"?GEQRF", by_number + smallest_panel_width, 32},
     {"?GE?RF", by_number + 7, 100},        // width of the last panels, in percent of the first
     {"?GE?RF", by_number + 10, 100},       // likewise of the panels that are taken together
-    {"?GETSQR", by_number + 2, 32},        // height of a block of rows, in widths of the matrix
+    {"?GETSQR", by_number + 2, 10},        // least height of a panel, in widths of the matrix
     {"?GETSQR", by_number + 6, no_limit},  // blocks of rows: one for each thread
     {"?COMPACT", by_number + 9, -2},       // cap on threads: none
     {"?POTRF", by_number + 3, 160},        // tile
@@ -121,6 +123,13 @@ index_t width_for(index_t order, index_t parts, index_t narrowest, index_t wides
   return std::clamp(order / parts / step * step, narrowest, widest);
 }
 
+// Rows of one of GETSQR's panels, which follow each other: the more there are, the more their rounding errors add up, and the
+// longer the small triangles between them take. A panel should stay in the second cache.
+index_t panel_height(index_t m, index_t n, index_t least_widths) {
+  constexpr index_t enough = 3000, elements = 100'000;
+  return std::min(std::max({enough, elements / std::max<index_t>(n, 1), least_widths * n}), m);
+}
+
 std::string name_of(index_t precision, index_t routine) {
   constexpr std::array names = {"COMPACT", "GETSQR", "GEQRF", "GETRF", "POTRF", "TPTRS"};
   return "SDCZ"[precision] + std::string(names[routine]);
@@ -132,7 +141,7 @@ std::string name_of(index_t precision, index_t routine) {
 extern "C" {
 
 nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char* options, nuq::family::ints n1,
-                               nuq::family::ints n2, nuq::family::ints, nuq::family::ints) {
+                               nuq::family::ints n2, nuq::family::ints, nuq::family::ints n4) {
   if (nuq::fits("CPU", name)) return nuq_serv_cpu_detect();
   const bool is_lu = nuq::fits("?GETRF", name);
   return nuq::answer(name, static_cast<int>(*query), [=](nuq::index_t listed) -> nuq::index_t {
@@ -142,6 +151,9 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
       constexpr nuq::index_t small = 300;
       return *n1 < small ? small : nuq::width_for(*n1, 7, 64, listed);
     }
+    // Asked with 1 for the height of the panels, with 2 for the number of blocks.
+    if (*query == nuq::query::block && nuq::fits("?GETSQR", name))
+      return *n4 == 1 ? nuq::panel_height(*n1, *n2, listed) : nuq::no_limit;
     // With the option P for blocks within blocks.
     if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
     // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side.
@@ -168,6 +180,8 @@ nuq::index_t nuq_lapack_ilaenv_dt(nuq::index_t precision, nuq::index_t routine, 
   return nuq::answer(name.c_str(), number, [&](nuq::index_t listed) {
     constexpr nuq::index_t large = 3000;
     const nuq::index_t order = std::min(m, n);
+    if (nuq::fits("?GETSQR", name.c_str()) && number == nuq::query::by_number + 2)
+      return nuq::quotient_up(nuq::panel_height(m, n, listed), std::max<nuq::index_t>(n, 1));
     if (number != nuq::query::by_number + nuq::query::panel_width) return listed;
     if (nuq::fits("?GEQRF", name.c_str())) return nuq::width_for(order, 20, 32, listed);
     return nuq::fits("?GETRF", name.c_str()) && order < large ? listed / 2 : listed;

@@ -5,6 +5,7 @@
 #include "blas/round_up.hpp"
 #include "platform/kernels/blas/lanes.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
+#include "platform/kernels/blas/slices.hpp"
 
 namespace nuq {
 namespace {
@@ -48,9 +49,19 @@ NUQ_INLINE_IN_CLONES void multiply(const column_products<T>& p) {
   }
 }
 
+// Each slice of the columns passes while its part of all of them stays in the cache.
+template <class T>
+NUQ_INLINE_IN_CLONES void multiply_in_slices(column_products<T> p) {
+  const index_t depth = p.depth;
+  for (index_t l = 0; l < depth; l += slice_length, p.a += slice_length, p.b += slice_length, p.beta = 1) {
+    p.depth = std::min(slice_length, depth - l);
+    multiply(p);
+  }
+}
+
 }  // namespace
 
-NUQ_PROCESSOR_CLONES void multiply_columns(const column_products<float>& products) { multiply(products); }
-NUQ_PROCESSOR_CLONES void multiply_columns(const column_products<double>& products) { multiply(products); }
+NUQ_PROCESSOR_CLONES void multiply_columns(const column_products<float>& products) { multiply_in_slices(products); }
+NUQ_PROCESSOR_CLONES void multiply_columns(const column_products<double>& products) { multiply_in_slices(products); }
 
 }  // namespace nuq

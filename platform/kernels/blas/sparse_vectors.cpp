@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "blas/kernels/stubs.hpp"
+#include "platform/kernels/blas/slices.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -43,13 +44,15 @@ void rotate(const index_t* nz, T* x, const index_t* indx, T* y, const T* c, cons
 template <class T, bool conjugated = false>
 T dot(const index_t* nz, const T* x, const index_t* indx, const T* y) {
   constexpr index_t together = 4;
-  T sums[together] = {};
   const auto product = [&](index_t i) { return (conjugated ? conjugate(x[i]) : x[i]) * y[indx[i] - 1]; };
-  index_t i = 0;
-  for (; i + together <= *nz; i += together)
-    for (index_t lane = 0; lane < together; ++lane) sums[lane] += product(i + lane);
-  for (; i < *nz; ++i) sums[0] += product(i);
-  return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+  return sum_in_slices(*nz, [&](range slice) {
+    T sums[together] = {};
+    index_t i = slice.start;
+    for (; i + together <= slice.end(); i += together)
+      for (index_t lane = 0; lane < together; ++lane) sums[lane] += product(i + lane);
+    for (; i < slice.end(); ++i) sums[0] += product(i);
+    return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+  });
 }
 
 template <class T, bool conjugated>

@@ -76,7 +76,6 @@ void solve(letter trans, ints n, ints nrhs, const T* a, ints lda, const index_t*
       NUQ_KERNEL(nuq_lapack_ps_##letter##potrf_small, nuq_lapack_x##letter##potrf),   \
       NUQ_KERNEL(nuq_lapack_ps_##letter##potrf_u_small, nuq_lapack_x##letter##potrf), \
       NUQ_KERNEL(nuq_lapack_ps_##letter##potrf_l_small, nuq_lapack_x##letter##potrf), \
-      NUQ_KERNEL(nuq_lapack_ps_x##letter##lange, nuq_lapack_ref_##letter##lange),     \
       NUQ_KERNEL(nuq_lapack_ps_x##letter##lansy, nuq_lapack_ref_##letter##lansy)
 
 const kernel_rows rows = {
@@ -84,6 +83,8 @@ const kernel_rows rows = {
     NUQ_SMALL(d),
     NUQ_SMALL(c),
     NUQ_SMALL(z),
+    NUQ_KERNEL(nuq_lapack_ps_xdlange, nuq_lapack_ref_dlange),
+    NUQ_KERNEL(nuq_lapack_ps_xzlange, nuq_lapack_ref_zlange),
     NUQ_KERNEL(nuq_lapack_ps_xclanhe, nuq_lapack_ref_clanhe),
     NUQ_KERNEL(nuq_lapack_ps_xzlanhe, nuq_lapack_ref_zlanhe),
     NUQ_KERNEL(nuq_lapack_ps_dlarfx, nuq_lapack_dlarfx),

@@ -8,13 +8,14 @@ namespace nuq::jit {
 namespace {
 
 constexpr std::size_t code_bytes = 100000;
-constexpr long long too_large = 128;  // where the ordinary product is as fast
+constexpr long long too_large = 128;       // where the ordinary product is as fast
+constexpr long long too_deep = 32 * 1024;  // it adds up long sums in slices, these kernels don't
 
 template <class T>
 bool make_kernel(nuq_blas_jit_gemm_t<T>& generator, ::vecisa vecisa) {
   const long long m = generator.get_m(), n = generator.get_n(), k = generator.get_k();
   if (m < 0 || n < 0 || k < 0 || vecisa < vecisa_avx || vecisa > vecisa_avx512) return false;
-  if (m >= too_large && n >= too_large && k >= too_large) return false;
+  if (k > too_deep || (m >= too_large && n >= too_large && k >= too_large)) return false;
   bool small;
   nuq_blas_jit_gemm_strategy strategy = nuq_blas_auto_gemm_strategy(
       m, n, k, is_trans(static_cast<char>(generator.get_transa())), is_trans(static_cast<char>(generator.get_transb())),

@@ -42,12 +42,11 @@ class largest_answer {
 };
 
 // A sum of squares that overflows only where its root does: scale² · sum.
-template <class R>
 struct sum_of_squares {
-  R scale = 0;
-  R sum = 1;
+  double scale = 0;
+  double sum = 1;
 
-  void add(R value) {
+  void add(double value) {
     if (value == scale) {  // also when both are infinite, which have no ratio
       if (value != 0) sum += 1;
     } else if (value > scale) {
@@ -57,7 +56,7 @@ struct sum_of_squares {
       sum += (value / scale) * (value / scale);
     }
   }
-  R root() const { return scale * std::sqrt(sum); }
+  double root() const { return scale * std::sqrt(sum); }
 };
 
 // Parts of `total` sums, cut between cache lines: threads add to their own sums all the time.
@@ -76,16 +75,16 @@ int norm_threads(index_t m, index_t n) {
 }
 
 // The threads' sums of squares, added up in their order: each calls add_columns(sum, rank, size).
-template <class T, class AddColumns>
-sum_of_squares<real_of<T>> squares_of(int threads, const AddColumns& add_columns) {
+template <class AddColumns>
+sum_of_squares squares_of(int threads, const AddColumns& add_columns) {
   constexpr int most = 256;
-  real_of<T> roots[most];
+  double roots[most];
   const int granted = run_region(std::min(threads, most), [&](int rank, int size) {
-    sum_of_squares<real_of<T>> own;
+    sum_of_squares own;
     add_columns(own, rank, size);
     roots[rank] = own.root();
   });
-  sum_of_squares<real_of<T>> all;
+  sum_of_squares all;
   for (int i = 0; i < granted; ++i) all.add(roots[i]);
   return all;
 }
@@ -105,12 +104,11 @@ real_of<T> lange(const char* norm, ints m, ints n, const T* a, ints lda, real_of
   const norm_kind kind = kind_of(norm);
   if (kind == norm_kind::unknown) return 0;
   if (kind == norm_kind::squares) {
-    return squares_of<T>(threads,
-                         [&](auto& sum, int rank, int size) {
-                           const range columns = split::balanced(*n, size, rank);
-                           for (index_t j = columns.start; j < columns.end(); ++j) sum.add(column_root(a + j * *lda, *m));
-                         })
-        .root();
+    const sum_of_squares all = squares_of(threads, [&](auto& sum, int rank, int size) {
+      const range columns = split::balanced(*n, size, rank);
+      for (index_t j = columns.start; j < columns.end(); ++j) sum.add(column_root(a + j * *lda, *m));
+    });
+    return static_cast<real_of<T>>(all.root());
   }
   largest_answer<real_of<T>> answer;
   run_region(threads, [&](int rank, int size) {
@@ -171,7 +169,7 @@ class triangle_norm {
   }
 
   real squares() const {
-    auto all = squares_of<T>(threads_, [&](auto& sum, int rank, int size) {
+    auto all = squares_of(threads_, [&](auto& sum, int rank, int size) {
       for (const range own : split::paired_halves(n_, size, split::spread(rank, size))) {
         for (index_t j = own.start; j < own.end(); ++j) {
           const range rows = off_diagonal(j);
@@ -184,7 +182,7 @@ class triangle_norm {
       if constexpr (is_complex<T> && !hermitian) all.add(std::abs(at(j, j)->imag()));
       all.add(std::abs(std::real(*at(j, j))));
     }
-    return all.root();
+    return static_cast<real>(all.root());
   }
 
  private:

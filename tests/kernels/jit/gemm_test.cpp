@@ -36,18 +36,19 @@ template <class T>
 class GeneratedGemm : public ::testing::Test {};
 TYPED_TEST_SUITE(GeneratedGemm, all_types);
 
-// Processors without a vector target have the ordinary product behind the handle, as have large ones.
+// Processors without a vector target have the ordinary product behind the handle, as have large ones and long sums.
 TYPED_TEST(GeneratedGemm, IsTheSameByHandleOnEveryProcessor) {
   const product small{"small", 'T', 'C', 7, 5, 9, 2, 4}, large{"large", 'C', 'N', 130, 129, 128, 2, 4};
+  const product deep{"deep", 'T', 'N', 1, 2, 40000, 2, 4};
   const int present = nuq_serv_cpu_detect();
   for (const int cpu_class : {3, 4, 5, 7}) {
     if (cpu_class > present) continue;
     const with_cpu_class as_if(cpu_class);
-    for (const product& p : {small, large}) {
+    for (const product& p : {small, large, deep}) {
       SCOPED_TRACE(::testing::Message() << p << " on class " << cpu_class);
       product_data<TypeParam> data(p);
       void* handle = nullptr;
-      EXPECT_EQ(create(&handle, p, data), p.m > 100 || cpu_class == 3);
+      EXPECT_EQ(create(&handle, p, data), p.m != small.m || cpu_class == 3);
       EXPECT_TRUE(data.is_exact(reinterpret_cast<std::uint64_t>(interface<TypeParam>::kernel(handle)), handle));
       EXPECT_EQ(nuq_blas_nuq_jit_destroy(handle), 0);
     }

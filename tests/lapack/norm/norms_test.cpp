@@ -117,6 +117,31 @@ TYPED_TEST(Norms, AgreeWithPlainLoops) {
   }
 }
 
+// One element of a row or a column is so large that in single precision each of the others would vanish beside it.
+TYPED_TEST(Norms, LongSumsKeepSmallTerms) {
+  using T = TypeParam;
+  const index_t length = 1 << 18, one = 1;
+  const long double sum = 0x1p24L + length - 1;
+  const struct {
+    const char* letter;
+    index_t m, n;
+    double largest;
+    long double expected;
+  } cases[] = {{"1", length, one, 0x1p24, sum},
+               {"I", one, length, 0x1p24, sum},
+               {"F", length, one, 0x1p12, std::sqrt(sum)},
+               {"F", one, length, 0x1p12, std::sqrt(sum)}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.letter << ", " << c.m << " rows");
+    std::vector<T> a(length, T(1));
+    a[0] = T(static_cast<real_of<T>>(c.largest));
+    in_every_team([&] {
+      std::vector<real_of<T>> work(c.m);
+      expect_norm<T>(driver::lange(c.letter, &c.m, &c.n, a.data(), &c.m, work.data()), c.expected, one);
+    });
+  }
+}
+
 // A running sum passes from one way of adding up to another where squares would leave the type's range.
 TYPED_TEST(Norms, SumsOfSquaresOfEverySize) {
   using T = TypeParam;

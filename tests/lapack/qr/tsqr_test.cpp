@@ -109,6 +109,28 @@ TYPED_TEST(Tsqr, AppliesQFromBothSides) {
   }
 }
 
+// Each panel adds to the rounding errors of those before: there may not be too many.
+TYPED_TEST(Tsqr, LongColumnsHaveTheirLength) {
+  using T = TypeParam;
+  const index_t m = 1 << 20;
+  const with_threads count(1);
+  const tall_factors<T> factors(filled<T>(m, 1, [](index_t, index_t) { return T(1); }));
+  EXPECT_NEAR(std::abs(factors.a(0, 0)) / 1024, 1, 20 * std::numeric_limits<real_of<T>>::epsilon());
+}
+
+// One right side of a matrix of this shape took as much memory as the matrix itself.
+TYPED_TEST(Tsqr, WorkIsAFractionOfTheMatrix) {
+  using T = TypeParam;
+  const with_threads count(8);
+  const index_t m = 200'000, n = 300, one = 1, question = -1;
+  T header[5], answer{};
+  index_t info;
+  driver::getsqr(&m, &n, static_cast<T*>(nullptr), &m, header, &question, &answer, &question, &info);
+  driver::gemtsqr("L", "N", &m, &one, &n, static_cast<const T*>(nullptr), &m, header, &question, static_cast<T*>(nullptr), &m,
+                  &answer, &question, &info);
+  EXPECT_LT(as_length(answer), m * n / 6);
+}
+
 TYPED_TEST(Tsqr, SaysWhenMemoryIsMissing) {
   using T = TypeParam;
   const with_threads count(4);

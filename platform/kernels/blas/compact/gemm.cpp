@@ -2,6 +2,7 @@
 
 #include "blas/kernels/stubs.hpp"
 #include "platform/kernels/blas/compact/layout.hpp"
+#include "platform/kernels/blas/slices.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -81,9 +82,25 @@ operand<T> factor_of(int layout, int trans, index_t rows, index_t columns, const
 template <class T>
 void gemm(int layout, int transa, int transb, index_t m, index_t n, index_t k, T alpha, const real_of<T>* a, index_t lda,
           const real_of<T>* b, index_t ldb, T beta, real_of<T>* c, index_t ldc, int format, index_t count) {
-  multiply(products<T>{m, n, alpha == T{} ? 0 : k, scalar<T>(alpha), scalar<T>(beta),
-                       factor_of<T>(layout, transa, m, k, a, lda), factor_of<T>(layout, transb, k, n, b, ldb),
-                       operand<T>(layout, c, ldc, m, n), format, count});
+  products<T> batch{m,
+                    n,
+                    alpha == T{} ? 0 : k,
+                    scalar<T>(alpha),
+                    scalar<T>(beta),
+                    factor_of<T>(layout, transa, m, k, a, lda),
+                    factor_of<T>(layout, transb, k, n, b, ldb),
+                    operand<T>(layout, c, ldc, m, n),
+                    format,
+                    count};
+  for (; batch.k > slice_length; batch.beta = scalar<T>(T{1})) {
+    products<T> slice = batch;
+    slice.k = slice_length;
+    multiply(slice);
+    batch.k -= slice_length;
+    batch.a.first += slice_length * batch.a.column_step;
+    batch.b.first += slice_length * batch.b.row_step;
+  }
+  multiply(batch);
 }
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name##gemm_compact, gemm<T>),

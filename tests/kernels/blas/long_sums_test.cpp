@@ -1,0 +1,102 @@
+#include <functional>
+#include <numeric>
+
+#include "blas/drivers.hpp"
+#include "blas/kernels.hpp"
+#include "support/numbers.hpp"
+#include "support/switches.hpp"
+
+namespace nuq::test {
+namespace {
+
+template <class T>
+class LongSums : public testing::Test {};
+using single_types = testing::Types<float, cfloat>;
+TYPED_TEST_SUITE(LongSums, single_types);
+
+// The first terms are 2^24, enough of them for every running sum that a kernel may have side by side, and the others 1: added
+// to the former, they would vanish.
+TYPED_TEST(LongSums, KeepSmallTerms) {
+  using T = TypeParam;
+  const index_t n = 1 << 19, large = 64, one = 1, two = 2, half = n / 2, columns = 3;
+  const T unit = 1, zero = 0;
+  const auto vector_of = [&](index_t length, index_t copies, float first) {
+    std::vector<T> values(length * copies, T{1});
+    std::fill_n(values.begin(), large * copies, T{first});
+    return values;
+  };
+  const std::vector<T> terms = vector_of(n, 1, 0x1p24F), ones(2 * n, T{1});
+  const std::vector<T> roots = vector_of(n, 1, 0x1p12F);  // whose squares are the terms
+  const std::vector<T> rows = vector_of(n, columns, 0x1p12F);
+  std::vector<T> side_by_side;
+  for (index_t j = 0; j < columns; ++j) side_by_side.insert(side_by_side.end(), roots.begin(), roots.end());
+  std::vector<index_t> indices(n);
+  std::iota(indices.begin(), indices.end(), 1);
+
+  T result[columns * columns];
+  const struct {
+    const char* name;
+    index_t count;
+    std::function<T()> sum;
+  } cases[] = {
+      {"magnitudes", n, [&] { return T{xasum(&n, terms.data(), &one)}; }},
+      {"every second magnitude", half, [&] { return T{xasum(&half, terms.data(), &two)}; }},
+      {"dot product", n,
+       [&] {
+         if constexpr (is_complex<T>)
+           xdotc(result, &n, roots.data(), &one, roots.data(), &one);
+         else
+           *result = xdot(&n, roots.data(), &one, roots.data(), &one);
+         return *result;
+       }},
+      {"dot product of stored elements", n,
+       [&] {
+         if constexpr (is_complex<T>)
+           nuq_blas_cdotui(result, &n, roots.data(), indices.data(), roots.data());
+         else
+           *result = nuq_blas_sdoti(&n, roots.data(), indices.data(), roots.data());
+         return *result;
+       }},
+      {"one row times a vector", n,
+       [&] { return xgemv("N", &one, &n, &unit, roots.data(), &one, roots.data(), &one, &zero, result, &one), *result; }},
+      {"rows times a vector", n,
+       [&] {
+         xgemv("N", &columns, &n, &unit, rows.data(), &columns, roots.data(), &one, &zero, result, &one);
+         return result[columns - 1];
+       }},
+      {"columns times a vector", n,
+       [&] {
+         xgemv("T", &n, &columns, &unit, side_by_side.data(), &n, roots.data(), &one, &zero, result, &one);
+         return result[columns - 1];
+       }},
+      {"columns times columns", n,
+       [&] {
+         xgemm("T", "N", &columns, &columns, &n, &unit, side_by_side.data(), &n, side_by_side.data(), &n, &zero, result,
+               &columns);
+         return result[columns * columns - 1];
+       }},
+      {"rows times rows", n,
+       [&] {
+         xgemm("N", "T", &columns, &columns, &n, &unit, rows.data(), &columns, rows.data(), &columns, &zero, result, &columns);
+         return result[columns * columns - 1];
+       }},
+  };
+  for (const auto& c : cases) {
+    const double expected = large * (0x1p24 - 1) + static_cast<double>(c.count);
+    EXPECT_NEAR(std::real(c.sum()) / expected, 1, 2e-5) << c.name;
+  }
+}
+
+TEST(LongSumsOfManyMatrices, KeepSmallTerms) {
+  constexpr int by_columns = 102, plain = 111, short_vectors = 181, lanes = 4;
+  const index_t n = 1 << 17;
+  std::vector<float> roots(n * lanes, 1);
+  std::fill_n(roots.begin(), lanes, 0x1p12F);
+  float results[lanes];
+  nuq_blas_sgemm_compact(by_columns, plain, plain, 1, 1, n, 1, roots.data(), 1, roots.data(), n, 0, results, 1, short_vectors,
+                         lanes);
+  for (const float result : results) EXPECT_NEAR(result / (0x1p24 + n - 1), 1, 2e-3);
+}
+
+}  // namespace
+}  // namespace nuq::test
