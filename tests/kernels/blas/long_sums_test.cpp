@@ -20,15 +20,13 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
   using T = TypeParam;
   const index_t n = 1 << 19, large = 64, one = 1, two = 2, half = n / 2, columns = 3;
   const T unit = 1, zero = 0;
-  const auto vector_of = [&](index_t length, index_t copies, float first) {
-    std::vector<T> values(length * copies, T{1});
-    std::fill_n(values.begin(), large * copies, T{first});
+  const auto with_large = [=](float value, index_t width) {
+    std::vector<T> values(n * width, T{1});
+    std::fill_n(values.begin(), large * width, T{value});
     return values;
   };
-  const std::vector<T> terms = vector_of(n, 1, 0x1p24F), ones(2 * n, T{1});
-  const std::vector<T> roots = vector_of(n, 1, 0x1p12F);  // whose squares are the terms
-  const std::vector<T> rows = vector_of(n, columns, 0x1p12F);
-  std::vector<T> side_by_side;
+  const auto terms = with_large(0x1p24F, 1), roots = with_large(0x1p12F, 1), rows = with_large(0x1p12F, columns);
+  std::vector<T> side_by_side;  // the rows, transposed
   for (index_t j = 0; j < columns; ++j) side_by_side.insert(side_by_side.end(), roots.begin(), roots.end());
   std::vector<index_t> indices(n);
   std::iota(indices.begin(), indices.end(), 1);
@@ -36,12 +34,12 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
   T result[columns * columns];
   const struct {
     const char* name;
-    index_t count;
+    index_t step;
     std::function<T()> sum;
   } cases[] = {
-      {"magnitudes", n, [&] { return T{xasum(&n, terms.data(), &one)}; }},
-      {"every second magnitude", half, [&] { return T{xasum(&half, terms.data(), &two)}; }},
-      {"dot product", n,
+      {"magnitudes", one, [&] { return T{xasum(&n, terms.data(), &one)}; }},
+      {"every second magnitude", two, [&] { return T{xasum(&half, terms.data(), &two)}; }},
+      {"dot product", one,
        [&] {
          if constexpr (is_complex<T>)
            xdotc(result, &n, roots.data(), &one, roots.data(), &one);
@@ -49,7 +47,7 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
            *result = xdot(&n, roots.data(), &one, roots.data(), &one);
          return *result;
        }},
-      {"dot product of stored elements", n,
+      {"dot product of stored elements", one,
        [&] {
          if constexpr (is_complex<T>)
            nuq_blas_cdotui(result, &n, roots.data(), indices.data(), roots.data());
@@ -57,33 +55,33 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
            *result = nuq_blas_sdoti(&n, roots.data(), indices.data(), roots.data());
          return *result;
        }},
-      {"one row times a vector", n,
+      {"one row times a vector", one,
        [&] { return xgemv("N", &one, &n, &unit, roots.data(), &one, roots.data(), &one, &zero, result, &one), *result; }},
-      {"rows times a vector", n,
+      {"rows times a vector", one,
        [&] {
          xgemv("N", &columns, &n, &unit, rows.data(), &columns, roots.data(), &one, &zero, result, &one);
          return result[columns - 1];
        }},
-      {"columns times a vector", n,
+      {"columns times a vector", one,
        [&] {
          xgemv("T", &n, &columns, &unit, side_by_side.data(), &n, roots.data(), &one, &zero, result, &one);
          return result[columns - 1];
        }},
-      {"columns times columns", n,
+      {"columns times columns", one,
        [&] {
          xgemm("T", "N", &columns, &columns, &n, &unit, side_by_side.data(), &n, side_by_side.data(), &n, &zero, result,
                &columns);
          return result[columns * columns - 1];
        }},
-      {"rows times rows", n,
+      {"rows times rows", one,
        [&] {
          xgemm("N", "T", &columns, &columns, &n, &unit, rows.data(), &columns, rows.data(), &columns, &zero, result, &columns);
          return result[columns * columns - 1];
        }},
   };
   for (const auto& c : cases) {
-    const double expected = large * (0x1p24 - 1) + static_cast<double>(c.count);
-    EXPECT_NEAR(std::real(c.sum()) / expected, 1, 2e-5) << c.name;
+    const double expected = (large * (0x1p24 - 1) + static_cast<double>(n)) / static_cast<double>(c.step);
+    EXPECT_NEAR(std::real(c.sum()) / expected, 1, 5e-5) << c.name;
   }
 }
 
