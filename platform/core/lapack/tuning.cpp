@@ -123,11 +123,12 @@ index_t width_for(index_t order, index_t parts, index_t narrowest, index_t wides
   return std::clamp(order / parts / step * step, narrowest, widest);
 }
 
-// Rows of one of GETSQR's panels, which follow each other: the more there are, the more their rounding errors add up, and the
-// longer the small triangles between them take. A panel should stay in the second cache.
+// Rows of one of GETSQR's panels, which follow each other. The more there are, the more their rounding errors add up, and the
+// longer the small triangles between them take; but a panel should stay in the second cache.
 index_t panel_height(index_t m, index_t n, index_t least_widths) {
-  constexpr index_t enough = 3000, elements = 100'000;
-  return std::min(std::max({enough, elements / std::max<index_t>(n, 1), least_widths * n}), m);
+  constexpr index_t usual_widths = 32, high = 3200, elements = 60'000;
+  const index_t usual = std::max(std::min(usual_widths * n, high), elements / std::max<index_t>(n, 1));
+  return std::min(std::max(usual, least_widths * n), m);
 }
 
 std::string name_of(index_t precision, index_t routine) {

@@ -86,6 +86,8 @@ constexpr auto whole_gemv = []<class T>(const char* trans, const index_t* m, con
 template <class T>
 void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
           const index_t* incx, const T* beta, T* y, const index_t* incy, auto...) {
+  if (sizeof(T) == sizeof(cdouble) || *n <= most_columns_at_once)
+    return whole_gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
   multiply_by_slices(whole_gemv, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 

@@ -182,13 +182,13 @@ template <auto* library, class T>
 [[gnu::noinline]] real_of<T> add_magnitudes(const index_t* n, const T* x, const index_t* incx) {
   return sum_in_slices(*n, [&](range slice) { return library(&slice.length, part_of(x, *n, slice, *incx), incx); });
 }
-#define NUQ_ASUM(name, T, library)                                                                       \
-  NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) {              \
-    if (!are_short(*n, *incx)) return add_magnitudes<library>(n, x, incx);                               \
-    const auto* const from = parts(x);                                                                   \
-    return sum_of<real_of<T>>(*n * parts_of<T>, [&](auto at, auto& sum) __attribute__((always_inline)) { \
-      sum += __builtin_elementwise_abs(at.load(from));                                                   \
-    });                                                                                                  \
+#define NUQ_ASUM(name, T, library)                                                                                    \
+  NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) {                           \
+    if (!are_short(*n, *incx)) return *n <= slice_length ? library(n, x, incx) : add_magnitudes<library>(n, x, incx); \
+    const auto* const from = parts(x);                                                                                \
+    return sum_of<real_of<T>>(*n * parts_of<T>, [&](auto at, auto& sum) __attribute__((always_inline)) {              \
+      sum += __builtin_elementwise_abs(at.load(from));                                                                \
+    });                                                                                                               \
   }
 NUQ_ASUM(sasum, float, nuq_ref_sasum)
 NUQ_ASUM(dasum, double, nuq_ref_dasum)

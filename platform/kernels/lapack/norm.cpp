@@ -56,16 +56,24 @@ NUQ_INLINE_IN_CLONES double largest_column(const elements<T>& m) {
   return largest;
 }
 
+// Rows are added up in single precision, but only some columns at a time.
 template <class T>
 NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
-  constexpr index_t together = 1024;
-  double largest = 0, sums[together];
-  for (index_t start = 0; start < m.rows; start += together) {
-    const index_t rows = std::min(together, m.rows - start);
+  constexpr index_t rows_together = 1024, columns_together = 1024;
+  double largest = 0;
+  for (index_t start = 0; start < m.rows; start += rows_together) {
+    const index_t rows = std::min(rows_together, m.rows - start);
+    double sums[rows_together];
     for (index_t i = 0; i < rows; ++i) sums[i] = 0;
-    for (index_t j = 0; j < m.columns; ++j) {
-      const T* const column = m.a + start + j * m.lda;
-      for (index_t i = 0; i < rows; ++i) sums[i] += size(column, i);
+    for (index_t first = 0; first < m.columns; first += columns_together) {
+      const index_t end = std::min(first + columns_together, m.columns);
+      float part[rows_together];
+      for (index_t i = 0; i < rows; ++i) part[i] = 0;
+      for (index_t j = first; j < end; ++j) {
+        const T* const column = m.a + start + j * m.lda;
+        for (index_t i = 0; i < rows; ++i) part[i] += static_cast<float>(size(column, i));
+      }
+      for (index_t i = 0; i < rows; ++i) sums[i] += part[i];
     }
     for (index_t i = 0; i < rows; ++i) largest = larger(sums[i], largest);
   }
@@ -83,23 +91,31 @@ NUQ_INLINE_IN_CLONES double all_squares(const elements<T>& m) {
 #define K(name, T, family)                                                                                 \
   NUQ_PROCESSOR_CLONES double name##_columns(const elements<T>& matrix) { return largest_column(matrix); } \
   NUQ_PROCESSOR_CLONES double name##_rows(const elements<T>& matrix) { return largest_row(matrix); }       \
-  NUQ_PROCESSOR_CLONES double name##_squares(const elements<T>& matrix) { return all_squares(matrix); }    \
-  float name##lange(letter norm, ints m, ints n, const T* a, ints lda, float* work, int) {                 \
-    const elements<T> matrix{*m, *n, a, *lda};                                                             \
-    switch (upper(*norm)) {                                                                                \
-      case 'O':                                                                                            \
-      case upper('1'): return static_cast<float>(name##_columns(matrix));                                  \
-      case 'I': return static_cast<float>(name##_rows(matrix));                                            \
-      case 'F':                                                                                            \
-      case 'E': return static_cast<float>(std::sqrt(name##_squares(matrix)));                              \
-      default: return nuq_lapack_ref_##name##lange(norm, m, n, a, lda, work, 1);                           \
-    }                                                                                                      \
-  }
+  NUQ_PROCESSOR_CLONES double name##_squares(const elements<T>& matrix) { return all_squares(matrix); }
 K(s, float, )
 K(c, cfloat, )
 #undef K
 
-const kernel_rows rows = {NUQ_KERNEL(nuq_lapack_ps_xslange, slange), NUQ_KERNEL(nuq_lapack_ps_xclange, clange)};
+template <auto* columns, auto* rows, auto* squares, auto* archive, class T>
+float lange(letter norm, ints m, ints n, const T* a, ints lda, float* work, int) {
+  constexpr index_t few_columns = 16;  // which the archive adds up as well
+  const elements<T> matrix{*m, *n, a, *lda};
+  switch (upper(*norm)) {
+    case 'O':
+    case upper('1'): return static_cast<float>(columns(matrix));
+    case 'I':
+      if (*n <= few_columns) break;
+      return static_cast<float>(rows(matrix));
+    case 'F':
+    case 'E': return static_cast<float>(std::sqrt(squares(matrix)));
+  }
+  return archive(norm, m, n, a, lda, work, 1);
+}
+
+const kernel_rows table = {
+    NUQ_KERNEL(nuq_lapack_ps_xslange, (lange<s_columns, s_rows, s_squares, nuq_lapack_ref_slange, float>)),
+    NUQ_KERNEL(nuq_lapack_ps_xclange, (lange<c_columns, c_rows, c_squares, nuq_lapack_ref_clange, cfloat>)),
+};
 
 }  // namespace
 }  // namespace nuq

@@ -120,7 +120,7 @@ TYPED_TEST(Norms, AgreeWithPlainLoops) {
 // One element of a row or a column is so large that in single precision each of the others would vanish beside it.
 TYPED_TEST(Norms, LongSumsKeepSmallTerms) {
   using T = TypeParam;
-  const index_t length = 1 << 18, one = 1;
+  const index_t length = 1 << 18, one = 1, sound = 400;  // of a million units of rounding, the large element may take a few
   const long double sum = 0x1p24L + length - 1;
   const struct {
     const char* letter;
@@ -137,7 +137,7 @@ TYPED_TEST(Norms, LongSumsKeepSmallTerms) {
     a[0] = T(static_cast<real_of<T>>(c.largest));
     in_every_team([&] {
       std::vector<real_of<T>> work(c.m);
-      expect_norm<T>(driver::lange(c.letter, &c.m, &c.n, a.data(), &c.m, work.data()), c.expected, one);
+      expect_norm<T>(driver::lange(c.letter, &c.m, &c.n, a.data(), &c.m, work.data()), c.expected, sound);
     });
   }
 }

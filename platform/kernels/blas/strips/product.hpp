@@ -4,6 +4,7 @@
 
 #include "blas/round_up.hpp"
 #include "platform/kernels/blas/factor.hpp"
+#include "platform/kernels/blas/slices.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
 #include "threading/work_array.hpp"
 
@@ -13,11 +14,6 @@ namespace nuq {
 // Steps of the depth at a time: a strip of B stays in the first cache, and C is read and written less often than with fewer.
 inline constexpr index_t strip_depth = 384;
 
-// `total` in equal blocks, at most a quarter longer than `wanted`.
-constexpr index_t block_length(index_t total, index_t wanted, index_t granule) {
-  const index_t blocks = std::max<index_t>((4 * total + 3 * wanted) / (4 * wanted), 1);
-  return std::max<index_t>(round_up(quotient_up(total, blocks), granule), granule);
-}
 constexpr index_t depth_of_block(index_t total) { return block_length(total, strip_depth, 8); }
 
 // The first `count` rows of op(A), or columns of op(B), and their first `depth` elements.
