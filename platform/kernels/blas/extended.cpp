@@ -171,12 +171,10 @@ using hermitian_matrix = symmetric<T, true>;
 
 #define ROW(stub, count, matrix, T, has_tail) \
   NUQ_KERNEL(nuq_xblas_blas_##stub, family::from_list<count, multiply<T, matrix<T>, has_tail>>()),
-#define K(name, T, family_type)                                                           \
-  ROW(name##gemv_x, 12, general, T, false)                                                \
-  ROW(name##gemv2_x, 13, general, T, true)                                                \
-  ROW(name##gbmv_x, 14, band, T, false)                                                   \
-  ROW(name##gbmv2_x, 15, band, T, true) ROW(name##symv_x, 11, symmetric_matrix, T, false) \
-      ROW(name##symv2_x, 12, symmetric_matrix, T, true)
+#define K(name, T, family_type)                                                                                        \
+  ROW(name##gemv_x, 12, general, T, false)                                                                             \
+  ROW(name##gemv2_x, 13, general, T, true) ROW(name##gbmv_x, 14, band, T, false) ROW(name##gbmv2_x, 15, band, T, true) \
+      ROW(name##symv_x, 11, symmetric_matrix, T, false) ROW(name##symv2_x, 12, symmetric_matrix, T, true)
 const kernel_rows all_types = {NUQ_SDCZ(, , )};
 #undef K
 #define K(name, T, family_type) \

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "blas/round_up.hpp"
+#include "blas/slices.hpp"
 #include "platform/kernels/blas/lanes.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
-#include "platform/kernels/blas/slices.hpp"
 
 namespace nuq {
 namespace {

@@ -57,6 +57,14 @@ class magnitude_search {
   }
 };
 
+// The library's own sum is wrong from nine elements on where it uses 512-bit vectors.
+float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
+  const float* parts = reinterpret_cast<const float*>(x);
+  const index_t length = 2 * *n, stride = 2 * *incx, one = 1;
+  if (*incx == 1) return nuq_ref_sasum(&length, parts, &one);
+  return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
+}
+
 #define K(name, T, family)                                                                          \
   NUQ_PROCESSOR_CLONES index_t name##_largest(const index_t* n, const T* x, const index_t* incx) {  \
     return magnitude_search<T, true>::run(n, x, incx);                                              \
@@ -69,7 +77,7 @@ NUQ_SDCZ(, , )
 
 #define K(name, T, family) \
   NUQ_KERNEL(nuq_blas_xi##name##amax, name##_largest), NUQ_KERNEL(nuq_blas_xi##name##amin, name##_smallest),
-const kernel_rows rows = {NUQ_SDCZ(, , )};
+const kernel_rows rows = {NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum)};
 #undef K
 
 }  // namespace

@@ -10,7 +10,6 @@
 #include "blas/kernels/stubs.hpp"
 #include "blas/split.hpp"
 #include "platform/kernels/blas/reference.hpp"
-#include "platform/kernels/blas/slices.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -132,25 +131,12 @@ NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const double* x, double& norm) {
 NUQ_SDCZ(, , )
 #undef K
 
-// Some of the library's kernels have few sums side by side, or one where the elements aren't.
-template <auto* library, class T>
-[[gnu::noinline]] T add_slices(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  return sum_in_slices(*n, [&](range slice) {
-    return T{library(&slice.length, part_of(x, *n, slice, *incx), incx, part_of(y, *n, slice, *incy), incy)};
-  });
-}
-template <auto* library, class T>
-NUQ_INLINE_IN_CLONES T add_products(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
-  return *n <= slice_length ? T{library(n, x, incx, y, incy)} : add_slices<library>(n, x, incx, y, incy);
-}
-
 // The unthreaded BLAS has more sums side by side, which pays from here on.
 constexpr std::uint64_t most_to_add = 64;
 
 #define K(name, T, family)                                                                                               \
   NUQ_PROCESSOR_CLONES T name##dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) { \
-    if (are_short(*n, *incx, *incy, most_to_add)) return short_dot(*n, x, y);                                            \
-    return add_products<nuq_ref_##name##dot>(n, x, incx, y, incy);                                                       \
+    return are_short(*n, *incx, *incy, most_to_add) ? short_dot(*n, x, y) : nuq_ref_##name##dot(n, x, incx, y, incy);    \
   }
 NUQ_SD(, , )
 #undef K
@@ -160,40 +146,15 @@ NUQ_SD(, , )
   NUQ_PROCESSOR_CLONES void name##dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, \
                                        const index_t* incy) {                                                    \
     if (are_short(*n, *incx, *incy)) return write(short_dot<true>(*n, x, y), result);                            \
-    *result = add_products<nuq_ref_##name##dotc>(n, x, incx, y, incy);                                           \
+    *result = nuq_ref_##name##dotc(n, x, incx, y, incy);                                                         \
   }                                                                                                              \
   NUQ_PROCESSOR_CLONES void name##dotu(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, \
                                        const index_t* incy) {                                                    \
     if (are_short(*n, *incx, *incy)) return write(short_dot<false>(*n, x, y), result);                           \
-    *result = add_products<nuq_ref_##name##dotu>(n, x, incx, y, incy);                                           \
+    *result = nuq_ref_##name##dotu(n, x, incx, y, incy);                                                         \
   }
 NUQ_CZ(, , )
 #undef K
-
-// The library's own sum is wrong from nine elements on where it uses 512-bit vectors.
-float scasum_of_parts(const index_t* n, const cfloat* x, const index_t* incx) {
-  const float* const from = parts(x);
-  const index_t length = 2 * *n, stride = 2 * *incx, one = 1;
-  if (*incx == 1) return nuq_ref_sasum(&length, from, &one);
-  return nuq_ref_sasum(n, from, &stride) + nuq_ref_sasum(n, from + 1, &stride);
-}
-
-template <auto* library, class T>
-[[gnu::noinline]] real_of<T> add_magnitudes(const index_t* n, const T* x, const index_t* incx) {
-  return sum_in_slices(*n, [&](range slice) { return library(&slice.length, part_of(x, *n, slice, *incx), incx); });
-}
-#define NUQ_ASUM(name, T, library)                                                                                    \
-  NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) {                           \
-    if (!are_short(*n, *incx)) return *n <= slice_length ? library(n, x, incx) : add_magnitudes<library>(n, x, incx); \
-    const auto* const from = parts(x);                                                                                \
-    return sum_of<real_of<T>>(*n * parts_of<T>, [&](auto at, auto& sum) __attribute__((always_inline)) {              \
-      sum += __builtin_elementwise_abs(at.load(from));                                                                \
-    });                                                                                                               \
-  }
-NUQ_ASUM(sasum, float, nuq_ref_sasum)
-NUQ_ASUM(dasum, double, nuq_ref_dasum)
-NUQ_ASUM(scasum, cfloat, scasum_of_parts)
-NUQ_ASUM(dzasum, cdouble, nuq_ref_dzasum)
 
 #define K(name, T, family)                                                                  \
   NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) { \
@@ -227,9 +188,8 @@ NUQ_CS_ZD(, scal, real_of)
 #undef K
 
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, name),
-const kernel_rows rows = {NUQ_SD(, asum, ) NUQ_SC_DZ(, asum, ) NUQ_SD(, dot, ) NUQ_CZ(, dotc, ) NUQ_CZ(, dotu, )
-                              NUQ_SD(, nrm2, ) NUQ_SC_DZ(, nrm2, ) NUQ_SDCZ(, axpy, ) NUQ_SDCZ(, copy, ) NUQ_SDCZ(, swap, )
-                                  NUQ_SDCZ(, scal, ) NUQ_CS_ZD(, scal, )};
+const kernel_rows rows = {NUQ_SD(, dot, ) NUQ_CZ(, dotc, ) NUQ_CZ(, dotu, ) NUQ_SD(, nrm2, ) NUQ_SC_DZ(, nrm2, )
+                              NUQ_SDCZ(, axpy, ) NUQ_SDCZ(, copy, ) NUQ_SDCZ(, swap, ) NUQ_SDCZ(, scal, ) NUQ_CS_ZD(, scal, )};
 #undef K
 
 }  // namespace

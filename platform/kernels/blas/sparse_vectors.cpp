@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "blas/kernels/stubs.hpp"
-#include "platform/kernels/blas/slices.hpp"
+#include "blas/slices.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {

@@ -3,6 +3,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level1/frame.hpp"
+#include "blas/slices.hpp"
 
 // Routines with one number as their result: dot products, sums of magnitudes and norms. The pieces' results
 // are joined in their order, so that equal calls give equal bits.
@@ -40,12 +41,22 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
       ordered_sum<result>);
 }
 
+// The same in slices, for kernels that add up in T.
+template <class T, class Product>
+T sliced_dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy, const Product& product) {
+  return split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
+    return sum_in_slices(*length, [=](range slice) {
+      return product(&slice.length, part_of(x, *length, slice, *incx), part_of(y, *length, slice, *incy));
+    });
+  });
+}
+
 template <class T>
 T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   if (is_short<T>(*n)) return xdot(n, x, incx, y, incy);
   return out_of_line([=] {
-    return split_dot(n, x, incx, y, incy,
-                     [=](const index_t* length, const T* x, const T* y, index_t) { return xdot(length, x, incx, y, incy); });
+    return sliced_dot(n, x, incx, y, incy,
+                      [=](const index_t* length, const T* x, const T* y) { return xdot(length, x, incx, y, incy); });
   });
 }
 
@@ -70,7 +81,7 @@ template <class T>
 void dotc(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   if (is_short<T>(*n)) return xdotc(result, n, x, incx, y, incy);
   out_of_line([=] {
-    *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
+    *result = sliced_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y) {
       T part;
       xdotc(&part, length, x, incx, y, incy);
       return part;
@@ -82,7 +93,7 @@ template <class T>
 void dotu(T* result, const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy) {
   if (is_short<T>(*n)) return xdotu(result, n, x, incx, y, incy);
   out_of_line([=] {
-    *result = split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
+    *result = sliced_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y) {
       T part;
       xdotu(&part, length, x, incx, y, incy);
       return part;
@@ -101,7 +112,12 @@ real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
   return out_of_line([=] {
     return reduce<T>(
         threads_for_one<T>(n, incx), 1, *n,
-        [=](range part, index_t) { return xasum(&part.length, part_of(x, *n, part, *incx), incx); }, ordered_sum<real_of<T>>);
+        [=](range part, index_t) {
+          return sum_in_slices(part.length, [=](range slice) {
+            return xasum(&slice.length, part_of(x, *n, {part.start + slice.start, slice.length}, *incx), incx);
+          });
+        },
+        ordered_sum<real_of<T>>);
   });
 }
 

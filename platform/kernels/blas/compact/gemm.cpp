@@ -1,8 +1,8 @@
 // Products of many small matrices in the compact layout.
 
 #include "blas/kernels/stubs.hpp"
+#include "blas/slices.hpp"
 #include "platform/kernels/blas/compact/layout.hpp"
-#include "platform/kernels/blas/slices.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "blas/round_up.hpp"
+#include "blas/slices.hpp"
 #include "platform/kernels/blas/factor.hpp"
-#include "platform/kernels/blas/slices.hpp"
 #include "platform/kernels/blas/strips/strips.hpp"
 #include "threading/work_array.hpp"
 

@@ -18,6 +18,7 @@ TYPED_TEST_SUITE(LongSums, single_types);
 // to the former, they would vanish.
 TYPED_TEST(LongSums, KeepSmallTerms) {
   using T = TypeParam;
+  const with_threads count(1);
   const index_t n = 1 << 19, large = 64, one = 1, two = 2, half = n / 2, columns = 3;
   const T unit = 1, zero = 0;
   const auto with_large = [=](float value, index_t width) {
@@ -37,14 +38,14 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
     index_t step;
     std::function<T()> sum;
   } cases[] = {
-      {"magnitudes", one, [&] { return T{xasum(&n, terms.data(), &one)}; }},
-      {"every second magnitude", two, [&] { return T{xasum(&half, terms.data(), &two)}; }},
+      {"magnitudes", one, [&] { return T{driver::asum(&n, terms.data(), &one)}; }},
+      {"every second magnitude", two, [&] { return T{driver::asum(&half, terms.data(), &two)}; }},
       {"dot product", one,
        [&] {
          if constexpr (is_complex<T>)
-           xdotc(result, &n, roots.data(), &one, roots.data(), &one);
+           driver::dotc(result, &n, roots.data(), &one, roots.data(), &one);
          else
-           *result = xdot(&n, roots.data(), &one, roots.data(), &one);
+           *result = driver::dot(&n, roots.data(), &one, roots.data(), &one);
          return *result;
        }},
       {"dot product of stored elements", one,
@@ -56,26 +57,29 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
          return *result;
        }},
       {"one row times a vector", one,
-       [&] { return xgemv("N", &one, &n, &unit, roots.data(), &one, roots.data(), &one, &zero, result, &one), *result; }},
+       [&] {
+         return driver::gemv("N", &one, &n, &unit, roots.data(), &one, roots.data(), &one, &zero, result, &one), *result;
+       }},
       {"rows times a vector", one,
        [&] {
-         xgemv("N", &columns, &n, &unit, rows.data(), &columns, roots.data(), &one, &zero, result, &one);
+         driver::gemv("N", &columns, &n, &unit, rows.data(), &columns, roots.data(), &one, &zero, result, &one);
          return result[columns - 1];
        }},
       {"columns times a vector", one,
        [&] {
-         xgemv("T", &n, &columns, &unit, side_by_side.data(), &n, roots.data(), &one, &zero, result, &one);
+         driver::gemv("T", &n, &columns, &unit, side_by_side.data(), &n, roots.data(), &one, &zero, result, &one);
          return result[columns - 1];
        }},
       {"columns times columns", one,
        [&] {
-         xgemm("T", "N", &columns, &columns, &n, &unit, side_by_side.data(), &n, side_by_side.data(), &n, &zero, result,
-               &columns);
+         driver::gemm("T", "N", &columns, &columns, &n, &unit, side_by_side.data(), &n, side_by_side.data(), &n, &zero, result,
+                      &columns);
          return result[columns * columns - 1];
        }},
       {"rows times rows", one,
        [&] {
-         xgemm("N", "T", &columns, &columns, &n, &unit, rows.data(), &columns, rows.data(), &columns, &zero, result, &columns);
+         driver::gemm("N", "T", &columns, &columns, &n, &unit, rows.data(), &columns, rows.data(), &columns, &zero, result,
+                      &columns);
          return result[columns * columns - 1];
        }},
   };
