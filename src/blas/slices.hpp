@@ -15,13 +15,13 @@ constexpr index_t block_length(index_t total, index_t wanted, index_t granule) {
 
 // The larger a sum has grown, the more it loses of each term: in single precision, a sum of ones ends at 2^24. So long sums are
 // formed slice by slice. A slice takes far longer than the call that adds it up.
-inline constexpr index_t slice_length = 16 * 1024;
+inline constexpr index_t terms_a_slice = 16 * 1024;
 
 // sum_of(slice) for all slices of n terms, added up.
 template <class SumOf>
-auto sum_in_slices(index_t n, const SumOf& sum_of) {
-  auto sum = sum_of(range{0, std::min(n, slice_length)});
-  for (index_t i = slice_length; i < n; i += slice_length) sum += sum_of(range{i, std::min(slice_length, n - i)});
+auto add_up_slices(index_t n, const SumOf& sum_of) {
+  auto sum = sum_of(range{0, std::min(n, terms_a_slice)});
+  for (index_t i = terms_a_slice; i < n; i += terms_a_slice) sum += sum_of(range{i, std::min(terms_a_slice, n - i)});
   return sum;
 }
 

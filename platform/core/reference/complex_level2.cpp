@@ -8,7 +8,6 @@
 #include "blas/split.hpp"
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/reference/blas.hpp"
-#include "platform/core/reference/column_slices.hpp"
 #include "platform/core/reference/substitution.hpp"
 #include "platform/core/reference/zero_factor.hpp"
 
@@ -62,9 +61,9 @@ T dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index
   return sum;
 }
 
-constexpr auto whole_gemv = []<class T>(const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a,
-                                        const index_t* lda, const T* x, const index_t* incx, const T* beta, T* y,
-                                        const index_t* incy) {
+template <class T>
+void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
+          const index_t* incx, const T* beta, T* y, const index_t* incy, auto...) {
   const index_t unit = 1;
   const T one = 1;
   const bool refused = *lda < *m || *incx == 0 || *incy == 0;
@@ -81,14 +80,6 @@ constexpr auto whole_gemv = []<class T>(const char* trans, const index_t* m, con
   else
     reference::axpby(m, &factor, column, &unit, beta, y, incy);
   if (factor == T{}) add_zero_times(*m, column, part_of(y, *m, {0, 1}, *incy), *incy);
-};
-
-template <class T>
-void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a, const index_t* lda, const T* x,
-          const index_t* incx, const T* beta, T* y, const index_t* incy, auto...) {
-  if (sizeof(T) == sizeof(cdouble) || *n <= most_columns_at_once)
-    return whole_gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
-  multiply_by_slices(whole_gemv, trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 
 // Solves where the archive can't. `stored` has the triangle's elements, `reach` of them at most beside the diagonal.

@@ -52,7 +52,7 @@ NUQ_INLINE_IN_CLONES void multiply(const column_products<T>& p) {
 // Each slice of the columns passes while its part of all of them stays in the cache.
 template <class T>
 NUQ_INLINE_IN_CLONES void multiply_in_slices(column_products<T> p) {
-  const index_t depth = p.depth, slice = block_length(depth, slice_length, lane_bytes);
+  const index_t depth = p.depth, slice = block_length(depth, terms_a_slice, lane_bytes);
   for (index_t l = 0; l < depth; l += slice, p.a += slice, p.b += slice, p.beta = 1) {
     p.depth = std::min(slice, depth - l);
     multiply(p);

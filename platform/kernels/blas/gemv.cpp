@@ -1,8 +1,10 @@
 // Products of a matrix and a vector. Small ones are done here, since the unthreaded BLAS prepares itself for large ones.
 
+#include <limits>
 #include <utility>
 
 #include "blas/kernels/stubs.hpp"
+#include "blas/slices.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/short_vectors.hpp"
 #include "platform/kernels/registry.hpp"
@@ -119,6 +121,29 @@ NUQ_INLINE_IN_CLONES bool multiply_small(const char* trans, const small_gemv<T>&
   return true;
 }
 
+// The library adds the columns to y one after the other, a few together. Those of each slice get sums of their own. Wider types
+// have digits enough.
+template <class T>
+constexpr index_t most_columns = sizeof(real_of<T>) == sizeof(float) ? 2 * terms_a_slice : std::numeric_limits<index_t>::max();
+
+template <class T>
+[[gnu::noinline]] void add_wide_product(const index_t* m, const index_t* n, const T* alpha, const T* a, const index_t* lda,
+                                        const T* x, const index_t* incx, const T* beta, T* y, const index_t* incy) {
+  constexpr index_t most_rows = 16 * 1024 / sizeof(T), unit = 1;
+  static constexpr T zero = 0;
+  for_each_block({0, *n}, most_columns<T>, false, [&](range slice) {
+    const T *const columns = a + slice.start * *lda, *const factors = part_of(x, *n, slice, *incx);
+    if (slice.start == 0) return reference::gemv("N", m, &slice.length, alpha, a, lda, factors, incx, beta, y, incy);
+    for_each_block({0, *m}, most_rows, false, [&](range rows) {
+      real_of<T> room[most_rows * parts_of<T>];  // not of T, whose constructor would be called
+      T* const sums = reinterpret_cast<T*>(room);
+      reference::gemv("N", &rows.length, &slice.length, alpha, columns + rows.start, lda, factors, incx, &zero, sums, &unit);
+      T* const first = part_of(y, *m, {rows.start, 1}, *incy);
+      for (index_t i = 0; i < rows.length; ++i) first[i * *incy] += sums[i];
+    });
+  });
+}
+
 // The scalars are copies: a caller's may stand in y, which complex products write in two steps.
 #define K(name, T, family)                                                                                                \
   NUQ_PROCESSOR_CLONES void name##gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha, const T* a, \
@@ -127,6 +152,8 @@ NUQ_INLINE_IN_CLONES bool multiply_small(const char* trans, const small_gemv<T>&
     const small_gemv<T> p{*m, *n, parts_of_number(*alpha), a, *lda, x, *incx, parts_of_number(*beta), y, *incy};          \
     if (multiply_small(trans, p)) return;                                                                                 \
     const T factor = *alpha, scale = *beta;                                                                               \
+    if (*n > most_columns<T> && *m > 0 && upper(*trans) == 'N' && !p.alpha.is(0))                                         \
+      return add_wide_product(m, n, &factor, a, lda, x, incx, &scale, y, incy);                                           \
     reference::gemv(trans, m, n, &factor, a, lda, x, incx, &scale, y, incy);                                              \
   }
 NUQ_SDCZ(, , )

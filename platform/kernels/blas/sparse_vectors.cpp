@@ -45,7 +45,7 @@ template <class T, bool conjugated = false>
 T dot(const index_t* nz, const T* x, const index_t* indx, const T* y) {
   constexpr index_t together = 4;
   const auto product = [&](index_t i) { return (conjugated ? conjugate(x[i]) : x[i]) * y[indx[i] - 1]; };
-  return sum_in_slices(*nz, [&](range slice) {
+  return add_up_slices(*nz, [&](range slice) {
     T sums[together] = {};
     index_t i = slice.start;
     for (; i + together <= slice.end(); i += together)

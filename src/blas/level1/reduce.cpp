@@ -45,7 +45,7 @@ auto split_dot(const index_t* n, const T* x, const index_t* incx, const T* y, co
 template <class T, class Product>
 T sliced_dot(const index_t* n, const T* x, const index_t* incx, const T* y, const index_t* incy, const Product& product) {
   return split_dot(n, x, incx, y, incy, [=](const index_t* length, const T* x, const T* y, index_t) {
-    return sum_in_slices(*length, [=](range slice) {
+    return add_up_slices(*length, [=](range slice) {
       return product(&slice.length, part_of(x, *length, slice, *incx), part_of(y, *length, slice, *incy));
     });
   });
@@ -113,7 +113,7 @@ real_of<T> asum(const index_t* n, const T* x, const index_t* incx) {
     return reduce<T>(
         threads_for_one<T>(n, incx), 1, *n,
         [=](range part, index_t) {
-          return sum_in_slices(part.length, [=](range slice) {
+          return add_up_slices(part.length, [=](range slice) {
             return xasum(&slice.length, part_of(x, *n, {part.start + slice.start, slice.length}, *incx), incx);
           });
         },

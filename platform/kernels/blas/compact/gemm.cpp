@@ -92,13 +92,13 @@ void gemm(int layout, int transa, int transb, index_t m, index_t n, index_t k, T
                     operand<T>(layout, c, ldc, m, n),
                     format,
                     count};
-  for (; batch.k > slice_length; batch.beta = scalar<T>(T{1})) {
+  for (; batch.k > terms_a_slice; batch.beta = scalar<T>(T{1})) {
     products<T> slice = batch;
-    slice.k = slice_length;
+    slice.k = terms_a_slice;
     multiply(slice);
-    batch.k -= slice_length;
-    batch.a.first += slice_length * batch.a.column_step;
-    batch.b.first += slice_length * batch.b.row_step;
+    batch.k -= terms_a_slice;
+    batch.a.first += terms_a_slice * batch.a.column_step;
+    batch.b.first += terms_a_slice * batch.b.row_step;
   }
   multiply(batch);
 }
