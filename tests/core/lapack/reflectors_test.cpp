@@ -101,6 +101,18 @@ TYPED_TEST(Reflectors, OfAFactorizationRebuildTheMatrix) {
   EXPECT_EQ(info, 0);
 }
 
+// Equal rows stay equal, though in single precision all of their elements but one vanish beside a running sum. Only the slice
+// that holds the large one may lose its others: an eighth of them.
+TYPED_TEST(Reflectors, ReachTheEndOfLongRows) {
+  using T = TypeParam;
+  const index_t rows = 2, length = 1 << 18;
+  matrix<T> a = filled<T>(rows, length, [](index_t, index_t j) { return T(j == 0 ? 0x1p14F : 1.0F); });
+  std::vector<T> tau(rows), work(lwork);
+  index_t info = -1;
+  driver::gelqf(&rows, &length, a.data(), a.ld(), tau.data(), work.data(), &lwork, &info);
+  EXPECT_NEAR(std::abs(a(1, 0) / a(0, 0)), 1, 2e-4);
+}
+
 TYPED_TEST(Reflectors, AreGeneratedAppliedAndJoined) {
   using T = TypeParam;
   const index_t one = 1;
