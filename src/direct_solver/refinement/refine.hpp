@@ -35,7 +35,8 @@ struct refinement {
     constexpr std::int64_t until_it_stands_still = 20;
     allowed = replaced_pivots > 0 ? std::max(corrections, until_it_stands_still) : corrections;
     goal = std::numeric_limits<real_of<T>>::epsilon();
-    most_directions = std::min<std::int64_t>(replaced_pivots + 10, 50);
+    // A factor in single precision is farther from A, and more can be found with it.
+    most_directions = std::min<std::int64_t>(replaced_pivots + (is_wide<T> ? 10 : 20), 50);
     doubts_all = replaced_pivots > 0;
   }
 
@@ -239,14 +240,14 @@ class refinement_run {
   }
 
   // Residuals against b. A solution in single precision has all digits of a wide one until the end: much less of b is left.
-  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 1e-5, sound_rest = is_wide<T> ? 1.2e-4 : 1e-5;
+  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
 
   // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
   double rounding(std::int64_t c, const number* solution) const {
     return 10 * (fine_epsilon * size_of_a_ * norm(team_, n_, solution) / of_[c].b + epsilon);
   }
   bool is_sound(std::int64_t c, const number* solution, double left) const {
-    return left <= std::max(sound_rest, std::min(rounding(c, solution), 0.01));
+    return left <= sound_rest || (is_wide<T> && left <= std::min(rounding(c, solution), 0.01));
   }
 
   // Of the solution that `image_` was made of: what is added up to b.
