@@ -15,7 +15,7 @@ enum old_values { replaced, kept };
 
 // The products [begin, end) of a row, at least one. Several sums side by side: each addition would wait for the one before.
 template <class Ring, class Product>
-[[gnu::always_inline]] inline typename Ring::result row_sum(count begin, count end, const Product& product) {
+typename Ring::result row_sum(count begin, count end, const Product& product) {
   using R = typename Ring::result;
   if constexpr (Ring::first_is_enough) return product(begin);
   constexpr int lanes = 8;
@@ -32,21 +32,11 @@ template <class Ring, class Product>
   return sum;
 }
 
-constexpr count most_at_once = 4096;
-
-// Halves of long rows are summed by themselves, so that what gets lost in rounding hardly grows with the length.
-template <class Ring, class Product>
-[[gnu::noinline]] typename Ring::result long_row_sum(count begin, count end, Product product) {
-  if (end - begin <= most_at_once) return row_sum<Ring>(begin, end, product);
-  const count middle = begin + (end - begin) / 2;
-  return Ring::add(long_row_sum<Ring>(begin, middle, product), long_row_sum<Ring>(middle, end, product));
-}
-
 template <class Ring, matrix_values values_are, old_values old_values_are, class P, class I, class V>
 count rows_times_vector(count first, count last, typename Ring::result* y, const V* x, const V* values, const P* starts,
                         const I* columns) {
   using R = typename Ring::result;
-  const auto product = [=](count j) {  // copies stay in registers
+  const auto product = [&](count j) {
     const R element = convert<R>(x[columns[j]]);
     if constexpr (values_are == read)
       return Ring::product(convert<R>(values[j]), element);
@@ -57,8 +47,7 @@ count rows_times_vector(count first, count last, typename Ring::result* y, const
   for (count row = 0; row < last - first; ++row) {
     const count begin = starts[row] - base, end = starts[row + 1] - base;
     if (begin >= end) continue;
-    const R sum = end - begin <= most_at_once || Ring::first_is_enough ? row_sum<Ring>(begin, end, product)
-                                                                       : long_row_sum<Ring>(begin, end, product);
+    const R sum = row_sum<Ring>(begin, end, product);
     y[row] = old_values_are == kept ? Ring::add(y[row], sum) : sum;
   }
   return 0;
