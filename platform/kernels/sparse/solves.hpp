@@ -44,7 +44,7 @@ class solve {
   void run(index_t order, range columns) const {
     if (transposed_) return passes<true>(order, columns);
     if constexpr (requires { a_.lines(columns); })
-      if (a_.lines({0, order}).may_be_long()) return pass_with_long_rows(order, columns);
+      if (a_.lines({0, order}).may_be_long() && has_long_row(order)) return pass_with_long_rows(order, columns);
     passes<false>(order, columns);
   }
 
@@ -53,6 +53,15 @@ class solve {
   static constexpr band beside_diagonal(form f) {
     f.unit = true;
     return usage_of(f).counted;
+  }
+
+  [[gnu::noinline]] bool has_long_row(index_t order) const {
+    bool found = false;
+    for_each_block({0, order}, 256, false, [&](range rows) {
+      if (found || !a_.lines(rows).may_be_long()) return;
+      for (index_t r = rows.start; r < rows.end() && !found; ++r) found = a_.lines({r, 1}).may_be_long();
+    });
+    return found;
   }
 
   [[gnu::noinline]] void pass_with_long_rows(index_t order, range columns) const {
