@@ -105,27 +105,36 @@ template <class T, class I>
                 [&](index_t i) { sum += times(conjugate(x[first + i]), y[i]); });
   *dot += sum;
 }
+// Few rows at a time: all entries of many short ones are as many as a long one has.
 template <class T, class I>
 void csr_dotmv(I first, I last, I base, T* y, T* dot, const T* x, const T* values, const I* starts, const I* columns, T beta,
                T alpha) {
-  for_each_block({0, last - first}, slice_length, false, [&](range rows) {
+  constexpr index_t at_a_time = 256;
+  const auto add_products = [&](range rows, T& sum) {
     const index_t from = rows.start, position = starts[from] - starts[0];
     const I begin = static_cast<I>(first + from), end = static_cast<I>(begin + rows.length);
     if (!some_lines<I>{starts, starts + 1, rows}.may_be_long())
-      return csr_dotmv_uncut<T, I>(begin, end, base, y + from, dot, x, values + position, starts + from, columns + position,
+      return csr_dotmv_uncut<T, I>(begin, end, base, y + from, &sum, x, values + position, starts + from, columns + position,
                                    beta, alpha);
     csr_mv<T, I>(begin, end, base, y + from, x, values + position, starts + from, columns + position, beta, alpha);
-    for (index_t i = 0; i < rows.length; ++i) *dot += times(conjugate(x[base + begin + i]), y[from + i]);
+    for (index_t i = 0; i < rows.length; ++i) sum += times(conjugate(x[base + begin + i]), y[from + i]);
+  };
+  for_each_block({0, last - first}, slice_length, false, [&](range slice) {
+    T sum{};
+    for_each_block(slice, at_a_time, false, [&](range rows) { add_products(rows, sum); });
+    *dot += sum;
   });
 }
 
 template <class T, class I>
 [[gnu::noinline]] void add_transposed(I rows, I base, T* y, const T* x, const T* values, const I* starts, const I* columns,
                                       T alpha) {
+  // Stored numbers lead to places at once: the loop is so short that each instruction counts, and where it lies in memory.
+  y -= base, values -= starts[0], columns -= starts[0];
   for (index_t i = 0; i < rows; ++i) {
     const T factor = times(alpha, x[i]);
-    for (index_t p = starts[i] - starts[0]; p < starts[i + 1] - starts[0]; ++p)
-      y[columns[p] - base] += times(values[p], factor);
+    const index_t end = starts[i + 1];
+    for (index_t p = starts[i]; p < end; ++p) y[columns[p]] += times(values[p], factor);
   }
 }
 // All of y is written, whatever the rows reach.
