@@ -68,7 +68,9 @@ struct coo_entries {
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const I own = rows[i];
-    for (; i < count && rows[i] == own; ++i) body(columns[i] - base, values[i]);
+    // Just fits in one of the lines from which processors fetch code, and is up to a quarter slower in two.
+    [[clang::code_align(64)]] for (; i < count && rows[i] == own; ++i)
+      body(columns[i] - base, values[i]);
     return i;
   }
 };
