@@ -4,6 +4,7 @@
 
 #include "blas/level2/partial_sums.hpp"
 #include "sparse_blas/drivers/frame.hpp"
+#include "sparse_blas/span_of_indices.hpp"
 #include "threading/work_array.hpp"
 
 // Products whose entries add to rows anywhere. The last part of the work adds to y, the others have outputs of their own, which
@@ -16,30 +17,49 @@ sized_parts parts_with_own_outputs(index_t rows, index_t entries) {
   return {sparse_gate::with_own_outputs(limits_now(), rows), bytes_of<T, I>(entries)};
 }
 
-// Whole copies of y. cut(parts, part) gives a part of the work, call(share, output, is_y) does it.
-template <class T, class I, class Cut, class Call>
-void with_copies(const sized_parts& work, index_t length, T* y, const Cut& cut, const Call& call) {
+// The rows of y that some entries may add to: those that their indices name. All, where looking takes longer than a whole copy.
+template <class I>
+range reach_of(index_span<I> own, std::initializer_list<const I*> indices, index_t count, index_t base, index_t length) {
+  if (count > length) return {0, length};
+  for (const I* each : indices) own = widened(own, each, count);
+  const index_t start = std::clamp<index_t>(own.lowest - base, 0, length);
+  return {start, std::clamp<index_t>(own.highest - base + 1, start, length) - start};
+}
+
+// Copies of y, of which only what a part reaches is cleared and added: in a band matrix that is little. cut(parts, part) gives
+// a part of the work, reach(share) the rows that it may add to, and call(share, output, is_y) does it.
+template <class T, class I, class Cut, class Reach, class Call>
+void with_copies(const sized_parts& work, index_t length, T* y, const Cut& cut, const Reach& reach, const Call& call) {
   const index_t parts = work.parts, copies_at_once = work.threads > 1 ? parts - 1 : 1;
   const work_array<T> copies = parts > 1 ? make_work<T>(copies_at_once * length) : nullptr;
-  if (!copies) return call(cut(1, 0), y, true);
-  const auto add_copies = [&](range share, index_t copies_and_y) {
-    const I count = static_cast<I>(copies_and_y), stride = static_cast<I>(length);
-    call_part<I>(buffer_kernels<T, I>::split_par, share, &count, &stride, copies.get(), y);
+  const work_array<range> reached = copies ? make_work<range>(parts) : nullptr;
+  if (!reached) return call(cut(1, 0), y, true);
+  const auto fill_copy = [&](index_t part, T* copy) {
+    const range share = cut(parts, part);
+    reached[part] = reach(share);
+    std::fill_n(copy + reached[part].start, reached[part].length, T{});
+    call(share, copy, false);
+  };
+  const auto add_copy = [&](range rows, index_t part, const T* copy) {
+    const index_t start = std::max(rows.start, reached[part].start), end = std::min(rows.end(), reached[part].end());
+    const I copy_and_y = 2, stride = static_cast<I>(length);
+    if (start < end) call_part<I>(buffer_kernels<T, I>::split_par, {start, end - start}, &copy_and_y, &stride, copy, y);
   };
   if (work.threads <= 1) {
     // The same sums in the same order, with one copy that stays in the caches.
     call(cut(parts, parts - 1), y, true);
     for (index_t part = 0; part + 1 < parts; ++part) {
-      call(cut(parts, part), copies.get(), false);
-      add_copies({0, length}, 2);
+      fill_copy(part, copies.get());
+      add_copy({0, length}, part, copies.get());
     }
     return;
   }
   run_parts(work.threads, parts, [&](index_t part) {
-    const bool is_last = part == parts - 1;
-    call(cut(parts, part), is_last ? y : &copies[part * length], is_last);
+    part == parts - 1 ? call(cut(parts, part), y, true) : fill_copy(part, &copies[part * length]);
   });
-  add_partial_sums<T>(parts, parts, length, [&](range share) { add_copies(share, parts); });
+  add_partial_sums<T>(parts, parts, length, [&](range rows) {
+    for (index_t part = 0; part + 1 < parts; ++part) add_copy(rows, part, &copies[part * length]);
+  });
 }
 
 // Rows of a triangle reach only the beginning of y (lower) or its end (upper), which shortens the outputs: part t has those up

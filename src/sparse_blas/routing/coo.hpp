@@ -44,8 +44,8 @@ void mv(const entries<T, I>& stored, const char* operation, const I* m, const I*
   if (d.kind == 'd')
     targets_of<T, I>.coo_diagonal_mv[to.code](rows, columns, &factor, a.values, a.rows, a.columns, a.nonzeros, x, y);
   else
-    sparse_driver::share_entries<T, I>(targets_of<T, I>.coo_mv[to.code], rows, columns, &factor, a.values, a.rows, a.columns,
-                                       a.nonzeros, x, y);
+    sparse_driver::share_entries<T, I>(to.code, targets_of<T, I>.coo_mv[to.code], rows, columns, &factor, a.values, a.rows,
+                                       a.columns, a.nonzeros, x, y);
 }
 
 template <class T, class I>
