@@ -41,10 +41,12 @@ template <class T, class P, class I, class V>
     b.fetch(columns + j, end);
     const bool allowed = !mark || !mask_counts || results[j] != T{};
     const dot_product<T> product = allowed ? a * b[columns[j]] : dot_product<T>{};
-    results[j] = product.sum;
-    if (!mark || product.found) continue;
-    columns[j] = static_cast<I>(~columns[j]);
-    ++marked;
+    if (!mark || product.found) {
+      results[j] = product.sum;
+    } else {  // its value stays unwritten: where few entries stay, much of that memory is never touched
+      columns[j] = static_cast<I>(~columns[j]);
+      ++marked;
+    }
   }
   return marked;
 }

@@ -15,6 +15,13 @@ namespace {
 
 using std::int64_t;
 
+template <class I>
+bool all_marked(const I* columns, int64_t count) {
+  I signs = -1;
+  for (int64_t j = 0; j < count; ++j) signs &= columns[j];
+  return signs < 0;
+}
+
 // Each part of the rows is compacted where it begins, and the parts move together afterwards.
 template <class P, class I, class V>
 nuq_graph_status remove_marked(int64_t nrows, int64_t nnz, int64_t marked, P* row_ptr, I* col_idx, V* values, int64_t* kept) {
@@ -26,16 +33,30 @@ nuq_graph_status remove_marked(int64_t nrows, int64_t nnz, int64_t marked, P* ro
   const auto rows_of = [&](int64_t part) { return split::balanced(nrows, parts, part); };
   run_parts(parts, parts, [&](long part) {
     const range rows = rows_of(part);
+    const auto begins_at = [&](int64_t row, int64_t place) {
+      if (row > rows.start) row_ptr[row] = static_cast<P>(place);  // the part before may still read the first one
+    };
+    constexpr int64_t together = 256;
     int64_t start = row_ptr[rows.start], next = start;
-    for (int64_t row = rows.start; row < rows.end(); ++row) {
-      const int64_t end = row_ptr[row + 1];
-      if (row > rows.start) row_ptr[row] = static_cast<P>(next);  // the part before may still read the first one
-      for (int64_t j = start; j < end; ++j) {
-        if (col_idx[j] < 0) continue;
-        col_idx[next] = col_idx[j];
-        values[next++] = values[j];
+    for (int64_t first = rows.start, last; first < rows.end(); first = last) {
+      last = std::min(first + together, rows.end());
+      const int64_t end = row_ptr[last];
+      // In a large sparse graph hardly any entry stays. Then short rows needn't be gone through one by one.
+      if (all_marked(col_idx + start, end - start)) {
+        for (int64_t row = first; row < last; ++row) begins_at(row, next);
+        start = end;
+        continue;
       }
-      start = end;
+      for (int64_t row = first; row < last; ++row) {
+        const int64_t row_end = row_ptr[row + 1];
+        begins_at(row, next);
+        for (int64_t j = start; j < row_end; ++j) {
+          if (col_idx[j] < 0) continue;
+          col_idx[next] = col_idx[j];
+          values[next++] = values[j];
+        }
+        start = row_end;
+      }
     }
     ends[part] = next;
   });

@@ -205,6 +205,26 @@ TEST_F(mxm, RowsBuiltForOneUseServeTheOthers) {
   }
 }
 
+// A path of 1000 vertices with a short cut: one edge of all has a product.
+TEST_F(mxm, HardlyAnyEntryStays) {
+  constexpr int64_t n = 1000, cut = 600;
+  sparse_lines path(n, n, 1);
+  path.pointer = {0}, path.index.clear();
+  for (int64_t i = 0; i < n; ++i) {
+    if (i == cut) path.index.push_back(i - 2);
+    if (i > 0) path.index.push_back(i - 1);
+    path.pointer.push_back(static_cast<int64_t>(path.index.size()));
+  }
+  path.value.assign(path.index.size(), 1);
+  const matrix a(path, false, 2, 1, 1);
+  nuq_graph_descriptor words{0, 1, 0, 8, 0, 0};
+  for (int threads : {1, 3}) {
+    const with_threads count(threads);
+    ASSERT_EQ(nuq_graph_mxm_internal(c, a.m, 0, NUQ_GRAPH_PLUS_PAIR_INT64, a.m, a.m, &words, 0, 0), 0);
+    EXPECT_EQ(held(*c), (entries{{{cut, cut - 1}, 1}}));
+  }
+}
+
 // A few vertices that nearly all others know. Their lines are searched, though their entries come in any order and repeat.
 TEST_F(mxm, LinesOfAllLengthsMeet) {
   constexpr int64_t n = 400;
