@@ -39,6 +39,7 @@ const transform_case cases[] = {
     {"a matrix of large primes", 0, {2 * 17 * 61}, 2},
     {"a prime too long for groups", 0, {2053}, 2, 1},
     {"two dimensions", 0, {12, 35}},
+    {"half a vector of columns", 0, {8, 35}},
     {"two dimensions, one of them short", 0, {64, 1}, 2},
     {"several of two dimensions", 0, {9, 16}, 3, 1},
     {"three dimensions", 0, {8, 5, 6}},
@@ -47,6 +48,7 @@ const transform_case cases[] = {
     {"eight dimensions", 0, {2, 3, 1, 2, 3, 2, 1, 2}, 2},
 
     {"reals", 39, {64}, 9},
+    {"reals that fill vectors", 39, {44}, 17},
     {"reals of odd length", 39, {15}, 3},
     {"one real", 39, {1}, 2},
     {"a long line of reals", 39, {1200}},

@@ -66,15 +66,14 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
       transform_quartered_lines(static_cast<int>(half), begin, end, 1, backward, scale);
   };
   if (backward) {
-    if (from != to) std::copy_n(from, 2 * half, to);
-    const R first = to[0];
-    join_frequencies(elements + 1, elements + half - 1, factors, half / 2);
+    const R first = from[0];
+    join_frequencies(reinterpret_cast<const std::complex<R>*>(from), elements, half, 1, factors, half / 2);
     elements[0] = {first + highest, first - highest};
     transform(to, d->scale<R>(true));
   } else {
     transform(input, d->scale<R>(false) / 2);
     const R re = 2 * to[0], im = 2 * to[1];
-    split_frequencies(elements + 1, elements + half - 1, factors, half / 2);
+    split_frequencies(elements, half, 1, factors, half / 2);
     elements[0] = re + im;
     elements[half] = re - im;
   }

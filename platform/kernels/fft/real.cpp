@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "blas/round_up.hpp"
 #include "platform/kernels/fft/long_factors.hpp"
@@ -50,16 +51,6 @@ R imag_at(const std::complex<R>& v, int) {
   return v.imag();
 }
 
-template <class R>
-void set_lane(cvec<R>& v, int lane, R re, R im) {
-  v.re[lane] = re;
-  v.im[lane] = im;
-}
-template <class R>
-void set_lane(std::complex<R>& v, int, R re, R im) {
-  v = {re, im};
-}
-
 // Of complex elements that follow each other.
 template <class R>
 bool is_array(const place<R>& p) {
@@ -85,11 +76,7 @@ void store(const std::complex<R>* x, const place<R>& to, index_t length, int, R 
   }
 }
 template <class R>
-void load(const place<R>& from, index_t length, int lines, cvec<R>* x) {
-  load_lines(from, length, lines, x);
-}
-template <class R>
-void load(const place<R>& from, index_t length, int, std::complex<R>* x) {
+void load(const place<R>& from, index_t length, std::complex<R>* x) {
   if (is_array(from)) {
     std::copy_n(from.at, 2 * length, reinterpret_cast<R*>(x));
     return;
@@ -107,17 +94,7 @@ void split(const line_plan<R>& plan, cvec<R>* x) {
 template <class R>
 void split(const line_plan<R>& plan, std::complex<R>* x) {
   for_combining_factors(plan, [&](index_t k, index_t count, const std::complex<R>* factors) {
-    split_frequencies(x + k, x + plan.length - k, factors, count);
-  });
-}
-template <class R>
-void join(const line_plan<R>& plan, cvec<R>* x) {
-  join_frequencies(x, plan.combining.data(), plan.length);
-}
-template <class R>
-void join(const line_plan<R>& plan, std::complex<R>* x) {
-  for_combining_factors(plan, [&](index_t k, index_t count, const std::complex<R>* factors) {
-    join_frequencies(x + k, x + plan.length - k, factors, count);
+    split_frequencies(x, plan.length, k, factors, count);
   });
 }
 
@@ -140,22 +117,43 @@ void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spect
   store(x + 1, to.at, inner, lines, scale / 2);
 }
 
-// Leaves elements whose backward transform is the reals, with exchanged parts.
-template <class R, class V>
-void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, int lines, V* x) {
-  const index_t inner = (length - 1) / 2;
+// Leaves elements whose backward transform is the reals. Those of several lines have exchanged parts.
+template <class R>
+void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, int lines, cvec<R>* x) {
   const bool even = length % 2 == 0;
-  // The ends come first: the elements may stand where the frequencies do.
-  V first{};
-  for (int l = 0; l < lines; ++l) {
-    const R zero = from.zero[l * from.at.line], last = even ? from.last[l * from.at.line] : 0;
-    set_lane(first, l, zero + last, even ? zero - last : 0);
+  cvec<R> ends;
+  load_lines({from.zero, 0, even ? from.last - from.zero : 0, from.at.line}, 1, lines, &ends);
+  // Mostly the others fill whole blocks with the first one, where it stands before them.
+  const int in_front = from.at.at - from.zero == from.at.step;
+  load_lines({from.at.at - in_front * from.at.step, from.at.step, from.at.im, from.at.line}, (length - 1) / 2 + in_front, lines,
+             x + 1 - in_front);
+  x[0] = ends;
+  if (even) return join_frequencies(x, plan.combining.data(), plan.length);
+  x[0].im = {};
+  for (index_t k = 1; 2 * k < length; ++k) x[length - k] = conj(x[k]);
+  exchange_parts(x, length);
+}
+template <class R>
+void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, std::complex<R>* x) {
+  const R zero = from.zero[0];
+  if (length % 2 != 0) {
+    load(from.at, (length - 1) / 2, x + 1);
+    x[0] = zero;
+    for (index_t k = 1; 2 * k < length; ++k) x[length - k] = std::conj(x[k]);
+    return;
   }
-  load(from.at, inner, lines, x + 1);
-  x[0] = first;
-  if (even) return join(plan, x);
-  using std::conj;
-  for (index_t k = 1; k <= inner; ++k) x[length - k] = conj(x[k]);
+  const R last = from.last[0];
+  // Frequencies that follow each other are read where they stand, unless the elements go to another place among them.
+  const auto* source = reinterpret_cast<const std::complex<R>*>(from.at.at) - 1;
+  const index_t distance = from.at.at - 2 - reinterpret_cast<const R*>(x);
+  if (!is_array(from.at) || (distance != 0 && std::abs(distance) <= length)) {
+    load(from.at, length / 2 - 1, x + 1);
+    source = x;
+  }
+  x[0] = {zero + last, zero - last};
+  for_combining_factors(plan, [&](index_t k, index_t count, const std::complex<R>* factors) {
+    join_frequencies(source, x, plan.length, k, factors, count);
+  });
 }
 
 template <class R>
@@ -227,7 +225,7 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
       const bool has_room = length % 2 == 0 && to.step == 1 && is_array(source.at);
       const bool is_first_touch = source.zero != target && length <= longest_cached;
       auto* const array = has_room && !is_first_touch ? reinterpret_cast<std::complex<R>*>(target) : own;
-      load_half(plan, length, source, 1, array);
+      load_half(plan, length, source, array);
       const place<R> all = complex_place<R>(array, 1, 0);
       if (length % 2 == 0) {
         transform_lines(plan, all, moved(parts, line), 1, true, scale, behind(own, plan.length));
@@ -241,7 +239,6 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
     const int together = static_cast<int>(std::min<index_t>(width<R>, lines - line));
     auto* const x = static_cast<cvec<R>*>(work);
     load_half(plan, length, source, together, x);
-    exchange_parts(x, plan.length);
     // Of an odd line's elements the parts are stored in the same place, the real one last.
     store_lines(all_passes(plan, x), exchanged(moved(parts, line)), plan.length, together, scale);
     line += together;

@@ -7,25 +7,50 @@
 namespace nuq::fft {
 namespace {
 
+// Elements that follow each other along the lines go in blocks, the last one of which meets some elements again. Fewer than
+// these are taken one by one.
+constexpr index_t shortest_rest = 3;
+
+// Neighbouring elements of as many lines as fill a vector, or of half as many.
 template <class R>
-NUQ_INLINE_IN_CLONES void load_all(const place<R>& p, index_t length, int lines, cvec<R>* x) {
+NUQ_INLINE_IN_CLONES cvec<R> load_neighbours(const R* from, int lines) {
+  return lines == width<R> ? load_pairs(from) : parted<R>(load(from), vec<R>{}, std::make_index_sequence<width<R>>());
+}
+template <class R>
+NUQ_INLINE_IN_CLONES void store_neighbours(R* to, cvec<R> v, int lines) {
+  lines == width<R> ? store_pairs(to, v) : store(to, joined<R>(v, 0, std::make_index_sequence<width<R>>()));
+}
+template <class R>
+NUQ_INLINE_IN_CLONES bool are_neighbours(const place<R>& p, int lines) {
+  return p.line == 2 && are_pairs(p) && (lines == width<R> || 2 * lines == width<R>);
+}
+
+// call(lines), with a constant for a whole group.
+template <class R, class Call>
+NUQ_INLINE_IN_CLONES void with_whole_group(int lines, const Call& call) {
+  lines == width<R> ? call(std::integral_constant<int, width<R>>()) : call(lines);
+}
+
+template <class R, class Lines>
+NUQ_INLINE_IN_CLONES void load_all(const place<R>& p, index_t length, Lines lines, cvec<R>* x) {
   constexpr int w = width<R>, together = w / 2;
   index_t i = 0;
-  if (lines == width<R> && p.line == 2 && are_pairs(p)) {
+  if (are_neighbours(p, lines)) {
     const R* const first = start_of_pairs(p);
     if (p.im > 0) {
-      for (; i < length; ++i) x[i] = load_pairs(first + i * p.step);
+      for (; i < length; ++i) x[i] = load_neighbours(first + i * p.step, lines);
     } else {
-      for (; i < length; ++i) x[i] = exchanged_parts(load_pairs(first + i * p.step));
+      for (; i < length; ++i) x[i] = exchanged_parts(load_neighbours(first + i * p.step, lines));
     }
   } else if (lines == w && p.line == 1) {
     for (; i < length; ++i) x[i] = {load(p.at + i * p.step), load(p.at + i * p.step + p.im)};
-  } else if (lines == w && p.step == 2 && are_pairs(p)) {
+  } else if (p.step == 2 && are_pairs(p)) {
     const R* const first = start_of_pairs(p);
-    for (; i + together <= length; i += together) {
+    for (; i + shortest_rest <= length && length >= together; i += together) {
+      i = std::min(i, length - together);
       vec<R> rows[w];
 #pragma clang loop unroll(full)
-      for (int l = 0; l < w; ++l) rows[l] = load(first + l * p.line + 2 * i);
+      for (int l = 0; l < w; ++l) rows[l] = load(first + std::min<int>(l, lines - 1) * p.line + 2 * i);
       transpose<R>(rows);
 #pragma clang loop unroll(full)
       for (int e = 0; e < together; ++e) {
@@ -44,25 +69,26 @@ NUQ_INLINE_IN_CLONES void load_all(const place<R>& p, index_t length, int lines,
   }
 }
 
-template <class R>
-NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t length, int lines, R scale) {
+template <class R, class Lines>
+NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t length, Lines lines, R scale) {
   constexpr int w = width<R>, together = w / 2;
   index_t i = 0;
-  if (lines == width<R> && p.line == 2 && are_pairs(p)) {
+  if (are_neighbours(p, lines)) {
     R* const first = start_of_pairs(p);
     if (p.im > 0) {
-      for (; i < length; ++i) store_pairs(first + i * p.step, x[i] * scale);
+      for (; i < length; ++i) store_neighbours(first + i * p.step, x[i] * scale, lines);
     } else {
-      for (; i < length; ++i) store_pairs(first + i * p.step, exchanged_parts(x[i] * scale));
+      for (; i < length; ++i) store_neighbours(first + i * p.step, exchanged_parts(x[i] * scale), lines);
     }
   } else if (lines == w && p.line == 1) {
     for (; i < length; ++i) {
       store(p.at + i * p.step, x[i].re * scale);
       store(p.at + i * p.step + p.im, x[i].im * scale);
     }
-  } else if (lines == w && p.step == 2 && are_pairs(p)) {
+  } else if (p.step == 2 && are_pairs(p)) {
     R* const first = start_of_pairs(p);
-    for (; i + together <= length; i += together) {
+    for (; i + shortest_rest <= length && length >= together; i += together) {
+      i = std::min(i, length - together);
       vec<R> rows[w];
 #pragma clang loop unroll(full)
       for (int e = 0; e < together; ++e) {
@@ -72,7 +98,9 @@ NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t
       }
       transpose<R>(rows);
 #pragma clang loop unroll(full)
-      for (int l = 0; l < w; ++l) store(first + l * p.line + 2 * i, rows[l]);
+      for (int l = 0; l < w; ++l) {
+        if (l < lines) store(first + l * p.line + 2 * i, rows[l]);
+      }
     }
   }
   for (; i < length; ++i) {
@@ -253,14 +281,15 @@ NUQ_INLINE_IN_CLONES void join_two(V& a, V& b, F conjugated_factor) {
 
 template <bool split, class R>
 NUQ_INLINE_IN_CLONES void convert_group(cvec<R>* x, const std::complex<R>* factors, index_t length) {
+  if (!split) x[0] = {x[0].re - x[0].im, x[0].re + x[0].im};
   for (index_t k = 1; k <= length - k; ++k) {
     cvec<R> a = x[k], b = x[length - k];
     if (split)
       split_two(a, b, factors[k]);
     else
       join_two(a, b, std::complex<R>(factors[k].real(), -factors[k].imag()));
-    x[k] = a;
-    x[length - k] = b;
+    x[k] = split ? a : exchanged_parts(a);
+    x[length - k] = split ? b : exchanged_parts(b);
   }
 }
 
@@ -270,28 +299,31 @@ NUQ_INLINE_IN_CLONES cvec<R> reversed(cvec<R> v, std::index_sequence<i...>) {
   return {__builtin_shufflevector(v.re, v.re, (last - i)...), __builtin_shufflevector(v.im, v.im, (last - i)...)};
 }
 
-// Neighbouring elements go side by side, until they would meet.
+// Elements k to k + count - 1 of a line and those that mirror them. Neighbours go side by side, until they would meet.
 template <bool split, class R>
-NUQ_INLINE_IN_CLONES void convert_line(R* low, R* high, const R* factors, index_t count) {
+NUQ_INLINE_IN_CLONES void convert_line(const std::complex<R>* from, std::complex<R>* to, index_t length, index_t k,
+                                       const std::complex<R>* conversion, index_t count) {
   constexpr index_t w = width<R>;
   constexpr auto lanes = std::make_index_sequence<w>();
-  const index_t apart = std::min(count, ((high - low) / 2 + 1) / 2);
+  const R *const low = reinterpret_cast<const R*>(from + k), *const high = low + 2 * (length - 2 * k);
+  R *const to_low = reinterpret_cast<R*>(to + k), *const to_high = to_low + 2 * (length - 2 * k);
+  const R* const factors = reinterpret_cast<const R*>(conversion);
+  const index_t apart = std::min(count, (length - 2 * k + 1) / 2);
   index_t i = 0;
   for (; i + w <= apart; i += w) {
-    R *const first = low + 2 * i, *const last = high - 2 * (i + w - 1);
-    cvec<R> a = load_pairs(first), b = reversed<R>(load_pairs(last), lanes);
+    const index_t mirrored = 2 * (i + w - 1);
+    cvec<R> a = load_pairs(low + 2 * i), b = reversed<R>(load_pairs(high - mirrored), lanes);
     const cvec<R> factor = load_pairs(factors + 2 * i);
     split ? split_two(a, b, factor) : join_two(a, b, conj(factor));
-    store_pairs(first, a);
-    store_pairs(last, reversed<R>(b, lanes));
+    store_pairs(to_low + 2 * i, a);
+    store_pairs(to_high - mirrored, reversed<R>(b, lanes));
   }
   using element = cvec<R, R>;
-  for (; i < count; ++i) {
-    R *const first = low + 2 * i, *const last = high - 2 * i;
-    element a{first[0], first[1]}, b{last[0], last[1]};
-    const element factor{factors[2 * i], factors[2 * i + 1]};
+  for (i *= 2; i < 2 * count; i += 2) {
+    element a{low[i], low[i + 1]}, b{high[-i], high[1 - i]};
+    const element factor{factors[i], factors[i + 1]};
     split ? split_two(a, b, factor) : join_two(a, b, conj(factor));
-    first[0] = a.re, first[1] = a.im, last[0] = b.re, last[1] = b.im;
+    to_low[i] = a.re, to_low[i + 1] = a.im, to_high[-i] = b.re, to_high[1 - i] = b.im;
   }
 }
 
@@ -299,10 +331,10 @@ NUQ_INLINE_IN_CLONES void convert_line(R* low, R* high, const R* factors, index_
 
 #define NUQ_DEFINE_STEPS(R)                                                                                                    \
   NUQ_PROCESSOR_CLONES void load_lines(const place<R>& from, index_t length, int lines, cvec<R>* x) {                          \
-    load_all(from, length, lines, x);                                                                                          \
+    with_whole_group<R>(lines, [&](auto count) __attribute__((always_inline)) { load_all(from, length, count, x); });          \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void store_lines(const cvec<R>* x, const place<R>& to, index_t length, int lines, R scale) {            \
-    store_all(x, to, length, lines, scale);                                                                                    \
+    with_whole_group<R>(lines, [&](auto count) __attribute__((always_inline)) { store_all(x, to, length, count, scale); });    \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES cvec<R>* run_passes(const pass_plan<R>* passes, int count, int first, int end, cvec<R>* x,              \
                                            cvec<R>* y) {                                                                       \
@@ -344,13 +376,13 @@ NUQ_INLINE_IN_CLONES void convert_line(R* low, R* high, const R* factors, index_
   NUQ_PROCESSOR_CLONES void join_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length) {                     \
     convert_group<false>(x, factors, length);                                                                                  \
   }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void split_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors,     \
+  NUQ_PROCESSOR_CLONES void split_frequencies(std::complex<R>* x, index_t length, index_t k, const std::complex<R>* factors,   \
                                               index_t count) {                                                                 \
-    convert_line<true>(reinterpret_cast<R*>(low), reinterpret_cast<R*>(high), reinterpret_cast<const R*>(factors), count);     \
+    convert_line<true>(x, x, length, k, factors, count);                                                                       \
   }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void join_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors,      \
-                                             index_t count) {                                                                  \
-    convert_line<false>(reinterpret_cast<R*>(low), reinterpret_cast<R*>(high), reinterpret_cast<const R*>(factors), count);    \
+  NUQ_PROCESSOR_CLONES void join_frequencies(const std::complex<R>* from, std::complex<R>* to, index_t length, index_t k,      \
+                                             const std::complex<R>* factors, index_t count) {                                  \
+    convert_line<false>(from, to, length, k, factors, count);                                                                  \
   }
 NUQ_FOR_EACH_REAL(NUQ_DEFINE_STEPS)
 

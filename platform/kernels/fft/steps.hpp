@@ -57,12 +57,14 @@ struct single_plan {
   /* The same with the elements of one line. */                                                                              \
   void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length);                                         \
   void exchange_parts(cvec<R>* x, index_t length);                                                                           \
-  /* Elements 1 to length - 1 of transformed pairs of reals become twice the frequencies of the reals, and back. */          \
+  /* Elements 1 to length - 1 of transformed pairs of reals become twice the frequencies of the reals. */                    \
   void split_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length);                                        \
+  /* And back, with exchanged parts. Element 0 has the first and the highest frequency. */                                   \
   void join_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length);                                         \
-  /* The same with `count` elements of one line from `low` on and those that mirror them, from `high` back. */               \
-  void split_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors, index_t count);        \
-  void join_frequencies(std::complex<R>* low, std::complex<R>* high, const std::complex<R>* factors, index_t count);
+  /* The same with `count` elements of one line from k on and those that mirror them; on the way back they may move. */      \
+  void split_frequencies(std::complex<R>* x, index_t length, index_t k, const std::complex<R>* factors, index_t count);      \
+  void join_frequencies(const std::complex<R>* from, std::complex<R>* to, index_t length, index_t k,                         \
+                        const std::complex<R>* factors, index_t count);
 NUQ_FOR_EACH_REAL(NUQ_DECLARE_STEPS)
 
 }  // namespace nuq::fft

@@ -1,5 +1,7 @@
 // The kernels that make whole transforms on the calling thread, any number of them.
 
+#include <algorithm>
+
 #include "fft/kernels/stubs.hpp"
 #include "fft/spectrum_copy.hpp"
 #include "platform/core/services.h"
@@ -85,7 +87,10 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
   for (index_t j = 0; j < m; ++j) {
     const T* const from = static_cast<const T*>(input) + j * in_line;
     T* const to = first_columns.get() + j * together;
-    for (index_t i = 0; i < together; ++i) to[i] = from[i * in_step];
+    if (in_step == 1 && together == width<R>)  // a fixed size takes a third of the time
+      std::copy_n(from, width<R>, to);
+    else
+      for (index_t i = 0; i < together; ++i) to[i] = from[i * in_step];
     if (even) to[0] += T(-from[n / 2 * in_step].imag(), from[n / 2 * in_step].real());
   }
   const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
@@ -110,7 +115,7 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
 // sets of the cache: there the copy takes less time than the columns lose.
 template <class R>
 bool goes_through_copy(const dfti_descriptor* d) {
-  constexpr index_t small = 1 << 21, same_sets = 2048;  // bytes
+  constexpr index_t small = 1 << 22, same_sets = 2048;  // bytes
   if (d->rank > 2) return true;
   const index_t row = d->child->output_stride * static_cast<index_t>(sizeof(R));
   return row % same_sets == 0 && d->elements * static_cast<index_t>(sizeof(R)) <= small;
