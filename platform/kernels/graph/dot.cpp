@@ -2,6 +2,7 @@
 
 #include "graph/kernels/stubs.hpp"
 #include "graph/names.hpp"
+#include "platform/kernels/graph/fetch_lines.hpp"
 #include "platform/kernels/graph/spread_line.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -19,13 +20,6 @@ struct compressed {
   line<I, V> operator[](count n) const {
     return {starts[n + 1] - starts[n], indices + starts[n], values ? values + starts[n] : nullptr};
   }
-  // Lines that are short lie far apart: it takes longer to fetch than to multiply them. `next` are the numbers of those that
-  // follow, up to `end`.
-  void fetch(const I* next, const I* end) const {
-    constexpr std::ptrdiff_t for_start = 24, for_indices = 12;
-    if (end - next > for_start) __builtin_prefetch(starts + next[for_start]);
-    if (end - next > for_indices) __builtin_prefetch(indices + starts[next[for_indices]]);
-  }
 };
 
 // The result's row has the mask's columns, and its values if these count. With `mark`, an entry leaves the result where the
@@ -38,7 +32,7 @@ template <class T, class P, class I, class V>
   spread_line<T, I, V> a(row, length);
   count marked = 0;
   for (count j = 0; j < length; ++j) {
-    b.fetch(columns + j, end);
+    fetch_lines(b.starts, b.indices, columns + j, end);
     const bool allowed = !mark || !mask_counts || results[j] != T{};
     const dot_product<T> product = allowed ? a * b[columns[j]] : dot_product<T>{};
     if (!mark || product.found) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "graph/index_table.hpp"
 #include "graph/product/long_lines.hpp"
 #include "graph/rings.hpp"
 #include "platform/kernels/graph/marked_entries.hpp"
@@ -99,7 +100,7 @@ class spread_entries {
       const std::int64_t found = find_marked(bits_.get(), last_, indices + start, std::min(together, length - start), places);
       for (std::int64_t k = 0; k < found; ++k) {
         const std::int64_t j = start + places[k];
-        const slot& candidate = slots_[slot_of(indices[j])];
+        const auto& candidate = values_[indices[j]];
         if (candidate.index == indices[j]) body(j, candidate.value);
       }
     }
@@ -107,11 +108,6 @@ class spread_entries {
 
  private:
   static constexpr std::int64_t least_bits = std::int64_t{1} << 16, most_bits = std::int64_t{1} << 27;
-  static constexpr I free = -1;
-  struct slot {
-    I index;
-    T value;
-  };
 
   std::int64_t word_of(I index) const { return (index & last_) / word_bits; }
 
@@ -126,36 +122,20 @@ class spread_entries {
     return bits_ != nullptr;
   }
 
-  // Open addressing, with at least twice as many slots as entries. An index that the line has several times counts with the
-  // sum.
+  // An index that the line has several times counts with the sum.
   template <class V>
   bool place_values(const line<I, V>& own) {
-    const std::uint64_t wanted = std::bit_ceil(2 * static_cast<std::uint64_t>(own.length));
-    if (static_cast<std::int64_t>(wanted) > most_slots_) {
-      slots_ = make_work<slot>(static_cast<std::int64_t>(wanted));
-      most_slots_ = slots_ ? static_cast<std::int64_t>(wanted) : 0;
-      if (!slots_) return false;
-    }
-    shift_ = 64 - std::countr_zero(wanted);
-    std::fill_n(slots_.get(), wanted, slot{free, T{}});
+    if (!values_.clear(own.length, T{})) return false;
     for (std::int64_t j = 0; j < own.length; ++j) {
-      slot& place = slots_[slot_of(own.indices[j])];
+      auto& place = values_[own.indices[j]];
       place = {own.indices[j], wrapping_sum(place.value, own.template value<T>(j))};
     }
     return true;
   }
-  std::int64_t slot_of(I index) const {
-    const std::uint64_t last = ~std::uint64_t{0} >> shift_;
-    std::uint64_t place = static_cast<std::uint64_t>(index) * 0x9e3779b97f4a7c15u >> shift_;
-    while (slots_[place].index != index && slots_[place].index != free) place = (place + 1) & last;
-    return static_cast<std::int64_t>(place);
-  }
 
   work_array<bit_word> bits_;
   std::int64_t last_ = -1;  // bit
-  work_array<slot> slots_;
-  std::int64_t most_slots_ = 0;
-  int shift_ = 0;  // from a product of 64 bits to a slot
+  index_table<I, T> values_;
   bool has_values_ = false;
 };
 

@@ -22,21 +22,19 @@ using any_lengths = int(int64_t first, int64_t last, const void*, const void*, c
 using any_rows = int(int64_t first, int64_t last, const void*, const void*, const void*, const void*, const void*, const void*,
                      const void*, void*, void*, int64_t*);
 
-// body(first row, last row, marks) for all rows; a thread's marks are -1 before its first one. Fails if memory or a kernel
+// body(first row, last row, marks) for all rows; a thread's marks are -1 before its first one. Kernels do without them, which
+// is slower unless there are very many columns and few products: then clearing the marks would take longer. Fails if a kernel
 // does.
 template <class Body>
 nuq_graph_status for_rows(double products, int64_t nrows, int64_t ncols, const Body& body) {
   constexpr double bytes_per_product = 100;  // they are scattered
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_product * products);
   row_blocks blocks(nrows, threads, products);
+  const bool few_products = static_cast<double>(ncols) > std::max(products / 2, near_bytes / sizeof(int64_t));
   std::atomic<int> failures{0};
   run_team(threads, [&](int, int) {
-    const work_array<int64_t> marks = make_work<int64_t>(ncols, 4096);
-    if (!marks) {
-      ++failures;
-      return;
-    }
-    std::fill_n(marks.get(), ncols, int64_t{-1});
+    const work_array<int64_t> marks = few_products ? nullptr : make_work<int64_t>(ncols, 4096);
+    if (marks) std::fill_n(marks.get(), ncols, int64_t{-1});
     blocks.take_all([&](int64_t first, int64_t last) { failures += body(first, last, marks.get()) != 0; });
   });
   return failures == 0 ? NUQ_GRAPH_SUCCESS : NUQ_GRAPH_FAILED;

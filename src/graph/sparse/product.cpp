@@ -143,9 +143,9 @@ struct output {
 template <class Ring, class I>
 nuq_graph_status multiply_few(const operands& given, const mask_view& mask,
                               const selected_columns<typename Ring::result>& columns, int64_t products, result& y) {
-  hash_table<Ring, I> table(products);
+  few_rows<Ring, I> table(products);
   if (!table.ready()) return NUQ_GRAPH_NO_MEMORY;
-  add_products<Ring, I, hash_table<Ring, I>&>(given, columns, 0, products, table);
+  add_products<Ring, I, few_rows<Ring, I>&>(given, columns, 0, products, table);
   I* const rows = table.rows();
   int64_t count = table.count();
   const int failure = [&] {

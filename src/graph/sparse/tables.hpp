@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "graph/index_table.hpp"
 #include "graph/sparse/ring.hpp"
 #include "threading/work_array.hpp"
 
@@ -37,50 +38,34 @@ class row_table {
   R* const values_;
 };
 
-// For few products among many rows: open addressing, twice as many slots as products, and a list of the rows found.
+// For few products among many rows, with a list of the rows found.
 template <class Ring, class I>
-class hash_table {
+class few_rows {
  public:
   using R = typename Ring::result;
 
-  explicit hash_table(std::int64_t products) {
-    while ((std::int64_t{1} << bits_) <= 2 * products) ++bits_;
-    const std::int64_t slots = std::int64_t{1} << bits_;
-    keys_ = make_work<I>(slots);
-    values_ = make_work<R>(slots);
-    rows_ = make_work<I>(products, 4096);
-    if (keys_) std::fill_n(keys_.get(), slots, free);
-  }
-  bool ready() const { return keys_ && values_ && rows_; }
+  explicit few_rows(std::int64_t products)
+      : rows_(make_work<I>(products, 4096)), ready_(rows_ && values_.clear(products, R{})) {}
+  bool ready() const { return ready_; }
 
   void add(std::int64_t row, R product) {
-    const std::int64_t slot = find(static_cast<I>(row));
-    if (keys_[slot] == free) {
-      keys_[slot] = rows_[count_++] = static_cast<I>(row);
-      values_[slot] = product;
+    auto& place = values_[static_cast<I>(row)];
+    if (place.index == values_.free) {
+      place = {static_cast<I>(row), product};
+      rows_[count_++] = place.index;
     } else if constexpr (has_values<Ring>) {
-      values_[slot] = Ring::add(values_[slot], product);
+      place.value = Ring::add(place.value, product);
     }
   }
 
   I* rows() const { return rows_.get(); }
   std::int64_t count() const { return count_; }
-  R value(I row) const { return values_[find(row)]; }
+  R value(I row) const { return values_[row].value; }
 
  private:
-  static constexpr I free = -1;
-
-  std::int64_t find(I row) const {
-    const std::uint64_t last = (std::uint64_t{1} << bits_) - 1;
-    // The upper bits of the product depend on all bits of the row.
-    std::uint64_t slot = static_cast<std::uint64_t>(row) * 0x9e3779b97f4a7c15u >> (64 - bits_);
-    while (keys_[slot] != row && keys_[slot] != free) slot = (slot + 1) & last;
-    return static_cast<std::int64_t>(slot);
-  }
-
-  int bits_ = 1;
-  work_array<I> keys_, rows_;
-  work_array<R> values_;
+  index_table<I, R> values_;
+  work_array<I> rows_;
+  bool ready_;
   std::int64_t count_ = 0;
 };
 

@@ -133,6 +133,26 @@ TEST_F(mxm, WithoutAMaskEveryTypeAgreesWithLoops) {
         }
 }
 
+// Nothing may need an element for each column. The first row of the result is long, and meets some columns twice.
+TEST_F(mxm, ColumnsMayBeManyMoreThanEntries) {
+  constexpr int64_t columns = int64_t{1} << 40;
+  sparse_lines wide(100, 1, 1), rows(3, 100, 1);
+  wide.positions = columns;
+  wide.pointer = {0}, wide.index.clear(), wide.value.clear();
+  for (int64_t i = 0; i < 100; ++i) {
+    for (int64_t k = 0; k < 60; ++k) {
+      wide.index.push_back(k < 2 ? columns - 1 - k : (i * 60 + k) << 20);
+      wide.value.push_back(1 + (i + k) % 3);
+    }
+    wide.pointer.push_back(60 * (i + 1));
+  }
+  rows.pointer = {0, 100, 100, 102}, rows.index.resize(102), rows.value.assign(102, 2);
+  for (int64_t k = 0; k < 102; ++k) rows.index[k] = k % 100;
+  const matrix a(rows, false, 2, 2, 1), b(wide, false, 2, 2, 1);
+  ASSERT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, a.m, b.m, nullptr, 0, 0), 0);
+  EXPECT_EQ(held(*c), product(a, b, {}));
+}
+
 // The mask has entries that no product reaches, and values that are 0.
 TEST_F(mxm, AMaskedProductHasTheMasksEntries) {
   const way ways[] = {{"as given", 0, false, false, false, false},
