@@ -35,6 +35,18 @@ struct stubs<float> {
   static constexpr auto* copy_real = nuq_dft_dft_scopy;
 };
 
+// Short runs from many rows: for those of a fixed size the compiler has a few instructions.
+constexpr index_t run_bytes = 128;
+template <class E>
+void copy_run(const E* from, index_t from_step, E* to, index_t to_step, index_t count) {
+  constexpr index_t whole = run_bytes / sizeof(E);
+  if (from_step == 1 && to_step == 1 && count == whole) {
+    std::copy_n(from, whole, to);
+    return;
+  }
+  for (index_t i = 0; i < count; ++i) to[i * to_step] = from[i * from_step];
+}
+
 // `whole` makes some transforms on the calling thread: whole(descriptor, input, output, count, work).
 template <class R, bool backward, class Whole>
 class real_driver {
@@ -107,30 +119,56 @@ class real_driver {
   }
 
   // The output has room for reals only. Its columns hold pairs of them meanwhile, the parts of one frequency of the first
-  // dimension; the first and the highest frequency are real lines.
+  // dimension. The first frequency and an even length's highest one are real lines: together they are a pair too.
   int two_dimensions_back(void* input, void* output) const {
     dfti_descriptor* const second = d_->child;
-    const index_t n = d_->length, m = second->length, inner = (n - 1) / 2;
-    const index_t is1 = d_->input_stride, os1 = d_->output_stride, os2 = second->output_stride;
-    const int arrangement = in_place_ ? dft::packed_with_zeros : dft::packed_permuted;
-    const index_t first_pair = in_place_ || n % 2 == 0 ? 2 : 1;
-    int status = inner == 0 ? 0 : share_pass(d_, inner, grain_of<T>(is1), threads_, work_, [&](range own, void* area) {
+    const index_t n = d_->length, m = second->length, is1 = d_->input_stride, os1 = d_->output_stride;
+    const bool even = n % 2 == 0;
+    const index_t first = even ? 0 : 1, first_pair = even ? 0 : in_place_ ? 2 : 1;
+    const int arrangement = in_place_ && !even ? dft::packed_with_zeros : dft::packed_permuted;
+    int status = n == 1 ? 0 : share_pass(d_, n / 2, grain_of<T>(is1), threads_, work_, [&](range own, void* area) {
+      const index_t done = even && own.start == 0 ? std::min(group, own.length) : 0, left = own.length - done;
+      if (done > 0) {
+        if (const int failure = first_columns(input, output, done, area); failure != 0 || left == 0) return failure;
+      }
+      const index_t column = own.start + done;
       int failure = 0;
-      stubs<R>::columns_to_pairs(moved<T>(input, (own.start + 1) * is1), moved<R>(output, (first_pair + 2 * own.start) * os1),
-                                 &own.length, complex_of(second), d_, &failure, area, 0);
+      stubs<R>::columns_to_pairs(moved<T>(input, (first + column) * is1), moved<R>(output, (first_pair + 2 * column) * os1),
+                                 &left, complex_of(second), d_, &failure, area, 0);
       return failure;
     });
-    if (status == 0) status = real_column(input, output);
-    if (status == 0 && n % 2 == 0)
-      status = real_column(moved<T>(input, n / 2 * is1), moved<R>(output, (in_place_ ? n : 1) * os1));
+    if (status == 0 && !even) status = real_column(input, output);
     const bool is_scale_applied = m > 1;  // of two lengths of 1, the first one has it
     if (status != 0 || (n == 1 && is_scale_applied)) return status;
     return share_pass(d_, m, 1, threads_, work_, [&](range own, void* area) {
       int failure = 0;
-      stubs<R>::pairs_to_rows(moved<R>(output, own.start * os2), &os1, &os2, &own.length,
+      stubs<R>::pairs_to_rows(moved<R>(output, own.start * second->output_stride), &os1, &second->output_stride, &own.length,
                               d_->real_functions.template of<R>(true), d_, &failure, area, arrangement);
       return failure;
     });
+  }
+
+  // As many columns as kernels take side by side, in a buffer meanwhile. The first one is joined by the highest frequency.
+  static constexpr index_t group = run_bytes / sizeof(T);
+  int first_columns(void* input, void* output, index_t count, void* area) const {
+    dfti_descriptor* const second = d_->child;
+    const index_t m = second->length, one = 1, is1 = d_->input_stride, os1 = d_->output_stride;
+    const work_array<T> columns = make_work<T>(m * count);
+    if (!columns) return no_memory;
+    for (index_t j = 0; j < m; ++j) {
+      const T* const from = moved<T>(input, j * second->input_stride);
+      T* const to = columns.get() + j * count;
+      copy_run(from, is1, to, 1, count);
+      const T highest = from[d_->length / 2 * is1];
+      to[0] += T(-highest.imag(), highest.real());
+    }
+    int failure = 0;
+    stubs<R>::columns(columns.get(), &one, &count, &count, complex_of(second), d_, &failure, area, 0);
+    for (index_t j = 0; j < m; ++j) {
+      const auto* const from = reinterpret_cast<const R*>(columns.get() + j * count);
+      copy_run(from, 1, moved<R>(output, j * second->output_stride), os1, 2 * count);
+    }
+    return failure;
   }
 
   int real_column(void* from, void* to) const {
