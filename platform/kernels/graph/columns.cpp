@@ -20,7 +20,8 @@ count columns_times_vector(count first, count last, typename Ring::result* y, co
   for (count column = 0; column < last - first; ++column) {
     const R element = convert<R>(x[column]);
     if (!Ring::contributes(element)) continue;
-    for (count j = starts[column] - base; j < starts[column + 1] - base; ++j) {
+    // Just fits in one of the lines from which processors fetch code.
+    [[clang::code_align(64)]] for (count j = starts[column] - base; j < starts[column + 1] - base; ++j) {
       R& sum = y[rows[j]];
       if constexpr (values_are == read)
         sum = Ring::add(sum, Ring::product(convert<R>(values[j]), element));

@@ -30,16 +30,18 @@ struct joining {
 nuq_graph_status push(const product_types& types, joining join, void* y, int64_t nrows, const void* col_ptr,
                       const void* row_idx, const void* values, const void* x, int64_t nparts, int32_t threads,
                       const int64_t* borders) {
-  const int outputs = threads;
-  const work_array<int32_t> buffers = make_work<int32_t>((outputs - 1) * nrows, 4096);
-  if (!buffers) return NUQ_GRAPH_NO_MEMORY;
   const int64_t first_entry = pointer_at(col_ptr, borders[0], types.pointer),
                 entries = pointer_at(col_ptr, borders[nparts], types.pointer) - first_entry;
+  // Clearing an output and joining it must not be more work than its entries.
+  const double affordable = 4 + 4 * static_cast<double>(entries) / static_cast<double>(nrows);
+  const int outputs = static_cast<int>(std::min<double>(threads, affordable));
+  const work_array<int32_t> buffers = make_work<int32_t>((outputs - 1) * nrows, 4096);
+  if (!buffers) return NUQ_GRAPH_NO_MEMORY;
   long_rows apart(join.rounds ? entries : 0, outputs,
                   [&](int64_t entry) { return pointer_at(row_idx, first_entry + entry, types.index); });
   constexpr int64_t columns_between = 1 << 14;
   nuq_barrier pushed;
-  run_team(threads, [&](int rank, int size) {
+  run_team(outputs, [&](int rank, int size) {
     for (int output = rank; output < outputs; output += size) {
       const bool last = output == outputs - 1;
       int32_t* const sums = last ? static_cast<int32_t*>(y) : buffers.get() + output * nrows;

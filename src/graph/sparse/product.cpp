@@ -340,7 +340,7 @@ nuq_graph_status multiply(const operands& given, const mask_view& mask, result& 
       if constexpr (any_product_will_do<Ring>)
         if (searches_rows(given, mask, products)) return search_rows<Ring, I>(given, mask, selected.x.get(), y);
       const int64_t nrows = given.nrows >= 0 ? given.nrows : rows_needed<I>(given, selected.begin.get(), selected.before.get());
-      constexpr int64_t rows_per_product = 256;  // below, clearing and reading a byte for each row takes longer than hashing
+      constexpr int64_t rows_per_product = 64;  // below, clearing and reading a byte for each row takes longer than hashing
       return products < nrows / rows_per_product ? multiply_few<Ring, I>(given, mask, selected.columns, products, y)
                                                  : multiply_many<Ring, I>(given, mask, selected.columns, products, nrows, y);
     });
