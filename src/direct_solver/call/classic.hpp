@@ -34,12 +34,9 @@ class classic_phases {
     const analysis_settings settings = is_for_disk()                ? settings_for_disk
                                        : system_.helpers != nullptr ? system_.helpers->settings(threads_)
                                                                     : analysis_settings{};
-    if (!is_positive(kind) && last_rows == nullptr) {
-      // Only sound numbers say how to scale.
-      if (parameters_[parameter::scaling] > 0 && numbers != nullptr) return analyse_scaled(record_, matrix, numbers, settings);
-      if (is_unsymmetric(kind) && has_gaps(matrix, numbers)) return analyse_exchanged(record_, matrix, numbers, settings);
-    }
-    return solver::analyse(record_, matrix, settings);
+    array<I> group;
+    const int error = prepare_pivots(record_, matrix, group, numbers, parameters_[parameter::scaling] > 0);
+    return error != status::done ? error : solver::analyse(record_, matrix, settings);
   }
 
   // `changed_rows`: null when all values may be new.
@@ -61,7 +58,7 @@ class classic_phases {
                                        .factors = wanted.factorisation,
                                        .values = values_,
                                        .changed_rows = changed_rows,
-                                       .pivot_digits = pivot_digits(),
+                                       .pivot_digits = parameters_.template pivot_digits_for<T>(record_),
                                        .refuses_nan = checks_values(),
                                        .prints_progress = message_level != 0,
                                        .prints_times = message_level == 1,
@@ -131,14 +128,6 @@ class classic_phases {
     }
   }
 
-  // Small pivots of unsymmetric matrices come in groups. A replacement near to the rounding errors would make the next ones of
-  // nothing but these; a larger one costs some corrections more. Without scaling nobody knows what is small.
-  std::int64_t pivot_digits() const {
-    const std::int64_t given = parameters_[parameter::pivot_digits];
-    if (given > 0 || !is_unsymmetric(record_.kind) || !record_.scaling) return given;
-    return sizeof(real_of<T>) == sizeof(float) ? 3 : 5;
-  }
-
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.
   static int check_rows(const matrix_pattern<I>& matrix) {
     const work_array<I> latest_row = make_work<I>(matrix.order);  // with an entry in each column
@@ -153,16 +142,6 @@ class classic_phases {
       }
     }
     return status::done;
-  }
-
-  // On the diagonal.
-  static bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
-    for (I row = 1; row <= matrix.order; ++row) {
-      I e = matrix.start[row - 1];
-      while (e < matrix.start[row] && matrix.columns[e - 1] != row) ++e;
-      if (e == matrix.start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
-    }
-    return false;
   }
 
   kept_system<I>& system_;

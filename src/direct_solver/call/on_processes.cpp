@@ -126,11 +126,8 @@ class pieces {
     if (call_.parameters != nullptr) std::copy_n(call_.parameters, parameter::count, own_);
     own_[parameter::zero_based] = static_cast<I>(wanted_.zero_based);
     own_[parameter::row_similarity] = own_[parameter::solution_replaces_rhs] = 0;
-    if (phases_.analysis) {
-      // Rows in another order, or some that overlap, are invalid there. Process 0 can put them together, if they are good at
-      // all.
-      const int error = wanted_.may_stay_spread != 0 ? analyse_in_place() : status::invalid;
-      if (error != status::done && error != status::invalid) return error;
+    if (phases_.analysis && wanted_.may_stay_spread != 0 && follow_each_other() && all_have(all_, are_plain(given_rows()))) {
+      if (const int error = analyse_in_place(); error != status::done) return error;
     }
     if (call_.spread() != nullptr) return run_in_place();
     if (const int error = get_matrix(); error != status::done) return error;
@@ -164,7 +161,7 @@ class pieces {
 
   // Whether this process has what its part in the call needs.
   bool has_arrays() const {
-    if (wanted_.spread == NUQ_PDS_ON_FIRST) return !reads_matrix() && (!is_root_ || (call_.b != nullptr && call_.x != nullptr));
+    if (wanted_.spread == NUQ_PDS_ON_FIRST) return !is_root_ || !phases_.solution || (call_.b != nullptr && call_.x != nullptr);
     if (call_.parameters == nullptr) return false;
     const bool has_rows = call_.parameters[NUQ_PDS_FIRST_ROW] <= call_.parameters[NUQ_PDS_LAST_ROW];
     if (reads_matrix() && has_rows && (call_.rows == nullptr || call_.columns == nullptr)) return false;
@@ -178,6 +175,11 @@ class pieces {
 
   int get_matrix() {
     if (!reads_matrix()) return status::done;
+    const int error = put_together();
+    if (error != status::done || phases_.analysis) return error;
+    return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
+  }
+  int put_together() {
     const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), with_values = phase::analyse_and_factor;
     I *rows = nullptr, *columns = nullptr, error = status::done;
     void* values = nullptr;
@@ -186,9 +188,7 @@ class pieces {
     rows_.reset(rows);
     columns_.reset(columns);
     values_.reset(values);
-    if (error != status::done) return static_cast<int>(error);
-    if (phases_.analysis) return status::done;
-    return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
+    return static_cast<int>(error);
   }
 
   // The solver takes new values by their places in the pattern that it analysed.
@@ -303,6 +303,19 @@ class pieces {
     const I first = own_[NUQ_PDS_FIRST_ROW], count = std::max<I>(own_[NUQ_PDS_LAST_ROW] - first + 1, 0);
     return {first, count, call_.rows, call_.columns, static_cast<I>(wanted_.zero_based == 1 ? 0 : 1), call_.values};
   }
+  // All rows of the matrix, by rank. In another order, or where some overlap, process 0 has to put them together.
+  bool follow_each_other() const {
+    distributed::row_holders holders(all_.size());
+    if (!all_have(all_, static_cast<bool>(holders))) return false;
+    holders.ask(all_, distributed::piece_parameters(own_).rows);
+    std::int64_t next = 0;
+    for (int rank = 0; rank < all_.size(); ++rank) {
+      const range rows = holders.of(rank);
+      if (rows.length > 0 && rows.start != next) return false;
+      next += rows.length;
+    }
+    return next == wanted_.n;
+  }
   // Each place once, and of symmetric matrices only the upper triangle: nobody else will look at these rows.
   bool are_plain(const own_rows<I>& rows) const {
     const bool has_triangle = !is_unsymmetric(static_cast<matrix_kind>(wanted_.kind));
@@ -312,14 +325,13 @@ class pieces {
       I least = has_triangle ? rows.first - 1 + row : 0;
       for (I e = rows.start[row]; e < rows.start[row + 1]; ++e) {
         const I column = rows.columns[e - rows.base] - rows.base;
-        if (column < least) return false;
+        if (column < least || column >= wanted_.n) return false;
         least = column + 1;
       }
     }
     return true;
   }
 
-  // Without it process 0 exchanges rows.
   bool has_full_diagonal(const own_rows<I>& rows) const {
     const std::int64_t parts = parts_of_number();
     const R* const values = static_cast<const R*>(rows.values);
@@ -335,17 +347,39 @@ class pieces {
 
   int analyse_in_place() {
     const own_rows<I> rows = given_rows();
-    const bool may_exchange = is_unsymmetric(static_cast<matrix_kind>(wanted_.kind)) && wanted_.marks_rows == 0;
-    if (!all_have(all_, are_plain(rows) && (!may_exchange || has_full_diagonal(rows)))) return status::invalid;
-    std::unique_ptr<spread_system<I>> system(new (std::nothrow) spread_system<I>(*call_.communicator, wanted_.is_single != 0));
+    const matrix_kind kind = static_cast<matrix_kind>(wanted_.kind);
+    std::unique_ptr<spread_system<I>> system(
+        new (std::nothrow) spread_system<I>(*call_.communicator, kind, static_cast<I>(wanted_.n), wanted_.is_single != 0));
     if (!all_have(all_, system != nullptr)) return status::out_of_memory;
     distributed_record<I>& record = system->record();
     describe(record);
     record.settings = call_.helpers()->settings(static_cast<int>(record.threads));
+    if (!is_positive(kind) && wanted_.marks_rows == 0) {
+      if (const int error = prepare_pivots(record, rows); error != status::done) return error;
+    }
     const int error =
-        system->analyse(static_cast<matrix_kind>(wanted_.kind), static_cast<I>(wanted_.n), rows,
-                        static_cast<I>(wanted_.factors), wanted_.marks_rows != 0, is_root_ ? call_.permutation : nullptr);
+        system->analyse(rows, static_cast<I>(wanted_.factors), wanted_.marks_rows != 0, is_root_ ? call_.permutation : nullptr);
     if (error == status::done) call_.spread() = system.release();
+    return error;
+  }
+  // Process 0 sees the whole matrix for a moment where it has to scale it or to exchange rows.
+  int prepare_pivots(distributed_record<I>& record, const own_rows<I>& rows) {
+    const std::int64_t numbers = rows.entries() * parts_of_number();
+    const R* const values = static_cast<const R*>(rows.values);
+    const bool scales = wanted_.parameters[parameter::scaling] > 0 && all_have(all_, values != nullptr || numbers == 0);
+    if (!scales && (!is_unsymmetric(record.whole.kind) || all_have(all_, has_full_diagonal(rows)))) return status::done;
+    const bool is_sound =
+        all_have(all_, values == nullptr || std::none_of(values, values + numbers, [](R value) { return value != value; }));
+    if (!is_sound && wanted_.parameters[parameter::check_values] == 1) return status::stopped;
+    if (const int error = put_together(); error != status::done) return error;
+    const matrix_pattern<I> matrix{
+        .kind = record.whole.kind, .order = record.order, .start = rows_.get(), .columns = columns_.get()};
+    const int error = distributed::with_element<R>(wanted_.kind, [&]<class T>(T) -> int {
+      return solver::prepare_pivots(record, matrix, is_sound ? static_cast<const T*>(values_.get()) : nullptr, scales);
+    });
+    rows_.reset();
+    columns_.reset();
+    values_.reset();
     return error;
   }
   void describe(distributed_record<I>& record) const {
@@ -372,7 +406,13 @@ class pieces {
         const int schur = schur_mode(record.whole, record.whole.parameters);
         if (schur == 1 && phases_.solution) return status::invalid;  // there would be no factor to solve with
         record.vectors.x = phases_.solution ? nullptr : call_.x;
-        const int error = system.template factor<T>(number, given_rows(), wanted_.parameters[parameter::check_values] == 1);
+        work_array<T> handed_out;
+        const T* values = static_cast<const T*>(call_.values);
+        if (!all_have(all_, wanted_.spread != NUQ_PDS_ON_FIRST && system.matrix().has_pattern_of(given_rows()))) {
+          if (const int error = hand_out_values(system, handed_out); error != status::done) return error;
+          values = handed_out.get();
+        }
+        const int error = system.factor(number, values, wanted_.parameters[parameter::check_values] == 1);
         if (error != status::done || !phases_.solution) return error;
       }
       if (!phases_.solution) return status::done;
@@ -380,6 +420,19 @@ class pieces {
     });
     report(record.whole.parameters);
     return result;
+  }
+  // Of a matrix that comes in another way than for the analysis. Process 0 has all values by their places in the pattern that
+  // was analysed, or puts the pieces together.
+  template <class T>
+  int hand_out_values(const spread_system<I>& system, work_array<T>& own) {
+    const T* whole = static_cast<const T*>(call_.values);
+    if (wanted_.spread != NUQ_PDS_ON_FIRST) {
+      if (const int error = put_together(); error != status::done) return error;
+      if (const int error = system.matrix().compare(all_, rows_.get(), columns_.get()); error != status::done) return error;
+      whole = static_cast<const T*>(values_.get());
+    }
+    if (!all_have(all_, !is_root_ || whole != nullptr)) return status::invalid;
+    return distributed::share_out(all_, whole, system.matrix().entries(), own) ? status::done : status::out_of_memory;
   }
   // Vectors may be spread in another way than the matrix.
   template <class T>
@@ -430,8 +483,7 @@ request request_of(const spread_call<I>& call) {
   r.prints = call.message_level != nullptr && *call.message_level != 0;
   r.marks_rows =
       call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
-  const bool is_scaled = given[parameter::scaling] > 0 && !is_positive(static_cast<matrix_kind>(r.kind)) && r.marks_rows == 0;
-  r.may_stay_spread = r.factors > 0 && !is_scaled && given[parameter::inverted_blocks] == 0;
+  r.may_stay_spread = r.factors > 0 && given[parameter::inverted_blocks] == 0;
   for (int place = 0; place < parameter::count; ++place) r.parameters[place] = given[place];
   return r;
 }

@@ -3,6 +3,7 @@
 #include "direct_solver/processes/analysis/analyse.hpp"
 #include "direct_solver/processes/analysis/together.hpp"
 #include "direct_solver/processes/spread/drivers.hpp"
+#include "direct_solver/processes/spread/prepare_pivots.hpp"
 #include "direct_solver/processes/spread/solutions.hpp"
 
 namespace nuq::solver {
@@ -12,7 +13,11 @@ namespace nuq::solver {
 template <class I>
 class spread_system {
  public:
-  spread_system(std::int64_t communicator, bool is_single) : is_single_(is_single) { meet(communicator); }
+  spread_system(std::int64_t communicator, matrix_kind kind, I order, bool is_single) : is_single_(is_single) {
+    meet(communicator);
+    record_.whole.kind = kind;
+    record_.order = order;
+  }
 
   distributed_record<I>& record() { return record_; }
   bool is_single() const { return is_single_; }
@@ -22,16 +27,18 @@ class spread_system {
   void meet(std::int64_t communicator) { record_.processes = distributed::group(communicator); }
 
   // `rows` are the caller's, and may be gone afterwards. Process 0 also has `marks`, if any: those with 1 come last.
-  int analyse(matrix_kind kind, I order, const own_rows<I>& rows, I factors, bool are_marked, const I* marks) {
-    record_.whole.kind = kind;
-    record_.order = order;
+  int analyse(const own_rows<I>& rows, I factors, bool are_marked, const I* marks) {
     record_.own = rows;
-    array<I> last;
+    array<I> last, exchanged;
+    if (const int error = agree_on_memory(record_, exchange_columns(record_.whole, record_.own, exchanged));
+        error != status::done) {
+      return error;
+    }
     if (are_marked) {
-      const bool has_room = last.allocate(order, record_.whole.memory);
+      const bool has_room = last.allocate(record_.order, record_.whole.memory);
       if (const int error = agree_on_memory(record_, has_room); error != status::done) return error;
-      if (marks != nullptr) std::copy_n(marks, order, last.data());
-      record_.processes.broadcast(last.data(), order);
+      if (marks != nullptr) std::copy_n(marks, record_.order, last.data());
+      record_.processes.broadcast(last.data(), record_.order);
       record_.last = last.data();
     }
     const int result = analyse_spread(record_);
@@ -41,27 +48,35 @@ class spread_system {
     record_.pattern_columns.release();
     record_.own_columns.release();
     record_.own = {rows.first, rows.count};
+    if (const int error = agree_on_memory(record_, restore_columns(record_.whole)); error != status::done) return error;
     if (const int error = ways_.find(record_, rows); error != status::done) return error;
     return agree_on_memory(record_, make_factors(factors));
   }
 
-  // The values belong to `rows`, which have to be those that were analysed. A Schur complement goes to the record's x.
+  // This process's part of what was analysed.
+  const own_matrix<I>& matrix() const { return ways_.matrix; }
+
+  // The values belong to these rows. A Schur complement goes to the record's x.
   template <class T>
-  int factor(I number, const own_rows<I>& rows, bool refuses_nan) {
-    const T* const values = static_cast<const T*>(rows.values);
-    const std::int64_t entries = ways_.matrix.entries();
-    int error = ways_.matrix.has_pattern_of(rows) && (values != nullptr || entries == 0) ? status::done : status::invalid;
+  int factor(I number, const T* values, bool refuses_nan) {
+    const std::int64_t entries = matrix().entries();
+    int error = values != nullptr || entries == 0 ? status::done : status::invalid;
     if (error == status::done && refuses_nan && std::any_of(values, values + entries, [](const T& v) { return v != v; })) {
       error = status::stopped;
     }
     if ((error = agree_on(record_, error)) != status::done) return error;
     take(number);
     value_array& kept = factors_[number - 1].matrix;
-    const bool has_memory = kept || kept.template allocate<T>(entries, record_.whole.memory);
+    array<T> scaled;
+    const bool is_scaled = static_cast<bool>(record_.whole.scaling);
+    const bool has_memory = (kept || kept.template allocate<T>(entries, record_.whole.memory)) &&
+                            (!is_scaled || scaled.allocate(entries, record_.whole.memory));
     if ((error = agree_on_memory(record_, has_memory)) != status::done) return error;
     std::copy_n(values, entries, kept.template values<T>());
-    record_.own.values = kept.template values<T>();
+    if (is_scaled) scale(values, scaled.data());
+    record_.own.values = is_scaled ? scaled.data() : values;
     error = spread::send_values<T, I>(&record_);
+    scaled.release();
     return error != status::done ? error : spread::factor<T, I>(&record_);
   }
 
@@ -93,6 +108,15 @@ class spread_system {
     value_array matrix;  // this process's values
     bool lacks_last_rows = false;
   };
+
+  // What the factor is made of.
+  template <class T>
+  void scale(const T* values, T* scaled) const {
+    const solver_record<I>& whole = record_.whole;
+    const real_of<T>* const of_columns = whole.scaling.template values<real_of<T>>();
+    const real_of<T>* const of_rows = of_columns + (is_unsymmetric(whole.kind) ? whole.scalar_order : 0);
+    matrix().each_entry([&](I e, I row, I column) { scaled[e] = values[e] * (of_columns[column] * of_rows[row]); });
+  }
 
   bool make_factors(I count) {
     factors_.reset(new (std::nothrow) parked_factor[count]);

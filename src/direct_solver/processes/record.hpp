@@ -67,6 +67,8 @@ struct distributed_record {
   I order = 0;  // in rows
   own_rows<I> own;
   const I* last = nullptr;  // for each row of the matrix, on all processes: 1 marks those of a Schur complement
+  array<I> group;           // the same: its group, from 1, where some rows have to stay together
+  I group_count = 0;
 
   array<I> pattern_start, pattern_columns;  // of the whole matrix, from 0: each row increases and has its diagonal
   array<I> panels_by_process, ranks_by_node;

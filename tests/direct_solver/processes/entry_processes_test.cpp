@@ -5,6 +5,7 @@
 #include <random>
 
 #include "blas/split.hpp"
+#include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/matrices.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
 
@@ -18,8 +19,8 @@ inline constexpr auto solve = nuq_cpds_zarelo;
 template <>
 inline constexpr auto solve<std::int32_t> = nuq_cpds_lp64_zarelo;
 
-// Which rows each process has. Those that follow each other by rank belong to a matrix that isn't to be scaled.
-enum class held { by_rank, in_falling_order, overlapping };
+// Which rows each process has. Only the first form leaves a matrix as it is: the others let the solver scale it.
+enum class held { by_rank, by_rank_scaled, in_falling_order, overlapping };
 
 // A caller's program on one of the processes, with its rows of a system.
 template <class T, class I>
@@ -97,6 +98,9 @@ class user {
     replaces_b = in_one_array;
     if (replaces_b) std::copy(b.begin(), b.end(), x.begin());
   }
+  // Whether nobody has the whole matrix.
+  bool stays_spread() const { return handle_[solver::spread_word] != nullptr; }
+
   // This process's rows of a whole vector, as place_vectors has them.
   bool has_row(std::int64_t row) const { return row >= own_.start && row < own_.end(); }
   T& x_at(std::int64_t row, I column) {
@@ -148,7 +152,7 @@ class user {
   }
   // Where they overlap, each process also has some of its neighbours'.
   range rows_of(int process) const {
-    const std::int64_t place = form_ == held::by_rank ? process : all_.size() - 1 - process, n = a_.n,
+    const std::int64_t place = form_ <= held::by_rank_scaled ? process : all_.size() - 1 - process, n = a_.n,
                        more = form_ == held::overlapping ? 3 : 0;
     const std::int64_t first = std::max<std::int64_t>(n * place / all_.size() - more, 0);
     return {first, std::min(n * (place + 1) / all_.size() + more, n) - first};
@@ -181,7 +185,7 @@ void expect_solutions(std::initializer_list<int> kinds) {
   I base = 0, trans = 0, call = 0;
   for (int kind : kinds) {
     for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_FIRST, NUQ_PDS_ROWS_TO_ROWS, NUQ_PDS_ROWS_TO_ALL}) {
-      for (const held form : {held::by_rank, held::in_falling_order, held::overlapping}) {
+      for (const held form : {held::by_rank, held::by_rank_scaled, held::in_falling_order, held::overlapping}) {
         if (form == held::overlapping && spread == NUQ_PDS_ON_FIRST) continue;
         base = 1 - base;
         trans = (trans + 1) % 3;
@@ -192,6 +196,7 @@ void expect_solutions(std::initializer_list<int> kinds) {
         u.parameters[NUQ_PDS_TRANSPOSED] = trans;
         EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
         EXPECT_LT(u.error_of_x(), 10);
+        EXPECT_EQ(u.stays_spread(), all.size() > 1 && spread != NUQ_PDS_ON_FIRST && form <= held::by_rank_scaled);
       }
     }
   }
@@ -245,6 +250,7 @@ const placement placements[] = {{"whole", NUQ_PDS_ON_FIRST, held::by_rank, false
                                 {"whole, on disk", NUQ_PDS_ON_FIRST, held::by_rank, true},
                                 {"spread", NUQ_PDS_ROWS_TO_ROWS, held::by_rank, false},
                                 {"spread, on disk", NUQ_PDS_ROWS_TO_ROWS, held::by_rank, true},
+                                {"spread and scaled", NUQ_PDS_ROWS_TO_ROWS, held::by_rank_scaled, false},
                                 {"put together", NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, false},
                                 {"put together, on disk", NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, true}};
 
@@ -309,11 +315,11 @@ TEST(SpreadSolver, PartialSolutionsLeaveTheOtherRowsAlone) {
 // The matrices of one handle, and those that a factor has in turn, may come in different ways.
 TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
   const group all(MPI_COMM_WORLD);
-  for (const int on_disk : {0, 1}) {
-    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
-    user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ROWS_TO_ROWS, held::in_falling_order, 2);
+  for (const placement& matrix : placements) {
+    SCOPED_TRACE(matrix.name);
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, matrix.spread, matrix.form, 2);
     u.factors = 2;
-    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = matrix.on_disk;
     ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
     u.factor = 2;
     u.place_matrix(NUQ_PDS_ON_FIRST);
@@ -333,7 +339,7 @@ TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
   }
 }
 
-// Nobody sees the rows of a spread matrix together, who could exchange them.
+// Rows of one process come to places of another.
 TEST(SpreadSolver, SolvesWithoutADiagonalOrSaysThatItCant) {
   const group all(MPI_COMM_WORLD);
   for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_ROWS}) {

@@ -134,18 +134,24 @@ TEST(SpreadSolve, CorrectsSolutionsByTheirResiduals) {
 }
 
 // Whole right-hand sides on each process would make more processes need more memory.
-TEST(SpreadSolve, ManyRightHandSidesNeedOnlyTheirShareOfMemory) {
+void expect_shares_of_memory(int kind) {
+  SCOPED_TRACE(kind);
   const std::int64_t columns = 600;  // more than are solved at a time
-  spread_system<double, std::int64_t> given(grid_pattern(20, 20), 2, false);
+  spread_system<double, std::int64_t> given(grid_pattern(20, 20), kind, false);
   const std::int64_t n = given.matrix.n;
-  solver::spread_system<std::int64_t> system(MPI_COMM_WORLD, false);
+  solver::spread_system<std::int64_t> system(MPI_COMM_WORLD, static_cast<solver::matrix_kind>(kind), n, false);
   solver::distributed_record<std::int64_t>& record = system.record();
   record.settings = {8, 24, 12};
   record.whole.rhs_count = columns;
   record.whole.parameters[solver::parameter::refinement_allowed] = 2;
   const solver::own_rows<std::int64_t> rows = given.record.own;
-  ASSERT_EQ(system.analyse(solver::matrix_kind::real_positive, n, rows, 1, false, nullptr), 0);
-  ASSERT_EQ(system.factor<double>(1, rows, false), 0);
+  const auto whole = given.matrix.one_based();
+  const solver::matrix_pattern<std::int64_t> pattern{
+      .kind = record.whole.kind, .order = n, .start = whole.row_start.data(), .columns = whole.columns.data()};
+  ASSERT_EQ(solver::prepare_pivots(record, pattern, whole.values.data(), true), 0);
+  EXPECT_EQ(static_cast<bool>(record.whole.scaling), kind != 2);
+  ASSERT_EQ(system.analyse(rows, 1, false, nullptr), 0);
+  ASSERT_EQ(system.factor(1, static_cast<const double*>(rows.values), false), 0);
 
   std::vector<double> b, x(rows.count * columns);
   for (std::int64_t j = 0; j < columns; ++j) b.insert(b.end(), rows.count, static_cast<double>(j + 1));
@@ -156,11 +162,14 @@ TEST(SpreadSolve, ManyRightHandSidesNeedOnlyTheirShareOfMemory) {
   EXPECT_EQ(memory.now, before);
   std::int64_t taken = memory.peak - before;
   record.processes.sum(&taken, 1);
-  EXPECT_LT(taken, 3 * n * columns * static_cast<std::int64_t>(sizeof(double))) << "on all processes together";
+  EXPECT_LT(taken, 4 * n * columns * static_cast<std::int64_t>(sizeof(double))) << "on all processes together";
   for (std::size_t i = 0; i < x.size(); ++i) {
     const std::int64_t column = static_cast<std::int64_t>(i) / rows.count, row = static_cast<std::int64_t>(i) % rows.count;
     ASSERT_NEAR(x[i], static_cast<double>(column + 1) * x[row], 1e-9 * std::abs(x[i])) << "column " << column;
   }
+}
+TEST(SpreadSolve, ManyRightHandSidesNeedOnlyTheirShareOfMemory) {
+  for (const int kind : {2, 11}) expect_shares_of_memory(kind);
 }
 
 // A factor that is many times as large as its largest panel.

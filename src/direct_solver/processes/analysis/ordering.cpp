@@ -13,6 +13,30 @@ void count_from_one(array<I>& numbers) {
   for (I& number : numbers) ++number;
 }
 
+// The graph of groups of rows, from that of the rows.
+template <class I>
+[[nodiscard]] bool join_groups(const row_groups<I>& groups, symmetric_graph<I>& graph, memory_use& memory) {
+  array<I> start, neighbours, seen_by;
+  if (!start.allocate(groups.count + std::int64_t{1}, memory) || !neighbours.allocate(graph.neighbours.size(), memory) ||
+      !seen_by.allocate(groups.count, memory, 0)) {
+    return false;
+  }
+  I next = start[0] = 1;
+  for (I group = 1; group <= groups.count; ++group) {
+    seen_by[group - 1] = group;
+    for (I i = 0; i < groups.size(group); ++i) {
+      const I row = groups.row(group, i);
+      for (I e = graph.start[row - 1]; e < graph.start[row]; ++e) {
+        const I other = groups.of(graph.neighbours[e - 1]);
+        if (std::exchange(seen_by[other - 1], group) != group) neighbours[next++ - 1] = other;
+      }
+    }
+    start[group] = next;
+  }
+  graph = {groups.count, std::move(start), std::move(neighbours)};
+  return true;
+}
+
 // From now on rows are known by the blocks that they belong to, and all numbers count from 1.
 template <class I>
 bool take_graph(distributed_record<I>& record) {
@@ -22,10 +46,12 @@ bool take_graph(distributed_record<I>& record) {
   if (in_blocks) {
     work.group = std::move(rows.block_of_row);
     count_from_one(work.group);
+  } else {
+    work.group = std::move(record.group);
   }
   work.rows = {.kind = record.whole.kind, .order = record.order};
   work.rows.group = work.group.data();
-  work.rows.group_count = in_blocks ? rows.graph.count : 0;
+  work.rows.group_count = in_blocks ? rows.graph.count : record.group_count;
   work.rows.stores_blocks = in_blocks;
   work.graph.count = rows.graph.count;
   work.graph.start = std::move(rows.graph.start);
@@ -33,7 +59,10 @@ bool take_graph(distributed_record<I>& record) {
   count_from_one(work.graph.start);
   count_from_one(work.graph.neighbours);
   rows = {};
-  return work.groups.read(work.rows, record.whole.memory) && work.order.allocate(work.graph.count, record.whole.memory);
+  memory_use& memory = record.whole.memory;
+  return work.groups.read(work.rows, memory) &&
+         (work.graph.count == work.groups.count || join_groups(work.groups, work.graph, memory)) &&
+         work.order.allocate(work.graph.count, memory);
 }
 
 // How many rows each leaf and each separator has: level by level from the leaves up, the root at 2 leaves - 2.

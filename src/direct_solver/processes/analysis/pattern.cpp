@@ -136,7 +136,7 @@ std::int32_t make_pattern(distributed_record<I>& record) {
 template <class I>
 std::int32_t gather_similar_rows(distributed_record<I>& record) {
   row_graph<I>& rows = record.whole.rows_to_order;
-  if (record.whole.parameters[parameter::row_similarity] >= 0) return status::done;
+  if (record.whole.parameters[parameter::row_similarity] >= 0 || record.group) return status::done;
   bool has_memory = true;
   if (record.last != nullptr) {
     has_memory = rows.stands_alone.allocate(record.order, record.whole.memory);

@@ -66,6 +66,18 @@ class portions {
   int size_;
 };
 
+// Each process gets its `count` elements of an array that process 0 has, in the order of ranks. False: one had no memory.
+template <class T>
+bool share_out(const group& processes, const T* whole, std::int64_t count, work_array<T>& own) {
+  const portions shares(processes.size());
+  own = make_work<T>(count);
+  if (!all_have(processes, shares && own)) return false;
+  processes.gather_everywhere(&count, 1, shares.counts());
+  shares.put_one_behind_the_other();
+  processes.scatter(whole, shares.counts(), shares.starts(), own.get(), count);
+  return true;
+}
+
 // Which rows each process holds.
 class row_holders {
  public:

@@ -35,7 +35,7 @@ class spread_factorisation {
     if (const int error = agree_on(record_, own_status); error != status::done) return error;
 
     const call_parameters<I> given(whole_.parameters);
-    own_.pivot_digits = given[parameter::pivot_digits];
+    own_.pivot_digits = given.template pivot_digits_for<T>(whole_);
     process_call<T, I> call{own_.call(nullptr, largest_value(), given.pivoting_of(whole_.kind), record_.prints), kept};
     call.permutation = nullptr;
     if (record_.on_disk) {
@@ -86,6 +86,7 @@ class spread_factorisation {
 
   // Every process has to find the same pivots too small.
   real_of<T> largest_value() const {
+    if (whole_.scaling) return 1;
     double negative = -record_.largest_value;
     all_.least(&negative, 1);
     return static_cast<real_of<T>>(-negative);

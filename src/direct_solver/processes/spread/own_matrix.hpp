@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/processes/input_output/pieces.hpp"
 #include "direct_solver/processes/spread/row_copies.hpp"
 #include "direct_solver/refinement/residual.hpp"
 
@@ -52,7 +53,30 @@ class own_matrix {
       if (rows.columns[e] - rows.base != known_[columns_[e] - 1]) return false;
     return true;
   }
+  // The same for all processes together: process 0 has all rows, counted from 1. Answers with a status.
+  int compare(const distributed::group& all, const I* whole_start, const I* whole_columns) const {
+    std::int64_t sums[] = {count_, entries()};
+    all.sum(sums, 2);
+    if (!all_have(all, all.rank() != 0 || whole_start[sums[0]] - 1 == sums[1])) return status::invalid;
+    work_array<I> first, ends, columns;
+    const work_array<I> start = make_work<I>(count_ + std::int64_t{1});
+    if (!all_have(all, start != nullptr) || !distributed::share_out(all, whole_start, count_, first) ||
+        !distributed::share_out(all, whole_start + 1, count_, ends) ||
+        !distributed::share_out(all, whole_columns, entries(), columns)) {
+      return status::out_of_memory;
+    }
+    start[0] = count_ > 0 ? first[0] : 1;
+    std::copy_n(ends.get(), count_, start.get() + 1);
+    return all_have(all, has_pattern_of({first_ + 1, count_, start.get(), columns.get()})) ? status::done : status::invalid;
+  }
   std::int64_t entries() const { return columns_.size(); }
+  // visit(entry, row, column) for all, from 0.
+  template <class Visit>
+  void each_entry(const Visit& visit) const {
+    for (I row = 0; row < count_; ++row)
+      for (I e = start_[before_ + row] - 1; e < start_[before_ + row + 1] - 1; ++e)
+        visit(e, first_ + row, known_[columns_[e] - 1]);
+  }
 
   // Numbers that a product needs for each column.
   std::int64_t room() const { return 2 * known_.size() + others_.message_length(); }

@@ -48,17 +48,21 @@ class row_copies {
   // Numbers in the messages, for each column.
   std::int64_t message_length() const { return rows_.places.size() + copies_.places.size(); }
 
-  // `messages` has room for all columns.
+  // `messages` has room for all columns. `scaling`: a factor for each of the process's rows, or null.
   template <class T>
   void fetch(const distributed::group& all, const columns_view<const T>& rows, const columns_view<T>& copies, T* messages,
-             int threads) {
-    carry(all, rows_, rows, copies_, messages, threads,
-          [&](index_t j, I place, const T& value) { copies.values[j * copies.ld + place] = value; });
+             int threads, const real_of<T>* scaling = nullptr) {
+    carry(
+        all, rows_, [&](index_t j, I row) { return rows.values[j * rows.ld + row] * (scaling != nullptr ? scaling[row] : 1); },
+        rows.count, copies_, messages, threads,
+        [&](index_t j, I place, const T& value) { copies.values[j * copies.ld + place] = value; });
   }
   // use(column, place among the process's rows, value) for each copy of a row, in the order of the ranks that send it.
   template <class T, class Use>
   void give_back(const distributed::group& all, const columns_view<const T>& copies, T* messages, int threads, const Use& use) {
-    carry(all, copies_, copies, rows_, messages, threads, use);
+    carry(
+        all, copies_, [&](index_t j, I place) { return copies.values[j * copies.ld + place]; }, copies.count, rows_, messages,
+        threads, use);
   }
 
  private:
@@ -97,17 +101,16 @@ class row_copies {
     }
   };
 
-  template <class T, class Use>
-  static void carry(const distributed::group& all, const side& from, const columns_view<const T>& values, const side& to,
+  template <class T, class Value, class Use>
+  static void carry(const distributed::group& all, const side& from, const Value& value, index_t columns, const side& to,
                     T* messages, int threads, const Use& use) {
     const int size = all.size();
-    from.find_starts(size, values.count);
-    to.find_starts(size, values.count);
-    T *const out = messages, *const in = messages + from.places.size() * values.count;
-    from.each(size, values.count, threads,
-              [&](std::int64_t number, index_t j, I place) { out[number] = values.values[j * values.ld + place]; });
+    from.find_starts(size, columns);
+    to.find_starts(size, columns);
+    T *const out = messages, *const in = messages + from.places.size() * columns;
+    from.each(size, columns, threads, [&](std::int64_t number, index_t j, I place) { out[number] = value(j, place); });
     all.exchange(out, &from.message_count(0), &from.message_start(0), in, &to.message_count(0), &to.message_start(0));
-    to.each(size, values.count, threads, [&](std::int64_t number, index_t j, I place) { use(j, place, in[number]); });
+    to.each(size, columns, threads, [&](std::int64_t number, index_t j, I place) { use(j, place, in[number]); });
   }
 
   side rows_, copies_;

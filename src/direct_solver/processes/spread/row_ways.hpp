@@ -29,8 +29,14 @@ class row_ways {
   range rows_of(int rank) const { return {first_row_[rank], first_row_[rank + 1] - first_row_[rank]}; }
 
   own_matrix<I> matrix;
-  tree_rows tree;           // what the process's panels touch
-  row_copies<I> in_panels;  // the rows of the process's own panels, at their places in those that it touches
+  tree_rows tree;  // what the process's panels touch
+
+  // The rows of the process's own panels, at their places in those that it touches. They are the matrix's columns; its rows
+  // may have been exchanged before.
+  row_copies<I>& in_panels(bool of_rows) { return of_rows && is_exchanged_ ? rows_in_panels_ : columns_in_panels_; }
+  std::int64_t panel_messages() const {
+    return std::max(columns_in_panels_.message_length(), rows_in_panels_.message_length());
+  }
 
  private:
   int find_panels(distributed_record<I>& record) {
@@ -52,11 +58,18 @@ class row_ways {
       std::iota(next, next + own.length, static_cast<I>(own.start - tree.shift(level)));
       next += own.length;
     }
-    return in_panels.find(
-        record, first_row(), count, [&](std::int64_t i) { return whole.permutation[tree.row_at(places[i])] - std::int64_t{1}; },
-        [&](std::int64_t i) { return places[i]; });
+    const auto column_of = [&](std::int64_t i) { return whole.permutation[tree.row_at(places[i])] - std::int64_t{1}; };
+    const auto place_of = [&](std::int64_t i) { return places[i]; };
+    is_exchanged_ = static_cast<bool>(whole.second_permutation);
+    if (const int error = columns_in_panels_.find(record, first_row(), count, column_of, place_of);
+        error != status::done || !is_exchanged_)
+      return error;
+    const auto row_of = [&](std::int64_t i) { return whole.second_permutation[column_of(i)] - std::int64_t{1}; };
+    return rows_in_panels_.find(record, first_row(), count, row_of, place_of);
   }
 
+  row_copies<I> columns_in_panels_, rows_in_panels_;
+  bool is_exchanged_ = false;
   array<std::int64_t> first_row_;  // of each process, from 0, and the end of all
 };
 

@@ -101,8 +101,8 @@ class spread_solutions {
 
   bool allocate(std::int64_t columns, bool corrects) {
     const bool copies_b = !is_b_in_place_ || caller_.b == caller_.x;
-    const std::int64_t room = std::max({corrects ? ways_.matrix.room() : 0, ways_.in_panels.message_length(),
-                                        b_way_.message_length(), x_way_.message_length()});
+    const std::int64_t room = std::max(
+        {corrects ? ways_.matrix.room() : 0, ways_.panel_messages(), b_way_.message_length(), x_way_.message_length()});
     const std::int64_t entries = corrects ? ways_.matrix.entries() : 0;
     values_ = as_wide(threads_, entries, static_cast<const T*>(record_.own.values), room_for_values_);
     memory_use& memory = whole_.memory;
@@ -153,13 +153,32 @@ class spread_solutions {
     const position length = ways_.tree.count();
     const columns_view<T> values{tree_.data(), length, columns};
     std::fill_n(tree_.data(), length * columns, T(0));
-    ways_.in_panels.fetch(all_, columns_view<const T>{b, own_.length, columns}, values, room_.template values<T>(), threads_);
+    const bool is_transposed = whole_.parameters[parameter::transposed] != 0;
+    const side of_b = part_.forward.empty() ? side_of(false, false) : side_of(!is_transposed, true);
+    const side of_x = part_.backward.empty() ? side_of(false, false) : side_of(is_transposed, true);
+    of_b.in_panels.fetch(all_, columns_view<const T>{b, own_.length, columns}, values, room_.template values<T>(), threads_,
+                         of_b.scaling);
     ways_.tree.clear_before(part_.first_read, tree_.data(), columns);
     const int error = solve_with_factor<T, I>(record_, ways_.tree.vectors(tree_.data(), columns), solve_own_rows<T, I>);
     if (error != status::done) return error;
-    ways_.in_panels.give_back(all_, columns_view<const T>{tree_.data(), length, columns}, room_.template values<T>(), threads_,
-                              [&](index_t j, I row, const T& value) { x[j * own_.length + row] = value; });
+    of_x.in_panels.give_back(all_, columns_view<const T>{tree_.data(), length, columns}, room_.template values<T>(), threads_,
+                             [&](index_t j, I row, const T& value) {
+                               x[j * own_.length + row] = value * (of_x.scaling != nullptr ? of_x.scaling[row] : 1);
+                             });
     return status::done;
+  }
+
+  // What the matrix's rows or columns went through on their way to the factor, for those that this process has. A right-hand
+  // side belongs to the rows of op(A) and a solution to its columns. Between two steps of a solve both are as the factor's.
+  struct side {
+    row_copies<I>& in_panels;
+    const real_of<T>* scaling;  // null: as they were
+  };
+  side side_of(bool rows, bool scales) const {
+    const real_of<T>* const scaling = scales ? whole_.scaling.template values<real_of<T>>() : nullptr;
+    const bool has_own_factors = rows && is_unsymmetric(whole_.kind);
+    return {ways_.in_panels(rows),
+            scaling != nullptr ? scaling + own_.start + (has_own_factors ? whole_.scalar_order : 0) : nullptr};
   }
 
   int correct(refinement<T> wanted, const T* b, T* x, std::int64_t columns, typename refinement<T>::outcome& end) {
