@@ -24,6 +24,20 @@ template <class T, class Term>
   return sum;
 }
 
+// add(sum, p) for each term of a line. Callers who know that none of their lines is long save the look at each.
+template <bool may_be_long = true, class T, class Add>
+[[gnu::always_inline]] inline void add_terms(index_t first, index_t last, T& sum, const Add& add) {
+  if (!may_be_long || last - first <= long_line) [[likely]] {
+    for (index_t p = first; p < last; ++p) add(sum, p);
+    return;
+  }
+  for (index_t p = first; p < last;) {
+    T slice{};
+    for (const index_t stop = std::min(last, p + slice_length); p < stop; ++p) add(slice, p);
+    sum += slice;
+  }
+}
+
 // Lines between their pointers. One may also be a piece of a line that begins before it, or goes on behind.
 template <class I>
 struct some_lines {

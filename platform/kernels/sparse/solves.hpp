@@ -5,6 +5,7 @@
 #include "lapack/common/magnitude.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
+#include "sparse_blas/solve_in_slices.hpp"
 
 // Solves T * x = alpha * c in place, for the rows of any storage in any order of their entries.
 namespace nuq::sparse {
@@ -42,10 +43,10 @@ class solve {
         c_{c, ldc} {}
 
   void run(index_t order, range columns) const {
-    if (transposed_) return passes<true>(order, columns);
+    if (transposed_) return pass_by_columns(order, columns);
     if constexpr (requires { a_.lines(columns); })
       if (a_.lines({0, order}).may_be_long() && has_long_row(order)) return pass_with_long_rows(order, columns);
-    passes<false>(order, columns);
+    passes<false>(order, {0, order}, columns);
   }
 
  private:
@@ -53,6 +54,19 @@ class solve {
   static constexpr band beside_diagonal(form f) {
     f.unit = true;
     return usage_of(f).counted;
+  }
+
+  void pass_by_columns(index_t order, range columns) const {
+    const frequent_places often({0, order}, [&](index_t r, const auto& note) {
+      if constexpr (requires { a_.lines(columns); })
+        if (a_.lines({r, 1}).may_be_long()) return;  // it says nothing about the others
+      a_.for_each(r, [&](index_t column, T) {
+        if (others_.holds(r, column)) note(column);
+      });
+    });
+    solve_in_slices<T>(
+        order, rising_, often, columns.length, [&](range steps) { passes<true>(order, steps, columns); },
+        [&](index_t r, index_t j) -> T& { return c_(r, columns.start + j); });
   }
 
   [[gnu::noinline]] bool has_long_row(index_t order) const {
@@ -93,10 +107,10 @@ class solve {
   }
 
   template <bool transposed>
-  void passes(index_t order, range columns) const {
+  void passes(index_t order, range steps, range columns) const {
     constexpr int most = by_rows ? 8 : 4;
     if constexpr (by_rows) {
-      for (index_t i = 0; i < order; ++i) {
+      for (index_t i = steps.start; i < steps.end(); ++i) {
         const index_t r = rising_ ? i : order - 1 - i;
         index_t j = columns.start;
         for (; j + most <= columns.end(); j += most) row<transposed, most>(r, j);
@@ -104,13 +118,13 @@ class solve {
       }
     } else {
       index_t j = columns.start;
-      for (; j + most <= columns.end(); j += most) pass<transposed, most>(order, j);
-      for (; j < columns.end(); ++j) pass<transposed, 1>(order, j);
+      for (; j + most <= columns.end(); j += most) pass<transposed, most>(order, steps, j);
+      for (; j < columns.end(); ++j) pass<transposed, 1>(order, steps, j);
     }
   }
   template <bool transposed, int width>
-  void pass(index_t order, index_t j) const {
-    for (index_t i = 0; i < order; ++i) row<transposed, width>(rising_ ? i : order - 1 - i, j);
+  void pass(index_t order, range steps, index_t j) const {
+    for (index_t i = steps.start; i < steps.end(); ++i) row<transposed, width>(rising_ ? i : order - 1 - i, j);
   }
 
   // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.

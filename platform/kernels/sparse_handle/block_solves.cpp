@@ -59,8 +59,12 @@ int bsr_level_sv(I unit, I at, I block_size, I block_layout, const T* values, co
     T local[fixed ? fixed : 1];
     T* const rest = fixed ? local : own;  // small ones stay in registers
     for (index_t i = 0; i < size; ++i) rest[i] = times(alpha, x[row * size + i]);
-    for (index_t p = first; p < end; ++p)
-      subtract_product<fixed, by_columns>(size, values + p * size * size, y + (columns[p] - base) * size, rest);
+    const auto other = [=](index_t p) { return y + (columns[p] - base) * size; };
+    if (end - first > long_line)
+      subtract_long_block_row(size, by_columns ? 1 : size, by_columns ? size : 1, false, {first, end - first}, values, other,
+                              rest, 1);
+    else
+      for (index_t p = first; p < end; ++p) subtract_product<fixed, by_columns>(size, values + p * size * size, other(p), rest);
     solve_diagonal<fixed>(*diagonal, size, row, type, upper, unit, rest);
     if (fixed) std::copy_n(rest, size, own);
   };

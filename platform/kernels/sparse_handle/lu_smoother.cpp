@@ -7,6 +7,7 @@
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
+#include "sparse_handle/solve/long_block_row.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq {
@@ -46,10 +47,16 @@ int add_diagonal(I, I rows, I block_size, const T* blocks, const T* x, const T* 
 template <class T, class I, class Order, class Counts>
 void subtract_row(Order order, bool by_columns, index_t row, const T* values, const I* starts, const I* indices,
                   const Counts& counts, const T* x, T* y) {
-  const index_t base = starts[0];
-  for (index_t p = starts[row] - base; p < starts[row + 1] - base; ++p)
-    if (const index_t column = indices[p] - base; counts(column))
-      add_block<T>(order, by_columns, -1, values + p * order * order, x + column * order, y);
+  const index_t base = starts[0], first = starts[row] - base, last = starts[row + 1] - base;
+  const auto from = [&](index_t p) {
+    const index_t column = indices[p] - base;
+    return counts(column) ? x + column * order : nullptr;
+  };
+  if (last - first > long_line)
+    return subtract_long_block_row(order, by_columns ? 1 : order, by_columns ? order : 1, false, {first, last - first}, values,
+                                   from, y, 1);
+  for (index_t p = first; p < last; ++p)
+    if (const T* const part = from(p)) add_block<T>(order, by_columns, -1, values + p * order * order, part, y);
 }
 
 // to := inverses * (from - (blocks left of the diagonal) * to), row by row.
@@ -121,6 +128,13 @@ NUQ_CLONES(float, std::int64_t)
 NUQ_CLONES(double, std::int32_t)
 NUQ_CLONES(double, std::int64_t)
 
+template <class T, class I, class Order>
+void subtract_row(Order order, const T* values, const I* columns, index_t first, index_t last, const T* x, T* y) {
+  if (last - first <= long_line) return subtract_columns(order, values, columns, first, last, x, y);
+  for_each_block({first, last - first}, slice_length, false,
+                 [&](range some) { subtract_columns(order, values, columns, some.start, some.end(), x, y); });
+}
+
 // As solve_lower and solve_upper, on triangles that stand apart and for the rows from `first_row` on: the others may be another
 // thread's.
 template <class T, class I>
@@ -129,7 +143,7 @@ int sweep_lower(I, I rows, const T* inverses, I block_size, I first_row, I, cons
   with_order(block_size, [&](auto order) {
     for (index_t row = first_row; row < index_t{first_row} + rows; ++row) {
       T* const rest = from + row * order;
-      subtract_columns(order, values, columns, starts[row], starts[row + 1], to, rest);
+      subtract_row(order, values, columns, starts[row], starts[row + 1], to, rest);
       std::fill_n(to + row * order, index_t{order}, T{});
       add_block<T>(order, false, 1, inverses + row * order * order, rest, to + row * order);
     }
@@ -143,7 +157,7 @@ int sweep_upper(I, I rows, const T* inverses, I block_size, I first_row, I, cons
     for (index_t row = index_t{first_row} + rows - 1; row >= first_row; --row) {
       T* const minus_sums = work + row * order;
       std::fill_n(minus_sums, index_t{order}, T{});
-      subtract_columns(order, values, columns, starts[row], starts[row + 1], from, minus_sums);
+      subtract_row(order, values, columns, starts[row], starts[row + 1], from, minus_sums);
       add_block<T>(order, false, 1, inverses + row * order * order, minus_sums, from + row * order);
       for (index_t i = row * order; i < (row + 1) * order; ++i) x[i] += from[i];
     }

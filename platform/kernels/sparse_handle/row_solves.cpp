@@ -2,6 +2,7 @@
 
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/solves.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
 namespace nuq {
@@ -18,7 +19,7 @@ int lower_row(I unit, I at, const T* values, const I* columns, const I* starts, 
     diagonal = values[end];
     while (end > first && columns[end - 1] - base == row) diagonal += values[--end];
   }
-  for (index_t p = first; p < end; ++p) rest -= times(values[p], y[columns[p] - base]);
+  add_terms(first, end, rest, [&](T& sum, index_t p) { sum -= times(values[p], y[columns[p] - base]); });
   y[row] = unit ? rest : sparse::divisor<T>(diagonal)(rest);
   return 0;
 }
@@ -31,7 +32,10 @@ int upper_row(I unit, I at, const T* values, const I* columns, const I* ends, co
   index_t first = positions[row];
   T diagonal{}, rest = times(alpha, x[row]);
   while (first < end && columns[first] - base == row) diagonal += values[first++];
-  for (index_t p = end - 1; p >= first; --p) rest -= times(values[p], y[columns[p] - base]);
+  add_terms(0, end - first, rest, [&](T& sum, index_t i) {
+    const index_t p = end - 1 - i;
+    sum -= times(values[p], y[columns[p] - base]);
+  });
   y[row] = unit ? rest : sparse::divisor<T>(diagonal)(rest);
   return 0;
 }

@@ -3,6 +3,7 @@
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/optimize/sliced.hpp"
 
@@ -54,6 +55,20 @@ NUQ_INLINE_IN_CLONES void add_diagonal(const T* values, I column, const T* x, T*
   }
 }
 
+template <class T, class I>
+NUQ_INLINE_IN_CLONES void add_diagonals(const block_slices<T, I>& a, index_t first, index_t last, const T* x, T* sums) {
+  const auto add = [&](index_t d, T* to) { add_diagonal(a.values + d * slice_height, a.columns[d], x, to); };
+  if (last - first <= long_line) {
+    for (index_t d = first; d < last; ++d) add(d, sums);
+    return;
+  }
+  for (index_t d = first; d < last;) {
+    T some[slice_height] = {};
+    for (const index_t stop = std::min(last, d + slice_length); d < stop; ++d) add(d, some);
+    for (index_t lane = 0; lane < slice_height; ++lane) sums[lane] += some[lane];
+  }
+}
+
 // What remains of the right-hand side, before the division.
 template <class T>
 NUQ_INLINE_IN_CLONES void subtract(index_t count, vectors<T> v, const T* sums, T* rest) {
@@ -99,8 +114,8 @@ NUQ_INLINE_IN_CLONES void solve_rows(const block_slices<T, I>& a, index_t first_
     for (index_t d = near_first; d < near_last; ++d)
       if (const T value = a.values[d * slice_height + lane]; value != T{}) sum += times(value, v.x[a.columns[d] + lane]);
     if (a.row_starts)
-      for (index_t p = a.row_starts[first_row + lane]; p < a.row_starts[first_row + lane + 1]; ++p)
-        sum += times(a.row_values[p], v.x[a.row_columns[p]]);
+      add_terms(a.row_starts[first_row + lane], a.row_starts[first_row + lane + 1], sum,
+                [&](T& s, index_t p) { s += times(a.row_values[p], v.x[a.row_columns[p]]); });
     sums[lane] = sum;
     const T rest = (v.added ? v.b[lane] + v.added[lane] : v.b[lane]) - sum;
     v.own[lane] = v.reciprocal ? times(rest, v.reciprocal[lane]) : rest;
@@ -136,7 +151,7 @@ NUQ_INLINE_IN_CLONES void solve_slices(const block_slices<T, I>& a, vectors<T> w
       near_last = far_first;
     }
     T sums[slice_height] = {};
-    for (index_t d = far_first; d < far_last; ++d) add_diagonal(a.values + d * slice_height, a.columns[d], v.x, sums);
+    add_diagonals(a, far_first, far_last, v.x, sums);
 
     const bool is_chain = near_last - near_first == 1 && a.columns[near_first] == (forward ? row - 1 : row + 1) &&
                           (!a.row_starts || a.row_starts[first_row] == a.row_starts[first_row + rows]);
@@ -159,7 +174,7 @@ template <bool lower, class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_slices(const block_slices<T, I>& a, const T* x, T* y, const T* own, const T* diagonal) {
   for (index_t i = 0; i < a.count; ++i) {
     T sums[slice_height] = {};
-    for (index_t d = a.first(i); d < a.first(i + 1); ++d) add_diagonal(a.values + d * slice_height, a.columns[d], x, sums);
+    add_diagonals(a, a.first(i), a.first(i + 1), x, sums);
     const index_t slice = a.template at<lower>(i), first = slice * slice_height;
     for (index_t lane = 0; lane < a.rows(slice); ++lane)
       if constexpr (lower)

@@ -3,6 +3,7 @@
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/solves.hpp"
+#include "sparse_blas/solve_in_slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/products/form_of.hpp"
 #include "threading/work_array.hpp"
@@ -21,6 +22,7 @@ class sweep {
     const bool whole = of.type == NUQ_SPARSE_GENERAL || of.fill == NUQ_SPARSE_FULL;
     unit_ = of.type != NUQ_SPARSE_GENERAL && of.diagonal == NUQ_SPARSE_UNIT;
     const sparse::usage how = sparse::usage_of(whole ? form{} : form_of(NUQ_SPARSE_AS_IS, of, false));
+    some_are_long_ = a_.lines({0, rows}).may_be_long();
     counted_ = how.counted;
     mirrored_ = how.mirrored;
     mirrored_sign_ = how.conjugate_mirrored ? real_of<T>{-1} : real_of<T>{1};
@@ -31,23 +33,51 @@ class sweep {
     for (index_t i = 0; i < rows_; ++i) x[i] = alpha == T{} ? T{} : alpha == T{1} ? x[i] : times(alpha, x[i]);
     std::copy_n(b, rows_, rest);
     std::fill_n(above, rows_, T{});
+    const frequent_places often = frequent_rows();
     if (alpha != T{})
-      for (index_t i = 0; i < rows_; ++i) {
-        for_each(i, [&](index_t j, T value) {
-          if (j > i) above[i] += times(value, x[j]);
-        });
-        for_each_mirrored(i, [&](index_t j, T value) {
-          if (j < i) above[j] += times(value, x[i]);
-        });
-      }
-    for (index_t i = 0; i < rows_; ++i) {
+      add_in_slices<T>({0, rows_}, often, 1, [=, this](range rows) { add_above(rows, x, above); }, place_in(above));
+    const auto rest_of = [=](index_t i, index_t) -> T& { return rest[i]; };
+    solve_in_slices<T>(rows_, true, often, 1, [=, this](range steps) { forward(steps, x, rest, above); }, rest_of);
+    solve_in_slices<T>(rows_, false, often, 1, [=, this](range steps) { backward(steps, x, rest); }, rest_of);
+  }
+
+  void multiply(const T* x, T* y) const {
+    std::fill_n(y, rows_, T{});
+    add_in_slices<T>({0, rows_}, frequent_rows(), 1, [=, this](range rows) { add_product(rows, x, y); }, place_in(y));
+  }
+
+ private:
+  // To which many mirrored entries add.
+  frequent_places frequent_rows() const {
+    return {{0, mirrored_ ? rows_ : 0}, [&](index_t i, const auto& note) {
+              if (!a_.lines({i, 1}).may_be_long()) for_each_mirrored(i, [&](index_t j, T) { note(j); });
+            }};
+  }
+  static auto place_in(T* sums) {
+    return [sums](index_t i, index_t) { return sums + i; };
+  }
+
+  void add_above(range rows, const T* x, T* above) const {
+    for (index_t i = rows.start; i < rows.end(); ++i) {
+      T minus_above{};
+      gather(i, x, minus_above, [i](index_t j) { return j > i; });
+      above[i] -= minus_above;
+      for_each_mirrored(i, [&](index_t j, T value) {
+        if (j < i) above[j] += times(value, x[i]);
+      });
+    }
+  }
+  void forward(range rows, T* x, T* rest, const T* above) const {
+    for (index_t i = rows.start; i < rows.end(); ++i) {
       const sparse::divisor<T> by(gather(i, x, rest[i], [i](index_t j) { return j < i; }));
       x[i] = by(rest[i] - above[i]);
       for_each_mirrored(i, [&](index_t j, T value) {
         if (j > i) rest[j] -= times(value, x[i]);
       });
     }
-    for (index_t i = rows_ - 1; i >= 0; --i) {
+  }
+  void backward(range steps, T* x, T* rest) const {
+    for (index_t i = rows_ - 1 - steps.start; i >= rows_ - steps.end(); --i) {
       const sparse::divisor<T> by(gather(i, x, rest[i], [i](index_t j) { return j > i; }));
       x[i] = by(rest[i]);
       for_each_mirrored(i, [&](index_t j, T value) {
@@ -55,10 +85,8 @@ class sweep {
       });
     }
   }
-
-  void multiply(const T* x, T* y) const {
-    std::fill_n(y, rows_, T{});
-    for (index_t i = 0; i < rows_; ++i) {
+  void add_product(range rows, const T* x, T* y) const {
+    for (index_t i = rows.start; i < rows.end(); ++i) {
       T minus_others{};
       const T diagonal = gather(i, x, minus_others, [i](index_t j) { return j != i; });
       y[i] += times(diagonal, x[i]) - minus_others;
@@ -66,7 +94,6 @@ class sweep {
     }
   }
 
- private:
   template <class Body>
   void for_each(index_t i, const Body& body) const {
     a_.for_each(i, [&](index_t j, T value) {
@@ -83,21 +110,38 @@ class sweep {
   // Takes the entries that `counts` names out of `rest`; the answer is the diagonal.
   template <class Counts>
   T gather(index_t i, const T* x, T& rest, const Counts& counts) const {
+    if (some_are_long_ && a_.lines({i, 1}).may_be_long()) return gather_in_slices(i, x, rest, counts);
     T diagonal{}, sum{};
-    for_each(i, [&](index_t j, T value) {
+    gather(a_, i, x, counts, diagonal, sum);
+    rest -= sum;
+    return unit_ ? T{1} : diagonal;
+  }
+  template <class Counts>
+  [[gnu::noinline]] T gather_in_slices(index_t i, const T* x, T& rest, const Counts& counts) const {
+    T diagonal{};
+    cut_long_lines(a_.lines({i, 1}), [&](const some_lines<I>& some) {
+      T sum{};
+      gather(a_.with(some), i, x, counts, diagonal, sum);
+      rest -= sum;
+    });
+    return unit_ ? T{1} : diagonal;
+  }
+  template <class Counts>
+  [[gnu::always_inline]] void gather(const sparse::csr_rows<T, I>& a, index_t i, const T* x, const Counts& counts, T& diagonal,
+                                     T& sum) const {
+    a.for_each(i, [&](index_t j, T value) {
+      if (!counted_.holds(i, j)) return;
       if (j == i)
         diagonal += value;
       else if (counts(j))
         sum += times(value, x[j]);
     });
-    rest -= sum;
-    return unit_ ? T{1} : diagonal;
   }
 
   index_t rows_;
   sparse::csr_rows<T, I> a_;
   sparse::band counted_;
-  bool unit_, mirrored_;
+  bool unit_, mirrored_, some_are_long_;
   real_of<T> mirrored_sign_;
 };
 

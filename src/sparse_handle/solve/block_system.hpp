@@ -1,7 +1,9 @@
 #pragma once
 
 #include "blas/times.hpp"
+#include "sparse_blas/solve_in_slices.hpp"
 #include "sparse_handle/solve/diagonal_block.hpp"
+#include "sparse_handle/solve/long_block_row.hpp"
 #include "sparse_handle/storage/lines.hpp"
 
 // Solves with matrices of square blocks, block row by block row. Transposed, a block row is a column of the system: its
@@ -30,7 +32,17 @@ class block_system {
   // In place, for `width` vectors side by side.
   void solve(T* c, index_t width, const diagonal_block<T, fixed>& diagonal) const {
     const bool rising = how_.upper == how_.transposed;
-    for (index_t i = 0; i < a_.lines; ++i) solve_line(rising ? i : a_.lines - 1 - i, c, width, diagonal);
+    const auto solve_lines = [&](range steps) {
+      for (index_t i = steps.start; i < steps.end(); ++i) solve_line(rising ? i : a_.lines - 1 - i, c, width, diagonal);
+    };
+    if (!how_.transposed) return solve_lines({0, a_.lines});
+    const frequent_places often({0, a_.lines}, [&](index_t line, const auto& note) {
+      if (a_.last(line) - a_.first(line) <= long_line)  // others say nothing about all
+        for_each_other(line, [&](index_t, index_t index) { note(index); });
+    });
+    const index_t elements = order() * width;
+    solve_in_slices<T>(a_.lines, rising, often, elements, solve_lines,
+                       [&](index_t line, index_t i) -> T& { return c[line * elements + i]; });
   }
 
  private:
@@ -73,6 +85,18 @@ class block_system {
     for (; k < width; ++k) subtract<1, conjugated>(block, from + k, to + k, width);
   }
 
+  [[gnu::noinline]] void subtract_many(index_t line, T* c, index_t width) const {
+    if (how_.only_diagonal) return;
+    for (index_t k = 0; k < width; ++k)
+      subtract_long_block_row(
+          order(), step_down_, step_right_, how_.conjugated, {a_.first(line), a_.last(line) - a_.first(line)}, a_.values,
+          [&](index_t p) -> const T* {
+            const index_t index = a_.indices[p] - a_.base;
+            return (how_.upper ? index > line : index < line) ? c + index * order() * width + k : nullptr;
+          },
+          c + line * order() * width + k, width);
+  }
+
   void solve_line(index_t line, T* c, index_t width, const diagonal_block<T, fixed>& diagonal) const {
     T* const own = c + line * order() * width;
     const auto subtract_others = [&] {
@@ -83,7 +107,7 @@ class block_system {
         how_.conjugated ? subtract<true>(p, from, to, width) : subtract<false>(p, from, to, width);
       });
     };
-    if (!how_.transposed) subtract_others();
+    if (!how_.transposed) a_.last(line) - a_.first(line) > long_line ? subtract_many(line, c, width) : subtract_others();
     solve_diagonal(line, diagonal, [&](const auto& solve) {
       for (index_t k = 0; k < width; ++k) solve(own + k, width);
     });

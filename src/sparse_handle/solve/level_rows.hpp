@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/times.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/levels.hpp"
 #include "sparse_handle/storage/sort_line.hpp"
@@ -20,9 +21,17 @@ struct level_rows {
   index_t rows() const { return levels->rows; }
 
   void solve(range some, T* unknowns, bool unit) const {
+    some_lines<I>{starts.get(), &starts[1], some}.may_be_long() ? solve<true>(some, unknowns, unit)
+                                                                : solve<false>(some, unknowns, unit);
+  }
+
+ private:
+  template <bool may_be_long>
+  void solve(range some, T* unknowns, bool unit) const {
     for (index_t row = some.start; row < some.end(); ++row) {
       T sum{};
-      for (index_t p = starts[row]; p < starts[row + 1]; ++p) sum += times(values[p], unknowns[columns[p]]);
+      add_terms<may_be_long>(starts[row], starts[row + 1], sum,
+                             [&](T& s, index_t p) { s += times(values[p], unknowns[columns[p]]); });
       const T rest = unknowns[row] - sum;
       unknowns[row] = unit ? rest : times(rest, reciprocal[row]);
     }

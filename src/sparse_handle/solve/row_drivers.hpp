@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/times.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/levels.hpp"
@@ -48,25 +49,45 @@ template <bool forward, bool unit>
 struct row_sweep {
   template <class T, class I>
   static int solve(const storage_record<T, I>* record, const diagonal_data<T, I>* diagonal, const T* x, T* y, T alpha) {
-    const index_t rows = record->rows, base = record->base;
-    const I *const starts = record->starts.get(), *const ends = record->ends(), *const columns = record->indices.get();
-    const T* const values = record->values.get();
-    for (index_t i = 0; i < rows; ++i) {
-      const index_t row = forward ? i : rows - 1 - i;
+    const some_lines<I> all{record->starts.get(), record->ends(), {0, record->rows}};
+    const auto solve_rows = [&]<bool may_be_long>(range rows) { solve<may_be_long>(*record, *diagonal, rows, x, y, alpha); };
+    if (all.may_be_long())
+      for_each_block(all.lines, 256, !forward, [&](range rows) {
+        some_lines<I>{all.starts, all.ends, rows}.may_be_long() ? solve_rows.template operator()<true>(rows)
+                                                                : solve_rows.template operator()<false>(rows);
+      });
+    else
+      solve_rows.template operator()<false>(all.lines);
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+ private:
+  template <bool may_be_long, class T, class I>
+  [[gnu::noinline]] static void solve(const storage_record<T, I>& record, const diagonal_data<T, I>& diagonal, range rows,
+                                      const T* x, T* y, T alpha) {
+    const index_t base = record.base;
+    const I *const starts = record.starts.get(), *const ends = record.ends(), *const columns = record.indices.get();
+    const T* const values = record.values.get();
+    for (index_t i = 0; i < rows.length; ++i) {
+      const index_t row = forward ? rows.start + i : rows.end() - 1 - i;
       T sum{};
       // The entry next to the diagonal comes last: it is the one whose unknown was found last.
       if constexpr (forward) {
-        for (index_t p = starts[row] - base, end = diagonal->lower_end[row]; p < end; ++p)
-          sum += times(values[p], y[columns[p] - base]);
+        add_terms<may_be_long>(starts[row] - base, diagonal.lower_end[row], sum,
+                               [=](T& s, index_t p) { s += times(values[p], y[columns[p] - base]); });
       } else {
-        const index_t first = diagonal->lower_end[row];
-        for (index_t p = ends[row] - base - 1; p >= first && columns[p] - base != row; --p)
-          sum += times(values[p], y[columns[p] - base]);
+        index_t first = diagonal.lower_end[row], p = ends[row] - base - 1;
+        const auto add = [&](T& s, index_t at) { s += times(values[at], y[columns[at] - base]); };
+        if constexpr (may_be_long) {
+          while (first <= p && columns[first] - base == row) ++first;
+          add_terms(0, p + 1 - first, sum, [&](T& s, index_t i) { add(s, p - i); });
+        } else {
+          for (; p >= first && columns[p] - base != row; --p) add(sum, p);  // faster than to look for the last one
+        }
       }
       const T rest = times(alpha, x[row]) - sum;
-      y[row] = unit ? rest : times(rest, diagonal->diagonal_values[row]);
+      y[row] = unit ? rest : times(rest, diagonal.diagonal_values[row]);
     }
-    return NUQ_SPARSE_SUCCESS;
   }
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/times.hpp"
+#include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/solve/sweep_record.hpp"
 
@@ -68,9 +69,12 @@ class sweep_block {
   }
   void add_others(const sliced_triangle<T, I>& t, const T* x, T sign, T* y) const {
     if (!t.row_starts) return;
-    for (index_t row = rows_.start; row < rows_.end(); ++row)
-      for (index_t p = t.row_starts[row]; p < t.row_starts[row + 1]; ++p)
-        y[row] += sign * times(t.row_values[p], x[t.row_columns[p]]);
+    for (index_t row = rows_.start; row < rows_.end(); ++row) {
+      T sum = y[row];
+      add_terms(t.row_starts[row], t.row_starts[row + 1], sum,
+                [&](T& s, index_t p) { s += sign * times(t.row_values[p], x[t.row_columns[p]]); });
+      y[row] = sum;
+    }
   }
 
   const symgs_optimal_data<T, I>& a_;
