@@ -66,6 +66,7 @@ const transform_case cases[] = {
     {"packed dense", 55, {12}, 3},
     {"packed permuted", 56, {16}, 9},
     {"packed permuted, odd", 56, {5}},
+    {"a long prime, packed", 56, {2053}, 2},
     {"packed with zeros in two dimensions", 54, {8, 6}},
     {"packed with zeros in odd dimensions", 54, {7, 5}, 2},
     {"packed dense in two dimensions", 55, {9, 8}},

@@ -102,21 +102,55 @@ cvec<R>* convolve(const line_plan<R>& plan, cvec<R>* x, cvec<R>* y) {
   return result;
 }
 
+// What stands in the convolution's matrix of one end of a transform: a whole line, or the half of the frequencies that a line
+// of reals has. The latter goes with places of complex elements, the reals with those that have no imaginary parts.
+template <class R>
+struct chirp_end {
+  const line_plan<R>& plan;
+  const place<R>& line;
+
+  bool is_half() const { return plan.half > 0 && line.im != 0; }
+  index_t first_row() const { return is_half() ? plan.first_row_of_half : 0; }
+  column_part part(index_t first) const {
+    return {is_half() ? plan.half : plan.length, first, plan.convolution->rows->length, width<R>};
+  }
+  const std::complex<R>* chirp(index_t first) const {
+    return plan.chirp.data() + 2 * first_row() * plan.convolution->rows->length + first;
+  }
+};
+
+// A group of columns. Reals get zeros as their imaginary parts. Of frequencies the first one counts half, and the others, which
+// have a mirror image each, whole: they come with exchanged parts.
+template <class R>
+void load_columns(const chirp_end<R>& end, index_t first, index_t distance, cvec<R>* x) {
+  const column_part own = end.part(first);
+  const place<R> source = in_columns(end.line, first, distance);
+  load_lines(source, own.rows, width<R>, x);
+  if (own.rest > 0) load_lines({source.at + own.rows * source.step, 0, source.im, source.line}, 1, own.rest, x + own.rows);
+  const index_t filled = own.rows + (own.rest > 0);
+  if (end.line.im == 0) {
+    for (index_t i = 0; i < filled; ++i) x[i].im = {};
+  } else if (end.is_half() && first == 0) {
+    x[0].re[0] = 0;
+    x[0].im[0] /= 2;
+  }
+  multiply_chirp(x, end.chirp(first), distance, filled, false);
+}
+
 template <class R>
 void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* matrix) {
   constexpr int w = width<R>;
   const line_plan<R>& convolution = *plan.convolution;
   const line_plan<R>&columns = *convolution.columns, &rows = *convolution.rows;
   const index_t m = columns.length, k = rows.length;
+  const chirp_end<R> input{plan, from}, output{plan, to};
   cvec<R>*const x = matrix + m / w * k, *const y = x + std::max(m, k);
   for (index_t first = 0; first < k; first += w) {
-    const column_part own(plan.length, first, k, w);
-    const place<R> source = in_columns(from, first, k);
-    load_lines(source, own.rows, w, x);
-    if (own.rest > 0) load_lines({source.at + own.rows * source.step, 0, source.im, source.line}, 1, own.rest, x + own.rows);
-    const index_t filled = own.rows + (own.rest > 0);
-    multiply_chirp(x, plan.chirp.data() + first, k, filled, false);
-    std::fill(x + filled, x + m, cvec<R>{});
+    const column_part own = input.part(first);
+    cvec<R>* const start = x + input.first_row();
+    load_columns(input, first, k, start);
+    std::fill(x, start, cvec<R>{});
+    std::fill(start + own.rows + (own.rest > 0), x + m, cvec<R>{});
     columns_to_rows(convolution, first / w, transform_vectors(columns, 0, x, y), m, w, matrix + first, k);
   }
   const index_t upper = upper_groups<R>(m);
@@ -131,10 +165,10 @@ void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const 
     for_factors(convolution, first / w, m, [&](index_t row, index_t count, const cvec<R>* factors) {
       turn_rows(matrix + row / w * k + first, k, factors, count, x + row);
     });
-    cvec<R>* const result = transform_vectors(columns, 0, x, y);
-    const column_part own(plan.length, first, k, w);
+    cvec<R>* const result = transform_vectors(columns, 0, x, y) + output.first_row();
+    const column_part own = output.part(first);
     const place<R> target = in_columns(to, first, k);
-    multiply_chirp(result, plan.chirp.data() + first, k, own.rows + (own.rest > 0), true);
+    multiply_chirp(result, output.chirp(first), k, own.rows + (own.rest > 0), true);
     store_lines(result, target, own.rows, w, scale);
     if (own.rest > 0)
       store_lines(result + own.rows, {target.at + own.rows * target.step, 0, target.im, target.line}, 1, own.rest, scale);
@@ -142,10 +176,12 @@ void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const 
 }
 
 template <class R>
-table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots, index_t work_bytes) {
+table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots, index_t terms, index_t shift,
+                                   index_t work_bytes) {
   constexpr int w = width<double>;
   const index_t padded = convolution.length, m = convolution.columns->length, k = convolution.rows->length;
-  const index_t length = roots.length() / 2, groups = upper_groups<R>(m), upper = groups * width<R>;
+  const auto common = std::conj(chirp_at<double>(roots, shift)) / static_cast<double>(padded);
+  const index_t groups = upper_groups<R>(m), upper = groups * width<R>;
   const index_t needed = (upper / w * k + 2 * std::max(m, k)) * static_cast<index_t>(sizeof(cvec<double>));
   const work_array<char> work = make_work<char>(std::max(needed, work_bytes), vector_bytes);
   if (!work) throw std::bad_alloc();
@@ -155,9 +191,9 @@ table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const r
     for (index_t row = 0; row < m; ++row) {
       for (int lane = 0; lane < w; ++lane) {
         const index_t position = first + lane + row * k, j = std::min(position, padded - position);
-        const auto chirp = j < length ? chirp_at<double>(roots, j) / static_cast<double>(padded) : std::complex<double>();
+        const auto chirp = j < terms ? common * std::conj(chirp_at<double>(roots, j)) : std::complex<double>();
         x[row].re[lane] = chirp.real();
-        x[row].im[lane] = -chirp.imag();
+        x[row].im[lane] = chirp.imag();
       }
     }
     columns_to_rows(convolution, first / w, transform_vectors(*convolution.columns, 0, x, y), upper, w, matrix + first, k);
@@ -179,7 +215,7 @@ table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const r
 #define NUQ_CHIRPS(R)                                                                                     \
   template cvec<R>* convolve(const line_plan<R>&, cvec<R>*, cvec<R>*);                                    \
   template void transform_long_chirp(const line_plan<R>&, const place<R>&, const place<R>&, R, cvec<R>*); \
-  template table<cvec<R>> find_upper_spectrum<R>(const line_plan<double>&, const root_table&, index_t);
+  template table<cvec<R>> find_upper_spectrum<R>(const line_plan<double>&, const root_table&, index_t, index_t, index_t);
 NUQ_FOR_EACH_REAL(NUQ_CHIRPS)
 
 }  // namespace nuq::fft

@@ -14,11 +14,12 @@ std::complex<R> chirp_at(const root_table& roots, index_t j) {
   return roots.at<R>(static_cast<index_t>(square == low ? low % length : square % length));  // the former is much faster
 }
 
-// The spectrum of 1/c in the matrix of the convolution, groups of rows as kernels for R take them. It is even: of m rows, row
-// m - i is row i from the end on, so that the upper half will do. A transform will ask for `work_bytes`: if what is needed here
-// has the same size, it gets the same memory.
+// The spectrum of 1/c, `terms` on either side, times 1/c(shift), in the matrix of the convolution: groups of rows as kernels
+// for R take them. It is even: of m rows, row m - i is row i from the end on, so that the upper half will do. A transform will
+// ask for `work_bytes`: if what is needed here has the same size, it gets the same memory.
 template <class R>
-table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots, index_t work_bytes);
+table<cvec<R>> find_upper_spectrum(const line_plan<double>& convolution, const root_table& roots, index_t terms, index_t shift,
+                                   index_t work_bytes);
 
 // A group of lines in vectors, which leave room for the convolution's length. Returns the buffer with the result.
 template <class R>

@@ -31,9 +31,9 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   release_plans<R>(node);
   node->release = release_plans<R>;
   const bool are_columns = node->rank > 1 && node->dimension > 0;
-  const auto plan = [&](index_t length, void*& place) {
+  const auto plan = [&](auto* make, void*& place) {
     const bool has_one = node->four_step && &place == &node->complex_plan;
-    place = has_one ? node->four_step->factors : make_plan<R>(length, &place == &node->real_plan, are_columns).release();
+    place = has_one ? node->four_step->factors : make(node->length, are_columns).release();
     if (place) node->work_size = std::max(node->work_size, static_cast<const line_plan<R>*>(place)->work_bytes());
     return place != nullptr;
   };
@@ -44,8 +44,8 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   node->real_functions.of<R>(true) = real_line<R, true>;
   // The first dimension of real data has no complex lines, the others of packed data have both.
   const bool first_of_reals = has_reals && node->dimension == 0;
-  if (!first_of_reals && !plan(node->length, node->complex_plan)) return false;
-  return !has_reals || plan(node->length % 2 == 0 ? node->length / 2 : node->length, node->real_plan);
+  if (!first_of_reals && !plan(make_plan<R>, node->complex_plan)) return false;
+  return !has_reals || plan(make_real_plan<R>, node->real_plan);
 }
 
 template <class R, bool has_reals>
@@ -103,7 +103,7 @@ template <class R>
 int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   const bool is_test = nuq_core_least_share <= 0;
   if ((descriptor->length < shortest_for_teams && !is_test) || !becomes_matrix<R>(descriptor->length)) return 1;
-  auto line = make_plan<R>(descriptor->length, false);
+  auto line = make_plan<R>(descriptor->length);
   if (!line) return 1;
   auto* const plan = static_cast<dft_1d_via_2d_data*>(nuq_serv_calloc(1, sizeof(dft_1d_via_2d_data), 64));
   if (!plan) return 1;

@@ -72,9 +72,12 @@ void plan_passes(line_plan<R>& plan, const std::vector<int>& factors) {
   }
 }
 
+// What a plan is for. Pairs of reals are complex elements, whose frequencies are taken apart.
+enum class elements { complex, pairs_of_reals, reals };
+
 // x(j) c(j) convolved with 1/c, times c(k): j k = (j² + k² - (k - j)²) / 2.
 template <class R>
-void plan_convolution(line_plan<R>& plan);
+void plan_convolution(line_plan<R>& plan, elements kind = elements::complex);
 
 // The smallest length of at least `least` that is a power of two or 5, 6 or 7 eighths of one.
 index_t padded_length(index_t least) {
@@ -268,20 +271,20 @@ void plan_narrow(line_plan<R>& plan) {
 }
 
 template <class R>
-std::unique_ptr<line_plan<R>> plan_of(index_t length, bool has_reals) {
+std::unique_ptr<line_plan<R>> plan_of(index_t length, elements kind) {
   auto plan = std::make_unique<line_plan<R>>();
   plan->length = length;
   const std::vector<int> factors = factors_of(length);
   if (const index_t m = columns_of<R>(length); m != 0) plan_matrix(*plan, m);
   if (length > 1 && factors.empty()) {
-    if (!plan->is_matrix()) plan_convolution(*plan);
+    if (!plan->is_matrix()) plan_convolution(*plan, kind);
   } else {
     plan_fold(*plan);
     if (plan->fold.rows == 0) plan_narrow(*plan);
     // Longer lines go through a matrix even when they stand side by side, and so do the convolutions of lines.
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
-  if (has_reals) plan_combining(*plan);
+  if (kind == elements::pairs_of_reals) plan_combining(*plan);
   return plan;
 }
 
@@ -292,23 +295,41 @@ void transform_table(const line_plan<double>& plan, std::complex<double>* x) {
   transform_lines(plan, all, all, 1, false, 1.0, work.data());
 }
 void transform_table(const line_plan<float>& plan, std::complex<double>* x) {
-  transform_table(*plan_of<double>(plan.length, false), x);
+  transform_table(*plan_of<double>(plan.length, elements::complex), x);
+}
+
+// A line too long for groups. With n elements and h frequencies, the latter `shift` further, the convolution meets 1/c from
+// shift - n + 1 to shift + h - 1.
+template <class R>
+void plan_long_convolution(line_plan<R>& plan, elements kind) {
+  const index_t n = plan.length, h = kind == elements::reals ? n / 2 + 1 : n;
+  index_t padded = padded_length(n + h - 1), m = best_columns<R>(padded), shift = 0, terms = n;
+  if (kind == elements::reals) {
+    for (;; padded = padded_length(padded + 1), m = best_columns<R>(padded)) {
+      const index_t k = padded / m;
+      shift = ((n - h) / 2 + k / 2) / k * k;  // whole rows
+      terms = std::max(shift + h, n - shift);
+      if (2 * terms - 1 <= padded) break;
+    }
+    plan.half = h;
+    plan.first_row_of_half = shift / (padded / m);
+  }
+  const root_table roots(2 * n);
+  const index_t end = std::max(n, 2 * shift + h) + width<R>;  // a group of columns may end behind the line
+  plan.chirp.reserve(end);
+  for (index_t j = 0; j < end; ++j) plan.chirp.push_back(chirp_at<R>(roots, std::abs(j - shift)));
+  plan.convolution = matrix_of<R>(padded, m);
+  plan.upper_spectrum = find_upper_spectrum<R>(*matrix_of<double>(padded, m), roots, terms, shift, plan.work_bytes());
 }
 
 template <class R>
-void plan_convolution(line_plan<R>& plan) {
+void plan_convolution(line_plan<R>& plan, elements kind) {
+  if (plan.length > longest_in_group<R>) return plan_long_convolution(plan, kind);
   const index_t n = plan.length, padded = padded_length(2 * n - 1);
   const root_table roots(2 * n);
-  plan.chirp.reserve(n + width<R>);
+  plan.chirp.reserve(n);
   for (index_t j = 0; j < n; ++j) plan.chirp.push_back(chirp_at<R>(roots, j));
-  if (n > longest_in_group<R>) {
-    plan.chirp.resize(n + width<R>);  // a group of columns may end behind the line
-    plan.convolution = matrix_of<R>(padded, best_columns<R>(padded));
-    const auto exact = matrix_of<double>(padded, plan.convolution->columns->length);
-    plan.upper_spectrum = find_upper_spectrum<R>(*exact, roots, plan.work_bytes());
-    return;
-  }
-  plan.convolution = plan_of<R>(padded, false);
+  plan.convolution = plan_of<R>(padded, elements::complex);
   table<std::complex<double>> spectrum(padded);
   for (index_t j = 0; j < n; ++j) {
     const auto inverse = std::conj(chirp_at<double>(roots, j)) / static_cast<double>(padded);
@@ -327,6 +348,16 @@ template <class R>
 double bytes_for(index_t length) {
   const bool has_convolution = !has_small_factors(length) && columns_of<R>(length) == 0;
   return static_cast<double>(length) * static_cast<double>((has_convolution ? 12 : 4) * sizeof(R));
+}
+
+template <class R>
+std::unique_ptr<line_plan<R>> plan_if_possible(index_t length, elements kind, bool are_columns) try {
+  if (bytes_for<R>(length) > memory_size()) return nullptr;
+  auto plan = plan_of<R>(length, kind);
+  plan->are_columns = are_columns && length <= longest_column;
+  return plan;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 }  // namespace
@@ -353,13 +384,13 @@ index_t line_plan<R>::work_bytes() const {
 }
 
 template <class R>
-std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals, bool are_columns) try {
-  if (bytes_for<R>(length) > memory_size()) return nullptr;
-  auto plan = plan_of<R>(length, has_reals);
-  plan->are_columns = are_columns && length <= longest_column;
-  return plan;
-} catch (const std::bad_alloc&) {
-  return nullptr;
+std::unique_ptr<line_plan<R>> make_plan(index_t length, bool are_columns) {
+  return plan_if_possible<R>(length, elements::complex, are_columns);
+}
+template <class R>
+std::unique_ptr<line_plan<R>> make_real_plan(index_t reals, bool are_columns) {
+  return reals % 2 == 0 ? plan_if_possible<R>(reals / 2, elements::pairs_of_reals, are_columns)
+                        : plan_if_possible<R>(reals, elements::reals, are_columns);
 }
 
 template <class R>
@@ -369,8 +400,10 @@ bool becomes_matrix(index_t length) {
 
 template struct line_plan<float>;
 template struct line_plan<double>;
-template std::unique_ptr<line_plan<float>> make_plan(index_t, bool, bool);
-template std::unique_ptr<line_plan<double>> make_plan(index_t, bool, bool);
+template std::unique_ptr<line_plan<float>> make_plan(index_t, bool);
+template std::unique_ptr<line_plan<double>> make_plan(index_t, bool);
+template std::unique_ptr<line_plan<float>> make_real_plan(index_t, bool);
+template std::unique_ptr<line_plan<double>> make_real_plan(index_t, bool);
 template bool becomes_matrix<float>(index_t);
 template bool becomes_matrix<double>(index_t);
 

@@ -89,6 +89,8 @@ struct line_plan {
   std::unique_ptr<line_plan> convolution;
   table<std::complex<R>> chirp, spectrum;
   table<cvec<R>> upper_spectrum;
+  // Such a line of reals needs half of its frequencies only, and a shorter convolution if they stand some rows further.
+  index_t half = 0, first_row_of_half = 0;
 
   // Real lines of twice the length: exp(-pi i k / length).
   table<std::complex<R>> combining;
@@ -106,9 +108,11 @@ struct line_plan {
   index_t work_bytes() const;
 };
 
-// With `has_reals` it also serves real lines of twice the length. Null when memory ran out.
+// For complex lines, and for real ones. Null when memory ran out.
 template <class R>
-std::unique_ptr<line_plan<R>> make_plan(index_t length, bool has_reals, bool are_columns = false);
+std::unique_ptr<line_plan<R>> make_plan(index_t length, bool are_columns = false);
+template <class R>
+std::unique_ptr<line_plan<R>> make_real_plan(index_t reals, bool are_columns = false);
 // Before anything is planned.
 template <class R>
 bool becomes_matrix(index_t length);

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "blas/round_up.hpp"
+#include "platform/kernels/fft/chirps.hpp"
 #include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
@@ -179,6 +180,39 @@ bool is_array(const half_spectrum<R>& p) {
   return is_array(p.at) && p.at.at == p.zero + 2 && p.end_im == 1;
 }
 
+// The first frequency as an element before the others, if it stands like one.
+template <class R>
+bool has_first_element(const half_spectrum<R>& p) {
+  return p.end_im == p.at.im && p.at.at == p.zero + p.at.step;
+}
+
+// One line whose convolution has the frequencies of reals only, at one end. They stand in their places already, or go through
+// an array.
+template <class R>
+void long_reals_forward(const line_plan<R>& plan, const real_place<R>& from, const half_spectrum<R>& to, R scale,
+                        std::complex<R>* own) {
+  const place<R> reals{from.at, from.step, 0, 0};
+  if (has_first_element(to)) {
+    transform_long_chirp(plan, reals, {to.zero, to.at.step, to.at.im, 0}, scale, behind(own, 0));
+    to.zero[to.end_im] = 0;
+    return;
+  }
+  transform_long_chirp(plan, reals, complex_place<R>(own, 1, 0), scale, behind(own, plan.half));
+  store_end(to.zero, to.end_im, own[0].real());
+  store(own + 1, to.at, plan.half - 1, 1, R(1));
+}
+template <class R>
+void long_reals_backward(const line_plan<R>& plan, const half_spectrum<R>& from, const real_place<R>& to, R scale,
+                         std::complex<R>* own) {
+  const place<R> reals = exchanged(place<R>{to.at, to.step, 0, 0});
+  if (has_first_element(from))
+    return transform_long_chirp(plan, exchanged(place<R>{from.zero, from.at.step, from.at.im, 0}), reals, 2 * scale,
+                                behind(own, 0));
+  own[0] = from.zero[0];
+  load(from.at, plan.half - 1, own + 1);
+  transform_long_chirp(plan, exchanged(complex_place<R>(own, 1, 0)), reals, 2 * scale, behind(own, plan.half));
+}
+
 }  // namespace
 
 template <class R>
@@ -192,6 +226,11 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
     const half_spectrum<R> target = moved(to, line);
     if (needs_array(plan, parts, lines - line)) {
       auto* const own = static_cast<std::complex<R>*>(work);
+      if (plan.half > 0) {
+        long_reals_forward(plan, {from.at + line * from.line, from.step, 0}, target, scale, own);
+        ++line;
+        continue;
+      }
       // The array may stand where its frequencies will.
       const bool has_room = length % 2 == 0 && is_array(target.at) && target.at.at == target.zero + 2;
       auto* const array = has_room ? reinterpret_cast<std::complex<R>*>(target.zero) : own;
@@ -219,6 +258,11 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
     const half_spectrum<R> source = moved(from, line);
     if (needs_array(plan, parts, lines - line)) {
       auto* const own = static_cast<std::complex<R>*>(work);
+      if (plan.half > 0) {
+        long_reals_backward(plan, source, {to.at + line * to.line, to.step, 0}, scale, own);
+        ++line;
+        continue;
+      }
       // A short line's elements had better stay in the cache, unless the frequencies stand in their place.
       constexpr index_t longest_cached = 1 << 16;
       R* const target = to.at + line * to.line;

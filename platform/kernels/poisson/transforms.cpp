@@ -153,7 +153,7 @@ index_t commit(R*, void* const* handle, const index_t* integers, const R*, index
   const bool is_staggered = section.kind == trig_kind::staggered;
   auto plan = std::make_unique<trig_plan<R>>();
   plan->reals = is_staggered ? section.length : 2 * section.length;
-  plan->plan = fft::make_plan<R>(plan->reals % 2 == 0 ? plan->reals / 2 : plan->reals, true);
+  plan->plan = fft::make_real_plan<R>(plan->reals);
   if (!plan->plan) return *status = -1;
   for (index_t j = 0; is_staggered && j <= section.length / 2; ++j) {
     const double angle = -M_PI * static_cast<double>(j) / static_cast<double>(2 * section.length);
