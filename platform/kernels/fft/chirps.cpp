@@ -9,13 +9,22 @@
 namespace nuq::fft {
 namespace {
 
-// Each row of a group of columns times its part of a line, whose elements follow each other.
+// Elements of a line's chirp from `position` on, from half a table: c(-j) = c(j), c(n - j) = c(j) or, if n is odd, -c(j).
 template <class R>
-NUQ_INLINE_IN_CLONES void multiply_rows(cvec<R>* x, const std::complex<R>* line, index_t distance, index_t rows,
+NUQ_INLINE_IN_CLONES cvec<R> load_chirp(const R* zero, index_t length, index_t position) {
+  if (position >= 0 && 2 * position <= length) return load_pairs(zero + 2 * position);
+  const index_t last = position < 0 ? -position : length - position;
+  const cvec<R> mirrored = reversed(load_pairs(zero + 2 * (last - width<R> + 1)), std::make_index_sequence<width<R>>());
+  return mirrored * (position > 0 && length % 2 != 0 ? R(-1) : R(1));
+}
+
+// Each row of a group of columns times its part of the chirp.
+template <class R>
+NUQ_INLINE_IN_CLONES void multiply_rows(cvec<R>* x, const line_plan<R>& plan, index_t position, index_t distance, index_t rows,
                                         bool exchange_before) {
-  const R* from = reinterpret_cast<const R*>(line);
-  for (index_t i = 0; i < rows; ++i, from += 2 * distance) {
-    x[i] = (exchange_before ? exchanged_parts(x[i]) : x[i]) * load_pairs(from);
+  const R* const zero = reinterpret_cast<const R*>(plan.chirp.data() + width<R>);
+  for (index_t i = 0; i < rows; ++i, position += distance) {
+    x[i] = (exchange_before ? exchanged_parts(x[i]) : x[i]) * load_chirp(zero, plan.length, position);
   }
 }
 
@@ -55,9 +64,9 @@ NUQ_INLINE_IN_CLONES void turn(const cvec<R>* from, index_t distance, const cvec
 }
 
 #define NUQ_CHIRP_STEPS(R)                                                                                            \
-  NUQ_PROCESSOR_CLONES void multiply_chirp(cvec<R>* x, const std::complex<R>* chirp, index_t distance, index_t rows,  \
-                                           bool exchange_before) {                                                    \
-    multiply_rows(x, chirp, distance, rows, exchange_before);                                                         \
+  NUQ_PROCESSOR_CLONES void multiply_chirp(cvec<R>* x, const line_plan<R>& plan, index_t position, index_t distance,  \
+                                           index_t rows, bool exchange_before) {                                      \
+    multiply_rows(x, plan, position, distance, rows, exchange_before);                                                \
   }                                                                                                                   \
   NUQ_PROCESSOR_CLONES void multiply_spectrum(cvec<R>* x, const cvec<R>* factors, index_t length, bool is_mirrored) { \
     is_mirrored ? multiply_exchanged_mirrored(x, factors, length) : multiply_exchanged(x, factors, length);           \
@@ -114,8 +123,10 @@ struct chirp_end {
   column_part part(index_t first) const {
     return {is_half() ? plan.half : plan.length, first, plan.convolution->rows->length, width<R>};
   }
-  const std::complex<R>* chirp(index_t first) const {
-    return plan.chirp.data() + 2 * first_row() * plan.convolution->rows->length + first;
+  // In the chirp, for the group of columns from `first` on.
+  index_t position(index_t first) const {
+    const index_t shift = plan.first_row_of_half * plan.convolution->rows->length;
+    return is_half() ? first + shift : first - shift;
   }
 };
 
@@ -134,7 +145,7 @@ void load_columns(const chirp_end<R>& end, index_t first, index_t distance, cvec
     x[0].re[0] = 0;
     x[0].im[0] /= 2;
   }
-  multiply_chirp(x, end.chirp(first), distance, filled, false);
+  multiply_chirp(x, end.plan, end.position(first), distance, filled, false);
 }
 
 template <class R>
@@ -168,7 +179,7 @@ void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const 
     cvec<R>* const result = transform_vectors(columns, 0, x, y) + output.first_row();
     const column_part own = output.part(first);
     const place<R> target = in_columns(to, first, k);
-    multiply_chirp(result, output.chirp(first), k, own.rows + (own.rest > 0), true);
+    multiply_chirp(result, plan, output.position(first), k, own.rows + (own.rest > 0), true);
     store_lines(result, target, own.rows, w, scale);
     if (own.rest > 0)
       store_lines(result + own.rows, {target.at + own.rows * target.step, 0, target.im, target.line}, 1, own.rest, scale);

@@ -26,6 +26,8 @@ template <class R>
 cvec<R>* convolve(const line_plan<R>& plan, cvec<R>* x, cvec<R>* y);
 
 // One line too long for groups. The convolution's matrix has its spectrum row by row and never leaves them.
+// With a plan for reals one end has places without imaginary parts, the reals. The other has the first half of the frequencies:
+// on the way back they come with exchanged parts, and the scale is doubled.
 template <class R>
 void transform_long_chirp(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* matrix);
 

@@ -303,21 +303,19 @@ void transform_table(const line_plan<float>& plan, std::complex<double>* x) {
 template <class R>
 void plan_long_convolution(line_plan<R>& plan, elements kind) {
   const index_t n = plan.length, h = kind == elements::reals ? n / 2 + 1 : n;
-  index_t padded = padded_length(n + h - 1), m = best_columns<R>(padded), shift = 0, terms = n;
-  if (kind == elements::reals) {
-    for (;; padded = padded_length(padded + 1), m = best_columns<R>(padded)) {
-      const index_t k = padded / m;
-      shift = ((n - h) / 2 + k / 2) / k * k;  // whole rows
-      terms = std::max(shift + h, n - shift);
-      if (2 * terms - 1 <= padded) break;
-    }
-    plan.half = h;
-    plan.first_row_of_half = shift / (padded / m);
+  index_t padded = padded_length(n + h - 1), m, shift, terms;
+  for (;; padded = padded_length(padded + 1)) {
+    m = best_columns<R>(padded);
+    const index_t k = padded / m;
+    plan.first_row_of_half = ((n - h) / 2 + k / 2) / k;
+    shift = plan.first_row_of_half * k;
+    terms = std::max(shift + h, n - shift);
+    if (2 * terms - 1 <= padded) break;
   }
+  plan.half = kind == elements::reals ? h : 0;
   const root_table roots(2 * n);
-  const index_t end = std::max(n, 2 * shift + h) + width<R>;  // a group of columns may end behind the line
-  plan.chirp.reserve(end);
-  for (index_t j = 0; j < end; ++j) plan.chirp.push_back(chirp_at<R>(roots, std::abs(j - shift)));
+  plan.chirp.reserve(n / 2 + 2 * width<R>);
+  for (index_t j = -width<R>; j < n / 2 + width<R>; ++j) plan.chirp.push_back(chirp_at<R>(roots, std::abs(j)));
   plan.convolution = matrix_of<R>(padded, m);
   plan.upper_spectrum = find_upper_spectrum<R>(*matrix_of<double>(padded, m), roots, terms, shift, plan.work_bytes());
 }

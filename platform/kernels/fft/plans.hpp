@@ -85,7 +85,8 @@ struct line_plan {
   matrix_factors<R> between;
 
   // Large prime factors: as a convolution with a chirp, exp(-pi i j² / length), of a length that has small ones only. A line
-  // too long for groups stays in its convolution's matrix, whose upper rows need a spectrum; the others mirror it.
+  // too long for groups stays in its convolution's matrix, whose upper rows need a spectrum; the others mirror it. Of its
+  // chirp, which is as even, it has the elements from -width to length / 2 + width.
   std::unique_ptr<line_plan> convolution;
   table<std::complex<R>> chirp, spectrum;
   table<cvec<R>> upper_spectrum;

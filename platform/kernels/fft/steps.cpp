@@ -293,12 +293,6 @@ NUQ_INLINE_IN_CLONES void convert_group(cvec<R>* x, const std::complex<R>* facto
   }
 }
 
-template <class R, std::size_t... i>
-NUQ_INLINE_IN_CLONES cvec<R> reversed(cvec<R> v, std::index_sequence<i...>) {
-  constexpr std::size_t last = sizeof...(i) - 1;
-  return {__builtin_shufflevector(v.re, v.re, (last - i)...), __builtin_shufflevector(v.im, v.im, (last - i)...)};
-}
-
 // Elements k to k + count - 1 of a line and those that mirror them. Neighbours go side by side, until they would meet.
 template <bool split, class R>
 NUQ_INLINE_IN_CLONES void convert_line(const std::complex<R>* from, std::complex<R>* to, index_t length, index_t k,

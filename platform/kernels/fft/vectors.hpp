@@ -95,6 +95,12 @@ NUQ_INLINE_IN_CLONES void store_pairs(R* to, cvec<R> v) {
   store(to + width<R>, joined<R>(v, 1, std::make_index_sequence<width<R>>()));
 }
 
+template <class R, std::size_t... i>
+NUQ_INLINE_IN_CLONES cvec<R> reversed(cvec<R> v, std::index_sequence<i...>) {
+  constexpr std::size_t last = sizeof...(i) - 1;
+  return {__builtin_shufflevector(v.re, v.re, (last - i)...), __builtin_shufflevector(v.im, v.im, (last - i)...)};
+}
+
 // Rows become columns in as many vectors as each has elements: blocks of `distance` elements change places between vectors
 // that are as far apart, for every power of two.
 template <std::size_t distance, class V, std::size_t... i>
