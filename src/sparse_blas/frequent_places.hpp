@@ -17,7 +17,8 @@ class frequent_places {
   template <class ForEachPlace>
   frequent_places(range lines, const ForEachPlace& for_each_place) {
     if (lines.length < fewest_lines) return;
-    const index_t samples = std::clamp<index_t>(lines.length / 4096, 16, 1024), often = std::max<index_t>(samples / 128, 2);
+    const index_t samples = std::clamp<index_t>(lines.length / 4096, 16, 1 << 14),
+                  often = std::clamp<index_t>(samples / 128, 2, 16);
     const auto for_each_sample = [&](const auto& note) {
       for (index_t s = 0; s < samples; ++s)
         for_each_place(lines.start + split::proportional(lines.length, samples, s).start, note);

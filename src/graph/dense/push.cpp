@@ -7,8 +7,8 @@
 
 #include "blas/split.hpp"
 #include "graph/dense/instances.hpp"
-#include "graph/long_rows.hpp"
 #include "graph/slices.hpp"
+#include "sparse_blas/frequent_places.hpp"
 #include "threading/barrier.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -30,38 +30,40 @@ struct joining {
 nuq_graph_status push(const product_types& types, joining join, void* y, int64_t nrows, const void* col_ptr,
                       const void* row_idx, const void* values, const void* x, int64_t nparts, int32_t threads,
                       const int64_t* borders) {
-  const int64_t first_entry = pointer_at(col_ptr, borders[0], types.pointer),
-                entries = pointer_at(col_ptr, borders[nparts], types.pointer) - first_entry;
+  const int64_t entries = pointer_at(col_ptr, borders[nparts], types.pointer) - pointer_at(col_ptr, borders[0], types.pointer);
   // Clearing an output and joining it must not be more work than its entries.
   const double affordable = 4 + 4 * static_cast<double>(entries) / static_cast<double>(nrows);
   const int outputs = static_cast<int>(std::min<double>(threads, affordable));
   const work_array<int32_t> buffers = make_work<int32_t>((outputs - 1) * nrows, 4096);
   if (!buffers) return NUQ_GRAPH_NO_MEMORY;
-  long_rows apart(join.rounds ? entries : 0, outputs,
-                  [&](int64_t entry) { return pointer_at(row_idx, first_entry + entry, types.index); });
-  constexpr int64_t columns_between = 1 << 14;
+  const range columns{borders[0], join.rounds ? borders[nparts] - borders[0] : 0};
+  const int64_t usual = entries / std::max<int64_t>(columns.length, 1) + 1;
+  const frequent_places often(columns, [&](int64_t column, const auto& note) {
+    const int64_t first = pointer_at(col_ptr, column, types.pointer), end = pointer_at(col_ptr, column + 1, types.pointer);
+    if (end - first > 8 * usual) return;  // it says little about the others
+    for (int64_t entry = first; entry < end; ++entry) note(pointer_at(row_idx, entry, types.index));
+  });
   nuq_barrier pushed;
   run_team(outputs, [&](int rank, int size) {
     for (int output = rank; output < outputs; output += size) {
       const bool last = output == outputs - 1;
       int32_t* const sums = last ? static_cast<int32_t*>(y) : buffers.get() + output * nrows;
       if (!last) std::fill_n(sums, nrows, join.nothing);
-      for (int64_t part = output; part < nparts; part += outputs) {
-        for (int64_t first = borders[part], end; first < borders[part + 1]; first = end) {
-          end = apart.any() ? std::min(first + columns_between, borders[part + 1]) : borders[part + 1];
-          const int64_t entry = pointer_at(col_ptr, first, types.pointer);
-          types.kernel(first, end, sums, advanced(x, first, types.value), advanced(values, entry, types.value),
-                       advanced(col_ptr, first, types.pointer), advanced(row_idx, entry, types.index));
-          apart.empty(output, reinterpret_cast<float*>(sums));
-        }
-      }
+      const auto add = [&](range some) {
+        const int64_t first = some.start, entry = pointer_at(col_ptr, first, types.pointer);
+        types.kernel(first, some.end(), sums, advanced(x, first, types.value), advanced(values, entry, types.value),
+                     advanced(col_ptr, first, types.pointer), advanced(row_idx, entry, types.index));
+      };
+      const auto sum_at = [&](int64_t row, int64_t) { return reinterpret_cast<float*>(sums) + row; };
+      const range parts = split::balanced(nparts, outputs, output);
+      const int64_t first = borders[parts.start];
+      add_in_slices<float>({first, borders[parts.end()] - first}, often, 1, add, sum_at);
     }
     if (outputs == 1) return;
     nuq_barrier_wait(&pushed, rank, size);
     const range mine = split::balanced(nrows, size, rank);
     join.kernel(mine.start, mine.end(), nrows, outputs - 1, buffers.get(), y);
   });
-  apart.store(outputs, static_cast<float*>(y));
   return NUQ_GRAPH_SUCCESS;
 }
 

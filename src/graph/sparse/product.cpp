@@ -15,11 +15,11 @@
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "graph/kernels/stubs.hpp"
-#include "graph/long_rows.hpp"
 #include "graph/mask_test.hpp"
 #include "graph/sparse/by_rows.hpp"
 #include "graph/sparse/selected.hpp"
 #include "graph/sparse/tables.hpp"
+#include "sparse_blas/frequent_places.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
@@ -279,23 +279,22 @@ nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
   row_tables<Ring> tables(shares, nrows);
   if (!tables.reached || !tables.values) return NUQ_GRAPH_NO_MEMORY;
   constexpr bool rounds = std::is_same_v<Ring, plus_times<float>>;
-  long_rows apart(rounds ? products : 0, shares,
-                  [&](int64_t product) { return static_cast<const I*>(given.row_idx)[columns.entry_of(product)]; });
-  run_parts(shares, shares, [&](long share) {
-    const range mine = split::balanced(products, shares, share);
-    const row_table<Ring> table = tables.cleared(static_cast<int>(share));
-    if constexpr (rounds) {
-      apart.for_each([&](int64_t row) { table.set(row, 0); });
-      constexpr int64_t products_between = 1 << 14;
-      for (int64_t first = mine.start, last; apart.any() && first < mine.end(); first = last) {
-        last = std::min(first + products_between, mine.end());
-        add_products<Ring, I>(given, columns, first, last, table);
-        apart.empty(static_cast<int>(share), tables.values.get() + share * tables.rows);
-      }
-    }
-    if (!apart.any()) add_products<Ring, I>(given, columns, mine.start, mine.end(), table);
+  const int64_t usual = products / std::max<int64_t>(columns.count, 1) + 1;
+  const frequent_places often({0, rounds ? columns.count : 0}, [&](int64_t column, const auto& note) {
+    const int64_t length = columns.before[column + 1] - columns.before[column];
+    if (length > 8 * usual) return;  // it says little about the others
+    const I* const rows = static_cast<const I*>(given.row_idx) + columns.begin[column];
+    std::for_each_n(rows, length, note);
   });
-  if constexpr (rounds) apart.store(shares, tables.values.get());  // the other tables have zeros there
+  run_parts(shares, shares, [&](long share) {
+    const row_table<Ring> table = tables.cleared(static_cast<int>(share));
+    const auto add = [&](range some) { add_products<Ring, I>(given, columns, some.start, some.end(), table); };
+    const range mine = split::balanced(products, shares, share);
+    if constexpr (rounds)
+      add_in_slices<float>(mine, often, 1, add, [&](int64_t row, int64_t) { return table.sum(row); });
+    else
+      add(mine);
+  });
   return join<Ring, I>(tables, shares, mask, y);
 }
 

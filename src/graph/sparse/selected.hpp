@@ -14,12 +14,6 @@ struct selected_columns {
   const std::int64_t* begin;   // where each column's entries stand
   const R* x;
 
-  // Where the entry with this number stands in A.
-  std::int64_t entry_of(std::int64_t number) const {
-    const std::int64_t column = column_of(number);
-    return begin[column] + number - before[column];
-  }
-
   // body(x, first entry, last entry) for each piece of a column in the share [first, last).
   template <class Body>
   void for_each_piece(std::int64_t first, std::int64_t last, const Body& body) const {

@@ -28,10 +28,7 @@ class row_table {
     }
     reached_[row] = 1;
   }
-  void set(std::int64_t row, R value) const {
-    values_[row] = value;
-    reached_[row] = 1;
-  }
+  R* sum(std::int64_t row) const { return reached_[row] ? values_ + row : nullptr; }
 
  private:
   std::uint8_t* const reached_;
