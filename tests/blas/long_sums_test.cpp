@@ -48,6 +48,12 @@ TYPED_TEST(LongSums, KeepSmallTerms) {
            *result = driver::dot(&n, roots.data(), &one, roots.data(), &one);
          return *result;
        }},
+      {"dot product on a caller's own threads", one,
+       [&] {
+         // There is none of complex numbers: the last result stays.
+         if constexpr (!is_complex<T>) *result = nuq_blas_sdot_direct(&n, roots.data(), &one, roots.data(), &one);
+         return *result;
+       }},
       {"dot product of stored elements", one,
        [&] {
          if constexpr (is_complex<T>)

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "blas/split.hpp"
+#include "blas/slices.hpp"
 #include "lapack/kernels/stubs.hpp"
 #include "platform/kernels/blas/compact/layout.hpp"
 #include "platform/kernels/registry.hpp"
@@ -81,9 +81,20 @@ NUQ_INLINE_IN_CLONES void factor_cholesky(index_t n, const view<lanes<T, width>>
 }
 
 template <class Lanes>
-NUQ_INLINE_IN_CLONES Lanes sum_of_squares(const view<Lanes>& a, range rows, index_t column) {
-  Lanes sum{};
-  for (index_t i = rows.start; i < rows.end(); ++i) sum.add_product(a(i, column), a(i, column).conjugated(-1));
+NUQ_INLINE_IN_CLONES void add_products(const view<Lanes>& a, index_t start, index_t end, index_t left, index_t right,
+                                       Lanes& sum) {
+  for (index_t i = start; i < end; ++i) sum.add_product(a(i, left).conjugated(-1), a(i, right));
+}
+// Adds conjugate(a(i, left)) * a(i, right) for all rows, in slices.
+template <class Lanes>
+NUQ_INLINE_IN_CLONES Lanes plus_dot(Lanes sum, const view<Lanes>& a, range rows, index_t left, index_t right) {
+  const index_t first_end = std::min(rows.start + terms_a_slice, rows.end());
+  add_products(a, rows.start, first_end, left, right, sum);
+  for (index_t start = first_end; start < rows.end(); start += terms_a_slice) {
+    Lanes slice{};
+    add_products(a, start, std::min(start + terms_a_slice, rows.end()), left, right, slice);
+    sum += slice;
+  }
   return sum;
 }
 
@@ -117,12 +128,12 @@ NUQ_INLINE_IN_CLONES void factor_qr(index_t m, index_t n, const view<lanes<T, wi
   const element one = element::all(unit);
   for (index_t k = 0; k < std::min(m, n); ++k) {
     const range rest{k + 1, m - k - 1};
-    element alpha = a(k, k), below = sum_of_squares(a, rest, k), beta{}, size = below;
+    element alpha = a(k, k), below = plus_dot(element{}, a, rest, k, k), beta{}, size = below;
     size.add_product(alpha, alpha.conjugated(-1));
     const element scale = rescaling(size);
     if (!are_ones(scale)) {
       for (index_t i = k; i < m; ++i) a(i, k) = a(i, k) * scale;
-      alpha = a(k, k), below = sum_of_squares(a, rest, k), size = below;
+      alpha = a(k, k), below = plus_dot(element{}, a, rest, k, k), size = below;
       size.add_product(alpha, alpha.conjugated(-1));
     }
     element outside_line = below;  // what keeps a column from being real and done
@@ -145,9 +156,7 @@ NUQ_INLINE_IN_CLONES void factor_qr(index_t m, index_t n, const view<lanes<T, wi
     a(k, k) = beta;
     for (index_t i = k + 1; i < m; ++i) a(i, k) = a(i, k) / difference;
     for (index_t j = k + 1; j < n; ++j) {
-      element product = a(k, j);
-      for (index_t i = k + 1; i < m; ++i) product.add_product(a(i, k).conjugated(-1), a(i, j));
-      product = product * own.conjugated(-1);
+      const element product = plus_dot(a(k, j), a, rest, k, j) * own.conjugated(-1);
       a(k, j).subtract_product(product, one);
       for (index_t i = k + 1; i < m; ++i) a(i, j).subtract_product(a(i, k), product);
     }

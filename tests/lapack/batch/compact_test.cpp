@@ -182,6 +182,21 @@ TYPED_TEST(CompactFactors, Qr) {
   }
 }
 
+// Added to what the first two rows bring, the others would vanish one by one.
+TEST(CompactFactors, TallQrKeepsSmallTerms) {
+  const index_t rows = 1 << 17, columns = 2, lanes = 4;
+  std::vector<float> a(rows * columns * lanes, 1), tau(columns * lanes);
+  for (index_t j = 0; j < columns; ++j) std::fill_n(a.begin() + j * rows * lanes, 2 * lanes, 0x1p12F);
+  float work = 0;
+  index_t info = 7;
+  nuq_lapack_sgeqrf_compact(by_columns, rows, columns, a.data(), rows, tau.data(), &work, 1, &info, 181, lanes);
+  const double length = std::sqrt(0x1p25 + rows - 2);
+  for (index_t l = 0; l < lanes; ++l) {
+    EXPECT_NEAR(-a[l] / length, 1, 5e-4) << l;
+    EXPECT_NEAR(-a[rows * lanes + l] / length, 1, 5e-4) << l;  // equal columns
+  }
+}
+
 TEST(CompactFactors, RefusesWrongArguments) {
   const with_threads used(4);
   std::vector<double> a(10000);
