@@ -44,9 +44,6 @@ class spread_system {
     const int result = analyse_spread(record_);
     record_.last = nullptr;
     if (result != status::done) return result;
-    record_.pattern_start.release();
-    record_.pattern_columns.release();
-    record_.own_columns.release();
     record_.own = {rows.first, rows.count};
     if (const int error = agree_on_memory(record_, restore_columns(record_.whole)); error != status::done) return error;
     if (const int error = ways_.find(record_, rows); error != status::done) return error;

@@ -381,11 +381,12 @@ TEST(SpreadSolver, FindsSolutionsFarFromItsFactors) {
 
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
   const group all(MPI_COMM_WORLD);
-  for (const held form : {held::by_rank, held::overlapping}) {
-    SCOPED_TRACE(static_cast<int>(form));
+  for (const auto& [kind, form] :
+       {std::pair(2, held::by_rank), {2, held::overlapping}, {-2, held::by_rank_scaled}, {11, held::by_rank_scaled}}) {
+    SCOPED_TRACE(testing::Message() << "kind " << kind << ", rows held " << static_cast<int>(form));
     const std::int64_t before = controls().allocations;
     {
-      user<double, std::int32_t> u(all, grid_pattern(6, 7), 2, NUQ_PDS_ROWS_TO_ROWS, form, 3);
+      user<double, std::int32_t> u(all, grid_pattern(6, 7), kind, NUQ_PDS_ROWS_TO_ROWS, form, 3);
       std::int64_t last = 77;
       with_each_allocation_failing_on_one(
           all,
@@ -397,7 +398,7 @@ TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
       EXPECT_EQ(last, 0);
       EXPECT_LT(u.error_of_x(), 10);
       if (all.rank() == all.size() - 1) u.values[0] = -1000;  // the first row's diagonal
-      EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), kind == 2 ? NUQ_PDS_NOT_POSITIVE : 0);
     }
     EXPECT_EQ(controls().allocations, before);
   }

@@ -16,11 +16,12 @@ namespace nuq::solver {
         prefix##symfct_omp,                                                                                             \
         prefix##nmod_omp,                                                                                               \
         prefix##for_parallel_fct_omp,                                                                                   \
-        prefix##create_full_ja_omp,                                                                                     \
         is_unsymmetric(record.whole.kind) ? prefix##matrix2factor_nonsym_omp : prefix##matrix2factor_omp};              \
     int error = status::done;                                                                                           \
     for (const auto step : before)                                                                                      \
       if ((error = step(&record)) != status::done) return error;                                                        \
+    record.pattern_start.release(); /* the graph is enough, and the next step takes most memory */                      \
+    record.pattern_columns.release();                                                                                   \
     if ((error = prefix##my_metis_omp(&record, nullptr)) != status::done) return error;                                 \
     for (const auto step : after)                                                                                       \
       if ((error = step(&record)) != status::done) return error;                                                        \

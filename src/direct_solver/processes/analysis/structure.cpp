@@ -60,6 +60,7 @@ bool write_structure(distributed_record<I>& record) {
   rows_below<I> below;
   if (!partition.build(work.order, memory) || below.build(work.graph, work.order, partition, memory) != status::done)
     return false;
+  work.graph = {};
   factor_structure<I> structure(work.rows, work.groups, work.order, partition, below, record.whole);
   return structure.write(record.settings) && structure.write_tree() && share_panels(record);
 }
