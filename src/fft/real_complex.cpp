@@ -3,6 +3,7 @@
 #include "fft/exports.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "fft/pass.hpp"
+#include "fft/real_edges.hpp"
 #include "fft/spectrum_copy.hpp"
 
 namespace nuq {
@@ -18,7 +19,6 @@ struct stubs {
   static constexpr auto* dimension = nuq_dft_ddz1_nd_out_par;
   static constexpr auto* plane_back = nuq_dft_zzd2_nd_out_par;
   static constexpr auto* dimension_back = nuq_dft_zzd1_nd_out_par;
-  static constexpr auto* copy_complex = nuq_dft_dft_zcopy;
   static constexpr auto* copy_real = nuq_dft_dft_dcopy;
 };
 template <>
@@ -31,7 +31,6 @@ struct stubs<float> {
   static constexpr auto* dimension = nuq_dft_ssc1_nd_out_par;
   static constexpr auto* plane_back = nuq_dft_ccs2_nd_out_par;
   static constexpr auto* dimension_back = nuq_dft_ccs1_nd_out_par;
-  static constexpr auto* copy_complex = nuq_dft_dft_ccopy;
   static constexpr auto* copy_real = nuq_dft_dft_scopy;
 };
 
@@ -137,7 +136,7 @@ class real_driver {
                                  &left, complex_of(second), d_, &failure, area, 0);
       return failure;
     });
-    if (status == 0 && !even) status = real_column(input, output);
+    if (status == 0 && !even) status = real_column(static_cast<const T*>(input), output);
     const bool is_scale_applied = m > 1;  // of two lengths of 1, the first one has it
     if (status != 0 || (n == 1 && is_scale_applied)) return status;
     return share_pass(d_, m, 1, threads_, work_, [&](range own, void* area) {
@@ -157,11 +156,9 @@ class real_driver {
     if (!columns) return no_memory;
     for (index_t j = 0; j < m; ++j) {
       const T* const from = moved<T>(input, j * second->input_stride);
-      T* const to = columns.get() + j * count;
-      copy_run(from, is1, to, 1, count);
-      const T highest = from[d_->length / 2 * is1];
-      to[0] += T(-highest.imag(), highest.real());
+      copy_run(from, is1, columns.get() + j * count, 1, count);
     }
+    dft::join_edges(columns.get(), count, moved<T>(input, d_->length / 2 * is1), second->input_stride, m);
     int failure = 0;
     stubs<R>::columns(columns.get(), &one, &count, &count, complex_of(second), d_, &failure, area, 0);
     for (index_t j = 0; j < m; ++j) {
@@ -171,12 +168,12 @@ class real_driver {
     return failure;
   }
 
-  int real_column(void* from, void* to) const {
+  int real_column(const T* from, void* to) const {
     dfti_descriptor* const second = d_->child;
     const index_t half = second->length / 2 + 1, one = 1;
     const work_array<T> column = make_work<T>(half);
     if (!column) return no_memory;
-    stubs<R>::copy_complex(&half, from, &second->input_stride, column.get(), &one);
+    for (index_t j = 0; j < half; ++j) column[j] = dft::mirrored_part(from, second->input_stride, second->length, j);
     const int status = second->real_functions.template of<R>(true)(column.get(), column.get(), second, work_);
     if (status == 0) stubs<R>::copy_real(&second->length, column.get(), &one, to, &second->output_stride);
     return status;

@@ -528,6 +528,43 @@ TEST(TransformLibrary, RefusesLengthsForWhichThereIsNoRoom) {
   }
 }
 
+// Frequencies that were changed on the way may no longer belong to reals. What doesn't is left out, in one row as in a plane.
+TYPED_TEST(Transform, OfFrequenciesLeavesOutWhatNoRealsHave) {
+  using T = std::complex<TypeParam>;
+  constexpr bool is_single = sizeof(TypeParam) == 4;
+  for (const auto& [n, m] : {std::pair<index_t, index_t>{8, 8}, {9, 12}, {64, 35}}) {
+    const index_t lengths[] = {n, m}, columns = n / 2 + 1;
+    const auto frequencies = fractions<T>(columns * m, 3);
+    std::vector<T> changed = frequencies;
+    for (const index_t edge : {index_t{0}, n / 2}) {
+      if (edge != 0 && n % 2 != 0) continue;
+      changed[edge] += T(0, 5);
+      changed[edge + columns] += T(3, 4);
+      changed[edge + (m - 1) * columns] += T(-3, 4);
+    }
+    const auto reals = [&](std::vector<T> from, bool in_place) {
+      std::vector<TypeParam> to(n * m);
+      nuq_dft_handle handle;
+      (is_single ? DftCreateDescriptor_s_md : DftCreateDescriptor_d_md)(&handle, NUQ_DFT_REAL, 2, lengths);
+      if (!in_place) DftSetValue(handle, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE);
+      EXPECT_EQ(DftCommitDescriptor(handle), 0);
+      EXPECT_EQ(in_place ? DftComputeBackward(handle, from.data()) : DftComputeBackward(handle, from.data(), to.data()), 0);
+      DftFreeDescriptor(&handle);
+      for (index_t i = 0; in_place && i < n * m; ++i)
+        to[i] = reinterpret_cast<const TypeParam*>(from.data())[i / n * 2 * columns + i % n];
+      return to;
+    };
+    in_every_team([&] {
+      for (const bool in_place : {true, false}) {
+        const auto expected = reals(frequencies, in_place), found = reals(changed, in_place);
+        double worst = 0;
+        for (index_t i = 0; i < n * m; ++i) worst = std::max<double>(worst, std::abs(found[i] - expected[i]));
+        EXPECT_LT(worst, 1000 * std::numeric_limits<TypeParam>::epsilon()) << n << " x " << m << (in_place ? ", in place" : "");
+      }
+    });
+  }
+}
+
 TEST(TransformLibrary, RefusesWhatMakesNoSense) {
   nuq_dft_handle handle;
   double x[8] = {};

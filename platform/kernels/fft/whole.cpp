@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fft/kernels/stubs.hpp"
+#include "fft/real_edges.hpp"
 #include "fft/spectrum_copy.hpp"
 #include "platform/core/services.h"
 #include "platform/kernels/fft/transforms.hpp"
@@ -91,8 +92,8 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
       std::copy_n(from, width<R>, to);
     else
       for (index_t i = 0; i < together; ++i) to[i] = from[i * in_step];
-    if (even) to[0] += T(-from[n / 2 * in_step].imag(), from[n / 2 * in_step].real());
   }
+  if (even) dft::join_edges(first_columns.get(), together, static_cast<const T*>(input) + n / 2 * in_step, in_line, m);
   const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
     transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
   };
