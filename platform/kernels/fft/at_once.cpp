@@ -101,7 +101,7 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
     return;
   }
   if (d->storage != dft::complex_storage || !follow_each_other || d->length % 2 != 0) return;
-  if (are_short_reals(d->length, d->transforms, false))
+  if (are_short_reals(d->length, d->transforms))
     choose(short_reals<R, false>, short_reals<R, true>);
   else if (d->transforms == 1 && is_quartered(d->length / 2))
     choose(one_real_line<R, false, false>, one_real_line<R, true, false>);

@@ -218,7 +218,7 @@ void long_reals_backward(const line_plan<R>& plan, const half_spectrum<R>& from,
 template <class R>
 void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, const half_spectrum<R>& to, index_t lines,
                   R scale, void* work) {
-  if (are_short_reals(length, lines, false) && from.step == 1 && is_array(to)) {
+  if (are_short_reals(length, lines) && from.step == 1 && is_array(to)) {
     return transform_short_reals(static_cast<int>(length / 2), from.at, from.line, to.zero, to.at.line, lines, false, scale);
   }
   const place<R> parts = parts_of(from, length % 2 == 0);
@@ -250,7 +250,7 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
 template <class R>
 void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
                    R scale, void* work) {
-  if (are_short_reals(length, lines, true) && to.step == 1 && is_array(from)) {
+  if (are_short_reals(length, lines) && to.step == 1 && is_array(from)) {
     return transform_short_reals(static_cast<int>(length / 2), from.zero, from.at.line, to.at, to.line, lines, true, scale);
   }
   const place<R> parts = parts_of(to, length % 2 == 0);

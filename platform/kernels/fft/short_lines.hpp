@@ -17,8 +17,8 @@ using quartered_lengths = std::integer_sequence<int, 28, 32, 33, 36, 39, 40, 48,
 
 constexpr bool is_short(index_t length) { return is_one_of(length, short_lengths()); }
 // Many of the longer ones go better side by side.
-constexpr bool are_short_reals(index_t length, index_t lines, bool backward) {
-  return length % 2 == 0 && is_short(length / 2) && (length <= (backward ? 32 : 12) || lines < 4);
+constexpr bool are_short_reals(index_t length, index_t lines) {
+  return length % 2 == 0 && is_short(length / 2) && (length <= 12 || lines < 4);
 }
 constexpr bool is_quartered(index_t length) { return is_one_of(length, quartered_lengths()); }
 // The rows and columns of a folded line fit into registers themselves.
