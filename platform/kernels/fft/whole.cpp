@@ -102,8 +102,13 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
   if (even) {
     transform(own, pairs(0), together);
   } else {
-    transform(own, {output, line, 0, 0}, 1);  // both parts go to the same place, the real one last
-    transform({own.at + own.line, own.step, own.im, own.line}, pairs(1), together - 1);
+    transform(own, own, together);
+    for (index_t j = 0; j < m; ++j) {  // all parts but the first column's imaginary one
+      const R* const from = own.at + j * own.step;
+      R* const to = output + j * line;
+      to[0] = from[0];
+      for (index_t i = 1; i < 2 * together - 1; ++i) to[i * step] = from[i + 1];
+    }
   }
   transform(complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step), pairs(together),
             (n + 1) / 2 - together);
