@@ -172,6 +172,8 @@ struct nuq_dft_transform {
     // A long line takes three times as long as a product of matrices with as many operations: it gains from a team that starts
     // later than that.
     if (descriptor.four_step) descriptor.operations *= 3;
+    // Reals take more than half the time of as many complex elements: planes of 200² in double precision gain from a team.
+    if (!is_complex && rank > 1 && precision == dft::double_precision) descriptor.operations *= 1.4;
     descriptor.bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
   }
 
