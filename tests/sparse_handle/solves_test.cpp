@@ -276,6 +276,76 @@ TYPED_TEST(HandleSolves, TeamsOfAllSizesFindTheSameBits) {
   }
 }
 
+// Seven entries a row, in place of a dense matrix: threads only gain on so many rows.
+template <class T, class I>
+struct cube {
+  I side;
+  std::vector<I> starts{0}, columns;
+  std::vector<T> values;
+
+  explicit cube(I length) : side(length) {
+    const I distances[] = {-side * side, -side, -1, 0, 1, side, side * side};
+    for (I row = 0; row < rows(); ++row) {
+      for (const I distance : distances) {
+        const I along = std::abs(distance), column = row + distance;
+        const bool is_inside = along == 0 || row / (along * side) == column / (along * side);
+        if (column < 0 || column >= rows() || !is_inside) continue;
+        columns.push_back(column);
+        values.push_back(distance == 0 ? make_value<T>(8, 1) : make_value<T>(1 + row % 3, column % 2) / real_of<T>(64));
+      }
+      starts.push_back(static_cast<I>(columns.size()));
+    }
+  }
+  I rows() const { return side * side * side; }
+};
+
+TYPED_TEST(HandleSolves, TeamsSolveWithSeveralSides) {
+  NUQ_HANDLE_TYPES;
+  struct sides {
+    int layout;
+    I columns;  // full groups, and others
+  };
+  const sides cases[] = {{NUQ_SPARSE_ROW_MAJOR, 12}, {NUQ_SPARSE_ROW_MAJOR, 3}, {NUQ_SPARSE_COLUMN_MAJOR, 13}};
+  const auto check = [&](sparse_matrix_handle<I>* a, index_t order, int operation, nuq_sparse_descriptor of) {
+    const auto solve = [&](const sides& c) {
+      const char letter = c.layout == NUQ_SPARSE_ROW_MAJOR ? 'c' : 'f';
+      const operand<T> x(order, c.columns, letter, 5);
+      auto y = without_numbers<T>(order, c.columns, letter);
+      EXPECT_EQ(call::trsm(operation, T{2}, a, of, c.layout, x.data(), c.columns, static_cast<I>(x.ld()), y.data(),
+                           static_cast<I>(y.ld())),
+                0);
+      return y;
+    };
+    std::vector<operand<T>> expected;  // by the usual way
+    for (const sides& c : cases) expected.push_back(solve(c));
+    for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
+      ASSERT_EQ(call::set_sm_hint(a, operation, of, layout, 12, 100), 0);
+    ASSERT_EQ(call::optimize(a), 0);
+    auto next = expected.begin();
+    for (const sides& c : cases) {
+      SCOPED_TRACE(testing::Message() << "order " << order << ", operation " << operation << ", fill " << of.fill
+                                      << ", diagonal " << of.diagonal << ", " << c.columns << " columns");
+      EXPECT_TRUE(find_prepared(*a, sm_hint, operation, of, c.layout));
+      const with_threads count(3);
+      expect_close(solve(c), *next++, T{1});
+    }
+  };
+  cube<T, I> grid(14);
+  const auto random = some_halves<T>(300);
+  for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED})
+    for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER}) {
+      const int diagonal = fill == NUQ_SPARSE_LOWER ? NUQ_SPARSE_NON_UNIT : NUQ_SPARSE_UNIT;
+      const nuq_sparse_descriptor of{NUQ_SPARSE_TRIANGULAR, fill, diagonal};
+      sparse_matrix_handle<I>* a = nullptr;
+      call::create_csr(&a, 0, grid.rows(), grid.rows(), grid.starts.data(), &grid.starts[1], grid.columns.data(),
+                       grid.values.data());
+      check(a, grid.rows(), operation, of);
+      call::destroy(a);
+      const matrix_under_test<T, I> b(random, with_gaps);
+      check(b.handle(), 300, operation, of);
+    }
+}
+
 // The drivers for callers with levels of their own: rows stay where they lie.
 TYPED_TEST(HandleSolves, RowsAreSolvedLevelByLevel) {
   NUQ_HANDLE_TYPES;

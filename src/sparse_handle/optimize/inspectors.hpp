@@ -16,6 +16,10 @@ struct inspector_table {
   inspector<I>* of[hint_kinds][4];  // [hint_kind][storage_format]
 };
 
+// Solves with several right-hand sides, of CSR matrices.
+template <class I>
+inspector<I> inspect_csr_trsm;
+
 }  // namespace nuq
 
 // `optimize` takes its inspectors from here. Not constant: tests put their own into it.

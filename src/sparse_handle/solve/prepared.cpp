@@ -5,13 +5,11 @@
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/solve/calls.hpp"
-#include "sparse_handle/solve/level_rows.hpp"
-#include "sparse_handle/solve/prepare_rows.hpp"
+#include "sparse_handle/solve/prepare_level_rows.hpp"
 #include "sparse_handle/solve/prepare_sweeps.hpp"
 #include "sparse_handle/solve/row_drivers.hpp"
 #include "sparse_handle/solve/sweep_block.hpp"
 #include "sparse_handle/solve/walk.hpp"
-#include "sparse_handle/storage/services.hpp"
 
 namespace nuq {
 
@@ -79,10 +77,6 @@ using upper_levels = level_solve<true>;
 using plain_diagonal = diagonal_solve<false>;
 using conjugated_diagonal = diagonal_solve<true>;
 
-constexpr bool solves_upper(int operation, const sparse_matrix_descriptor& of) {
-  return is_upper(of.fill) == (operation == NUQ_SPARSE_AS_IS);
-}
-
 template <class T, class I>
 int row_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
              const T* x, T* y) {
@@ -91,11 +85,6 @@ int row_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* 
   const auto solve = solves_upper(operation, of) ? (unit ? backward_unit_rows::solve<T, I> : backward_rows::solve<T, I>)
                                                  : (unit ? forward_unit_rows::solve<T, I> : forward_rows::solve<T, I>);
   return solve(&a, a.diagonal.get(), x, y, alpha);
-}
-
-template <class T, class I>
-record_ptr<level_rows<T, I>>& level_rows_of(const storage_record<T, I>& record, bool upper) {
-  return upper ? record.optimized->upper_rows : record.optimized->lower_rows;
 }
 
 template <class T, class I>
@@ -116,25 +105,12 @@ int diagonal_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle
                alpha);
 }
 
-inline constexpr int least_calls = 4;  // fewer don't pay for an analysis
-
 template <class T, class I>
-int provide_level_rows(storage_record<T, I>& record, bool upper) {
-  if (!provide_optimized(record)) return NUQ_SPARSE_NO_MEMORY;
-  auto& rows = level_rows_of(record, upper);
-  if (rows) return NUQ_SPARSE_SUCCESS;
-  auto made = make_level_rows(view_of(record), upper, record.diagonal->diagonal_values.get());
-  if (!made) return NUQ_SPARSE_NO_MEMORY;
-  if (made->rows() < 1) return NUQ_SPARSE_NOT_SUPPORTED;
-  rows = std::move(made);
-  return NUQ_SPARSE_SUCCESS;
-}
-
-template <class T, class I>
-int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node, bool may_copy) {
+int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node) {
+  const bool copies = may_copy(matrix, node);
   const sparse_matrix_descriptor& of = node.descriptor;
   const bool transposed = reads_transposed(node.operation, of.type);
-  if (!may_copy && (transposed || !is_sorted(view_of(*matrix.storage)))) return NUQ_SPARSE_NOT_SUPPORTED;
+  if (!copies && (transposed || !is_sorted(view_of(*matrix.storage)))) return NUQ_SPARSE_NOT_SUPPORTED;
   if (transposed)
     if (const int status = provide_transposed(matrix, node.operation)) return status;
   storage_record<T, I>& record = record_of_solve(matrix, node.operation, of.type);
@@ -142,7 +118,7 @@ int inspect_rows(typed_handle<T, I>& matrix, hint_node<I>& node, bool may_copy) 
   if (of.type == NUQ_SPARSE_DIAGONAL)
     return provide_diagonal_positions(view_of(record), *record.diagonal) ? install(&node, diagonal_trsv<T, I>)
                                                                          : int{NUQ_SPARSE_NO_MEMORY};
-  const int status = may_copy ? provide_level_rows(record, solves_upper(node.operation, of)) : int{NUQ_SPARSE_NOT_SUPPORTED};
+  const int status = copies ? provide_level_rows(record, solves_upper(node.operation, of)) : int{NUQ_SPARSE_NOT_SUPPORTED};
   if (status == NUQ_SPARSE_SUCCESS) return install(&node, level_trsv<T, I>);
   return status == NUQ_SPARSE_NOT_SUPPORTED ? install(&node, row_trsv<T, I>) : status;
 }
@@ -158,15 +134,14 @@ int inspect_csr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
   if (matrix->rows != matrix->columns) return NUQ_SPARSE_INVALID;
   if (matrix->storage->lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
 
-  const bool may_copy = matrix->memory_hint == NUQ_SPARSE_MEMORY_AGGRESSIVE && node->expected_calls >= least_calls;
   if (of.type != NUQ_SPARSE_DIAGONAL) {
     const bool conjugates = is_complex<T> && node->operation == NUQ_SPARSE_CONJUGATED;
     if (of.fill == NUQ_SPARSE_FULL || conjugates) return NUQ_SPARSE_NOT_SUPPORTED;
-    const int status = may_copy ? provide_sweeps(*matrix, of, true) : int{NUQ_SPARSE_NOT_SUPPORTED};
+    const int status = may_copy(*matrix, *node) ? provide_sweeps(*matrix, of, true) : int{NUQ_SPARSE_NOT_SUPPORTED};
     if (status == NUQ_SPARSE_SUCCESS) return install(node, graph_trsv<T, I>);
     if (status != NUQ_SPARSE_NOT_SUPPORTED) return status;
   }
-  return inspect_rows(*matrix, *node, may_copy);
+  return inspect_rows(*matrix, *node);
 }
 template <class I>
 int inspect_any_csr_trsv(sparse_matrix_handle<I>* handle, hint_node<I>* node) {
