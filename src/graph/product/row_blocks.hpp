@@ -22,6 +22,17 @@ inline double products_about(const void* ptr, const void* idx, std::int64_t line
   return looks > 0 ? static_cast<double>(met) / static_cast<double>(looks) * static_cast<double>(entries) : 0;
 }
 
+// Exactly so many, by some of the lines.
+inline std::int64_t products_of(range lines, const void* ptr, const void* idx, const void* other_ptr, std::size_t ptr_size,
+                                std::size_t idx_size) {
+  std::int64_t sum = 0;
+  for (std::int64_t e = pointer_at(ptr, lines.start, ptr_size), end = pointer_at(ptr, lines.end(), ptr_size); e < end; ++e) {
+    const std::int64_t other = pointer_at(idx, e, idx_size);
+    sum += pointer_at(other_ptr, other + 1, ptr_size) - pointer_at(other_ptr, other, ptr_size);
+  }
+  return sum;
+}
+
 // Rows of a product in blocks for whoever is free: rows differ too much in their work for equal shares. A thread's blocks
 // ascend.
 class row_blocks {

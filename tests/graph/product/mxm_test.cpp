@@ -153,6 +153,21 @@ TEST_F(mxm, ColumnsMayBeManyMoreThanEntries) {
   EXPECT_EQ(held(*c), product(a, b, {}));
 }
 
+// Every other entry of A meets the long row of B. Looks at some entries miss that, and threads find out on their way.
+TEST_F(mxm, AFewLongRowsHaveMostOfTheProducts) {
+  constexpr int64_t columns = 260'000, length = 2000, rows = 16, entries_of_a = 512;
+  sparse_lines wide(2, 1, 1), few(rows, 2, 1);
+  wide.positions = columns;
+  wide.pointer = {0, 1, 1 + length}, wide.index.assign(1, columns - 1), wide.value.assign(1 + length, 1);
+  for (int64_t k = 0; k < length; ++k) wide.index.push_back(k * 130);
+  few.pointer.assign(1, 0), few.index.clear(), few.value.clear();
+  for (int64_t e = 0; e < entries_of_a; ++e) few.index.push_back(e % 2), few.value.push_back(1 + e % 5);
+  for (int64_t row = 1; row <= rows; ++row) few.pointer.push_back(row * entries_of_a / rows);
+  const matrix a(few, false, 1, 1, 1), b(wide, false, 1, 1, 1);
+  ASSERT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, NUQ_GRAPH_PLUS_TIMES_INT32, a.m, b.m, nullptr, 0, 0), 0);
+  EXPECT_EQ(held(*c), product(a, b, {}));
+}
+
 // The mask has entries that no product reaches, and values that are 0.
 TEST_F(mxm, AMaskedProductHasTheMasksEntries) {
   const way ways[] = {{"as given", 0, false, false, false, false},
