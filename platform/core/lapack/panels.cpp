@@ -71,12 +71,15 @@ void laqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau,
   qr_panel<T>{*lda, *ldt, work}.reduce(*m, *n, a, tau, t);
 }
 
+// For panels of that width: T, work for it, and for the update.
+constexpr index_t work_of_panels(index_t width, index_t n) { return 2 * width * width + width * n; }
+
 // Panel after panel, each applied to all that is on its right. False when memory ran out.
 template <class T>
 bool factor_by_panels(index_t m, index_t n, T* a, index_t lda, T* tau, T* work, index_t lwork) {
   constexpr index_t widest_panel = 64;
   const index_t order = std::min(m, n), width = std::min(order, widest_panel), square = width * width;
-  const workspace<T> space(work, lwork, 2 * square + width * n);
+  const workspace<T> space(work, lwork, work_of_panels(width, n));
   if (!space) return false;
   T *const t = space.get(), *const update_work = t + 2 * square;
   const qr_panel<T> panel{lda, width, t + square};
@@ -106,7 +109,7 @@ void factor_or_answer(const index_t* m, const index_t* n, T* a, const index_t* l
     const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
     if (!is_done) core::geqr2(m, n, a, lda, tau, work, info);
   }
-  answer_length(work, order == 0 ? 1 : *n * asked_for_a_column);
+  answer_length(work, order == 0 ? 1 : std::min(*n * asked_for_a_column, work_of_panels(order, *n)));
 }
 
 // With the threads that the caller may use, in products and in tall panels.

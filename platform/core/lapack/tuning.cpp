@@ -142,7 +142,7 @@ std::string name_of(index_t precision, index_t routine) {
 extern "C" {
 
 nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const char* options, nuq::family::ints n1,
-                               nuq::family::ints n2, nuq::family::ints, nuq::family::ints n4) {
+                               nuq::family::ints n2, nuq::family::ints n3, nuq::family::ints n4) {
   if (nuq::fits("CPU", name)) return nuq_serv_cpu_detect();
   const bool is_lu = nuq::fits("?GETRF", name);
   return nuq::answer(name, static_cast<int>(*query), [=](nuq::index_t listed) -> nuq::index_t {
@@ -155,6 +155,9 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
     // Asked with 1 for the height of the panels, with 2 for the number of blocks.
     if (*query == nuq::query::block && nuq::fits("?GETSQR", name))
       return *n4 == 1 ? nuq::panel_height(*n1, *n2, listed) : nuq::no_limit;
+    // Fewer reflectors make no block: work space for a whole one would often be larger than the matrix.
+    if (*query == nuq::query::block && (nuq::fits("?ORG??", name) || nuq::fits("?UNG??", name)))
+      return std::clamp<nuq::index_t>(*n3, 1, listed);
     // With the option P for blocks within blocks.
     if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
     // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side.

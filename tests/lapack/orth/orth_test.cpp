@@ -199,6 +199,36 @@ TYPED_TEST(Orth, TellsTheLengthOfItsWorkArray) {
   });
 }
 
+// A few reflectors make no block, whose work space would take many times the matrix.
+TYPED_TEST(Orth, NarrowMatricesNeedNoMoreWorkSpaceThanTheyHave) {
+  using T = TypeParam;
+  const index_t length = 1'000'000, lines = 4, question = -1;
+  T* const unread = nullptr;
+  for (const int threads : {1, 8}) {
+    const with_threads count(threads);
+    const auto expect_little = [&](const char* name, const auto& ask) {
+      T answer{};
+      index_t info = 7;
+      ask(&answer, &info);
+      EXPECT_EQ(info, 0) << name;
+      EXPECT_LE(as_length(answer), length * lines + 10'000) << name << " on " << threads;
+    };
+    for_each_form([&]<class Form>(Form, const char* name, const auto& generate, const auto& apply) {
+      const index_t m = Form::by_columns ? length : lines, n = Form::by_columns ? lines : length;
+      expect_little(name, [&](T* work, index_t* info) { generate(&m, &n, &lines, unread, &m, unread, work, &question, info); });
+      expect_little(name, [&](T* work, index_t* info) {
+        apply("R", "N", &length, &lines, &lines, unread, &lines, unread, unread, &length, work, &question, info);
+      });
+    });
+    expect_little("wide QR", [&](T* work, index_t* info) {
+      driver::geqrf(&lines, &length, unread, &lines, unread, work, &question, info);
+    });
+    expect_little("tall LQ", [&](T* work, index_t* info) {
+      driver::gelqf(&length, &lines, unread, &length, unread, work, &question, info);
+    });
+  }
+}
+
 TYPED_TEST(Orth, RefusesWrongSizesOfAllFormsButQr) {
   using T = TypeParam;
   const with_reports reports;
