@@ -67,6 +67,7 @@ void dissection<I>::work(int team) {
     const std::uint32_t seen = events_.load(std::memory_order_acquire);
     subgraph<I>* part = take();
     if (part == nullptr) {
+      if (help()) continue;
       // The first separators take many milliseconds: threads that spun meanwhile would slow down the one at work.
       if (!is_over()) events_.wait(seen, std::memory_order_acquire);
       continue;
@@ -103,7 +104,7 @@ bool dissection<I>::cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right
   const auto number = make_work<I>(g.count);
   const std::uint64_t seed = static_cast<std::uint64_t>(part.end) << 32 ^ g.count;
   separator_search<I> search(heavier_share_, cuts_, seed);
-  if (!where || !number || !search.run(g, where.get())) return false;
+  if (!where || !number || !search.run(g, where.get(), [&](auto... work) { share(work...); })) return false;
 
   I end = part.end;
   for (I v = 0; v < g.count; ++v)
@@ -118,6 +119,63 @@ bool dissection<I>::cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right
   right.place = {leaf + half, half, half > 1 ? separator + half : -1};
   left.end = end - right.vertices.count;
   left.place = {leaf, half, half > 1 ? separator + 1 : -1};
+  return true;
+}
+
+template <class I>
+template <class Step>
+void dissection<I>::share(int count, int members, const Step& step) {
+  if (members == 1) {
+    for (int k = 0; k < count; ++k) step(0, k);
+    return;
+  }
+  const auto call = [](const void* given, int member, int k) { (*static_cast<const Step*>(given))(member, k); };
+  shared_steps work{call, &step, count, members};
+  nuq_serv_lock(&lock_);
+  work.next = std::exchange(shared_, &work);
+  nuq_serv_unlock(&lock_);
+  announce();
+  take_steps(work, 0);
+  nuq_serv_lock(&lock_);
+  shared_steps** place = &shared_;
+  while (*place != &work) place = &(*place)->next;
+  *place = work.next;
+  nuq_serv_unlock(&lock_);
+  for (;;) {
+    const std::uint32_t seen = events_.load(std::memory_order_acquire);
+    nuq_serv_lock(&lock_);
+    const bool is_done = work.helpers == 0;
+    nuq_serv_unlock(&lock_);
+    if (is_done) return;
+    events_.wait(seen, std::memory_order_acquire);
+  }
+}
+
+template <class I>
+void dissection<I>::take_steps(shared_steps& work, int member) {
+  for (;;) {
+    nuq_serv_lock(&lock_);
+    const int k = work.taken < work.count ? work.taken++ : -1;
+    nuq_serv_unlock(&lock_);
+    if (k < 0) return;
+    work.call(work.step, member, k);
+  }
+}
+
+template <class I>
+bool dissection<I>::help() {
+  nuq_serv_lock(&lock_);
+  shared_steps* work = shared_;
+  while (work != nullptr && (work->taken == work->count || work->members == work->most_members)) work = work->next;
+  const int member = work != nullptr ? work->members++ : 0;
+  if (work != nullptr) ++work->helpers;
+  nuq_serv_unlock(&lock_);
+  if (work == nullptr) return false;
+  take_steps(*work, member);
+  nuq_serv_lock(&lock_);
+  --work->helpers;  // its owner may go on from here
+  nuq_serv_unlock(&lock_);
+  announce();
   return true;
 }
 

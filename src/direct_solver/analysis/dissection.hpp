@@ -42,6 +42,15 @@ struct subgraph {
   subgraph* next = nullptr;  // among those that wait for a thread
 };
 
+// Steps of one thread's work that others may take. The dissection's lock guards them.
+struct shared_steps {
+  void (*call)(const void* step, int member, int k);
+  const void* step;
+  int count, most_members;
+  int taken = 0, members = 1, helpers = 0;  // the latter those at work
+  shared_steps* next = nullptr;
+};
+
 // One graph's dissection, on which any number of threads work together. What they find doesn't depend on their number: each
 // subgraph has random numbers of its own, and writes to places of its own.
 template <class I>
@@ -67,8 +76,12 @@ class dissection {
  private:
   void order(subgraph<I>& part, bool is_top, int team);
   bool cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right);  // false: no memory
-  bool hand_over(subgraph<I>& part);                                   // the same
-  subgraph<I>* take();                                                 // null when none waits
+  template <class Step>
+  void share(int count, int members, const Step& step);  // among threads that have no subgraph
+  void take_steps(shared_steps& work, int member);
+  bool help();                        // false: nobody needs it
+  bool hand_over(subgraph<I>& part);  // the same
+  subgraph<I>* take();                // null when none waits
   void release(subgraph<I>* part);
   void record_leaf(const subgraph<I>& part) {
     const I n = part.vertices.count;
@@ -90,6 +103,7 @@ class dissection {
   int cuts_;
   subgraph<I> top_;
   std::int32_t lock_ = 0;
+  shared_steps* shared_ = nullptr;              // of all threads that share theirs
   std::atomic<subgraph<I>*> waiting_{nullptr};  // largest first
   std::atomic<std::int64_t> unfinished_{0};     // subgraphs that wait or are being ordered
   std::atomic<int> error_{0};

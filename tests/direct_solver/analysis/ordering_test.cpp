@@ -125,8 +125,8 @@ TEST(Ordering, OrdersEveryGraphAndTellsItsParts) {
       }
 }
 
-// Large enough that its parts are handed from thread to thread.
-pattern large_mesh() { return grid_pattern(16, 17, 18); }
+// Large enough that its parts are handed from thread to thread, and that these try cuts of the whole together.
+pattern large_mesh() { return grid_pattern(18, 19, 20); }
 
 TEST(Ordering, IsTheSameForAllThreadsAndWidths) {
   const pattern rows = large_mesh();

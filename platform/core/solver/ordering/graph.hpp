@@ -43,17 +43,19 @@ class random_numbers {
  public:
   explicit random_numbers(std::uint64_t seed) : state_(seed) {}
   std::uint64_t below(std::uint64_t limit) {
-    state_ += 0x9e3779b97f4a7c15;
+    state_ += step;
     std::uint64_t mixed = (state_ ^ (state_ >> 30)) * 0xbf58476d1ce4e5b9;
     mixed = (mixed ^ (mixed >> 27)) * 0x94d049bb133111eb;
     return static_cast<std::uint64_t>((static_cast<unsigned __int128>(mixed ^ (mixed >> 31)) * limit) >> 64);
   }
+  void skip(std::uint64_t count) { state_ += count * step; }
   template <class I>
   void shuffle(I* numbers, I count) {
     for (I i = count; i > 1; --i) std::swap(numbers[i - 1], numbers[below(i)]);
   }
 
  private:
+  static constexpr std::uint64_t step = 0x9e3779b97f4a7c15;
   std::uint64_t state_;
 };
 

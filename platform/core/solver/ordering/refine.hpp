@@ -17,19 +17,36 @@ struct cut_quality {
   friend auto operator<=>(const cut_quality&, const cut_quality&) = default;
 };
 
+// What an improvement needs, for graphs of up to `count` vertices. One cut after the other may use it.
+template <class I>
+struct cut_memory {
+  // Idle vertices lie apart from the cut, and stay out of the way when the next pass begins.
+  enum state : signed char { idle, queued, moved };
+  std::int64_t count = 0;
+  work_array<I> numbers;
+  work_array<side> earlier_side;
+  work_array<state> states;
+
+  // False: no memory.
+  [[nodiscard]] bool allocate(std::int64_t vertices) {
+    count = vertices;
+    numbers = make_work<I>(8 * count);
+    earlier_side = make_work<side>(2 * count);
+    states = make_work<state>(count);
+    return numbers && earlier_side && states;
+  }
+};
+
 // Improves a cut by moving one vertex after another to the side where it gains most, also where that costs something at first;
 // the best state is kept. What a move is, and what it gains, is up to Cut: see the two below.
 template <class I, class Cut>
 class refinement {
  public:
-  // For graphs of up to `count` vertices. False: no memory.
-  [[nodiscard]] bool allocate(std::int64_t count) {
-    count_ = count;
-    numbers_ = make_work<I>(8 * count);
-    earlier_side_ = make_work<side>(2 * count);
-    state_ = make_work<state>(count);
-    return numbers_ && earlier_side_ && state_;
-  }
+  explicit refinement(const cut_memory<I>& memory)
+      : state_(memory.states.get()),
+        count_(memory.count),
+        numbers_(memory.numbers.get()),
+        earlier_side_(memory.earlier_side.get()) {}
 
   cut_quality<I> improve(const graph<I>& g, side* where, I limit) {
     forget(g.count);
@@ -38,7 +55,7 @@ class refinement {
   // To improve the same cut once more would change nothing.
   bool is_settled() const { return is_settled_; }
   // Where the cut lies.
-  void forget(I count) { std::fill_n(state_.get(), count, moved); }
+  void forget(I count) { std::fill_n(state_, count, moved); }
   // The same for the cut of a graph whose merged vertices have the sides `merged`, where this was the last cut to be improved:
   // what lay apart from it there does so here.
   cut_quality<I> improve_finer(const graph<I>& g, const I* coarse_of, const side* merged, side* where, I limit) {
@@ -48,8 +65,8 @@ class refinement {
   }
 
  protected:
-  // Idle vertices lie apart from the cut, and stay out of the way when the next pass begins.
-  enum state : signed char { idle, queued, moved };
+  using state = typename cut_memory<I>::state;
+  static constexpr state idle = state::idle, queued = state::queued, moved = state::moved;
   bool is_apart(I v) { return std::exchange(state_[v], idle) == idle; }
 
   I edge_weight(I p) const { return graph_->edge_weight ? graph_->edge_weight[p] : 1; }
@@ -65,7 +82,7 @@ class refinement {
   side* where_;
   I weight_[3], cost_;
   gain_queue<I> to_[2];  // for each side the vertices that may move there
-  work_array<state> state_;
+  state* state_;
 
  private:
   // Longer walks through worse states find little more.
@@ -88,7 +105,7 @@ class refinement {
 
   // False: nothing better than `best`, which the first pass sets.
   bool improve_once(cut_quality<I>& best, bool is_first) {
-    I* next = numbers_.get();
+    I* next = numbers_;
     for (gain_queue<I>& queue : to_) queue.use(next, next + count_, next + 2 * count_), next += 3 * count_;
     changed_ = next;
     changes_ = 0;
@@ -123,16 +140,20 @@ class refinement {
   }
 
   I limit_;
-  std::int64_t count_ = 0, changes_ = 0;
+  std::int64_t count_, changes_ = 0;
   bool is_settled_ = false;
   I* changed_;  // in this order; a vertex may change twice
-  work_array<I> numbers_;
-  work_array<side> earlier_side_;
+  I* numbers_;
+  side* earlier_side_;
 };
 
 // Two halves with few edges between them.
 template <class I>
 class edge_cut : public refinement<I, edge_cut<I>> {
+ public:
+  using refinement<I, edge_cut>::refinement;
+
+ private:
   friend refinement<I, edge_cut>;
 
   // What moving v gains, and the weight of its edges to the other side.
@@ -185,6 +206,10 @@ class edge_cut : public refinement<I, edge_cut<I>> {
 // the other side in.
 template <class I>
 class vertex_cut : public refinement<I, vertex_cut<I>> {
+ public:
+  using refinement<I, vertex_cut>::refinement;
+
+ private:
   friend refinement<I, vertex_cut>;
 
   I fill_queues() {
