@@ -45,7 +45,9 @@ template <class T, class I>
                                     const T* values, const I* rows, const I* columns, const I* nonzeros, const T* b,
                                     const I* ldb, T* c, const I* ldc, const T* beta) {
   const range part = range_from(first, last);
-  by_layout(f, [&](auto by_rows) {
+  form own = f;
+  if (*ldb == 1 && *ldc == 1) own.layout = 'f';  // a vector stands alike by rows, where each row of A costs more
+  by_layout(own, [&](auto by_rows) {
     dense<T, by_rows>{c, *ldc}.scale(*beta, *m, part.start, part.length);
     if (f.unit) add_ones<by_rows>(std::min(*m, *k), part, *alpha, b, *ldb, c, *ldc);
     add_entries<by_rows>(f, {0, *nonzeros}, part, *alpha, values, rows, columns, b, *ldb, c, *ldc);

@@ -1,21 +1,10 @@
 #pragma once
 
+#include "platform/kernels/sparse/add_diagonal.hpp"
 #include "platform/kernels/sparse/csr.hpp"
 
 // The kernels of DIA matrices. Products go diagonal by diagonal, since these are long loops over neighbours.
 namespace nuq::sparse {
-
-// sums += values * b, element by element, with a factor for the real and one for the imaginary part of the values.
-template <class T>
-void add_diagonal(index_t length, real_of<T> real, real_of<T> imaginary, const T* __restrict values, const T* __restrict b,
-                  T* __restrict sums) {
-  for (index_t i = 0; i < length; ++i) {
-    if constexpr (is_complex<T>)
-      sums[i] += times(T{real * values[i].real(), imaginary * values[i].imag()}, b[i]);
-    else
-      sums[i] += real * values[i] * b[i];
-  }
-}
 
 template <class T, class I>
 struct diagonals {

@@ -100,7 +100,7 @@ class product {
     // Entries in any order may be those of a matrix with more rows than c has, of which only the diagonal counts.
     constexpr bool may_lie_outside = direct && !mirrored && !all && !Rows::can_transpose;
     bool found = !may_lie_outside;
-    const index_t next = a_.for_each(i, [&](index_t column, T value) {
+    const auto use = [&](index_t column, T value) {
       if (!all && !counted_.holds(r, column)) return;
       if constexpr (may_lie_outside) found = true;
       const bool once = direct && mirrored && column == r;
@@ -112,7 +112,13 @@ class product {
         const T own = with_imaginary_sign(value, mirrored_sign_);
         for (int w = 0; w < width; ++w) c_(column, j + w) += times(own, factors[w]);
       }
-    });
+    };
+    index_t next;
+    // Transposed general rows have a loop so short that it is a fifth slower where its end reaches into another line of code.
+    if constexpr (!direct && all && all_widths<Rows>)
+      next = a_.template for_each<64>(i, use);
+    else
+      next = a_.for_each(i, use);
     if (!all && r < ones_) {
       for (int w = 0; w < width; ++w) {
         if constexpr (direct)

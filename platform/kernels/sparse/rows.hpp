@@ -22,10 +22,12 @@ struct csr_rows {
   range rows_in(range lines) const { return lines; }
   csr_rows with(const some_lines<I>& some) const { return {values, columns, some.starts, some.ends, base, origin}; }
   index_t row(index_t i) const { return i; }
-  template <class Body>
+  // `alignment`: of the loop's code.
+  template <int alignment = 32, class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const index_t end = ends[i] - origin;
-    for (index_t p = starts[i] - origin; p < end; ++p) body(columns[p] - base, values[p]);
+    [[clang::code_align(alignment)]] for (index_t p = starts[i] - origin; p < end; ++p)
+      body(columns[p] - base, values[p]);
     return i + 1;
   }
 
@@ -68,8 +70,10 @@ struct coo_entries {
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
     const I own = rows[i];
-    // Just fits in one of the lines from which processors fetch code, and is up to a quarter slower in two.
-    [[clang::code_align(64)]] for (; i < count && rows[i] == own; ++i)
+    // With real numbers it just fits in one of the lines from which processors fetch code, and is up to a quarter slower in
+    // two. With complex ones it never does: where a line begins it would leave a few instructions to the next, which is slower
+    // still.
+    [[clang::code_align(is_complex<T> ? 32 : 64)]] for (; i < count && rows[i] == own; ++i)
       body(columns[i] - base, values[i]);
     return i;
   }

@@ -138,10 +138,13 @@ void upper_rows_with_alpha(I first, I last, I m, I a_base, const T* a, const I* 
   for (index_t row = first; row < last; ++row) {
     result.scale(row, {row, m - row}, beta);
     const range entries{left.first(row), left.last(row) - left.first(row)};
+    const auto add = [&](range some) { add_upper_row(row, some, left, right, result, alpha); };
+    if (entries.length < frequent_places::fewest_lines) {
+      add(entries);
+      continue;
+    }
     const frequent_places often(entries, sparse_rows::columns_met(row, a_columns, a_base, right));
-    add_in_slices<T>(
-        entries, often, 1, [&](range some) { add_upper_row(row, some, left, right, result, alpha); },
-        [&](index_t column, index_t) { return &result(row, column); });
+    add_in_slices<T>(entries, often, 1, add, [&](index_t column, index_t) { return &result(row, column); });
   }
 }
 template <class T, class I, bool by_rows>
