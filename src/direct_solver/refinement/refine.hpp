@@ -165,7 +165,7 @@ class refinement_run {
     image_ = make_work<number>(n_ * columns_);
     if (!team_.all_have(image_ != nullptr)) return status::out_of_memory;
     multiply_with_signs(nullptr);
-    size_of_a_ = norm(team_, n_, image_.get());
+    size_of_a_ = norm(team_, n_, image_.get()) / std::sqrt(static_cast<double>(n_));
     if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
     if (const int error = find_solutions(); error != status::done) return error;
 
@@ -195,7 +195,6 @@ class refinement_run {
     multiply_with_signs(x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
-      column.of_found = 1;
       column.is_open = false;
       if (column.b == 0 || !std::isfinite(column.b)) continue;
       const number* const x = x_ + c * n_;
@@ -212,12 +211,18 @@ class refinement_run {
     return status::done;
   }
 
-  // Of the open columns, from 0 on.
+  // Of the open columns. They go on from an x that leaves less of b than 0 does: corrections may have been near to their end.
   int find_solutions() {
     number *const r = r_.get(), *const found = next_.get();
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      column_state& column = of_[c];
+      const bool starts_from_x = column.is_open && column.left < 1;
+      column.of_found = starts_from_x ? column.left : 1;
+      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) found[i] = starts_from_x ? x_[i] : number(0);
+    }
+    find_residual(found);
     for (std::int64_t c = 0; c < columns_; ++c)
-      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) r[i] = of_[c].is_open ? number(b_[i]) : number(0);
-    std::fill_n(found, n_ * columns_, number(0));
+      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) r[i] = of_[c].is_open ? -r[i] : number(0);
     const least_residual<number> by_directions(n_, columns_, team_);
     const auto is_done = [&](std::int64_t c, double size) { return size <= rounding(c, found + c * n_) / 10 * of_[c].b; };
     for (bool goes_on = true; goes_on;) {
@@ -244,10 +249,11 @@ class refinement_run {
 
   // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
   double rounding(std::int64_t c, const number* solution) const {
+    if (!is_wide<T>) return sound_rest;  // these have double precision to reach it
     return 10 * (fine_epsilon * size_of_a_ * norm(team_, n_, solution) / of_[c].b + epsilon);
   }
   bool is_sound(std::int64_t c, const number* solution, double left) const {
-    return left <= sound_rest || (is_wide<T> && left <= std::min(rounding(c, solution), 0.01));
+    return left <= std::max(sound_rest, std::min(rounding(c, solution), 0.01));
   }
 
   // Of the solution that `image_` was made of: what is added up to b.
@@ -280,7 +286,7 @@ class refinement_run {
   number* x_ = nullptr;
   work_array<number> r_, next_, image_, wide_x_;
   work_array<column_state> of_;
-  double size_of_a_ = 0;
+  double size_of_a_ = 0;  // of a row, on the average
 };
 
 template <class T>

@@ -196,6 +196,32 @@ TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
   }
 }
 
+// A long beam under its own weight, held at both ends. It hardly resists a wide bend, and pivots get replaced for that.
+template <class T>
+void expect_sag_of_beam(std::int64_t n) {
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = std::max<std::int64_t>(i - 2, 0); j <= std::min(i + 2, n - 1); ++j) rows[i].push_back(j);
+  for (const int kind : {-2, 11}) {
+    SCOPED_TRACE(testing::Message() << "kind " << kind << ", " << n << " points");
+    user<T, std::int64_t> u(rows, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      if (i == j) return i == 0 || i == n - 1 ? 5 : 6;
+      return std::abs(i - j) == 1 ? -4 : 1;
+    });
+    std::fill(u.b.begin(), u.b.end(), T(1));
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    const double sag = 5.0 / 384 * std::pow(n + 1, 4);
+    EXPECT_NEAR(u.x[n / 2] / sag, 1, 1e-3);
+  }
+}
+
+TEST(PublicEntry, SolvesLongBeams) {
+  expect_sag_of_beam<float>(500);
+  expect_sag_of_beam<double>(3000);
+}
+
 // Sums of a long row lose digits in single precision. What they leave mustn't correct x.
 TEST(PublicEntry, RefinementKeepsWhatIsRightBesideALongRow) {
   constexpr std::int64_t n = 30'000;
