@@ -165,7 +165,7 @@ class refinement_run {
     image_ = make_work<number>(n_ * columns_);
     if (!team_.all_have(image_ != nullptr)) return status::out_of_memory;
     multiply_with_signs(nullptr);
-    size_of_a_ = norm(team_, n_, image_.get()) / std::sqrt(static_cast<double>(n_));
+    size_of_a_ = norm(team_, n_, image_.get()) / std::sqrt(team_.add(static_cast<double>(n_)));
     if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
     if (const int error = find_solutions(); error != status::done) return error;
 
