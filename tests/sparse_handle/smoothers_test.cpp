@@ -1,6 +1,7 @@
 #include "sparse_handle/smooth/calls.hpp"
 #include "sparse_handle/smooth/lu_record.hpp"
 #include "sparse_handle/smooth/reuse.hpp"
+#include "sparse_handle/solve/prepare_sweeps.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
@@ -34,6 +35,20 @@ matrix<T> some_grid(index_t order) {
         stored(i, j) = T{16};
       else if (const index_t apart = std::abs(i - j); apart <= 2 || apart == 17)
         stored(i, j) = numbers[i + j * order] / real_of<T>(2);
+  return stored;
+}
+
+// Three groups of rows: each row needs some of the other groups, anywhere in them. Threads share that by levels.
+template <class T>
+matrix<T> some_groups(index_t order) {
+  matrix<T> stored(order, order);
+  const auto group = [](index_t i) { return std::min<index_t>(i / 320, 2); };
+  for (index_t i = 0; i < order; ++i)
+    for (index_t j = 0; j < order; ++j)
+      if (i == j)
+        stored(i, j) = T{32};
+      else if (group(i) != group(j) && i * j % 97 == 1)
+        stored(i, j) = make_value<T>(1 + j % 3, i % 2) / real_of<T>(2);
   return stored;
 }
 
@@ -156,9 +171,13 @@ TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
   NUQ_HANDLE_TYPES;
   const T nan = std::numeric_limits<real_of<T>>::quiet_NaN();
   constexpr index_t order = 1000;
-  auto stored = some_grid<T>(order);
   const auto b = fractions<T>(order, 1), start = fractions<T>(order, 2);
-  for (const int fill : {NUQ_SPARSE_LOWER, NUQ_SPARSE_UPPER, NUQ_SPARSE_FULL}) {
+  const struct {
+    int fill;
+    bool by_levels;
+  } cases[] = {{NUQ_SPARSE_LOWER, false}, {NUQ_SPARSE_UPPER, false}, {NUQ_SPARSE_FULL, false}, {NUQ_SPARSE_FULL, true}};
+  for (const auto& [fill, by_levels] : cases) {
+    auto stored = by_levels ? some_groups<T>(order) : some_grid<T>(order);
     if (fill == NUQ_SPARSE_FULL) stored = meant(10, {NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT}, stored);
     const matrix_under_test<T, I> a(stored, {.base = 1, .gaps = true});
     const nuq_sparse_descriptor of{NUQ_SPARSE_SYMMETRIC, fill, NUQ_SPARSE_NON_UNIT};
@@ -179,6 +198,7 @@ TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
     ASSERT_EQ(call::set_symgs_hint(a.handle(), 10, of, 100), 0);
     ASSERT_EQ(call::optimize(a.handle()), 0);
     EXPECT_NE(a.handle()->hints[symgs_hint]->procedure, nullptr);
+    if (by_levels) EXPECT_GT(sweeps_of<T>(a.handle(), fill).graph.level_count, 1);
     for (int i = 0; i < 3; ++i) {
       SCOPED_TRACE(testing::Message() << "fill " << fill << ", alpha " << alphas[i]);
       const auto first = step(alphas[i]);

@@ -68,7 +68,7 @@ void expect_order(pattern& a, bool symmetric, bool forward, int threads) {
   const index_t rows = static_cast<index_t>(a.columns_of.size());
   const task_graph<int> graph = make_task_graph(a.view(), symmetric);
   ASSERT_TRUE(graph);
-  if (graph.stages == 0) return;  // its rows need so many others that no walk would pay
+  if (graph.stages == 0 && !graph.may_be_shared()) return;  // its rows need so many others that no walk would pay
   std::vector<std::atomic<int>> done(rows);
   std::atomic<int> early = 0;
   graph_walk<int> walk(graph, forward);
@@ -107,6 +107,18 @@ TEST(TaskGraph, EveryRowRunsOnceAndAfterAllThatItNeeds) {
         expect_order(a, symmetric, forward, threads);
       }
   }
+}
+
+// Rows that need others all over the matrix, but only of other groups.
+TEST(TaskGraph, WideLevelsAreShared) {
+  constexpr int rows = 3000, group = rows / 3;
+  std::mt19937 engine(1);
+  pattern a(rows);
+  for (int row = group; row < rows; ++row)
+    for (int i = 0; i < 3; ++i) a.add_pair(row, static_cast<int>(engine() % (row / group * group)));
+  EXPECT_TRUE(make_task_graph(a.view(), true).may_be_shared());
+  for (const int threads : {1, 3, 8})
+    for (const bool forward : {true, false}) expect_order(a, true, forward, threads);
 }
 
 }  // namespace

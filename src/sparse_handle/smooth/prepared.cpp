@@ -66,7 +66,7 @@ int symgs_mv_on_graph(I, const T* b, T* x, T* y, const diagonal_data<T, I>*, con
   const symgs_optimal_data<T, I>& a = *data;
   const work_array<T> rest = make_work<T>(a.rows), above = make_work<T>(a.rows);
   if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
-  const int threads = a.graph.pays() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries) : 1;
+  const int threads = a.graph.may_be_shared() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries) : 1;
   sweep_both_ways(a.graph, threads, prepared_step<T, I>{a, alpha, b, x, y, rest.get(), above.get()});
   return NUQ_SPARSE_SUCCESS;
 }

@@ -11,7 +11,8 @@
 // Which rows of a triangular system may be solved at the same time. Rows that follow each other form blocks, and blocks that
 // follow each other form stages: the lines of a grid in two dimensions, the planes of one in three. Each thread has its own
 // part of every stage, so that it finds most of what it needs in its cache, and goes on to the next stage while others are
-// still busy with this one. The graph depends on the pattern alone, so that any number of threads may walk it.
+// still busy with this one. Where rows have no such order, blocks go by levels, and the threads meet after each. The graph
+// depends on the pattern alone, so that any number of threads may walk it.
 namespace nuq {
 
 // For each block some others.
@@ -45,8 +46,10 @@ struct task_graph {
   work_array<I> first_row;    // of each block, and the number of rows
   work_array<I> first_block;  // of each stage, and the number of blocks
   lane_waits<I> forward, backward;
-  double gain = 0;         // how many times as fast as one thread eight of them should be
-  bool has_lines = false;  // slices suit them, however many threads there are
+  index_t level_count = 0;  // in place of stages, where blocks need others all over the matrix
+  block_edges<I> levels;    // the blocks of each; they need none of each other
+  double gain = 0;          // how many times as fast as one thread eight of them should be
+  bool has_lines = false;   // slices suit them, however many threads there are
 
   explicit operator bool() const { return blocks > 0; }
   range rows(index_t block) const { return {first_row[block], index_t{first_row[block + 1]} - first_row[block]}; }
@@ -56,6 +59,7 @@ struct task_graph {
     return first + (first_block[stage + 1] - first) * lane / lane_count;
   }
   bool pays() const { return gain >= 1.5; }
+  bool may_be_shared() const { return pays() || level_count > 0; }
 };
 
 // The columns of a matrix, row by row. Those without a row of their own don't count.
@@ -165,6 +169,22 @@ void find_levels(index_t blocks, const block_edges<I>& needs, I* level) {
   }
 }
 
+// False when memory is short; without levels when they are too thin for a team that meets after each.
+template <class I>
+bool sort_by_levels(index_t blocks, const block_edges<I>& needs, task_graph<I>& graph) {
+  constexpr index_t least_width = 24;  // on average
+  const work_array<I> level = make_work<I>(blocks);
+  if (!level) return false;
+  find_levels(blocks, needs, level.get());
+  const index_t count = index_t{*std::max_element(level.get(), level.get() + blocks)} + 1;
+  if (blocks < least_width * count) return true;
+  graph.levels = collect<I>(count, [&](const auto& send) {
+    for (index_t block = 0; block < blocks; ++block) send(level[block], block);
+  });
+  graph.level_count = count;
+  return !!graph.levels.list;
+}
+
 // Levels rise along a line of a grid and fall where the next one begins; they fall deeper at the end of a plane.
 template <class I>
 index_t cut_at_falls(index_t blocks, const I* level, index_t least_fall, I* first_block) {
@@ -266,7 +286,9 @@ task_graph<I> make_task_graph(const square_pattern<I>& a, bool symmetric, block_
   const block_edges<I> needs = needed_blocks(a, symmetric, blocks, graph.first_row.get(), block_of.get(), marks.get());
   if (!needs.list) return {};
   const bool leads_anywhere = needs.starts[blocks] > a.rows;  // so many waits never pay
-  if (!leads_anywhere) {
+  if (leads_anywhere) {
+    if (!sort_by_levels(blocks, needs, graph)) return {};
+  } else {
     const block_edges<I> needed_by = reversed(blocks, needs);
     if (!needed_by.list || !choose_stages(blocks, needs, needed_by, limits.wait, graph)) return {};
   }

@@ -8,9 +8,9 @@
 
 namespace nuq {
 
-// One walk of a team over a task graph that pays, from the first row to the last or back. Each member tells which step it has
-// done last: it takes its blocks in the order of all, so that this says whether any other one is done. All that belongs to the
-// walk, so that several solves may use one graph at the same time.
+// One walk of a team over a task graph that may be shared, from the first row to the last or back. Each member tells which step
+// it has done last: it takes its blocks in the order of all, so that this says whether any other one is done. All that belongs
+// to the walk, so that several solves may use one graph at the same time.
 template <class I>
 class graph_walk {
  public:
@@ -19,6 +19,7 @@ class graph_walk {
   // Every member of the team calls this once; solve(block) runs for each block after all that it needs.
   template <class Solve>
   void run(int rank, int size, const Solve& solve) {
+    if (graph_.level_count > 0) return run_by_levels(rank, size, solve);
     const lane_waits<I>& waits = forward_ ? graph_.forward : graph_.backward;
     const range own = split::proportional(lane_count, size, rank);
     if (own.length < 1) return;
@@ -48,6 +49,17 @@ class graph_walk {
   }
 
  private:
+  // Whatever a block needs on the way back has needed it on the way here: the levels serve both, in opposite order.
+  template <class Solve>
+  void run_by_levels(int rank, int size, const Solve& solve) {
+    for (index_t i = 0; i < graph_.level_count; ++i) {
+      const range level = graph_.levels.of(forward_ ? i : graph_.level_count - 1 - i);
+      const range own = split::proportional(level.length, size, rank);
+      for (index_t k = own.start; k < own.end(); ++k) solve(graph_.levels.list[level.start + k]);
+      nuq_barrier_wait(&barrier_, rank, static_cast<std::uint64_t>(size));
+    }
+  }
+
   struct alignas(64) own_line {
     std::atomic<index_t> done = 0;
   };
@@ -55,6 +67,7 @@ class graph_walk {
   const task_graph<I>& graph_;
   bool forward_;
   std::array<own_line, lane_count> steps_;  // by heads
+  nuq_barrier barrier_;                     // between levels
 };
 
 }  // namespace nuq
