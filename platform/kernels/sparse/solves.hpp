@@ -122,9 +122,15 @@ class solve {
       for (; j < columns.end(); ++j) pass<transposed, 1>(order, steps, j);
     }
   }
+
+  // Short rows take little more time than it takes to begin them. So their numbers are counted up or down, and what the solve
+  // knows is copied to where no store to c can change it: there it stays in registers.
   template <bool transposed, int width>
   void pass(index_t order, range steps, index_t j) const {
-    for (index_t i = steps.start; i < steps.end(); ++i) row<transposed, width>(rising_ ? i : order - 1 - i, j);
+    const solve own = *this;
+    const index_t next = rising_ ? 1 : -1;
+    index_t r = rising_ ? steps.start : order - 1 - steps.start;
+    for (index_t i = 0; i < steps.length; ++i, r += next) own.template row<transposed, width>(r, j);
   }
 
   // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.
