@@ -78,6 +78,7 @@ class refinement_run {
   using number = wide<T>;
   struct column_state {
     double b, left;   // sizes: of b, and of the residual against that
+    double again;     // the size of what the rest makes of x once more
     double of_found;  // the residual of a solution that is searched for
     bool is_open;
   };
@@ -187,10 +188,8 @@ class refinement_run {
     // A factor with all its own pivots is that of A but for rounding. A large x may then leave much of b and still be the best
     // there is: unless A is singular but for rounding. Then b has made the same x with each correction, and the rest makes it
     // again.
-    number* const again = next_.get();
     if (!wanted_.doubts_all) {
-      find_residual(x_);
-      if (const int error = solve(r_.get(), again); error != status::done) return error;
+      if (const int error = solve_rest_again(); error != status::done) return error;
     }
     multiply_with_signs(x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
@@ -204,9 +203,23 @@ class refinement_run {
       } else {
         const bool is_exact = measured <= 10 * epsilon * (size_of_terms(c) + 1);
         const double times = 1 + static_cast<double>(end_.corrections);
-        const auto has_digits = [&] { return norm(team_, n_, again + c * n_) <= norm(team_, n_, x) / (2 * times); };
+        const auto has_digits = [&] { return column.again <= norm(team_, n_, x) / (2 * times); };
         column.is_open = !(is_exact && (is_sound(c, x, column.left) || has_digits()));
       }
+    }
+    return status::done;
+  }
+
+  // A rest may be small by chance. Those of fractions of x have other rounding errors: the largest counts.
+  int solve_rest_again() {
+    number *const r = r_.get(), *const next = next_.get();
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].again = 0;
+    for (const real_of<number> part : {1.0, 1.0 / 3, 1.0 / 7}) {
+      each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { next[i] = part * x_[i]; });
+      multiply_(next, r);
+      each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= part * number(b_[i]); });
+      if (const int error = solve(r, next); error != status::done) return error;
+      for (std::int64_t c = 0; c < columns_; ++c) of_[c].again = std::max(of_[c].again, norm(team_, n_, next + c * n_) / part);
     }
     return status::done;
   }
