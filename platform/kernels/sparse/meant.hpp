@@ -71,6 +71,24 @@ template <class T>
     return value;
 }
 
+// Where all entries of a row, or their conjugates, meet one factor, it is turned by a right angle once, for their imaginary
+// parts: times_turned(value, factor, turned_factor(factor, sign)) is times(with_imaginary_sign(value, sign), factor).
+template <class T>
+[[gnu::always_inline]] inline T turned_factor(T factor, real_of<T> sign) {
+  if constexpr (is_complex<T>)
+    return {-sign * factor.imag(), sign * factor.real()};
+  else
+    return factor;
+}
+template <class T>
+[[gnu::always_inline]] inline T times_turned(T value, T factor, T turned) {
+  if constexpr (is_complex<T>)
+    return {value.real() * factor.real() + value.imag() * turned.real(),
+            value.real() * factor.imag() + value.imag() * turned.imag()};
+  else
+    return value * factor;
+}
+
 // old := beta * old + added. beta 0 doesn't read, and 1 doesn't multiply: the plain product of 1 and infinity isn't a number.
 template <class T>
 [[gnu::always_inline]] inline void update(T& old, T beta, T added) {

@@ -78,9 +78,11 @@ class product {
       for (; j < columns.end(); ++j) pass<direct, mirrored, all, 1>(rows, j);
     }
   }
+  // What the product knows is copied to where no store to c can change it: there it stays in registers over short rows.
   template <bool direct, bool mirrored, bool all, int width>
   void pass(range rows, index_t j) const {
-    for (index_t i = rows.start; i < rows.end();) i = row<direct, mirrored, all, width>(i, j);
+    const product own = *this;
+    for (index_t i = rows.start; i < rows.end();) i = own.template row<direct, mirrored, all, width>(i, j);
   }
 
   // Returns the next row.
@@ -97,6 +99,7 @@ class product {
     T sums[width] = {}, factors[width];
     if constexpr (mirrored)
       for (int w = 0; w < width; ++w) factors[w] = times(mirrored_, b_(r, j + w));
+    const T turned = mirrored ? turned_factor(factors[0], mirrored_sign_) : T{};
     // Entries in any order may be those of a matrix with more rows than c has, of which only the diagonal counts.
     constexpr bool may_lie_outside = direct && !mirrored && !all && !Rows::can_transpose;
     bool found = !may_lie_outside;
@@ -109,14 +112,17 @@ class product {
         for (int w = 0; w < width; ++w) sums[w] += times(own, b_(column, j + w));
       }
       if (mirrored && !once) {
+        // Several columns have no registers for turned factors: single complex numbers take twice as long with them.
         const T own = with_imaginary_sign(value, mirrored_sign_);
-        for (int w = 0; w < width; ++w) c_(column, j + w) += times(own, factors[w]);
+        for (int w = 0; w < width; ++w)
+          c_(column, j + w) += width == 1 ? times_turned(value, factors[w], turned) : times(own, factors[w]);
       }
     };
     index_t next;
     // Transposed general rows have a loop so short that it is a fifth slower where its end reaches into another line of code.
+    // Complex ones never fit in one line, and are a third slower from a line's beginning on.
     if constexpr (!direct && all && all_widths<Rows>)
-      next = a_.template for_each<64>(i, use);
+      next = a_.template for_each<is_complex<T> ? 32 : 64>(i, use);
     else
       next = a_.for_each(i, use);
     if (!all && r < ones_) {
