@@ -36,17 +36,18 @@ template <class T, class I, class SumAt>
                                            const I* b_ends, const I* b_columns, T alpha, const SumAt& sum_at) {
   const auto add = [=](range some) {
     for_each_product(static_cast<I>(some.length), a_columns + some.start, a + some.start, b_starts, b_ends, b_columns, alpha,
-                     [&](T value, I p, I at) { *sum_at(at) += value * b[p]; });
+                     [&](T value, I p, I at) { *sum_at(at) += times(value, b[p]); });
   };
   if (count < frequent_places::fewest_lines) return add({0, count});
   const auto add_slice = add;  // a copy: whatever others may refer to has to be read again and again
   add_long_row<T>(count, a_columns, b_starts, b_ends, b_columns, 1, add_slice, [=](index_t at, index_t) { return sum_at(at); });
 }
 
-// One row of C = alpha A B + beta C by rows. `c` is moved back.
+// One row of C = alpha A B + beta C by rows. `c` is moved back. Inlined, so that a row without alpha doesn't ask for it.
 template <class T, class I>
-int row_with_alpha(I count, const I* a_columns, const T* a, I n, I b_base, const T* b, const I* b_starts, const I* b_ends,
-                   const I* b_columns, T* c, T beta, T alpha) {
+[[gnu::always_inline]] inline int row_with_alpha(I count, const I* a_columns, const T* a, I n, I b_base, const T* b,
+                                                 const I* b_starts, const I* b_ends, const I* b_columns, T* c, T beta,
+                                                 T alpha) {
   dense_view<T>(c, true, 0).scale(0, {b_base, n}, beta);
   add_row(count, a_columns, a, b, b_starts, b_ends, b_columns, alpha, [=](index_t at) { return c + at; });
   return NUQ_SPARSE_SUCCESS;
@@ -84,7 +85,7 @@ template <class T, class I>
       for (index_t r = 0; r < order; ++r)
         for (index_t k = 0; k < order; ++k) {
           const T value = alpha * left(r, k);
-          for (index_t s = 0; s < order; ++s) c(r, column + s) += value * right(k, s);
+          for (index_t s = 0; s < order; ++s) c(r, column + s) += times(value, right(k, s));
         }
     }
   }
@@ -123,7 +124,7 @@ template <class T, class I>
   for (index_t i = entries.start; i < entries.end(); ++i) {
     const T value = alpha == T{1} ? a.values[i] : alpha * a.values[i];
     t.for_each_entry(row, static_cast<index_t>(a.indices[i]) - a.base,
-                     [&](index_t column, index_t p) { c(row, column) += value * t.lines.values[p]; });
+                     [&](index_t column, index_t p) { c(row, column) += times(value, t.lines.values[p]); });
   }
 }
 
@@ -177,13 +178,13 @@ void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns
   for (index_t row = first; row < last; ++row) {
     std::fill_n(middle, k, T{});
     lines.for_each_entry({row, 1}, [&](index_t, index_t column, index_t p) {
-      for (index_t i = 0; i < k; ++i) middle[i] += x[p] * factor(column, i);
+      for (index_t i = 0; i < k; ++i) middle[i] += times(x[p], factor(column, i));
     });
     result.scale(row, {0, m}, beta);
     for (index_t other = 0; other < m; ++other) {
       const range entries{lines.first(other), lines.last(other) - lines.first(other)};
       const T sum = sum_in_slices<T>(
-          entries, [&](index_t p) { return middle[static_cast<index_t>(columns[p]) - base] * conjugate(x[p]); });
+          entries, [&](index_t p) { return times(middle[static_cast<index_t>(columns[p]) - base], conjugate(x[p])); });
       result(row, other) += alpha * sum;
     }
   }

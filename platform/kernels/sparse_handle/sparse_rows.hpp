@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "blas/times.hpp"
 #include "platform/kernels/sparse/column_sorter.hpp"
 #include "sparse_blas/frequent_places.hpp"
 #include "sparse_handle/storage/lines.hpp"
@@ -133,8 +134,8 @@ struct numbers {
     T a;
     const T* b;
     T* c;
-    void set(index_t place, index_t j) const { c[place] = a * b[j]; }
-    void add(index_t place, index_t j) const { c[place] += a * b[j]; }
+    void set(index_t place, index_t j) const { c[place] = times(a, b[j]); }
+    void add(index_t place, index_t j) const { c[place] += times(a, b[j]); }
   };
   factor entry(index_t i) const { return {a[i], b, c}; }
 };
@@ -155,7 +156,7 @@ void add_block_product(const block_layouts& l, const T* a, const T* b, T* c) {
     for (index_t k = 0; k < n; ++k) {
       const T factor = a_turned ? a[k * n + i] : a[i * n + k];
       const index_t start = b_turned ? k : k * n, step = b_turned ? n : 1;
-      for (index_t j = 0; j < n; ++j) c[i * n + j] += factor * b[start + j * step];
+      for (index_t j = 0; j < n; ++j) c[i * n + j] += times(factor, b[start + j * step]);
     }
 }
 
