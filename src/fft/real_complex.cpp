@@ -34,18 +34,6 @@ struct stubs<float> {
   static constexpr auto* copy_real = nuq_dft_dft_scopy;
 };
 
-// Short runs from many rows: for those of a fixed size the compiler has a few instructions.
-constexpr index_t run_bytes = 128;
-template <class E>
-void copy_run(const E* from, index_t from_step, E* to, index_t to_step, index_t count) {
-  constexpr index_t whole = run_bytes / sizeof(E);
-  if (from_step == 1 && to_step == 1 && count == whole) {
-    std::copy_n(from, whole, to);
-    return;
-  }
-  for (index_t i = 0; i < count; ++i) to[i * to_step] = from[i * from_step];
-}
-
 // `whole` makes some transforms on the calling thread: whole(descriptor, input, output, count, work).
 template <class R, bool backward, class Whole>
 class real_driver {
@@ -148,22 +136,18 @@ class real_driver {
   }
 
   // As many columns as kernels take side by side, in a buffer meanwhile. The first one is joined by the highest frequency.
-  static constexpr index_t group = run_bytes / sizeof(T);
+  static constexpr index_t group = dft::run_bytes / sizeof(T);
   int first_columns(void* input, void* output, index_t count, void* area) const {
     dfti_descriptor* const second = d_->child;
     const index_t m = second->length, one = 1, is1 = d_->input_stride, os1 = d_->output_stride;
     const work_array<T> columns = make_work<T>(m * count);
     if (!columns) return no_memory;
-    for (index_t j = 0; j < m; ++j) {
-      const T* const from = moved<T>(input, j * second->input_stride);
-      copy_run(from, is1, columns.get() + j * count, 1, count);
-    }
-    dft::join_edges(columns.get(), count, moved<T>(input, d_->length / 2 * is1), second->input_stride, m);
+    dft::take_first_columns(static_cast<const T*>(input), is1, second->input_stride, d_->length, m, count, columns.get());
     int failure = 0;
     stubs<R>::columns(columns.get(), &one, &count, &count, complex_of(second), d_, &failure, area, 0);
     for (index_t j = 0; j < m; ++j) {
       const auto* const from = reinterpret_cast<const R*>(columns.get() + j * count);
-      copy_run(from, 1, moved<R>(output, j * second->output_stride), os1, 2 * count);
+      dft::copy_run(from, 1, moved<R>(output, j * second->output_stride), os1, 2 * count);
     }
     return failure;
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <complex>
 
 #include "blas/scalar.hpp"
@@ -25,6 +26,25 @@ void join_edges(std::complex<R>* first, index_t first_step, const std::complex<R
     first[j * first_step] = joined(a, b);
     if (j > 0) first[(length - j) * first_step] = joined(std::conj(a), std::conj(b));
   }
+}
+
+// Short runs from many rows: for those of a fixed size the compiler has a few instructions.
+constexpr index_t run_bytes = 128;
+template <class E>
+void copy_run(const E* from, index_t from_step, E* to, index_t to_step, index_t count) {
+  constexpr index_t whole = run_bytes / sizeof(E);
+  if (from_step == 1 && to_step == 1 && count == whole) {
+    std::copy_n(from, whole, to);
+    return;
+  }
+  for (index_t i = 0; i < count; ++i) to[i * to_step] = from[i * from_step];
+}
+
+// The first `count` columns of a plane's frequencies, row after row. Of an even length n the first is joined by the highest.
+template <class T>
+void take_first_columns(const T* from, index_t step, index_t line, index_t n, index_t rows, index_t count, T* columns) {
+  for (index_t j = 0; j < rows; ++j) copy_run(from + j * line, step, columns + j * count, 1, count);
+  if (n % 2 == 0) join_edges(columns, count, from + n / 2 * step, line, rows);
 }
 
 }  // namespace nuq::dft

@@ -85,15 +85,7 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
   const bool even = n % 2 == 0;
   const work_array<T> first_columns = make_work<T>(m * together);
   if (!first_columns) return 1;
-  for (index_t j = 0; j < m; ++j) {
-    const T* const from = static_cast<const T*>(input) + j * in_line;
-    T* const to = first_columns.get() + j * together;
-    if (in_step == 1 && together == width<R>)  // a fixed size takes a third of the time
-      std::copy_n(from, width<R>, to);
-    else
-      for (index_t i = 0; i < together; ++i) to[i] = from[i * in_step];
-  }
-  if (even) dft::join_edges(first_columns.get(), together, static_cast<const T*>(input) + n / 2 * in_step, in_line, m);
+  dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, together, first_columns.get());
   const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
     transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
   };
