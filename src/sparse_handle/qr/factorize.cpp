@@ -176,8 +176,10 @@ int factor_fronts(sparse_qr_record<T, I>& qr, const pivot_limit<T>& limit) {
 template <class T, class I>
 int find_epsilon(sparse_qr_record<T, I>& qr) {
   const line_view<float, I> rows = qr.rows();
+  // A range that can hold the squares.
+  using wide = std::conditional_t<sizeof(T) == sizeof(float), double, long double>;
   struct column {
-    long double squares;  // which its range can hold
+    wide squares;
     std::int64_t entries;
   };
   const auto columns = make_work<column>(qr.num_cols);
@@ -185,11 +187,11 @@ int find_epsilon(sparse_qr_record<T, I>& qr) {
   if (!columns || !qr.col_lengths) return NUQ_SPARSE_NO_MEMORY;
   std::fill_n(columns.get(), qr.num_cols, column{});
   rows.for_each_entry({0, qr.num_rows}, [&](index_t, index_t index, index_t position) {
-    const long double value = qr.values[position];
+    const wide value = qr.values[position];
     columns[index].squares += value * value;
     ++columns[index].entries;
   });
-  long double most = 0;
+  wide most = 0;
   for (std::int64_t j = 0; j < qr.num_cols; ++j)
     if (columns[j].entries > 1) most = std::max(most, columns[j].squares);
   for (std::int64_t k = 0; k < qr.factored_cols(); ++k)

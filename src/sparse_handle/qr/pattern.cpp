@@ -48,16 +48,18 @@ struct columns_met {
 
   template <class Take>
   void operator()(I k, const Take& take) {
-    const I stamp = k + 1;
+    const I stamp = k + 1, column = qr.compressed_column[k];
     met_by[k] = stamp;
-    columns.for_each_entry({qr.compressed_column[k], 1}, [&](index_t, index_t row, index_t) {
-      rows.for_each_entry({row, 1}, [&](index_t, index_t column, index_t) {
-        const I other = qr.compressed_number[column];
+    // Few columns of very many rows have soon met each other.
+    std::int64_t left = qr.factored_cols() - 1;
+    for (index_t p = columns.first(column), end = columns.last(column); p < end && left > 0; ++p)
+      rows.for_each_entry({static_cast<index_t>(columns.indices[p]) - columns.base, 1}, [&](index_t, index_t met, index_t) {
+        const I other = qr.compressed_number[met];
         if (met_by[other] == stamp) return;
         met_by[other] = stamp;
         take(other + 1);
+        --left;
       });
-    });
   }
 };
 
