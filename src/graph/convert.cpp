@@ -14,6 +14,7 @@
 #include "blas/split.hpp"
 #include "graph/convert.hpp"
 #include "graph/names.hpp"
+#include "sparse_blas/span_of_indices.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 #include "threading/work_array.hpp"
@@ -40,14 +41,30 @@ int parts_for(int64_t entries, int64_t lines) {
   return paying_threads(static_cast<int>(parts), 0, bytes_per_entry * static_cast<double>(entries));
 }
 
+// How many entries of each new line a part has, and later where its next one goes. In a mesh these lines lie close together:
+// the rest of the counters is never touched.
+template <class C>
+struct line_counters {
+  C* counts;
+  range reach;
+
+  C& operator[](int64_t line) const { return counts[line - reach.start]; }
+  range within(range lines) const {
+    const int64_t first = std::max(lines.start, reach.start);
+    return {first, std::max(std::min(lines.end(), reach.end()) - first, int64_t{0})};
+  }
+};
+
 // Turns the parts' counts into the places where each part's entries of a line begin. `starts` has parts + 1 elements.
-template <class P>
-void place_lines(P* counts, int parts, int64_t lines, P* starts, P* pointer) {
+template <class C, class P>
+void place_lines(const line_counters<C>* counters, int parts, int64_t lines, P* starts, P* pointer) {
   const auto share = [&](int64_t rank) { return split::balanced(lines, parts, rank); };
   run_parts(parts, parts, [&](long rank) {
     P sum = 0;
-    for (int part = 0; part < parts; ++part)
-      for (int64_t line = share(rank).start; line < share(rank).end(); ++line) sum += counts[part * lines + line];
+    for (int part = 0; part < parts; ++part) {
+      const range met = counters[part].within(share(rank));
+      for (int64_t line = met.start; line < met.end(); ++line) sum += counters[part][line];
+    }
     starts[rank + 1] = sum;
   });
   starts[0] = 0;
@@ -56,41 +73,46 @@ void place_lines(P* counts, int parts, int64_t lines, P* starts, P* pointer) {
     P place = starts[rank];
     for (int64_t line = share(rank).start; line < share(rank).end(); ++line) {
       pointer[line] = place;
-      for (int part = 0; part < parts; ++part) place += std::exchange(counts[part * lines + line], place);
+      for (int part = 0; part < parts; ++part)
+        if (const range reach = counters[part].reach; line >= reach.start && line < reach.end())
+          place += std::exchange(counters[part][line], static_cast<C>(place));
     }
   });
   pointer[lines] = starts[parts];
 }
 
-template <class P, class I, class V>
-nuq_graph_status transpose(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, void** new_pointer,
-                           void** new_index, void** new_values) {
+// C counts entries.
+template <class C, class P, class I, class V>
+nuq_graph_status transpose_counting(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, void** new_pointer,
+                                    void** new_index, void** new_values) {
   constexpr bool with_values = !std::is_same_v<V, no_values>;
-  if (n > std::numeric_limits<I>::max()) return NUQ_GRAPH_UNSUPPORTED;
   const int64_t base = pointer[0], entries = pointer[n] - base;
   const int parts = parts_for(entries, m);
-  work_array<P> line_starts = make_work<P>(m + 1, alignment), places = make_work<P>(parts * m),
-                starts = make_work<P>(parts + 1);
+  work_array<P> line_starts = make_work<P>(m + 1, alignment), starts = make_work<P>(parts + 1);
+  work_array<C> counts = make_work<C>(parts * m);
+  work_array<line_counters<C>> counters = make_work<line_counters<C>>(parts);
   work_array<I> lines = make_work<I>(entries, alignment);
   work_array<V> moved = make_work<V>(with_values ? entries : 0, alignment);
-  if (!line_starts || !places || !starts || !lines || !moved) return NUQ_GRAPH_NO_MEMORY;
+  if (!line_starts || !starts || !counts || !counters || !lines || !moved) return NUQ_GRAPH_NO_MEMORY;
 
   const auto share = [&](int64_t part) { return split::balanced(entries, parts, part); };
   run_parts(parts, parts, [&](long part) {
-    P* const count = places.get() + part * m;
-    std::fill_n(count, m, P{0});
     const I* const mine = index + base + share(part).start;
-    for (int64_t j = 0; j < share(part).length; ++j) ++count[mine[j]];
+    const index_span<I> span = widened(index_span<I>{std::numeric_limits<I>::max(), -1}, mine, share(part).length);
+    const range reach{span.lowest, std::max(int64_t{span.highest} - span.lowest + 1, int64_t{0})};
+    const line_counters<C> own = counters[part] = {counts.get() + part * m, reach};
+    std::fill_n(own.counts, reach.length, C{0});
+    for (int64_t j = 0; j < share(part).length; ++j) ++own[mine[j]];
   });
-  place_lines(places.get(), parts, m, starts.get(), line_starts.get());
+  place_lines(counters.get(), parts, m, starts.get(), line_starts.get());
   run_parts(parts, parts, [&](long part) {
-    P* const place = places.get() + part * m;
+    const line_counters<C> place = counters[part];
     const int64_t end = base + share(part).end();
     int64_t j = base + share(part).start;
     // The first line may have entries in the part before.
     for (int64_t line = std::upper_bound(pointer, pointer + n, j) - pointer - 1; j < end; ++line)
       for (const int64_t line_end = std::min<int64_t>(pointer[line + 1], end); j < line_end; ++j) {
-        const P to = place[index[j]]++;
+        const C to = place[index[j]]++;
         lines[to] = static_cast<I>(line);
         if constexpr (with_values) moved[to] = values[j];
       }
@@ -100,6 +122,17 @@ nuq_graph_status transpose(int64_t n, int64_t m, const P* pointer, const I* inde
   *new_index = lines.release();
   if constexpr (with_values) *new_values = moved.release();
   return NUQ_GRAPH_SUCCESS;
+}
+
+template <class P, class I, class V>
+nuq_graph_status transpose(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, void** new_pointer,
+                           void** new_index, void** new_values) {
+  if (n > std::numeric_limits<I>::max()) return NUQ_GRAPH_UNSUPPORTED;
+  // Half the counters' memory, unless there are very many entries.
+  const auto run = int64_t{pointer[n]} - pointer[0] <= std::numeric_limits<std::int32_t>::max()
+                       ? transpose_counting<std::int32_t, P, I, V>
+                       : transpose_counting<P, P, I, V>;
+  return run(n, m, pointer, index, values, new_pointer, new_index, new_values);
 }
 
 #define NUQ_DEFINE(name, p, i, element)                                                                               \

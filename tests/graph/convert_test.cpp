@@ -34,7 +34,10 @@ sparse_lines transposed(const sparse_lines& a) {
 
 TEST(conversion, EveryTypeMovesEveryEntry) {
   const sparse_lines a(60, 50, 1), few(2, 300, 2);  // the second has more positions than entries
-  for (const sparse_lines* m : {&a, &few}) {
+  sparse_lines mesh(60, 60, 3);                     // threads meet positions of their own
+  for (int64_t line = 0; line < mesh.lines; ++line)
+    for (int64_t j = mesh.pointer[line]; j < mesh.pointer[line + 1]; ++j) mesh.index[j] = (line + mesh.index[j] % 3) % 60;
+  for (const sparse_lines* m : {&a, &few, static_cast<const sparse_lines*>(&mesh)}) {
     const sparse_lines expected = transposed(*m);
     in_every_team([&] {
       for (int slot = 0; slot < 40; ++slot) {
