@@ -50,6 +50,7 @@ const transform_case cases[] = {
     {"reals", 39, {64}, 9},
     {"reals that fill vectors", 39, {44}, 17},
     {"reals of odd length", 39, {15}, 3},
+    {"odd reals that fill vectors", 39, {35}, 17},
     {"one real", 39, {1}, 2},
     {"a long line of reals", 39, {1200}},
     {"twice a prime", 39, {2 * 37}, 9},

@@ -98,6 +98,10 @@ void split(const line_plan<R>& plan, std::complex<R>* x) {
     split_frequencies(x, plan.length, k, factors, count);
   });
 }
+template <class R>
+void split_odd_frequencies(std::complex<R>* x, index_t length) {
+  for (index_t k = 1; 2 * k < length; ++k) x[k] *= std::complex<R>(1, -1);
+}
 
 // x: the transform of the complex elements.
 template <class R, class V>
@@ -109,12 +113,7 @@ void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spect
     store_end(to.zero + l * to.at.line, to.end_im, (even ? re + im : re) * scale);
     if (even) store_end(to.last + l * to.at.line, to.end_im, (re - im) * scale);
   }
-  if (even) {
-    split(plan, x);
-  } else {
-    const std::complex<R> undo(1, -1);  // (1 + i) (1 - i) = 2
-    for (index_t k = 1; k <= inner; ++k) x[k] = x[k] * undo;
-  }
+  even ? split(plan, x) : split_odd_frequencies(x, length);
   store(x + 1, to.at, inner, lines, scale / 2);
 }
 
@@ -130,9 +129,7 @@ void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>&
              x + 1 - in_front);
   x[0] = ends;
   if (even) return join_frequencies(x, plan.combining.data(), plan.length);
-  x[0].im = {};
-  for (index_t k = 1; 2 * k < length; ++k) x[length - k] = conj(x[k]);
-  exchange_parts(x, length);
+  join_odd_frequencies(x, length);
 }
 template <class R>
 void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, std::complex<R>* x) {

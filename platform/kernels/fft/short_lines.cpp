@@ -66,30 +66,27 @@ NUQ_INLINE_IN_CLONES void transform_group(const place<R>& from, const place<R>& 
   store_all<length, lines>(parts, to);
 }
 
-template <int length, class R>
+// As many lines side by side as fill a vector, then half as many, down to one.
+template <int length, int together, class R>
 NUQ_INLINE_IN_CLONES void transform_lines_of(place<R> from, place<R> to, index_t lines, bool backward, R scale) {
-  constexpr int together = vector_bytes / (2 * sizeof(R));
   const bool are_columns = from.line == 2 && to.line == 2;
-  const bool fill_vectors = are_columns || (length >= together && is_dense(from) && is_dense(to));
+  const bool fill_vectors = together == 1 || are_columns || (length >= together && is_dense(from) && is_dense(to));
   for (; fill_vectors && lines >= together; lines -= together) {
     transform_group<length, together>(from, to, backward, scale);
     from.at += together * from.line;
     to.at += together * to.line;
   }
-  for (; lines > 0; --lines) {
-    transform_group<length, 1>(from, to, backward, scale);
-    from.at += from.line;
-    to.at += to.line;
-  }
+  if constexpr (together > 1) transform_lines_of<length, together / 2>(from, to, lines, backward, scale);
 }
 
 }  // namespace
 
-#define NUQ_SHORT_LINES(R)                                                                                                  \
-  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines,      \
-                                                  bool backward, R scale) {                                                 \
-    with_constant(length, short_lengths(),                                                                                  \
-                  [&](auto n) __attribute__((always_inline)) { transform_lines_of<n>(from, to, lines, backward, scale); }); \
+#define NUQ_SHORT_LINES(R)                                                                                             \
+  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, \
+                                                  bool backward, R scale) {                                            \
+    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                \
+      transform_lines_of<n, vector_bytes / (2 * sizeof(R))>(from, to, lines, backward, scale);                         \
+    });                                                                                                                \
   }
 NUQ_SHORT_LINES(float)
 NUQ_SHORT_LINES(double)

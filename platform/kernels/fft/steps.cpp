@@ -57,6 +57,16 @@ NUQ_INLINE_IN_CLONES void load_all(const place<R>& p, index_t length, Lines line
         x[i + e] = p.im > 0 ? cvec<R>{rows[2 * e], rows[2 * e + 1]} : cvec<R>{rows[2 * e + 1], rows[2 * e]};
       }
     }
+  } else if (p.step == 1 && p.im == 0) {
+    for (; i + shortest_rest <= length && length >= w; i += w) {
+      i = std::min<index_t>(i, length - w);
+      vec<R> rows[w];
+#pragma clang loop unroll(full)
+      for (int l = 0; l < w; ++l) rows[l] = load(p.at + std::min<int>(l, lines - 1) * p.line + i);
+      transpose<R>(rows);
+#pragma clang loop unroll(full)
+      for (int e = 0; e < w; ++e) x[i + e] = {rows[e], rows[e]};
+    }
   }
   for (; i < length; ++i) {
     cvec<R> v{};
@@ -100,6 +110,18 @@ NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t
 #pragma clang loop unroll(full)
       for (int l = 0; l < w; ++l) {
         if (l < lines) store(first + l * p.line + 2 * i, rows[l]);
+      }
+    }
+  } else if (p.step == 1 && p.im == 0) {
+    for (; i + shortest_rest <= length && length >= w; i += w) {
+      i = std::min<index_t>(i, length - w);
+      vec<R> rows[w];
+#pragma clang loop unroll(full)
+      for (int e = 0; e < w; ++e) rows[e] = x[i + e].im * scale;
+      transpose<R>(rows);
+#pragma clang loop unroll(full)
+      for (int l = 0; l < w; ++l) {
+        if (l < lines) store(p.at + l * p.line + i, rows[l]);
       }
     }
   }
@@ -361,8 +383,16 @@ NUQ_INLINE_IN_CLONES void convert_line(const std::complex<R>* from, std::complex
   NUQ_PROCESSOR_CLONES void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length) {                     \
     multiply_line(reinterpret_cast<R*>(x), reinterpret_cast<const R*>(factors), length);                                       \
   }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void exchange_parts(cvec<R>* x, index_t length) {                                                       \
-    for (index_t i = 0; i < length; ++i) x[i] = exchanged_parts(x[i]);                                                         \
+  NUQ_PROCESSOR_CLONES void split_odd_frequencies(cvec<R>* x, index_t length) {                                                \
+    for (index_t k = 1; 2 * k < length; ++k) x[k] = x[k] + times_minus_i(x[k]); /* (1 + i) (1 - i) = 2 */                      \
+  }                                                                                                                            \
+  NUQ_PROCESSOR_CLONES void join_odd_frequencies(cvec<R>* x, index_t length) {                                                 \
+    x[0] = {{}, x[0].re};                                                                                                      \
+    for (index_t k = 1; 2 * k < length; ++k) {                                                                                 \
+      const cvec<R> v = x[k];                                                                                                  \
+      x[k] = exchanged_parts(v);                                                                                               \
+      x[length - k] = exchanged_parts(conj(v));                                                                                \
+    }                                                                                                                          \
   }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void split_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length) {                    \
     convert_group<true>(x, factors, length);                                                                                   \

@@ -109,15 +109,36 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
   return 0;
 }
 
-// Of more dimensions the others are transformed in a copy without gaps. So are small planes whose rows begin in the same few
-// sets of the cache: there the copy takes less time than the columns lose.
+// Some planes take less time through a copy of their frequencies: those whose rows begin in the same few sets of the cache, so
+// that columns would push each other out, those of an odd length, whose pairs need an element more than they have, and those so
+// small that the first columns are most of them.
 template <class R>
 bool goes_through_copy(const dfti_descriptor* d) {
-  constexpr index_t small = 1 << 22, same_sets = 2048;  // bytes
-  if (d->rank > 2) return true;
-  const index_t row = d->child->output_stride * static_cast<index_t>(sizeof(R));
-  return row % same_sets == 0 && d->elements * static_cast<index_t>(sizeof(R)) <= small;
+  constexpr index_t largest = 1 << 22, small = 8000, same_sets = 2048;  // bytes
+  const index_t size = sizeof(R), bytes = d->elements * size, row = d->child->output_stride * size;
+  return bytes <= largest && (row % same_sets == 0 || d->length % 2 != 0 || bytes <= small);
 }
+template <class R>
+int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
+  using T = std::complex<R>;
+  const dfti_descriptor* const second = d->child;
+  const index_t n = d->length, m = second->length, columns = n / 2 + 1, size = columns * m;
+  alignas(64) char near[8192];  // an allocation takes as long as a row
+  work_array<T> far;
+  T* copy = reinterpret_cast<T*>(near);
+  if (size * sizeof(T) > sizeof near) {
+    far = make_work<T>(size);
+    copy = far.get();
+    if (!copy) return 1;
+  }
+  transform_lines(complex_plan<R>(second), complex_place<R>(input, second->input_stride, d->input_stride),
+                  complex_place<R>(copy, columns, 1), columns, true, second->scale<R>(true), work);
+  real_backward(real_plan<R>(d), n, frequencies<R>(dft::complex_storage, copy, n, 1, columns),
+                {output, d->output_stride, second->output_stride}, m, d->scale<R>(true), work);
+  return 0;
+}
+
+// Of more dimensions the others are transformed in a copy without gaps.
 template <class R>
 int frequencies_to_new_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, void* work) {
   spectrum_copy copy(d);
@@ -144,11 +165,12 @@ int to_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, 
                   {static_cast<R*>(output), d->output_stride, d->output_distance}, transforms, d->scale<R>(true), work);
     return 0;
   }
-  if (input != output && goes_through_copy<R>(d)) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
+  if (input != output && d->rank > 2) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
+  const auto to_new_reals = goes_through_copy<R>(d) ? plane_through_copy<R> : plane_to_new_reals<R>;
   for (index_t i = 0; i < transforms; ++i) {
     void *const from = moved<R>(input, i * d->input_distance, 2), *const to = moved<R>(output, i * d->output_distance, 1);
     if (input != output) {
-      if (const int status = plane_to_new_reals<R>(d, from, static_cast<R*>(to), work); status != 0) return status;
+      if (const int status = to_new_reals(d, from, static_cast<R*>(to), work); status != 0) return status;
       continue;
     }
     for (const dfti_descriptor* node = d->child; node; node = node->child) {
