@@ -13,6 +13,15 @@ namespace nuq {
 // More copies cost more time than their threads save.
 inline constexpr int most_copies = 8;
 
+// A larger block isn't kept for the next call, and touching it anew takes longer than the last copies save. Where half of them
+// would have to go they stay all the same.
+template <class T>
+int copies_worth_having(int copies, index_t length) {
+  constexpr index_t kept_bytes = index_t{480} << 20;
+  const index_t kept = kept_bytes / (index_t{sizeof(T)} * std::max<index_t>(length, 1));
+  return kept < copies && 4 * kept >= 3 * copies ? static_cast<int>(kept) : copies;
+}
+
 template <class I>
 struct scattered_lines {
   const I *starts, *ends, *indices;
@@ -73,7 +82,7 @@ void scatter_alone(int parts, const scattered_lines<I>& a, T beta, T* y, T* earl
 // add(lines, output) adds what some of the lines contribute.
 template <class T, class I, class Add>
 void scatter_lines(const sized_parts& work, const scattered_lines<I>& a, T beta, T* y, const Add& add) {
-  const int parts = static_cast<int>(work.parts);
+  const int parts = copies_worth_having<T>(static_cast<int>(work.parts), a.length);
   if (parts > 1 && work.threads <= 1)
     if (const work_array<T> earlier = make_work<T>(a.length)) return scatter_alone(parts, a, beta, y, earlier.get(), add);
   const work_array<T> copies = parts > 1 ? make_work<T>(parts * a.length) : nullptr;
