@@ -10,6 +10,7 @@
 #include "graph/dense/output.hpp"
 #include "graph/dense/prepare.hpp"
 #include "graph/drivers.hpp"
+#include "graph/shares.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/work_array.hpp"
 
@@ -41,7 +42,7 @@ const semiring any_times_fp32{nuq_graph_mxv_thr_any_times_funcptr_table.data(),
 const semiring any_times_int32{nuq_graph_mxv_thr_any_times_funcptr_table.data() + 200,
                                nuq_graph_mxv_csc_thr_any_times_funcptr_table.data() + 200, NUQ_GRAPH_INT32};
 
-constexpr double bytes_per_entry = 16;
+constexpr double bytes_per_entry = 16, bytes_per_line = 4;
 
 struct partition {
   const int64_t* borders;
@@ -94,7 +95,8 @@ nuq_graph_status run(const semiring& s, nuq_graph_matrix& a, side used, bool joi
   }
   column_product* const product = s.by_columns[product_slot(reads, h.ptr.type, h.idx.type, x.value_type)];
   if (!product) return NUQ_GRAPH_UNSUPPORTED;
-  if (!joins) std::fill_n(result, a.nrows, s.nothing);
+  if (!joins)
+    for_shares(a.nrows, sizeof(int32_t), [&](range rows) { std::fill_n(result + rows.start, rows.length, s.nothing); });
   const nuq_graph_status status =
       product(result, a.nrows, h.ptr.data, h.idx.data, h.val.data, x.values, parts.nparts, threads, parts.borders);
   return status == NUQ_GRAPH_SUCCESS ? status : NUQ_GRAPH_FAILED;
@@ -114,7 +116,8 @@ nuq_graph_status multiply(const semiring& s, nuq_graph_vector& y, uint32_t accum
   if (h.ptr.type != type_code<int32_t> && h.ptr.type != type_code<int64_t>) return NUQ_GRAPH_INVALID;
   if (reads && h.val.type != x.value_type) return NUQ_GRAPH_UNSUPPORTED;
 
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_entry * static_cast<double>(a.nnz));
+  const double bytes = bytes_per_entry * static_cast<double>(a.nnz) + bytes_per_line * static_cast<double>(h.lines);
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes);
   partition parts;
   if (const nuq_graph_status status = find_partition(h, threads, parts); status != NUQ_GRAPH_SUCCESS) return status;
   int64_t nempty = 0;

@@ -1,11 +1,12 @@
 // Products by columns. A column reaches any row, so that each thread adds up an output of its own, the last one in y itself;
-// then each joins the outputs for its share of the rows. Which columns go into which output doesn't depend on the threads
-// granted: a sum is the same from run to run.
+// then each joins the outputs for its share of the rows. Few entries get fewer outputs. Which columns go into which output
+// doesn't depend on the threads granted: a sum is the same from run to run.
 
 #include <algorithm>
 #include <limits>
 
 #include "blas/split.hpp"
+#include "graph/dense/filled_columns.hpp"
 #include "graph/dense/instances.hpp"
 #include "graph/slices.hpp"
 #include "sparse_blas/frequent_places.hpp"
@@ -32,8 +33,15 @@ nuq_graph_status push(const product_types& types, joining join, void* y, int64_t
                       const int64_t* borders) {
   const int64_t entries = pointer_at(col_ptr, borders[nparts], types.pointer) - pointer_at(col_ptr, borders[0], types.pointer);
   // Clearing an output and joining it must not be more work than its entries.
-  const double affordable = 4 + 4 * static_cast<double>(entries) / static_cast<double>(nrows);
+  const double affordable = 1 + 8 * static_cast<double>(entries) / static_cast<double>(nrows);
   const int outputs = static_cast<int>(std::min<double>(threads, affordable));
+  if (outputs == 1 && threads > 1) {
+    // One thread adds up so few entries, once all have looked for the columns that have any.
+    filled_columns filled;
+    if (!filled.find(types, col_ptr, x, {borders[0], borders[nparts] - borders[0]}, threads)) return NUQ_GRAPH_NO_MEMORY;
+    const int64_t all[] = {0, filled.count};
+    return push(types, join, y, nrows, filled.pointers.get(), row_idx, values, filled.x.get(), 1, 1, all);
+  }
   const work_array<int32_t> buffers = make_work<int32_t>((outputs - 1) * nrows, 4096);
   if (!buffers) return NUQ_GRAPH_NO_MEMORY;
   const range columns{borders[0], join.rounds ? borders[nparts] - borders[0] : 0};

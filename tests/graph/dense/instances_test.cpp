@@ -111,11 +111,12 @@ TEST(dense_products, EveryFunctionByColumnsAgreesWithLoops) {
       const uint32_t result = t.result_types[slot / 200];
       typed_array ptr(types.pointer, o.a.pointer), idx(types.index, o.a.index);
       typed_array val = values_of(o.a.value, types.value, result == 1), x = values_of(o.x, types.value, result == 1);
-      for (int threads : {1, 2, 5}) {
-        SCOPED_TRACE(testing::Message() << threads << " threads");
-        typed_array y(result, numbers(o.a.positions, operands::before));
-        ASSERT_EQ(multiply(y.data(), o.a.positions, ptr.data(), idx.data(), types.reads ? val.data() : nullptr, x.data(), 9,
-                           threads, o.borders.data()),
+      // With very many rows, all threads look for the columns with entries, and one of them adds these up.
+      for (const auto [threads, rows] : {std::pair{1, o.a.positions}, {2, o.a.positions}, {5, o.a.positions}, {5, 9999}}) {
+        SCOPED_TRACE(testing::Message() << threads << " threads, " << rows << " rows");
+        typed_array y(result, numbers(rows, operands::before));
+        ASSERT_EQ(multiply(y.data(), rows, ptr.data(), idx.data(), types.reads ? val.data() : nullptr, x.data(), 9, threads,
+                           o.borders.data()),
                   0);
         expect_products(o.products(true, t.r, types.reads), t.r, true, result, y.data());
       }
