@@ -1,4 +1,4 @@
-// The stages of the block LU smoother, on blocks of any order; those of 4 rows have loops of a known length.
+// The stages of the block LU smoother, on blocks of any order; small ones have loops of a known length.
 
 #include <algorithm>
 #include <type_traits>
@@ -26,10 +26,12 @@ template <class T, class Order>
 
 template <class Body>
 void with_order(index_t order, const Body& body) {
-  if (order == 4)
-    body(std::integral_constant<index_t, 4>{});
-  else
-    body(order);
+  switch (order) {
+    case 2: return body(std::integral_constant<index_t, 2>{});
+    case 3: return body(std::integral_constant<index_t, 3>{});
+    case 4: return body(std::integral_constant<index_t, 4>{});
+    default: body(order);
+  }
 }
 
 // rest := rest + b + (diagonal blocks) * x

@@ -9,7 +9,9 @@
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/products/drivers.hpp"
 #include "sparse_handle/products/entry.hpp"
+#include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/smooth/calls.hpp"
+#include "threading/local_threads.hpp"
 
 namespace nuq {
 
@@ -35,9 +37,15 @@ int lu_smoother_step(const storage_record<T, I>* matrix, const T* added, const T
     starts = starts_from_base.get();
   }
 
-  const int status = xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, starts, indices, values, x, rest.get(), nullptr,
-                                        a.base, a.block_layout, T{-1}, T{0});
-  if (status) return status;
+  // A team that has helped waits beside the sweeps, which run on one thread, and slows them down: only where the matrix comes
+  // from memory it saves more than that.
+  constexpr double far_matrix = 1e8;
+  const bool pays = product_bytes<T, I>(a.entries(), a.block_elements(), 0) > far_matrix;
+  {
+    const local_threads team(pays ? nuq_serv_get_max_threads() : 1);
+    xbsr_ng_n_mv<T, I>(a.rows, a.columns, a.block_size, starts, indices, values, x, rest.get(), nullptr, a.base, a.block_layout,
+                       T{-1}, T{});
+  }
   sparse_kernel::block_diag_mv_ker<T, I>(0, a.rows, a.block_size, added, x, b, rest.get());
   sparse_kernel::bsr_ng_lu_smoother_lower_solve_def<T, I>(0, a.rows, inverses, a.block_size, a.block_layout, values, starts,
                                                           indices, rest.get(), correction.get());

@@ -11,6 +11,8 @@
 #include "sparse_handle/solve/calls.hpp"
 #include "sparse_handle/solve/classic.hpp"
 #include "sparse_handle/solve/dense_columns.hpp"
+#include "sparse_handle/storage/from_coo.hpp"
+#include "threading/barrier.hpp"
 
 namespace nuq {
 namespace {
@@ -42,25 +44,90 @@ form form_of_solve(int operation, sparse_matrix_descriptor of, bool lines_are_co
   return f;
 }
 
+constexpr index_t sides_at_once = 8;  // in solves by rows
+
+// Right-hand sides by rows, in groups that stand apart: each thread solves for some without writing near what others write.
+// solve(vectors, their number, ld) works in place. False when memory is short.
+template <class T, class I, class Solve>
+bool solve_in_groups(const right_hand_sides<T, I>& sides, index_t rows, T alpha, int threads, const Solve& solve) {
+  constexpr index_t width = sides_at_once;
+  const index_t groups = quotient_up(index_t{sides.columns}, width);
+  const work_array<T> vectors = make_work<T>(groups * rows * width);
+  if (!vectors) return false;
+  nuq_barrier barrier;
+  run_team(threads, [&](int rank, int size) {
+    // copy(rows, columns, their place in a group) for this thread's rows, a few at a time: whole lines of y are written.
+    const auto copy_own_rows = [&](const auto& copy) {
+      for_each_block(split::proportional(rows, size, rank), 256, false, [&](range some) {
+        for (index_t group = 0; group < groups; ++group)
+          copy(some, range{group * width, std::min(width, sides.columns - group * width)},
+               dense_columns<T>{&vectors[(group * rows + some.start) * width], width, 1});
+      });
+    };
+    const auto meet = [&] { nuq_barrier_wait(&barrier, rank, static_cast<std::uint64_t>(size)); };
+    copy_own_rows([&](range some, range columns, dense_columns<T> to) {
+      copy_scaled<T>(some.length, columns.length, alpha, {sides.x + some.start * sides.ldx + columns.start, sides.ldx, 1}, to);
+    });
+    meet();
+    for (index_t group = rank; group < groups; group += size)
+      solve(&vectors[group * rows * width], static_cast<I>(std::min(width, sides.columns - group * width)), I{width});
+    meet();
+    copy_own_rows([&](range some, range columns, dense_columns<T> from) {
+      copy_scaled<T>(some.length, columns.length, T{1}, {from.data, width, 1},
+                     {sides.y + some.start * sides.ldy + columns.start, sides.ldy, 1});
+    });
+  });
+  return true;
+}
+
+// solve(y, columns, ldy) works in place.
+template <class T, class I, class Solve>
+void solve_sides(const right_hand_sides<T, I>& sides, I rows, T alpha, index_t entries, const Solve& solve) {
+  if (sides.by_rows && sides.columns > sides_at_once) {
+    const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries, 1, sides.columns);
+    if (threads > 1 && solve_in_groups<T, I>(sides, rows, alpha, threads, solve)) return;
+  }
+  sides.copy(rows, alpha);
+  solve(sides.y, sides.columns, sides.ldy);
+}
+
 template <class T, class I>
 int solve_compressed(const storage_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
                      const right_hand_sides<T, I>& sides) {
   const I lines = a.lines(), other_base = (a.base != 0) == sides.by_rows;
-  sides.copy(lines, alpha);
-  if (lines < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) return NUQ_SPARSE_SUCCESS;
+  if (lines < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) {
+    sides.copy(lines, alpha);
+    return NUQ_SPARSE_SUCCESS;
+  }
   form f = form_of_solve<T>(operation, of, a.format == storage_format::csc, sides.by_rows);
   if (f.kind == 'd' && f.operation == 's') f.operation = 'c';
   const T one{1};
   const index_t before = index_t{a.starts[0]} - a.base;  // positions count from the first line's start there
-  classic_csr_solves<T, I>[slot(f)](&lines, &sides.columns, &one, a.values.get() + before, a.indices.get() + before,
-                                    a.starts.get(), a.ends(), sides.y, &sides.ldy, &other_base);
+  solve_sides(sides, lines, alpha, entries_about(a.starts.get(), a.ends(), lines), [&](T* y, I columns, I ldy) {
+    classic_csr_solves<T, I>[slot(f)](&lines, &columns, &one, a.values.get() + before, a.indices.get() + before, a.starts.get(),
+                                      a.ends(), y, &ldy, &other_base);
+  });
   return NUQ_SPARSE_SUCCESS;
+}
+
+// Solves need the entries row by row: threads collect them faster than the classic solves, each of which does it for itself.
+// Null when memory is short or an index is wrong.
+template <class T, class I>
+record_ptr<storage_record<T, I>> collect_rows(const coo_record<T, I>& a) {
+  storage_arrays<T, I> made{make_work<I>(a.rows + index_t{1}), {}, make_work<I>(a.nonzeros), make_work<T>(a.nonzeros)};
+  const coo_view<T, I> entries{a.rows, a.nonzeros, a.base, a.row_indices.get(), a.column_indices.get(), a.values.get()};
+  if (!made.starts || !made.indices || !made.values ||
+      rows_from_coo(entries, a.base, false, made.starts.get(), made.indices.get(), made.values.get()) != NUQ_SPARSE_SUCCESS)
+    return {};
+  return make_storage<T, I>({storage_format::csr, a.rows, a.columns, a.base}, std::move(made));
 }
 
 // Exchanged indices make the transposed matrix.
 template <class T, class I>
 int solve_coordinates(const coo_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
                       const right_hand_sides<T, I>& sides) {
+  if (paying_for<T, I>(nuq_serv_get_max_threads(), a.nonzeros) > 1)
+    if (const auto rows = collect_rows(a)) return solve_compressed(*rows, operation, of, alpha, sides);
   sides.copy(a.rows, alpha);
   if (a.rows < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) return NUQ_SPARSE_SUCCESS;
   const bool exchanged = operation != NUQ_SPARSE_AS_IS;
