@@ -42,14 +42,18 @@ class least_residual {
       next.image = make_work<T>(length);
       if (!team_.all_have(next.step && next.image)) break;  // x is as good as the directions so far
       if (const int error = solve(from.get(), next.step.get()); error != status::done) return error;
-      multiply(next.step.get(), next.image.get());
+      // Where the other directions leave little of an image, most of its digits are lost with the rest. The second product
+      // brings them back.
+      for (const int round : {1, 2}) {
+        static_cast<void>(round);
+        multiply(next.step.get(), next.image.get());
+        for (std::int64_t c = 0; c < columns_; ++c) {
+          if (sizes[c] != 0 && !make_orthogonal(all.get(), steps, c)) sizes[c] = 0;
+        }
+      }
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (sizes[c] == 0) continue;
         T *const own_r = r + c * n_, *const image = next.image.get() + c * n_;
-        if (!make_orthogonal(all.get(), steps, c)) {
-          sizes[c] = 0;
-          continue;
-        }
         const T share = scalar_product(team_, n_, own_r, image);
         add(share, next.step.get() + c * n_, x + c * n_);
         add(-share, image, own_r);
@@ -74,14 +78,11 @@ class least_residual {
   bool make_orthogonal(direction* all, std::int64_t last, std::int64_t column) const {
     T *const step = all[last].step.get() + column * n_, *const image = all[last].image.get() + column * n_;
     const double whole = norm(team_, n_, image);
-    for (const int round : {1, 2}) {  // the second takes away what rounding has left
-      static_cast<void>(round);
-      for (std::int64_t k = 0; k < last; ++k) {
-        const T* const other = all[k].image.get() + column * n_;
-        const T share = scalar_product(team_, n_, image, other);
-        add(-share, other, image);
-        add(-share, all[k].step.get() + column * n_, step);
-      }
+    for (std::int64_t k = 0; k < last; ++k) {
+      const T* const other = all[k].image.get() + column * n_;
+      const T share = scalar_product(team_, n_, image, other);
+      add(-share, other, image);
+      add(-share, all[k].step.get() + column * n_, step);
     }
     const double rest = norm(team_, n_, image);
     if (!(rest > 10 * std::numeric_limits<real_of<T>>::epsilon() * whole) || !std::isfinite(rest)) return false;

@@ -220,6 +220,7 @@ void expect_sag_of_beam(std::int64_t n) {
 TEST(PublicEntry, SolvesLongBeams) {
   expect_sag_of_beam<float>(500);
   expect_sag_of_beam<double>(3000);
+  expect_sag_of_beam<double>(4000);
 }
 
 // Sums of a long row lose digits in single precision. What they leave mustn't correct x.
