@@ -71,6 +71,24 @@ template <class T>
     return value;
 }
 
+// What a value's imaginary part is multiplied by in the two parts of a product, for the value itself or for its conjugate: one
+// instruction does both.
+template <class T>
+constexpr T imaginary_signs(bool conjugated) {
+  if constexpr (is_complex<T>)
+    return conjugated ? T{1, -1} : T{-1, 1};
+  else
+    return T{1};
+}
+template <class T>
+[[gnu::always_inline]] inline T times_signed(T value, T signs, T factor) {
+  if constexpr (is_complex<T>)
+    return {value.real() * factor.real() + signs.real() * value.imag() * factor.imag(),
+            value.real() * factor.imag() + signs.imag() * value.imag() * factor.real()};
+  else
+    return value * factor;
+}
+
 // Where all entries of a row, or their conjugates, meet one factor, it is turned by a right angle once, for their imaginary
 // parts: times_turned(value, factor, turned_factor(factor, sign)) is times(with_imaginary_sign(value, sign), factor).
 template <class T>

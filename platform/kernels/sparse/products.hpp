@@ -28,9 +28,9 @@ class product {
         direct_(how.negate_direct ? -alpha : alpha),
         mirrored_(how.negate_mirrored ? -alpha : alpha),
         beta_(beta),
-        direct_sign_(how.conjugate_direct ? R{-1} : R{1}),
+        direct_signs_(imaginary_signs<T>(how.conjugate_direct)),
+        diagonal_signs_(imaginary_signs<T>(how.conjugate_diagonal)),
         mirrored_sign_(how.conjugate_mirrored ? R{-1} : R{1}),
-        diagonal_sign_(how.conjugate_diagonal ? R{-1} : R{1}),
         b_{b, ldb},
         c_{c, ldc},
         how_(how) {}
@@ -89,7 +89,7 @@ class product {
   template <bool direct, bool mirrored, bool all, int width>
   [[gnu::always_inline]] index_t row(index_t i, index_t j) const {
     const index_t r = a_.row(i);
-    const auto term = [&](index_t column, T value) { return times(with_imaginary_sign(value, direct_sign_), b_(column, j)); };
+    const auto term = [&](index_t column, T value) { return times_signed(value, direct_signs_, b_(column, j)); };
     if constexpr (width == 1 && direct && !mirrored && all && requires { a_.sum(i, term); }) {
       update(c_(r, j), beta_, times(direct_, a_.sum(i, term)));
       return i + 1;
@@ -104,12 +104,15 @@ class product {
     constexpr bool may_lie_outside = direct && !mirrored && !all && !Rows::can_transpose;
     bool found = !may_lie_outside;
     const auto use = [&](index_t column, T value) {
-      if (!all && !counted_.holds(r, column)) return;
+      // Called unlikely, so that the rest follows. Were it laid out after the loop, both ways would jump back to the loop's
+      // beginning: processors mix them up where the code stands in some places, and take up to twice as long.
+      if (!all && !counted_.holds(r, column)) [[unlikely]]
+        return;
       if constexpr (may_lie_outside) found = true;
       const bool once = direct && mirrored && column == r;
       if constexpr (direct) {
-        const T own = with_imaginary_sign(value, once ? diagonal_sign_ : direct_sign_);
-        for (int w = 0; w < width; ++w) sums[w] += times(own, b_(column, j + w));
+        const T signs = once ? diagonal_signs_ : direct_signs_;
+        for (int w = 0; w < width; ++w) sums[w] += times_signed(value, signs, b_(column, j + w));
       }
       if (mirrored && !once) {
         // Several columns have no registers for turned factors: single complex numbers take twice as long with them.
@@ -141,8 +144,8 @@ class product {
   Rows a_;
   band counted_;
   index_t ones_;
-  T direct_, mirrored_, beta_;
-  R direct_sign_, mirrored_sign_, diagonal_sign_;
+  T direct_, mirrored_, beta_, direct_signs_, diagonal_signs_;
+  R mirrored_sign_;
   dense<const T, by_rows> b_;
   dense<T, by_rows> c_;
   usage how_;

@@ -134,6 +134,7 @@ class solve {
   }
 
   // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.
+  // What is called unlikely keeps the loops without a second way back, as in products.
   template <bool transposed, int width>
   [[gnu::always_inline]] void row(index_t r, index_t j) const {
     T rest[width], diagonal{};
@@ -142,7 +143,7 @@ class solve {
       const T own = with_imaginary_sign(value, sign_);
       if (!transposed && others_.holds(r, column))
         for (int w = 0; w < width; ++w) rest[w] -= times(own, c_(column, j + w));
-      else if (column == r)
+      else if (column == r) [[unlikely]]
         diagonal += own;
     });
     if (!unit_) {
@@ -152,7 +153,8 @@ class solve {
     for (int w = 0; w < width; ++w) c_(r, j + w) = rest[w];
     if constexpr (transposed)
       a_.for_each(r, [&](index_t column, T value) {
-        if (!others_.holds(r, column)) return;
+        if (!others_.holds(r, column)) [[unlikely]]
+          return;
         const T own = with_imaginary_sign(value, sign_);
         for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
       });

@@ -11,11 +11,11 @@ namespace {
 
 // f(value of A's row, position in B, column as stored). B's arrays are moved back.
 template <class T, class I, class F>
-void for_each_product(I count, const I* a_columns, const T* a, const I* b_starts, const I* b_ends, const I* b_columns, T alpha,
-                      const F& f) {
+[[gnu::always_inline]] inline void for_each_product(I count, const I* a_columns, const T* a, const I* b_starts, const I* b_ends,
+                                                    const I* b_columns, T alpha, const F& f) {
   for (I i = 0; i < count; ++i) {
     const T value = alpha == T{1} ? a[i] : alpha * a[i];
-    for (I p = b_starts[a_columns[i]]; p < b_ends[a_columns[i]]; ++p) f(value, p, b_columns[p]);
+    for (I p = b_starts[a_columns[i]], end = b_ends[a_columns[i]]; p < end; ++p) f(value, p, b_columns[p]);
   }
 }
 
@@ -34,7 +34,7 @@ template <class T, class I, class Add, class SumAt>
 template <class T, class I, class SumAt>
 [[gnu::always_inline]] inline void add_row(I count, const I* a_columns, const T* a, const T* b, const I* b_starts,
                                            const I* b_ends, const I* b_columns, T alpha, const SumAt& sum_at) {
-  const auto add = [=](range some) {
+  const auto add = [=](range some) __attribute__((always_inline)) {
     for_each_product(static_cast<I>(some.length), a_columns + some.start, a + some.start, b_starts, b_ends, b_columns, alpha,
                      [&](T value, I p, I at) { *sum_at(at) += times(value, b[p]); });
   };
@@ -118,9 +118,10 @@ int spread_block_row(I count, const I* a_columns, const T* a, const T* b, const 
   return NUQ_SPARSE_SUCCESS;
 }
 
+// It takes copies: what it writes might otherwise be what its arguments refer to, and would be read again for each product.
 template <class T, class I>
-[[gnu::noinline]] void add_upper_row(index_t row, range entries, const line_view<T, I>& a,
-                                     const sparse_rows::lines_from_diagonal<T, I>& t, const dense_view<T>& c, T alpha) {
+[[gnu::always_inline]] inline void add_upper_row(index_t row, range entries, line_view<T, I> a,
+                                                 sparse_rows::lines_from_diagonal<T, I> t, dense_view<T> c, T alpha) {
   for (index_t i = entries.start; i < entries.end(); ++i) {
     const T value = alpha == T{1} ? a.values[i] : alpha * a.values[i];
     t.for_each_entry(row, static_cast<index_t>(a.indices[i]) - a.base,
@@ -137,7 +138,8 @@ void upper_rows_with_alpha(I first, I last, I m, I a_base, const T* a, const I* 
   const sparse_rows::lines_from_diagonal<T, I> right{{0, m, t_base, 1, t_starts, t_ends, t_columns, t}, passed};
   const dense_view<T> result(c, by_rows, ldc);
   for (index_t row = first; row < last; ++row) {
-    result.scale(row, {row, m - row}, beta);
+    // A view that nothing refers to: the compiler knows whether elements are neighbours.
+    dense_view<T>(c, by_rows, ldc).scale(row, {row, m - row}, beta);
     const range entries{left.first(row), left.last(row) - left.first(row)};
     const auto add = [&](range some) { add_upper_row(row, some, left, right, result, alpha); };
     if (entries.length < frequent_places::fewest_lines) {
@@ -178,7 +180,8 @@ void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns
   for (index_t row = first; row < last; ++row) {
     std::fill_n(middle, k, T{});
     lines.for_each_entry({row, 1}, [&](index_t, index_t column, index_t p) {
-      for (index_t i = 0; i < k; ++i) middle[i] += times(x[p], factor(column, i));
+      const T value = x[p];
+      for (index_t i = 0; i < k; ++i) middle[i] += times(value, factor(column, i));
     });
     result.scale(row, {0, m}, beta);
     for (index_t other = 0; other < m; ++other) {

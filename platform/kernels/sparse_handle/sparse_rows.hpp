@@ -80,7 +80,8 @@ struct lines_from_diagonal {
   template <class F>
   [[gnu::always_inline]] void for_each_entry(index_t row, index_t line, const F& f) const {
     for (index_t p = pass(row, line), end = lines.last(line); p < end; ++p)
-      if (const index_t at = column(p); at >= row) f(at, p);
+      if (const index_t at = column(p); at >= row) [[likely]]
+        f(at, p);
   }
 
  private:

@@ -22,14 +22,14 @@ class first_failure {
   std::atomic<int> status_ = NUQ_SPARSE_SUCCESS;
 };
 
+// Line by line, as C lies in memory.
 template <class T>
-void scale_all(const dense_view<T>& c, index_t rows, index_t columns, T beta) {
+void scale_all(T* c, index_t ldc, index_t lines, index_t length, T beta) {
   if (beta == T{1}) return;
-  const double bytes = 2.0 * sizeof(T) * static_cast<double>(rows) * static_cast<double>(columns);
+  const double bytes = 2.0 * sizeof(T) * static_cast<double>(lines) * static_cast<double>(length);
   run_team(paying_threads(nuq_serv_get_max_threads(), 0, bytes), [&](int rank, int size) {
-    const range mine = split::proportional(columns, size, rank);
-    for (index_t column = mine.start; column < mine.end(); ++column)
-      for (index_t row = 0; row < rows; ++row) c.scale(row, {column, 1}, beta);
+    const range mine = split::proportional(lines, size, rank);
+    for (index_t line = mine.start; line < mine.end(); ++line) dense_view<T>(c, true, ldc).scale(line, {0, length}, beta);
   });
 }
 
@@ -42,7 +42,7 @@ int multiply(const line_view<T, I>& a, const line_view<T, I>& b, bool has_blocks
   const rows_by_cost rows(a, bytes_of_product<T>(size), length_in(b), 1 + n / clears_at_once);
   if (!rows) return NUQ_SPARSE_NO_MEMORY;
   const dense_view<T> result(c, by_rows, ldc);
-  if (!by_rows) scale_all(result, a.lines * size, n, beta);
+  if (!by_rows) scale_all<T>(c, ldc, n, a.lines * size, beta);
 
   // The kernels are told no base for A, and none for B by columns: indices lead into the arrays as they are.
   const T* const b_values = b.values - b.base * elements;
