@@ -28,8 +28,8 @@ static_assert(sizeof(block_header) == header_bytes);
 
 block_header* header_of(void* block) { return static_cast<block_header*>(block) - 1; }
 
-// Touching 64 MB for the first time takes 6 ms with large pages and 34 ms without.
-constexpr std::size_t large_pages_from = std::size_t{8} << 20;
+// Touching 64 MB for the first time takes 6 ms with large pages and 34 ms without. They have this size.
+constexpr std::size_t large_pages_from = std::size_t{2} << 20;
 
 void* new_block(std::size_t bytes) {
   if (bytes < smallest_kept_block) return std::malloc(bytes);

@@ -7,6 +7,7 @@
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
 #include "support/switches.hpp"
+#include "support/teams.hpp"
 
 namespace nuq::test {
 namespace {
@@ -70,6 +71,31 @@ TEST(Analysis, RowsBelowAPanelBelongToItsRangeOrThoseAbove) {
         }
       }
     }
+  }
+}
+
+TEST(Analysis, IsTheSameForAllThreads) {
+  for (int kind : {2, 11}) {
+    const stored_matrix<double, wide> a(grid_pattern(9, 10, 11), kind, storage::scalar);
+    solver::matrix_pattern<wide> matrix = a.pattern_view();
+    matrix.kind = static_cast<solver::matrix_kind>(kind);
+    record alone;
+    {
+      const with_threads one(1);
+      ASSERT_EQ(solver::analyse(alone, matrix, {}), 0);
+    }
+    in_every_team([&] {
+      record r;
+      ASSERT_EQ(solver::analyse(r, matrix, {}), 0);
+      const auto expect_same = [](const auto& ours, const auto& expected) {
+        EXPECT_TRUE(std::equal(ours.begin(), ours.end(), expected.begin(), expected.end()));
+      };
+      expect_same(r.rows, alone.rows);
+      expect_same(r.column_start, alone.column_start);
+      expect_same(r.map_source, alone.map_source);
+      expect_same(r.map_target, alone.map_target);
+      expect_same(r.u_map_target, alone.u_map_target);
+    });
   }
 }
 

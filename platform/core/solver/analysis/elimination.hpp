@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/core/solver/analysis/factor_counts.hpp"
-#include "platform/core/solver/analysis/graph.hpp"
+#include "platform/core/solver/analysis/column_counts.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
 #include "platform/core/solver/threads.hpp"
 
 namespace nuq::solver {
@@ -16,10 +16,19 @@ struct elimination {
   array<I> domain;             // of each place, rising
   array<I> parent;             // in the elimination tree, 0 for a root
   array<I> nonzeros;           // of each column of the factor, its diagonal included
-  array<I> tree;               // as tree_table, but ranges of places
+  array<I> tree;               // as tree_table, but ranges of places; empty: no leaves are known
   I leaves = 1;
 
   I last_domain() const { return 2 * leaves; }
+  I first_behind_leaves() const { return tree ? tree[2 * leaves - 1] + 1 : 1; }
+  // body(first, last) for the places of each leaf. No row of one leaf meets one of another, so threads can take them side by
+  // side; what stands behind them comes later.
+  template <class Body>
+  void for_each_leaf(const symmetric_graph<I>& graph, const Body& body) const {
+    if (!tree) return;
+    run_parts(threads_for(solver_threads(), graph.neighbours.size()), leaves,
+              [&](long leaf) { body(tree[2 * leaf], tree[2 * leaf + 1]); });
+  }
 
   [[nodiscard]] bool allocate(I nodes, memory_use& memory) {
     count = nodes;
@@ -43,7 +52,11 @@ struct elimination {
  private:
   // Each root of the forest so far that column j meets becomes its child. `ancestor` shortens the ways up.
   void find_parents(const symmetric_graph<I>& graph, I* ancestor) {
-    for (I j = 1; j <= count; ++j) {
+    for_each_leaf(graph, [&](I first, I last) { find_parents(graph, ancestor, first, last); });
+    find_parents(graph, ancestor, first_behind_leaves(), count);
+  }
+  void find_parents(const symmetric_graph<I>& graph, I* ancestor, I first, I last) {
+    for (I j = first; j <= last; ++j) {
       ancestor[j - 1] = 0;
       const I node = node_at[j - 1];
       for (I e = graph.start[node - 1]; e < graph.start[node]; ++e) {
@@ -59,16 +72,25 @@ struct elimination {
   // Inside each domain a subtree becomes one run of places. That changes no nonzero, and brings together columns that are
   // alike. Rows that come last keep their order: callers get what is left of them as a matrix.
   void order_children_first(I* first_child, I* sibling) {
-    std::fill_n(first_child, count, I{0});
-    const auto is_inner = [&](I j) {
+    I* new_place = nonzeros.data();  // not needed yet
+    number_subtrees(first_child, sibling, new_place, [&](I j) {
       return parent[j - 1] != 0 && domain[parent[j - 1] - 1] == domain[j - 1] && domain[j - 1] != last_domain();
-    };
+    });
+    for (I node = 0; node < count; ++node) place_of[node] = new_place[place_of[node] - 1];
+    for (I node = 0; node < count; ++node) node_at[place_of[node] - 1] = node + 1;
+    std::copy_n(parent.data(), count, first_child);
+    for (I j = 0; j < count; ++j) parent[new_place[j] - 1] = first_child[j] != 0 ? new_place[first_child[j] - 1] : 0;
+  }
+
+  // One subtree after the other, children before their parents. A subtree ends at a place that isn't inner.
+  template <class IsInner>
+  void number_subtrees(I* first_child, I* sibling, I* number, const IsInner& is_inner) const {
+    std::fill_n(first_child, count, I{0});
     for (I j = count; j > 0; --j) {
       if (!is_inner(j)) continue;
       sibling[j - 1] = first_child[parent[j - 1] - 1];
       first_child[parent[j - 1] - 1] = j;
     }
-    I* new_place = nonzeros.data();  // not needed yet
     I next = 0;
     for (I root = 1; root <= count; ++root) {
       if (is_inner(root)) continue;
@@ -78,26 +100,21 @@ struct elimination {
           first_child[j - 1] = 0;
           j = child;
         }
-        new_place[j - 1] = ++next;
+        number[j - 1] = ++next;
         if (j == root) break;
         j = sibling[j - 1] != 0 ? sibling[j - 1] : parent[j - 1];
       }
     }
-    for (I node = 0; node < count; ++node) place_of[node] = new_place[place_of[node] - 1];
-    for (I node = 0; node < count; ++node) node_at[place_of[node] - 1] = node + 1;
-    std::copy_n(parent.data(), count, first_child);
-    for (I j = 0; j < count; ++j) parent[new_place[j] - 1] = first_child[j] != 0 ? new_place[first_child[j] - 1] : 0;
-    std::fill_n(nonzeros.data(), count, I{0});
   }
 
   bool count_nonzeros(const symmetric_graph<I>& graph, memory_use& memory) {
-    const factor_counts<I> work{
-        {count, graph.start.data(), graph.neighbours.data(), 1}, node_at.data(), place_of.data(), parent.data()};
-    const int slices = work.slices(solver_threads());
-    array<I> slice_counts;
-    std::int64_t total;
-    return slice_counts.allocate(std::int64_t{count} * slices, memory) &&
-           work.run(slices, slice_counts.data(), nonzeros.data(), &total);
+    array<I> work;
+    if (!work.allocate(3 * std::int64_t{count}, memory)) return false;
+    I *const number = work.data(), *const postorder = number + count;
+    number_subtrees(postorder, postorder + count, number, [&](I j) { return parent[j - 1] != 0; });
+    for (I j = 1; j <= count; ++j) postorder[number[j - 1] - 1] = j;
+    return column_counts<I>(count, parent.data(), postorder)
+        .run(graph, node_at.data(), place_of.data(), nonzeros.data(), memory);
   }
 };
 

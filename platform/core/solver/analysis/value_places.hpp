@@ -1,6 +1,8 @@
 #pragma once
 
 #include "platform/core/solver/analysis/matrix_pattern.hpp"
+#include "platform/core/solver/analysis/pattern_rows.hpp"
+#include "platform/core/solver/threads.hpp"
 
 namespace nuq::solver {
 
@@ -19,7 +21,7 @@ class value_places {
         !record_.u_map_column_start.allocate(record_.order + std::int64_t{2}, memory(), 0) ||
         !record_.map_source.allocate(entries, memory()) || !record_.map_scale_index.allocate(entries, memory()) ||
         !record_.entry_column.allocate(entries, memory()) || !places_.allocate(entries, memory()) ||
-        !offset_.allocate(record_.order, memory()) || !find_exchanged_rows()) {
+        !offset_.allocate(record_.order, memory())) {
       return false;
     }
     std::copy_n(a_.columns, entries, record_.entry_column.data());
@@ -39,13 +41,6 @@ class value_places {
 
   memory_use& memory() { return record_.memory; }
 
-  bool find_exchanged_rows() {
-    if (a_.row_at == nullptr) return true;
-    if (!place_of_row_.allocate(a_.order, memory())) return false;
-    for (I q = 1; q <= a_.order; ++q) place_of_row_[a_.row_at[q - 1] - 1] = q;
-    return true;
-  }
-
   // The column of the factor's structure behind a row or column of the matrix.
   I unit(I place) const {
     if (!in_blocks_) return place;
@@ -57,30 +52,58 @@ class value_places {
     return has_u_ && unit(p.row) < record_.first_column[record_.column_supernode[unit(p.column) - 1] - 1];
   }
 
+  place place_at(I row, I of_column) const {
+    const I column = record_.inverse_permutation[of_column - 1];
+    return has_u_ || row >= column ? place{row, column, false} : place{column, row, true};
+  }
+
+  // visit(row of the matrix, its place, the column at the same place). Rows in one leaf of the dissection have all their
+  // entries in the leaf's columns, or in its rows of U: so threads take the leaves side by side, before what stands behind.
   template <class Visit>
-  void each_entry(Visit&& visit) const {
-    for (I row = 1; row <= a_.order; ++row) {
-      const I i = record_.inverse_permutation[(place_of_row_ ? place_of_row_[row - 1] : row) - 1];
-      for (I e = a_.start[row - 1]; e < a_.start[row]; ++e) {
-        const I j = record_.inverse_permutation[a_.columns[e - 1] - 1];
-        has_u_ || i >= j ? visit(e, row, place{i, j, false}) : visit(e, row, place{j, i, true});
+  void each_row(const Visit& visit) const {
+    const auto visit_panels = [&](I first, I last) {
+      if (last < first) return;
+      const position end = first_of(record_.first_column[last]);
+      for (position at = first_of(record_.first_column[first - 1]); at < end; ++at) {
+        const I column = record_.permutation[at - 1];
+        visit(a_.row_at != nullptr ? a_.row_at[column - 1] : column, static_cast<I>(at), column);
       }
-    }
+    };
+    const tree_table<I> tree = record_.dissection();
+    I behind = 1;
+    for (I leaf = 0; leaf < tree.leaves; ++leaf)
+      if (tree.first(leaf) <= tree.last(leaf)) behind = tree.last(leaf) + 1;
+    run_parts(threads_for(solver_threads(), record_.entries), tree.leaves,
+              [&](long leaf) { visit_panels(tree.first(leaf), tree.last(leaf)); });
+    visit_panels(behind, record_.supernode_count);
+  }
+  template <class Visit>
+  void each_entry(I row, const Visit& visit) const {
+    for (I e = a_.start[row - 1]; e < a_.start[row]; ++e) visit(e, a_.columns[e - 1]);
   }
 
   void group_entries() {
     I *l = record_.map_column_start.data(), *u = record_.u_map_column_start.data();
-    each_entry([&](I, I, const place& p) { ++(is_in_u(p) ? u[unit(p.row) + 1] : l[unit(p.column) + 1]); });
+    each_row([&](I row, I at, I) {
+      each_entry(row, [&](I, I column) {
+        const place p = place_at(at, column);
+        ++(is_in_u(p) ? u[unit(p.row) + 1] : l[unit(p.column) + 1]);
+      });
+    });
     l[0] = l[1] = u[0] = u[1] = 1;
     for (I c = 1; c <= record_.order; ++c) l[c + 1] += l[c], u[c + 1] += u[c];
     const I in_l = l[record_.order + 1] - 1;
     for (const bool diagonal : {true, false}) {
-      each_entry([&](I entry, I row, const place& p) {
-        if ((p.row == p.column) != diagonal) return;
-        const I slot = is_in_u(p) ? in_l + u[unit(p.row)]++ : l[unit(p.column)]++;  // starts move to where the next ones begin
-        record_.map_source[slot - 1] = entry;
-        record_.map_scale_index[slot - 1] = p.is_mirrored ? a_.columns[entry - 1] : row;
-        places_[slot - 1] = p;
+      each_row([&](I row, I at, I own_column) {
+        each_entry(row, [&](I entry, I column) {
+          if ((column == own_column) != diagonal) return;
+          const place p = place_at(at, column);
+          // Starts move to where the next ones begin.
+          const I slot = is_in_u(p) ? in_l + u[unit(p.row)]++ : l[unit(p.column)]++;
+          record_.map_source[slot - 1] = entry;
+          record_.map_scale_index[slot - 1] = p.is_mirrored ? column : row;
+          places_[slot - 1] = p;
+        });
       });
     }
   }
@@ -112,7 +135,6 @@ class value_places {
   const matrix_pattern<I>& a_;
   solver_record<I>& record_;
   bool has_u_, in_blocks_;
-  array<I> place_of_row_;
   array<place> places_;
   array<position> offset_;
 };

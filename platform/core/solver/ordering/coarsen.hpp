@@ -12,6 +12,10 @@ void match(const graph<I>& g, I heaviest, random_numbers& random, I* mate, I* sc
   random.shuffle(scratch, g.count);
   std::fill_n(mate, g.count, I{-1});
   for (I i = 0; i < g.count; ++i) {
+    if (i + 16 < g.count) {  // no cache could guess what comes next
+      const I far = scratch[i + 16], near = scratch[i + 8];
+      __builtin_prefetch(&g.start[far]), __builtin_prefetch(&mate[far]), __builtin_prefetch(&g.neighbour[g.start[near]]);
+    }
     const I v = scratch[i];
     if (mate[v] >= 0) continue;
     I partner = v, best = 0;
@@ -58,19 +62,22 @@ template <class I>
   for (I v = 0; v < g.count; ++v) {
     if (mate[v] >= 0 && mate[v] < v) continue;
     const I begin = end;
-    const auto add = [&](I member) {
-      for (I p = g.start[member]; p < g.start[member + 1]; ++p) {
-        const I u = coarse_of[g.neighbour[p]], edge = g.edge_weight ? g.edge_weight[p] : 1;
-        if (u == c) continue;
-        if (place[u] < begin)
-          place[u] = end, coarse.neighbour[end] = u, coarse.edge_weight[end++] = edge;
-        else
-          coarse.edge_weight[place[u]] += edge;
+    coarse.weight[c] = 0;
+    for (I member = v; member >= 0; member = member == v ? mate[v] : -1) {
+      coarse.weight[c] += g.weight[member];
+      // Without branches: whether a neighbour is new here is as good as random.
+      for (I p = g.start[member], last = g.start[member + 1]; p < last; ++p) {
+        const I u = coarse_of[g.neighbour[p]], edge = g.edge_weight ? g.edge_weight[p] : 1, known = place[u];
+        const bool is_new = known < begin, is_itself = u == c;
+        const I at = is_new || is_itself ? end : known;
+        coarse.edge_weight[end] = 0;
+        coarse.neighbour[at] = u;
+        coarse.edge_weight[at] += edge;
+        place[u] = at;
+        end += is_new && !is_itself;
       }
-      return g.weight[member];
-    };
-    coarse.weight[c] = add(v);
-    if (mate[v] >= 0) coarse.weight[c] += add(mate[v]);
+    }
+    place[c] = -1;  // it may be where the next row begins
     coarse.start[++c] = end;
   }
   return true;

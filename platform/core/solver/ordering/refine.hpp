@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <cstring>
 
 #include "platform/core/solver/ordering/gain_queue.hpp"
 
@@ -67,7 +68,20 @@ class refinement {
  protected:
   using state = typename cut_memory<I>::state;
   static constexpr state idle = state::idle, queued = state::queued, moved = state::moved;
-  bool is_apart(I v) { return std::exchange(state_[v], idle) == idle; }
+  // visit(v) for each vertex that isn't idle. It is so from here on, unless `visit` changes that. Most are idle: eight at a
+  // time are passed over.
+  template <class Visit>
+  void visit_others(const Visit& visit) {
+    for (I v = 0; v < graph_->count; ++v) {
+      while (v + 8 <= graph_->count && are_idle(v)) v += 8;
+      if (v < graph_->count && std::exchange(state_[v], idle) != idle) visit(v);
+    }
+  }
+  bool are_idle(I first) const {  // eight of them
+    std::uint64_t all;
+    std::memcpy(&all, state_ + first, sizeof all);
+    return all == 0;
+  }
 
   I edge_weight(I p) const { return graph_->edge_weight ? graph_->edge_weight[p] : 1; }
   void put(I v, int new_side) {
@@ -172,13 +186,12 @@ class edge_cut : public refinement<I, edge_cut<I>> {
   }
   I fill_queues() {
     I twice = 0;
-    for (I v = 0; v < this->graph_->count; ++v) {
-      if (this->is_apart(v)) continue;
+    this->visit_others([&](I v) {
       const edges of_v = edges_of(v);
-      if (of_v.across == 0) continue;
+      if (of_v.across == 0) return;
       enter(v, of_v.gain);
       twice += of_v.across;
-    }
+    });
     return twice / 2;
   }
   void enter(I v, I gain) {
@@ -213,8 +226,9 @@ class vertex_cut : public refinement<I, vertex_cut<I>> {
   friend refinement<I, vertex_cut>;
 
   I fill_queues() {
-    for (I v = 0; v < this->graph_->count; ++v)
-      if (!this->is_apart(v) && this->where_[v] == separator) enter(v);
+    this->visit_others([&](I v) {
+      if (this->where_[v] == separator) enter(v);
+    });
     return this->weight_[separator];
   }
   void enter(I v) {
