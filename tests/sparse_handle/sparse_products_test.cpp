@@ -147,6 +147,64 @@ TYPED_TEST(SparseProducts, OfThree) {
       }
 }
 
+// The same entries far apart, with lines and columns without any between them.
+template <class T, class I>
+struct spread_matrix {
+  spread_matrix(const storage_record<T, I>& of, I step)
+      : starts(of.rows * step + 1), indices(of.indices.get(), of.indices.get() + of.entries()) {
+    for (I line = 0; line < of.rows * step; ++line) starts[line + 1] = of.starts[line / step + 1];
+    starts[0] = of.base;
+    for (I& index : indices) index = (index - of.base) * step + of.base;
+    const I rows = of.rows * step, columns = of.columns * step;
+    if (of.format == storage_format::bsr)
+      api<T, I>::create_bsr(&handle, of.base, of.block_layout ? NUQ_SPARSE_COLUMN_MAJOR : NUQ_SPARSE_ROW_MAJOR, rows, columns,
+                            of.block_size, starts.data(), starts.data() + 1, indices.data(), of.values.get());
+    else
+      api<T, I>::create_csr(&handle, of.base, rows, columns, starts.data(), starts.data() + 1, indices.data(), of.values.get());
+  }
+  ~spread_matrix() { api<T, I>::destroy(handle); }
+
+  sparse_matrix_handle<I>* handle = nullptr;
+  std::vector<I> starts, indices;
+};
+
+TEST(SparseResults, OfFewEntriesAmongVeryManyLines) {
+  using T = double;
+  using I = std::int32_t;
+  using call = api<T, I>;
+  auto a = some_entries<T>(8, 10, 1);
+  const auto b = some_entries<T>(10, 10, 2);
+  for (index_t i = 0; i < 8; ++i) a(i, 4) = a(i, 5) = T{};  // B has lines that A doesn't meet
+  for (index_t j = 0; j < 10; ++j) a(2, j) = a(3, j) = T{};
+  const nuq_sparse_descriptor symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
+  const with_threads use(3);
+  for (const storage_case& c : {storage_case{.base = 1}, {.format = storage_format::bsr, .block_size = 2}}) {
+    const matrix_under_test<T, I> x(a, c), y(b, c);
+    const I step = 65000 * c.block_size;
+    const spread_matrix<T, I> far_x(*typed<T>(x.handle())->storage, step), far_y(*typed<T>(y.handle())->storage, step);
+    const auto expect_spread = [&](const auto& multiply) {
+      sparse_matrix_handle<I>*near = nullptr, *far = nullptr;
+      ASSERT_EQ(multiply(x.handle(), y.handle(), &near), 0);
+      ASSERT_EQ(multiply(far_x.handle, far_y.handle, &far), 0);
+      const spread_matrix<T, I> expected(*typed<T>(near)->storage, step);
+      const storage_record<T, I>& result = *typed<T>(far)->storage;
+      EXPECT_EQ(std::vector<I>(result.starts.get(), result.starts.get() + result.rows + 1), expected.starts);
+      EXPECT_EQ(std::vector<I>(result.indices.get(), result.indices.get() + result.entries()), expected.indices);
+      EXPECT_TRUE(std::equal(result.values.get(), result.values.get() + result.entries() * c.block_size * c.block_size,
+                             typed<T>(near)->storage->values.get()));
+      call::destroy(near), call::destroy(far);
+    };
+    for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_CONJUGATED}) {
+      SCOPED_TRACE(testing::Message() << c << ", " << operation);
+      expect_spread([&](auto* first, auto*, auto** to) { return call::syrk(operation, first, to); });
+      if (operation == NUQ_SPARSE_AS_IS)
+        expect_spread([&](auto* first, auto* second, auto** to) {
+          return call::sypr(operation, first, second, symmetric, to, NUQ_SPARSE_WHOLE);
+        });
+    }
+  }
+}
+
 template <class T>
 matrix<T> sum(T alpha, const matrix<T>& a, const matrix<T>& b) {
   matrix<T> c = b;

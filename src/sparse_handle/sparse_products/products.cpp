@@ -3,6 +3,7 @@
 #include "blas/round_up.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/sparse_products/drivers.hpp"
+#include "sparse_handle/sparse_products/filled_lines.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
 #include "sparse_handle/storage/general_copy.hpp"
 
@@ -95,6 +96,15 @@ template <class T, class I>
 int multiply_upper(const line_view<T, I>& x, const line_view<T, I>& y, const result_arrays<T, I>& c, int request,
                    const block_form<I>& form) {
   const bool known = request == NUQ_SPARSE_ROW_POINTER || request == NUQ_SPARSE_REST;
+  if (!known && has_few_filled(x) && has_few_filled(y)) {
+    const filled_lines<I> rows(x), inner(y);
+    if (!rows || !inner) return NUQ_SPARSE_NO_MEMORY;
+    const renumbered_lines<T, I> few_x(x, rows, inner), few_y(y, inner, rows);
+    if (!few_x || !few_y) return NUQ_SPARSE_NO_MEMORY;
+    return multiply_filled(rows, x.lines, c, [&](const result_arrays<T, I>& result) {
+      return multiply_upper<T, I>(few_x.view, few_y.view, result, request, form);
+    });
+  }
   const rows_by_cost rows(x, bytes_of_product<T>(form.size) / 2, length_in(y), 1, !known);
   const thread_scratch<I> markers(rows.threads(), x.lines + 1, -1), passed(rows.threads(), y.lines);
   const bool ready = rows && markers && passed;
@@ -137,6 +147,15 @@ int multiply_three(const line_view<T, I>& x, const line_view<T, I>& b, const lin
                    int request, const block_form<I>& form) {
   const double bytes = bytes_of_product<T>(form.size);
   const bool whole = request == NUQ_SPARSE_WHOLE;
+  if (whole && has_few_filled(x) && has_few_filled(y) && split::one_pointer(b.starts, b.ends)) {
+    const filled_lines<I> rows(x), middle(y);
+    if (!rows || !middle) return NUQ_SPARSE_NO_MEMORY;
+    const renumbered_lines<T, I> few_x(x, rows, middle), few_b(b, middle, middle), few_y(y, middle, rows);
+    if (!few_x || !few_b || !few_y) return NUQ_SPARSE_NO_MEMORY;
+    return multiply_filled(rows, x.lines, c, [&](const result_arrays<T, I>& result) {
+      return multiply_three<T, I>(few_x.view, few_b.view, few_y.view, result, request, form);
+    });
+  }
   const rows_by_cost inner(b, bytes, length_in(y), 1, whole);
   const rows_by_cost rows(x, bytes, [&](index_t line) { return inner.of(line); }, 1, whole);
   const index_t order = b.lines;
