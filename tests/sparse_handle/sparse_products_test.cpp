@@ -205,6 +205,24 @@ TEST(SparseResults, OfFewEntriesAmongVeryManyLines) {
   }
 }
 
+TEST(SparseResults, DenseOnesOfFewEntriesInVeryManyColumns) {
+  const matrix_under_test<double, int> near(some_entries<double>(8, 10, 1), {.base = 1});
+  const storage_record<double, int>& stored = *typed<double>(near.handle())->storage;
+  std::vector<int> columns(stored.indices.get(), stored.indices.get() + stored.entries());
+  for (int& column : columns) column = (column - 1) * 130000 + 1;
+  sparse_matrix_handle<int>* far = nullptr;
+  nuq_sparse_d_create_csr_i4(&far, 1, 8, 1300000, stored.starts.get(), stored.starts.get() + 1, columns.data(),
+                             stored.values.get());
+  const with_threads use(3);
+  for (const double alpha : {1.0, 2.0}) {
+    std::vector<double> expected(64, 3), c = expected;
+    ASSERT_EQ(nuq_sparse_d_syrkd_i4(NUQ_SPARSE_AS_IS, near.handle(), alpha, 2, expected.data(), NUQ_SPARSE_ROW_MAJOR, 8), 0);
+    ASSERT_EQ(nuq_sparse_d_syrkd_i4(NUQ_SPARSE_AS_IS, far, alpha, 2, c.data(), NUQ_SPARSE_ROW_MAJOR, 8), 0);
+    EXPECT_EQ(c, expected);
+  }
+  nuq_sparse_destroy_i4(far);
+}
+
 template <class T>
 matrix<T> sum(T alpha, const matrix<T>& a, const matrix<T>& b) {
   matrix<T> c = b;

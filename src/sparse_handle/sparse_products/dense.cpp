@@ -2,6 +2,7 @@
 
 #include "sparse_handle/codes.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
+#include "sparse_handle/sparse_products/filled_lines.hpp"
 #include "sparse_handle/sparse_products/operand.hpp"
 #include "sparse_handle/sparse_products/own_product.hpp"
 #include "sparse_handle/sparse_products/rows_by_cost.hpp"
@@ -100,6 +101,14 @@ int csr_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const
               const T* b, const I* b_columns, const I* b_starts, const I* b_ends, T* c, int layout, I ldc, T alpha, T beta) {
   const line_view<T, I> left{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   const line_view<T, I> right{columns, rows, b_base, 1, b_starts, b_ends, b_columns, b};
+  if (has_few_filled(right)) {
+    const filled_lines<I> all(rows), inner(right);
+    if (!all || !inner) return NUQ_SPARSE_NO_MEMORY;
+    const renumbered_lines<T, I> x(left, all, inner), y(right, inner, all);
+    if (!x || !y) return NUQ_SPARSE_NO_MEMORY;
+    return csr_syrkd<T, I>(rows, static_cast<I>(inner.count()), a_base, a, x.view.indices, x.view.starts, x.view.ends, b_base,
+                           b, y.view.indices, y.view.starts, y.view.ends, c, layout, ldc, alpha, beta);
+  }
   const rows_by_cost shares(left, bytes_of_product<T>(I{1}), length_in(right));
   const thread_scratch<I> passed(shares.threads(), columns);
   if (!shares || !passed) return NUQ_SPARSE_NO_MEMORY;

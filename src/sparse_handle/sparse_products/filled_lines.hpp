@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <numeric>
 
 #include "sparse_handle/sparse_products/two_stage.hpp"
 
@@ -36,7 +37,13 @@ class filled_lines {
       }
     });
   }
-  explicit operator bool() const { return lines_ != nullptr; }
+  // All lines, as they are.
+  explicit filled_lines(index_t lines)
+      : threads_(1), filled_(lines), numbers_(make_work<I>(lines)), lines_(make_work<I>(lines + 1)) {
+    if (numbers_ && lines_) std::iota(numbers_.get(), numbers_.get() + lines, I{0});
+    if (numbers_ && lines_) std::iota(lines_.get(), lines_.get() + lines + 1, I{0});
+  }
+  explicit operator bool() const { return numbers_ && lines_; }
   index_t count() const { return filled_ + 1; }
   I number(index_t line) const { return numbers_[line]; }
   I line(index_t number) const { return lines_[number]; }
