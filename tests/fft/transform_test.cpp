@@ -36,7 +36,7 @@ const transform_case cases[] = {
     {"a matrix with incomplete squares", 0, {45 * 49}},
     {"a matrix of two squares", 0, {32 * 64}},
     {"one of a large prime", 0, {1031}},
-    {"a matrix of large primes", 0, {2 * 17 * 61}, 2},
+    {"a matrix of large primes", 0, {2 * 31 * 37}, 2},
     {"a prime too long for groups", 0, {2053}, 2, 1},
     {"two dimensions", 0, {12, 35}},
     {"half a vector of columns", 0, {8, 35}},
@@ -335,7 +335,7 @@ TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
   const with_threads threads(8);
   constexpr index_t with_long_columns = 2058 * 2058;  // more elements than lines side by side have otherwise
   for (const index_t n :
-       {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{19 * 64 * 1024}, index_t{100003}, with_long_columns}) {
+       {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{29 * 64 * 1024}, index_t{100003}, with_long_columns}) {
     SCOPED_TRACE(n);
     std::vector<T> x(n);
     const index_t waves[] = {0, 1, n / 3, n - 1};
@@ -482,7 +482,7 @@ TEST(TransformLibrary, NeedsMemoryInProportionToTheLine) {
     double most;  // the largest block, in lines
   } some[] = {{"a power of two", NUQ_DFT_COMPLEX, 1 << 22, 1.1},
               {"a prime", NUQ_DFT_COMPLEX, 100003, 5},
-              {"a small prime in it", NUQ_DFT_COMPLEX, 17 << 16, 1.1},
+              {"a small prime in it", NUQ_DFT_COMPLEX, 29 << 16, 1.1},
               {"reals", NUQ_DFT_REAL, 1 << 22, 2.2}};
   for (const auto& c : some) {
     SCOPED_TRACE(c.name);

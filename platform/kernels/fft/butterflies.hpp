@@ -9,7 +9,7 @@
 namespace nuq::fft {
 
 // The lengths that have a butterfly of their own: others are divided by them in this order.
-using radices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13>;
+using radices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13, 17, 19, 23>;
 
 template <int... lengths>
 constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>) {
