@@ -19,7 +19,6 @@ struct stubs {
   static constexpr auto* dimension = nuq_dft_ddz1_nd_out_par;
   static constexpr auto* plane_back = nuq_dft_zzd2_nd_out_par;
   static constexpr auto* dimension_back = nuq_dft_zzd1_nd_out_par;
-  static constexpr auto* copy_real = nuq_dft_dft_dcopy;
 };
 template <>
 struct stubs<float> {
@@ -31,7 +30,6 @@ struct stubs<float> {
   static constexpr auto* dimension = nuq_dft_ssc1_nd_out_par;
   static constexpr auto* plane_back = nuq_dft_ccs2_nd_out_par;
   static constexpr auto* dimension_back = nuq_dft_ccs1_nd_out_par;
-  static constexpr auto* copy_real = nuq_dft_dft_scopy;
 };
 
 // `whole` makes some transforms on the calling thread: whole(descriptor, input, output, count, work).
@@ -105,26 +103,27 @@ class real_driver {
     });
   }
 
-  // The output has room for reals only. Its columns hold pairs of them meanwhile, the parts of one frequency of the first
-  // dimension. The first frequency and an even length's highest one are real lines: together they are a pair too.
+  // In place the columns stay where they are. Another output has room for reals only: its columns hold pairs of them meanwhile,
+  // the parts of one frequency of the first dimension. The first frequency and an even length's highest one are real lines:
+  // together they are a pair too. An odd length's first one leaves out its imaginary part.
   int two_dimensions_back(void* input, void* output) const {
     dfti_descriptor* const second = d_->child;
     const index_t n = d_->length, m = second->length, is1 = d_->input_stride, os1 = d_->output_stride;
-    const bool even = n % 2 == 0;
-    const index_t first = even ? 0 : 1, first_pair = even ? 0 : in_place_ ? 2 : 1;
-    const int arrangement = in_place_ && !even ? dft::packed_with_zeros : dft::packed_permuted;
-    int status = n == 1 ? 0 : share_pass(d_, n / 2, grain_of<T>(is1), threads_, work_, [&](range own, void* area) {
-      const index_t done = even && own.start == 0 ? std::min(group, own.length) : 0, left = own.length - done;
-      if (done > 0) {
-        if (const int failure = first_columns(input, output, done, area); failure != 0 || left == 0) return failure;
+    const index_t left_out = in_place_ ? 0 : n % 2;
+    const index_t columns = in_place_ ? n / 2 + 1 : (n + 1) / 2;
+    const int arrangement = in_place_ ? dft::packed_with_zeros : dft::packed_permuted;
+    const int status = share_pass(d_, columns, grain_of<T>(is1), threads_, work_, [&](range own, void* area) {
+      index_t done = 0;
+      if (own.start == 0 && !in_place_) {
+        done = std::min(group, own.length);
+        if (const int failure = first_columns(input, output, done, area); failure != 0 || done == own.length) return failure;
       }
-      const index_t column = own.start + done;
+      const index_t column = own.start + done, left = own.length - done;
       int failure = 0;
-      stubs<R>::columns_to_pairs(moved<T>(input, (first + column) * is1), moved<R>(output, (first_pair + 2 * column) * os1),
-                                 &left, complex_of(second), d_, &failure, area, 0);
+      stubs<R>::columns_to_pairs(moved<T>(input, column * is1), moved<R>(output, (2 * column - left_out) * os1), &left,
+                                 complex_of(second), d_, &failure, area, 0);
       return failure;
     });
-    if (status == 0 && !even) status = real_column(static_cast<const T*>(input), output);
     const bool is_scale_applied = m > 1;  // of two lengths of 1, the first one has it
     if (status != 0 || (n == 1 && is_scale_applied)) return status;
     return share_pass(d_, m, 1, threads_, work_, [&](range own, void* area) {
@@ -135,7 +134,7 @@ class real_driver {
     });
   }
 
-  // As many columns as kernels take side by side, in a buffer meanwhile. The first one is joined by the highest frequency.
+  // As many columns as kernels take side by side, in a buffer meanwhile.
   static constexpr index_t group = dft::run_bytes / sizeof(T);
   int first_columns(void* input, void* output, index_t count, void* area) const {
     dfti_descriptor* const second = d_->child;
@@ -145,22 +144,14 @@ class real_driver {
     dft::take_first_columns(static_cast<const T*>(input), is1, second->input_stride, d_->length, m, count, columns.get());
     int failure = 0;
     stubs<R>::columns(columns.get(), &one, &count, &count, complex_of(second), d_, &failure, area, 0);
+    const index_t left_out = d_->length % 2;
     for (index_t j = 0; j < m; ++j) {
       const auto* const from = reinterpret_cast<const R*>(columns.get() + j * count);
-      dft::copy_run(from, 1, moved<R>(output, j * second->output_stride), os1, 2 * count);
+      R* const to = moved<R>(output, j * second->output_stride);
+      if (left_out) to[0] = from[0];
+      dft::copy_run(from + 2 * left_out, 1, to + left_out * os1, os1, 2 * (count - left_out));
     }
     return failure;
-  }
-
-  int real_column(const T* from, void* to) const {
-    dfti_descriptor* const second = d_->child;
-    const index_t half = second->length / 2 + 1, one = 1;
-    const work_array<T> column = make_work<T>(half);
-    if (!column) return no_memory;
-    for (index_t j = 0; j < half; ++j) column[j] = dft::mirrored_part(from, second->input_stride, second->length, j);
-    const int status = second->real_functions.template of<R>(true)(column.get(), column.get(), second, work_);
-    if (status == 0) stubs<R>::copy_real(&second->length, column.get(), &one, to, &second->output_stride);
-    return status;
   }
 
   int more_dimensions(void* input, void* output) const {
