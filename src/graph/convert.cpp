@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "blas/split.hpp"
+#include "graph/bucket_sort.hpp"
 #include "graph/convert.hpp"
 #include "graph/names.hpp"
 #include "sparse_blas/span_of_indices.hpp"
@@ -26,6 +27,7 @@ using std::int64_t;
 using std::uint32_t;
 
 constexpr std::size_t alignment = 4096;
+constexpr double bytes_per_entry = 64;  // they are scattered
 
 struct no_values {};
 
@@ -35,7 +37,7 @@ using word = std::conditional_t<sizeof(T) == 1, bl, std::conditional_t<sizeof(T)
 
 // A part has a counter for each line, and these must not cost more than its entries do: with many lines, fewer parts.
 int parts_for(int64_t entries, int64_t lines) {
-  constexpr double counters_per_entry = 4, bytes_per_entry = 64;  // entries are scattered
+  constexpr double counters_per_entry = 4;
   const double affordable = counters_per_entry * static_cast<double>(entries) / static_cast<double>(lines + 1);
   const double parts = std::clamp<double>(affordable, 1, nuq_serv_get_max_threads());
   return paying_threads(static_cast<int>(parts), 0, bytes_per_entry * static_cast<double>(entries));
@@ -83,17 +85,14 @@ void place_lines(const line_counters<C>* counters, int parts, int64_t lines, P* 
 
 // C counts entries.
 template <class C, class P, class I, class V>
-nuq_graph_status transpose_counting(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, void** new_pointer,
-                                    void** new_index, void** new_values) {
-  constexpr bool with_values = !std::is_same_v<V, no_values>;
+bool sort_by_counters(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, P* new_pointer, I* lines,
+                      V* moved) {
   const int64_t base = pointer[0], entries = pointer[n] - base;
   const int parts = parts_for(entries, m);
-  work_array<P> line_starts = make_work<P>(m + 1, alignment), starts = make_work<P>(parts + 1);
-  work_array<C> counts = make_work<C>(parts * m);
-  work_array<line_counters<C>> counters = make_work<line_counters<C>>(parts);
-  work_array<I> lines = make_work<I>(entries, alignment);
-  work_array<V> moved = make_work<V>(with_values ? entries : 0, alignment);
-  if (!line_starts || !starts || !counts || !counters || !lines || !moved) return NUQ_GRAPH_NO_MEMORY;
+  const work_array<P> starts = make_work<P>(parts + 1);
+  const work_array<C> counts = make_work<C>(parts * m);
+  const work_array<line_counters<C>> counters = make_work<line_counters<C>>(parts);
+  if (!starts || !counts || !counters) return false;
 
   const auto share = [&](int64_t part) { return split::balanced(entries, parts, part); };
   run_parts(parts, parts, [&](long part) {
@@ -104,7 +103,7 @@ nuq_graph_status transpose_counting(int64_t n, int64_t m, const P* pointer, cons
     std::fill_n(own.counts, reach.length, C{0});
     for (int64_t j = 0; j < share(part).length; ++j) ++own[mine[j]];
   });
-  place_lines(counters.get(), parts, m, starts.get(), line_starts.get());
+  place_lines(counters.get(), parts, m, starts.get(), new_pointer);
   run_parts(parts, parts, [&](long part) {
     const line_counters<C> place = counters[part];
     const int64_t end = base + share(part).end();
@@ -114,25 +113,37 @@ nuq_graph_status transpose_counting(int64_t n, int64_t m, const P* pointer, cons
       for (const int64_t line_end = std::min<int64_t>(pointer[line + 1], end); j < line_end; ++j) {
         const C to = place[index[j]]++;
         lines[to] = static_cast<I>(line);
-        if constexpr (with_values) moved[to] = values[j];
+        if constexpr (!std::is_empty_v<V>) moved[to] = values[j];
       }
   });
-
-  *new_pointer = line_starts.release();
-  *new_index = lines.release();
-  if constexpr (with_values) *new_values = moved.release();
-  return NUQ_GRAPH_SUCCESS;
+  return true;
 }
 
 template <class P, class I, class V>
 nuq_graph_status transpose(int64_t n, int64_t m, const P* pointer, const I* index, const V* values, void** new_pointer,
                            void** new_index, void** new_values) {
   if (n > std::numeric_limits<I>::max()) return NUQ_GRAPH_UNSUPPORTED;
+  constexpr bool with_values = !std::is_empty_v<V>;
+  const int64_t base = pointer[0], entries = pointer[n] - base;
+  work_array<P> line_starts = make_work<P>(m + 1, alignment);
+  work_array<I> lines = make_work<I>(entries, alignment);
+  work_array<V> moved = make_work<V>(with_values ? entries : 0, alignment);
+  if (!line_starts || !lines || !moved) return NUQ_GRAPH_NO_MEMORY;
+
+  const auto sort = [&](auto* sorter, auto... more) {
+    return sorter(more..., n, m, pointer, index, values, line_starts.get(), lines.get(), moved.get());
+  };
+  bool is_done = are_scattered(m, index + base, entries) &&
+                 sort(sort_in_buckets<P, I, V>, paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_entry * entries));
   // Half the counters' memory, unless there are very many entries.
-  const auto run = int64_t{pointer[n]} - pointer[0] <= std::numeric_limits<std::int32_t>::max()
-                       ? transpose_counting<std::int32_t, P, I, V>
-                       : transpose_counting<P, P, I, V>;
-  return run(n, m, pointer, index, values, new_pointer, new_index, new_values);
+  if (!is_done)
+    is_done = entries <= std::numeric_limits<std::int32_t>::max() ? sort(sort_by_counters<std::int32_t, P, I, V>)
+                                                                  : sort(sort_by_counters<P, P, I, V>);
+  if (!is_done) return NUQ_GRAPH_NO_MEMORY;
+  *new_pointer = line_starts.release();
+  *new_index = lines.release();
+  if constexpr (with_values) *new_values = moved.release();
+  return NUQ_GRAPH_SUCCESS;
 }
 
 #define NUQ_DEFINE(name, p, i, element)                                                                               \

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 
 #include "graph/arrays.hpp"
 #include "support/teams.hpp"
@@ -58,6 +59,41 @@ TEST(conversion, EveryTypeMovesEveryEntry) {
         for (void* array : {new_ptr, new_idx, new_val}) nuq_serv_free(array);
       }
     });
+  }
+}
+
+// Very many positions in no order are sorted in another way. Three entries in a row often share their position and keep their
+// order.
+TEST(conversion, EntriesGoFarApart) {
+  constexpr int64_t lines = 1000, positions = 600'000, entries = 30'000;
+  std::mt19937 random(5);
+  numbers pointer(lines + 1, 3 + entries), index(3 + entries), value(3 + entries);
+  for (int64_t line = 0; line < lines; ++line) pointer[line] = 3 + line * line * entries / (lines * lines);
+  for (int64_t j = 3; j < 3 + entries; ++j) {
+    index[j] = j % 3 ? index[j - 1] : static_cast<int64_t>(random() % positions);
+    value[j] = j;
+  }
+  numbers order(entries), expected_lines, expected_pointer(positions + 1);
+  std::iota(order.begin(), order.end(), int64_t{3});
+  std::sort(order.begin(), order.end(), [&](int64_t a, int64_t b) { return std::pair(index[a], a) < std::pair(index[b], b); });
+  for (const int64_t j : order) {
+    expected_lines.push_back(std::upper_bound(pointer.begin(), pointer.end(), j) - pointer.begin() - 1);
+    ++expected_pointer[index[j] + 1];
+  }
+  std::partial_sum(expected_pointer.begin(), expected_pointer.end(), expected_pointer.begin());
+  const with_threads use(3);
+  for (const int slot : {2, 33}) {  // 64 bits with values, 32 bits without
+    SCOPED_TRACE(testing::Message() << "slot " << slot);
+    const uint32_t ptr_type = slot / 20 ? 1 : 2, idx_type = slot / 10 % 2 ? 2 : 1, val_type = (slot / 2 % 5 + 1) % 5;
+    typed_array ptr(ptr_type, pointer), idx(idx_type, index), val(val_type, value);
+    void *new_ptr, *new_idx, *new_val = nullptr;
+    ASSERT_EQ(nuq_graph_create_transposed_format_thr_funcptr_table[slot](lines, positions, ptr.data(), idx.data(), val.data(),
+                                                                         &new_ptr, &new_idx, &new_val),
+              0);
+    EXPECT_EQ(numbers_of(ptr_type, new_ptr, positions + 1), expected_pointer);
+    EXPECT_EQ(numbers_of(idx_type, new_idx, entries), expected_lines);
+    if (slot % 2 == 0) EXPECT_EQ(numbers_of(val_type, new_val, entries), order);
+    for (void* array : {new_ptr, new_idx, new_val}) nuq_serv_free(array);
   }
 }
 
