@@ -1,5 +1,7 @@
 #pragma once
 
+#include <type_traits>
+
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
@@ -63,13 +65,16 @@ class product {
     if (columns.length < 1) return;
     index_t j = columns.start;
     if constexpr (by_rows) {
+      // A copy as in pass(), but not of CSR rows of real numbers: their loop just fits in a line of code without it.
+      using kept = std::conditional_t<is_complex<T> || !all_widths<Rows>, const product, const product&>;
+      kept own = *this;
       for (index_t i = rows.start, next = i; i < rows.end(); i = next) {
-        for (j = columns.start; j + 8 <= columns.end(); j += 8) next = row<direct, mirrored, all, 8>(i, j);
+        for (j = columns.start; j + 8 <= columns.end(); j += 8) next = own.template row<direct, mirrored, all, 8>(i, j);
         if constexpr (all_widths<Rows>) {
-          if (j + 4 <= columns.end()) next = row<direct, mirrored, all, 4>(i, j), j += 4;
-          if (j + 2 <= columns.end()) next = row<direct, mirrored, all, 2>(i, j), j += 2;
+          if (j + 4 <= columns.end()) next = own.template row<direct, mirrored, all, 4>(i, j), j += 4;
+          if (j + 2 <= columns.end()) next = own.template row<direct, mirrored, all, 2>(i, j), j += 2;
         }
-        for (; j < columns.end(); ++j) next = row<direct, mirrored, all, 1>(i, j);
+        for (; j < columns.end(); ++j) next = own.template row<direct, mirrored, all, 1>(i, j);
       }
     } else {
       for (; j + 4 <= columns.end(); j += 4) pass<direct, mirrored, all, 4>(rows, j);
