@@ -47,8 +47,8 @@ matrix<T> some_groups(index_t order) {
     for (index_t j = 0; j < order; ++j)
       if (i == j)
         stored(i, j) = T{32};
-      else if (group(i) != group(j) && i * j % 97 == 1)
-        stored(i, j) = make_value<T>(1 + j % 3, i % 2) / real_of<T>(2);
+      else if (group(i) != group(j) && i * j % 31 == 1)
+        stored(i, j) = make_value<T>(1 + j % 3, i % 2) / real_of<T>(4);
   return stored;
 }
 
@@ -198,7 +198,7 @@ TYPED_TEST(HandleSmoothers, PreparedStepsAreTheSameSweeps) {
     ASSERT_EQ(call::set_symgs_hint(a.handle(), 10, of, 100), 0);
     ASSERT_EQ(call::optimize(a.handle()), 0);
     EXPECT_NE(a.handle()->hints[symgs_hint]->procedure, nullptr);
-    if (by_levels) EXPECT_GT(sweeps_of<T>(a.handle(), fill).graph.level_count, 1);
+    EXPECT_EQ(!!sweeps_of<T>(a.handle(), fill).numbering, by_levels);
     for (int i = 0; i < 3; ++i) {
       SCOPED_TRACE(testing::Message() << "fill " << fill << ", alpha " << alphas[i]);
       const auto first = step(alphas[i]);

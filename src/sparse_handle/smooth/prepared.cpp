@@ -67,7 +67,20 @@ int symgs_mv_on_graph(I, const T* b, T* x, T* y, const diagonal_data<T, I>*, con
   const work_array<T> rest = make_work<T>(a.rows), above = make_work<T>(a.rows);
   if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
   const int threads = a.graph.may_be_shared() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries) : 1;
-  sweep_both_ways(a.graph, threads, prepared_step<T, I>{a, alpha, b, x, y, rest.get(), above.get()});
+  const auto step = [&](const T* from, T* to, T* product) {
+    sweep_both_ways(a.graph, threads, prepared_step<T, I>{a, alpha, from, to, product, rest.get(), above.get()});
+  };
+  if (!a.numbering) {
+    step(b, x, y);
+    return NUQ_SPARSE_SUCCESS;
+  }
+  const work_array<T> own_b = make_work<T>(a.rows), own_x = make_work<T>(a.rows), own_y = make_work<T>(y ? a.rows : 0);
+  if (!own_b || !own_x || !own_y) return NUQ_SPARSE_NO_MEMORY;
+  renumber(a.numbering, a.rows, b, own_b.get());
+  if (alpha != T{}) renumber(a.numbering, a.rows, x, own_x.get());
+  step(own_b.get(), own_x.get(), y ? own_y.get() : nullptr);
+  restore(a.numbering, a.rows, own_x.get(), x);
+  if (y) restore(a.numbering, a.rows, own_y.get(), y);
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>

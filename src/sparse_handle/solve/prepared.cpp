@@ -18,6 +18,18 @@ struct triangle_sweep {
   template <class T, class I>
   static int solve(const diagonal_data<T, I>*, const symgs_optimal_data<T, I>* data, const T* x, T* y, T alpha) {
     const symgs_optimal_data<T, I>& a = *data;
+    if (!a.numbering) return solve_rows(a, x, y, alpha);
+    const work_array<T> right_hand_side = make_work<T>(a.rows), solution = make_work<T>(a.rows);
+    if (!right_hand_side || !solution) return NUQ_SPARSE_NO_MEMORY;
+    renumber(a.numbering, a.rows, x, right_hand_side.get());
+    solve_rows(a, right_hand_side.get(), solution.get(), alpha);
+    restore(a.numbering, a.rows, solution.get(), y);
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+ private:
+  template <class T, class I>
+  static int solve_rows(const symgs_optimal_data<T, I>& a, const T* x, T* y, T alpha) {
     const auto solve_block = [&](index_t number) {
       const sweep_block<T, I> block(a, number);
       const range rows = block.rows();
