@@ -43,7 +43,7 @@ int provide_sweeps(typed_handle<T, I>& matrix, const sparse_matrix_descriptor& o
   optimized_data<T, I>* const data = provide_optimized(*record);
   if (!data) return NUQ_SPARSE_NO_MEMORY;
   if (!data->symgs) {
-    auto sweeps = make_sweep_graph(view_of(*record), of.fill != NUQ_SPARSE_FULL);
+    auto sweeps = make_sweep_graph(view_of(*record), of.fill != NUQ_SPARSE_FULL, for_lines);
     if (!sweeps) return NUQ_SPARSE_NO_MEMORY;
     if (for_lines && !sweeps->graph.has_lines) return NUQ_SPARSE_NOT_SUPPORTED;
     if (!fill_sweeps_sorted(*record, *sweeps)) return NUQ_SPARSE_NO_MEMORY;

@@ -120,8 +120,9 @@ bool make_rows(const line_view<T, I>& a, symgs_optimal_data<T, I>& record) {
 }
 
 // What the pattern alone tells; null when memory is short. `symmetric`: no need to look for entries without a partner.
+// `for_lines`: others won't be kept, so that rows without order need no new numbers.
 template <class T, class I>
-record_ptr<symgs_optimal_data<T, I>> make_sweep_graph(const line_view<T, I>& a, bool symmetric) {
+record_ptr<symgs_optimal_data<T, I>> make_sweep_graph(const line_view<T, I>& a, bool symmetric, bool for_lines) {
   auto record = make_record<symgs_optimal_data<T, I>>();
   if (!record) return {};
   record->rows = a.lines;
@@ -131,7 +132,7 @@ record_ptr<symgs_optimal_data<T, I>> make_sweep_graph(const line_view<T, I>& a, 
   const square_pattern<I> pattern{a.lines, a.base, a.starts, a.ends, a.indices};
   task_graph<I>& graph = record->graph = make_task_graph<I>(pattern, symmetric);
   if (!graph) return {};
-  if (!graph.has_lines) renumber_by_levels(pattern, record->entries, graph, record->numbering);
+  if (!graph.has_lines && !for_lines) renumber_by_levels(pattern, record->entries, graph, record->numbering);
   record->first_slice = make_work<I>(graph.blocks + 1);
   if (!record->first_slice) return {};
   record->first_slice[0] = 0;
