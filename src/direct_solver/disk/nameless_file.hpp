@@ -104,7 +104,9 @@ class nameless_file {
     return other;
   }
   static int create(const char* folder) {
-    const int handle = ::open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    int handle;
+    do handle = ::open(folder, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    while (handle < 0 && errno == EINTR);  // network file systems let signals in
     if (handle >= 0) return handle;
     char name[PATH_MAX];  // some file systems can't do without one
     const int length = std::snprintf(name, sizeof name, "%s/nuq-XXXXXX", folder);
