@@ -6,23 +6,13 @@
 
 namespace nuq {
 
-// use(product) on vectors with the numbers that the data have. Without memory for them the product looks each number up.
-template <class T, class I, class Use>
-void with_product(const symgs_optimal_data<T, I>& a, const sparse_matrix_descriptor& of, const T* x, T* y, const Use& use) {
-  const index_t length = a.numbering ? a.rows : 0;
-  const work_array<T> own_x = make_work<T>(length), own_y = make_work<T>(length);
-  if (length < 1 || !own_x || !own_y) return use(known_product<T, I>(a, of, x, y));
-  renumber(a.numbering, length, x, own_x.get());
-  if (adds_to_result(of)) renumber(a.numbering, length, static_cast<const T*>(y), own_y.get());
-  use(known_product<T, I>(a, of, own_x.get(), own_y.get(), true));
-  restore(a.numbering, length, static_cast<const T*>(own_y.get()), y);
-}
-
 template <class T, class I>
 int mv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, const T* x, T* y) {
   const hint_node<I>* const step = find_step_for_product(*handle, operation, of);
   if (!step) return NUQ_SPARSE_INTERNAL;
-  with_product(sweeps_of<T>(handle, step->descriptor.fill), of, x, y, [](const auto& product) { product.multiply(); });
+  const known_product<T, I> product(sweeps_of<T>(handle, step->descriptor.fill), of, x, y);
+  if (!product) return NUQ_SPARSE_NO_MEMORY;
+  product.multiply();
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
@@ -30,8 +20,9 @@ int dotmv_with_symgs_data(int operation, const sparse_matrix_handle<I>* handle, 
                           T* d) {
   const hint_node<I>* const step = find_step_for_product(*handle, operation, of);
   if (!step) return NUQ_SPARSE_INTERNAL;
-  with_product(sweeps_of<T>(handle, step->descriptor.fill), of, x, y,
-               [d](const auto& product) { *d = product.multiply_with_dot(); });
+  const known_product<T, I> product(sweeps_of<T>(handle, step->descriptor.fill), of, x, y);
+  if (!product) return NUQ_SPARSE_NO_MEMORY;
+  *d = product.multiply_with_dot();
   return NUQ_SPARSE_SUCCESS;
 }
 template <class T, class I>
