@@ -140,5 +140,21 @@ TYPED_TEST(LongSums, ProductsWithTheTranspose) {
   }
 }
 
+// The first line has only the last entry, the other one has all of them, in the same column: the middle factor is one element.
+TYPED_TEST(LongSums, ProductsAroundDenseMatrices) {
+  using T = TypeParam;
+  using I = typename TestFixture::I;
+  using call = typename TestFixture::call;
+  I starts[] = {terms - 1, 0}, ends[] = {terms, terms};
+  sparse_matrix_handle<I>* a = nullptr;
+  call::create_csr(&a, 0, 2, 1, starts, ends, this->zeros.data(), this->values.data());
+  for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR}) {
+    T c[4]{};
+    ASSERT_EQ(call::syprd(NUQ_SPARSE_AS_IS, a, this->ones.data(), layout, 1, T{1}, T{}, c, layout, 2), 0);
+    this->expect_total(c[layout == NUQ_SPARSE_ROW_MAJOR ? 1 : 2]);
+  }
+  call::destroy(a);
+}
+
 }  // namespace
 }  // namespace nuq::test

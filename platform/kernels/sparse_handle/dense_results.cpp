@@ -170,6 +170,18 @@ void whole_upper(I first, I last, I k, I base, const T* a, const I* columns, con
   whole_upper_with_alpha<T, I, by_rows>(first, last, k, base, a, columns, starts, ends, c, ldc, T{1}, beta);
 }
 
+// Adds alpha times a row of X B, which is `middle`, times X' to a row of C. All arrays but C's are moved back.
+template <bool may_be_long, class T, class I>
+[[gnu::noinline]] void add_triple_row(index_t row, index_t m, const T* x, const I* columns, const I* starts, const I* ends,
+                                      const T* middle, dense_view<T> c, T alpha) {
+  for (index_t other = 0; other < m; ++other) {
+    T sum{};
+    add_terms<may_be_long>(starts[other], ends[other], sum,
+                           [=](T& part, index_t p) { part += times(middle[columns[p]], conjugate(x[p])); });
+    c(row, other) += alpha * sum;
+  }
+}
+
 // Rows `first` to `last` of C = alpha X B X' + beta C. `middle` takes a row of X B.
 template <class T, class I, bool by_rows>
 void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns, const I* starts, const I* ends, const T* b,
@@ -177,6 +189,10 @@ void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns
   const line_view<T, I> lines{m, k, base, 1, starts, ends, columns, x};
   const dense_view<const T> factor(b, by_rows, ldb);
   const dense_view<T> result(c, by_rows, ldc);
+  // Known beforehand: short lines, each of which is met for every row of C, would feel a look at their lengths.
+  I longest = 0;
+  for (index_t line = 0; line < m; ++line) longest = std::max<I>(longest, ends[line] - starts[line]);
+  const auto finish_row = longest > long_line ? add_triple_row<true, T, I> : add_triple_row<false, T, I>;
   for (index_t row = first; row < last; ++row) {
     std::fill_n(middle, k, T{});
     lines.for_each_entry({row, 1}, [&](index_t, index_t column, index_t p) {
@@ -184,12 +200,7 @@ void triple_rows(I first, I last, I m, I k, I base, const T* x, const I* columns
       for (index_t i = 0; i < k; ++i) middle[i] += times(value, factor(column, i));
     });
     result.scale(row, {0, m}, beta);
-    for (index_t other = 0; other < m; ++other) {
-      const range entries{lines.first(other), lines.last(other) - lines.first(other)};
-      const T sum = sum_in_slices<T>(
-          entries, [&](index_t p) { return times(middle[static_cast<index_t>(columns[p]) - base], conjugate(x[p])); });
-      result(row, other) += alpha * sum;
-    }
+    finish_row(row, m, x - base, columns - base, starts, ends, middle - base, result, alpha);
   }
 }
 
