@@ -30,8 +30,7 @@ bool are_scattered(std::int64_t m, const I* index, std::int64_t entries) {
   return scattered > samples / 2;
 }
 
-// False if memory is missing, or most entries have neighbouring positions: one
-// thread would sort them.
+// False if memory is missing, or most entries have neighbouring positions: one thread would sort them.
 template <class P, class I, class V>
 bool sort_in_buckets(int threads, std::int64_t n, std::int64_t m, const P* pointer, const I* index, const V* values,
                      P* new_pointer, I* lines, V* moved) {

@@ -53,7 +53,8 @@ template <class T, class Add, class SumAt>
 void add_in_slices(range lines, const frequent_places& places, index_t width, const Add& add, const SumAt& sum_at) {
   const index_t count = places.count() * width;
   const work_array<T> earlier = count > 0 ? make_work<T>(count) : nullptr;
-  if (!earlier) return add(lines);
+  // Without lines the result keeps what it holds.
+  if (!earlier || lines.length < 1) return add(lines);
   std::fill_n(earlier.get(), count, T{});
   const auto for_each_sum = [&](const auto& use) {
     for (index_t i = 0; i < count; ++i)

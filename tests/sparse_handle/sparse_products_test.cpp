@@ -221,6 +221,18 @@ TEST(SparseResults, DenseOnesOfFewEntriesInVeryManyColumns) {
     EXPECT_EQ(c, expected);
   }
   nuq_sparse_destroy_i4(far);
+
+  // The last row stands in front of a long first one.
+  constexpr int length = 100'000;
+  int starts[] = {1, 0}, ends[] = {length + 1, 1};
+  std::vector<int> apart(length + 1);
+  for (int i = 0; i < length; ++i) apart[i + 1] = 13 * i;
+  std::vector<double> ones(length + 1, 1);
+  nuq_sparse_d_create_csr_i4(&far, 0, 2, 13 * length, starts, ends, apart.data(), ones.data());
+  double c[4] = {};
+  ASSERT_EQ(nuq_sparse_d_syrkd_i4(NUQ_SPARSE_AS_IS, far, 1, 0, c, NUQ_SPARSE_ROW_MAJOR, 2), 0);
+  EXPECT_EQ(std::vector(c, c + 4), (std::vector<double>{length, 1, 0, 1}));
+  nuq_sparse_destroy_i4(far);
 }
 
 template <class T>

@@ -101,7 +101,8 @@ int csr_syrkd(I rows, I columns, I a_base, const T* a, const I* a_columns, const
               const T* b, const I* b_columns, const I* b_starts, const I* b_ends, T* c, int layout, I ldc, T alpha, T beta) {
   const line_view<T, I> left{rows, columns, a_base, 1, a_starts, a_ends, a_columns, a};
   const line_view<T, I> right{columns, rows, b_base, 1, b_starts, b_ends, b_columns, b};
-  if (has_few_filled(right)) {
+  // Lines in any order may reach further than the last one does.
+  if (rows > 0 && split::one_pointer(a_starts, a_ends) && has_few_filled(right)) {
     const filled_lines<I> all(rows), inner(right);
     if (!all || !inner) return NUQ_SPARSE_NO_MEMORY;
     const renumbered_lines<T, I> x(left, all, inner), y(right, inner, all);

@@ -133,5 +133,22 @@ TEST(dense_products, EveryFunctionByColumnsAgreesWithLoops) {
   check_all();
 }
 
+// Long sums are formed in pieces. A thread without columns has none to add, and y is what the last one starts from.
+TEST(dense_products, SumsThatAllColumnsMeetBeginWithWhatYHeld) {
+  constexpr int64_t columns = 70'000;
+  constexpr int slot = nuq::graph::product_slot(false, NUQ_GRAPH_INT64, NUQ_GRAPH_INT64, NUQ_GRAPH_FP32);
+  numbers pointer(columns + 1), index(columns);
+  std::iota(pointer.begin(), pointer.end(), int64_t{0});
+  const std::vector<float> x(columns, 1);
+  const int64_t borders[] = {0, columns};
+  for (const int threads : {1, 2, 5}) {
+    float y = 3;
+    ASSERT_EQ(nuq_graph_mxv_csc_thr_plus_times_funcptr_table[slot](&y, 1, pointer.data(), index.data(), nullptr, x.data(), 1,
+                                                                   threads, borders),
+              0);
+    EXPECT_EQ(y, 3 + columns) << threads << " threads";
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test

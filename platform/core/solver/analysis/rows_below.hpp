@@ -36,10 +36,11 @@ class rows_below {
       collect(graph, order, partition, first, last,
               [&](I place) -> I& { return place < border ? seen_by[place - 1] : behind_seen_by[place - border]; });
     });
+    if (!complete) return status::out_of_memory;  // what stands behind would read rows that nobody has written
     collect(graph, order, partition, border, order.count, [&](I place) -> I& { return seen_by[place - 1]; });
     child_.release();
     sibling_.release();
-    return complete ? status::done : status::out_of_memory;
+    return status::done;
   }
 
  private:
