@@ -220,6 +220,7 @@ class refinement_run {
       each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= part * number(b_[i]); });
       if (const int error = solve(r, next); error != status::done) return error;
       for (std::int64_t c = 0; c < columns_; ++c) of_[c].again = std::max(of_[c].again, norm(team_, n_, next + c * n_) / part);
+      if (!is_wide<T>) break;  // x has more digits than the factor: chance hides nothing
     }
     return status::done;
   }
