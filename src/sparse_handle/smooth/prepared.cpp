@@ -4,6 +4,8 @@
 //   y := U * x;  x := (rest - y) / D                from the last row back
 // and, for the product, y := y + D * x + L * x.
 
+#include <limits>
+
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/smooth/calls.hpp"
@@ -59,6 +61,17 @@ struct prepared_step {
   }
 };
 
+// Where rows were renumbered, a step reads x all over memory. One thread takes several times as long for it as for a product:
+// longer than a team that begins late.
+template <class T, class I>
+int threads_for_step(const symgs_optimal_data<T, I>& a) {
+  constexpr double ns_an_entry = 3;
+  const int threads = nuq_serv_get_max_threads();
+  if (!a.graph.may_be_shared()) return 1;
+  if (!a.numbering) return paying_for<T, I>(threads, a.entries);
+  return threads_that_pay_for(ns_an_entry * static_cast<double>(a.entries), threads, std::numeric_limits<double>::infinity());
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -66,7 +79,7 @@ int symgs_mv_on_graph(I, const T* b, T* x, T* y, const diagonal_data<T, I>*, con
   const symgs_optimal_data<T, I>& a = *data;
   const work_array<T> rest = make_work<T>(a.rows), above = make_work<T>(a.rows);
   if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
-  const int threads = a.graph.may_be_shared() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries) : 1;
+  const int threads = threads_for_step(a);
   const auto step = [&](const T* from, T* to, T* product) {
     sweep_both_ways(a.graph, threads, prepared_step<T, I>{a, alpha, from, to, product, rest.get(), above.get()});
   };
