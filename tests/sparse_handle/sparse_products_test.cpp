@@ -205,6 +205,40 @@ TEST(SparseResults, OfFewEntriesAmongVeryManyLines) {
   }
 }
 
+TEST(SparseResults, OfFewEntriesInVeryManyColumns) {
+  using call = api<double, int>;
+  constexpr int step = 130000;
+  const matrix_under_test<double, int> x(some_entries<double>(8, 10, 1), {.base = 1});
+  const matrix_under_test<double, int> y(some_entries<double>(10, 10, 2), {.base = 1});
+  const storage_record<double, int>& stored = *typed<double>(y.handle())->storage;
+  std::vector<int> columns(stored.indices.get(), stored.indices.get() + stored.entries());
+  for (int& column : columns) column = (column - 1) * step + 1;
+  sparse_matrix_handle<int>* far_y = nullptr;
+  call::create_csr(&far_y, 1, 10, 10 * step, stored.starts.get(), stored.starts.get() + 1, columns.data(), stored.values.get());
+  const with_threads use(3);
+  for (const auto& steps : {std::vector<int>{NUQ_SPARSE_WHOLE},
+                            {NUQ_SPARSE_ROW_POINTER, NUQ_SPARSE_REST},
+                            {NUQ_SPARSE_WHOLE_PATTERN, NUQ_SPARSE_REST}}) {
+    SCOPED_TRACE(testing::PrintToString(steps));
+    sparse_matrix_handle<int>*near = nullptr, *far = nullptr;
+    for (const int request : steps) {
+      const auto multiply = [&](auto* right, auto** to) {
+        return call::sp2m(NUQ_SPARSE_AS_IS, as_stored, x.handle(), NUQ_SPARSE_AS_IS, as_stored, right, request, to);
+      };
+      ASSERT_EQ(multiply(y.handle(), &near), 0);
+      ASSERT_EQ(multiply(far_y, &far), 0);
+    }
+    const storage_record<double, int>&expected = *typed<double>(near)->storage, &result = *typed<double>(far)->storage;
+    ASSERT_TRUE(std::equal(expected.starts.get(), expected.starts.get() + 9, result.starts.get()));
+    for (int i = 0; i < expected.entries(); ++i) {
+      EXPECT_EQ(result.indices[i], (expected.indices[i] - 1) * step + 1);
+      EXPECT_EQ(result.values[i], expected.values[i]);
+    }
+    call::destroy(near), call::destroy(far);
+  }
+  call::destroy(far_y);
+}
+
 TEST(SparseResults, DenseOnesOfFewEntriesInVeryManyColumns) {
   const matrix_under_test<double, int> near(some_entries<double>(8, 10, 1), {.base = 1});
   const storage_record<double, int>& stored = *typed<double>(near.handle())->storage;

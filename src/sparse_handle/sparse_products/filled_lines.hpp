@@ -114,6 +114,16 @@ class renumbered_lines {
   work_array<I> starts_, ends_, indices_;
 };
 
+// column(number) is what a column was called in the factors.
+template <class T, class I, class Column>
+void restore_columns(const result_arrays<T, I>& c, index_t entries, const Column& column) {
+  const int threads = filled_lines<I>::threads_for(entries);
+  run_parts(threads, threads, [&](long part) {
+    const range mine = split::proportional(entries, threads, part);
+    for (I* each = *c.columns + mine.start; each < *c.columns + mine.end(); ++each) *each = column(*each - c.base) + c.base;
+  });
+}
+
 // A square result whose rows and columns are the filled lines of a factor with `lines` of them: multiply(arrays) makes it of
 // renumbered factors.
 template <class T, class I, class Multiply>
@@ -124,13 +134,7 @@ int multiply_filled(const filled_lines<I>& filled, index_t lines, const result_a
   if (const int status = multiply(result_arrays<T, I>{c.base, c.values, c.columns, &filled_starts})) return status;
   const work_array<I> own(filled_starts);
   filled.spread(filled_starts, lines, starts.get());
-  const index_t entries = index_t{filled_starts[filled.count()]} - c.base;
-  const int threads = filled_lines<I>::threads_for(entries);
-  run_parts(threads, threads, [&](long part) {
-    const range mine = split::proportional(entries, threads, part);
-    for (I* column = *c.columns + mine.start; column < *c.columns + mine.end(); ++column)
-      *column = filled.line(*column - c.base) + c.base;
-  });
+  restore_columns(c, index_t{filled_starts[filled.count()]} - c.base, [&](index_t number) { return filled.line(number); });
   *c.starts = starts.release();
   return NUQ_SPARSE_SUCCESS;
 }

@@ -3,6 +3,7 @@
 #include "blas/round_up.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/sparse_products/drivers.hpp"
+#include "sparse_handle/sparse_products/filled_columns.hpp"
 #include "sparse_handle/sparse_products/filled_lines.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
 #include "sparse_handle/storage/general_copy.hpp"
@@ -46,9 +47,30 @@ struct block_form {
   index_t elements() const { return static_cast<index_t>(size) * size; }
 };
 
+// How many of B's lines there are as far as A leads to them. A with few entries is looked through; else the answer is 0.
+template <class T, class I>
+index_t lines_met(const line_view<T, I>& a, index_t columns) {
+  if (!has_few_filled_columns<T, I>({a.lines, columns, a.base, 1, a.starts, a.ends, a.indices, a.values})) return 0;
+  const I *const first = a.indices + a.first(0), *const last = a.indices + a.last(a.lines - 1);
+  return first < last ? index_t{*std::max_element(first, last)} - a.base + 1 : 0;
+}
+
 template <class T, class I>
 int multiply(I columns, const line_view<T, I>& a, const line_view<T, I>& b, const result_arrays<T, I>& c, int request,
              const block_form<I>& form) {
+  line_view<T, I> few_b = b;  // columns that an earlier step has made keep their numbers
+  few_b.lines = request == NUQ_SPARSE_REST && *c.columns ? 0 : lines_met(a, columns);
+  if (has_few_filled_columns(few_b)) {
+    const filled_columns<I> filled(few_b);
+    if (!filled) return NUQ_SPARSE_NO_MEMORY;
+    few_b.indices = filled.indices();
+    few_b.width = filled.count();
+    few_b.lines = 0;
+    const int status = multiply<T, I>(static_cast<I>(filled.count()), a, few_b, c, request, form);
+    if (status == NUQ_SPARSE_SUCCESS && *c.columns)
+      restore_columns(c, index_t{(*c.starts)[a.lines]} - c.base, [&](index_t number) { return filled.column(number); });
+    return status;
+  }
   const rows_by_cost rows(a, bytes_of_product<T>(form.size), length_in(b), 1, request == NUQ_SPARSE_WHOLE);
   // Markers are found by columns as they are stored, which may count from 1.
   const thread_scratch<I> markers(rows.threads(), static_cast<index_t>(columns) + 1, -1);
