@@ -70,8 +70,9 @@ struct real_place {
 template <class R>
 void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, const half_spectrum<R>& to, index_t lines,
                   R scale, void* work);
+// `from_other_threads`: these have just written the lines, which are transformed in place.
 template <class R>
 void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
-                   R scale, void* work);
+                   R scale, void* work, bool from_other_threads = false);
 
 }  // namespace nuq::fft

@@ -138,7 +138,7 @@ void reals_from_packed(void* first, ints stride1, ints stride2, ints lines, dft_
                        void* work, int format) {
   real_backward(real_plan<R>(descriptor), descriptor->length,
                 frequencies<R>(format, first, descriptor->length, *stride1, *stride2),
-                {static_cast<R*>(first), *stride1, *stride2}, *lines, descriptor->scale<R>(true), work);
+                {static_cast<R*>(first), *stride1, *stride2}, *lines, descriptor->scale<R>(true), work, true);
 }
 
 #define NUQ_PASSES(c, to_c, to_r, from_r, back_r, R)                                                                     \

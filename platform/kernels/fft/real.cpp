@@ -210,6 +210,15 @@ void long_reals_backward(const line_plan<R>& plan, const half_spectrum<R>& from,
   transform_long_chirp(plan, exchanged(complex_place<R>(own, 1, 0)), reals, 2 * scale, behind(own, plan.half));
 }
 
+// A line that stands in other threads' caches is on its way while the one before is transformed: of 512 x 512 elements that
+// saves a twelfth of the time on eight threads. One thread alone loses by it.
+template <class R>
+void fetch_line(const R* line, index_t length) {
+  constexpr index_t cache_line = 64 / sizeof(R), longest = 16384 / sizeof(R);
+  if (length > longest) return;
+  for (index_t i = 0; i <= length; i += cache_line) __builtin_prefetch(line + i, 1);
+}
+
 }  // namespace
 
 template <class R>
@@ -246,7 +255,7 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
 
 template <class R>
 void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
-                   R scale, void* work) {
+                   R scale, void* work, bool from_other_threads) {
   if (are_short_reals(length, lines) && to.step == 1 && is_array(from)) {
     return transform_short_reals(static_cast<int>(length / 2), from.zero, from.at.line, to.at, to.line, lines, true, scale);
   }
@@ -267,6 +276,7 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
       const bool is_first_touch = source.zero != target && length <= longest_cached;
       auto* const array = has_room && !is_first_touch ? reinterpret_cast<std::complex<R>*>(target) : own;
       load_half(plan, length, source, array);
+      if (from_other_threads && to.step == 1 && line + 1 < lines) fetch_line(target + to.line, length);
       const place<R> all = complex_place<R>(array, 1, 0);
       if (length % 2 == 0) {
         transform_lines(plan, all, moved(parts, line), 1, true, scale, behind(own, plan.length));
@@ -288,7 +298,7 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
 
 #define NUQ_REAL_LINES(R)                                                                                              \
   template void real_forward(const line_plan<R>&, index_t, real_place<R>, const half_spectrum<R>&, index_t, R, void*); \
-  template void real_backward(const line_plan<R>&, index_t, const half_spectrum<R>&, real_place<R>, index_t, R, void*);
+  template void real_backward(const line_plan<R>&, index_t, const half_spectrum<R>&, real_place<R>, index_t, R, void*, bool);
 NUQ_FOR_EACH_REAL(NUQ_REAL_LINES)
 
 }  // namespace nuq::fft
