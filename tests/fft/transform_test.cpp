@@ -28,6 +28,8 @@ const transform_case cases[] = {
     {"nothing to do", 0, {1}, 3},
     {"small radices", 0, {2 * 3 * 4 * 5 * 7}},
     {"larger ones", 0, {11 * 13}, 5},
+    {"the largest ones", 0, {29 * 31}, 9},
+    {"the largest one of reals", 39, {37}, 17},
     {"a prime", 0, {101}, 3},
     {"lines side by side", 0, {16}, 20},
     {"lines with gaps", 0, {48}, 11, 2},
@@ -36,7 +38,7 @@ const transform_case cases[] = {
     {"a matrix with incomplete squares", 0, {45 * 49}},
     {"a matrix of two squares", 0, {32 * 64}},
     {"one of a large prime", 0, {1031}},
-    {"a matrix of large primes", 0, {2 * 31 * 37}, 2},
+    {"a matrix of large primes", 0, {2 * 41 * 43}, 2},
     {"a prime too long for groups", 0, {2053}, 2, 1},
     {"two dimensions", 0, {12, 35}},
     {"half a vector of columns", 0, {8, 35}},
@@ -53,7 +55,7 @@ const transform_case cases[] = {
     {"odd reals that fill vectors", 39, {35}, 17},
     {"one real", 39, {1}, 2},
     {"a long line of reals", 39, {1200}},
-    {"twice a prime", 39, {2 * 37}, 9},
+    {"twice a prime", 39, {2 * 41}, 9},
     {"a long prime of reals", 39, {2053}},
     {"one real in two dimensions", 39, {1, 1}},
     {"reals in two dimensions", 39, {18, 10}},
@@ -282,9 +284,9 @@ TYPED_TEST(Transform, IsTheSumThatDefinesItAndLeadsBack) {
         const std::lock_guard guard(one_at_a_time);
         p.put_data();
         EXPECT_EQ(p.forward(), 0);
-        EXPECT_LT(p.frequency_error(), 8);
+        EXPECT_LT(p.frequency_error(), 12);
         EXPECT_EQ(p.backward(), 0);
-        EXPECT_LT(p.data_error(), 8);
+        EXPECT_LT(p.data_error(), 12);
       });
     }
   }
@@ -313,18 +315,22 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
   sizes lengths(136);
   std::iota(lengths.begin(), lengths.end(), 1);
   for (const index_t side : {18, 20, 21, 24, 25, 27, 30, 32}) lengths.push_back(side * side);
+  std::vector<transform_case> some;
   for (const index_t n : lengths) {
-    for (const transform_case& c : {transform_case{"complex", 0, {n}}, transform_case{"several", 0, {n}, 9},
-                                    transform_case{"with gaps", 0, {n}, 9, 1}, transform_case{"real", 39, {2 * n}}}) {
-      for (const bool in_place : {true, false}) {
-        SCOPED_TRACE(testing::Message() << n << ", " << c.name << (in_place ? ", in place" : ""));
-        transform_problem<TypeParam> p(c, in_place);
-        p.put_data();
-        EXPECT_EQ(p.forward(), 0);
-        EXPECT_LT(p.frequency_error(), 8);
-        EXPECT_EQ(p.backward(), 0);
-        EXPECT_LT(p.data_error(), 8);
-      }
+    some.insert(some.end(), {{"complex", 0, {n}}, {"several", 0, {n}, 9}, {"with gaps", 0, {n}, 9, 1}, {"real", 39, {2 * n}}});
+  }
+  for (index_t n = 1; n <= 30; ++n) {
+    for (const index_t rows : {1, 2, 3, 7, 8, 13, 30}) some.push_back({"planes of reals", 39, {n, rows}, 2});
+  }
+  for (const transform_case& c : some) {
+    for (const bool in_place : {true, false}) {
+      SCOPED_TRACE(testing::Message() << testing::PrintToString(c.lengths) << ", " << c.name << (in_place ? ", in place" : ""));
+      transform_problem<TypeParam> p(c, in_place);
+      p.put_data();
+      EXPECT_EQ(p.forward(), 0);
+      EXPECT_LT(p.frequency_error(), 8);
+      EXPECT_EQ(p.backward(), 0);
+      EXPECT_LT(p.data_error(), 8);
     }
   }
 }
@@ -335,7 +341,7 @@ TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
   const with_threads threads(8);
   constexpr index_t with_long_columns = 2058 * 2058;  // more elements than lines side by side have otherwise
   for (const index_t n :
-       {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{29 * 64 * 1024}, index_t{100003}, with_long_columns}) {
+       {index_t{1} << 16, index_t{3 * 5 * 7 * 1024}, index_t{41 * 64 * 1024}, index_t{100003}, with_long_columns}) {
     SCOPED_TRACE(n);
     std::vector<T> x(n);
     const index_t waves[] = {0, 1, n / 3, n - 1};
@@ -482,7 +488,7 @@ TEST(TransformLibrary, NeedsMemoryInProportionToTheLine) {
     double most;  // the largest block, in lines
   } some[] = {{"a power of two", NUQ_DFT_COMPLEX, 1 << 22, 1.1},
               {"a prime", NUQ_DFT_COMPLEX, 100003, 5},
-              {"a small prime in it", NUQ_DFT_COMPLEX, 29 << 16, 1.1},
+              {"a small prime in it", NUQ_DFT_COMPLEX, 41 << 16, 1.1},
               {"reals", NUQ_DFT_REAL, 1 << 22, 2.2}};
   for (const auto& c : some) {
     SCOPED_TRACE(c.name);

@@ -80,6 +80,34 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
   return 0;
 }
 
+// Rows and columns of a small plane, with its half of the frequencies between them.
+constexpr index_t most_frequencies = 16 * 30;  // of the longest rows and columns
+template <class R, bool backward>
+int real_plane(void* input, void* output, dfti_descriptor* d) {
+  const dfti_descriptor* const second = d->child;
+  const index_t n = d->length, m = second->length, columns = n / 2 + 1;
+  alignas(64) R near[2 * most_frequencies];
+  for (index_t i = 0; i < d->transforms; ++i) {
+    R* const from = static_cast<R*>(input) + i * d->input_distance * (backward ? 2 : 1);
+    R* const to = static_cast<R*>(target(input, output, d)) + i * d->output_distance * (backward ? 1 : 2);
+    const auto rows = [&](const R* start, index_t line, R* end, index_t end_line) {
+      transform_row_pairs(static_cast<int>(n), start, line, end, end_line, m, backward, d->scale<R>(backward));
+    };
+    const auto transform_columns = [&](const place<R>& start, const place<R>& end) {
+      transform_short_lines(static_cast<int>(m), start, end, columns, backward, second->scale<R>(backward));
+    };
+    const place<R> between = complex_place<R>(near, columns, 1);
+    if (backward) {
+      transform_columns(complex_place<R>(from, second->input_stride, 1), between);
+      rows(near, 2 * columns, to, second->output_stride);
+    } else {
+      rows(from, second->input_stride, near, 2 * columns);
+      transform_columns(between, complex_place<R>(to, second->output_stride, 1));
+    }
+  }
+  return 0;
+}
+
 }  // namespace
 
 template <class R>
@@ -89,8 +117,11 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
     d->compute.of<R>(false) = forward;
     d->compute.of<R>(true) = backward;
   };
-  if (d->rank != 1 || d->length * d->transforms > most_elements) return;
   const bool follow_each_other = d->input_stride == 1 && d->output_stride == 1;
+  if (d->rank == 2 && has_reals && d->storage == dft::complex_storage && follow_each_other &&
+      is_one_of(d->length, row_lengths()) && is_short(d->child->length) && d->elements * d->transforms <= most_elements)
+    return choose(real_plane<R, false>, real_plane<R, true>);
+  if (d->rank != 1 || d->length * d->transforms > most_elements) return;
   if (!has_reals) {
     if (is_short(d->length))
       choose(short_lines<R, false>, short_lines<R, true>);

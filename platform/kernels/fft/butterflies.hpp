@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "platform/kernels/fft/root_of_unity.hpp"
@@ -9,7 +10,7 @@
 namespace nuq::fft {
 
 // The lengths that have a butterfly of their own: others are divided by them in this order.
-using radices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13, 17, 19, 23>;
+using radices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13, 17, 19, 23, 29, 31, 37>;
 
 template <int... lengths>
 constexpr bool is_one_of(index_t length, std::integer_sequence<int, lengths...>) {
@@ -100,6 +101,68 @@ NUQ_INLINE_IN_CLONES void butterfly_odd(C* a) {
   a[0] = whole;
 }
 
+// The same in loops, for lengths whose elements don't fit into registers anyway. Some frequencies are summed side by side: the
+// last ones meet some of the others again.
+inline constexpr int side_by_side = 4;
+template <int length>
+constexpr int first_of_group(int group) {
+  return std::min(1 + group * side_by_side, (length + 1) / 2 - side_by_side);
+}
+// cos and sin of the angles between element j and frequency k, in the order in which they are read.
+template <int length, class R>
+inline constexpr auto ordered_roots = [] {
+  constexpr int half = (length - 1) / 2, groups = (half + side_by_side - 1) / side_by_side;
+  std::array<R, 2 * groups * half * side_by_side> roots{};
+  int at = 0;
+  for (int group = 0; group < groups; ++group) {
+    for (int j = 1; j <= half; ++j) {
+      for (int i = 0; i < side_by_side; ++i) {
+        const root w = roots_of<length>[j * (first_of_group<length>(group) + i) % length];
+        roots[at++] = R(w.cos);
+        roots[at++] = R(w.sin);
+      }
+    }
+  }
+  return roots;
+}();
+
+template <int length, class C>
+NUQ_INLINE_IN_CLONES void butterfly_long(C* a) {
+  using R = typename C::real;
+  constexpr int half = (length - 1) / 2;
+  const C first = a[0];
+  C sum[half], difference[half];
+  for (int j = 0; j < half; ++j) {
+    sum[j] = a[j + 1] + a[length - 1 - j];
+    difference[j] = a[j + 1] - a[length - 1 - j];
+    a[0] = a[0] + sum[j];
+  }
+  const R* w = ordered_roots<length, R>.data();
+  for (int group = 0; group * side_by_side < half; ++group) {
+    C even[side_by_side], odd[side_by_side];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < side_by_side; ++i, w += 2) {
+      even[i] = first + sum[0] * w[0];
+      odd[i] = difference[0] * w[1];
+    }
+#pragma clang loop unroll(disable)
+    for (int j = 1; j < half; ++j) {
+#pragma clang loop unroll(full)
+      for (int i = 0; i < side_by_side; ++i, w += 2) {
+        even[i] = even[i] + sum[j] * w[0];
+        odd[i] = odd[i] + difference[j] * w[1];
+      }
+    }
+    const int k = first_of_group<length>(group);
+#pragma clang loop unroll(full)
+    for (int i = 0; i < side_by_side; ++i) {
+      odd[i] = times_minus_i(odd[i]);
+      a[k + i] = even[i] + odd[i];
+      a[length - k - i] = even[i] - odd[i];
+    }
+  }
+}
+
 template <int length, class C>
 NUQ_INLINE_IN_CLONES void butterfly(C* a) {
   if constexpr (length == 2)
@@ -108,6 +171,8 @@ NUQ_INLINE_IN_CLONES void butterfly(C* a) {
     butterfly4(a[0], a[1], a[2], a[3]);
   else if constexpr (length == 8)
     butterfly8(a);
+  else if constexpr (length > 23)
+    butterfly_long<length>(a);
   else
     butterfly_odd<length>(a);
 }

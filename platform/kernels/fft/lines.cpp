@@ -114,7 +114,7 @@ void transform_short(const line_plan<R>& plan, const place<R>& from, const place
 
 template <class R>
 void transform_alone(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
-  constexpr index_t longest_without_columns = 128;
+  constexpr index_t longest_without_columns = 256;
   const bool is_short = plan.fold.rows > 0 || plan.length <= (plan.narrow ? longest_narrow : longest_without_columns);
   const auto transform = plan.is_matrix() && !is_short ? transform_matrix<R> : transform_short<R>;
   transform(plan, from, to, scale, work);

@@ -39,14 +39,6 @@ NUQ_INLINE_IN_CLONES pairs<R, lines> times_minus_i(pairs<R, lines> a) {
   const auto exchanged = exchanged_pairs(a.parts, std::make_index_sequence<2 * lines>());
   return {(typename p::vector)((typename p::words)exchanged ^ a.turn), a.turn};
 }
-template <class R, int lines>
-NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, std::complex<R> b) {
-  return {a.parts * b.real() - times_minus_i(a).parts * b.imag(), a.turn};
-}
-template <class R, int lines>
-NUQ_INLINE_IN_CLONES pairs<R, lines> turned(pairs<R, lines> a, root w) {
-  return {a.parts * R(w.cos) + times_minus_i(a).parts * R(w.sin), a.turn};
-}
 
 // The signs of the real parts and of the imaginary parts.
 template <class R, int lines>
@@ -56,6 +48,21 @@ NUQ_INLINE_IN_CLONES typename pairs<R, lines>::words turn_of(bool backward) {
 #pragma clang loop unroll(full)
   for (int i = 0; i < 2 * lines; ++i) signs[i] = (i % 2 == 1) != backward ? R(-0.0) : R(0.0);
   return (typename p::words)signs;
+}
+
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> conj(pairs<R, lines> a) {
+  using p = pairs<R, lines>;
+  const auto signs = turn_of<R, lines>(false);
+  return {(typename p::vector)((typename p::words)a.parts ^ signs), a.turn};
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> operator*(pairs<R, lines> a, std::complex<R> b) {
+  return {a.parts * b.real() - times_minus_i(a).parts * b.imag(), a.turn};
+}
+template <class R, int lines>
+NUQ_INLINE_IN_CLONES pairs<R, lines> turned(pairs<R, lines> a, root w) {
+  return {a.parts * R(w.cos) + times_minus_i(a).parts * R(w.sin), a.turn};
 }
 
 // Lengths that no butterfly has are a product of one that has, and a rest.
@@ -115,6 +122,32 @@ NUQ_INLINE_IN_CLONES void turn_square(V* v) {
     if (!(i & distance)) exchange_blocks<2 * distance>(v[i], v[i + distance], std::make_index_sequence<2 * count>());
   }
   if constexpr (distance > 1) turn_square<count, distance / 2>(v);
+}
+
+// Squares of elements that follow each other along `lines` lines are turned. load(l, i) has those of line l from element i on;
+// the last square meets the one before if need be.
+template <int length, int lines, class V, class Load>
+NUQ_INLINE_IN_CLONES void load_turned(V* x, const Load& load) {
+#pragma clang loop unroll(full)
+  for (int i = 0; i < length; i += lines) {
+    const int first = i + lines <= length ? i : length - lines;
+#pragma clang loop unroll(full)
+    for (int l = 0; l < lines; ++l) x[first + l] = load(l, first);
+    turn_square<lines>(x + first);
+  }
+}
+template <int length, int lines, class V, class Store>
+NUQ_INLINE_IN_CLONES void store_turned(const V* x, const Store& store) {
+#pragma clang loop unroll(full)
+  for (int i = 0; i < length; i += lines) {
+    const int first = i + lines <= length ? i : length - lines;
+    V square[lines];
+#pragma clang loop unroll(full)
+    for (int l = 0; l < lines; ++l) square[l] = x[first + l];
+    turn_square<lines>(square);
+#pragma clang loop unroll(full)
+    for (int l = 0; l < lines; ++l) store(l, first, square[l]);
+  }
 }
 
 }  // namespace nuq::fft

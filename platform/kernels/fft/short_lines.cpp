@@ -11,20 +11,13 @@ NUQ_INLINE_IN_CLONES bool is_dense(const place<R>& p) {
   return p.step == 2 || p.line == 2;
 }
 
-// Squares of elements are turned where they follow each other along the lines; the last square meets the one before if need be.
 template <int length, int lines, class R>
 NUQ_INLINE_IN_CLONES void load_all(const place<R>& from, typename pairs<R, lines>::vector* x) {
   using vector = typename pairs<R, lines>::vector;
   if constexpr (lines > 1 && length >= lines) {
     if (from.line != 2) {
-#pragma clang loop unroll(full)
-      for (int i = 0; i < length; i += lines) {
-        const int first = i + lines <= length ? i : length - lines;
-#pragma clang loop unroll(full)
-        for (int l = 0; l < lines; ++l) x[first + l] = load_vector<vector>(from.at + l * from.line + 2 * first);
-        turn_square<lines>(x + first);
-      }
-      return;
+      return load_turned<length, lines>(
+          x, [&](int l, int i) __attribute__((always_inline)) { return load_vector<vector>(from.at + l * from.line + 2 * i); });
     }
   }
 #pragma clang loop unroll(full)
@@ -32,19 +25,11 @@ NUQ_INLINE_IN_CLONES void load_all(const place<R>& from, typename pairs<R, lines
 }
 template <int length, int lines, class R>
 NUQ_INLINE_IN_CLONES void store_all(const typename pairs<R, lines>::vector* x, const place<R>& to) {
+  using vector = typename pairs<R, lines>::vector;
   if constexpr (lines > 1 && length >= lines) {
     if (to.line != 2) {
-#pragma clang loop unroll(full)
-      for (int i = 0; i < length; i += lines) {
-        const int first = i + lines <= length ? i : length - lines;
-        typename pairs<R, lines>::vector square[lines];
-#pragma clang loop unroll(full)
-        for (int l = 0; l < lines; ++l) square[l] = x[first + l];
-        turn_square<lines>(square);
-#pragma clang loop unroll(full)
-        for (int l = 0; l < lines; ++l) store_vector(to.at + l * to.line + 2 * first, square[l]);
-      }
-      return;
+      return store_turned<length, lines>(
+          x, [&](int l, int i, vector v) __attribute__((always_inline)) { store_vector(to.at + l * to.line + 2 * i, v); });
     }
   }
 #pragma clang loop unroll(full)

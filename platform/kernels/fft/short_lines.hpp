@@ -12,6 +12,9 @@ namespace nuq::fft {
 
 using short_lengths =
     std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 22, 24, 25, 26, 27, 30>;
+// Rows of reals in small planes.
+using row_lengths =
+    std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 22, 24, 25, 27, 30>;
 // Somewhat longer lines have a vector for every four elements, or three, which must follow each other.
 using quartered_lengths = std::integer_sequence<int, 28, 32, 33, 36, 39, 40, 48, 60, 64, 80, 96, 100, 128>;
 
@@ -33,6 +36,9 @@ constexpr int longest_side(std::integer_sequence<int, sides...>) {
   /* Real lines of twice the length and their frequencies, whose elements follow each other. */                                \
   void transform_short_reals(int half, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, bool backward, \
                              R scale);                                                                                         \
+  /* Rows of n reals and their n / 2 + 1 frequencies, whose elements follow each other. What is read isn't written. */         \
+  void transform_row_pairs(int n, const R* from, index_t from_line, R* to, index_t to_line, index_t rows, bool backward,       \
+                           R scale);                                                                                           \
   void transform_quartered_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale); \
   void transform_folded_lines(const fold_plan<R>& plan, const place<R>& from, const place<R>& to, index_t lines,               \
                               bool backward, R scale);

@@ -8,13 +8,6 @@ namespace {
 template <class R>
 using element = pairs<R, 1>;
 
-template <class R>
-NUQ_INLINE_IN_CLONES element<R> conj(element<R> a) {
-  using words = typename element<R>::words;
-  const typename element<R>::vector sign = {R(0.0), R(-0.0)};
-  return {(typename element<R>::vector)((words)a.parts ^ (words)sign), a.turn};
-}
-
 // From transformed elements to twice the frequencies, and from frequencies to elements whose backward transform is the reals.
 // The first element has both real frequencies, the first and the highest.
 template <int half, class R>
