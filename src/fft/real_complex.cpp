@@ -108,6 +108,7 @@ class real_driver {
   // together they are a pair too. An odd length's first one leaves out its imaginary part.
   int two_dimensions_back(void* input, void* output) const {
     dfti_descriptor* const second = d_->child;
+    if (!in_place_ && goes_through_copy()) return through_copy(input, output);
     const index_t n = d_->length, m = second->length, is1 = d_->input_stride, os1 = d_->output_stride;
     const index_t left_out = in_place_ ? 0 : n % 2;
     const index_t columns = in_place_ ? n / 2 + 1 : (n + 1) / 2;
@@ -130,6 +131,39 @@ class real_driver {
       int failure = 0;
       stubs<R>::pairs_to_rows(moved<R>(output, own.start * second->output_stride), &os1, &second->output_stride, &own.length,
                               d_->real_functions.template of<R>(true), d_, &failure, area, arrangement);
+      return failure;
+    });
+  }
+
+  // Rows of an odd length begin anywhere in a cache line, so that threads with neighbouring columns would write to the same
+  // ones in every row. In a copy with whole lines they don't.
+  bool goes_through_copy() const {
+    constexpr index_t largest = 1 << 22;  // bytes
+    return d_->length % 2 != 0 && d_->elements * static_cast<index_t>(sizeof(R)) <= largest;
+  }
+  int through_copy(void* input, void* output) const {
+    constexpr index_t one = 1;
+    const index_t n = d_->length, m = d_->child->length, columns = n / 2 + 1, is1 = d_->input_stride;
+    const index_t pitch = 2 * round_up(columns, grain_of<T>(1));
+    const work_array<R> copy = make_work<R>(m * pitch, 64);
+    if (!copy) return no_memory;
+    dfti_descriptor into = *d_, into_second = *d_->child;
+    into.child = &into_second;
+    into.output_stride = 1;
+    into_second.output_stride = pitch;
+    const int status = share_pass(d_, columns, grain_of<T>(1), threads_, work_, [&](range own, void* area) {
+      int failure = 0;
+      stubs<R>::columns_to_pairs(moved<T>(input, own.start * is1), copy.get() + 2 * own.start, &own.length,
+                                 complex_of(d_->child), &into, &failure, area, 0);
+      return failure;
+    });
+    if (status != 0) return status;
+    return share_pass(d_, m, 1, threads_, work_, [&](range own, void* area) {
+      int failure = 0;
+      stubs<R>::pairs_to_rows(copy.get() + own.start * pitch, &one, &pitch, &own.length,
+                              d_->real_functions.template of<R>(true), d_, &failure, area, dft::packed_with_zeros);
+      for (index_t j = own.start; j < own.start + own.length; ++j)
+        dft::copy_run(copy.get() + j * pitch, 1, moved<R>(output, j * d_->child->output_stride), d_->output_stride, n);
       return failure;
     });
   }

@@ -117,27 +117,32 @@ void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spect
   store(x + 1, to.at, inner, lines, scale / 2);
 }
 
-// Leaves elements whose backward transform is the reals. Those of several lines have exchanged parts.
+// Leaves elements whose backward transform is the reals, or of an odd length, has half of each as its real part: then the
+// frequencies that mirror others count as 0. Those of several lines have exchanged parts.
 template <class R>
 void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, int lines, cvec<R>* x) {
   const bool even = length % 2 == 0;
+  const index_t count = (length + 1) / 2;
   cvec<R> ends;
   load_lines({from.zero, 0, even ? from.last - from.zero : 0, from.at.line}, 1, lines, &ends);
   // Mostly the others fill whole blocks with the first one, where it stands before them.
   const int in_front = from.at.at - from.zero == from.at.step;
-  load_lines({from.at.at - in_front * from.at.step, from.at.step, from.at.im, from.at.line}, (length - 1) / 2 + in_front, lines,
-             x + 1 - in_front);
-  x[0] = ends;
-  if (even) return join_frequencies(x, plan.combining.data(), plan.length);
-  join_odd_frequencies(x, length);
+  const place<R> others{from.at.at - in_front * from.at.step, from.at.step, from.at.im, from.at.line};
+  load_lines(even ? others : exchanged(others), count - 1 + in_front, lines, x + 1 - in_front);
+  if (even) {
+    x[0] = ends;
+    return join_frequencies(x, plan.combining.data(), plan.length);
+  }
+  x[0] = {{}, ends.re / 2};
+  std::fill(x + count, x + length, cvec<R>{});
 }
 template <class R>
 void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, std::complex<R>* x) {
   const R zero = from.zero[0];
   if (length % 2 != 0) {
+    x[0] = zero / 2;
     load(from.at, (length - 1) / 2, x + 1);
-    x[0] = zero;
-    for (index_t k = 1; 2 * k < length; ++k) x[length - k] = std::conj(x[k]);
+    std::fill(x + (length + 1) / 2, x + length, std::complex<R>{});
     return;
   }
   const R last = from.last[0];
@@ -281,7 +286,7 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
       if (length % 2 == 0) {
         transform_lines(plan, all, moved(parts, line), 1, true, scale, behind(own, plan.length));
       } else {
-        transform_lines(plan, all, all, 1, true, scale, behind(array, plan.length));
+        transform_lines(plan, all, all, 1, true, 2 * scale, behind(array, plan.length));
         for (index_t i = 0; i < length; ++i) to.at[line * to.line + i * to.step] = array[i].real();
       }
       ++line;
@@ -291,7 +296,7 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
     auto* const x = static_cast<cvec<R>*>(work);
     load_half(plan, length, source, together, x);
     // Of an odd line's elements the parts are stored in the same place, the real one last.
-    store_lines(all_passes(plan, x), exchanged(moved(parts, line)), plan.length, together, scale);
+    store_lines(all_passes(plan, x), exchanged(moved(parts, line)), plan.length, together, length % 2 == 0 ? scale : 2 * scale);
     line += together;
   }
 }

@@ -386,14 +386,6 @@ NUQ_INLINE_IN_CLONES void convert_line(const std::complex<R>* from, std::complex
   NUQ_PROCESSOR_CLONES void split_odd_frequencies(cvec<R>* x, index_t length) {                                                \
     for (index_t k = 1; 2 * k < length; ++k) x[k] = x[k] + times_minus_i(x[k]); /* (1 + i) (1 - i) = 2 */                      \
   }                                                                                                                            \
-  NUQ_PROCESSOR_CLONES void join_odd_frequencies(cvec<R>* x, index_t length) {                                                 \
-    x[0] = {{}, x[0].re};                                                                                                      \
-    for (index_t k = 1; 2 * k < length; ++k) {                                                                                 \
-      const cvec<R> v = x[k];                                                                                                  \
-      x[k] = exchanged_parts(v);                                                                                               \
-      x[length - k] = exchanged_parts(conj(v));                                                                                \
-    }                                                                                                                          \
-  }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void split_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length) {                    \
     convert_group<true>(x, factors, length);                                                                                   \
   }                                                                                                                            \

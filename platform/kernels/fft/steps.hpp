@@ -58,8 +58,6 @@ struct single_plan {
   void multiply(std::complex<R>* x, const std::complex<R>* factors, index_t length);                                         \
   /* Odd lines of reals. Elements 1 to length / 2 of the transform of x (1 + i) become twice the frequencies of x. */        \
   void split_odd_frequencies(cvec<R>* x, index_t length);                                                                    \
-  /* And back: the others mirror them, and all have exchanged parts. */                                                      \
-  void join_odd_frequencies(cvec<R>* x, index_t length);                                                                     \
   /* Elements 1 to length - 1 of transformed pairs of reals become twice the frequencies of the reals. */                    \
   void split_frequencies(cvec<R>* x, const std::complex<R>* factors, index_t length);                                        \
   /* And back, with exchanged parts. Element 0 has the first and the highest frequency. */                                   \
