@@ -1,7 +1,9 @@
 #include <nuq/fft.h>
 
 #include <complex>
+#include <cstring>
 
+#include "blas/round_up.hpp"
 #include "support/turns.hpp"
 #include "threading/local_threads.hpp"
 
@@ -16,15 +18,18 @@ struct shape {
   index_t transforms;
 };
 
-auto fftw(const shape& s, int threads) {
+reference_library load_fftw(int threads) {
   const reference_library fftw("libfftw3_omp.so.3", "libfftw3-double3");
-  auto* const init = fftw.get<int()>("fftw_init_threads");
-  auto* const with_threads = fftw.get<void(int)>("fftw_plan_with_nthreads");
+  fftw.get<int()>("fftw_init_threads")();
+  fftw.get<void(int)>("fftw_plan_with_nthreads")(threads);
+  return fftw;
+}
+
+auto fftw(const shape& s, int threads) {
+  const reference_library fftw = load_fftw(threads);
   using plan_many = void*(int, const int*, int, void*, const int*, int, int, void*, const int*, int, int, int, unsigned);
   auto* const plan = fftw.get<plan_many>("fftw_plan_many_dft");
   auto* const execute = fftw.get<void(void*)>("fftw_execute");
-  init();
-  with_threads(threads);
   std::vector<int> lengths(s.lengths.rbegin(), s.lengths.rend());
   index_t points = 1;
   for (const int n : lengths) points *= n;
@@ -56,6 +61,49 @@ void transform(benchmark::State& state, const shape& s, int threads) {
   DftFreeDescriptor(&handle);
 }
 
+// Rows of n reals and their frequencies, in arrays of their own.
+struct plane {
+  index_t n, rows;
+  bool backward;
+  index_t frequencies() const { return (n / 2 + 1) * rows; }
+};
+
+auto fftw(const plane& p, int threads) {
+  const reference_library fftw = load_fftw(threads);
+  using plan = void*(int, int, void*, void*, unsigned);
+  auto* const make = fftw.get<plan>(p.backward ? "fftw_plan_dft_c2r_2d" : "fftw_plan_dft_r2c_2d");
+  auto* const execute = fftw.get<void(void*)>("fftw_execute");
+  auto* const from = std::aligned_alloc(64, round_up<index_t>(p.frequencies() * 16, 64));
+  auto* const to = std::aligned_alloc(64, round_up<index_t>(p.frequencies() * 16, 64));
+  void* const made = make(static_cast<int>(p.rows), static_cast<int>(p.n), from, to, 0);
+  std::memset(from, 0, p.frequencies() * 16);
+  return [=] { execute(made); };
+}
+
+void transform_plane(benchmark::State& state, const plane& p, int threads) {
+  const local_threads limit(threads);
+  nuq_dft_handle handle;
+  const index_t lengths[] = {p.n, p.rows};
+  DftCreateDescriptor_d_md(&handle, NUQ_DFT_REAL, 2, lengths);
+  DftSetValue(handle, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE);
+  DftCommitDescriptor(handle);
+  std::vector<std::complex<double>> from(p.frequencies()), to(p.frequencies());
+  const auto call = [&] { (p.backward ? DftComputeBackward : DftComputeForward)(handle, from.data(), to.data()); };
+  compare(
+      state, call,
+      [&] {
+        const local_threads alone(1);
+        call();
+      },
+      [&] { return fftw(p, threads); });
+  DftFreeDescriptor(&handle);
+}
+
+const std::pair<const char*, plane> planes[] = {
+    {"8 x 8 reals", {8, 8, false}},         {"8 x 8 reals back", {8, 8, true}},     {"29 x 29 reals", {29, 29, false}},
+    {"29 x 29 reals back", {29, 29, true}}, {"512 x 512 reals", {512, 512, false}}, {"512 x 512 reals back", {512, 512, true}},
+};
+
 const std::pair<const char*, shape> shapes[] = {
     {"1000 lines of 1024", {{1024}, 1000}},
     {"one line of 60000", {{60000}, 1}},
@@ -79,15 +127,21 @@ const std::pair<const char*, shape> shapes[] = {
     {"64 x 64 x 64", {{64, 64, 64}, 1}},
 };
 
-[[maybe_unused]] const bool registered = [] {
+template <class Problem, class Run, std::size_t count>
+void add(const std::pair<const char*, Problem> (&problems)[count], const Run& run) {
   for (const int threads : {1, 8}) {
-    for (const auto& [name, s] : shapes) {
-      benchmark::RegisterBenchmark((std::string(name) + "/" + std::to_string(threads)).c_str(), transform, s, threads)
+    for (const auto& [name, problem] : problems) {
+      benchmark::RegisterBenchmark((std::string(name) + "/" + std::to_string(threads)).c_str(), run, problem, threads)
           ->UseManualTime()
           ->Iterations(5)
           ->Unit(benchmark::kMicrosecond);
     }
   }
+}
+
+[[maybe_unused]] const bool registered = [] {
+  add(shapes, transform);
+  add(planes, transform_plane);
   return true;
 }();
 

@@ -81,7 +81,7 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
 }
 
 // Rows and columns of a small plane, with its half of the frequencies between them.
-constexpr index_t most_frequencies = 16 * 30;  // of the longest rows and columns
+constexpr index_t most_frequencies = (longest_side(row_lengths()) / 2 + 1) * longest_side(short_lengths());
 template <class R, bool backward>
 int real_plane(void* input, void* output, dfti_descriptor* d) {
   const dfti_descriptor* const second = d->child;
@@ -118,10 +118,12 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
     d->compute.of<R>(true) = backward;
   };
   const bool follow_each_other = d->input_stride == 1 && d->output_stride == 1;
-  if (d->rank == 2 && has_reals && d->storage == dft::complex_storage && follow_each_other &&
-      is_one_of(d->length, row_lengths()) && is_short(d->child->length) && d->elements * d->transforms <= most_elements)
-    return choose(real_plane<R, false>, real_plane<R, true>);
-  if (d->rank != 1 || d->length * d->transforms > most_elements) return;
+  if (d->elements * d->transforms > most_elements) return;
+  if (d->rank == 2 && has_reals && d->storage == dft::complex_storage && follow_each_other) {
+    if (is_one_of(d->length, row_lengths()) && is_short(d->child->length)) choose(real_plane<R, false>, real_plane<R, true>);
+    return;
+  }
+  if (d->rank != 1) return;
   if (!has_reals) {
     if (is_short(d->length))
       choose(short_lines<R, false>, short_lines<R, true>);

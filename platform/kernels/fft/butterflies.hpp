@@ -101,9 +101,9 @@ NUQ_INLINE_IN_CLONES void butterfly_odd(C* a) {
   a[0] = whole;
 }
 
-// The same in loops, for lengths whose elements don't fit into registers anyway. Some frequencies are summed side by side: the
-// last ones meet some of the others again.
-inline constexpr int side_by_side = 4;
+// The same in loops: longer ones would take compilers long, and their elements don't fit into registers anyway. Some
+// frequencies are summed side by side: the last ones meet some of the others again.
+inline constexpr int longest_unrolled = 23, side_by_side = 4;
 template <int length>
 constexpr int first_of_group(int group) {
   return std::min(1 + group * side_by_side, (length + 1) / 2 - side_by_side);
@@ -171,7 +171,7 @@ NUQ_INLINE_IN_CLONES void butterfly(C* a) {
     butterfly4(a[0], a[1], a[2], a[3]);
   else if constexpr (length == 8)
     butterfly8(a);
-  else if constexpr (length > 23)
+  else if constexpr (length > longest_unrolled)
     butterfly_long<length>(a);
   else
     butterfly_odd<length>(a);

@@ -35,57 +35,80 @@ struct plane_rows {
 };
 
 template <int n, int lines, class R>
-NUQ_INLINE_IN_CLONES void transform_group(const plane_rows<const R>& from, const plane_rows<R>& to, index_t row, bool backward,
-                                          R scale) {
-  using element = pairs<R, lines>;
-  using vector = typename element::vector;
+NUQ_INLINE_IN_CLONES void load_reals(const plane_rows<const R>& from, index_t row, pairs<R, lines>* x) {
+  using vector = typename pairs<R, lines>::vector;
   using reals = typename row_vector<R, lines>::type;
+  const auto turn = turn_of<R, lines>(false);
+  vector parts[n];
+  load_turned<n, lines>(parts, [&](int l, int i) __attribute__((always_inline)) {
+    const reals even = load_vector<reals>(from(row + 2 * l) + i), odd = load_vector<reals>(from(row + 2 * l + 1) + i);
+    return interleaved<vector>(even, odd, std::make_index_sequence<2 * lines>());
+  });
+#pragma clang loop unroll(full)
+  for (int i = 0; i < n; ++i) x[i] = {parts[i], turn};
+}
+template <int n, int lines, class R>
+NUQ_INLINE_IN_CLONES void store_reals(const pairs<R, lines>* x, const plane_rows<R>& to, index_t row, R scale) {
+  using vector = typename pairs<R, lines>::vector;
+  using reals = typename row_vector<R, lines>::type;
+  vector parts[n];
+#pragma clang loop unroll(full)
+  for (int i = 0; i < n; ++i) parts[i] = x[i].parts * scale;
+  store_turned<n, lines>(parts, [&](int l, int i, vector v) __attribute__((always_inline)) {
+    store_vector(to(row + 2 * l) + i, every_second<0, reals>(v, std::make_index_sequence<lines>()));
+    store_vector(to(row + 2 * l + 1) + i, every_second<1, reals>(v, std::make_index_sequence<lines>()));
+  });
+}
+
+// Frequencies of every second row from `row` on.
+template <int count, class V, class R>
+NUQ_INLINE_IN_CLONES void load_frequencies(const plane_rows<const R>& from, index_t row, V* x) {
+  load_turned<count, sizeof(V) / (2 * sizeof(R))>(
+      x, [&](int l, int i) __attribute__((always_inline)) { return load_vector<V>(from(row + 2 * l) + 2 * i); });
+}
+template <int count, class V, class R>
+NUQ_INLINE_IN_CLONES void store_frequencies(const V* x, const plane_rows<R>& to, index_t row) {
+  store_turned<count, sizeof(V) / (2 * sizeof(R))>(
+      x, [&](int l, int i, V v) __attribute__((always_inline)) { store_vector(to(row + 2 * l) + 2 * i, v); });
+}
+
+// An even row's frequencies plus i times an odd one's. Backward, i takes the place of -i.
+template <int n, int lines, class R>
+NUQ_INLINE_IN_CLONES void join_rows(const plane_rows<const R>& from, index_t row, pairs<R, lines>* x) {
   constexpr int count = n / 2 + 1;
-  constexpr auto all = std::make_index_sequence<2 * lines>();
-  constexpr auto half = std::make_index_sequence<lines>();
-  const auto turn = turn_of<R, lines>(backward);
-  element x[n];
-  vector parts[n], even[count], odd[count];
-  if (backward) {
-    load_turned<count, lines>(
-        even, [&](int l, int i) __attribute__((always_inline)) { return load_vector<vector>(from(row + 2 * l) + 2 * i); });
-    load_turned<count, lines>(
-        odd, [&](int l, int i) __attribute__((always_inline)) { return load_vector<vector>(from(row + 2 * l + 1) + 2 * i); });
-#pragma clang loop unroll(full)
-    for (int k = 0; k < count; ++k) {
-      const bool is_real = 2 * k % n == 0;
-      const element a{even[k], turn}, b{odd[k], turn};
-      const element i_b = times_minus_i(is_real ? real_part(b) : b);  // backward, i takes the place of -i
-      x[k] = (is_real ? real_part(a) : a) + i_b;
-      if (!is_real) x[n - k] = conj(a - i_b);
-    }
-  } else {
-    load_turned<n, lines>(parts, [&](int l, int i) __attribute__((always_inline)) {
-      return interleaved<vector>(load_vector<reals>(from(row + 2 * l) + i), load_vector<reals>(from(row + 2 * l + 1) + i), all);
-    });
-#pragma clang loop unroll(full)
-    for (int i = 0; i < n; ++i) x[i] = {parts[i], turn};
-  }
-  transform<n>(x);
-  if (backward) {
-#pragma clang loop unroll(full)
-    for (int i = 0; i < n; ++i) parts[i] = x[i].parts * scale;
-    store_turned<n, lines>(parts, [&](int l, int i, vector v) __attribute__((always_inline)) {
-      store_vector(to(row + 2 * l) + i, every_second<0, reals>(v, half));
-      store_vector(to(row + 2 * l + 1) + i, every_second<1, reals>(v, half));
-    });
-    return;
-  }
+  const auto turn = turn_of<R, lines>(true);
+  typename pairs<R, lines>::vector even[count], odd[count];
+  load_frequencies<count>(from, row, even);
+  load_frequencies<count>(from, row + 1, odd);
 #pragma clang loop unroll(full)
   for (int k = 0; k < count; ++k) {
-    const element mirrored = conj(x[(n - k) % n]);
+    const bool is_real = 2 * k % n == 0;
+    const pairs<R, lines> a{even[k], turn}, b{odd[k], turn}, i_b = times_minus_i(is_real ? real_part(b) : b);
+    x[k] = (is_real ? real_part(a) : a) + i_b;
+    if (!is_real) x[n - k] = conj(a - i_b);
+  }
+}
+template <int n, int lines, class R>
+NUQ_INLINE_IN_CLONES void split_rows(const pairs<R, lines>* x, const plane_rows<R>& to, index_t row, R scale) {
+  constexpr int count = n / 2 + 1;
+  typename pairs<R, lines>::vector even[count], odd[count];
+#pragma clang loop unroll(full)
+  for (int k = 0; k < count; ++k) {
+    const pairs<R, lines> mirrored = conj(x[(n - k) % n]);
     even[k] = (x[k] + mirrored).parts * (scale / 2);
     odd[k] = times_minus_i(x[k] - mirrored).parts * (scale / 2);
   }
-  store_turned<count, lines>(
-      even, [&](int l, int i, vector v) __attribute__((always_inline)) { store_vector(to(row + 2 * l) + 2 * i, v); });
-  store_turned<count, lines>(
-      odd, [&](int l, int i, vector v) __attribute__((always_inline)) { store_vector(to(row + 2 * l + 1) + 2 * i, v); });
+  store_frequencies<count>(even, to, row);
+  store_frequencies<count>(odd, to, row + 1);
+}
+
+template <int n, int lines, class R>
+NUQ_INLINE_IN_CLONES void transform_group(const plane_rows<const R>& from, const plane_rows<R>& to, index_t row, bool backward,
+                                          R scale) {
+  pairs<R, lines> x[n];
+  backward ? join_rows<n, lines>(from, row, x) : load_reals<n, lines>(from, row, x);
+  transform<n>(x);
+  backward ? store_reals<n, lines>(x, to, row, scale) : split_rows<n, lines>(x, to, row, scale);
 }
 
 // Groups as wide as a vector or a row allows, the last one as narrow as the rest.
