@@ -122,18 +122,14 @@ void store_half(const line_plan<R>& plan, index_t length, V* x, const half_spect
 template <class R>
 void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, int lines, cvec<R>* x) {
   const bool even = length % 2 == 0;
-  const index_t count = (length + 1) / 2;
-  cvec<R> ends;
-  load_lines({from.zero, 0, even ? from.last - from.zero : 0, from.at.line}, 1, lines, &ends);
   // Mostly the others fill whole blocks with the first one, where it stands before them.
   const int in_front = from.at.at - from.zero == from.at.step;
+  const index_t count = (length + 1) / 2;
   const place<R> others{from.at.at - in_front * from.at.step, from.at.step, from.at.im, from.at.line};
   load_lines(even ? others : exchanged(others), count - 1 + in_front, lines, x + 1 - in_front);
-  if (even) {
-    x[0] = ends;
-    return join_frequencies(x, plan.combining.data(), plan.length);
-  }
-  x[0] = {{}, ends.re / 2};
+  if (even || !in_front) load_lines({from.zero, 0, even ? from.last - from.zero : 0, from.at.line}, 1, lines, x);
+  if (even) return join_frequencies(x, plan.combining.data(), plan.length);
+  x[0] = {{}, x[0].im / 2};
   std::fill(x + count, x + length, cvec<R>{});
 }
 template <class R>

@@ -110,13 +110,14 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
 }
 
 // Some planes take less time through a copy of their frequencies: those whose rows begin in the same few sets of the cache, so
-// that columns would push each other out, those of an odd length, whose pairs need an element more than they have, and those so
-// small that the first columns are most of them.
+// that columns would push each other out, those of an odd length, whose pairs need an element more than they have, and small
+// ones: with few columns, or if these don't fill all groups, which the copy allows to share some.
 template <class R>
 bool goes_through_copy(const dfti_descriptor* d) {
-  constexpr index_t largest = 1 << 22, small = 8000, same_sets = 2048;  // bytes
+  constexpr index_t largest = 1 << 22, small = 1 << 18, few_columns = 8000, same_sets = 2048;  // bytes
   const index_t size = sizeof(R), bytes = d->elements * size, row = d->child->output_stride * size;
-  return bytes <= largest && (row % same_sets == 0 || d->length % 2 != 0 || bytes <= small);
+  const bool fills_groups = d->length % (2 * width<R>) == 0;
+  return bytes <= largest && (row % same_sets == 0 || d->length % 2 != 0 || bytes <= (fills_groups ? few_columns : small));
 }
 template <class R>
 int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
