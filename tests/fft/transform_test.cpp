@@ -425,6 +425,31 @@ TYPED_TEST(Transform, FindsTheWavesOfLongReals) {
   }
 }
 
+// Too large for a copy: rows that share sets of the cache, and odd ones.
+TYPED_TEST(Transform, OfALargePlaneLeadsBack) {
+  using R = TypeParam;
+  for (const index_t n : {index_t{8192 / sizeof(R)}, index_t{8192 / sizeof(R)} + 1}) {
+    const index_t lengths[] = {n, 700}, points = n * lengths[1];
+    auto x = fractions<R>(points, 3);
+    std::vector<std::complex<R>> frequencies((n / 2 + 1) * lengths[1]);
+    std::vector<R> found(points);
+    nuq_dft_handle handle;
+    (sizeof(R) == 4 ? DftCreateDescriptor_s_md : DftCreateDescriptor_d_md)(&handle, NUQ_DFT_REAL, 2, lengths);
+    DftSetValue(handle, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE);
+    DftSetValue(handle, NUQ_DFT_BACKWARD_SCALE, 1 / static_cast<double>(points));
+    ASSERT_EQ(DftCommitDescriptor(handle), 0);
+    for (const int count : {1, 8}) {
+      const with_threads threads(count);
+      EXPECT_EQ(DftComputeForward(handle, x.data(), frequencies.data()), 0);
+      EXPECT_EQ(DftComputeBackward(handle, frequencies.data(), found.data()), 0);
+      double worst = 0;
+      for (index_t i = 0; i < points; ++i) worst = std::max<double>(worst, std::abs(found[i] - x[i]));
+      EXPECT_LT(worst, 20 * std::numeric_limits<R>::epsilon()) << n << " on " << count;
+    }
+    DftFreeDescriptor(&handle);
+  }
+}
+
 TEST(TransformLibrary, ServesSeveralThreadsOfTheCallerAtOnce) {
   const index_t n = 4096;
   nuq_dft_handle handle;

@@ -73,6 +73,28 @@ int to_frequencies(dfti_descriptor* d, void* input, void* output, index_t transf
   return 0;
 }
 
+// Whether rows of reals begin in the same few sets of the cache, so that their columns push each other out.
+template <class R>
+bool rows_share_sets(const dfti_descriptor* d) {
+  constexpr index_t same_sets = 2048;  // bytes
+  return d->child->output_stride * static_cast<index_t>(sizeof(R)) % same_sets == 0;
+}
+
+// Backward, from columns of complex elements to those of another array: in long runs from rows to rows, through a buffer.
+template <class R>
+bool transform_panels(const line_plan<R>& plan, place<R> from, place<R> to, index_t columns, R scale, void* work) {
+  constexpr index_t run = 1024 / sizeof(R);
+  const work_array<R> buffer = make_work<R>(plan.length * run);
+  const place<R> between{buffer.get(), run, 1, 2};
+  for (index_t left = buffer ? 2 * columns : 0; left > 0; left -= run, from.at += run, to.at += run) {
+    const index_t count = std::min(run, left);
+    for (index_t i = 0; i < plan.length; ++i) std::copy_n(from.at + i * from.step, count, between.at + i * run);
+    transform_lines(plan, between, between, count / 2, true, scale, work);
+    for (index_t i = 0; i < plan.length; ++i) std::copy_n(between.at + i * run, count, to.at + i * to.step);
+  }
+  return buffer != nullptr;
+}
+
 // Out of place the input stays as it is, and the output has room for reals only. Of two dimensions its columns hold pairs of
 // them meanwhile, the parts of one frequency of the first dimension. The first and the highest frequency lead to real columns:
 // together they are a pair too, the first plus i times the highest.
@@ -102,22 +124,27 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
       for (index_t i = 1; i < 2 * together - 1; ++i) to[i * step] = from[i + 1];
     }
   }
-  transform(complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step), pairs(together),
-            (n + 1) / 2 - together);
+  const place<R> others = complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step);
+  const index_t left = (n + 1) / 2 - together;
+  constexpr index_t shortest_for_panels = 8192 / sizeof(R);  // else their buffer would be a large part of the plane
+  if (!rows_share_sets<R>(d) || n < shortest_for_panels || in_step != 1 || step != 1)
+    transform(others, pairs(together), left);
+  else if (!transform_panels(complex_plan<R>(second), others, pairs(together), left, second->scale<R>(true), work))
+    return 1;
   real_backward(real_plan<R>(d), n, frequencies<R>(dft::packed_permuted, output, n, step, line), {output, step, line}, m,
                 d->scale<R>(true), work);
   return 0;
 }
 
-// Some planes take less time through a copy of their frequencies: those whose rows begin in the same few sets of the cache, so
-// that columns would push each other out, those of an odd length, whose pairs need an element more than they have, and small
-// ones: with few columns, or if these don't fill all groups, which the copy allows to share some.
+// Some planes take less time through a copy of their frequencies: those whose rows share sets of the cache, those of an odd
+// length, whose pairs need an element more than they have, and small ones: with few columns, or if these don't fill all groups,
+// which the copy allows to share some.
 template <class R>
 bool goes_through_copy(const dfti_descriptor* d) {
-  constexpr index_t largest = 1 << 22, small = 1 << 18, few_columns = 8000, same_sets = 2048;  // bytes
-  const index_t size = sizeof(R), bytes = d->elements * size, row = d->child->output_stride * size;
+  constexpr index_t largest = 1 << 22, small = 1 << 18, few_columns = 8000;  // bytes
+  const index_t bytes = d->elements * static_cast<index_t>(sizeof(R));
   const bool fills_groups = d->length % (2 * width<R>) == 0;
-  return bytes <= largest && (row % same_sets == 0 || d->length % 2 != 0 || bytes <= (fills_groups ? few_columns : small));
+  return bytes <= largest && (rows_share_sets<R>(d) || d->length % 2 != 0 || bytes <= (fills_groups ? few_columns : small));
 }
 template <class R>
 int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
