@@ -193,12 +193,8 @@ void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index
   if (transform_if_short(plan, from, to, lines, backward, scale)) return;
   if (backward) from = exchanged(from), to = exchanged(to);
   auto* const vectors = static_cast<cvec<R>*>(work);
-  // Columns that don't fill a vector go element by element: it takes less to make some of them twice, if they are still there.
-  const bool may_repeat = from.at != to.at && (from.line == 2 || to.line == 2);
   index_t line = 0;
   while (line < lines && !go_alone(plan, from, lines - line)) {
-    const bool fills_half = 2 * (lines - line) == w;
-    if (may_repeat && line > 0 && !fills_half) line = std::min(line, lines - w);
     const int together = static_cast<int>(std::min<index_t>(w, lines - line));
     const auto transform = plan.has_group_passes() ? transform_group<R> : transform_matrices<R>;
     transform(plan, line_at(from, line), line_at(to, line), together, scale, vectors);

@@ -11,19 +11,26 @@ namespace {
 // these are taken one by one.
 constexpr index_t shortest_rest = 3;
 
-// Neighbouring elements of as many lines as fill a vector, or of half as many.
-template <class R>
-NUQ_INLINE_IN_CLONES cvec<R> load_neighbours(const R* from, int lines) {
-  return lines == width<R> ? load_pairs(from) : parted<R>(load(from), vec<R>{}, std::make_index_sequence<width<R>>());
+// Neighbouring elements of several lines. With a constant number of them, a copy is a few instructions.
+template <int lines, class R>
+NUQ_INLINE_IN_CLONES cvec<R> load_neighbours(const R* from) {
+  vec<R> pairs[2] = {};
+  __builtin_memcpy(pairs, from, 2 * lines * sizeof(R));
+  return parted<R>(pairs[0], pairs[1], std::make_index_sequence<width<R>>());
+}
+template <int lines, class R>
+NUQ_INLINE_IN_CLONES void store_neighbours(R* to, cvec<R> v) {
+  constexpr auto lanes = std::make_index_sequence<width<R>>();
+  const vec<R> pairs[2] = {joined<R>(v, 0, lanes), joined<R>(v, 1, lanes)};
+  __builtin_memcpy(to, pairs, 2 * lines * sizeof(R));
 }
 template <class R>
-NUQ_INLINE_IN_CLONES void store_neighbours(R* to, cvec<R> v, int lines) {
-  lines == width<R> ? store_pairs(to, v) : store(to, joined<R>(v, 0, std::make_index_sequence<width<R>>()));
+NUQ_INLINE_IN_CLONES bool are_neighbours(const place<R>& p) {
+  return p.line == 2 && are_pairs(p);
 }
+
 template <class R>
-NUQ_INLINE_IN_CLONES bool are_neighbours(const place<R>& p, int lines) {
-  return p.line == 2 && are_pairs(p) && (lines == width<R> || 2 * lines == width<R>);
-}
+using line_counts = std::make_integer_sequence<int, width<R> + 1>;
 
 // call(lines), with a constant for a whole group.
 template <class R, class Call>
@@ -35,13 +42,15 @@ template <class R, class Lines>
 NUQ_INLINE_IN_CLONES void load_all(const place<R>& p, index_t length, Lines lines, cvec<R>* x) {
   constexpr int w = width<R>, together = w / 2;
   index_t i = 0;
-  if (are_neighbours(p, lines)) {
+  if (are_neighbours(p)) {
     const R* const first = start_of_pairs(p);
-    if (p.im > 0) {
-      for (; i < length; ++i) x[i] = load_neighbours(first + i * p.step, lines);
-    } else {
-      for (; i < length; ++i) x[i] = exchanged_parts(load_neighbours(first + i * p.step, lines));
-    }
+    with_constant(lines, line_counts<R>(), [&](auto count) __attribute__((always_inline)) {
+      if (p.im > 0) {
+        for (; i < length; ++i) x[i] = load_neighbours<count>(first + i * p.step);
+      } else {
+        for (; i < length; ++i) x[i] = exchanged_parts(load_neighbours<count>(first + i * p.step));
+      }
+    });
   } else if (lines == w && p.line == 1) {
     for (; i < length; ++i) x[i] = {load(p.at + i * p.step), load(p.at + i * p.step + p.im)};
   } else if (p.step == 2 && are_pairs(p)) {
@@ -83,13 +92,15 @@ template <class R, class Lines>
 NUQ_INLINE_IN_CLONES void store_all(const cvec<R>* x, const place<R>& p, index_t length, Lines lines, R scale) {
   constexpr int w = width<R>, together = w / 2;
   index_t i = 0;
-  if (are_neighbours(p, lines)) {
+  if (are_neighbours(p)) {
     R* const first = start_of_pairs(p);
-    if (p.im > 0) {
-      for (; i < length; ++i) store_neighbours(first + i * p.step, x[i] * scale, lines);
-    } else {
-      for (; i < length; ++i) store_neighbours(first + i * p.step, exchanged_parts(x[i] * scale), lines);
-    }
+    with_constant(lines, line_counts<R>(), [&](auto count) __attribute__((always_inline)) {
+      if (p.im > 0) {
+        for (; i < length; ++i) store_neighbours<count>(first + i * p.step, x[i] * scale);
+      } else {
+        for (; i < length; ++i) store_neighbours<count>(first + i * p.step, exchanged_parts(x[i] * scale));
+      }
+    });
   } else if (lines == w && p.line == 1) {
     for (; i < length; ++i) {
       store(p.at + i * p.step, x[i].re * scale);

@@ -137,8 +137,7 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
 }
 
 // Some planes take less time through a copy of their frequencies: those whose rows share sets of the cache, those of an odd
-// length, whose pairs need an element more than they have, and small ones: with few columns, or if these don't fill all groups,
-// which the copy allows to share some.
+// length, whose pairs need an element more than they have, and small ones: with few columns, or with some that fill no group.
 template <class R>
 bool goes_through_copy(const dfti_descriptor* d) {
   constexpr index_t largest = 1 << 22, small = 1 << 18, few_columns = 8000;  // bytes
