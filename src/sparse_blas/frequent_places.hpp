@@ -1,5 +1,8 @@
 #pragma once
 
+#include <bit>
+#include <cstdint>
+
 #include "sparse_blas/slices.hpp"
 #include "sparse_blas/split.hpp"
 #include "threading/work_array.hpp"
@@ -9,7 +12,8 @@
 // again.
 namespace nuq {
 
-// Some lines tell which places these are: for_each_place(line, note) calls note(place).
+// Some lines tell which places these are: for_each_place(line, note) calls note(place). A place is frequent if several of them
+// meet it: two lines soon share one by chance, and a line that meets one again and again says nothing about the others.
 class frequent_places {
  public:
   static constexpr index_t fewest_lines = 1 << 16;  // shorter sums lose little
@@ -17,30 +21,43 @@ class frequent_places {
   template <class ForEachPlace>
   frequent_places(range lines, const ForEachPlace& for_each_place) {
     if (lines.length < fewest_lines) return;
-    const index_t samples = std::clamp<index_t>(lines.length / 4096, 16, 1 << 14),
-                  often = std::clamp<index_t>(samples / 128, 2, 16);
+    const index_t samples = std::clamp<index_t>(lines.length / 2048, 32, 1 << 14),
+                  often = std::clamp<index_t>(samples / 128, 4, 16);
     const auto for_each_sample = [&](const auto& note) {
       for (index_t s = 0; s < samples; ++s)
-        for_each_place(lines.start + split::proportional(lines.length, samples, s).start, note);
+        for_each_place(lines.start + split::proportional(lines.length, samples, s).start,
+                       [&](index_t place) { note(place, s); });
     };
     index_t met = 0;
-    for_each_sample([&](index_t) { ++met; });
-    places_ = make_work<index_t>(met);
-    if (!places_) return;
-    index_t* end = places_.get();
-    for_each_sample([&](index_t place) { *end++ = place; });
-    keep_frequent(end, often);
+    for_each_sample([&](index_t, index_t) { ++met; });
+    const index_t room = std::bit_ceil(2 * static_cast<std::uint64_t>(met) + 1);
+    const work_array<meeting> table = make_work<meeting>(room);
+    if (!table) return;
+    std::fill_n(table.get(), room, meeting{});
+    for_each_sample([&](index_t place, index_t line) { add(table.get(), room, place, line); });
+    keep_frequent(table.get(), room, often);
   }
   index_t count() const { return count_; }
   index_t operator[](index_t i) const { return places_[i]; }
 
  private:
-  [[gnu::noinline]] void keep_frequent(index_t* end, index_t often) {
-    std::sort(places_.get(), end);
-    for (index_t *first = places_.get(), *next = first; first < end; first = next) {
-      while (next < end && *next == *first) ++next;
-      if (next - first >= often) places_[count_++] = *first;
-    }
+  struct meeting {
+    index_t place, last_line, lines;
+  };
+
+  // A place stands in the table where its hash says, or in the next free element.
+  [[gnu::noinline]] static void add(meeting* table, index_t room, index_t place, index_t line) {
+    std::uint64_t i = (static_cast<std::uint64_t>(place) * 0x9e3779b97f4a7c15) >> 32;
+    while (table[i &= room - 1].lines > 0 && table[i].place != place) ++i;
+    if (table[i].lines == 0 || table[i].last_line != line) table[i] = {place, line, table[i].lines + 1};
+  }
+  [[gnu::noinline]] void keep_frequent(const meeting* table, index_t room, index_t often) {
+    const auto is_frequent = [&](const meeting& m) { return m.lines >= often; };
+    places_ = make_work<index_t>(std::count_if(table, table + room, is_frequent));
+    if (!places_) return;
+    for (index_t i = 0; i < room; ++i)
+      if (is_frequent(table[i])) places_[count_++] = table[i].place;
+    std::sort(places_.get(), places_.get() + count_);
   }
 
   work_array<index_t> places_;

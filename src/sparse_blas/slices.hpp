@@ -52,6 +52,15 @@ struct some_lines {
     for (index_t i = lines.start; i < lines.end(); ++i) longest = std::max<I>(longest, ends[i] - starts[i]);
     return longest > long_line * unit;
   }
+  [[gnu::noinline]] bool has_long_line() const {
+    bool found = false;
+    if (!may_be_long()) return found;
+    for_each_block(lines, 256, false, [&](range block) {
+      if (found || !some_lines{starts, ends, block}.may_be_long()) return;
+      for (index_t i = block.start; i < block.end() && !found; ++i) found = ends[i] - starts[i] > long_line;
+    });
+    return found;
+  }
 };
 
 // run(some_lines) for all lines, mostly at once. Long ones come in slices, to be added to what the ones before have made.

@@ -3,7 +3,10 @@
 
 #include <cmath>
 #include <numeric>
+#include <random>
+#include <string>
 
+#include "sparse_blas/frequent_places.hpp"
 #include "sparse_blas/sparse_sparse/routines.hpp"
 #include "support/numbers.hpp"
 #include "support/switches.hpp"
@@ -96,6 +99,73 @@ TEST_F(LongClassicSums, TrianglesWithAFullRow) {
   expect_total(y.back(), "skymv");
   nuq_spblas_nuq_sskysv("N", &terms, &alpha, "TLNF", stored.data(), starts.data(), b.data(), y.data());
   expect_total(-y.back(), "skysv");
+}
+
+// A few of them share a pass over the matrix, but no sums.
+TEST_F(LongClassicSums, OfManyColumns) {
+  constexpr integer width = 7, last = terms - 1;
+  for (const bool by_rows : {true, false}) {
+    const integer base = by_rows ? 0 : 1, ld = by_rows ? width : terms;
+    const auto at = [&](integer i, integer j) { return by_rows ? i * width + j : i + j * terms; };
+    numbers b(width * terms), x(width * terms);
+    for (integer i = 0; i < terms; ++i)
+      for (integer j = 0; j < width; ++j) b[at(i, j)] = static_cast<float>(j + 1);
+    const auto check = [&](const char* name, integer row, int sign) {
+      SCOPED_TRACE(by_rows ? "by rows" : "by columns");
+      for (integer j = 0; j < width; ++j) expect_total(sign * x[at(row, j)] / static_cast<double>(j + 1), name);
+    };
+    integers starts(terms + 1), columns(terms, base);
+    std::iota(starts.begin(), starts.end(), base);
+    nuq_spblas_nuq_scsrmm("T", &terms, &width, &one, &alpha, by_rows ? "GLNC" : "GLNF", values.data(), columns.data(),
+                          starts.data(), &starts[1], b.data(), &ld, &beta, x.data(), &ld);
+    check("csrmm", 0, 1);
+
+    // Ones on the diagonal, and a full line beside it.
+    struct system {
+      const char *name, *operation, *triangle;
+      integer full_row, unknown;
+    };
+    for (const system& c : {system{"full last row", "N", "TL", last, last}, system{"full first row", "N", "TU", 0, 0},
+                            system{"full first column, transposed", "T", "TL", -1, 0}}) {
+      numbers stored;
+      columns.clear();
+      const auto add = [&](integer column, float value) { columns.push_back(column + base), stored.push_back(value); };
+      for (integer i = 0; i < terms; ++i) {
+        starts[i] = static_cast<integer>(stored.size()) + base;
+        add(i, 1);
+        if (c.full_row < 0 && i > 0) add(0, values[last - i]);
+        for (integer p = 0; i == c.full_row && p < last; ++p) add(i == 0 ? last - p : p, values[p]);
+      }
+      starts[terms] = static_cast<integer>(stored.size()) + base;
+      nuq_spblas_nuq_scsrsm(c.operation, &terms, &width, &alpha, (c.triangle + std::string(by_rows ? "NC" : "NF")).c_str(),
+                            stored.data(), columns.data(), starts.data(), &starts[1], b.data(), &ld, x.data(), &ld);
+      check(c.name, c.unknown, -1);
+    }
+  }
+}
+
+TEST(FrequentPlaces, AreMetByManyLines) {
+  constexpr index_t lines = 1 << 16;
+  const auto found = [](const auto& for_each_place) {
+    const frequent_places often({0, lines}, for_each_place);
+    std::vector<index_t> places;
+    for (index_t i = 0; i < often.count(); ++i) places.push_back(often[i]);
+    return places;
+  };
+  const auto some_by_chance = [](index_t line, const auto& note) {
+    std::mt19937 random(static_cast<unsigned>(line));
+    for (int i = 0; i < 5; ++i) note(1000 + random() % 2000);
+  };
+  EXPECT_EQ(found(some_by_chance), std::vector<index_t>());
+  EXPECT_EQ(found([&](index_t line, const auto& note) {
+              some_by_chance(line, note);
+              note(line % 3 == 0 ? 9 : 4);
+            }),
+            (std::vector<index_t>{4, 9}));
+  EXPECT_EQ(found([](index_t line, const auto& note) {
+              for (int i = 0; i < 10; ++i) note(line);
+            }),
+            std::vector<index_t>());
 }
 
 TEST_F(LongClassicSums, SparseTimesSparse) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/scalar.hpp"
+#include "blas/split.hpp"
 #include "blas/times.hpp"
 #include "sparse_blas/form.hpp"
 
@@ -133,5 +134,15 @@ struct dense {
     }
   }
 };
+
+// Calls body(columns) for those that share a pass over the sparse matrix: all where they stand by rows, otherwise a few. Pieces
+// of the matrix belong inside: then what a few columns meet stays in the caches from one piece to the next.
+template <bool by_rows, class Body>
+void for_each_pass(range columns, const Body& body) {
+  if constexpr (by_rows)
+    body(columns);
+  else
+    for_each_block(columns, 4, false, body);
+}
 
 }  // namespace nuq::sparse

@@ -101,6 +101,9 @@ class product {
     }
     // By rows it costs more than it saves: the operands beside the matrix take longer than the matrix.
     if constexpr (!by_rows && requires { a_.fetch_row_ahead(i); }) a_.fetch_row_ahead(i);
+    // Coordinates of a symmetric matrix would wait for what the mirrored entries of the next rows meet.
+    if constexpr (!by_rows && width > 1 && direct && mirrored && !Rows::can_transpose)
+      for (int w = 0; w < width; ++w) __builtin_prefetch(b_.at(r + 32, j + w));
     T sums[width] = {}, factors[width];
     if constexpr (mirrored)
       for (int w = 0; w < width; ++w) factors[w] = times(mirrored_, b_(r, j + w));
@@ -184,14 +187,18 @@ template <runs which, bool by_rows, class Rows, class T>
 // The same with long rows in pieces.
 template <runs which, bool by_rows, class Rows, class T>
 void multiply_pieces(const Rows& a, const operands<T>& o, range rows, range columns) {
-  cut_long_lines(a.lines(rows), [&](const auto& some) {
-    const range all = a.rows_in(some.lines);
-    const index_t start = std::max(all.start, rows.start);
-    const range part{start, std::min(all.end(), rows.end()) - start};
-    if (some.begins && some.is_complete) return run_product<which, by_rows>(a, o, part, columns);
-    operands<T> own = o;
-    if (!some.begins) own.beta = T{1}, own.ones = 0;
-    run_product<which, by_rows>(a.with(some), own, part, columns);
+  const auto lines = a.lines(rows);
+  if (!lines.has_long_line()) return run_product<which, by_rows>(a, o, rows, columns);
+  for_each_pass<by_rows>(columns, [&](range some_columns) {
+    cut_long_lines(lines, [&](const auto& some) {
+      const range all = a.rows_in(some.lines);
+      const index_t start = std::max(all.start, rows.start);
+      const range part{start, std::min(all.end(), rows.end()) - start};
+      if (some.begins && some.is_complete) return run_product<which, by_rows>(a, o, part, some_columns);
+      operands<T> own = o;
+      if (!some.begins) own.beta = T{1}, own.ones = 0;
+      run_product<which, by_rows>(a.with(some), own, part, some_columns);
+    });
   });
 }
 
@@ -199,16 +206,16 @@ void multiply_pieces(const Rows& a, const operands<T>& o, range rows, range colu
 template <runs which = runs::any, bool by_rows, class Rows, class T>
 void multiply(const Rows& a, const operands<T>& o, range rows, range columns) {
   constexpr bool in_any_order = !Rows::can_transpose;
-  const auto add = [&](range part) {
+  const auto add = [&](range part, range some_columns) {
     if constexpr (in_any_order) {
       Rows own = a;
       own.count = part.end();  // neighbours make a row, which may go on behind the part
-      run_product<which, by_rows>(own, o, part, columns);
+      run_product<which, by_rows>(own, o, part, some_columns);
     } else {
-      multiply_pieces<which, by_rows>(a, o, part, columns);
+      multiply_pieces<which, by_rows>(a, o, part, some_columns);
     }
   };
-  if ((!o.how.mirrored && !in_any_order) || rows.length < frequent_places::fewest_lines) return add(rows);
+  if ((!o.how.mirrored && !in_any_order) || rows.length < frequent_places::fewest_lines) return add(rows, columns);
   const frequent_places often(rows, [&](index_t i, const auto& note) {
     Rows own = a;
     if constexpr (in_any_order)
@@ -222,7 +229,11 @@ void multiply(const Rows& a, const operands<T>& o, range rows, range columns) {
     });
   });
   const dense<T, by_rows> c{o.c, o.ldc};
-  add_in_slices<T>(rows, often, columns.length, add, [&](index_t row, index_t j) { return c.at(row, columns.start + j); });
+  for_each_pass<by_rows>(columns, [&](range some) {
+    add_in_slices<T>(
+        rows, often, some.length, [&](range part) { add(part, some); },
+        [&](index_t row, index_t j) { return c.at(row, some.start + j); });
+  });
 }
 
 }  // namespace nuq::sparse

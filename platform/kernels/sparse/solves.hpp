@@ -45,7 +45,8 @@ class solve {
   void run(index_t order, range columns) const {
     if (transposed_) return pass_by_columns(order, columns);
     if constexpr (requires { a_.lines(columns); })
-      if (a_.lines({0, order}).may_be_long() && has_long_row(order)) return pass_with_long_rows(order, columns);
+      if (a_.lines({0, order}).has_long_line())
+        return for_each_pass<by_rows>(columns, [&](range some) { pass_with_long_rows(order, some); });
     passes<false>(order, {0, order}, columns);
   }
 
@@ -64,30 +65,25 @@ class solve {
         if (others_.holds(r, column)) note(column);
       });
     });
-    solve_in_slices<T>(
-        order, rising_, often, columns.length, [&](range steps) { passes<true>(order, steps, columns); },
-        [&](index_t r, index_t j) -> T& { return c_(r, columns.start + j); });
-  }
-
-  [[gnu::noinline]] bool has_long_row(index_t order) const {
-    bool found = false;
-    for_each_block({0, order}, 256, false, [&](range rows) {
-      if (found || !a_.lines(rows).may_be_long()) return;
-      for (index_t r = rows.start; r < rows.end() && !found; ++r) found = a_.lines({r, 1}).may_be_long();
+    for_each_pass<by_rows>(columns, [&](range some) {
+      solve_in_slices<T>(
+          order, rising_, often, some.length, [&](range steps) { passes<true>(order, steps, some); },
+          [&](index_t r, index_t j) -> T& { return c_(r, some.start + j); });
     });
-    return found;
   }
 
   [[gnu::noinline]] void pass_with_long_rows(index_t order, range columns) const {
-    for_each_block({0, order}, 256, !rising_, [&](range rows) {
-      const bool some_are_long = a_.lines(rows).may_be_long();
-      for (index_t i = 0; i < rows.length; ++i) {
-        const index_t r = rising_ ? rows.start + i : rows.end() - 1 - i;
-        const bool is_long = some_are_long && a_.lines({r, 1}).may_be_long();
-        index_t j = columns.start;
-        for (; !is_long && j + 4 <= columns.end(); j += 4) row<false, 4>(r, j);
-        for (; j < columns.end(); ++j) is_long ? long_row(r, j) : row<false, 1>(r, j);
+    for_each_block({0, order}, 256, false, [&](range steps) {
+      const bool some_are_long = a_.lines({rising_ ? steps.start : order - steps.end(), steps.length}).may_be_long();
+      index_t next = steps.start;
+      for (index_t i = next; some_are_long && i < steps.end(); ++i) {
+        const index_t r = rising_ ? i : order - 1 - i;
+        if (!a_.lines({r, 1}).may_be_long()) continue;
+        passes<false>(order, {next, i - next}, columns);
+        for (index_t j = columns.start; j < columns.end(); ++j) long_row(r, j);
+        next = i + 1;
       }
+      passes<false>(order, {next, steps.end() - next}, columns);
     });
   }
   void long_row(index_t r, index_t j) const {
