@@ -66,14 +66,18 @@ class team_solve {
     return status::done;
   }
 
-  // Without memory for their changes, the leaves are worked on like the rest.
+  // Without memory for their changes, or with separators between them, the leaves are worked on like the rest.
   work_array<T> separate_leaves(shared_solve<T, I>& shared) const {
     const tree_table<I>& tree = call_.tree;
     if (tree.leaves <= 1) return nullptr;
-    I first_shared = 1;
+    I first_shared = 1, in_leaves = 0;
     for (I leaf = 0; leaf < tree.leaves; ++leaf) {
-      if (const supernode_range<I> own = call_.leaf(leaf); !own.empty()) first_shared = std::max(first_shared, own.last + 1);
+      const supernode_range<I> own = call_.leaf(leaf);
+      if (own.empty()) continue;
+      first_shared = std::max(first_shared, own.last + 1);
+      in_leaves += own.last - own.first + 1;
     }
+    if (in_leaves != first_shared - 1) return nullptr;
     const position rows = call_.scalar_order() - call_.rows_before(first_shared);
     work_array<T> changes = make_work<T>(tree.leaves * rows * call_.x.count);
     if (!changes) return nullptr;

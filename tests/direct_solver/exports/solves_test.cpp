@@ -7,6 +7,7 @@
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/analysis/separator_tree.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -51,6 +52,8 @@ class factored {
     EXPECT_EQ(factor_all(record_, a.values.data(), pivoting), 0);
     lent_.emplace(record_);
     n_ = record_.scalar_order;
+    starts_.assign(record_.block_start.begin(), record_.block_start.end());
+    if (!starts_.empty()) starts_.push_back(starts_.back() + 3);
   }
 
   void expect_agreement(const solves<T, I>& by, I trans, I threads) {
@@ -166,13 +169,21 @@ class factored {
     for (I step : {1, 2, 3}) run(step);
   }
 
+  // The caller's columns are one block longer than the factor's.
   void solve_columns(const solves<T, I>& by, I step, I trans, I threads, I columns, T* x) {
-    const I first = 1, last = record_.supernode_count, state[2] = {}, none = 0;
+    const I first = 1, last = record_.supernode_count, state[2] = {}, none = 0, ldx = record_.order + 1;
+    const std::int64_t length = starts_.empty() ? n_ + record_.block_size : starts_.back() - 1;
+    std::vector<T> longer(length * columns, T(77));
+    for (I j = 0; j < columns; ++j) std::copy_n(x + j * n_, n_, longer.data() + j * length);
     in_storage(by.columns, by.columns_in_blocks, [&](auto* driver, auto... places) {
-      driver(&block_size_, &record_.order, &threads, &columns, &none, &last, &first, &last, lent_->first_column,
-             lent_->row_start, lent_->rows, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->pivots,
-             lent_->column_pivots, x, &pivoting_, state, &kind_, &has_u_, &sign_, &step, &trans, &none, &status_, places...);
+      driver(&block_size_, &ldx, &threads, &columns, &none, &last, &first, &last, lent_->first_column, lent_->row_start,
+             lent_->rows, lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->pivots, lent_->column_pivots,
+             longer.data(), &pivoting_, state, &kind_, &has_u_, &sign_, &step, &trans, &none, &status_, places...);
     });
+    for (I j = 0; j < columns; ++j) {
+      std::copy_n(longer.data() + j * length, n_, x + j * n_);
+      EXPECT_EQ(longer[(j + 1) * length - 1], T(77)) << "behind column " << j;
+    }
   }
 
   // All steps at once take the leaves from the threads' ways, single ones from the tree.
@@ -196,7 +207,7 @@ class factored {
     sign_ = solver::conj_sign(record_.kind);
     status_ = 77;
     if (record_.block_start) {
-      const std::int64_t *values = lent_->value_start, *offsets = lent_->row_offset, *starts = lent_->block_start;
+      const std::int64_t *values = lent_->value_start, *offsets = lent_->row_offset, *starts = starts_.data();
       call(in_blocks, values, offsets, starts);
     } else {
       call(driver);
@@ -207,6 +218,7 @@ class factored {
   solver::solver_record<I> record_;
   std::optional<lent_factor<T, I>> lent_;
   std::int64_t n_;
+  std::vector<std::int64_t> starts_;  // of blocks that differ, with one more than the factor has
   I pivoting_, block_size_, kind_, has_u_, sign_, status_;
 };
 
@@ -318,6 +330,41 @@ TEST(Solves, OfOneVectorTakeAllPanelsWhereAskedAndLeaveMarks) {
   factored<double, std::int64_t> system(grid_pattern(13, 11), 2, storage::scalar, 1, 24);
   system.expect_all_panels(by);
   system.expect_ways_out(by);
+}
+
+// In a postorder, separators stand between the leaves.
+TEST(Solves, TakeSeparatorsWhereverTheyStand) {
+  const std::int64_t n = 7, threads = 4, leaves = 4, none = 0, one = 1;
+  const std::int64_t parent[] = {3, 3, 7, 6, 6, 7, 0};
+  std::vector<std::int64_t> first_column{1}, start{1}, rows, tree(solver::tree_table<std::int64_t>::by_thread + 2 * 4 * 3);
+  std::vector<double> l;
+  for (std::int64_t s = 1; s <= n; ++s) {
+    rows.push_back(s), l.push_back(2);
+    if (parent[s - 1] != 0) rows.push_back(parent[s - 1]), l.push_back(-1);
+    first_column.push_back(s + 1), start.push_back(std::ssize(l) + 1);
+  }
+  const std::int64_t parts[] = {1, 1, 2, 2, 4, 4, 5, 5, 3, 7, 7, 7, 3, 3, 6, 6};
+  std::copy(std::begin(parts), std::end(parts), tree.begin());
+  solver::write_ways<std::int64_t>({tree.data(), leaves}, tree.data() + solver::tree_table<std::int64_t>::by_thread);
+
+  const std::vector<double> solution{1, 2, 3, 4, 5, 6, 7};
+  std::vector<double> b(n), between(n);
+  for (std::int64_t s = 0; s < n; ++s) between[s] = 2 * solution[s] - (parent[s] != 0 ? solution[parent[s] - 1] : 0);
+  for (std::int64_t s = 0; s < n; ++s) {
+    b[s] += 2 * between[s];
+    if (parent[s] != 0) b[parent[s] - 1] -= between[s];
+  }
+  std::vector<double> x = b;
+  std::vector<std::int64_t> marks(n);
+  std::int64_t error = 0;
+  nuq_pds_blkslv_tl_posdef_real(n, threads, 1, n, n, first_column.data(), start.data(), rows.data(), start.data(), l.data(),
+                                nullptr, nullptr, nullptr, nullptr, x.data(), leaves, tree.data(), marks.data(), 0, &error);
+  EXPECT_EQ(x, solution);
+  x = b;
+  nuq_pds_blkslv_omp_hcx_real(&one, &n, nullptr, nullptr, &n, &n, first_column.data(), start.data(), rows.data(), start.data(),
+                              l.data(), nullptr, nullptr, nullptr, nullptr, x.data(), &one, &leaves, tree.data(), marks.data(),
+                              &none, &none, &one, &none, &none, &error);
+  EXPECT_EQ(x, solution);
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ constexpr int no_memory = 2;  // as these drivers report it
 }  // namespace
 
 template <class T, class I, class... Places>
-void columns_driver<T, I, Places...>::run(const I* block_size, const I*, const I* threads, const I* columns, const I*,
+void columns_driver<T, I, Places...>::run(const I* block_size, const I* ldx, const I* threads, const I* columns, const I*,
                                           const I* panels, const I* first, const I* last, const I* first_column,
                                           const int64_t* row_start, const I* rows, const int64_t* column_start, const T* l,
                                           const int64_t* u_column_start, const T* u, const I* pivots, const I* column_pivots,
@@ -23,7 +23,7 @@ void columns_driver<T, I, Places...>::run(const I* block_size, const I*, const I
                                     column_pivots, block_size, *unsymmetric != 0, of_blocks...),
                         rules_from(*unsymmetric, *factor_kind, *conj_sign, *pivoting, *trans),
                         {x, 0, *columns}};
-  call.x.ld = call.scalar_order();
+  call.x.ld = call.all.shape.before(*ldx + 1);
   call.take_steps(*step, {*first, *last}, *diagonal_follows != 0, state[1]);
   *status = solve_on_team(call, static_cast<int>(*threads)) == status::done ? 0 : no_memory;
 }

@@ -17,11 +17,11 @@ namespace nuq::solver::driver {
 
 using std::int64_t;
 
-// Over the panels `first` to `last`. state[1] = 3 widens the forward sweep to all panels, 2 the backward one. With
-// `diagonal_follows` step 1 includes step 2.
+// Over the panels `first` to `last`. The columns of x lie `ldx` blocks apart. state[1] = 3 widens the forward sweep to all
+// panels, 2 the backward one. With `diagonal_follows` step 1 includes step 2.
 template <class T, class I, class... Places>
 struct columns_driver {
-  static void run(const I* block_size, const I* n, const I* threads, const I* columns, const I* work_length, const I* panels,
+  static void run(const I* block_size, const I* ldx, const I* threads, const I* columns, const I* work_length, const I* panels,
                   const I* first, const I* last, const I* first_column, const int64_t* row_start, const I* rows,
                   const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u, const I* pivots,
                   const I* column_pivots, T* x, const I* pivoting, const I* state, const I* factor_kind, const I* unsymmetric,
