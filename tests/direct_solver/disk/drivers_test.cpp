@@ -25,7 +25,8 @@ class written_call {
     const int tail = argument_count(form) - 13;
     put(2, c.a_columns, c.a_values, &panels, &threads, &order, &entries);
     put(9, nullptr, c.row_buffer, c.column_start, c.value_buffer, &trans, c.maps, c.places, &work_length, c.work);
-    put(19, c.update_fill, c.column_supernode, c.first_column, c.pivots, c.entry_start, c.targets, c.sources, c.matrix_column);
+    put(19, c.update_fill, c.column_supernode, c.first_column, c.pivots, c.entry_start, c.targets, c.sources,
+        is_scaled ? c.matrix_column : nullptr);
     put(28, c.node_pairs);
     put(30, &none, &status);
     put(33, matrix_diagonal.data(), factor_diagonal.data(), &one, &matrix_kind);

@@ -86,7 +86,8 @@ class assembly {
     const I source = map_.source[k] - 1;
     const bool is_mirrored = map_.target[k] < 0;
     if (size_ == 1) {
-      const T value = scaled(source, is_mirrored ? permutation_[column - 1] : 0, map_.scale_index, k);
+      const bool needs_column = is_mirrored && from_.scaling != nullptr;  // else callers may have no permutation
+      const T value = scaled(source, needs_column ? permutation_[column - 1] : 0, map_.scale_index, k);
       *to.first = is_mirrored ? mirrored(value) : value;
       return;
     }
