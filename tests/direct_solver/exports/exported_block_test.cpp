@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 
 #include "blas/shared_kernels.hpp"
@@ -128,9 +129,15 @@ void expect_solutions(const block_functions<T, I>& f) {
 
     const dense_system<T> unsymmetric(n, false, false);
     a = unsymmetric.a, x = unsymmetric.b, replaced = 5;
-    f.factor_with_all_exchanges(&n, a.data(), &n, pivots.data(), columns.data(), &replaced, &smallest, nullptr, nullptr, &off,
-                                &info);
+    std::vector<T> kept(n), entries(n);
+    f.factor_with_all_exchanges(&n, a.data(), &n, pivots.data(), columns.data(), &replaced, &smallest, kept.data(),
+                                unsymmetric.a.data(), &one, &info);
     EXPECT_EQ(replaced, 5) << "counts add up";
+    std::vector<index_t> row_at(n), column_at(n);
+    std::iota(row_at.begin(), row_at.end(), 0), std::iota(column_at.begin(), column_at.end(), 0);
+    apply_exchanges(pivots, row_at), apply_exchanges(columns, column_at);
+    for (I k = 0; k < n; ++k) entries[k] = unsymmetric.a[column_at[k] * n + row_at[k]];
+    EXPECT_EQ(kept, entries) << "the matrix's entries behind the pivots";
     apply_exchanges(pivots, x);
     solve_triangle("L", "U", n, a, x);
     solve_triangle("U", "N", n, a, x);

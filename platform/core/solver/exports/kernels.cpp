@@ -192,11 +192,28 @@ void factor_from_diagonal(const I*, const I* n, T* a, const I* lda, I* pivots, I
   signs.add_to(replaced, negative, positive);
 }
 
+namespace {
+
+// Where the row or column that pivot k ended in stood before all exchanges.
+template <class I>
+index_t place_before(index_t k, const I* exchanges, index_t n) {
+  index_t place = k;
+  each_exchange(false, true, std::min(k + 2, n), exchanges, [&](index_t i, index_t other) {
+    if (place == i || place == other) place = place == i ? other : i;
+  });
+  return place;
+}
+
+}  // namespace
+
 template <class T, class I>
 void factor_with_all_exchanges(const I* n, T* a, const I* lda, I* rows, I* columns, I* replaced,
-                               const real_of<T>* smallest_pivot, const T*, const T*, const I*, I* info) {
+                               const real_of<T>* smallest_pivot, T* pivots, const T* block, const I* keeps_pivots, I* info) {
   pivot_counts counts;
   factor_lu_completely<T, I>(*n, a, *lda, rows, columns, *smallest_pivot, counts);
+  if (*keeps_pivots == 1) {
+    for (index_t k = 0; k < *n; ++k) pivots[k] = block[place_before(k, columns, *n) * *n + place_before(k, rows, *n)];
+  }
   std::atomic_ref(*replaced).fetch_add(static_cast<I>(counts.replaced), std::memory_order_relaxed);
   *info = status::done;
 }

@@ -52,11 +52,11 @@ void factor_bunch_kaufman_hermitian(const char* uplo, const I* n, T* a, const I*
 template <class T, class I>
 void factor_from_diagonal(const I* m, const I* n, T* a, const I* lda, I* pivots, I* replaced, I* negative, I* positive,
                           const real_of<T>* smallest_pivot, const T* diagonal, const I* keeps_diagonal, I* info);
-// All threads may hand over one `replaced`, to which it adds.
+// All threads may hand over one `replaced`, to which it adds. With `keeps_pivots` 1, `pivots` gets what stands in `block` where
+// the pivots came from: another matrix's, without scale factors perhaps, whose columns lie n apart.
 template <class T, class I>
 void factor_with_all_exchanges(const I* n, T* a, const I* lda, I* rows, I* columns, I* replaced,
-                               const real_of<T>* smallest_pivot, const T* diagonal, const T* diagonal_block,
-                               const I* keeps_diagonal, I* info);
+                               const real_of<T>* smallest_pivot, T* pivots, const T* block, const I* keeps_pivots, I* info);
 
 // LAPACK's solve with such a block, cut in three: L and the exchanges, D, L transposed and the exchanges undone. The step with
 // D also takes D alone, with leading dimension 1: two numbers a column, the diagonal and what stands below.
