@@ -35,12 +35,20 @@ int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) 
   return permuted_solve<T, I>(call.system.record, set, call.rules, call.threads).run(call.step, call.columns, call.b, call.x);
 }
 
+// Without changes a factor stays, wherever it is.
+template <class T, class I>
+bool is_current(const factor_solve_call<T, I>& call, const kept_factor<I>& set) {
+  return call.changed_rows != nullptr && row_list<I>(call.changed_rows).count() == 0 && set.complete &&
+         set.extras.has_plain_factor();
+}
+
 template <class T, class I>
 int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots) {
   replaced_pivots = 0;
   if (call.factor_number < 1 || call.factor_number > call.system.factor_count) return status::invalid;
   kept_factor<I>& set = call.system.factors[call.factor_number - 1];
-  if (call.factors && (call.values == nullptr || (set.elsewhere == nullptr && !call.system.record.rows))) {
+  const bool factors = call.factors && !is_current(call, set);
+  if (factors && (call.values == nullptr || (set.elsewhere == nullptr && !call.system.record.rows))) {
     return status::invalid;
   }
   if (call.solves && (call.columns < 1 || call.b == nullptr || call.x == nullptr)) return status::invalid;
@@ -48,7 +56,7 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
   const auto now = [&] { return call.prints_times ? nuq_serv_dsecnd() : 0; };
   const double begin = now();
   double operations = 0;
-  int result = call.factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
+  int result = factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
   const double factored = now();
   if (call.solves && result == status::done) result = solve_with_factor(call, set);
   const bool was_idle = !call.solves && operations == 0;

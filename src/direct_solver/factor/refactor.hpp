@@ -44,7 +44,6 @@ class refactorisation {
   int run(const T* values, const row_list<I>* rows) {
     const bool was_complete = set_.complete && set_.matrix && set_.counts;
     if (rows != nullptr && !rows->is_valid(record_.order)) return status::invalid;
-    if (was_complete && rows != nullptr && rows->count() == 0) return status::done;
     set_.complete = false;
     if (!was_complete) set_.extras = {};
     const int pivoting_before = set_.pivoting;

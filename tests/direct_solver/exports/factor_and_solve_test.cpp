@@ -160,6 +160,23 @@ TEST(Fused, TakesAsManyRightHandSidesAsTheLatestCall) {
   }
 }
 
+// Nobody reads values that haven't changed, and no factor is made anew.
+TEST(Fused, NeedsNoValuesWithoutChanges) {
+  const member<double, std::int64_t> m = function_for<double>(11);
+  for (const std::int64_t on_disk : {0, 1}) {
+    analysed<double, std::int64_t> s(grid_pattern(9, 8), 11);
+    s.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    ASSERT_EQ(s.enter(NUQ_PDS_FACTOR), 0);
+    std::vector<double> values;
+    const std::int64_t no_row = 0;
+    values.swap(s.given.values);
+    EXPECT_EQ(s.call(m, 23, 1, &no_row), 0) << "on disk: " << on_disk;
+    EXPECT_EQ(s.call(m, 23, 2, &no_row), NUQ_PDS_INVALID) << "there is no second factor yet";
+    values.swap(s.given.values);
+    EXPECT_LT(s.error_of_x(m), roundoff) << "on disk: " << on_disk;
+  }
+}
+
 // Phase 12 says how long it took also where no row has changed.
 TEST(Fused, TimesAFactorisationOfNothing) {
   const member<double, std::int64_t> m = function_for<double>(2);
