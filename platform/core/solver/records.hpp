@@ -181,6 +181,9 @@ struct update_lists {
   const position* start = nullptr;  // count + 1, counted from 0
   const I* source = nullptr;
   const I* rows = nullptr;
+  const I* has_any = nullptr;  // for each supernode, 0: its list doesn't count; null: all do
+
+  position begin(I s) const { return has_any != nullptr && has_any[s - 1] == 0 ? start[s] : start[s - 1]; }
 };
 
 // Where each entry of the matrix goes, by column of the factor: first all entries of L, then those of U, which stand by row.

@@ -38,7 +38,7 @@ class dynamic_loop {
       place[s - 1] = k + 1;
     }
     for (I s = 1; s <= panels; ++s) {
-      for (position u = call_.updates.start[s - 1]; u < call_.updates.start[s]; ++u) {
+      for (position u = call_.updates.begin(s); u < call_.updates.start[s]; ++u) {
         if (place[call_.updates.source[u] - 1] > place[s - 1]) return false;
       }
     }

@@ -63,7 +63,7 @@ class panel_worker {
   // False: the panel failed, or one that it needs.
   bool update_and_factor(const panel<T, I>& target, I s) {
     const schur_part<T, I>& schur = call_.schur;
-    position next = call_.next_update != nullptr ? call_.next_update[s - 1] : call_.updates.start[s - 1];
+    position next = call_.next_update != nullptr ? call_.next_update[s - 1] : call_.updates.begin(s);
     if (s >= schur.first_panel) {
       if (!update(target, s, next, schur.first_panel)) return false;
       schur.store(target, call_.rules, call_.all.row_start[s - 1]);

@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 #include <omp.h>
 
+#include "direct_solver/exports/factor/tree_groups.hpp"
 #include "direct_solver/factor/progress.hpp"
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
@@ -332,6 +333,44 @@ TEST(FactorDrivers, FactorRangesOfPanelsInsideACallersRegion) {
   expect_factor_by_ranges<cdouble, std::int32_t>(NUQ_CORES(nuq_pds_lp64_, cmplx));
   expect_factor_by_ranges<cfloat, std::int64_t>(NUQ_CORES(nuq_pds_sp_, cmplx));
   expect_factor_by_ranges<cfloat, std::int32_t>(NUQ_CORES(nuq_pds_lp64_sp_, cmplx));
+}
+
+// Lists of panels without updates may hold anything.
+TEST(FactorDrivers, UpdateNoPanelWhoseFlagIsZero) {
+  system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 2, storage::scalar, 1);
+  auto& r = system.record;
+  const std::vector<std::int64_t> starts(r.update_start.begin(), r.update_start.end());
+  std::fill(r.update_start.begin(), r.update_start.end(), 0);
+  system.expected = system.on_one_thread();
+  std::copy(starts.begin(), starts.end(), r.update_start.begin());
+  std::fill(r.has_updates.begin(), r.has_updates.end(), 0);
+  EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 3), system.expected);
+  EXPECT_EQ(system.with(nuq_pds_blkl_omp_hcx_real, 3), system.expected);
+  expect_factor_by_ranges(system, nuq_pds_blklcore_omp_hcx_real);
+}
+
+TEST(FactorDrivers, LeaveAnOrderOfWork) {
+  const std::int64_t parent[] = {3, 3, 7, 6, 6, 7, 0};
+  for (const auto& [name, range, expected] :
+       {std::tuple{"tree", solver::supernode_range<std::int64_t>{1, 7}, std::vector<std::int64_t>{-1, -2, -4, -5, 3, 6, 7}},
+        {"children and parents elsewhere", {3, 6}, {77, 77, -3, -4, -5, 6, 77}},
+        {"no panels", {3, 2}, std::vector<std::int64_t>(7, 77)}}) {
+    std::vector<std::int64_t> order(7, 77), children(7);
+    solver::write_order_of_work(range, parent, children.data(), order.data());
+    EXPECT_EQ(order, expected) << name;
+  }
+
+  system_to_factor<double, std::int64_t> system(grid_pattern(9, 8, 7), 2, storage::scalar, 1);
+  const auto expect_order = [&](const char* by) {
+    EXPECT_LT(system.order_of_work[0], 0) << by;
+    EXPECT_EQ(system.with(nuq_pds_blkl_ll_real, 4), system.expected) << "in the order of " << by;
+    std::fill(system.order_of_work.begin(), system.order_of_work.end(), 0);
+  };
+  std::fill(system.order_of_work.begin(), system.order_of_work.end(), 0);
+  system.with(nuq_pds_blkl_omp_hcx_real, 2);
+  expect_order("the driver");
+  expect_factor_by_ranges(system, nuq_pds_blklcore_omp_hcx_real);
+  expect_order("threads with ranges");
 }
 
 // The whole matrix in the factor's order, after `count` steps of elimination.

@@ -28,9 +28,9 @@ template <class T, class I, class... Places>
 void updates_driver<T, I, Places...>::run(
     const void*, const I* entry_column, const T* a, const I* threads, const I* n, const I* panels, const int64_t* total_work,
     const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, int64_t* maps, int64_t* places,
-    const I* work_length, T* work, const I*, const int64_t* update_start, const I* column_panel, const I* first_column,
-    I* pivots, const I* map_start, const int64_t* map_target, const I* map_source, const I* permutation, const void*,
-    const I* prints, I* status, const void*, const int64_t* u_column_start, T* u, const I* u_map_start,
+    const I* work_length, T* work, const I* has_updates, const int64_t* update_start, const I* column_panel,
+    const I* first_column, I* pivots, const I* map_start, const int64_t* map_target, const I* map_source, const I* permutation,
+    const void*, const I* prints, I* status, const void*, const int64_t* u_column_start, T* u, const I* u_map_start,
     const int64_t* u_map_target, I* column_pivots, I* replaced, const real_of<T>* smallest_pivot, const real_of<T>* scaling,
     const I* pivoting, const I* scales, I* positive, I* negative, const I* map_scale_index, I* done, const I* update_source,
     const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign, const I* schur_mode,
@@ -41,6 +41,7 @@ void updates_driver<T, I, Places...>::run(
                 first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
                 u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done, update_source,
                 update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
+  call.updates.has_any = has_updates;
   call.from.blocks_by_row = *panels > 0 && done[0] != 0;
   call.order_of_work = order_of_work;
   call.total_work = *total_work;
@@ -61,25 +62,28 @@ template <class T, class I, class... Places>
 void groups_driver<T, I, Places...>::run(
     const void*, const I* entry_column, const T* a, const I* threads, const I* n, const I* panels, const int64_t* total_work,
     const void*, const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, int64_t* maps, int64_t* places,
-    const I* work_length, T* work, const I*, const int64_t* update_start, const I*, const I* first_column, I* pivots,
-    const I* map_start, const int64_t* map_target, const I* map_source, const I* permutation, const void*, const I* tree,
-    const I* leaves, const I* prints, I* status, const void*, const int64_t* u_column_start, T* u, const I* u_map_start,
-    const int64_t* u_map_target, I* column_pivots, I* replaced, const real_of<T>* smallest_pivot, const real_of<T>* scaling,
-    const I* pivoting, const I* scales, I* positive, I* negative, const I* map_scale_index, I* done, const void*, const void*,
-    const I* update_source, const I* update_rows, const I* unsymmetric, const I* factor_kind, const I* conj_sign, I*, const I*,
-    const I* block_size, Places... of_blocks) {
+    const I* work_length, T* work, const I* has_updates, const int64_t* update_start, const I*, const I* first_column,
+    I* pivots, const I* map_start, const int64_t* map_target, const I* map_source, const I* permutation, const void*,
+    const I* tree, const I* leaves, const I* prints, I* status, const void*, const int64_t* u_column_start, T* u,
+    const I* u_map_start, const int64_t* u_map_target, I* column_pivots, I* replaced, const real_of<T>* smallest_pivot,
+    const real_of<T>* scaling, const I* pivoting, const I* scales, I* positive, I* negative, const I* map_scale_index, I* done,
+    const void*, const void*, const I* update_source, const I* update_rows, const I* unsymmetric, const I* factor_kind,
+    const I* conj_sign, I* order_of_work, const I* parent, const I* block_size, Places... of_blocks) {
   factor_call<T, I> call =
       call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
                 first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
                 u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done, update_source,
                 update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
+  call.updates.has_any = has_updates;
   call.from.blocks_by_row = *panels > 0 && done[0] != 0;
   call.total_work = *total_work;
   std::fill_n(done, *panels, I(0));
   pivot_counts counts;
   *status = static_cast<I>(status::invalid);
   if (knows_blocks(call, *block_size)) {
-    *status = static_cast<I>(tree_groups<T, I>(call, {tree, *leaves}).run(static_cast<int>(*threads), counts));
+    const tree_groups<T, I> groups(call, {tree, *leaves});
+    if (groups.has_all_panels()) groups.write_order_of_work(parent, order_of_work);
+    *status = static_cast<I>(groups.run(static_cast<int>(*threads), counts));
   }
   counts.write_to(replaced, negative, positive);
 }
@@ -88,13 +92,14 @@ template <class T, class I, class... Places>
 void group_thread_driver<T, I, Places...>::run(
     int64_t, nuq_barrier* group_barrier, nuq_barrier*, I team_thread, int64_t*, I, I thread, I group, int64_t* next_panels, I n,
     const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, const int64_t* u_column_start, T* u,
-    int64_t* map, int64_t* places, I, T* work, const I*, const int64_t* update_start, const I*, const I* first_column, I* error,
-    const I* update_source, const I* update_rows, I first, I last, I, I* column_pivots, I* replaced, I* pivots, I pivoting,
-    I* positive, I* negative, I group_size, I, const I*, I* done, I unsymmetric, I factor_kind, I conj_sign, I scales,
-    const T* a, const real_of<T>* scaling, const I* map_start, const int64_t* map_target, const I* u_map_start,
-    const int64_t* u_map_target, const I* entry_column, const I* map_source, const I* map_scale_index, const I* permutation, I*,
-    const I*, I by_row, I block_size, I prints, int64_t total_work, int64_t* work_done, std::int32_t* percent,
-    Places... of_blocks, real_of<T> smallest_pivot) {
+    int64_t* map, int64_t* places, I, T* work, const I* has_updates, const int64_t* update_start, const I*,
+    const I* first_column, I* error, const I* update_source, const I* update_rows, I first, I last, I, I* column_pivots,
+    I* replaced, I* pivots, I pivoting, I* positive, I* negative, I group_size, I, const I*, I* done, I unsymmetric,
+    I factor_kind, I conj_sign, I scales, const T* a, const real_of<T>* scaling, const I* map_start, const int64_t* map_target,
+    const I* u_map_start, const int64_t* u_map_target, const I* entry_column, const I* map_source, const I* map_scale_index,
+    const I* permutation, I* order_of_work, const I* parent, I by_row, I block_size, I prints, int64_t total_work,
+    int64_t* work_done, std::int32_t* percent, Places... of_blocks, real_of<T> smallest_pivot) {
+  if (thread % group_size == 0 && team_thread == 0) solver::write_order_of_work({first, last}, parent, places, order_of_work);
   std::atomic_ref(next_panels[group]).store(first, std::memory_order_relaxed);
   nuq_barrier_wait(group_barrier, static_cast<int>(thread % group_size), group_size);
   if (team_thread != 0) return;
@@ -104,6 +109,7 @@ void group_thread_driver<T, I, Places...>::run(
                 first_column, pivots, map_start, map_target, map_source, permutation, &prints, u_column_start, u, u_map_start,
                 u_map_target, column_pivots, &smallest_pivot, scaling, &pivoting, &scales, map_scale_index, done, update_source,
                 update_rows, &unsymmetric, &factor_kind, &conj_sign, &block_size, of_blocks...);
+  call.updates.has_any = has_updates;
   call.from.blocks_by_row = by_row != 0;
   if (!knows_blocks(call, block_size)) return keep_failure(*error, status::invalid);
   panel_states<I> states(done, first);

@@ -38,7 +38,8 @@ using by_updates = updates_driver<T, I>;
 template <class T, class I>
 using by_updates_in_blocks = updates_driver<T, I, const void*, const int64_t*, const int64_t*, const int64_t*, const int64_t*>;
 
-// Threads in groups: `tree` has the dissection's ranges, for `leaves` leaf domains.
+// Threads in groups: `tree` has the dissection's ranges, for `leaves` leaf domains. `order_of_work` gets an order in which
+// drivers that take one could work on the panels, part by part of the dissection.
 template <class T, class I, class... Places>
 struct groups_driver {
   static void run(const void*, const I* entry_column, const T* a, const I* threads, const I* n, const I* panels,
@@ -60,7 +61,8 @@ using by_groups_in_blocks = groups_driver<T, I, const int64_t*, const int64_t*, 
 
 // What each thread of a group calls, inside a region, to factor panels `first` to `last` with the others; those before are
 // factored. Buffers and counts are the thread's own; the group shares its barrier, its next panel, `done` and `error`, which
-// takes the status. Of threads that form a team for single panels, only the first one works.
+// takes the status. Of threads that form a team for single panels, only the first one works. The range's part of
+// `order_of_work` is written as above.
 template <class T, class I, class... Places>
 struct group_thread_driver {
   static void run(int64_t, nuq_barrier* group_barrier, nuq_barrier* team_barrier, I team_thread, int64_t* panel_slots,

@@ -6,6 +6,23 @@
 
 namespace nuq::solver {
 
+// In which order threads may take the panels of a range: first those without a child there, as negative numbers, then each one
+// behind its last child. `children` is scratch memory; it and the order have a place for every panel.
+template <class I>
+void write_order_of_work(const supernode_range<I>& range, const I* parent, std::int64_t* children, I* order) {
+  const auto parent_of = [&](I s) { return parent[s - 1] <= range.last ? parent[s - 1] : I(0); };
+  I end = range.first;
+  for (I s = range.first; s <= range.last; ++s) children[s - 1] = 0;
+  for (I s = range.first; s <= range.last; ++s) {
+    if (parent_of(s) != 0) ++children[parent_of(s) - 1];
+    if (children[s - 1] == 0) order[end++ - 1] = -s;
+  }
+  for (I place = range.first; place < end; ++place) {
+    const I up = parent_of(std::abs(order[place - 1]));
+    if (up != 0 && --children[up - 1] == 0) order[end++ - 1] = up;
+  }
+}
+
 // A dissected matrix, folded to two halves of its leaves and all separators: each half has a group of threads, which stays near
 // its panels. A group that has finished helps the other one, then all go on with the separators.
 template <class T, class I>
@@ -19,6 +36,21 @@ class tree_groups {
     ranges_[0] = span(tree, 0, tree.leaves / 2);
     ranges_[1] = span(tree, tree.leaves / 2, tree.leaves);
     ranges_[2] = span(tree, tree.leaves, tree.leaves + 1);
+  }
+
+  // One range behind the other: then every panel comes after those that it waits for.
+  bool has_all_panels() const {
+    I next = 1;
+    for (const supernode_range<I>& range : ranges_) {
+      if (range.empty()) continue;
+      if (range.first != next) return false;
+      next = range.last + 1;
+    }
+    return next == call_.all.count + 1;
+  }
+
+  void write_order_of_work(const I* parent, I* order) const {
+    for (const supernode_range<I>& range : ranges_) solver::write_order_of_work(range, parent, call_.places, order);
   }
 
   // As dynamic_loop.
@@ -44,17 +76,6 @@ class tree_groups {
       all.last = tree.last(pair);
     }
     return all;
-  }
-
-  // One range behind the other: then every panel comes after those that it waits for.
-  bool has_all_panels() const {
-    I next = 1;
-    for (const supernode_range<I>& range : ranges_) {
-      if (range.empty()) continue;
-      if (range.first != next) return false;
-      next = range.last + 1;
-    }
-    return next == call_.all.count + 1;
   }
 
   const factor_call<T, I>& call_;
