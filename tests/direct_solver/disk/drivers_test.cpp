@@ -112,8 +112,8 @@ std::vector<T> pivots_of_matrix(const system_on_disk<T, I>& s, const ooc_factor_
 }
 
 template <class T, class I, std::size_t count>
-void expect_all_results(matrix_kind kind, driver_form form, family::addresses<count>* driver) {
-  system_on_disk<T, I> system(test::grid_pattern(9, 10, 9), static_cast<int>(kind), 4, form != driver_form::lu);
+void expect_all_results(matrix_kind kind, driver_form form, family::addresses<count>* driver, bool is_scaled = true) {
+  system_on_disk<T, I> system(test::grid_pattern(9, 10, 9), static_cast<int>(kind), 4, is_scaled && form != driver_form::lu);
   for (int pivoting : {pivoting::complete, pivoting::diagonal}) {
     if (form != driver_form::indefinite && (pivoting == pivoting::complete) != (form == driver_form::complete_lu)) continue;
     const written_factor<T> expected = system.on_disk({pivoting, 1, 0});
@@ -160,6 +160,8 @@ TEST(DriversOnDisk, TakeArgumentsByTheirPlaces) {
                                                 nuq_pds_c_blkl_ooc_omp_zarelo);
   expect_all_results<cdouble, std::int32_t, 57>(matrix_kind::hermitian_indefinite, driver_form::indefinite,
                                                 nuq_pds_lp64_ch_blkldl_ooc_omp_zarelo);
+  expect_all_results<cdouble, std::int32_t, 57>(matrix_kind::hermitian_indefinite, driver_form::indefinite,
+                                                nuq_pds_lp64_ch_blkldl_ooc_omp_zarelo, false);
   expect_all_results<double, std::int64_t, 55>(matrix_kind::real_unsymmetric, driver_form::lu, nuq_pds_blklu_ooc_omp_zarelo);
   expect_all_results<cdouble, std::int32_t, 55>(matrix_kind::complex_unsymmetric, driver_form::lu,
                                                 nuq_pds_lp64_c_blklu_ooc_omp_zarelo);
