@@ -179,6 +179,9 @@ nuq_graph_status build(nuq_graph_matrix& m, side target, uint32_t index_type, vo
   return NUQ_GRAPH_SUCCESS;
 }
 
+// A mask without a pattern has no entries either.
+bool is_mask(const half_fields& h) { return h.val.data && !h.ptr.data; }
+
 // Products may leave a matrix without entries in one half or in none. A caller who asks for a half walks its lines all the
 // same.
 nuq_graph_status make_empty(half_fields h, const half_fields& model) {
@@ -211,8 +214,9 @@ nuq_graph_status get_half(nuq_graph_matrix* m, side s, const half_answers& out) 
     const nuq_graph_status status = nuq_graph_create_transposed_format_thr(m, s == csr, has_wide_rows(*m), !out.val);
     if (status != NUQ_GRAPH_SUCCESS) return status;
   }
-  if (!h.ptr.data && m->nnz == 0 && m->nrows > 0)
-    if (const nuq_graph_status status = make_empty(h, half(*m, other(s))); status != NUQ_GRAPH_SUCCESS) return status;
+  const half_fields opposite = half(*m, other(s));
+  if (!h.ptr.data && m->nnz == 0 && m->nrows > 0 && !is_mask(opposite))
+    if (const nuq_graph_status status = make_empty(h, opposite); status != NUQ_GRAPH_SUCCESS) return status;
   const auto answer = [](auto* place, auto value) {
     if (place) *place = value;
   };

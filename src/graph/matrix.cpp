@@ -93,6 +93,8 @@ nuq_graph_status install_arrays(nuq_graph_matrix& m, half_fields& h, new_array p
   if (idx.data) {
     install_indices(idx, h);
     if (!is_index_type(idx.type)) return NUQ_GRAPH_INVALID;
+  } else if (!h.idx.data && is_index_type(idx.type)) {
+    h.idx.type = idx.type;  // an empty array may have no address, but its type counts for products
   }
   if (val.data) install(val, h.val);
   return NUQ_GRAPH_SUCCESS;

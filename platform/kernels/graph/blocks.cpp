@@ -58,7 +58,7 @@ count copy_block(count, count length, const P* starts, const I* columns, const V
 
 template <class P, class I, class V>
 void multiply_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
-  spread_line<std::int32_t, I, V> row({length, columns, values}, length);
+  spread_line<std::int32_t, I, V> row({length, columns, values}, length, /*long_ones_ascend=*/true);
   for (count j = 0; j < length; ++j) {
     const P start = b_starts[columns[j]], end = b_starts[columns[j] + 1];
     results[j] = static_cast<V>((row * line<I, V>{end - start, b_rows + start, b + start}).sum);

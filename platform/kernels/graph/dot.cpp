@@ -27,9 +27,10 @@ struct compressed {
 // it. `end` is that of the columns of all rows to come.
 template <class T, class P, class I, class V>
 [[gnu::noinline]] count masked_row(const line<I, V>& row, const compressed<P, I, V>& b, count length, I* columns, const I* end,
-                                   T* results, bool mask_counts, bool mark) {
+                                   T* results, bool mask_counts, int asked) {
   if (length == 0) return 0;
-  spread_line<T, I, V> a(row, length);
+  const bool mark = has_mark(asked);
+  spread_line<T, I, V> a(row, length, long_lines_ascend(asked));
   count marked = 0;
   for (count j = 0; j < length; ++j) {
     fetch_lines(b.starts, b.indices, columns + j, end);

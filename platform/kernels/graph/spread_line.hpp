@@ -142,12 +142,13 @@ class spread_entries {
 template <class T, class I, class V>
 class spread_line {
  public:
-  // `products`: with how many others the line will be multiplied.
-  spread_line(const line<I, V>& own, std::int64_t products)
+  // `products`: with how many others the line will be multiplied. Only lines that ascend are searched.
+  spread_line(const line<I, V>& own, std::int64_t products, bool long_ones_ascend)
       : own_(own),
         entries_(spread_entries<T, I>::of_this_thread()),
         is_short_(own.length <= most_compared),
-        is_searched_(is_far_longer(own.length, products)) {}
+        others_are_searched_(long_ones_ascend),
+        is_searched_(long_ones_ascend && is_far_longer(own.length, products)) {}
   ~spread_line() {
     if (is_placed_) entries_.clear(own_);
   }
@@ -155,7 +156,7 @@ class spread_line {
   spread_line& operator=(const spread_line&) = delete;
 
   dot_product<T> operator*(const line<I, V>& other) {
-    if (is_far_longer(other.length, own_.length)) return search(own_, other);
+    if (others_are_searched_ && is_far_longer(other.length, own_.length)) return search(own_, other);
     if (is_short_) return compare(other);
     if (is_searched_ && !is_placed_ && is_far_longer(own_.length, other.length)) return search(other, own_);
     if (!is_placed_) is_placed_ = entries_.place(own_, own_.values || other.values);
@@ -204,7 +205,7 @@ class spread_line {
 
   const line<I, V> own_;
   spread_entries<T, I>& entries_;
-  const bool is_short_, is_searched_;
+  const bool is_short_, others_are_searched_, is_searched_;
   bool is_placed_ = false;
 };
 

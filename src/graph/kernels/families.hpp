@@ -50,8 +50,8 @@ template <class P, class I, class V> using vbsr_sparse_dot = count(count length,
                                                                    const I* c_columns, V* c);
 
 // Masked products of two matrices, row by column, and those above keep memory for the calling thread's next rows. An empty part
-// gives it back. Columns of B, and rows of A where the mask has fewer entries, ascend if they are long (long_lines.hpp).
-// Entries that leave the result get a negative column if `mark` is 1; the result is their number.
+// gives it back. Entries that leave the result get a negative column if `mark` isn't 0; the result is their number. `mark` can
+// also say that columns of B, and rows of A where the mask has fewer entries, ascend if they are long (long_lines.hpp).
 template <class T, class P, class I, class V>
 using dot_fallback = count(count first, count last, const void* mask, const P* a_starts, const I* a_columns, const V* a,
                            const P* b_starts, const I* b_rows, const V* b, const P* c_starts, I* c_columns, T* c, int mark);

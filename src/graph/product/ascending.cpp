@@ -1,5 +1,5 @@
-// Dot products search long lines, which must ascend for that. Callers' lines may come in any order, and so do those of products
-// row by row: long ones are sorted in a copy then.
+// Dot products search long lines, which must ascend for that, as must the rows of a mask. Callers' lines may come in any order,
+// and so do those of products row by row: they are sorted in a copy then.
 
 #include <nuq/service.h>
 
@@ -8,7 +8,6 @@
 #include <cstring>
 
 #include "graph/kernels/stubs.hpp"
-#include "graph/product/long_lines.hpp"
 #include "graph/product/product.hpp"
 #include "graph/product/row_blocks.hpp"
 #include "threading/paying_threads.hpp"
@@ -29,7 +28,7 @@ NUQ_WIDTHS1(NUQ_VALUES1, NUQ_SORT)
 NUQ_WIDTHS1(NUQ_SORT_KEYS)
 
 template <class Body>
-void for_each_long_line(const operand& o, const Body& body) {
+void for_each_line(const operand& o, int64_t shortest, const Body& body) {
   with_index_type(o.ptr_type, [&]<class P>(P) {
     const P* const ptr = static_cast<const P*>(o.ptr);
     constexpr double bytes_per_line = sizeof(P), bytes_per_entry = 4;
@@ -40,7 +39,7 @@ void for_each_long_line(const operand& o, const Body& body) {
     run_team(threads, [&](int, int) {
       blocks.take_all([&](int64_t first, int64_t last) {
         for (int64_t line = first; line < last; ++line)
-          if (const int64_t length = ptr[line + 1] - ptr[line]; length >= shortest_searched_line) body(ptr[line], length);
+          if (const int64_t length = ptr[line + 1] - ptr[line]; length >= shortest) body(ptr[line], length);
       });
     });
   });
@@ -54,10 +53,10 @@ work_array<std::byte> copy_of(const void* array, int64_t bytes) {
 
 }  // namespace
 
-nuq_graph_status sort_long_lines(operand& o) {
+nuq_graph_status sort_lines(operand& o, int64_t shortest) {
   return with_index_type(o.idx_type, [&]<class I>(I) {
     std::atomic<bool> all_ascend{true};
-    for_each_long_line(o, [&](int64_t start, int64_t length) {
+    for_each_line(o, shortest, [&](int64_t start, int64_t length) {
       const I* const line = static_cast<const I*>(o.idx) + start;
       if (!std::is_sorted(line, line + length)) all_ascend = false;
     });
@@ -71,7 +70,7 @@ nuq_graph_status sort_long_lines(operand& o) {
     std::atomic<int> failures{0};
     with_value_type(o.val_type, [&]<class V>(V) {
       V* const val = reinterpret_cast<V*>(o.sorted_val.get());
-      for_each_long_line(o, [&](int64_t start, int64_t length) {
+      for_each_line(o, shortest, [&](int64_t start, int64_t length) {
         if ((val ? sort_line(length, idx + start, val + start) : sort_line(length, idx + start)) != 0) ++failures;
       });
     });

@@ -6,6 +6,7 @@
 
 #include "graph/product/blocks.hpp"
 #include "graph/product/dot_rows.hpp"
+#include "graph/product/long_lines.hpp"
 #include "graph/product/product.hpp"
 #include "graph/shares.hpp"
 
@@ -85,7 +86,7 @@ nuq_graph_status compute(result_type type, const operand& mask, const operand& a
                                       type.place, a.ptr_type, a.idx_type, value_type)];
   int64_t marked = 0, kept = 0;
   nuq_graph_status status = rows(c.ptr.get(), c.idx.get(), c.val.get(), mask.val, a.ptr, a.idx, a.val, b.ptr, b.idx, b.val,
-                                 mask.lines, !keeps_all, &marked);
+                                 mask.lines, mark_in_ascending_lines(!keeps_all), &marked);
   if (status != NUQ_GRAPH_SUCCESS || marked == 0) return status;
   status = nuq_graph_matrix_remove_zombies_thr_funcptr_table[any_mask_slot(0, a.ptr_type, a.idx_type, type.code)](
       mask.lines, c.nnz, marked, c.ptr.get(), c.idx.get(), c.val.get(), &kept);
@@ -114,8 +115,8 @@ nuq_graph_status multiply_masked(result_type type, nuq_graph_matrix& c, nuq_grap
   if (status != NUQ_GRAPH_SUCCESS) return status;
   if (!types_fit(rows, columns)) return NUQ_GRAPH_UNSUPPORTED;
   const bool mask_is_a = mask == &a && !use_a.turned;
-  status = sort_long_lines(columns);
-  if (status == NUQ_GRAPH_SUCCESS && !mask_is_a) status = sort_long_lines(rows);
+  status = sort_lines(columns, shortest_searched_line);
+  if (status == NUQ_GRAPH_SUCCESS && !mask_is_a) status = sort_lines(rows, shortest_searched_line);
   if (status != NUQ_GRAPH_SUCCESS) return status;
 
   result_lines result;

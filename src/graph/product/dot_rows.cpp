@@ -2,6 +2,7 @@
 
 #include <nuq/service.h>
 
+#include "graph/product/long_lines.hpp"
 #include "graph/product/row_blocks.hpp"
 #include "graph/slices.hpp"
 #include "threading/paying_threads.hpp"
@@ -24,6 +25,10 @@ using own_mask = int64_t(I first, I last, const void*, const void*, const void*,
 // body(first row, last row) returns how many entries it marked.
 template <class Body>
 nuq_graph_status for_rows(double products, int64_t nrows, int32_t mark, int64_t* marked, const Body& body) {
+  if (nrows < 1) {
+    if (has_mark(mark)) *marked = 0;
+    return NUQ_GRAPH_SUCCESS;
+  }
   constexpr double bytes_per_product = 50;
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_product * products);
   row_blocks blocks(nrows, threads, products);
@@ -34,7 +39,7 @@ nuq_graph_status for_rows(double products, int64_t nrows, int32_t mark, int64_t*
     body(nrows, nrows);  // the kernel's memory for this thread goes back
     sum += own;
   });
-  if (mark) *marked = sum;
+  if (has_mark(mark)) *marked = sum;
   return NUQ_GRAPH_SUCCESS;
 }
 

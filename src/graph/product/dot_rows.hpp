@@ -6,7 +6,8 @@
 #include "graph/record.hpp"
 
 // The rows of a masked product. C has the mask's pattern, from 0 on, and its values if `mask_values` isn't null. Entries that
-// leave the result get a negative column and are counted, if `mark` isn't 0. A null array of values stands for ones.
+// leave the result get a negative column and are counted, if `mark` isn't 0. A null array of values stands for ones. Lines may
+// have any order; the driver, which has seen to it, says so by `mark` (long_lines.hpp).
 namespace nuq::graph {
 
 using masked_rows = nuq_graph_status(const void* c_ptr, void* c_idx, void* c_val, const void* mask_values, const void* a_ptr,

@@ -17,7 +17,7 @@ nuq_graph_status build_missing(const wanted_half& wanted) {
 }
 
 nuq_graph_status open(const wanted_half& wanted) {
-  const half_fields h = half(wanted.matrix, wanted.from);
+  const half_fields h = half(wanted.matrix, wanted.from), opposite = half(wanted.matrix, other(wanted.from));
   operand& opened = wanted.opened;
   opened = {h.lines,    h.positions, h.ptr.data, h.idx.data, wanted.unread ? nullptr : h.val.data, h.ptr.type, h.idx.type,
             h.val.type, {},          {},         {}};
@@ -26,8 +26,8 @@ nuq_graph_status open(const wanted_half& wanted) {
   if (!opened.no_entries) return NUQ_GRAPH_NO_MEMORY;
   std::fill_n(opened.no_entries.get(), h.lines + 1, std::int64_t{0});
   opened.ptr = opened.no_entries.get();
-  if (!opened.ptr_type) opened.ptr_type = type_code<std::int64_t>;
-  if (!opened.idx_type) opened.idx_type = type_code<std::int64_t>;
+  if (!opened.ptr_type) opened.ptr_type = opposite.ptr.type;
+  if (!opened.idx_type) opened.idx_type = opposite.idx.type;
   return NUQ_GRAPH_SUCCESS;
 }
 
@@ -48,10 +48,10 @@ bool types_fit(operand& a, operand& b) {
     to.idx_type = from.idx_type;
     to.val_type = from.val_type;
   };
-  if (a.no_entries)
-    take(a, b);
-  else if (b.no_entries)
-    take(b, a);
+  const auto has_types = [](const operand& o) { return o.ptr_type && o.idx_type; };
+  if (a.no_entries && (!b.no_entries || !has_types(a))) take(a, b);
+  if (b.no_entries) take(b, a);
+  if (!has_types(a)) a.ptr_type = b.ptr_type = a.idx_type = b.idx_type = type_code<std::int64_t>;
   return a.ptr_type == b.ptr_type && a.idx_type == b.idx_type && (!a.val || !b.val || a.val_type == b.val_type);
 }
 

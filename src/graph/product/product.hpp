@@ -55,10 +55,10 @@ struct wanted_half {
 // Builds the halves that are missing; they stay with their matrices.
 nuq_graph_status open_operands(std::initializer_list<wanted_half> all);
 // Whether both have arrays of the same widths, and values of one type where both are read. An operand without entries takes the
-// other's types.
+// other's types; of two such ones, the first one's count if it has any.
 bool types_fit(operand& a, operand& b);
-// Afterwards long lines ascend, so that dot products may search them.
-nuq_graph_status sort_long_lines(operand& read_by_dot_products);
+// Afterwards all lines of this length or more ascend.
+nuq_graph_status sort_lines(operand& o, std::int64_t shortest);
 // op(A) has as many columns as op(B) has rows, and a mask is as large as their product.
 bool sizes_fit(const nuq_graph_matrix& a, input_use use_a, const nuq_graph_matrix& b, input_use use_b,
                const nuq_graph_matrix* mask);

@@ -12,6 +12,7 @@ namespace nuq::graph {
 // these lines.
 inline double products_about(const void* ptr, const void* idx, std::int64_t lines, const void* other_ptr, std::size_t ptr_size,
                              std::size_t idx_size) {
+  if (lines < 1) return 0;
   const std::int64_t first = pointer_at(ptr, 0, ptr_size), entries = pointer_at(ptr, lines, ptr_size) - first;
   const std::int64_t looks = std::min<std::int64_t>(entries, 256);
   std::int64_t met = 0;

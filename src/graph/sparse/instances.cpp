@@ -1,5 +1,6 @@
 #include "graph/sparse/instances.hpp"
 
+#include "graph/product/product.hpp"
 #include "graph/sparse/product.hpp"
 
 namespace nuq::graph {
@@ -14,7 +15,16 @@ using std::uint32_t;
       const int64_t *
 #define NUQ_MASK uint32_t complement, int64_t mask_nnz, const void *mask_indices, const void *mask_values
 
-nuq_graph_status run(const sparse::operands& given, const sparse::mask_view& mask, NUQ_OUTPUT) {
+nuq_graph_status run(const sparse::operands& given, sparse::mask_view mask, NUQ_OUTPUT) {
+  operand rows_of_mask;
+  if (mask.nnz > 0) {
+    const int64_t all[] = {0, mask.nnz};
+    rows_of_mask = {1, 0, all, mask.indices, mask.values, type_code<int64_t>, mask.index_type, mask.value_type, {}, {}, {}};
+    const nuq_graph_status status = sort_lines(rows_of_mask, 2);
+    if (status != NUQ_GRAPH_SUCCESS) return status;
+    mask.indices = rows_of_mask.idx;
+    mask.values = rows_of_mask.val;
+  }
   sparse::result y;
   const nuq_graph_status status = sparse::multiply(given, mask, y);
   if (status != NUQ_GRAPH_SUCCESS) return status;
@@ -27,11 +37,18 @@ nuq_graph_status run(const sparse::operands& given, const sparse::mask_view& mas
 }  // namespace
 
 extern "C" {
-#define NUQ_OPERANDS(over, reads, p, i, v)                                                                                \
-  {                                                                                                                       \
-    sparse::ring::over, reads, type_code<token::p>, type_code<token::i>, type_code<token::v>, col_ptr, row_idx, a_values, \
-        x_nnz, x_indices, x_values                                                                                        \
-  }
+#define NUQ_OPERANDS(over, reads, p, i, v) \
+  {sparse::ring::over,                     \
+   reads,                                  \
+   type_code<token::p>,                    \
+   type_code<token::i>,                    \
+   type_code<token::v>,                    \
+   col_ptr,                                \
+   row_idx,                                \
+   a_values,                               \
+   x_nnz,                                  \
+   x_indices,                              \
+   x_values}
 #define NUQ_DEFINE(over, variant, reads, p, i, v)                                                                            \
   NUQ_VISIBLE nuq_graph_status nuq_graph_mxspv_##over##_thr##variant##_##p##_##i##_##v##_##i##_##v(NUQ_OUTPUT, NUQ_INPUTS) { \
     return run(NUQ_OPERANDS(over, reads, p, i, v), {}, nnz, indices, values);                                                \

@@ -12,7 +12,7 @@ namespace nuq::graph {
 using sparse_product = nuq_graph_status(std::int64_t* nnz, void** indices, void** values, const void* col_ptr,
                                         const void* row_idx, const void* a_values, std::int64_t x_nnz, const void* x_indices,
                                         const void* x_values, const std::int64_t* work_before);
-// The mask's indices ascend; each value stands where its index does.
+// The mask's indices may have any order; each value stands where its index does. Without entries it lets nothing through.
 using masked_sparse_product = nuq_graph_status(std::int64_t* nnz, void** indices, void** values, std::uint32_t complement,
                                                std::int64_t mask_nnz, const void* mask_indices, const void* mask_values,
                                                const void* col_ptr, const void* row_idx, const void* a_values,

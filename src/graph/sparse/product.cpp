@@ -10,6 +10,7 @@
 
 #include <array>
 #include <bit>
+#include <limits>
 #include <numeric>
 
 #include "blas/round_up.hpp"
@@ -20,6 +21,7 @@
 #include "graph/sparse/selected.hpp"
 #include "graph/sparse/tables.hpp"
 #include "sparse_blas/frequent_places.hpp"
+#include "sparse_blas/span_of_indices.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
@@ -116,7 +118,7 @@ void with_mask(const mask_view& mask, const Body& body) {
     });
   });
 }
-bool asks(const mask_view& mask) { return mask.indices || mask.values; }
+bool asks(const mask_view& mask) { return mask.nnz >= 0; }
 
 // All rows of y in memory of their final size.
 template <class Ring, class I>
@@ -162,6 +164,7 @@ nuq_graph_status multiply_few(const operands& given, const mask_view& mask,
     with_mask(mask, [&](auto test) {
       count = std::remove_if(rows, rows + count, [&](I row) { return !test.lets_through(row); }) - rows;
     });
+  count = std::remove_if(rows, rows + count, [](I row) { return row < 0; }) - rows;
   output<Ring, I> out;
   if (!out.make(count)) return NUQ_GRAPH_NO_MEMORY;
   for (int64_t i = 0; i < count; ++i) out.put(i, rows[i], table.value(rows[i]));
@@ -319,13 +322,13 @@ nuq_graph_status search_rows(const operands& given, const mask_view& mask, const
   return join<Ring, I>(tables, threads, {}, y);
 }
 
+// Of rows below 0, which y doesn't have, only hashing knows what to do: it is chosen for very many rows.
 template <class I>
 int64_t rows_needed(const operands& given, const int64_t* begin, const int64_t* before) {
-  const I* const rows = static_cast<const I*>(given.row_idx);
-  int64_t last = -1;
+  index_span<I> span{0, -1};
   for (int64_t e = 0; e < given.x_nnz; ++e)
-    for (int64_t k = begin[e]; k < begin[e] + before[e + 1] - before[e]; ++k) last = std::max<int64_t>(last, rows[k]);
-  return last + 1;
+    span = widened(span, static_cast<const I*>(given.row_idx) + begin[e], before[e + 1] - before[e]);
+  return span.lowest < 0 ? std::numeric_limits<int64_t>::max() : int64_t{span.highest} + 1;
 }
 
 }  // namespace

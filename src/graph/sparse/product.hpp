@@ -6,9 +6,9 @@ namespace nuq::graph::sparse {
 
 enum class ring { plus_times_fp32, plus_times_i32, any_times_fp32, any_times_i32, min_plus_i32, any_pair_bl };
 
-// A vector mask; without indices or values there's none.
+// A vector mask.
 struct mask_view {
-  std::int64_t nnz = 0;
+  std::int64_t nnz = -1;  // -1: there's none, and everything passes
   const void *indices = nullptr, *values = nullptr;
   std::uint32_t index_type = 0, value_type = 0;
   bool full = false, complemented = false;

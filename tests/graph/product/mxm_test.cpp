@@ -7,6 +7,7 @@
 
 #include "graph/arrays.hpp"
 #include "graph/kernels/stubs.hpp"
+#include "graph/product/dot_rows.hpp"
 #include "graph/product/product.hpp"
 #include "graph/record.hpp"
 #include "support/switches.hpp"
@@ -319,6 +320,28 @@ TEST_F(mxm, AnEmptyProductHasRowsAndColumnsToWalk) {
       }
 }
 
+// The pattern that stays has their types, for the next product to meet the same matrices.
+TEST_F(mxm, EmptyOperandsHaveTypes) {
+  for (bool by_columns : {false, true})
+    for (bool has_indices : {false, true})
+      for (uint32_t ptr : index_types)
+        for (uint32_t idx : index_types) {
+          SCOPED_TRACE(testing::Message() << by_columns << has_indices << ", types " << ptr << idx);
+          const matrix mask(each_once(5, 5), false, ptr, idx, 1);
+          typed_array starts(ptr, numbers(6)), none(idx, numbers());
+          nuq_graph_matrix_t empty;
+          nuq_graph_matrix_create_internal(&empty);
+          (by_columns ? nuq_graph_matrix_set_csc_internal : nuq_graph_matrix_set_csr_internal)(
+              empty, 5, 5, starts.data(), ptr, has_indices ? none.data() : nullptr, idx, has_indices ? none.data() : nullptr,
+              1);
+          nuq_graph_descriptor keep{2, 0, 0, 0, 0, 0};
+          EXPECT_EQ(nuq_graph_mxm_internal(c, mask.m, 0, 2, empty, empty, &keep, 0, 0), 0);
+          EXPECT_TRUE(c->csr_ptr_type == ptr && c->csr_idx_type == idx);
+          EXPECT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 2, c, mask.m, nullptr, 0, 0), 0);
+          nuq_graph_matrix_destroy_internal(&empty);
+        }
+}
+
 TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
   const matrix a(sparse_lines(20, 16, 1), false, 2, 1, 1), b(sparse_lines(16, 18, 2), false, 2, 1, 1);
   numbers allowed(20 * 18);
@@ -329,8 +352,15 @@ TEST_F(mxm, AMaskOfValuesOnlyIsAppliedToTheWholeProduct) {
   const way w{"", 2, false, false, false, false};
   entries expected = product(a, b, w);
   std::erase_if(expected, [&](const auto& e) { return allowed[e.first.first * 18 + e.first.second] == 0; });
-  ASSERT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 2, a.m, b.m, nullptr, 0, 0), 0);
-  EXPECT_EQ(held(*c), expected);
+  for (bool was_read : {false, true}) {
+    void *pointers, *indices, *read = nullptr;
+    if (was_read) {  // it has no half to give, and stays what it is
+      EXPECT_EQ(nuq_graph_matrix_get_csc_internal(&mask, 0, 0, &pointers, 0, &indices, 0, &read, 0), 0);
+      EXPECT_EQ(nuq_graph_matrix_get_csr_internal(&mask, 0, 0, &pointers, 0, &indices, 0, &read, 0), 3);
+    }
+    ASSERT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 2, a.m, b.m, nullptr, 0, 0), 0);
+    EXPECT_EQ(held(*c), expected);
+  }
   EXPECT_EQ(nuq_graph_mxm_internal(c, &mask, 0, 3, a.m, b.m, nullptr, 0, 0), 5);         // int64 results
   EXPECT_EQ(nuq_graph_mxm_plus_times_int32_dot_thr(c, &mask, 0, a.m, b.m, nullptr), 3);  // which wants a pattern
   EXPECT_EQ(held(*c), expected);
@@ -364,6 +394,46 @@ TEST_F(mxm, AFailingCallLeavesCAsItWas) {
   ASSERT_EQ(nuq_graph_mxm_internal(c, nullptr, 0, 2, a.m, a.m, nullptr, 0, 0), 0);
   ASSERT_EQ(nuq_graph_mxm_internal(c, c, 0, 2, a.m, c, nullptr, 0, 0), 0);
   EXPECT_GT(c->nnz, 0);
+}
+
+// One line is far longer than the other one and descends: only the driver's lines may be searched. Both have the indices 0, 1.
+TEST(dot_products, FindEntriesInAnyOrder) {
+  numbers many(300), ones(300, 1);
+  for (std::size_t i = 0; i < many.size(); ++i) many[i] = 299 - static_cast<int64_t>(i);
+  const numbers few{0, 1}, values{2, 3};
+  const auto check = [&](int slot, bool mask_is_a, graph::masked_rows* multiply) {
+    const int any_slot = mask_is_a ? slot / 4 : slot;
+    const uint32_t ptr = any_slot / 10 % 2 ? 1 : 2, idx = any_slot / 5 % 2 ? 2 : 1, val = (any_slot % 5 + 1) % 5;
+    const uint32_t result = (numbers{1, 2, 3})[any_slot / 20];
+    const bool reads = !mask_is_a || slot / 2 % 2;
+    for (bool a_is_long : {false, true}) {
+      if (a_is_long && mask_is_a) continue;  // as many products as entries: B's columns are as long
+      typed_array a_idx(idx, a_is_long ? many : few), a_val(val, a_is_long ? ones : values);
+      typed_array b_idx(idx, a_is_long ? few : many), b_val(val, a_is_long ? values : ones);
+      typed_array a_ptr(ptr, numbers{0, a_is_long ? 300 : 2}), b_ptr(ptr, a_is_long ? numbers{0, 2, 2} : numbers{0, 300, 300});
+      for (int32_t mark : {0, 1, -1}) {
+        SCOPED_TRACE(testing::Message() << "A is long " << a_is_long << ", mark " << mark);
+        typed_array c_ptr(ptr, numbers{0, 2}), c_idx(idx, few), c(result, ones);
+        int64_t marked = -1;
+        EXPECT_EQ(multiply(c_ptr.data(), c_idx.data(), c.data(), nullptr, a_ptr.data(), a_idx.data(), a_val.data(),
+                           b_ptr.data(), b_idx.data(), b_val.data(), 1, mark, &marked),
+                  0);
+        EXPECT_EQ(marked, mark ? 1 : -1);
+        EXPECT_EQ(numbers_of(result, c.data(), 1)[0], reads ? 5 : 2);
+        EXPECT_EQ(numbers_of(idx, c_idx.data(), 2)[1] < 0, mark != 0);
+      }
+    }
+    int64_t marked = -1;
+    EXPECT_EQ(multiply(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, 0, 1, &marked),
+              0);
+    EXPECT_EQ(marked, 0);
+  };
+  EXPECT_EQ(for_each_function(nuq_graph_mxm_dot_fallback_phase2_thr_plus_times_funcptr_table,
+                              [&](auto* multiply, int slot) { check(slot, false, multiply); }),
+            60);
+  EXPECT_EQ(for_each_function(nuq_graph_mxm_dot_aliased_phase2_thr_plus_times_funcptr_table,
+                              [&](auto* multiply, int slot) { check(slot, true, multiply); }),
+            160);
 }
 
 // No memory could hold a row spread out by column here.

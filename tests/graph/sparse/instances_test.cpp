@@ -104,7 +104,7 @@ TEST(sparse_products, EveryFunctionAgreesWithLoops) {
 }
 
 TEST(sparse_products, EveryFunctionKeepsToItsMask) {
-  const operands o;
+  operands o;
   const auto check = [&](const auto& table, const table_of_products& t) {
     SCOPED_TRACE(t.name);
     const int block = t.r == any_pair ? 8 : 400;  // of a type of mask values
@@ -117,8 +117,10 @@ TEST(sparse_products, EveryFunctionKeepsToItsMask) {
         SCOPED_TRACE(complemented ? "complemented" : "as it is");
         int64_t nnz;
         void *indices, *values;
-        ASSERT_EQ(multiply(&nnz, &indices, &values, complemented, o.mask.size(), mask_at.data(), mask.data(), ptr.data(),
-                           idx.data(), types.reads ? val.data() : nullptr, o.x.size(), x_at.data(), x.data(), nullptr),
+        const bool has_mask = !o.mask.empty();
+        ASSERT_EQ(multiply(&nnz, &indices, &values, complemented, o.mask.size(), has_mask ? mask_at.data() : nullptr,
+                           has_mask ? mask.data() : nullptr, ptr.data(), idx.data(), types.reads ? val.data() : nullptr,
+                           o.x.size(), x_at.data(), x.data(), nullptr),
                   0);
         std::map<int64_t, numbers> products = o.products(t.r, types.reads);
         std::erase_if(products, [&](const auto& row) { return !o.lets_through(row.first, complemented); });
@@ -128,10 +130,45 @@ TEST(sparse_products, EveryFunctionKeepsToItsMask) {
     EXPECT_EQ(filled, t.filled);
   };
   const with_threads count(3);
-  check(nuq_graph_mxspv_masked_thr_plus_times_funcptr_table, {"plus-times", plus_times, 400, {3, 1}});
-  check(nuq_graph_mxspv_masked_thr_any_times_funcptr_table, {"any-times", any_times, 400, {3, 1}});
-  check(nuq_graph_mxspv_masked_thr_min_plus_funcptr_table, {"min-plus", min_plus, 200, {1}});
-  check(nuq_graph_mxspv_masked_thr_any_pair_funcptr_table, {"any-pair", any_pair, 20, {0}});
+  const auto check_all = [&](const char* mask) {
+    SCOPED_TRACE(mask);
+    check(nuq_graph_mxspv_masked_thr_plus_times_funcptr_table, {"plus-times", plus_times, 400, {3, 1}});
+    check(nuq_graph_mxspv_masked_thr_any_times_funcptr_table, {"any-times", any_times, 400, {3, 1}});
+    check(nuq_graph_mxspv_masked_thr_min_plus_funcptr_table, {"min-plus", min_plus, 200, {1}});
+    check(nuq_graph_mxspv_masked_thr_any_pair_funcptr_table, {"any-pair", any_pair, 20, {0}});
+  };
+  check_all("ascending");
+  std::reverse(o.mask_at.begin(), o.mask_at.end());
+  std::reverse(o.mask.begin(), o.mask.end());
+  check_all("descending");
+  o.mask_at.clear(), o.mask.clear();
+  check_all("without entries");
+}
+
+TEST(sparse_products, NoResultHasARowBelowZero) {
+  const numbers ptr{0, 3, 6}, rows{-3, 2, -1, -1, 5, 2}, x_at{0, 1}, a{1, 2, 3, 4, 5, 6}, x{1, 1}, mask_at{2, 5};
+  for (const uint32_t type : index_types) {
+    typed_array r(type, rows), at(type, x_at), m(type, mask_at);
+    for (const int way : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << "type " << type << ", way " << way);
+      int64_t nnz;
+      void *indices, *values;
+      const int slot = 400 + graph::sparse_slot(true, 2, type, 2);
+      if (way == 0)
+        ASSERT_EQ(nuq_graph_mxspv_thr_plus_times_funcptr_table[slot](&nnz, &indices, &values, ptr.data(), r.data(), a.data(), 2,
+                                                                     at.data(), x.data(), nullptr),
+                  0);
+      else  // the mask, or the complement of none
+        ASSERT_EQ(nuq_graph_mxspv_masked_thr_plus_times_funcptr_table[2000 + slot](
+                      &nnz, &indices, &values, way == 2, way == 2 ? 0 : 2, m.data(), mask_at.data(), ptr.data(), r.data(),
+                      a.data(), 2, at.data(), x.data(), nullptr),
+                  0);
+      EXPECT_EQ(numbers_of(type, indices, nnz), (numbers{2, 5}));
+      EXPECT_EQ(numbers_of(1, values, nnz), (numbers{8, 5}));
+      nuq_serv_free(indices);
+      nuq_serv_free(values);
+    }
+  }
 }
 
 // With a number of rows far above the products', rows are found by hashing.
