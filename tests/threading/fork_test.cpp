@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 
 #include "support/new_process.hpp"
@@ -36,11 +37,13 @@ TEST(Fork, ChildOfAThreadedParentHasTeamsOfItsOwn) {
   EXPECT_EQ(answer, 600);
 }
 
-// The first call reads the settings, starts the OpenMP runtime and loads the kernels.
+// The first call reads the settings, starts the OpenMP runtime and loads the kernels. Under the thread sanitizer the runtime
+// also starts a tool that tells it of barriers. That one can't do with a fork before it is ready, and isn't ours.
 TEST(Fork, MayHappenAtAnyMomentOfAnotherThreadsFirstCall) {
   for (int microseconds = 0; microseconds < 8000; microseconds += 400) {
     SCOPED_TRACE(testing::Message() << microseconds << " µs after its start");
     const int answer = test::in_new_process([=] {
+      setenv("OMP_TOOL", "disabled", 1);
       std::thread first([] {
         nuq_serv_get_max_threads();
         products_of_a_team();
