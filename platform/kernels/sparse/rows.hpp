@@ -1,5 +1,7 @@
 #pragma once
 
+#include <limits>
+
 #include "sparse_blas/slices.hpp"
 
 // The sparse storages as rows of entries. `row(i)` is the row of the matrix that row i of the storage adds to, for_each(i, f)
@@ -91,6 +93,7 @@ struct bsr_rows {
   index_t base, origin;
 
   some_lines<I> lines(range rows) const {
+    if (lb == 0) return {starts, ends, {}};  // blocks without elements have no rows
     const index_t first = rows.start / lb;
     return {starts, ends, {first, (rows.end() + lb - 1) / lb - first}};
   }
@@ -130,21 +133,25 @@ struct dia_rows {
   }
 };
 
-// A triangle by rows, each from its first entry to the diagonal; an upper triangle by columns looks the same.
+// A triangle by rows, each from its first entry to the diagonal; an upper triangle by columns looks the same. Where the matrix
+// has fewer columns than rows, the last rows go on behind it.
 template <class T, class I>
 struct sky_rows {
   using value = T;
   static constexpr bool can_transpose = true;
   const T* values;
   const I* pointers;
+  index_t columns = std::numeric_limits<index_t>::max();
+
+  index_t behind(index_t i) const { return std::max<index_t>(i + 1 - columns, 0); }
 
   some_lines<I> lines(range rows) const { return {pointers, pointers + 1, rows}; }
   range rows_in(range lines) const { return lines; }
   index_t row(index_t i) const { return i; }
   template <class Body>
   [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
-    const index_t end = index_t{pointers[i + 1]} - pointers[0];
-    for (index_t p = index_t{pointers[i]} - pointers[0]; p < end; ++p) body(i + 1 - (end - p), values[p]);
+    const index_t end = index_t{pointers[i + 1]} - pointers[0], last = end - behind(i);
+    for (index_t p = index_t{pointers[i]} - pointers[0]; p < last; ++p) body(i + 1 - (end - p), values[p]);
     return i + 1;
   }
 
@@ -152,18 +159,18 @@ struct sky_rows {
   struct pieces {
     using value = T;
     static constexpr bool can_transpose = true;
-    const T* values;
-    const I* pointers;
+    sky_rows all;
     some_lines<I> some;
 
     index_t row(index_t i) const { return i; }
     template <class Body>
     [[gnu::always_inline]] index_t for_each(index_t i, const Body& body) const {
-      for (I p = some.starts[i]; p < some.ends[i]; ++p) body(i + 1 - (pointers[i + 1] - p), values[p - pointers[0]]);
+      const index_t end = all.pointers[i + 1], last = std::min<index_t>(some.ends[i], end - all.behind(i));
+      for (index_t p = some.starts[i]; p < last; ++p) body(i + 1 - (end - p), all.values[p - all.pointers[0]]);
       return i + 1;
     }
   };
-  pieces with(const some_lines<I>& some) const { return {values, pointers, some}; }
+  pieces with(const some_lines<I>& some) const { return {*this, some}; }
 };
 
 }  // namespace nuq::sparse

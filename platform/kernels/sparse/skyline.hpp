@@ -12,28 +12,30 @@ constexpr form skyline_form(char kind, bool plain, bool lower, bool non_unit) {
 }
 
 template <class T, class I>
-void add_skyline(const form& f, index_t order, index_t n, T alpha, const T* values, const I* pointers, const T* b, index_t ldb,
-                 T* c, index_t ldc) {
-  multiply<runs::any, false>(sky_rows<T, I>{values, pointers}, operands<T>{usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc},
-                             {0, order}, {0, n});
+void add_skyline(const form& f, index_t order, index_t n, T alpha, const sky_rows<T, I>& a, const T* b, index_t ldb, T* c,
+                 index_t ldc) {
+  multiply<runs::any, false>(a, operands<T>{usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc}, {0, order}, {0, n});
 }
 
+// With one column, the leading dimensions are the lengths of b and c: the shorter one tells where the matrix ends.
 template <class T, class I>
 void skymmgk(const I* plain, const I*, const I* last, const I* n, const I* lower, const I* non_unit, const T* alpha,
              const T* values, const I* pointers, const T* b, const I* ldb, T* c, const I* ldc) {
-  add_skyline(skyline_form('t', *plain, *lower, *non_unit), *last, *n, *alpha, values, pointers, b, *ldb, c, *ldc);
+  sky_rows<T, I> a{values, pointers};
+  if (*n == 1) a.columns = std::min(*ldb, *ldc);
+  add_skyline(skyline_form('t', *plain, *lower, *non_unit), *last, *n, *alpha, a, b, *ldb, c, *ldc);
 }
 
 template <class T, class I>
 void skymmsk(const I*, const I* last, const I* n, const I* non_unit, const T* alpha, const T* values, const I* pointers,
              const T* b, const I* ldb, T* c, const I* ldc) {
-  add_skyline(skyline_form('s', true, true, *non_unit), *last, *n, *alpha, values, pointers, b, *ldb, c, *ldc);
+  add_skyline<T, I>(skyline_form('s', true, true, *non_unit), *last, *n, *alpha, {values, pointers}, b, *ldb, c, *ldc);
 }
 
 template <class T, class I>
 void skymmkk(const I* plain, const I*, const I* last, const I* n, const I* lower, const T* alpha, const T* values,
              const I* pointers, const T* b, const I* ldb, T* c, const I* ldc) {
-  add_skyline(skyline_form('a', *plain, *lower, true), *last, *n, *alpha, values, pointers, b, *ldb, c, *ldc);
+  add_skyline<T, I>(skyline_form('a', *plain, *lower, true), *last, *n, *alpha, {values, pointers}, b, *ldb, c, *ldc);
 }
 
 template <class T, class I>

@@ -51,7 +51,8 @@ void mv(const compressed<T, I, is_csc>& a, const char* operation, const I* m, co
   if (d.kind == none) return;
   const auto op = operation_of<T>(operation);
   const I one = 1;
-  if (!is_csc && op == plain && is_square(d.kind) && d.kind != 'd') k = m;  // a symmetric matrix has the order of y
+  // Square kinds have the order of y, whatever k says. But ones on a diagonal beyond k would read behind x.
+  if (!is_csc && op == plain && is_square(d.kind) && (d.kind != 'd' || !d.unit)) k = m;
   if (is_square(d.kind) && *m != *k) return mm(a, operation, m, &one, k, alpha, descriptor, x, &one, beta, y, &one);
   const target to = target_of<T>(a.table, d, op, is_csc);
   const T factor = to.negated ? -*alpha : *alpha;

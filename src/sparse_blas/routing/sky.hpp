@@ -18,6 +18,20 @@ struct skyline {
   T diagonal(index_t i) const { return values[pointers[i + 1] - pointers[0] - 1]; }
 };
 
+// The lines of a triangle may reach behind its matrix. Its kernel leaves that out where it knows the lengths of b and c, which
+// it takes in place of the leading dimensions when there is one column.
+template <class T, class I>
+void add_triangle(const skyline<T, I>& a, bool upper, bool unit, const I* plain, const I* m, const I* n, const I* k,
+                  const T* alpha, const T* b, const I* ldb, T* c, const I* ldc) {
+  const I one = 1, lower = !upper, non_unit = !unit, *order = upper ? k : m;
+  const auto call = [&](const I* width, const T* from, const I* ld_from, T* to, const I* ld_to) {
+    skyline_of<T, I>.triangular(plain, &one, order, width, &lower, &non_unit, alpha, a.values, a.pointers, from, ld_from, to,
+                                ld_to);
+  };
+  if (*n > 1 && *order <= std::min(*m, *k)) return call(n, b, ldb, c, ldc);
+  for (index_t j = 0; j < *n; ++j) call(&one, b + j * *ldb, *plain ? k : m, c + j * *ldc, *plain ? m : k);
+}
+
 template <class T, class I>
 void mm(const skyline<T, I>& a, const char* operation, const I* m, const I* n, const I* k, const T* alpha,
         const char* descriptor, const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
@@ -27,10 +41,9 @@ void mm(const skyline<T, I>& a, const char* operation, const I* m, const I* n, c
   scale({*n, is_plain ? *m : *k}, *beta, c, *ldc);
   if (*alpha == T{}) return;
   const description d = described_skyline_product(descriptor);
-  const I one = 1, lower = !d.upper, non_unit = !d.unit, *order = d.upper ? k : m;
-  const index_t length = std::min(*m, *k);
+  const I one = 1, lower = !d.upper, non_unit = !d.unit, length = std::min(*m, *k);
   if (d.kind == 'a')
-    return kernels.antisymmetric(&is_plain, &one, order, n, &lower, alpha, a.values, a.pointers, b, ldb, c, ldc);
+    return kernels.antisymmetric(&is_plain, &one, &length, n, &lower, alpha, a.values, a.pointers, b, ldb, c, ldc);
   if (d.kind == 'd' && !d.unit) {
     for (index_t i = 0; i < length; ++i) {
       const T factor = times(a.diagonal(i), *alpha);
@@ -38,9 +51,9 @@ void mm(const skyline<T, I>& a, const char* operation, const I* m, const I* n, c
     }
     return;
   }
-  if (d.kind == 't')
-    kernels.triangular(&is_plain, &one, order, n, &lower, &non_unit, alpha, a.values, a.pointers, b, ldb, c, ldc);
-  if (d.kind == 's' || d.kind == 'h') kernels.symmetric(&one, order, n, &non_unit, alpha, a.values, a.pointers, b, ldb, c, ldc);
+  if (d.kind == 't') add_triangle(a, d.upper, d.unit, &is_plain, m, n, k, alpha, b, ldb, c, ldc);
+  if (d.kind == 's' || d.kind == 'h')
+    kernels.symmetric(&one, &length, n, &non_unit, alpha, a.values, a.pointers, b, ldb, c, ldc);
   // The kernels leave the ones out; kinds that aren't listed, G among them, are nothing but ones.
   if (d.unit || d.kind == 'g' || d.kind == none) add({*n, length}, *alpha, b, *ldb, c, *ldc);
 }

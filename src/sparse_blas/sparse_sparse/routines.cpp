@@ -72,8 +72,9 @@ void multiply(const char* trans, const I* request, const I* sort, const I* m, co
   *status = 0;
   const bool transposed = !same_letter(trans, 'N');
   const I one = 1, code = *sort;
-  if (code == 1 || code == 3 || code == 4 || code == 6) sort_rows(&one, m, ia, ja, a);
-  if (code == 2 || code == 3 || code == 5 || code == 6) sort_rows(&one, transposed ? m : n, ib, jb, b);
+  // Counting needs no values. Those that come later must still find their columns in the old order.
+  if (a && (code == 1 || code == 3 || code == 4 || code == 6)) sort_rows(&one, m, ia, ja, a);
+  if (b && (code == 2 || code == 3 || code == 5 || code == 6)) sort_rows(&one, transposed ? m : n, ib, jb, b);
 
   constexpr index_t many_rows = 28000;
   const int threads = threads_for(*m, 2 * products_of(*m, ia, transposed ? *m : *n, ib));

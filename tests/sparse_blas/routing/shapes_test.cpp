@@ -81,6 +81,78 @@ TEST(ClassicSparseShapes, DiagonalsOfTallMatrices) {
   }
 }
 
+TEST(ClassicSparseShapes, StoredDiagonalsCountWhateverTheNumberOfColumns) {
+  const double values[] = {4, 5, 6}, x[] = {1, 2, 3}, one = 1, zero = 0;
+  const int64_t columns[] = {1, 2, 3}, starts[] = {1, 2, 3, 4}, m = 3;
+  for (const char* descriptor : {"DLNF", "TLNF", "SLNF"})
+    for (const int64_t k : {0, 1, 9}) {
+      SCOPED_TRACE(descriptor + (" with k = " + std::to_string(k)));
+      std::vector<double> y(m, 7);
+      nuq_spblas_nuq_dcsrmv("N", &m, &k, &one, descriptor, values, columns, starts, &starts[1], x, &zero, y.data());
+      EXPECT_EQ(y, (std::vector<double>{4, 10, 18}));
+    }
+}
+
+// The last lines of a triangle reach behind the shorter side of its matrix. What stands there isn't read, nor is c written.
+TEST(ClassicSparseShapes, SkylinesEndWithTheirMatrix) {
+  constexpr int64_t sides[] = {3, 5}, ld = 7, n = 2, pointers[] = {1, 2, 4, 7, 11, 16};
+  std::vector<double> values(15);
+  for (int i = 0; i < 15; ++i) values[i] = i + 1;
+  const double alpha = 2, beta = 3;
+  for (const std::string kind : {"TL", "TU", "SL", "SU", "AL", "AU"})
+    for (const std::string diagonal : {"N", "U"})
+      for (const std::string operation : {"N", "T"})
+        for (const int64_t m : sides) {
+          const std::string descriptor = kind + diagonal + "F";
+          SCOPED_TRACE(descriptor + operation + " with " + std::to_string(m) + " rows");
+          const bool is_plain = operation == "N";
+          const int64_t k = sides[0] + sides[1] - m, rows = is_plain ? m : k, others = is_plain ? k : m;
+          std::vector<double> b(n * ld, std::nan("")), c(n * ld, 5), expected = c;
+          for (int64_t j = 0; j < n; ++j) {
+            for (int64_t i = 0; i < others; ++i) b[i + j * ld] = 1 + i + 10 * j;
+            for (int64_t i = 0; i < rows; ++i) expected[i + j * ld] *= beta;
+          }
+          const auto add = [&](int64_t row, int64_t column, double value) {
+            if (!is_plain) std::swap(row, column);
+            for (int64_t j = 0; j < n && row < rows && column < others; ++j)
+              expected[row + j * ld] += alpha * value * b[column + j * ld];
+          };
+          for (int64_t line = 0; line < (kind[0] == 'T' ? sides[1] : sides[0]); ++line)
+            for (int64_t i = 0; i <= line; ++i) {
+              const int64_t row = kind[1] == 'L' ? line : i, column = kind[1] == 'L' ? i : line;
+              const double value = values[pointers[line] - 1 + i];
+              if (i < line) {
+                add(row, column, value);
+                if (kind[0] != 'T') add(column, row, kind[0] == 'S' ? value : -value);
+              } else if (kind[0] != 'A') {
+                add(row, column, diagonal == "U" ? 1 : value);
+              }
+            }
+          std::vector<double> y = c;
+          nuq_spblas_nuq_dskymm(operation.data(), &m, &n, &k, &alpha, descriptor.data(), values.data(), pointers, b.data(), &ld,
+                                &beta, c.data(), &ld);
+          EXPECT_EQ(c, expected);
+          nuq_spblas_nuq_dskymv(operation.data(), &m, &k, &alpha, descriptor.data(), values.data(), pointers, b.data(), &beta,
+                                y.data());
+          std::fill_n(expected.begin() + ld, ld, 5);
+          EXPECT_EQ(y, expected);
+        }
+}
+
+TEST(ClassicSparseShapes, BlocksWithoutElementsWriteNothing) {
+  const double value = 1, x = 1, one = 1, zero = 0;
+  const int64_t m = 3, size = 0, columns[] = {1, 2, 3}, starts[] = {1, 2, 3, 4};
+  double y = 7;
+  for (const std::string operation : {"N", "T"})
+    for (const char* descriptor : {"GLNF", "SLNF", "TUNF", "DLNF"})
+      nuq_spblas_nuq_dbsrmv(operation.data(), &m, &m, &size, &one, descriptor, &value, columns, starts, &starts[1], &x, &zero,
+                            &y);
+  nuq_spblas_nuq_dbsrgemv("N", &m, &size, &value, starts, columns, &x, &y);
+  nuq_spblas_nuq_cspblas_dbsrgemv("N", &m, &size, &value, starts, columns, &x, &y);
+  for (const char* triangle : {"L", "U"}) nuq_spblas_nuq_dbsrsymv(triangle, &m, &size, &value, starts, columns, &x, &y);
+  EXPECT_EQ(y, 7);
+}
+
 TEST(ClassicSparseShapes, OnesAreAddedOnceWhateverTheTeam) {
   const double one = 1, zero = 0, value = 3;
   const int64_t n = 40, row = 2, column = 1;

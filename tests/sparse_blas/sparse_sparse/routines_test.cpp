@@ -74,6 +74,12 @@ void expect_matrix(const matrix<T>& expected, const result<T, I>& c, bool in_ord
   EXPECT_EQ(found, expected);
 }
 
+// Counting needs no values.
+template <class I, class Values>
+auto unless_counting(I request, Values& values) {
+  return request == 1 ? nullptr : values.data();
+}
+
 // call(request, c) makes the sparse result, in one step and in two, also with too little room.
 template <class T, class I, class Call>
 void check_requests(const matrix<T>& expected, bool in_order, const Call& call) {
@@ -128,9 +134,9 @@ TYPED_TEST(SparsePairs, Add) {
       const I m = static_cast<I>(rows), n = static_cast<I>(columns), sort = 0;
       in_every_team([&] {
         check_requests<T, I>(expected, true, [&](I request, result<T, I>& c) {
-          TypeParam::add(&letter, &request, &sort, &m, &n, left.values.data(), left.columns.data(), left.starts.data(), &beta,
-                         right.values.data(), right.columns.data(), right.starts.data(), c.values.data(), c.columns.data(),
-                         c.starts.data(), &c.capacity, &c.status);
+          TypeParam::add(&letter, &request, &sort, &m, &n, unless_counting(request, left.values), left.columns.data(),
+                         left.starts.data(), &beta, unless_counting(request, right.values), right.columns.data(),
+                         right.starts.data(), c.values.data(), c.columns.data(), c.starts.data(), &c.capacity, &c.status);
         });
       });
     }
@@ -157,9 +163,10 @@ TYPED_TEST(SparsePairs, Multiply) {
         in_every_team([&] {
           csr<T, I> left(a, 1), right(b, 1);
           check_requests<T, I>(expected, sort < 4 || sort > 7, [&](I request, result<T, I>& c) {
-            TypeParam::multiply(&letter, &request, &sort, &m, &n, &k, left.values.data(), left.columns.data(),
-                                left.starts.data(), right.values.data(), right.columns.data(), right.starts.data(),
-                                c.values.data(), c.columns.data(), c.starts.data(), &c.capacity, &c.status);
+            TypeParam::multiply(&letter, &request, &sort, &m, &n, &k, unless_counting(request, left.values),
+                                left.columns.data(), left.starts.data(), unless_counting(request, right.values),
+                                right.columns.data(), right.starts.data(), c.values.data(), c.columns.data(), c.starts.data(),
+                                &c.capacity, &c.status);
           });
           if (sort % 3 == 1 && sort < 7) EXPECT_TRUE(is_in_order(left));
           if (sort % 3 == 2 && sort < 7) EXPECT_TRUE(is_in_order(right));

@@ -37,7 +37,7 @@ template <class T, class I>
 void add_transposed(const I* conjugated, const I* m, const I* n, const I* code, const I*, const T* a, const I* ja, const I* ia,
                     const T* beta, const T* b, const I* jb, const I* ib, T* c, I* jc, I* ic, const I* capacity, const I*,
                     I* status) {
-  const transposed_rows<T, I> left(*m, *n, {a, ja, ia}, *conjugated != 0);
+  const transposed_rows<T, I> left(*m, *n, {a, ja, ia}, *conjugated != 0, stage_of(code) != stage::count);
   if (!left) return report(status, no_memory);
   add_rows<T, I>(stage_of(code), 0, *n, left.get(), *beta, {b, jb, ib}, {c, jc, ic, *capacity}, status);
 }
@@ -52,7 +52,7 @@ void multiply(const I* first, const I* last, const I* k, const I* code, const I*
 template <class T, class I>
 void multiply_transposed_on(int threads, bool conjugated, index_t m, index_t n, index_t k, stage s, const rows_of<T, I>& a,
                             const rows_of<T, I>& b, const new_rows<T, I>& c, I* status) {
-  const transposed_rows<T, I> left(m, n, a, conjugated);
+  const transposed_rows<T, I> left(m, n, a, conjugated, s != stage::count);
   if (!left) return report(status, no_memory);
   run_request(s, threads, n, left.get().starts, c.starts, c.capacity, status,
               [&](stage step, range rows) { multiply_rows<T, I>(step, rows.start, rows.end(), k, left.get(), b, c, status); });

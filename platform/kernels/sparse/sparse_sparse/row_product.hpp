@@ -102,11 +102,11 @@ template <class T, class I>
 class sorted_products {
  public:
   index_t measure(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b) {
-    collect(row, a, b);
+    collect<false>(row, a, b);
     return static_cast<index_t>(products_.size());
   }
   void write(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b, T* values, I* columns) {
-    collect(row, a, b);
+    collect<true>(row, a, b);
     for (const product& each : products_) *columns++ = each.column, *values++ = each.value;
   }
 
@@ -116,12 +116,13 @@ class sorted_products {
     std::size_t place;
     T value;
   };
+  template <bool has_values>
   void collect(index_t row, const rows_of<T, I>& a, const rows_of<T, I>& b) {
     products_.clear();
     for (index_t i = a.begin(row); i < a.end(row); ++i) {
       const index_t middle = a.columns[i] - 1;
       for (index_t j = b.begin(middle); j < b.end(middle); ++j)
-        products_.push_back({b.columns[j], products_.size(), a.values[i] * b.values[j]});
+        products_.push_back({b.columns[j], products_.size(), has_values ? a.values[i] * b.values[j] : T{}});
     }
     std::sort(products_.begin(), products_.end(), [](const product& x, const product& y) {
       return x.column < y.column || (x.column == y.column && x.place < y.place);

@@ -28,23 +28,25 @@ void transpose_rows(index_t rows, index_t columns, const rows_of<T, I>& a, index
   for (index_t c = 0; c <= columns; ++c) starts[c] += static_cast<I>(new_base);
 }
 
-// A transposed, or also conjugated, copy with arrays of its own.
+// A transposed, or also conjugated, copy with arrays of its own. Whoever only counts needs no values.
 template <class T, class I>
 class transposed_rows {
  public:
-  transposed_rows(index_t rows, index_t columns, const rows_of<T, I>& a, bool conjugated) {
+  transposed_rows(index_t rows, index_t columns, const rows_of<T, I>& a, bool conjugated, bool has_values)
+      : has_values_(has_values) {
     const index_t entries = a.starts[rows] - 1;
-    values_ = make_work<T>(entries);
+    if (has_values) values_ = make_work<T>(entries);
     columns_ = make_work<I>(entries);
     starts_ = make_work<I>(columns + 1);
     if (!*this) return;
     transpose_rows(rows, columns, a, 1, values_.get(), columns_.get(), starts_.get(), 1,
                    [=](T value) { return conjugated ? conjugate(value) : value; });
   }
-  explicit operator bool() const { return values_ && columns_ && starts_; }
+  explicit operator bool() const { return (values_ || !has_values_) && columns_ && starts_; }
   rows_of<T, I> get() const { return {values_.get(), columns_.get(), starts_.get()}; }
 
  private:
+  bool has_values_;
   work_array<T> values_;
   work_array<I> columns_, starts_;
 };
