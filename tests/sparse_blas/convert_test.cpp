@@ -224,5 +224,22 @@ TYPED_TEST(SparseConverters, CoordinatesColumnsAndBlocksServeProducts) {
   });
 }
 
+// The last row ends before the one in front of it does, which would go beyond the arrays.
+TEST(SparseCoordinates, RowsThatDoNotRiseStayWithinTheArrays) {
+  struct {
+    std::vector<std::int64_t> starts, rows;
+  } const cases[] = {{{0, 2, 1, 3}, {0, 0, 2}}, {{0, 9, 1, 3}, {0, 0, 0}}, {{0, 3, 9, 3}, {0, 0, 0}}};
+  for (const auto& each : cases) {
+    const std::int64_t job[] = {0, 0, 0, 0, 3, 1}, m = 3;
+    std::vector<std::int64_t> starts = each.starts, rows(12, 77), expected = each.rows;
+    expected.resize(12, 77);
+    std::int64_t count = 0, status = 9;
+    nuq_spblas_nuq_dcsrcoo(job, &m, nullptr, nullptr, starts.data(), &count, nullptr, rows.data(), nullptr, &status);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(count, 3);
+    EXPECT_EQ(rows, expected);
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test

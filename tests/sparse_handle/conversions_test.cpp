@@ -203,7 +203,23 @@ TYPED_TEST(Conversions, BlocksOfAnotherSize) {
   const matrix_under_test<T, I> repeated(stored, {.format = storage_format::bsr, .block_size = 2});
   sparse_matrix_handle<I>* none = nullptr;
   EXPECT_EQ(call::change_blocks(repeated.handle(), 4, NUQ_SPARSE_ROW_MAJOR, 0, &none), -20);
+  const matrix_under_test<T, I> valid(stored, {.format = storage_format::bsr, .block_size = 2, .repeated = false});
+  for (const I to : {1, 4}) EXPECT_EQ(call::change_blocks(valid.handle(), to, 7, 0, &none), -20);
   EXPECT_EQ(none, nullptr);
+}
+
+TYPED_TEST(Conversions, LargerBlocksLeaveOutColumnsBehindTheMatrix) {
+  NUQ_HANDLE_TYPES;
+  I starts[] = {0, 2, 3}, columns[] = {2, 1, 0};
+  T values[] = {T{7}, T{2}, T{3}};
+  sparse_matrix_handle<I>*made, *changed = nullptr;
+  ASSERT_EQ(call::create_bsr(&made, 0, NUQ_SPARSE_ROW_MAJOR, 2, 2, 1, starts, starts + 1, columns, values), 0);
+  ASSERT_EQ(call::change_blocks(made, 2, NUQ_SPARSE_ROW_MAJOR, 0, &changed), 0);
+  const auto& record = *typed<T>(changed)->storage;
+  EXPECT_EQ(record.entries(), 1);
+  EXPECT_EQ(std::vector<T>(record.values.get(), record.values.get() + 4), (std::vector<T>{T{}, T{2}, T{3}, T{}}));
+  call::destroy(changed);
+  call::destroy(made);
 }
 
 TYPED_TEST(Conversions, SmallBlocksInLargeOnes) {

@@ -1,5 +1,6 @@
 // A new handle with the same matrix in larger or smaller blocks.
 
+#include "sparse_handle/codes.hpp"
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/storage/blocks.hpp"
 #include "sparse_handle/storage/order.hpp"
@@ -21,12 +22,16 @@ enum status {
 template <class T, class I>
 int find_repeated(const storage_record<T, I>& source) {
   const line_view<T, I> lines = view_of(source);
-  const block_merger<T, I> distinct(lines, block_values_of(source), 1);
+  const block_merger<T, I> distinct(lines, block_values_of(source), 1, outside::left_out);
   const auto markers = distinct.make_markers(), counts = make_work<I>(source.rows);
   if (!markers || !counts) return no_work_memory;
   if (distinct.count(markers.get(), counts.get()) != NUQ_SPARSE_SUCCESS) return failed;
-  for (index_t row = 0; row < source.rows; ++row)
-    if (counts[row] != lines.last(row) - lines.first(row)) return failed;
+  for (index_t row = 0; row < source.rows; ++row) {
+    if (counts[row] == lines.last(row) - lines.first(row)) continue;
+    index_t inside = 0;
+    lines.for_each_entry({row, 1}, [&](index_t, index_t column, index_t) { inside += column >= 0 && column < lines.width; });
+    if (counts[row] != inside) return failed;
+  }
   return done;
 }
 
@@ -45,7 +50,8 @@ int change(const storage_record<T, I>& source, index_t order, bool by_columns, r
   if (source.rows % factor != 0 || source.columns % factor != 0) return rows_dont_divide;
   const int status = find_repeated(source);
   if (status != done) return status;
-  return merge_blocks(source, factor, by_columns, repeated::added, result) == NUQ_SPARSE_SUCCESS ? done : failed;
+  const int merged = merge_blocks(source, factor, by_columns, repeated::added, result, outside::left_out);
+  return merged == NUQ_SPARSE_SUCCESS ? done : failed;
 }
 
 template <class T, class I>
@@ -55,6 +61,7 @@ I change_block_size(const sparse_matrix_handle<I>* handle, I order, int layout, 
   record_ptr<storage_record<T, I>> result;
   const int status = change(*matrix->storage, order, layout == NUQ_SPARSE_COLUMN_MAJOR, result);
   if (status != done) return status;
+  if (!is_dense_layout(layout)) return failed;
   *created = make_handle(std::move(result)).release();
   return *created ? done : failed;
 }

@@ -31,16 +31,21 @@ block_values<const T> block_values_of(const storage_record<T, I>& record) {
 // What becomes of a place that has several entries.
 enum class repeated { last_counts, added };
 
+// And of blocks in columns that the matrix doesn't have.
+enum class outside { refused, left_out };
+
 // Squares of factor * factor blocks become one block each; where such a square has no block, there are zeros. Both steps need a
-// marker for each thread and new column, and answer NUQ_SPARSE_INVALID for an index outside the matrix.
+// marker for each thread and new column, and answer NUQ_SPARSE_INVALID for an index outside the matrix where that is refused.
 template <class T, class I>
 class block_merger {
  public:
   // `lines` tells where the blocks stand, `from` has their values. Sizes are rounded up to whole new blocks.
-  block_merger(const line_view<T, I>& lines, const block_values<const T>& from, index_t factor)
+  block_merger(const line_view<T, I>& lines, const block_values<const T>& from, index_t factor,
+               outside others = outside::refused)
       : lines_(lines),
         from_(from),
         factor_(factor),
+        others_(others),
         rows_(quotient_up(lines.lines, factor)),
         columns_(quotient_up(lines.width, factor)),
         threads_(threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * lines.entries(), from.stride)) {}
@@ -105,7 +110,7 @@ class block_merger {
     return valid ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INVALID;
   }
 
-  // f(line, column, block) for the blocks that a new row takes in. False if one of them lies outside the matrix.
+  // f(line, column, block) for the blocks that a new row takes in. False if one must be refused.
   template <class F>
   bool for_each_block(index_t row, const F& f) const {
     bool valid = true;
@@ -113,7 +118,7 @@ class block_merger {
     lines_.for_each_entry(some, [&](index_t line, index_t column, index_t block) {
       if (column >= 0 && column < lines_.width)
         f(line, column, block);
-      else
+      else if (others_ == outside::refused)
         valid = false;
     });
     return valid;
@@ -130,7 +135,9 @@ class block_merger {
 
   line_view<T, I> lines_;
   block_values<const T> from_;
-  index_t factor_, rows_, columns_;
+  index_t factor_;
+  outside others_;
+  index_t rows_, columns_;
   int threads_;
 };
 
@@ -206,8 +213,8 @@ class block_splitter {
 // Both as records of their own: in CSR when the blocks are single entries. Without success there is none.
 template <class T, class I>
 int merge_blocks(const storage_record<T, I>& source, index_t factor, bool by_columns, repeated rule,
-                 record_ptr<storage_record<T, I>>& result) {
-  const block_merger<T, I> merger(view_of(source), block_values_of(source), factor);
+                 record_ptr<storage_record<T, I>>& result, outside others = outside::refused) {
+  const block_merger<T, I> merger(view_of(source), block_values_of(source), factor, others);
   const auto markers = merger.make_markers();
   auto starts = make_work<I>(merger.rows() + 1);
   if (!markers || !starts) return NUQ_SPARSE_NO_MEMORY;

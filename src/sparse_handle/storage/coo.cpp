@@ -27,9 +27,12 @@ void coordinates_of_arrays(const I* control, index_t rows, const T* values, cons
   if (wanted == 3) std::copy_n(values, count, coo_values);
   if (wanted >= 2)
     for (I i = 0; i < count; ++i) coo_columns[i] = columns[i] + (control[coo_base] - control[row_base]);
-  for (index_t row = 0; row < rows; ++row)
-    std::fill(coo_rows + (starts[row] - control[row_base]), coo_rows + (starts[row + 1] - control[row_base]),
-              static_cast<I>(row) + control[coo_base]);
+  // Nothing says that the starts rise: where rows overlap, the first one counts, and none goes beyond the arrays.
+  for (index_t row = rows - 1; row >= 0; --row) {
+    const index_t first = std::max<index_t>(index_t{starts[row]} - control[row_base], 0);
+    const index_t last = std::min<index_t>(index_t{starts[row + 1]} - control[row_base], control[capacity]);
+    std::fill_n(coo_rows + first, last - first, static_cast<I>(row) + control[coo_base]);
+  }
   *entries = count;
 }
 
