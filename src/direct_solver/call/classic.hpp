@@ -16,8 +16,13 @@ namespace nuq::solver {
 template <class T, class I>
 class classic_phases {
  public:
-  classic_phases(kept_system<I>& system, const call_parameters<I>& parameters, const T* values, int threads)
-      : system_(system), record_(system.record), parameters_(parameters), values_(values), threads_(threads) {}
+  classic_phases(kept_system<I>& system, const call_parameters<I>& parameters, const T* values, int threads, crew<I>* helpers)
+      : system_(system),
+        record_(system.record),
+        parameters_(parameters),
+        values_(values),
+        threads_(threads),
+        helpers_(helpers) {}
 
   // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
   int analyse(matrix_kind kind, I order, const I* last_rows) {
@@ -31,9 +36,9 @@ class classic_phases {
     if (const int error = check_rows(matrix); error != status::done) return error;
     const T* const numbers = values_ != nullptr && !has_nan() ? values_ : nullptr;
     if (values_ != numbers && checks_values()) return status::stopped;
-    const analysis_settings settings = is_for_disk()                ? settings_for_disk
-                                       : system_.helpers != nullptr ? system_.helpers->settings(threads_)
-                                                                    : analysis_settings{};
+    const analysis_settings settings = is_for_disk()         ? settings_for_disk
+                                       : helpers_ != nullptr ? helpers_->settings(threads_)
+                                                             : analysis_settings{};
     array<I> group;
     const int error = prepare_pivots(record_, matrix, group, numbers, parameters_[parameter::scaling] > 0);
     return error != status::done ? error : solver::analyse(record_, matrix, settings);
@@ -55,6 +60,7 @@ class classic_phases {
                                        .factor_number = number,
                                        .rules = rules,
                                        .threads = threads_,
+                                       .helpers = helpers_,
                                        .factors = wanted.factorisation,
                                        .values = values_,
                                        .changed_rows = changed_rows,
@@ -85,7 +91,7 @@ class classic_phases {
   // False: no memory. A system whose lists have gone to disk stays there.
   bool choose_place(kept_factor<I>& set) const {
     if (is_for_disk() || !record_.rows) return set.move_to(factor_place::disk, new_factor_on_disk<T, I>);
-    if (system_.helpers != nullptr && record_.last_rows == 0 && pays_for_helpers())
+    if (helpers_ != nullptr && record_.last_rows == 0 && pays_for_helpers())
       return set.move_to(factor_place::processes, new_factor_of_crew<T, I>);
     return set.move_to(factor_place::memory);
   }
@@ -149,6 +155,7 @@ class classic_phases {
   const call_parameters<I>& parameters_;
   const T* values_;
   int threads_;
+  crew<I>* helpers_;
 };
 
 }  // namespace nuq::solver

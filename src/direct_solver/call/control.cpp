@@ -60,10 +60,9 @@ struct solver_call {
       if (const int error = analyse<T>(given, a, threads); error != status::done) return error;
     }
     kept_system<I>* const kept = system();
-    if (kept != nullptr) kept->helpers = helpers();
     const I number = factor != nullptr ? *factor : 1;
     if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n ||
-        kept->is_single != is_same_size<T, float>() || number < 1 || number > kept->factor_count) {
+        kept->is_single != is_same_size<T, float>() || !kept->has_factor(number)) {
       return status::invalid;
     }
     if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
@@ -78,7 +77,7 @@ struct solver_call {
       wanted.factorisation = false;
     }
     if (!wanted.factorisation && wanted.solution && !is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
-    return classic_phases<T, I>(*kept, given, a, threads)
+    return classic_phases<T, I>(*kept, given, a, threads, helpers())
         .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
                           static_cast<T*>(b), static_cast<T*>(x));
   }
@@ -99,11 +98,10 @@ struct solver_call {
     if (fresh->factors == nullptr) return status::out_of_memory;
     fresh->factor_count = count;
     fresh->is_single = is_same_size<T, float>();
-    fresh->helpers = helpers();
     if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
-    if (const int error =
-            classic_phases<T, I>(*fresh, given, a, threads).analyse(type(), *n, chooses_rows ? permutation : nullptr);
+    if (const int error = classic_phases<T, I>(*fresh, given, a, threads, helpers())
+                              .analyse(type(), *n, chooses_rows ? permutation : nullptr);
         error != status::done) {
       return error;
     }

@@ -45,17 +45,15 @@ class factor_of_crew : public factor_elsewhere {
  public:
   int factor(const void* given) override {
     const call_type& call = *static_cast<const call_type*>(given);
-    return has_helpers(call) ? factor_together(call) : status::invalid;
+    return call.helpers != nullptr ? factor_together(call) : status::invalid;
   }
   int solve(const void* given) override {
     const call_type& call = *static_cast<const call_type*>(given);
-    return has_helpers(call) ? solve_together(call) : status::invalid;
+    return call.helpers != nullptr ? solve_together(call) : status::invalid;
   }
 
  private:
   using call_type = factor_solve_call<T, I>;
-  // Not when the caller has called this process alone.
-  static bool has_helpers(const call_type& call) { return call.system.helpers != nullptr; }
   static kept_factor<I>& set_of(const call_type& call) { return call.system.factors[call.factor_number - 1]; }
   static crew_task task(const call_type& call, std::int64_t what) {
     return {.what = what, .factor_number = call.factor_number, .factor_count = call.system.factor_count};
@@ -74,7 +72,7 @@ class factor_of_crew : public factor_elsewhere {
     crew_task factorisation = task(call, crew_task::factor);
     factorisation.pivoting = call.rules.pivoting;
     factorisation.prints = call.prints_progress;
-    call.system.helpers->ask(factorisation);
+    call.helpers->ask(factorisation);
     pivot_counts counts;
     const std::int64_t result =
         panels_->factorise(call.values, call.rules.pivoting, crew_threads(), call.prints_progress, counts, call.pivot_digits);
@@ -86,7 +84,7 @@ class factor_of_crew : public factor_elsewhere {
   // Once for each analysis: the factor goes with its system.
   int begin(const call_type& call) {
     if (is_ready_) return status::done;
-    crew<I>& helpers = *call.system.helpers;
+    crew<I>& helpers = *call.helpers;
     if (!panels_) panels_.emplace(helpers.processes());
     crew_task first = task(call, crew_task::begin);
     first.kind = static_cast<std::int64_t>(call.system.record.kind);
@@ -109,7 +107,7 @@ class factor_of_crew : public factor_elsewhere {
           solution.step = call.step;
           solution.transposed = call.rules.transposed;
           solution.conjugated = call.rules.conjugated;
-          call.system.helpers->ask(solution);
+          call.helpers->ask(solution);
           return panels_->solve(x.values, x.count, call.step, call.rules.transposed, call.rules.conjugated, crew_threads());
         });
   }

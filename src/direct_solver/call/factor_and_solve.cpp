@@ -45,7 +45,7 @@ bool is_current(const factor_solve_call<T, I>& call, const kept_factor<I>& set) 
 template <class T, class I>
 int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots) {
   replaced_pivots = 0;
-  if (call.factor_number < 1 || call.factor_number > call.system.factor_count) return status::invalid;
+  if (!call.system.has_factor(call.factor_number)) return status::invalid;
   kept_factor<I>& set = call.system.factors[call.factor_number - 1];
   const bool factors = call.factors && !is_current(call, set);
   if (factors && (call.values == nullptr || (set.elsewhere == nullptr && !call.system.record.rows))) {

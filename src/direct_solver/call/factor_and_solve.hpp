@@ -8,6 +8,9 @@ namespace nuq::solver {
 // op(A), where a system is solved or multiplied.
 enum class transposition { none, transposed, conjugate_transposed };
 
+template <class I>
+class crew;
+
 // One call on a kept system: new values are factored, equations solved, or both.
 template <class T, class I>
 struct factor_solve_call {
@@ -15,6 +18,7 @@ struct factor_solve_call {
   std::int64_t factor_number = 1;  // from 1
   solve_rules rules;               // of the factor and of op(A)
   int threads = 1;
+  crew<I>* helpers = nullptr;  // other processes that work on this call; null: the caller has called this one alone
 
   bool factors = false;
   const T* values = nullptr;

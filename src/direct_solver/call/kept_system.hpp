@@ -49,9 +49,6 @@ struct kept_factor : factor_set<I> {
 // Words of a caller's handle that are ours.
 enum handle_word : int { system_word = 1, pattern_word = 3, processes_word = 5, spread_word = 7 };
 
-template <class I>
-class crew;
-
 // What stands behind a caller's handle: one pattern, analysed, and the factors of several matrices that have it.
 template <class I>
 struct kept_system {
@@ -60,8 +57,9 @@ struct kept_system {
   bool is_single = false;
   I factor_count = 0;
   std::unique_ptr<kept_factor<I>[]> factors;
-  const I* pattern[2] = {};    // the handle leads to it
-  crew<I>* helpers = nullptr;  // other processes that work on the call that is under way
+  const I* pattern[2] = {};  // the handle leads to it
+
+  bool has_factor(std::int64_t number) const { return number >= 1 && number <= factor_count; }
 
   // The caller's arrays may be gone after the analysis.
   int keep_pattern(I order, const I* from_start, const I* from_columns, I base) {

@@ -44,7 +44,7 @@ inline constexpr auto solve_alone<std::int32_t> = nuq_pds_lp64_zarelo;
 // What process 0 asks for holds for all.
 struct request {
   std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
-  std::int64_t factors = 1, factor = 1, prints = 0;
+  std::int64_t factors = 1, factor = 1, message_level = 0;
   std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
   std::int64_t marks_rows = 0;
   std::int64_t came_in_pieces = 0;  // the matrix that the factor was made of
@@ -384,7 +384,8 @@ class pieces {
   }
   void describe(distributed_record<I>& record) const {
     record.threads = static_cast<I>(crew_threads());
-    record.prints = wanted_.prints != 0;
+    record.prints = wanted_.message_level != 0;
+    record.prints_memory = wanted_.message_level == 1;
     record.folder = folder_for_factors();
     record.memory = memory_for_buffers();
     record.whole.rhs_count = wanted_.nrhs;
@@ -480,7 +481,7 @@ request request_of(const spread_call<I>& call) {
   if (call.factor != nullptr) r.factor = *call.factor;
   const kept_factor<I>* const factor = call.kept_factor_of(r.factor);
   r.came_in_pieces = factor != nullptr && factor->came_in_pieces;
-  r.prints = call.message_level != nullptr && *call.message_level != 0;
+  if (call.message_level != nullptr) r.message_level = *call.message_level;
   r.marks_rows =
       call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
   r.may_stay_spread = r.factors > 0 && given[parameter::inverted_blocks] == 0;

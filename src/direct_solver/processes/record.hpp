@@ -59,7 +59,8 @@ struct distributed_record {
 
   distributed::group processes{-1};
   I threads = 1;
-  bool prints = false;           // on all or none: process 0 reports progress and memory
+  bool prints = false;           // on all or none: process 0 reports progress and missing memory
+  bool prints_memory = false;    // the same: and what each process has before a factorisation
   analysis_settings settings;    // those of process 0 count
   const char* folder = nullptr;  // for factors on disk
   std::int64_t memory = 0;       // how much of one this process may have in memory, in bytes; 0: the usual part

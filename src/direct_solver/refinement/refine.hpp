@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <limits>
 
 #include "direct_solver/refinement/least_residual.hpp"
@@ -70,7 +71,7 @@ class refinement_run {
     }
     int error = correct();
     if (error == status::done && wanted_.most_directions > 0) error = search();
-    if constexpr (!is_wide<T>) convert(team_.threads, n_ * columns_, x_, wanted_.x);
+    hand_over_x();
     return error;
   }
 
@@ -110,15 +111,45 @@ class refinement_run {
     }
   }
 
+  // An infinite x is of no use. Its residual isn't finite either, but a wide x may be finite that the caller's numbers can't
+  // hold.
+  void hand_over_x() {
+    T* const x = wanted_.x;
+    const auto is_finite = [](const T& value) { return value - value == T(0); };
+    std::atomic<bool> may_overflow =
+        std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return !std::isfinite(column.left); });
+    if constexpr (!is_wide<T>) {
+      each_element(team_.threads, n_ * columns_, sizeof(number) + sizeof(T), [&](std::int64_t i) {
+        x[i] = static_cast<T>(x_[i]);
+        if (!is_finite(x[i])) may_overflow.store(true, std::memory_order_relaxed);
+      });
+    }
+    if (wanted_.most_directions == 0 || team_.all_have(!may_overflow)) return;
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      const bool is_whole = team_.all_have(std::all_of(x + c * n_, x + (c + 1) * n_, is_finite));
+      end_.is_useless = end_.is_useless || (!is_whole && std::isfinite(of_[c].b));
+    }
+  }
+
   int solve(const number* r, number* d) const {
     if constexpr (is_wide<T>) {
       return solve_(r, d);
     } else {
       T* const narrow = wanted_.x;  // free until the end
       convert(team_.threads, n_ * columns_, r, narrow);
+      each_small_column([&](std::int64_t i) { narrow[i] = static_cast<T>(r[i] * 0x1p40); });
       const int error = solve_(narrow, narrow);
-      if (error == status::done) convert(team_.threads, n_ * columns_, narrow, d);
+      if (error != status::done) return error;
+      convert(team_.threads, n_ * columns_, narrow, d);
+      each_small_column([&](std::int64_t i) { d[i] *= 0x1p-40; });
       return error;
+    }
+  }
+  // Near to 0, what is left of b would lose its digits in single precision.
+  template <class Visit>
+  void each_small_column(const Visit& visit) const {
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      if (of_[c].b < 1e-20) each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) { visit(c * n_ + i); });
     }
   }
 
@@ -166,7 +197,9 @@ class refinement_run {
     image_ = make_work<number>(n_ * columns_);
     if (!team_.all_have(image_ != nullptr)) return status::out_of_memory;
     multiply_with_signs(nullptr);
-    size_of_a_ = norm(team_, n_, image_.get()) / std::sqrt(team_.add(static_cast<double>(n_)));
+    const double size_of_rows = norm(team_, n_, image_.get());
+    size_of_a_ = size_of_rows / std::sqrt(team_.add(static_cast<double>(n_)));
+    smallest_rest_ = 10 * std::numeric_limits<real_of<T>>::denorm_min() * size_of_rows;
     if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
     if (const int error = find_solutions(); error != status::done) return error;
 
@@ -201,7 +234,7 @@ class refinement_run {
       if (wanted_.doubts_all) {
         column.is_open = !(measured <= rounding(c, x) && is_sound(c, x, column.left));
       } else {
-        const bool is_exact = measured <= 10 * epsilon * (size_of_terms(c) + 1);
+        const bool is_exact = measured <= std::max(10 * epsilon * (size_of_terms(c) + 1), rest_of_denormals(c));
         const double times = 1 + static_cast<double>(end_.corrections);
         const auto has_digits = [&] { return column.again <= norm(team_, n_, x) / (2 * times); };
         column.is_open = !(is_exact && (is_sound(c, x, column.left) || has_digits()));
@@ -219,7 +252,10 @@ class refinement_run {
       multiply_(next, r);
       each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= part * number(b_[i]); });
       if (const int error = solve(r, next); error != status::done) return error;
-      for (std::int64_t c = 0; c < columns_; ++c) of_[c].again = std::max(of_[c].again, norm(team_, n_, next + c * n_) / part);
+      for (std::int64_t c = 0; c < columns_; ++c) {
+        const double again = norm(team_, n_, next + c * n_) / part;
+        if (!(again <= of_[c].again) && !std::isnan(of_[c].again)) of_[c].again = again;  // what isn't a number stays
+      }
       if (!is_wide<T>) break;  // x has more digits than the factor: chance hides nothing
     }
     return status::done;
@@ -263,11 +299,14 @@ class refinement_run {
 
   // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
   double rounding(std::int64_t c, const number* solution) const {
-    if (!is_wide<T>) return sound_rest;  // these have double precision to reach it
-    return 10 * (fine_epsilon * size_of_a_ * norm(team_, n_, solution) / of_[c].b + epsilon);
+    if (!is_wide<T>) return std::max(sound_rest, rest_of_denormals(c));  // these have double precision to reach it
+    const double usual = 10 * (fine_epsilon * size_of_a_ * norm(team_, n_, solution) / of_[c].b + epsilon);
+    return std::max(usual, rest_of_denormals(c));
   }
+  // Near to 0, numbers have few digits or none. No x can leave less of such a b.
+  double rest_of_denormals(std::int64_t c) const { return smallest_rest_ / of_[c].b; }
   bool is_sound(std::int64_t c, const number* solution, double left) const {
-    return left <= std::max(sound_rest, std::min(rounding(c, solution), 0.01));
+    return left <= std::max({sound_rest, std::min(rounding(c, solution), 0.01), rest_of_denormals(c)});
   }
 
   // Of the solution that `image_` was made of: what is added up to b.
@@ -300,7 +339,8 @@ class refinement_run {
   number* x_ = nullptr;
   work_array<number> r_, next_, image_, wide_x_;
   work_array<column_state> of_;
-  double size_of_a_ = 0;  // of a row, on the average
+  double size_of_a_ = 0;      // of a row, on the average
+  double smallest_rest_ = 0;  // that numbers with the least digits leave
 };
 
 template <class T>

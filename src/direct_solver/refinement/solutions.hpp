@@ -20,6 +20,8 @@ inline transposition solved_by(const solve_rules& rules) {
 template <class T, class I>
 int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, typename refinement<T>::outcome& end) {
   const kept_system<I>& system = call.system;
+  end = {};
+  if (!system.has_factor(call.factor_number)) return status::invalid;
   const product_letters letters(system.record.kind, solved_by(call.rules));
   factor_solve_call<T, I> correction = call;
   correction.factors = false;
@@ -27,7 +29,6 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   correction.step = step::all;
   wanted.n = system.record.scalar_order;
   wanted.team = call.threads;
-  end = {};
   if (wanted.allowed <= 0) return status::done;
   work_array<wide<T>> room;
   const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);

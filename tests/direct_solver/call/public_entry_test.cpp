@@ -269,6 +269,35 @@ TEST(PublicEntry, SolvesOnEveryScale) {
   expect_solution(1e-30F, 1e-30F);
 }
 
+// An infinite x is no success. One that is right as far as its numbers go is, however few digits these have near to 0.
+TEST(PublicEntry, KnowsTheEndsOfTheRange) {
+  const auto expect = [](auto matrix, auto right_side, int status) {
+    using T = decltype(matrix);
+    for (const int kind : is_complex<T> ? std::vector{4, -4, 6, 13} : std::vector{2, -2, 11}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", matrix " << matrix << ", right side " << right_side);
+      user<T, std::int64_t> u(grid_pattern(9, 8), kind);
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      const std::vector<T> usual = u.x;
+      const std::size_t n = usual.size() / 2;
+      for (T& value : u.values()) value *= matrix;
+      for (std::size_t i = 0; i < 2 * n; ++i) u.b[i] *= i < n ? right_side : matrix;
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), status);
+      const double scale = std::abs(right_side) / std::abs(matrix), last_digit = std::numeric_limits<real_of<T>>::denorm_min();
+      for (std::size_t i = 0; status == 0 && i < 2 * n; ++i) {
+        const cdouble expected = (i < n ? scale : 1) * cdouble(usual[i]);
+        ASSERT_LE(std::abs(cdouble(u.x[i]) - expected), 10 * last_digit + 1e-5 * std::abs(expected)) << i;
+      }
+    }
+  };
+  expect(1e-200, 1e200, NUQ_PDS_NOT_POSITIVE);
+  expect(cdouble(1e-200), cdouble(1e200), NUQ_PDS_NOT_POSITIVE);
+  expect(1e-30F, 1e20F, NUQ_PDS_NOT_POSITIVE);
+  expect(1e200, 1e-120, 0);
+  expect(1e15F, 1e-25F, 0);
+  expect(1.0F, 1e-42F, 0);
+  expect(cfloat(1e15F), cfloat(1e-25F), 0);
+}
+
 TEST(PublicEntry, ADiagonalThatIsNoNumberIsAnError) {
   for (const int kind : {2, -2, 11}) {
     for (const int pivoting : {0, 1}) {

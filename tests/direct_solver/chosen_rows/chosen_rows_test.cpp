@@ -56,6 +56,15 @@ void expect_solutions_behind_handle(int kind, Solve* solve) {
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR, u.b, complement), 0);
   ASSERT_EQ(run(), 0);
   EXPECT_LT(largest_difference(u.expected_solution(), u.x), 1e-12);
+  for (const I trans : {1, 2}) {
+    std::vector<T> expected = u.x;
+    u.parameters[NUQ_PDS_TRANSPOSED] = trans;
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE, u.b, expected), 0);
+    u.parameters[NUQ_PDS_ARE_SET] = 0;  // for the main entry, which isn't called here
+    ASSERT_EQ(run(), 0);
+    EXPECT_LT(largest_difference(expected, u.x), 1e-12) << "transposed " << trans;
+    u.parameters[NUQ_PDS_ARE_SET] = 1;
+  }
   u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR, u.b, complement), 0);
   EXPECT_EQ(run(), NUQ_PDS_INVALID) << "the chosen rows aren't factored";

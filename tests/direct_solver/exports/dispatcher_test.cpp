@@ -89,12 +89,16 @@ class dispatched_system {
     const bool on_threads = !is_complex<T> && record_.order >= 2000;
     const guarded<T> work(n_ * (on_threads ? std::min<I>(columns, 4) : 1));
     const guarded<I> state(std::max<I>(record_.supernode_count, 2));
+    const bool follows_tree = on_threads && columns == 1 && words_[control::leaves] <= words_[control::threads];
+    const guarded<I> start_of_tree(4);
+    std::copy_n(lent_->tree, 4, start_of_tree.data());
     words_[control::status] = 5;
     words_[control::error] = 77;
     by_(&columns, x.data(), b.data(), permutation_.data(), nullptr, lent_->first_column, lent_->row_start, lent_->rows,
         lent_->column_start, lent_->l, lent_->u_column_start, lent_->u, lent_->column_supernode, lent_->pivots,
-        lent_->column_pivots, words_, parameters_, work.data(), exchanged_.data(), scaling_.data(), lent_->tree, state.data(),
-        lent_->value_start, lent_->row_offset, lent_->block_start, first_row_.data());
+        lent_->column_pivots, words_, parameters_, work.data(), exchanged_.data(), scaling_.data(),
+        follows_tree ? lent_->tree : start_of_tree.data(), state.data(), lent_->value_start, lent_->row_offset,
+        lent_->block_start, first_row_.data());
     EXPECT_EQ(words_[control::error], error);
     EXPECT_EQ(words_[control::status], error != 0 ? -1 : 5);
   }
@@ -203,6 +207,8 @@ void expect_solutions_on_threads(std::initializer_list<int> kinds) {
       system.expect_agreement(1);
       system.expect_agreement(3);
     }
+    system.word(control::threads) = 3;  // fewer than the dissection has leaves
+    system.expect_agreement(1);
   }
 }
 

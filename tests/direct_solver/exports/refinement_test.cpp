@@ -180,6 +180,20 @@ TEST(Refinement, CorrectsWithTheFactorOfANearMatrix) {
   expect_refined<cfloat, std::int32_t>({4, -4, 6, 13}, NUQ_REFINEMENTS(nuq_pds_lp64_sp_, cmplx));
 }
 
+TEST(Refinement, RefusesFactorsThatArentThere) {
+  analysed<double, std::int64_t> s(grid_pattern(8, 7), 11);
+  const member<double, std::int64_t> m = function_for<double>(11);
+  ASSERT_EQ(s.call(m, 12), 0);
+  s.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+  for (const std::int64_t number : {std::int64_t{0}, std::int64_t{3}, std::int64_t{1000}, std::int64_t{1} << 40}) {
+    const std::int64_t silent = 0;
+    std::int64_t error = 77;
+    nuq_pds_iter_ref_par_real(&number, nullptr, s.parameters, nullptr, nullptr, s.given.values.data(), nullptr, nullptr,
+                              s.x.data(), s.b.data(), s.handle, &silent, &error);
+    EXPECT_EQ(error, NUQ_PDS_INVALID) << number;
+  }
+}
+
 // Against loops over the whole matrix.
 template <class T, class I>
 void expect_products(std::initializer_list<int> kinds, solver::refined::product<T, I>* multiply) {

@@ -6,6 +6,7 @@
 
 #include "blas/split.hpp"
 #include "direct_solver/call/kept_system.hpp"
+#include "direct_solver/exports/behind_handle/factor_and_solve.hpp"
 #include "direct_solver/matrices.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
 
@@ -46,12 +47,12 @@ class user {
   ~user() { run(NUQ_PDS_RELEASE); }
 
   std::int64_t run(I phase) {
-    const I kind = a_.kind, silent = 0;
+    const I kind = a_.kind;
     const std::int32_t communicator = MPI_COMM_WORLD;
     I error = 77;
-    const std::int64_t result = solve<I>(handle_, &factors, &factor, &kind, &phase, &a_.n, values.data(), starts_.data(),
+    const std::int64_t result = solve<I>(handle, &factors, &factor, &kind, &phase, &a_.n, values.data(), starts_.data(),
                                          columns_of_a_.data(), marks.empty() ? nullptr : marks.data(), &columns_, parameters,
-                                         &silent, replaces_b ? x.data() : b.data(), x.data(), &error, &communicator);
+                                         &message_level, replaces_b ? x.data() : b.data(), x.data(), &error, &communicator);
     EXPECT_EQ(result, error);
     return result;
   }
@@ -99,7 +100,7 @@ class user {
     if (replaces_b) std::copy(b.begin(), b.end(), x.begin());
   }
   // Whether nobody has the whole matrix.
-  bool stays_spread() const { return handle_[solver::spread_word] != nullptr; }
+  bool stays_spread() const { return handle[solver::spread_word] != nullptr; }
 
   // This process's rows of a whole vector, as place_vectors has them.
   bool has_row(std::int64_t row) const { return row >= own_.start && row < own_.end(); }
@@ -137,7 +138,8 @@ class user {
     return largest;
   }
 
-  I factors = 1, factor = 1;
+  I factors = 1, factor = 1, message_level = 0;
+  void* handle[64] = {};
   I parameters[64] = {};
   std::vector<T> values, b, x;
   std::vector<I> marks;  // of chosen rows
@@ -176,7 +178,6 @@ class user {
   range own_;
   std::vector<I> starts_, columns_of_a_;
   std::vector<T> whole_b_;
-  void* handle_[64] = {};
 };
 
 template <class T, class I>
@@ -422,6 +423,35 @@ TEST(SpreadSolver, KeepsTheFactorOnDisk) {
     EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
     EXPECT_LT(u.error_of_x(), 10);
   }
+}
+
+TEST(SpreadSolver, ReportsItsMemoryAtTheFirstMessageLevel) {
+  const group all(MPI_COMM_WORLD);
+  for (const int level : {1, 2}) {
+    user<double, std::int64_t> u(all, grid_pattern(9, 10), 2, NUQ_PDS_ROWS_TO_ROWS, held::by_rank, 1);
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    u.message_level = level;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+    const bool reports = testing::internal::GetCapturedStdout().find("Memory allocated") != std::string::npos;
+    EXPECT_EQ(reports, u.stays_spread() && level == 1 && all.rank() == 0) << "level " << level;
+  }
+}
+
+// Process 0 would wait for the others forever.
+TEST(SpreadSolver, OneProcessAloneCantUseAFactorOfAll) {
+  const group all(MPI_COMM_WORLD);
+  user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ON_FIRST, held::by_rank, 1);
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  if (all.rank() == 0) {
+    const std::int64_t one = 1, phase = NUQ_PDS_SOLVE, silent = 0;
+    std::int64_t error = 77;
+    nuq_pds_pds_unsym_fct_slv_real(&one, &phase, u.parameters, nullptr, nullptr, nullptr, nullptr, nullptr, u.x.data(),
+                                   u.b.data(), u.handle, &silent, &error);
+    EXPECT_EQ(error, all.size() > 1 ? NUQ_PDS_INVALID : 0);
+  }
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(u.error_of_x(), 10);
 }
 
 TEST(SpreadSolver, OneProcessNeedsNoCommunicator) {

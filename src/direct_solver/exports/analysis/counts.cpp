@@ -15,6 +15,7 @@ void count_nonzeros(const factor_counts<I>& work, std::int64_t* total, I* column
   nuq_pds_pds_get_omp_num_threads(&threads);
   const int slices = work.slices(threads);
   const work_array<I> counts = make_work<I>(static_cast<std::int64_t>(n) * slices, 64);
+  if (counts && n == 1) *column_counts = 0;  // others add to what stands there
   *status = counts && work.run(slices, counts.get(), column_counts, total) ? 0 : 1;
 }
 

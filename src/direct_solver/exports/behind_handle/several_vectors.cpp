@@ -20,9 +20,10 @@ int solve_behind_handle(I number, I* parameters, T* x, const T* b, void* const* 
     return status::invalid;
   }
   const double begin = message_level == 1 ? nuq_serv_dsecnd() : 0;
-  const call_parameters<I> given(parameters);
-  solve_rules rules(kept->record.kind, given.pivoting_of(kept->record.kind));
-  rules.solve_with(given[parameter::transposed] != 0, given[parameter::transposed] == 1);
+  // Which system is solved doesn't depend on whether the caller sets the other parameters.
+  const I trans = parameters != nullptr ? parameters[parameter::transposed] : 0;
+  solve_rules rules(kept->record.kind, call_parameters<I>(parameters).pivoting_of(kept->record.kind));
+  rules.solve_with(trans != 0, trans == 1);
   std::int64_t threads;
   nuq_pds_pds_get_num_threads(&threads);
   std::int64_t replaced;

@@ -96,7 +96,7 @@ class whole_iteration {
     return state_.error == status::done;
   }
   int solve(const T* b, T* x) const {
-    if (factor_number_ < 1 || factor_number_ > factored_->factor_count) return status::invalid;
+    if (!factored_->has_factor(factor_number_)) return status::invalid;
     solve_rules rules(factored_->record.kind, factored_->factors[factor_number_ - 1].pivoting);
     rules.solve_with(state_.operation);
     std::int64_t replaced;

@@ -66,12 +66,16 @@ struct dispatched_part {
   }
 };
 
-// The dissection serves a team of threads. A single leaf below one panel is none.
+// Only then callers have more of the dissection than its first four words, which tell a single leaf below one panel: that is
+// none.
 template <class R, class I>
-bool is_dissected(const dispatched<R, I>& call) {
-  const I panels = call.word(control::panels);
+bool follows_dissection(const dispatched<R, I>& call, int threads) {
+  const I panels = call.word(control::panels), leaves = call.word(control::leaves);
   const I undivided[] = {1, static_cast<I>(panels - 1), panels, panels};
-  return call.word(control::leaves) > 1 && !std::equal(undivided, undivided + 4, call.tree);
+  const bool takes_all =
+      call.word(control::schur_apart) == 0 && call.parameters[last_rows_mode] == 0 && call.parameters[last_rows_count] == 0;
+  return call.word(control::number_type) == 1 && *call.columns == 1 && takes_all && call.state[0] == 0 && leaves > 1 &&
+         leaves <= threads && !std::equal(undivided, undivided + 4, call.tree);
 }
 
 template <class T, class R, class I>
@@ -89,7 +93,7 @@ int solve_inner(const dispatched<R, I>& call, const dispatched_part<I>& part, in
   // Here a complex unsymmetric matrix is conjugated by every other code.
   solve.rules.solve_with(kind == matrix_kind::complex_unsymmetric && trans != 0 && trans != 1 ? I(2) : trans);
   solve.x.ld = solve.scalar_order();
-  if (is_dissected(call)) solve.follow(call.tree, call.word(control::leaves));
+  if (follows_dissection(call, threads)) solve.follow(call.tree, call.word(control::leaves));
   solve.take_steps(part.step, part.panels, call.word(control::schur_apart) != 0, call.state[1]);
   return solve_on_team(solve, call.state[0] == 1 ? 1 : threads);
 }

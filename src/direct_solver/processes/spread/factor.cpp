@@ -25,7 +25,7 @@ class spread_factorisation {
         schur_(record) {}
 
   int run() {
-    if (record_.prints) report_memory();
+    if (record_.prints_memory) report_memory();
     const process_tree<I> tree = record_.tree();
     const kept_panels<T, I> kept = record_.template kept<T>();
     const position run = length_of_runs();  // everyone has to ask
