@@ -90,9 +90,10 @@ struct storage_record : storage_shape<I>, storage_arrays<T, I> {
   bool sorted = false;  // known to be: indices never fall within a line
   record_ptr<diagonal_data<T, I>> diagonal = {};
   record_ptr<optimized_data<T, I>> optimized = {};
-  storage_arrays<T, I> replaced = {};  // those that callers know, while a packed or sorted copy stands in their place
+  storage_arrays<T, I> replaced = {};  // those that callers know, while a sorted copy stands in their place
 
   const storage_arrays<T, I>& given() const { return replaced.starts ? replaced : *this; }
+  storage_arrays<T, I>& given() { return const_cast<storage_arrays<T, I>&>(std::as_const(*this).given()); }
 
   std::int64_t entries() const {
     const std::int64_t lines = this->lines();
@@ -157,8 +158,9 @@ struct sparse_matrix_handle {
   record_ptr<hint_node<I>> hints[hint_kinds] = {};
 };
 
-// What happens to a matrix: its entries move to other places in the arrays, or there are others, or other values.
-enum class matrix_change { places, entries };
+// What happens to a matrix: its entries move to other places in packed arrays, or go to arrays of any form, or there are
+// others, or other values.
+enum class matrix_change { places, arrays, entries };
 
 template <class T, class I>
 struct typed_handle : sparse_matrix_handle<I> {
@@ -168,7 +170,7 @@ struct typed_handle : sparse_matrix_handle<I> {
   // Made from `storage` when first needed, by readers too.
   made_once<storage_record<T, I>> transposed[2] = {};  // with the values as they are, and with conjugated ones
   made_once<storage_record<T, I>> general[2][2] = {};  // both triangles of a matrix of which one is stored: see general_for
-  made_once<storage_record<T, I>> conjugated = {};     // the same lines as in `storage`, whose index arrays it borrows
+  held_array<T> conjugated_values = {};                // of the given arrays, for callers who want them
 
   record_ptr<sparse_qr_record<T, I>> qr = {};
 
@@ -185,24 +187,24 @@ struct typed_handle : sparse_matrix_handle<I> {
     if (!storage || !storage->replaced.starts) return;
     static_cast<storage_arrays<T, I>&>(*storage) = std::move(storage->replaced);
     storage->sorted = false;
-    drop_derived(matrix_change::entries);
+    drop_derived(matrix_change::arrays);
   }
 
-  // What falls with a change. Copies stay good while the entries are the same; what names places in the arrays doesn't, nor do
-  // the prepared solves that read it.
+  // What falls with a change. Copies stay good while the entries are the same, and callers may have got their arrays; what
+  // names places in the arrays doesn't, nor do the prepared solves that read it.
   void drop_derived(matrix_change what) {
-    const bool has_others = what == matrix_change::entries;
     const bool solves_know_places = storage && storage->diagonal;
-    conjugated.reset();
     if (storage) storage->diagonal.reset();
-    if (has_others) {
+    if (storage && what != matrix_change::places) storage->optimized.reset();
+    if (what == matrix_change::entries) {
+      conjugated_values.reset();
       for (auto& copy : transposed) copy.reset();
       for (auto& copies : general)
         for (auto& copy : copies) copy.reset();
-      if (storage) storage->optimized.reset();
     }
     for (int kind = 0; kind < hint_kinds; ++kind)
-      if (has_others || (solves_know_places && (kind == sv_hint || kind == sm_hint))) forget_procedures(kind);
+      if (what != matrix_change::places || (solves_know_places && (kind == sv_hint || kind == sm_hint)))
+        forget_procedures(kind);
   }
 
  private:

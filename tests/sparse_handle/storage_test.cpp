@@ -67,6 +67,50 @@ TYPED_TEST(HandleStorage, ArraysOfItsOwnHoldTheSameMatrix) {
   });
 }
 
+// Once the handle has arrays of its own, callers may release theirs, whether a sorted copy was in use or not. What they got by
+// an export stays where it is.
+TYPED_TEST(HandleStorage, CallersArraysAreLeftForGood) {
+  NUQ_HANDLE_TYPES;
+  struct lent {
+    I rows, columns, *starts, *indices, is_lent;
+    T* values;
+    bool operator==(const lent&) const = default;
+  };
+  const auto export_all = [](sparse_matrix_handle<I>* a) {
+    std::vector<lent> all;
+    if (a->format == storage_format::bsr) return all;
+    for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED, NUQ_SPARSE_CONJUGATED}) {
+      lent& l = all.emplace_back();
+      EXPECT_EQ(call::export_rows(a, operation, &l.rows, &l.columns, &l.starts, &l.indices, &l.values, &l.is_lent), 0);
+    }
+    return all;
+  };
+  for (const storage_case& c : compressed_cases())
+    for (const bool copies_all : {false, true})
+      for (const bool sorted_before : {false, true}) {
+        if (!copies_all && !c.gaps) continue;
+        SCOPED_TRACE(testing::Message() << c << (copies_all ? ", all copied" : "") << (sorted_before ? ", sorted before" : ""));
+        matrix_under_test<T, I> a(some_entries<T>(12, 18, 3), c);
+        const matrix<T> dense = dense_of<T>(a.handle());
+        if (sorted_before) ASSERT_TRUE(sort_if_required(a.records()));
+        ASSERT_EQ(copies_all ? call::own(a.handle()) : call::pack(a.handle()), 0);
+        const std::vector<lent> exported = export_all(a.handle());
+        for (auto* const array : {&a.starts, &a.ends, &a.indices}) std::fill(array->begin(), array->end(), I{1} << 30);
+        std::fill(a.values.begin(), a.values.end(), T(99));
+        a.accept_changes();
+
+        EXPECT_TRUE(sort_if_required(a.records()));
+        EXPECT_EQ(dense_of<T>(a.handle()), dense);
+        EXPECT_EQ(call::order(a.handle()), 0);
+        EXPECT_TRUE(is_sorted(*a.records().storage));
+        EXPECT_EQ(export_all(a.handle()), exported);
+        if (const auto& conjugates = a.records().conjugated_values)
+          EXPECT_EQ(conjugates[0], conjugate(a.records().storage->values[0]));
+        EXPECT_EQ(call::update_values(a.handle(), 0, nullptr, nullptr, nullptr), 0);
+        EXPECT_EQ(dense_of<T>(a.handle()), dense);
+      }
+}
+
 // Entries of one place keep their order: a plain stable sort says where each value goes.
 TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
   NUQ_HANDLE_TYPES;
@@ -75,7 +119,7 @@ TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
       const auto& record = *a.records().storage;
       ASSERT_EQ(call::transposed(a.handle(), NUQ_SPARSE_TRANSPOSED), 0);
       ASSERT_EQ(call::order(a.handle()), 0);
-      EXPECT_EQ(!a.records().transposed[0], !a.keeps_arrays());  // it had the old order
+      EXPECT_TRUE(a.records().transposed[0]);  // callers may have got its arrays
       EXPECT_FALSE(record.indices.is_owned());
       EXPECT_TRUE(is_sorted(record));
       EXPECT_EQ(dense_of(record), dense);

@@ -83,7 +83,7 @@ record_ptr<typed_handle<T, I>> copy_of(const coo_record<T, I>& matrix) {
 
 template <class T, class I>
 record_ptr<typed_handle<T, I>> copy_of(const storage_record<T, I>& record) {
-  storage_arrays<T, I> arrays = packed_copy(record);
+  storage_arrays<T, I> arrays = packed_copy(view_of(record));
   if (!arrays.starts) return {};
   auto copy = make_handle<T, I>(record, std::move(arrays));
   if (copy) copy->storage->sorted = record.sorted;

@@ -27,6 +27,7 @@ int deliver(int request, const storage_shape<I>& shape, const sparse_matrix_hand
             const Driver& driver) {
   if (continues(request)) {
     typed_handle<T, I>* const earlier = typed<T>(*result);
+    if (earlier) earlier->return_to_given_arrays();
     if (!earlier || !earlier->storage || !earlier->storage->is_packed() || !same_shape<I>(*earlier->storage, shape))
       return NUQ_SPARSE_INVALID;
     storage_record<T, I>& record = *earlier->storage;

@@ -22,7 +22,7 @@ const symgs_optimal_data<T, I>& sweeps_of(const sparse_matrix_handle<I>* handle,
 template <class T, class I>
 bool fill_sweeps_sorted(const storage_record<T, I>& record, symgs_optimal_data<T, I>& sweeps) {
   if (record.sorted || is_sorted(view_of(record))) return fill_sweeps(view_of(record), sweeps);
-  storage_record<T, I> sorted{static_cast<const storage_shape<I>&>(record), packed_copy(record)};
+  storage_record<T, I> sorted{static_cast<const storage_shape<I>&>(record), packed_copy(view_of(record))};
   if (!sorted.starts) return false;
   sort_lines(sorted);
   return fill_sweeps(view_of(sorted), sweeps);

@@ -14,7 +14,7 @@ record_ptr<storage_record<T, I>> copy_as_rows(const storage_record<T, I>& source
   record_ptr<storage_record<T, I>> result;
   if ((operation == NUQ_SPARSE_AS_IS) == (source.format == storage_format::csc)) {
     result = transposed_copy(source, conjugated);
-  } else if (storage_arrays<T, I> arrays = packed_copy(source); arrays.starts) {
+  } else if (storage_arrays<T, I> arrays = packed_copy(view_of(source)); arrays.starts) {
     result = make_storage<T, I>(source, std::move(arrays));
     if (result && result->values && conjugated && is_complex<T>)
       std::transform(result->values.get(), result->values.get() + result->entries(), result->values.get(), conjugate<T>);

@@ -1,4 +1,5 @@
-// A handle's matrix, or its transpose, as packed CSR arrays. Where the handle has or keeps such arrays, they stay its own.
+// A handle's matrix, or its transpose, as packed CSR arrays. Where the handle has or keeps such arrays, they stay its own, until
+// the matrix gets other values.
 
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/storage/csr_record.hpp"
@@ -15,35 +16,37 @@ struct csr_outputs {
   I* handle_owns_arrays;
 };
 
-// Lines of the record are rows of the answer, whatever they are in the handle.
+// Lines are rows of the answer, whatever they are in the handle.
 template <class T, class I>
-int lend(const storage_record<T, I>& record, const csr_outputs<T, I>& out) {
-  *out.rows = record.lines();
-  *out.columns = record.width();
-  *out.starts = record.starts.get();
-  *out.indices = record.indices.get();
-  *out.values = record.values.get();
+int lend(const storage_shape<I>& shape, const storage_arrays<T, I>& lines, T* values, const csr_outputs<T, I>& out) {
+  *out.rows = shape.lines();
+  *out.columns = shape.width();
+  *out.starts = lines.starts.get();
+  *out.indices = lines.indices.get();
+  *out.values = values;
   *out.handle_owns_arrays = 1;
   return NUQ_SPARSE_SUCCESS;
 }
 
+// Only arrays that stay when the handle is ordered or optimized.
 template <class T, class I>
 int lend_lines(typed_handle<T, I>& handle, int operation, const csr_outputs<T, I>& out) {
   const int packed = pack_lines(handle);
   if (packed != NUQ_SPARSE_SUCCESS) return packed;
-  const bool conjugated = is_complex<T> && operation == NUQ_SPARSE_CONJUGATED;
+  const storage_shape<I>& shape = *handle.storage;
+  const storage_arrays<T, I>& given = handle.storage->given();
   const bool by_columns = handle.format == storage_format::csc;
   if ((operation == NUQ_SPARSE_AS_IS) != by_columns) {  // the lines as they are
-    if (!conjugated) return lend(*handle.storage, out);
-    if (!handle.conjugated) {
-      auto made = with_conjugated_values(*handle.storage);
-      if (!made) return NUQ_SPARSE_NO_MEMORY;
-      handle.conjugated.offer(std::move(made));
-    }
-    return lend(*handle.conjugated, out);
+    if (!is_complex<T> || operation != NUQ_SPARSE_CONJUGATED || !given.values)
+      return lend(shape, given, given.values.get(), out);
+    held_array<T>& values = handle.conjugated_values;
+    if (!values) values = conjugates_of(given.values.get(), values_end(shape, given));
+    return values ? lend(shape, given, values.get(), out) : NUQ_SPARSE_NO_MEMORY;
   }
   const int status = provide_transposed(handle, operation);
-  return status == NUQ_SPARSE_SUCCESS ? lend(*handle.transposed_for(operation), out) : status;
+  if (status != NUQ_SPARSE_SUCCESS) return status;
+  const storage_record<T, I>& transposed = *handle.transposed_for(operation);
+  return lend<T, I>(transposed, transposed, transposed.values.get(), out);
 }
 
 // When only the transposition fails, the caller gets the arrays that there are.

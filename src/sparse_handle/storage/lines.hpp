@@ -38,9 +38,13 @@ struct line_view {
 };
 
 template <class T, class I>
+line_view<T, I> view_of(const storage_shape<I>& shape, const storage_arrays<T, I>& arrays) {
+  return {shape.lines(),       shape.width(), shape.base,           shape.block_size,
+          arrays.starts.get(), arrays.ends(), arrays.indices.get(), arrays.values.get()};
+}
+template <class T, class I>
 line_view<T, I> view_of(const storage_record<T, I>& record) {
-  return {record.lines(),      record.width(), record.base,          record.block_size,
-          record.starts.get(), record.ends(),  record.indices.get(), record.values.get()};
+  return view_of<T, I>(record, record);
 }
 
 }  // namespace nuq

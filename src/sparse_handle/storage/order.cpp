@@ -1,6 +1,7 @@
 #include "sparse_handle/storage/order.hpp"
 
 #include "sparse_handle/exports.hpp"
+#include "sparse_handle/storage/transpose.hpp"
 
 namespace nuq {
 namespace {
@@ -13,7 +14,8 @@ int order(typed_handle<T, I>& handle) {
   handle.return_to_given_arrays();
   if (is_sorted(view_of(*handle.storage))) return NUQ_SPARSE_SUCCESS;
   sort_lines(*handle.storage);
-  handle.drop_derived(matrix_change::entries);
+  handle.drop_derived(matrix_change::arrays);
+  renew_conjugated_values(handle);
   return NUQ_SPARSE_SUCCESS;
 }
 

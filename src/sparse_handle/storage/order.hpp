@@ -49,14 +49,19 @@ void sort_lines(storage_record<T, I>& record) {
 }
 
 // Sorts the lines of a matrix by index unless they are sorted, as every analysis of triangles needs them. Entries never move in
-// the arrays that callers know: without memory for a copy of those the matrix stays as it is, and the answer is false.
+// the arrays that callers know, who may change them and bring new values in their order: without memory for a copy of those the
+// matrix stays as it is, and the answer is false.
 template <class T, class I>
 bool sort_if_required(typed_handle<T, I>& matrix) {
   storage_record<T, I>& record = *matrix.storage;
   if (record.sorted) return true;
   if (!is_sorted(view_of(record))) {
-    if (!record.replaced.starts && !renew_arrays(matrix)) return false;
+    storage_arrays<T, I>& arrays = record;
+    storage_arrays<T, I> copy = packed_copy(view_of(record));
+    if (!copy.starts) return false;
     matrix.drop_derived(matrix_change::places);
+    record.replaced = std::move(arrays);
+    arrays = std::move(copy);
     sort_lines(record);
   }
   return record.sorted = true;

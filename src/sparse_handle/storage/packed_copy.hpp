@@ -13,8 +13,7 @@ namespace nuq {
 // New arrays in which the lines follow each other, in their order and without what lies between them. Without `starts` when
 // memory is short.
 template <class T, class I>
-storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
-  const line_view<T, I> source = view_of(record);
+storage_arrays<T, I> packed_copy(const line_view<T, I>& source) {
   const index_t entries = source.entries(), elements = source.block_elements();
   auto starts = make_work<I>(source.lines + 1);
   auto indices = make_work<I>(entries);
@@ -34,19 +33,6 @@ storage_arrays<T, I> packed_copy(const storage_record<T, I>& record) {
     }
   });
   return {std::move(starts), {}, std::move(indices), std::move(values)};
-}
-
-// Gives the matrix such arrays, which the handle owns, in place of those that it has. The first ones are kept in mind: a caller
-// may change them, and brings new values in their order. False when memory is short.
-template <class T, class I>
-bool renew_arrays(typed_handle<T, I>& matrix) {
-  storage_arrays<T, I> copy = packed_copy(*matrix.storage);
-  if (!copy.starts) return false;
-  matrix.drop_derived(matrix_change::places);
-  storage_arrays<T, I>& arrays = *matrix.storage;
-  if (!matrix.storage->replaced.starts) matrix.storage->replaced = std::move(arrays);
-  arrays = std::move(copy);
-  return true;
 }
 
 }  // namespace nuq

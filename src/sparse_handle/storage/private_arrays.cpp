@@ -1,21 +1,40 @@
-// Arrays of its own for a handle that stands on the caller's: packed, or ready to be sorted.
+// Arrays of its own for a handle that stands on the caller's, who may release his afterwards.
 
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/storage/packed_copy.hpp"
 #include "sparse_handle/storage/services.hpp"
+#include "sparse_handle/storage/transpose.hpp"
 
 namespace nuq {
+namespace {
+
+// A packed copy takes the place of the arrays that callers know. A sorted one that stands before them stays, with what has been
+// prepared for it.
+template <class T, class I>
+int renew_given_arrays(typed_handle<T, I>& handle) {
+  storage_record<T, I>& record = *handle.storage;
+  storage_arrays<T, I>& given = record.given();
+  storage_arrays<T, I> copy = packed_copy(view_of<T, I>(record, given));
+  if (!copy.starts) return NUQ_SPARSE_NO_MEMORY;
+  if (&given != &record.replaced) handle.drop_derived(matrix_change::places);
+  given = std::move(copy);
+  renew_conjugated_values(handle);
+  return NUQ_SPARSE_SUCCESS;
+}
+
+}  // namespace
+
 template <class T, class I>
 int pack_lines(typed_handle<T, I>& handle) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  return handle.storage->is_packed() || renew_arrays(handle) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+  return handle.storage->given().is_packed() ? NUQ_SPARSE_SUCCESS : renew_given_arrays(handle);
 }
 
 template <class T, class I>
 int own_arrays(typed_handle<T, I>& handle) {
   if (!handle.storage) return NUQ_SPARSE_INTERNAL;
-  const bool has_own = handle.storage->is_packed() && handle.storage->indices.is_owned();
-  return has_own || renew_arrays(handle) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
+  const storage_arrays<T, I>& given = handle.storage->given();
+  return given.is_packed() && given.indices.is_owned() ? NUQ_SPARSE_SUCCESS : renew_given_arrays(handle);
 }
 
 #define NUQ_INSTANTIATE(p, T, w, I)             \

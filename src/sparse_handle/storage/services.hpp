@@ -12,11 +12,12 @@ namespace nuq {
 template <class T, class I>
 int provide_transposed(const typed_handle<T, I>& handle, int operation);
 
-// Gives the matrix arrays in which the lines follow each other; nothing to do if they do.
+// Sees to it that the lines follow each other in the arrays that callers know. If they don't, the handle gets arrays of its own
+// for good.
 template <class T, class I>
 int pack_lines(typed_handle<T, I>& handle);
 
-// Gives the matrix such arrays of its own, so that its entries may be moved; nothing to do if it has them.
+// Gives the handle such arrays in any case, unless it has them.
 template <class T, class I>
 int own_arrays(typed_handle<T, I>& handle);
 

@@ -78,24 +78,41 @@ record_ptr<storage_record<T, I>> transposed_copy(const storage_record<T, I>& sou
   return result;
 }
 
+template <class T>
+void write_conjugates(const T* from, index_t count, T* to) {
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
+  run_team(threads, [&](int rank, int size) {
+    const range part = split::proportional(count, size, rank);
+    for (index_t i = part.start; i < part.end(); ++i) to[i] = conjugate(from[i]);
+  });
+}
+
 // Null when memory is short.
 template <class T>
 work_array<T> conjugates_of(const T* from, index_t count) {
   work_array<T> values = make_work<T>(count);
-  if (!values) return values;
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * count * sizeof(T));
-  run_team(threads, [&](int rank, int size) {
-    const range part = split::proportional(count, size, rank);
-    for (index_t i = part.start; i < part.end(); ++i) values[i] = conjugate(from[i]);
-  });
+  if (values) write_conjugates(from, count, values.get());
   return values;
+}
+
+// How far the values of packed lines reach.
+template <class T, class I>
+index_t values_end(const storage_shape<I>& shape, const storage_arrays<T, I>& arrays) {
+  return (index_t{arrays.starts[shape.lines()]} - shape.base) * shape.block_elements();
+}
+
+// After the given entries have moved. The array stays the same, as callers may have got it.
+template <class T, class I>
+void renew_conjugated_values(typed_handle<T, I>& handle) {
+  if (!handle.conjugated_values) return;
+  const storage_arrays<T, I>& given = handle.storage->given();
+  write_conjugates(given.values.get(), values_end<T, I>(*handle.storage, given), handle.conjugated_values.get());
 }
 
 // The lines of a packed record with conjugated values. The index arrays stay the record's. Null when memory is short.
 template <class T, class I>
 record_ptr<storage_record<T, I>> with_conjugated_values(const storage_record<T, I>& record) {
-  const index_t count = (index_t{record.starts[record.lines()]} - record.base) * record.block_elements();
-  work_array<T> values = record.values ? conjugates_of(record.values.get(), count) : nullptr;
+  work_array<T> values = record.values ? conjugates_of(record.values.get(), values_end<T, I>(record, record)) : nullptr;
   if (record.values && !values) return {};
   auto result = make_storage<T, I>(
       record,
