@@ -288,6 +288,16 @@ TYPED_TEST(Conversions, NewHandlesInEveryFormat) {
     }
 }
 
+TYPED_TEST(Conversions, BadArgumentsMakeNoHandle) {
+  NUQ_HANDLE_TYPES;
+  const matrix_under_test<T, I> a(some_entries<T>(6, 12, 4), {});
+  for (const auto& [size, layout, operation] : {std::tuple{0, 101, 10}, {2, 100, 10}, {2, 101, 13}}) {
+    sparse_matrix_handle<I>* created = a.handle();
+    EXPECT_EQ(call::convert_bsr(a.handle(), static_cast<I>(size), layout, operation, &created), NUQ_SPARSE_INVALID);
+    EXPECT_EQ(created, nullptr);
+  }
+}
+
 // Each conversion with each of its allocations failing: new arrays are whole or null, and nothing is left.
 TYPED_TEST(Conversions, MissingMemoryLeavesNothingBehind) {
   NUQ_HANDLE_TYPES;

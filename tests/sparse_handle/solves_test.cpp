@@ -5,6 +5,11 @@
 #include "sparse_handle/support/products.hpp"
 #include "support/teams.hpp"
 
+extern "C" int nuq_sparse_d_bsr_ntd_sv_i8(std::int64_t rows, std::int64_t block_size, std::int64_t block_layout,
+                                          const double* values, const std::int64_t* columns, const std::int64_t* starts,
+                                          const std::int64_t* ends, const double* x, double* y, int diagonal, std::int64_t base,
+                                          const nuq::diagonal_data<double, std::int64_t>* data, double alpha);
+
 // Triangular solves. Each solution is chosen first and the right-hand side made from it.
 
 namespace nuq::test {
@@ -360,7 +365,6 @@ TYPED_TEST(HandleSolves, RowsAreSolvedLevelByLevel) {
       ASSERT_EQ(call::trsv(NUQ_SPARSE_AS_IS, T{2}, a.handle(), of, x.data(), expected.data()), 0);
       ASSERT_EQ(provide_usable_diagonal(a.records(), rows, of), 0);
       ASSERT_EQ(provide_levels(rows, upper), 0);
-      ASSERT_TRUE(provide_diagonal_positions(view_of(rows), *rows.diagonal));
       const auto solve = upper ? level_solve<true>::solve<T, I> : level_solve<false>::solve<T, I>;
       const auto run = [&](const triangular_structure<I>* levels, operand<T>& y) {
         return solve(rows.rows, rows.values.get(), rows.indices.get(), rows.starts.get(), rows.ends(), x.data(), y.data(),
@@ -373,6 +377,31 @@ TYPED_TEST(HandleSolves, RowsAreSolvedLevelByLevel) {
         expect_close(y, expected, T{1});
       });
     }
+}
+
+TEST(BlockDiagonals, EitherLayoutIsSolvedAsItStands) {
+  constexpr index_t order = 12;
+  const auto stored = some_system<double>(order);
+  const nuq_sparse_descriptor of{NUQ_SPARSE_BLOCK_DIAGONAL, 0, NUQ_SPARSE_NON_UNIT};
+  const auto x = fractions<double>(order, 1);
+  const auto solve = [&](const storage_case& c) {
+    const matrix_under_test<double, std::int64_t> a(stored, c);
+    storage_record<double, std::int64_t>& rows = *a.records().storage;
+    EXPECT_EQ(provide_usable_diagonal(a.records(), rows, of), 0);
+    auto y = without_numbers<double>(order, 1, 'f');
+    EXPECT_EQ(nuq_sparse_d_bsr_ntd_sv_i8(rows.rows, rows.block_size, rows.block_layout, rows.values.get(), rows.indices.get(),
+                                         rows.starts.get(), rows.ends(), x.data(), y.data(), of.diagonal, rows.base,
+                                         rows.diagonal.get(), 2),
+              0);
+    const auto system = meant(NUQ_SPARSE_AS_IS, of, stored, c.block_size);
+    for (index_t i = 0; i < order; ++i) {
+      double sum = 0;
+      for (index_t j = 0; j < order; ++j) sum += system(i, j) * y(j, 0);
+      EXPECT_NEAR(sum, 2 * x[i], 1e-12) << c;
+    }
+  };
+  solve({.format = storage_format::bsr, .block_size = 3, .block_layout = NUQ_SPARSE_ROW_MAJOR});
+  solve({.format = storage_format::bsr, .base = 1, .block_size = 3, .block_layout = NUQ_SPARSE_COLUMN_MAJOR});
 }
 
 TYPED_TEST(HandleSolves, MissingMemoryLeavesAHandleThatSolves) {

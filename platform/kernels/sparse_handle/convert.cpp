@@ -10,10 +10,11 @@ namespace {
 
 // change(CSR record) may put another one in its place.
 template <class I, class Change>
-int convert(const sparse_matrix_handle<I>* source, int operation, sparse_matrix_handle<I>** created, const Change& change) {
+int convert(const sparse_matrix_handle<I>* source, bool target_exists, int operation, sparse_matrix_handle<I>** created,
+            const Change& change) {
   if (!source || !created) return NUQ_SPARSE_MISSING;
   *created = nullptr;
-  if (!is_operation(operation)) return NUQ_SPARSE_INVALID;
+  if (!target_exists || !is_operation(operation)) return NUQ_SPARSE_INVALID;
   return with_type(*source, [&]<class T>(const typed_handle<T, I>& matrix) -> int {
     record_ptr<storage_record<T, I>> record;
     int status = make_csr_record(matrix, operation, record);
@@ -26,15 +27,15 @@ int convert(const sparse_matrix_handle<I>* source, int operation, sparse_matrix_
 
 template <class I>
 int convert_csr(const sparse_matrix_handle<I>* source, int operation, sparse_matrix_handle<I>** created) {
-  return convert(source, operation, created, [](auto&) { return NUQ_SPARSE_SUCCESS; });
+  return convert(source, true, operation, created, [](auto&) { return NUQ_SPARSE_SUCCESS; });
 }
 
 // Rows and columns are rounded up to whole blocks; entries of one place are added up.
 template <class I>
 int convert_bsr(const sparse_matrix_handle<I>* source, I block_size, int block_layout, int operation,
                 sparse_matrix_handle<I>** created) {
-  if (block_size < 1 || !is_dense_layout(block_layout)) return source ? NUQ_SPARSE_INVALID : NUQ_SPARSE_MISSING;
-  return convert(source, operation, created, [&](auto& record) {
+  const bool blocks_exist = block_size > 0 && is_dense_layout(block_layout);
+  return convert(source, blocks_exist, operation, created, [&](auto& record) {
     const auto entries = std::move(record);
     return merge_blocks(*entries, block_size, block_layout == NUQ_SPARSE_COLUMN_MAJOR, repeated::added, record);
   });

@@ -25,19 +25,22 @@ bool provide_lower_ends(const line_view<T, I>& a, diagonal_data<T, I>& data) {
   return true;
 }
 
-// For each line the last position at the diagonal, or the last one before it where it is missing.
+// For each line the last position at the diagonal, or the last one before it where it is missing. Null when memory is short.
 template <class T, class I>
-bool provide_diagonal_positions(const line_view<T, I>& a, diagonal_data<T, I>& data) {
-  if (data.diagonal_position) return true;
+work_array<I> find_diagonal_positions(const line_view<T, I>& a, const diagonal_data<T, I>& data) {
   work_array<I> positions = make_work<I>(a.lines);
-  if (!positions) return false;
+  if (!positions) return positions;
   for (index_t line = 0; line < a.lines; ++line) {
     index_t next = data.lower_end[line];
     while (next < a.last(line) && a.indices[next] - a.base == line) ++next;
     positions[line] = static_cast<I>(next - 1);
   }
-  data.diagonal_position = std::move(positions);
-  return true;
+  return positions;
+}
+template <class T, class I>
+bool provide_diagonal_positions(const line_view<T, I>& a, diagonal_data<T, I>& data) {
+  if (!data.diagonal_position) data.diagonal_position = find_diagonal_positions(a, data);
+  return static_cast<bool>(data.diagonal_position);
 }
 
 // Blocks may be stored in several summands; a missing one is zero.

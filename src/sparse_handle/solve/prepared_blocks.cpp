@@ -48,20 +48,26 @@ struct block_triangle {
 using lower_blocks = block_triangle<false>;
 using upper_blocks = block_triangle<true>;
 
-// Arguments without a name tell where the matrix stands; all that is needed of it is in `diagonal`.
 template <class T, class I>
-int solve_block_diagonal(I rows, I block_size, I block_layout, const T* values, const I*, const I*, const I*, const T* x, T* y,
-                         int unit_code, I, const diagonal_data<T, I>* diagonal, T alpha) {
+int solve_diagonal_blocks(bool transposed, I rows, I block_size, const T* values, const T* x, T* y, int unit_code,
+                          const diagonal_data<T, I>* diagonal, T alpha) {
   const index_t order = block_size;
   if (unit_code == NUQ_SPARSE_UNIT) {
     copy_scaled(rows * order, 1, alpha, columns_by(false, x, rows * order), columns_by(false, y, rows * order));
     return NUQ_SPARSE_SUCCESS;
   }
-  const int letter = block_layout ? 'N' : 'T';
+  const int letter = transposed ? 'T' : 'N';
   for_all_rows<T, I>(rows, block_size, 1, [&](I row) {
     sparse_kernel::bsr_ntd_sv_ker<T, I>(letter, row, block_size, values, x, y, diagonal, alpha);
   });
   return NUQ_SPARSE_SUCCESS;
+}
+
+// Arguments without a name tell where the matrix stands and how its blocks lie; all that is needed of it is in `diagonal`.
+template <class T, class I>
+int solve_block_diagonal(I rows, I block_size, I, const T* values, const I*, const I*, const I*, const T* x, T* y,
+                         int unit_code, I, const diagonal_data<T, I>* diagonal, T alpha) {
+  return solve_diagonal_blocks(false, rows, block_size, values, x, y, unit_code, diagonal, alpha);
 }
 
 template <class T, class I>
@@ -96,8 +102,8 @@ template <class T, class I>
 int block_diagonal_trsv(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of,
                         T alpha, const T* x, T* y) {
   const storage_record<T, I>& a = *typed<T>(handle)->storage;
-  return solve_block_diagonal<T, I>(a.rows, a.block_size, operation == NUQ_SPARSE_AS_IS, a.values.get(), a.indices.get(),
-                                    a.starts.get(), a.ends(), x, y, of.diagonal, a.base, a.diagonal.get(), alpha);
+  return solve_diagonal_blocks<T, I>(operation != NUQ_SPARSE_AS_IS, a.rows, a.block_size, a.values.get(), x, y, of.diagonal,
+                                     a.diagonal.get(), alpha);
 }
 
 // The driver takes packed matrices as they are; others, and transposed blocks, go column by column.

@@ -9,16 +9,29 @@
 // Drivers of solves with sorted rows as they are stored, and with what provide_usable_diagonal has left beside them.
 namespace nuq {
 
+// Where the diagonal stands in each row. Only analyses of diagonals leave that on the record: `found` has it otherwise. Null
+// when memory is short.
+template <class T, class I>
+const I* diagonal_positions(I rows, I base, const I* columns, const I* starts, const I* ends,
+                            const diagonal_data<T, I>& diagonal, work_array<I>& found) {
+  if (diagonal.diagonal_position) return diagonal.diagonal_position.get();
+  found = find_diagonal_positions(line_view<T, I>{rows, rows, base, 1, starts, ends, columns, nullptr}, diagonal);
+  return found.get();
+}
+
 // Level by level, on a team.
 template <bool upper>
 struct level_solve {
   template <class T, class I>
-  static int solve(I, const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y, int unit_code,
+  static int solve(I rows, const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y, int unit_code,
                    I base, const triangular_structure<I>* levels, const diagonal_data<T, I>* diagonal, T alpha) {
     if (!levels) return NUQ_SPARSE_INTERNAL;
     const bool unit = unit_code == NUQ_SPARSE_UNIT;
     const auto kernel = upper ? sparse_kernel::csr_ntu_sv_ker<T, I> : sparse_kernel::csr_ntl_sv_ker<T, I>;
-    const I* const positions = (upper || unit ? diagonal->lower_end : diagonal->diagonal_position).get();
+    work_array<I> found;
+    const I* const positions =
+        upper || unit ? diagonal->lower_end.get() : diagonal_positions(rows, base, columns, starts, ends, *diagonal, found);
+    if (rows > 0 && !positions) return NUQ_SPARSE_NO_MEMORY;
     const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries_about(starts, ends, levels->rows) / 2);
     solve_by_levels(*levels, upper, threads, [&](I at, const I* order) {
       kernel(unit, at, values, columns, upper ? ends : starts, order, positions, x, y, base, alpha);
@@ -30,11 +43,14 @@ struct level_solve {
 template <bool conjugated>
 struct diagonal_solve {
   template <class T, class I>
-  static int solve(I rows, const T* values, const I* columns, const I* starts, const I*, const T* x, T* y, int unit_code,
+  static int solve(I rows, const T* values, const I* columns, const I* starts, const I* ends, const T* x, T* y, int unit_code,
                    I base, const diagonal_data<T, I>* diagonal, T alpha) {
     const bool unit = unit_code == NUQ_SPARSE_UNIT;
     const auto kernel = conjugated ? sparse_kernel::csr_ctd_sv_ker<T, I> : sparse_kernel::csr_ntd_sv_ker<T, I>;
-    const I* const positions = (unit ? diagonal->lower_end : diagonal->diagonal_position).get();
+    work_array<I> found;
+    const I* const positions =
+        unit ? diagonal->lower_end.get() : diagonal_positions(rows, base, columns, starts, ends, *diagonal, found);
+    if (rows > 0 && !positions) return NUQ_SPARSE_NO_MEMORY;
     run_team(paying_for<T, I>(nuq_serv_get_max_threads(), rows), [&](int rank, int size) {
       const range own = split::proportional(rows, size, rank);
       for (index_t row = own.start; row < own.end(); ++row)
