@@ -37,6 +37,7 @@ std::int32_t make_graph(solver_record<I>& record) {
   rows.transposed_start = std::move(transposed_start);
   rows.transposed_rows = std::move(transposed_rows);
   rows.graph = std::move(graph);
+  rows.block_of_row.release();  // of an earlier graph
   return status::done;
 }
 

@@ -163,8 +163,11 @@ class pieces {
   bool has_arrays() const {
     if (wanted_.spread == NUQ_PDS_ON_FIRST) return !is_root_ || !phases_.solution || (call_.b != nullptr && call_.x != nullptr);
     if (call_.parameters == nullptr) return false;
-    const bool has_rows = call_.parameters[NUQ_PDS_FIRST_ROW] <= call_.parameters[NUQ_PDS_LAST_ROW];
-    if (reads_matrix() && has_rows && (call_.rows == nullptr || call_.columns == nullptr)) return false;
+    const distributed::piece_parameters piece(call_.parameters);
+    const bool has_rows = piece.rows.length > 0;
+    if (reads_matrix() && has_rows && call_.rows == nullptr) return false;
+    const auto has_entries = [&] { return call_.rows[piece.rows.length] != call_.rows[0]; };
+    if (reads_matrix() && has_rows && call_.columns == nullptr && (!piece.fit(wanted_.n) || has_entries())) return false;
     if (!phases_.solution) return true;
     const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS;
     const bool gets_x = by_rows ? has_rows : is_root_ || wanted_.spread == NUQ_PDS_ROWS_TO_ALL;

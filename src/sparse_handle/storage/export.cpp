@@ -1,5 +1,5 @@
-// A handle's matrix, or its transpose, as packed CSR arrays. Where the handle has or keeps such arrays, they stay its own, until
-// the matrix gets other values.
+// A handle's matrix, or its transpose, as packed CSR arrays. Where the handle has or keeps such arrays, they stay its own,
+// until the matrix gets other values.
 
 #include "sparse_handle/exports.hpp"
 #include "sparse_handle/storage/csr_record.hpp"

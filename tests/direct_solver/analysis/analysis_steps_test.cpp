@@ -148,7 +148,7 @@ TYPED_TEST(AnalysisSteps, JoinBlocksWhereTheirRowsAreJoined) {
       auto& state = a.record.rows_to_order;
       a.record.parameters[solver::parameter::row_similarity] = -70;
       ASSERT_EQ(NUQ_STEP(pds_create_pattern_for_metis_omp, a.record), 0);
-      ASSERT_EQ(NUQ_STEP(pds_create_vbsr_omp, a.record), 0);
+      for (int call = 0; call < 2; ++call) ASSERT_EQ(NUQ_STEP(pds_create_vbsr_omp, a.record), 0);  // blocks stay as they are
       const TypeParam blocks = state.graph.count;
       ASSERT_GT(blocks, 60);
       ASSERT_LT(blocks, static_cast<TypeParam>(rows.size()));

@@ -454,6 +454,31 @@ TEST(SpreadSolver, OneProcessAloneCantUseAFactorOfAll) {
   EXPECT_LT(u.error_of_x(), 10);
 }
 
+// Everyone names all rows; process 0 has all entries.
+TEST(SpreadSolver, RowsWithoutEntriesNeedNoColumnsOrValues) {
+  const group all(MPI_COMM_WORLD);
+  const bool has_entries = all.rank() == 0;
+  const std::int32_t communicator = MPI_COMM_WORLD;
+  const std::int64_t one = 1, two = 2, kind = 11, silent = 0, starts[] = {1, 3, 5}, columns[] = {1, 2, 1, 2},
+                     none[] = {1, 1, 1};
+  const double values[] = {2, 1, 1, 3};
+  double b[] = {has_entries ? 4.0 : 0.0, has_entries ? 7.0 : 0.0}, x[2] = {};
+  void* handle[64] = {};
+  std::int64_t parameters[64] = {}, error = 77;
+  parameters[NUQ_PDS_ARE_SET] = 1;
+  parameters[NUQ_PDS_SPREAD] = NUQ_PDS_ROWS_TO_FIRST;
+  parameters[NUQ_PDS_FIRST_ROW] = 1;
+  parameters[NUQ_PDS_LAST_ROW] = 2;
+  for (const std::int64_t phase : {NUQ_PDS_ALL, NUQ_PDS_FACTOR_AND_SOLVE, NUQ_PDS_RELEASE}) {
+    nuq_cpds_zarelo(handle, &one, &one, &kind, &phase, &two, has_entries ? values : nullptr, has_entries ? starts : none,
+                    has_entries ? columns : nullptr, nullptr, &one, parameters, &silent, b, x, &error, &communicator);
+    EXPECT_EQ(error, 0) << "phase " << phase;
+    if (!has_entries) continue;
+    EXPECT_NEAR(x[0], 1, 1e-14);
+    EXPECT_NEAR(x[1], 2, 1e-14);
+  }
+}
+
 TEST(SpreadSolver, OneProcessNeedsNoCommunicator) {
   const std::int64_t one = 1, two = 2, kind = 11, phase = NUQ_PDS_ALL, silent = 0, starts[] = {1, 3, 5},
                      columns[] = {1, 2, 1, 2};

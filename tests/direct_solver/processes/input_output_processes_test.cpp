@@ -210,6 +210,36 @@ TEST(SpreadMatrix, SharedRowsHaveNoValuesInTheAnalysis) {
   system.expect_all_entries(all.size() == 1);
 }
 
+TEST(SpreadMatrix, RowsWithoutEntriesNeedNoColumnsOrValues) {
+  const group all(MPI_COMM_WORLD);
+  const std::int32_t communicator = MPI_COMM_WORLD;
+  const std::int64_t order = 2 * all.size(), type = 11, phase = 22;
+  for (const bool overlap : {false, true}) {
+    SCOPED_TRACE(overlap);
+    // Process 0 has a 1 on the diagonal of all its rows.
+    const std::int64_t first = overlap ? 1 : 2 * all.rank() + 1, count = overlap ? order : 2;
+    std::int64_t parameters[64] = {};
+    parameters[40] = first;
+    parameters[41] = first + count - 1;
+    std::vector<std::int64_t> starts(count + 1, 1), columns(count);
+    const std::vector<double> values(count, 1.0);
+    const bool has_entries = all.rank() == 0;
+    if (has_entries) std::iota(starts.begin(), starts.end(), 1);
+    std::iota(columns.begin(), columns.end(), 1);
+    std::int64_t *all_starts = nullptr, *all_columns = nullptr, error = 77;
+    void* all_values = nullptr;
+    nuq_pds_assemble_csr_full(nullptr, &order, &type, parameters, starts.data(), has_entries ? columns.data() : nullptr,
+                              has_entries ? values.data() : nullptr, &all_starts, &all_columns, &all_values, nullptr, nullptr,
+                              nullptr, &phase, &communicator, &error);
+    EXPECT_EQ(error, 0);
+    if (error != 0 || !has_entries) continue;
+    EXPECT_EQ(all_starts[order], count + 1);
+    ASSERT_TRUE(all_values);
+    EXPECT_EQ(std::vector<double>(static_cast<double*>(all_values), static_cast<double*>(all_values) + count), values);
+    nuq_serv_free(all_starts), nuq_serv_free(all_columns), nuq_serv_free(all_values);
+  }
+}
+
 TEST(SpreadMatrix, EveryoneLearnsOfAColumnThatDoesNotExist) {
   const group all(MPI_COMM_WORLD);
   if (all.size() == 1) return;  // the solver looks at columns that nobody had to add up

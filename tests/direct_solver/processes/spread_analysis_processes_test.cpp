@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <mpi.h>
 
+#include <set>
+
 #include "direct_solver/processes/one_process_fails.hpp"
 #include "direct_solver/processes/spread_system.hpp"
 #include "direct_solver/systems.hpp"
@@ -134,6 +136,24 @@ TEST(SpreadAnalysis, LeavesMarkedRowsToTheEnd) {
   }
 }
 
+// Callers of single steps may gather rows twice, and ask for columns when the pattern has been dropped.
+TEST(SpreadAnalysis, StepsMayBeCalledLaterOrAgain) {
+  for (const int kind : {2, 11}) {
+    const pattern rows = in_blocks(grid_pattern(12, 11), [](std::int64_t v) { return 1 + v % 3; });
+    analysed_system<double, std::int64_t> whole(rows, kind, true), stepwise(rows, kind, true);
+    ASSERT_EQ(solver::analyse_spread(whole.record), 0);
+    EXPECT_EQ(nuq_cpds_create_full_ja_omp(&whole.record), 0);
+    for (const auto step : {nuq_cpds_create_pattern_for_metis_omp, nuq_cpds_create_vbsr_omp, nuq_cpds_create_vbsr_omp})
+      ASSERT_EQ(step(&stepwise.record), 0);
+    ASSERT_EQ(nuq_cpds_my_metis_omp(&stepwise.record, nullptr), 0);
+    for (const auto step : {nuq_cpds_parent_omp, nuq_cpds_nnz_count_omp, nuq_cpds_symfct_omp, nuq_cpds_create_full_ja_omp})
+      ASSERT_EQ(step(&stepwise.record), 0);
+    const auto &columns = whole.record.own_columns, &expected = stepwise.record.own_columns;
+    EXPECT_GT(expected.size(), 0);
+    EXPECT_TRUE(std::equal(columns.begin(), columns.end(), expected.begin(), expected.end()));
+  }
+}
+
 TEST(SpreadAnalysis, RefusesRowsThatDontFollowEachOtherEverywhere) {
   analysed_system<double, std::int64_t> system(grid_pattern(6, 5), 11, false);
   const int last = system.record.processes.size() - 1;
@@ -147,12 +167,27 @@ TEST(SpreadAnalysis, SaysEverywhereThatOneProcessHasNoMemory) {
   analysed_system<double, std::int64_t> system(grid_pattern(6, 5), 11, true);
   with_each_allocation_failing_on_one(system.record.processes, [&] {
     std::int64_t status = solver::analyse_spread(system.record);
+    EXPECT_TRUE(status == 0 || status == solver::status::out_of_memory) << status;
     if (status == 0) status = solver::spread::send_values<double, std::int64_t>(&system.record);
     EXPECT_EQ(system.record.processes.least(status), -system.record.processes.least(-status));
   });
   ASSERT_EQ(solver::analyse_spread(system.record), 0);
   ASSERT_EQ((solver::spread::send_values<double, std::int64_t>(&system.record)), 0);
   system.expect_panels_of_one_process();
+}
+
+TEST(SpreadAnalysis, TellsThatTheGraphOfBlocksHasNoMemory) {
+  analysed_system<double, std::int64_t> system(grid_pattern(6, 5), 11, true);
+  std::set<std::int64_t> seen;
+  with_each_allocation_failing_on_one(system.record.processes, [&] {
+    const std::int64_t failing = std::exchange(controls().fail_allocation, 0);
+    ASSERT_EQ(nuq_cpds_create_pattern_for_metis_omp(&system.record), 0);
+    controls().fail_allocation = failing;
+    const std::int64_t status = nuq_cpds_create_vbsr_omp(&system.record);
+    EXPECT_EQ(system.record.processes.least(status), -system.record.processes.least(-status));
+    seen.insert(status);
+  });
+  EXPECT_EQ(seen, (std::set<std::int64_t>{-2, -1, 0}));
 }
 
 TEST(SpreadAnalysis, ProcessZeroPrintsWhoHadNoMemory) {

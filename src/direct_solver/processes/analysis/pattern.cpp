@@ -51,6 +51,7 @@ class pattern_gathering {
   // The own rows in order, each column once, the diagonal always there.
   int copy_rows() {
     const own_rows<I>& own = record_.own;
+    if ((own.count > 0 && own.start == nullptr) || (own.entries() > 0 && own.columns == nullptr)) return status::invalid;
     if (own.count < 0 || record_.order < 1 || (own.count > 0 && (own.first < 1 || own.first - 1 > record_.order - own.count)))
       return status::invalid;
     for (I row = 0; row < own.count; ++row)
@@ -110,6 +111,17 @@ class pattern_gathering {
   array<std::int64_t> numbers_;  // by process
 };
 
+}  // namespace
+
+template <class I>
+int gather_pattern(distributed_record<I>& record) {
+  return pattern_gathering<I>(record).run();
+}
+template int gather_pattern(distributed_record<std::int64_t>&);
+template int gather_pattern(distributed_record<std::int32_t>&);
+
+namespace {
+
 // The patterns that an earlier analysis left would only take memory.
 template <class I>
 void forget_earlier(distributed_record<I>& record) {
@@ -122,7 +134,7 @@ void forget_earlier(distributed_record<I>& record) {
 template <class I>
 std::int32_t make_pattern(distributed_record<I>& record) {
   forget_earlier(record);
-  if (const int error = pattern_gathering<I>(record).run(); error != status::done) return error;
+  if (const int error = gather_pattern(record); error != status::done) return error;
   row_graph<I>& rows = record.whole.rows_to_order;
   rows.threads = record.threads;
   rows.rows = record.order;
@@ -143,7 +155,8 @@ std::int32_t gather_similar_rows(distributed_record<I>& record) {
     if (has_memory) std::copy_n(record.last, record.order, rows.stands_alone.data());
   }
   const int gathered = has_memory ? record_steps<I>::gather_rows(&record.whole) : status::out_of_memory;
-  return agree_on_memory(record, gathered == status::done);
+  const int error = agree_on_memory(record, gathered == status::done);
+  return error == status::done ? error : static_cast<int>(distributed::agree(record.processes, gathered));
 }
 
 }  // namespace

@@ -17,7 +17,8 @@ extern "C" {
 #define NUQ_SPREAD_STEPS(prefix, R, I)                                                                            \
   /* Everyone gets the pattern of the whole matrix, and the graph of its rows. */                                 \
   NUQ_SPREAD_STEP(prefix##create_pattern_for_metis_omp, I);                                                       \
-  /* Optional: gathers similar neighbouring rows in blocks, if parameter 36 is negative. */                       \
+  /* Optional: gathers similar neighbouring rows in blocks, if parameter 36 is negative. -1: there is no memory   \
+     for the graph of the blocks. */                                                                              \
   NUQ_SPREAD_STEP(prefix##create_vbsr_omp, I);                                                                    \
   /* The order of elimination, by all processes together. */                                                      \
   NUQ_VISIBLE std::int32_t prefix##my_metis_omp(nuq::solver::distributed_record<I>* record, I* sizes);            \

@@ -42,4 +42,8 @@ int agree_on_memory(const distributed_record<I>& record, bool has_memory) {
   return agree_on(record, has_memory ? status::done : status::out_of_memory);
 }
 
+// Everyone gets the pattern of the whole matrix, from the rows that each has.
+template <class I>
+int gather_pattern(distributed_record<I>& record);
+
 }  // namespace nuq::solver

@@ -110,12 +110,26 @@ bool list_own_columns(distributed_record<I>& record) {
   return write_lists(count, threads_for(record.threads, rows.entries()), start.data(), whole_row, reserve);
 }
 
+// The analysis may have dropped the pattern.
+template <class I>
+std::int32_t find_own_columns(distributed_record<I>& record) {
+  const bool is_dropped = !record.pattern_start;
+  if (is_dropped)
+    if (const int error = gather_pattern(record); error != status::done) return error;
+  const int error = agree_on_memory(record, list_own_columns(record));
+  if (is_dropped) {
+    record.pattern_start.release();
+    record.pattern_columns.release();
+  }
+  return error;
+}
+
 }  // namespace
 }  // namespace nuq::solver
 
 #define NUQ_SPREAD_VALUES(prefix, R, I)                                                                  \
   extern "C" std::int32_t prefix##create_full_ja_omp(nuq::solver::distributed_record<I>* record) {       \
-    return agree_on_memory(*record, nuq::solver::list_own_columns(*record));                             \
+    return nuq::solver::find_own_columns(*record);                                                       \
   }                                                                                                      \
   extern "C" std::int32_t prefix##matrix2factor_omp(nuq::solver::distributed_record<I>* record) {        \
     return nuq::solver::route_search<I>(*record).run();                                                  \

@@ -21,6 +21,11 @@ struct matrix_piece {
 };
 
 template <class T, class I>
+std::int64_t entries_in(const matrix_piece<T, I>& piece) {
+  return piece.rows.length > 0 ? piece.start[piece.rows.length] - piece.start[0] : 0;
+}
+
+template <class T, class I>
 struct matrix_arrays {
   work_array<I> start, columns;
   work_array<T> values;
@@ -51,7 +56,7 @@ class assembly {
     if (!all_have(processes_, static_cast<bool>(holders_))) return solver::status::out_of_memory;
     holders_.ask(processes_, own.rows);
     const bool overlap = holders_.overlap();
-    has_values_ = (!overlap || wants_values_of_sums) && all_have(processes_, own.values != nullptr || own.rows.length == 0);
+    has_values_ = (!overlap || wants_values_of_sums) && all_have(processes_, own.values != nullptr || entries_in(own) == 0);
     if (!overlap) return gather(own, whole);
 
     matrix_arrays<T, I> sums;
@@ -166,9 +171,6 @@ class assembly {
     return agree_on(true, merge.is_valid());
   }
 
-  static std::int64_t entries_in(const matrix_piece<T, I>& piece) {
-    return piece.rows.length > 0 ? piece.start[piece.rows.length] - piece.start[0] : 0;
-  }
   matrix_piece<T, I> part_of(const matrix_piece<T, I>& own, range rows) const {
     const range common = common_rows(own.rows, rows);
     if (common.length == 0) return {common, own.start, own.columns, own.values};
@@ -235,11 +237,12 @@ class assembly {
   bool has_values_ = false;
 };
 
+// Columns and values may be null where there are no entries.
 template <class T, class I>
 bool is_sound(const matrix_piece<T, I>& piece, std::int64_t base) {
   if (piece.rows.length == 0) return true;
-  return piece.start != nullptr && piece.columns != nullptr && piece.start[0] == base &&
-         std::is_sorted(piece.start, piece.start + piece.rows.length + 1);
+  return piece.start != nullptr && piece.start[0] == base && std::is_sorted(piece.start, piece.start + piece.rows.length + 1) &&
+         (piece.columns != nullptr || entries_in(piece) == 0);
 }
 
 template <class T, class I>
