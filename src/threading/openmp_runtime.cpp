@@ -22,6 +22,7 @@ struct foreign_runtime {
   int (*max_threads)();
   int (*thread_number)();
   int (*max_active_levels)();
+  void (*meet)();
   omp_proc_bind_t (*proc_bind)();
   openmp_places places;
 };
@@ -39,8 +40,9 @@ const foreign_runtime* functions_of(const char* path) {
   };
   const bool complete = find(found.in_parallel, "omp_in_parallel") && find(found.max_threads, "omp_get_max_threads") &&
                         find(found.thread_number, "omp_get_thread_num") &&
-                        find(found.max_active_levels, "omp_get_max_active_levels") && find(found.proc_bind, "omp_get_proc_bind") &&
-                        find(found.places.count, "omp_get_num_places") && find(found.places.size, "omp_get_place_num_procs") &&
+                        find(found.max_active_levels, "omp_get_max_active_levels") && find(found.meet, "GOMP_barrier") &&
+                        find(found.proc_bind, "omp_get_proc_bind") && find(found.places.count, "omp_get_num_places") &&
+                        find(found.places.size, "omp_get_place_num_procs") &&
                         find(found.places.processors, "omp_get_place_proc_ids");
   if (!complete || found.in_parallel == omp_in_parallel) return nullptr;  // ours, if that compiler built us too
   static const foreign_runtime runtime = found;
@@ -120,6 +122,11 @@ int openmp_runtimes::max_threads() const {
 
 int openmp_runtimes::thread_number() const {
   return omp_in_parallel() || !foreign_ ? omp_get_thread_num() : foreign_->thread_number();
+}
+
+void openmp_runtimes::meet() const {
+  if (!omp_in_parallel() && foreign_) return foreign_->meet();
+#pragma omp barrier
 }
 
 }  // namespace nuq

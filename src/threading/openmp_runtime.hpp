@@ -14,6 +14,7 @@ class openmp_runtimes {
   bool allows_nested() const;  // whether a region of the caller may have others in it
   int max_threads() const;     // the smaller of the runtimes' answers
   int thread_number() const;   // in the region of either
+  void meet() const;           // the barrier of that region's team
 
  private:
   const foreign_runtime* foreign_;

@@ -1,6 +1,7 @@
 // The steps that threads call inside regions of their own, level by level of the process tree: together they factor and solve
 // as one process does.
 
+#include <dlfcn.h>
 #include <mpi.h>
 #include <omp.h>
 
@@ -54,6 +55,35 @@ struct steps_in_blocks {
    build##bwd_omp##blocks##_list_##kind,            \
    build##fwd_omp_nrhs##blocks##_##kind,            \
    build##bwd_omp_nrhs##blocks##_##kind}
+
+// Regions of two threads: of our OpenMP runtime, or of the one that callers built with g++ bring.
+struct openmp {
+  int (*thread_number)() = omp_get_thread_num;
+  int (*team_size)() = omp_get_num_threads;
+  void (*gcc_region)(void (*work)(void*), void* argument, unsigned threads, unsigned flags) = nullptr;
+
+  // False: there is none.
+  bool find_gcc() {
+    void* const library = dlopen("libgomp.so.1", RTLD_NOW);
+    if (library == nullptr) return false;
+    thread_number = reinterpret_cast<int (*)()>(dlsym(library, "omp_get_thread_num"));
+    team_size = reinterpret_cast<int (*)()>(dlsym(library, "omp_get_num_threads"));
+    gcc_region = reinterpret_cast<decltype(gcc_region)>(dlsym(library, "GOMP_parallel"));
+    return true;
+  }
+  // work(thread, threads, meet)
+  template <class Work>
+  void run(Work work) const {
+    nuq_barrier barrier;
+    auto share = [&] {
+      const int thread = thread_number(), threads = team_size();
+      work(thread, threads, [&] { nuq_barrier_wait(&barrier, thread, threads); });
+    };
+    if (gcc_region != nullptr) return gcc_region([](void* own) { (*static_cast<decltype(share)*>(own))(); }, &share, 2, 0);
+#pragma omp parallel num_threads(2)
+    share();
+  }
+};
 
 // A process's panels, and where they stand in its arrays, as callers of the steps describe them.
 template <class T, class I>
@@ -110,7 +140,7 @@ class step_by_step {
   }
 
   template <class Steps, class... Places>
-  void expect_the_usual_solution(const Steps& call, I columns, I trans, Places... places) {
+  void expect_the_usual_solution(const Steps& call, I columns, I trans, const openmp& region, Places... places) {
     SCOPED_TRACE(testing::Message() << columns << " columns, trans " << trans);
     std::vector<T> expected(r_.scalar_order * columns), x(expected.size()), found, wanted;
     for (std::size_t i = 0; i < x.size(); ++i) expected[i] = T(static_cast<real_of<T>>(i % 7) - 2);
@@ -119,9 +149,29 @@ class step_by_step {
     rules.solve_with(trans != 0, trans == 2);
     ASSERT_TRUE(solve_all(r_, rules, expected.data(), columns));
     columns == 1 ? solve_column(call, rules, x.data(), trans, places...)
-                 : solve_columns(call, rules, x.data(), columns, trans, places...);
+                 : solve_columns(call, rules, x.data(), columns, trans, region, places...);
     each_own_number(columns, [&](std::size_t i) { found.push_back(x[i]), wanted.push_back(expected[i]); });
     EXPECT_LT(distance(found, wanted), 1e5);
+  }
+
+  // Threads but the first only exchange what stands in the rows.
+  template <class Steps, class... Places>
+  void expect_sums_from_other_threads(const Steps& call, Places... places) const {
+    std::vector<T> work(r_.scalar_order);
+    for (I level = 0; level < levels_; ++level) {
+      const at_level at = find(level);
+      if (at.range.empty() || !at.is_shared) continue;
+      std::vector<T> x(r_.scalar_order, T(1)), expected = x;
+      const solver::supernode_range<I> own = shared_.kept().shares.of(rank_, level);
+      if (!own.empty()) {
+        std::fill(expected.begin() + own_.shape.before(own_.first_column[own.first - 1]),
+                  expected.begin() + own_.shape.before(own_.first_column[own.last]), T(1 + rank_ - at.lowest));
+      }
+      I status = 77;
+      solve_forward(call, at, level, x.data(), nullptr, work.data(), nullptr, 0, 1, status, places...);
+      EXPECT_EQ(x, expected) << "level " << level;
+      EXPECT_EQ(status, 0);
+    }
   }
 
   template <class Test, class Steps, class StepsInBlocks>
@@ -340,6 +390,23 @@ class step_by_step {
     }
   }
 
+  template <class Steps, class... Places>
+  void solve_forward(const Steps& call, const at_level& at, I level, T* x, T* outside, T* work, int64_t* applied, I trans,
+                     I thread, I& status, Places... places) const {
+    const I n = r_.order, bs = static_cast<I>(r_.block_size), kind = solver::factor_kind(r_.kind), lu = is_lu_;
+    const I sign = solver::conj_sign(r_.kind);
+    const solver::process_shares<I>& shares = shared_.kept().shares;
+    moved(
+        at,
+        [&](auto... of_blocks) {
+          call.forward(nullptr, nullptr, 1, shares.panels, shares.leaves, levels_, outside, at.range.first, at.range.last,
+                       own_.column_start, at.l, own_.u_column_start, at.u, at.rows, own_.row_start, n, own_.first_column,
+                       own_.pivots, own_.column_pivots, pivoting_, work, applied, x, 0, 0, n, 1, kind, lu, at.lowest, thread,
+                       rank_, level, sign, trans, bs, &status, at.communicator, of_blocks...);
+        },
+        places...);
+  }
+
   // One thread: what it changes behind its own leaves waits in `outside`.
   template <class Steps, class... Places>
   void solve_column(const Steps& call, const solver::solve_rules& rules, T* x, I trans, Places... places) const {
@@ -348,6 +415,7 @@ class step_by_step {
     const I sign = solver::conj_sign(r_.kind), leaves = shared_.kept().shares.leaves;
     std::vector<T> outside(r_.scalar_order), work(r_.scalar_order);
     std::vector<int64_t> applied(own_.count), counters(all_.size());
+    std::vector<I> borders(own_.count, -1);
     nuq_barrier barrier;
     I status = 77;
     for (I level = 0; level < levels_; ++level) {
@@ -360,16 +428,14 @@ class step_by_step {
       const auto alone = [&](auto... of_blocks) {
         call.forward_alone(&barrier, counters.data(), 1, leaves, levels_, outside.data(), at.range.first, at.range.last,
                            own_.column_start, at.l, own_.u_column_start, at.u, at.rows, own_.row_start, n, own_.first_column,
-                           own_.pivots, own_.column_pivots, pivoting_, work.data(), nullptr, x, 0, 0, n, 1, kind, lu, 0, rank_,
-                           level, sign, trans, bs, &status, -1, of_blocks...);
+                           own_.pivots, own_.column_pivots, pivoting_, work.data(), borders.data(), x, 0, 0, n, 1, kind, lu, 0,
+                           rank_, level, sign, trans, bs, &status, -1, of_blocks...);
       };
-      const auto together = [&](auto... of_blocks) {
-        call.forward(&barrier, counters.data(), 1, shares, leaves, levels_, outside.data(), at.range.first, at.range.last,
-                     own_.column_start, at.l, own_.u_column_start, at.u, at.rows, own_.row_start, n, own_.first_column,
-                     own_.pivots, own_.column_pivots, pivoting_, work.data(), applied.data(), x, 0, 0, n, 1, kind, lu,
-                     at.lowest, 0, rank_, level, sign, trans, bs, &status, at.communicator, of_blocks...);
-      };
-      level == 0 && !at.is_shared ? moved(at, alone, places...) : moved(at, together, places...);
+      if (level == 0 && !at.is_shared) {
+        moved(at, alone, places...);
+      } else {
+        solve_forward(call, at, level, x, outside.data(), work.data(), applied.data(), trans, 0, status, places...);
+      }
       EXPECT_EQ(status, 0);
     }
     divide(rules, x, 1);
@@ -395,24 +461,23 @@ class step_by_step {
 
   // Each thread has some columns, all the way.
   template <class Steps, class... Places>
-  void solve_columns(const Steps& call, const solver::solve_rules& rules, T* x, I columns, I trans, Places... places) const {
+  void solve_columns(const Steps& call, const solver::solve_rules& rules, T* x, I columns, I trans, const openmp& region,
+                     Places... places) const {
     const I* const shares = shared_.kept().shares.panels;
     const I n = r_.order, bs = static_cast<I>(r_.block_size), kind = solver::factor_kind(r_.kind), lu = is_lu_;
     const I sign = solver::conj_sign(r_.kind), leaves = shared_.kept().shares.leaves;
     const I extent = static_cast<I>(varies_ ? r_.scalar_order : n);
     std::vector<T> work(r_.scalar_order * columns);
     I status = 77;
-#pragma omp parallel num_threads(2)
-    {
-      const I thread = omp_get_thread_num(), threads = omp_get_num_threads();
+    region.run([&](I thread, I threads, const auto& meet) {
       const I begin = columns * thread / threads, count = columns * (thread + 1) / threads - begin;
       std::vector<int64_t> applied(own_.count);
       for (I level = 0; level < levels_; ++level) {
         const at_level at = find(level);
         if (at.range.empty()) continue;
-#pragma omp barrier
+        meet();
         if (thread == 0 && level > 0 && at.is_shared) reduce(call, at, level, x, work.data(), columns, places...);
-#pragma omp barrier
+        meet();
         moved(
             at,
             [&](auto... of_blocks) {
@@ -424,9 +489,9 @@ class step_by_step {
             },
             places...);
       }
-#pragma omp barrier
-#pragma omp single
-      divide(rules, x, columns);
+      meet();
+      if (thread == 0) divide(rules, x, columns);
+      meet();
       for (I level = levels_ - 1; level >= 0; --level) {
         const at_level at = find(level);
         if (at.range.empty()) continue;
@@ -441,7 +506,7 @@ class step_by_step {
             },
             places...);
       }
-    }
+    });
     EXPECT_EQ(status, 0);
   }
 
@@ -466,7 +531,7 @@ class step_by_step {
 
 template <class T, class I>
 void expect_what_one_process_finds(std::initializer_list<int> kinds, const steps<T, I>& plain,
-                                   const steps_in_blocks<T, I>& in_blocks) {
+                                   const steps_in_blocks<T, I>& in_blocks, const openmp& region = {}) {
   const struct {
     const char* name;
     pattern rows;
@@ -482,8 +547,9 @@ void expect_what_one_process_finds(std::initializer_list<int> kinds, const steps
       system.with_places(plain, in_blocks, [&](const auto& steps, auto... places) {
         system.expect_the_usual_factor(steps, places...);
         for (I trans : {0, 1, 2}) {
-          for (I columns : {1, 3}) system.expect_the_usual_solution(steps, columns, trans, places...);
+          for (I columns : {1, 3}) system.expect_the_usual_solution(steps, columns, trans, region, places...);
         }
+        system.expect_sums_from_other_threads(steps, places...);
       });
     }
   }
@@ -495,6 +561,12 @@ TEST(StepsOfProcesses, FindWhatOneProcessFindsReal) {
 TEST(StepsOfProcesses, FindWhatOneProcessFindsComplex) {
   expect_what_one_process_finds<cdouble, std::int32_t>({4, -4, 6, 13}, NUQ_STEPS(nuq_pds_lp64_, , cmplx),
                                                        NUQ_STEPS(nuq_pds_lp64_, _vbsr, cmplx));
+}
+// Last: all regions that follow know of the other runtime.
+TEST(StepsOfProcesses, MeetInRegionsOfGcc) {
+  openmp gcc;
+  if (!gcc.find_gcc()) GTEST_SKIP() << "no libgomp";
+  expect_what_one_process_finds<double, int64_t>({-2}, NUQ_STEPS(nuq_pds_, , real), NUQ_STEPS(nuq_pds_, _vbsr, real), gcc);
 }
 
 }  // namespace

@@ -89,13 +89,20 @@ class factored {
     });
     expect_solution("panels of one process", trans, 1, [&](T* x) {
       nuq_barrier barrier;
+      int64_t counter = 0;
+      I threads = 1;
+      std::vector<I> border(last, -1);
 #pragma omp parallel num_threads(2)
       {
-        const I thread = omp_get_thread_num(), threads = omp_get_num_threads();
-        forward_alone(&barrier, nullptr, 1, 1, 1, changes_.data(), 1, last, ls, l, us, u, rows, starts, n, first, p, cp, piv,
-                      w + thread * r_.scalar_order, nullptr, x, 0, thread, n, threads, kind, lu, thread, 0, 0, sign, trans, bs,
-                      &status, -1, places...);
+        const I thread = omp_get_thread_num();
+#pragma omp single
+        threads = omp_get_num_threads();
+        // Of the threads' numbers only 0 has a meaning.
+        forward_alone(&barrier, &counter, 1, 1, 1, changes_.data(), 1, last, ls, l, us, u, rows, starts, n, first, p, cp, piv,
+                      w + thread * r_.scalar_order, border.data(), x, 0, thread, n, threads, kind, lu, 2 * thread, 0, 0, sign,
+                      trans, bs, &status, -1, places...);
       }
+      EXPECT_EQ(border, borders(threads));
       divide(x, 1, trans);
       backward_alone(1, 1, 1, nullptr, 1, last, ls, l, us, u, rows, starts, n, first, p, cp, piv, w, x, 0, 0, n, 1, kind, lu,
                      sign, trans, bs, &status, places...);
@@ -132,6 +139,16 @@ class factored {
       step.close(view);
     }
   }
+  // Where row lists leave chunks of one panel more than there are threads.
+  std::vector<I> borders(I threads) const {
+    std::vector<I> found(r_.supernode_count);
+    for (I s = 0; s < r_.supernode_count; ++s) {
+      const I end = r_.first_column[std::min<I>((s / (threads + 1) + 1) * (threads + 1), r_.supernode_count)];
+      for (int64_t k = r_.row_start[s + 1] - 1; k >= r_.row_start[s] && r_.rows[k - 1] >= end; --k)
+        found[s] = static_cast<I>(k);
+    }
+    return found;
+  }
   template <class Solve>
   void expect_solution(const char* name, I trans, I count, Solve&& solve) {
     SCOPED_TRACE(testing::Message() << name << ", trans " << trans);
@@ -166,6 +183,8 @@ void expect_solutions(std::initializer_list<int> kinds, const plain_steps<T, I>&
                                         << static_cast<int>(form));
         factored<T, I>(grid_pattern(13, 12, 3), kind, form, pivoting).expect_solutions(steps, in_blocks);
       }
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", large panels");
+      factored<T, I>(dense_pattern(300), kind, storage::scalar, pivoting).expect_solutions(steps, in_blocks);
     }
   }
 }

@@ -1,5 +1,4 @@
 #include <nuq/service.h>
-#include <omp.h>
 
 #include "blas/exports.hpp"
 #include "blas/gemm/call.hpp"
@@ -8,6 +7,7 @@
 #include "blas/legacy/gemm/prototype.hpp"
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
+#include "threading/openmp_runtime.hpp"
 #include "threading/work_array.hpp"
 
 // What each thread of a team does for one product. Threads that stand on a grid fill its columns or rows one after the other;
@@ -16,9 +16,8 @@
 namespace nuq {
 namespace {
 
-void meet() {
-#pragma omp barrier
-}
+// Also callers with a runtime of their own use the strategies.
+void meet() { openmp_runtimes().meet(); }
 
 // The call and what the strategies do with blocks of it.
 template <class T>
@@ -30,7 +29,7 @@ struct job : gemm_call<T> {
 
   static constexpr T one = 1, zero = 0;
 
-  index_t thread() const { return omp_get_thread_num(); }
+  index_t thread() const { return openmp_runtimes().thread_number(); }
   range all_rows() const { return {0, *m}; }
   range all_columns() const { return {0, *n}; }
   range whole_depth() const { return {0, *k}; }

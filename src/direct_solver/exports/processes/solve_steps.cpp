@@ -6,6 +6,7 @@
 #include "direct_solver/processes/panel_solve/own_subtree.hpp"
 #include "direct_solver/processes/panel_solve/reduction.hpp"
 #include "threading/exported_function.hpp"
+#include "threading/openmp_runtime.hpp"
 
 namespace nuq::solver::sweep_step {
 namespace {
@@ -13,13 +14,31 @@ namespace {
 using driver::factor_from;
 using driver::rules_from;
 
-const auto meet_in_region = [] {
-#pragma omp barrier
-};
-
 template <class I>
 process_shares<I> shares_of(const I* panels, I levels) {
   return {1, I{1} << (levels - 1), const_cast<I*>(panels), nullptr};
+}
+
+// Threads share what is behind a run of panels by the order in which they come: callers number them as they like, but for the
+// first. All changes there go to the first one's vector, so that no sum depends on that order.
+template <class T>
+struct forward_team {
+  T* changes;
+  std::atomic<int> next{1};
+};
+
+// Where the rows below each panel leave its chunk, counted in the list of all rows from 1, or 0: how callers know that a panel
+// is solved.
+template <class T, class I>
+void write_borders(const factor<T, I>& all, I first, I last, I chunk, I* borders) {
+  for (I s = first, end = first - 1; s <= last; ++s) {
+    if (s > end) end = static_cast<I>(std::min<std::int64_t>(std::int64_t{s} + chunk, last));
+    const panel<T, I> p = panel_of(all, s);
+    const I* const rows_end = p.rows + p.row_count;
+    const I* const border = std::lower_bound(p.rows + p.column_count, rows_end, all.first_column[end]);
+    const I place = border == rows_end ? 0 : static_cast<I>(all.row_start[s - 1] + (border - p.rows));
+    std::atomic_ref(borders[s - 1]).store(place, std::memory_order_release);
+  }
 }
 
 // One column, or those of one thread among others.
@@ -60,13 +79,14 @@ I forward_step<T, I, Places...>::run(const void*, const void*, I, const I* share
                                      const I* column_pivots, I pivoting, T* work, int64_t* applied, T* x, I, I, I, I,
                                      I factor_kind, I unsymmetric, I lowest_rank, I thread, I, I level, I conj_sign, I trans,
                                      I block_size, I* status, int64_t communicator, Places... places) {
-  if (thread != 0) return 0;
   const factor<T, I> all = factor_from(&n, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                        column_pivots, &block_size, unsymmetric != 0, places...);
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), 1}, work, 0, 1, 0);
-  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, work, true, meet_nobody, all_panels<I>);
-  sweep.count_applied(applied);
+  const bool solves = thread == 0;  // others only exchange the messages
+  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, work, true, meet_nobody,
+                  solves ? all_panels<I> : supernode_range<I>{});
+  if (solves) sweep.count_applied(applied);
   return *status = 0;
 }
 
@@ -83,26 +103,38 @@ void forward_columns_step<T, I, Places...>::run(I columns, I count, I first, con
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), columns}, work, first, count,
                                std::int64_t{work_rows} * block_size);
-  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, sweep.buffer, thread == 0, meet_in_region, all_panels<I>);
+  const openmp_runtimes runtimes;
+  const auto meet = [&] { runtimes.meet(); };
+  forward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, sweep.buffer, thread == 0, meet, all_panels<I>);
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
 }
 
 template <class T, class I, class... Places>
-void forward_alone_step<T, I, Places...>::run(nuq_barrier* group_barrier, const void*, I, I, I, T* own_changes, I first, I last,
-                                              const int64_t* column_start, const T* l, const int64_t* u_column_start,
+void forward_alone_step<T, I, Places...>::run(nuq_barrier* group_barrier, int64_t* counters, I, I, I, T* own_changes, I first,
+                                              I last, const int64_t* column_start, const T* l, const int64_t* u_column_start,
                                               const T* u, const I* rows, const int64_t* row_start, I n, const I* first_column,
-                                              const I* pivots, const I* column_pivots, I pivoting, T* work, const I*, T* x, I,
-                                              I, I, I group_size, I factor_kind, I unsymmetric, I thread_in_group, I, I,
-                                              I conj_sign, I trans, I block_size, I* status, int64_t, Places... places) {
+                                              const I* pivots, const I* column_pivots, I pivoting, T* work, I* borders, T* x, I,
+                                              I, I, I group_size, I factor_kind, I unsymmetric, I thread_in_group, I group,
+                                              I level, I conj_sign, I trans, I block_size, I* status, int64_t,
+                                              Places... places) {
   const factor<T, I> all = factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u, pivots,
                                        column_pivots, &block_size, unsymmetric != 0, places...);
-  const auto meet = [&] { nuq_barrier_wait(group_barrier, static_cast<int>(thread_in_group), group_size); };
+  const bool is_first = thread_in_group == 0;
+  const int size = static_cast<int>(group_size);
+  const auto meet = [&] { nuq_barrier_wait(group_barrier, is_first ? 0 : 1, size); };
+  forward_team<T> own{own_changes};
+  if (is_first) counters[group] = reinterpret_cast<int64_t>(&own);
+  meet();
+  forward_team<T>& team = *reinterpret_cast<forward_team<T>*>(counters[group]);
   const position ld = all.shape.before(n + 1);
   forward_in_run<T, I>(all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), {first, last}, {x, ld, 1},
-                       {own_changes, ld, 1}, work,
-                       sweep_team<decltype(meet)>{static_cast<int>(thread_in_group), static_cast<int>(group_size), meet});
-  if (thread_in_group == 0) *status = 0;
+                       {team.changes, ld, 1}, work,
+                       sweep_team<decltype(meet)>{is_first ? 0 : team.next.fetch_add(1), size, meet});
+  if (is_first) {
+    write_borders(all, first, last, std::max<I>(group_size / (level + 1), 1), borders);
+    *status = 0;
+  }
   meet();
 }
 
@@ -135,11 +167,12 @@ I backward_columns_step<T, I, Places...>::run(I columns, I count, I first, I thr
   const node_sweep<T, I> sweep(communicator, all, rules_from(unsymmetric, factor_kind, conj_sign, pivoting, trans), shares,
                                levels, level, lowest_rank, {x, all.shape.before(n + 1), columns}, work, first, count,
                                std::int64_t{work_rows} * block_size);
-  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, sweep.buffer, last, thread == 0, meet_in_region,
-                   all_panels<I>);
+  const openmp_runtimes runtimes;
+  const auto meet = [&] { runtimes.meet(); };
+  backward_in_node(sweep.node, all, sweep.rules, sweep.own, sweep.own, sweep.buffer, last, thread == 0, meet, all_panels<I>);
   sweep.count_applied(applied);
   if (thread == 0) *status = 0;
-  meet_in_region();
+  meet();
   return 0;
 }
 

@@ -32,14 +32,15 @@ struct forward_columns_step {
                   I block_size, I* status, int64_t communicator, Places... places);
 };
 // With panels that no other process has. All threads of a group call it, with vectors of their own for what changes in the rows
-// behind the last panel, which the caller adds up.
+// behind the last panel, which the caller adds up. The first one has the number 0. `counters` has a word for each group.
+// `borders` gets, for each panel, where its row list leaves the panels that are solved together, from 1, or 0 if it doesn't.
 template <class T, class I, class... Places>
 struct forward_alone_step {
-  static void run(nuq_barrier* group_barrier, const void*, I, I, I, T* own_changes, I first, I last,
+  static void run(nuq_barrier* group_barrier, int64_t* counters, I, I, I, T* own_changes, I first, I last,
                   const int64_t* column_start, const T* l, const int64_t* u_column_start, const T* u, const I* rows,
                   const int64_t* row_start, I n, const I* first_column, const I* pivots, const I* column_pivots, I pivoting,
-                  T* work, const I*, T* x, I, I, I, I group_size, I factor_kind, I unsymmetric, I thread_in_group, I, I,
-                  I conj_sign, I trans, I block_size, I* status, int64_t, Places... places);
+                  T* work, I* borders, T* x, I, I, I, I group_size, I factor_kind, I unsymmetric, I thread_in_group, I group,
+                  I level, I conj_sign, I trans, I block_size, I* status, int64_t, Places... places);
 };
 
 template <class T, class I, class... Places>
