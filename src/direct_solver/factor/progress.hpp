@@ -23,14 +23,15 @@ void keep_failure(I& to, std::int64_t status) {
 }
 
 // What `done` has for a panel: 0 until it is factored, then 1. Threads that have nothing but the caller's arrays in common find
-// more there where it will never be: one more than the row at which it failed, or `left_out`.
+// more there where it will never be: `left_out`, or as much less as the row at which it failed. Such numbers are large, since
+// callers may leave small ones where they don't work yet.
 namespace panel_state {
 inline constexpr int factored = 1;
 template <class I>
 constexpr I left_out = std::numeric_limits<I>::max();
 template <class I>
 constexpr I failed(std::int64_t status) {
-  return status > 0 ? static_cast<I>(status + 1) : left_out<I>;
+  return status > 0 ? static_cast<I>(left_out<I> - status) : left_out<I>;
 }
 }  // namespace panel_state
 

@@ -65,7 +65,8 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   const real_of<T> smallest = solver::smallest_pivot(largest_size(matrix.values.data(), r.entries * bs * bs));
   const I kind_of_factor = solver::factor_kind(r.kind), sign = solver::conj_sign(r.kind);
 
-  std::vector<I> done(count);
+  std::vector<I> done(count, 5);  // callers clear only the panels of the range to come
+  std::fill_n(done.begin(), separator - 1, I(0));
   std::vector<int64_t> counters(2);
   nuq_barrier barrier;
   I error = 77;
@@ -73,9 +74,20 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   std::int32_t percent = 0;
   const lent_factor<T, I> lent(r);
   lent_arrays lists;
-  const I *const has_updates = lists.copy(r.has_updates), *const update_source = lists.copy(r.update_source),
-                 *const update_rows = lists.copy(r.update_rows);
-  const int64_t* const update_start = lists.copy(r.update_start);
+  const std::vector<I> zeros(count);
+  const I *const has_updates = lists.copy(r.has_updates), *const no_updates = lists.copy(zeros.data(), count);
+  // Lists of panels without updates may hold anything.
+  std::vector<int64_t> starts_with_rest = {0};
+  std::vector<I> sources, rows;
+  for (I s = 1; s <= count; ++s) {
+    if (has_updates[s - 1] == 0 && s > 1) sources.push_back(s - 1), rows.push_back(1);
+    sources.insert(sources.end(), &r.update_source[r.update_start[s - 1]], &r.update_source[r.update_start[s]]);
+    rows.insert(rows.end(), &r.update_rows[r.update_start[s - 1]], &r.update_rows[r.update_start[s]]);
+    starts_with_rest.push_back(static_cast<int64_t>(rows.size()));
+  }
+  const I *const update_source = lists.copy(sources.data(), std::ssize(sources)), *const update_rows =
+                                                                                      lists.copy(rows.data(), std::ssize(rows));
+  const int64_t* const update_start = lists.copy(starts_with_rest.data(), std::ssize(starts_with_rest));
 #pragma omp parallel num_threads(2)
   {
     const I thread = omp_get_thread_num(), threads = omp_get_num_threads();
@@ -94,7 +106,12 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
                          *const scalar_start = lent.block_start;
     varies ? own(functions.own_in_blocks, value_start, row_offset, scalar_start, lent.column_supernode) : own(functions.own);
 #pragma omp barrier
-    const auto updates = [&](auto* function, auto... blocks) {
+#pragma omp single
+    {
+      EXPECT_TRUE(error == 0 || error == fails) << error;
+      std::fill(done.begin() + separator - 1, done.end(), I(0));
+    }
+    const auto updates = [&](const I* has_updates, auto* function, auto... blocks) {
       function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, lent.row_start, lent.rows,
                lent.column_start, l, lent.u_column_start, u, l + leaf_l * (varies ? 1 : bs * bs), u + leaf_u * bs * bs,
                map.data(), places.data(), static_cast<I>(r.work_length), work.data(), has_updates, update_start,
@@ -102,20 +119,26 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
                nullptr, r.factored.pivots.data(), pivoting, nullptr, nullptr, threads, is_lu, kind_of_factor, sign, first_l, 0,
                1, 0, 1, leaf_l + 1, 1, leaf_l, &no_distance, 1, 0, leaf_u + 1, leaf_u, &no_distance, bs, blocks...);
     };
-    varies ? updates(functions.updates_in_blocks, value_start, row_offset, scalar_start, lent.column_supernode)
-           : updates(functions.updates);
-#pragma omp barrier
-    const auto common = [&](auto* function, auto... blocks) {
+    const auto common = [&](I last, auto* function, auto... blocks) {
       function(nullptr, &barrier, nullptr, 0, nullptr, 1, thread, 0, counters.data(), r.order, lent.row_start, lent.rows,
                lent.column_start, l, lent.u_column_start, u, buffer.data(), buffer.data(), map.data(), places.data(),
                static_cast<I>(r.work_length), work.data(), nullptr, nullptr, lent.first_column, &error, nullptr, nullptr,
-               shares.panels, lent.column_supernode, targets.start, targets.column, targets.rows, separator, count, 1, 1,
-               levels, 1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), pivoting, &counts[1],
-               &counts[2], threads, done.data(), is_lu, kind_of_factor, sign, first_l, leaf_l, 1, 0, 1, leaf_l + 1, 1, leaf_l,
-               &no_distance, -1, 1, leaf_u, leaf_u + 1, leaf_u, &no_distance, bs, 0, r.total_work, 0, &work_done, &percent,
-               blocks..., smallest);
+               shares.panels, lent.column_supernode, targets.start, targets.column, targets.rows, separator, last, 1, 1, levels,
+               1, r.factored.column_pivots.data(), &counts[0], r.factored.pivots.data(), pivoting, &counts[1], &counts[2],
+               threads, done.data(), is_lu, kind_of_factor, sign, first_l, leaf_l, 1, 0, 1, leaf_l + 1, 1, leaf_l, &no_distance,
+               -1, 1, leaf_u, leaf_u + 1, leaf_u, &no_distance, bs, 0, r.total_work, 0, &work_done, &percent, blocks...,
+               smallest);
     };
-    varies ? common(functions.common_in_blocks, value_start, row_offset, scalar_start) : common(functions.common);
+    // Without updates, and with an empty range, nothing changes.
+    for (const bool is_empty : {true, false}) {
+      const I* const has_some = is_empty ? no_updates : has_updates;
+      const I last = is_empty ? separator - 1 : count;
+      varies ? updates(has_some, functions.updates_in_blocks, value_start, row_offset, scalar_start, lent.column_supernode)
+             : updates(has_some, functions.updates);
+#pragma omp barrier
+      varies ? common(last, functions.common_in_blocks, value_start, row_offset, scalar_start) : common(last, functions.common);
+#pragma omp barrier
+    }
   }
   EXPECT_EQ(error, fails);
   if (fails != 0) return;

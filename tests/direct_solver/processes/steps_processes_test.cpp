@@ -562,6 +562,7 @@ TEST(StepsOfProcesses, FindWhatOneProcessFindsComplex) {
   expect_what_one_process_finds<cdouble, std::int32_t>({4, -4, 6, 13}, NUQ_STEPS(nuq_pds_lp64_, , cmplx),
                                                        NUQ_STEPS(nuq_pds_lp64_, _vbsr, cmplx));
 }
+
 // Last: all regions that follow know of the other runtime.
 TEST(StepsOfProcesses, MeetInRegionsOfGcc) {
   openmp gcc;

@@ -74,15 +74,20 @@ panel_thread thread_of(nuq_barrier* barrier, I thread, I group_size, std::int64_
 }
 
 // The process's status, whatever the word held: what its panels say, also those of earlier steps. All threads write it, in any
-// order, so each one clears it before it looks. Callers know a stop as -1.
-template <class I>
-void report(const process_shares<I>& shares, I rank, const I* done, I* error) {
+// order, so each one clears it before it looks. Callers know a stop as -1. They clear `done` only for the panels of a step, so
+// levels above `last_level` don't count, nor does a number that names no row of its panel.
+template <class T, class I>
+void report(const factor<T, I>& all, const process_shares<I>& shares, I rank, I last_level, const I* done, I* error) {
+  const auto first_row = [&](I column) { return all.shape.start != nullptr ? all.shape.before(column) + 1 : column; };
   std::atomic_ref(*error).store(0);
-  for (I level = 0; level < shares.levels(); ++level) {
+  for (I level = 0; level <= last_level; ++level) {
     const supernode_range<I> own = shares.of(rank, level);
     for (I s = own.first; s <= own.last; ++s) {
       const I state = std::atomic_ref(const_cast<I&>(done[s - 1])).load();
-      if (state > panel_state::factored) keep_failure(*error, state == panel_state::left_out<I> ? -1 : state - 1);
+      if (state <= panel_state::factored) continue;
+      const I row = panel_state::left_out<I> - state;
+      if (row == 0) keep_failure(*error, -1);
+      if (row >= first_row(all.first_column[s - 1]) && row < first_row(all.first_column[s])) keep_failure(*error, row);
     }
   }
 }
@@ -95,10 +100,10 @@ template <class T, class I, class... Places>
 void own_panels_core<T, I, Places...>::run(
     const void*, nuq_barrier* group_barrier, const void*, I member, int64_t*, I, I thread, I group, int64_t* counters, I n,
     const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, const int64_t* u_column_start, T* u,
-    int64_t* map, int64_t* places, I, T* work, const I*, const int64_t* update_start, const I* first_column, I* error,
-    const I* update_source, const I* update_rows, const I* shares, I first, I last, std::int32_t processes, I levels, I rank, I,
-    I* column_pivots, I* replaced, I* pivots, I pivoting, I* positive, I* negative, I group_size, I* done, I unsymmetric,
-    I factor_kind, I conj_sign, int64_t leaf_l_origin, int64_t target_l_place, int64_t leaf_row_origin,
+    int64_t* map, int64_t* places, I, T* work, const I* has_updates, const int64_t* update_start, const I* first_column,
+    I* error, const I* update_source, const I* update_rows, const I* shares, I first, I last, std::int32_t processes, I levels,
+    I rank, I, I* column_pivots, I* replaced, I* pivots, I pivoting, I* positive, I* negative, I group_size, I* done,
+    I unsymmetric, I factor_kind, I conj_sign, int64_t leaf_l_origin, int64_t target_l_place, int64_t leaf_row_origin,
     int64_t target_row_place, int64_t upper_row_origin, int64_t target_l_origin, int64_t target_row_origin,
     int64_t upper_l_place, int64_t leaf_u_origin, int64_t target_u_place, int64_t target_u_origin, int64_t upper_u_place,
     I block_size, I prints, int64_t total_work, int64_t* work_done, std::int32_t* percent, Places... of_blocks,
@@ -106,34 +111,38 @@ void own_panels_core<T, I, Places...>::run(
   const panel_thread own = thread_of(group_barrier, thread, group_size, counters + group);
   own.begin(first);
   if (member != 0) return;
-  if (last < first) return report(shares_of(shares, processes, levels), rank, done, error);
   const bool is_lu = unsymmetric == 1, reports = rank == 0;
   const factor<T, I> all = in_blocks(factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u,
                                                  pivots, column_pivots, &block_size, is_lu),
                                      of_blocks...);
+  if (last < first) return report(all, shares_of(shares, processes, levels), rank, levels - 1, done, error);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
                        {update_start, update_source, update_rows}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
   call.smallest_pivot = smallest_pivot;
   call.place_leaves(leaf_row_origin, leaf_l_origin, leaf_u_origin);
   for (I level = 1; level < levels; ++level) call.place_level(level, upper_row_origin, upper_l_place, upper_u_place);
-  call.kept.shift[std::max<I>(call.kept.level_of(first), 0)] =
+  const I level = std::max<I>(call.kept.level_of(first), 0);
+  call.kept.shift[level] =
       shift_of(all, {target_row_origin, target_row_place, target_l_origin, target_l_place, target_u_origin, target_u_place});
 
   panel_states<I> states(done, first);
   std::int64_t uncounted = 0;
   factor_progress progress(total_work, prints != 0, reports ? *work_done : uncounted, *percent, stage);
   own_panel_worker<T, I> worker(call, states, progress, reports && thread == 0, 0);
-  factor_own_range(worker, own, last);
+  for (int64_t panel; (panel = own.take()) <= last;) {
+    call.next_update = has_updates[panel - 1] != 0 ? nullptr : update_start + 1;  // where each list ends
+    worker.run(static_cast<I>(panel));
+  }
   worker.counts().add_to(replaced, negative, positive);
-  report(call.kept.shares, rank, done, error);
+  report(all, call.kept.shares, rank, level, done, error);
 }
 
 template <class T, class I, class... Places>
 void updates_core<T, I, Places...>::run(
     const void*, nuq_barrier* group_barrier, const void*, I member, int64_t*, I, I thread, I rank, int64_t* counters, I n,
     const int64_t* row_start, const I* rows, const int64_t* column_start, T* l, const int64_t* u_column_start, T* u,
-    T* target_l, T* target_u, int64_t* map, int64_t* places, I, T* work, const I*, const int64_t* update_start,
+    T* target_l, T* target_u, int64_t* map, int64_t* places, I, T* work, const I* has_updates, const int64_t* update_start,
     const I* first_column, I* error, const I* update_source, const I* update_rows, const I* shares, I first, I last,
     std::int32_t processes, I levels, I level, const I*, const I*, I* pivots, I pivoting, const I*, const I*, I group_size,
     I unsymmetric, I factor_kind, I conj_sign, int64_t leaf_l_origin, int64_t target_l_place, int64_t leaf_row_origin,
@@ -149,6 +158,7 @@ void updates_core<T, I, Places...>::run(
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
                        {update_start, update_source, update_rows}, nullptr, map, places, work,
                        shares_of(shares, processes, levels), rank);
+  call.has_updates = has_updates;
   call.place_leaves(leaf_row_origin, leaf_l_origin, leaf_u_origin);
   for (I l = 1; l < level; ++l) {
     call.place_level(l, upper_row_origin, upper_l_place + level_l_places[l - 1],
@@ -177,11 +187,12 @@ void common_panels_core<T, I, Places...>::run(
     std::int32_t reporting_rank, int64_t* work_done, std::int32_t* percent, Places... of_blocks, real_of<T> smallest_pivot) {
   const panel_thread own = thread_of(group_barrier, thread, group_size, counters);
   const target_lists<I> targets{target_start, target_column, target_rows};
-  if (member != 0) return shared_range<T, I>::only_meet(first, own);
   const bool is_lu = unsymmetric == 1, reports = reporting_rank == 0;
   const factor<T, I> all = in_blocks(factor_from(&last, first_column, row_start, rows, column_start, l, u_column_start, u,
                                                  pivots, column_pivots, &block_size, is_lu),
                                      of_blocks...);
+  if (last < first) return report(all, shares_of(shares, processes, levels), rank, level, done, error);
+  if (member != 0) return shared_range<T, I>::only_meet(first, own);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting}, {}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
   call.smallest_pivot = smallest_pivot;
@@ -196,7 +207,7 @@ void common_panels_core<T, I, Places...>::run(
   shared_range<T, I>(call, targets, column_panel, level, group, rank - static_cast<I>(group.rank()), {buffer_l}, {buffer_u})
       .run(first, own, 0, states, progress, reports && thread == 0, counts);
   counts.add_to(replaced, negative, positive);
-  report(call.kept.shares, rank, done, error);
+  report(all, call.kept.shares, rank, level, done, error);
 }
 
 }  // namespace nuq::solver::core_step

@@ -19,7 +19,7 @@ void add_pending_updates(const process_call<T, I>& call, const TargetOf& target_
   thread.begin(range.first);
   for (std::int64_t taken; (taken = thread.take()) <= range.last;) {
     const I s = static_cast<I>(taken);
-    if (states.gives_up(s)) continue;
+    if (states.gives_up(s) || (call.has_updates != nullptr && call.has_updates[s - 1] == 0)) continue;
     const auto target = target_of(s);
     map_rows(target.row_count, target.rows, map);
     for (position u = call.updates.start[s - 1]; u < call.updates.start[s]; ++u) {
