@@ -115,7 +115,9 @@ class real_driver {
     const int arrangement = in_place_ ? dft::packed_with_zeros : dft::packed_permuted;
     const int status = share_pass(d_, columns, grain_of<T>(is1), threads_, work_, [&](range own, void* area) {
       index_t done = 0;
-      if (own.start == 0 && !in_place_) {
+      if (in_place_) {
+        dft::complete_edges(static_cast<T*>(input), is1, second->input_stride, n, m, own);
+      } else if (own.start == 0) {
         done = std::min(group, own.length);
         if (const int failure = first_columns(input, output, done, area); failure != 0 || done == own.length) return failure;
       }
@@ -153,8 +155,17 @@ class real_driver {
     into_second.output_stride = pitch;
     const int status = share_pass(d_, columns, grain_of<T>(1), threads_, work_, [&](range own, void* area) {
       int failure = 0;
-      stubs<R>::columns_to_pairs(moved<T>(input, own.start * is1), copy.get() + 2 * own.start, &own.length,
-                                 complex_of(d_->child), &into, &failure, area, 0);
+      const index_t done = own.start == 0 ? std::min(group, own.length) : 0;
+      if (done > 0) {
+        T* const first = reinterpret_cast<T*>(copy.get());
+        const index_t line = pitch / 2;
+        dft::take_first_columns(static_cast<const T*>(input), is1, d_->child->input_stride, n, m, done, first, line);
+        stubs<R>::columns(first, &one, &line, &done, complex_of(d_->child), d_, &failure, area, 0);
+      }
+      const index_t column = own.start + done, left = own.length - done;
+      if (left == 0 || failure != 0) return failure;
+      stubs<R>::columns_to_pairs(moved<T>(input, column * is1), copy.get() + 2 * column, &left, complex_of(d_->child), &into,
+                                 &failure, area, 0);
       return failure;
     });
     if (status != 0) return status;
@@ -175,7 +186,8 @@ class real_driver {
     const index_t m = second->length, one = 1, is1 = d_->input_stride, os1 = d_->output_stride;
     const work_array<T> columns = make_work<T>(m * count);
     if (!columns) return no_memory;
-    dft::take_first_columns(static_cast<const T*>(input), is1, second->input_stride, d_->length, m, count, columns.get());
+    dft::take_first_columns(static_cast<const T*>(input), is1, second->input_stride, d_->length, m, count, columns.get(),
+                            count);
     int failure = 0;
     stubs<R>::columns(columns.get(), &one, &count, &count, complex_of(second), d_, &failure, area, 0);
     const index_t left_out = d_->length % 2;

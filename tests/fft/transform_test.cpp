@@ -560,19 +560,25 @@ TEST(TransformLibrary, RefusesLengthsForWhichThereIsNoRoom) {
   }
 }
 
-// Frequencies that were changed on the way may no longer belong to reals. What doesn't is left out, in one row as in a plane.
-TYPED_TEST(Transform, OfFrequenciesLeavesOutWhatNoRealsHave) {
+// In the first column of a plane's frequencies and an even length's highest one, the second half repeats the first. Callers may
+// leave it out, and change the others' imaginary parts that no reals have.
+TYPED_TEST(Transform, OfFrequenciesTakesOnlyWhatTheOthersDontRepeat) {
   using T = std::complex<TypeParam>;
   constexpr bool is_single = sizeof(TypeParam) == 4;
-  for (const auto& [n, m] : {std::pair<index_t, index_t>{8, 8}, {9, 12}, {64, 35}}) {
+  for (const auto& [n, m] : {std::pair<index_t, index_t>{8, 8}, {9, 12}, {64, 35}, {1, 6}, {33, 40}, {34, 33}, {3, 33}}) {
     const index_t lengths[] = {n, m}, columns = n / 2 + 1;
-    const auto frequencies = fractions<T>(columns * m, 3);
-    std::vector<T> changed = frequencies;
+    std::vector<T> frequencies = fractions<T>(columns * m, 3), changed = frequencies;
     for (const index_t edge : {index_t{0}, n / 2}) {
       if (edge != 0 && n % 2 != 0) continue;
-      changed[edge] += T(0, 5);
-      changed[edge + columns] += T(3, 4);
-      changed[edge + (m - 1) * columns] += T(-3, 4);
+      for (index_t j = 0; 2 * j <= m; ++j) {
+        T& element = frequencies[edge + j * columns];
+        if (2 * j % m == 0) {
+          element = element.real();
+          continue;
+        }
+        frequencies[edge + (m - j) * columns] = std::conj(element);
+        changed[edge + (m - j) * columns] = std::numeric_limits<TypeParam>::quiet_NaN();
+      }
     }
     const auto reals = [&](std::vector<T> from, bool in_place) {
       std::vector<TypeParam> to(n * m);
@@ -586,14 +592,17 @@ TYPED_TEST(Transform, OfFrequenciesLeavesOutWhatNoRealsHave) {
         to[i] = reinterpret_cast<const TypeParam*>(from.data())[i / n * 2 * columns + i % n];
       return to;
     };
-    in_every_team([&] {
+    const auto compare = [&] {
       for (const bool in_place : {true, false}) {
         const auto expected = reals(frequencies, in_place), found = reals(changed, in_place);
         double worst = 0;
         for (index_t i = 0; i < n * m; ++i) worst = std::max<double>(worst, std::abs(found[i] - expected[i]));
         EXPECT_LT(worst, 1000 * std::numeric_limits<TypeParam>::epsilon()) << n << " x " << m << (in_place ? ", in place" : "");
       }
-    });
+    };
+    in_every_team(compare);
+    const with gate(nuq_core_least_share, 2500);  // small planes have functions of their own, without threads
+    compare();
   }
 }
 

@@ -93,16 +93,15 @@ int real_plane(void* input, void* output, dfti_descriptor* d) {
     const auto rows = [&](const R* start, index_t line, R* end, index_t end_line) {
       transform_row_pairs(static_cast<int>(n), start, line, end, end_line, m, backward, d->scale<R>(backward));
     };
-    const auto transform_columns = [&](const place<R>& start, const place<R>& end) {
-      transform_short_lines(static_cast<int>(m), start, end, columns, backward, second->scale<R>(backward));
-    };
-    const place<R> between = complex_place<R>(near, columns, 1);
+    const R scale = second->scale<R>(backward);
     if (backward) {
-      transform_columns(complex_place<R>(from, second->input_stride, 1), between);
+      transform_short_columns(static_cast<int>(m), from, 2 * second->input_stride, near, 2 * columns, columns,
+                              n % 2 == 0 ? n / 2 : 0, scale);
       rows(near, 2 * columns, to, second->output_stride);
     } else {
       rows(from, second->input_stride, near, 2 * columns);
-      transform_columns(between, complex_place<R>(to, second->output_stride, 1));
+      transform_short_lines(static_cast<int>(m), complex_place<R>(near, columns, 1),
+                            complex_place<R>(to, second->output_stride, 1), columns, false, scale);
     }
   }
   return 0;

@@ -36,11 +36,14 @@ NUQ_INLINE_IN_CLONES void store_all(const typename pairs<R, lines>::vector* x, c
   for (int i = 0; i < length; ++i) store_vector(to.at + i * to.step, x[i]);
 }
 
-template <int length, int lines, class R>
-NUQ_INLINE_IN_CLONES void transform_group(const place<R>& from, const place<R>& to, bool backward, R scale) {
+// `prepare` may change the elements once they are loaded.
+template <int length, int lines, class R, class Prepare>
+NUQ_INLINE_IN_CLONES void transform_group(const place<R>& from, const place<R>& to, bool backward, R scale,
+                                          const Prepare& prepare) {
   using element = pairs<R, lines>;
   typename element::vector parts[length];
   load_all<length, lines>(from, parts);
+  prepare(parts);
   element x[length];
   const auto turn = turn_of<R, lines>(backward);
 #pragma clang loop unroll(full)
@@ -57,21 +60,55 @@ NUQ_INLINE_IN_CLONES void transform_lines_of(place<R> from, place<R> to, index_t
   const bool are_columns = from.line == 2 && to.line == 2;
   const bool fill_vectors = together == 1 || are_columns || (length >= together && is_dense(from) && is_dense(to));
   for (; fill_vectors && lines >= together; lines -= together) {
-    transform_group<length, together>(from, to, backward, scale);
+    transform_group<length, together>(from, to, backward, scale, [](auto*) {});
     from.at += together * from.line;
     to.at += together * to.line;
   }
   if constexpr (together > 1) transform_lines_of<length, together / 2>(from, to, lines, backward, scale);
 }
 
+// Twice the first half of a line that leads to reals has the same real parts as both halves.
+template <int length, class V, class W>
+NUQ_INLINE_IN_CLONES void double_first_half(V* x, W lines) {
+#pragma clang loop unroll(full)
+  for (int i = 1; i < length; ++i) {
+    if (2 * i < length) x[i] += (V)((W)x[i] & lines);
+    if (2 * i > length) x[i] = (V)((W)x[i] & ~lines);
+  }
+}
+
+template <int length, int together, class R>
+NUQ_INLINE_IN_CLONES void transform_columns_of(const R* from, index_t from_line, R* to, index_t to_line, index_t column,
+                                               index_t columns, index_t highest, R scale) {
+  using words = typename pairs<R, together>::words;
+  using word = typename pairs<R, together>::word;
+  words numbers;
+#pragma clang loop unroll(full)
+  for (int i = 0; i < 2 * together; ++i) numbers[i] = i / 2;
+  for (; columns - column >= together; column += together) {
+    const words edges = (numbers == static_cast<word>(-column)) | (numbers == static_cast<word>(highest - column));
+    const place<R> start{const_cast<R*>(from) + 2 * column, from_line, 1, 2}, end{to + 2 * column, to_line, 1, 2};
+    transform_group<length, together>(start, end, true, scale,
+                                      [=](auto* x) __attribute__((always_inline)) { double_first_half<length>(x, edges); });
+  }
+  if constexpr (together > 1)
+    transform_columns_of<length, together / 2>(from, from_line, to, to_line, column, columns, highest, scale);
+}
+
 }  // namespace
 
-#define NUQ_SHORT_LINES(R)                                                                                             \
-  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, \
-                                                  bool backward, R scale) {                                            \
-    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                \
-      transform_lines_of<n, vector_bytes / (2 * sizeof(R))>(from, to, lines, backward, scale);                         \
-    });                                                                                                                \
+#define NUQ_SHORT_LINES(R)                                                                                                \
+  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines,    \
+                                                  bool backward, R scale) {                                               \
+    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                   \
+      transform_lines_of<n, vector_bytes / (2 * sizeof(R))>(from, to, lines, backward, scale);                            \
+    });                                                                                                                   \
+  }                                                                                                                       \
+  NUQ_PROCESSOR_CLONES void transform_short_columns(int length, const R* from, index_t from_line, R* to, index_t to_line, \
+                                                    index_t columns, index_t highest, R scale) {                          \
+    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                   \
+      transform_columns_of<n, vector_bytes / (2 * sizeof(R))>(from, from_line, to, to_line, 0, columns, highest, scale);  \
+    });                                                                                                                   \
   }
 NUQ_SHORT_LINES(float)
 NUQ_SHORT_LINES(double)

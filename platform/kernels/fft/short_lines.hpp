@@ -33,6 +33,10 @@ constexpr int longest_side(std::integer_sequence<int, sides...>) {
 
 #define NUQ_DECLARE_SHORT_LINES(R)                                                                                             \
   void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale);     \
+  /* Backward, columns of a real plane's frequencies, which follow each other in its rows. Of the first one and of */          \
+  /* `highest`, which may be 0, only the first half counts; the imaginary parts of their results mean nothing. */              \
+  void transform_short_columns(int length, const R* from, index_t from_line, R* to, index_t to_line, index_t columns,          \
+                               index_t highest, R scale);                                                                      \
   /* Real lines of twice the length and their frequencies, whose elements follow each other. */                                \
   void transform_short_reals(int half, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, bool backward, \
                              R scale);                                                                                         \

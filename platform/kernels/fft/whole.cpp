@@ -107,7 +107,7 @@ int plane_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
   const bool even = n % 2 == 0;
   const work_array<T> first_columns = make_work<T>(m * together);
   if (!first_columns) return 1;
-  dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, together, first_columns.get());
+  dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, together, first_columns.get(), together);
   const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
     transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
   };
@@ -153,13 +153,32 @@ int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
   alignas(64) char near[8192];  // an allocation takes as long as a row
   work_array<T> far;
   T* copy = reinterpret_cast<T*>(near);
-  if (size * sizeof(T) > sizeof near) {
-    far = make_work<T>(size);
+  if ((size + m) * sizeof(T) > sizeof near) {
+    far = make_work<T>(size + m);
     copy = far.get();
     if (!copy) return 1;
   }
-  transform_lines(complex_plan<R>(second), complex_place<R>(input, second->input_stride, d->input_stride),
-                  complex_place<R>(copy, columns, 1), columns, true, second->scale<R>(true), work);
+  const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
+    transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
+  };
+  const index_t in_step = d->input_stride, in_line = second->input_stride;
+  const place<R> from = complex_place<R>(input, in_line, in_step), to = complex_place<R>(copy, columns, 1);
+  // An even length's edges take less time together, as one line.
+  index_t done = 0;
+  if (n % 2 != 0) done = transform_group_of_first(complex_plan<R>(second), from, to, columns, second->scale<R>(true), work);
+  if (done == 0) {
+    T* const joined = copy + size;
+    const place<R> edges = complex_place<R>(joined, 1, m);
+    dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, 1, joined, 1);
+    transform(edges, edges, 1);
+    for (index_t j = 0; j < m; ++j) {
+      if (n % 2 == 0) copy[j * columns + n / 2] = joined[j].imag();
+      copy[j * columns] = joined[j].real();
+    }
+    done = 1;
+  }
+  const auto column = [done](place<R> p) { return place<R>{p.at + done * p.line, p.step, p.im, p.line}; };
+  transform(column(from), column(to), (n + 1) / 2 - done);
   real_backward(real_plan<R>(d), n, frequencies<R>(dft::complex_storage, copy, n, 1, columns),
                 {output, d->output_stride, second->output_stride}, m, d->scale<R>(true), work);
   return 0;
@@ -199,6 +218,10 @@ int to_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, 
     if (input != output) {
       if (const int status = to_new_reals(d, from, static_cast<R*>(to), work); status != 0) return status;
       continue;
+    }
+    if (d->rank == 2) {
+      dft::complete_edges(static_cast<std::complex<R>*>(from), d->input_stride, d->child->input_stride, d->length,
+                          d->child->length, {0, d->length});
     }
     for (const dfti_descriptor* node = d->child; node; node = node->child) {
       transform_dimension<R>(d, node, {}, from, side::input, from, side::input, true, work);
