@@ -71,8 +71,8 @@ int by_core(int rank, int size) {
 index_t run_nested_team(int grouping, index_t count, index_t groups, dft_nested_worker* worker, void* argument) {
   if (count < 2) return worker(nullptr, 1, 0, 1, 0, argument);
   const int threads = team_size(count, grouping != 0);
-  // The last one is for threads that the groups leave over.
-  const index_t records = groups >= 1 && threads >= groups ? groups + 1 : 1;
+  // Threads that the groups leave over form further ones, fewer than these.
+  const index_t records = groups >= 1 && threads >= groups ? 2 * groups : 1;
   const work_array<sync_record> syncs = make_work<sync_record>(records);
   if (!syncs) return 1;
   std::fill_n(syncs.get(), records, sync_record{});

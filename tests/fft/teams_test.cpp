@@ -1,6 +1,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <tuple>
 
@@ -76,6 +77,23 @@ TEST(FftTeams, FallIntoGroupsThatShareARecord) {
   // More groups than threads: everybody is one.
   EXPECT_EQ(services().parallel_syncable_nested_team(0, 4, 9, in_group, &many), 0);
   for (const member& who : many.sorted()) EXPECT_EQ(std::get<2>(who), 1);
+}
+
+// Four groups of two leave over three threads, which form a fifth group and a part of a sixth.
+TEST(FftTeams, HaveARecordForThreadsThatNoGroupTakes) {
+  if (omp_get_thread_limit() < 11) GTEST_SKIP() << "needs eleven threads";
+  const with_threads threads(11);
+  roll_call call;
+  const auto fill_record = [](void* sync, index_t groups, index_t group, index_t threads, index_t thread, void* argument) {
+    in_group(sync, groups, group, threads, thread, argument);
+    if (thread == 0) std::memset(sync, 1, 128);
+    return index_t{0};
+  };
+  EXPECT_EQ(services().parallel_syncable_nested_team(0, 11, 4, fill_record, &call), 0);
+  const auto members = call.sorted();
+  ASSERT_EQ(members.size(), 11);
+  auto* const first = static_cast<char*>(std::get<void*>(members[0]));
+  for (index_t t = 0; t < 11; ++t) EXPECT_EQ(members[t], member(4, t / 2, 2, t % 2, first + t / 2 * 128));
 }
 
 }  // namespace
