@@ -140,19 +140,42 @@ void xgeqrf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* 
 }
 
 template <class T>
-void xgelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt) {
+constexpr const char* adjoint = is_complex<T> ? "C" : "T";
+
+// The reflectors of an LQ or a QL panel come from as many lines, for which T has room enough to work in. The panel may have
+// further lines, which take an element of work each: they follow in groups, as large as T or the caller's array allows.
+template <class T, class Apply>
+void apply_to_others(index_t others, index_t reflectors, T* t, T* work, index_t lwork, const Apply& apply) {
+  const bool has_work = lwork > reflectors;
+  const index_t together = has_work ? lwork : reflectors;
+  for (index_t first = 0; first < others; first += together) {
+    apply(first, std::min(together, others - first), has_work ? work : t);
+  }
+}
+
+template <class T>
+void xgelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work,
+               const index_t* lwork) {
   const index_t reflectors = std::min(*m, *n);
   index_t info;
-  core::gelq2(m, n, a, lda, tau, t, &info);
+  core::gelq2(&reflectors, n, a, lda, tau, t, &info);
+  apply_to_others(*m - reflectors, reflectors, t, work, *lwork, [&](index_t first, index_t rows, T* space) {
+    core::unml2("R", adjoint<T>, &rows, n, &reflectors, a, lda, tau, a + reflectors + first, lda, space, &info);
+  });
   core::larft("F", "R", n, &reflectors, a, lda, tau, t, ldt);
 }
 
 template <class T>
-void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt) {
-  const index_t reflectors = std::min(*m, *n);
+void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work,
+               const index_t* lwork) {
+  const index_t reflectors = std::min(*m, *n), others = *n - reflectors;
+  T* const vectors = a + others * *lda;
   index_t info;
-  core::geql2(m, n, a, lda, tau, t, &info);
-  core::larft("B", "C", m, &reflectors, a + (*n - reflectors) * *lda, lda, tau, t, ldt);
+  core::geql2(m, &reflectors, vectors, lda, tau, t, &info);
+  apply_to_others(others, reflectors, t, work, *lwork, [&](index_t first, index_t columns, T* space) {
+    core::unm2l("L", adjoint<T>, m, &columns, &reflectors, vectors, lda, tau, a + first * *lda, lda, space, &info);
+  });
+  core::larft("B", "C", m, &reflectors, vectors, lda, tau, t, ldt);
 }
 
 }  // namespace

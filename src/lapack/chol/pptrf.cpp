@@ -69,7 +69,8 @@ class packed_factorization {
   index_t factor(range rows, cholesky::block<T> columns, cholesky::block<T> diagonal) const {
     index_t info = 0;
     cholesky::subtract_square(uplo_, rows.length, rows.start, columns, diagonal);
-    core::xpotrf(uplo_, &rows.length, diagonal.start, &diagonal.ld, &info);
+    // A pivot that isn't a number passes, as it does where one thread factors the packed triangle.
+    core::ref_potrf(uplo_, &rows.length, diagonal.start, &diagonal.ld, &info);
     if (info > 0) return rows.start + info;
     return self<T>.is_stopped(0, rows.end()) ? stopped : 0;
   }

@@ -198,6 +198,10 @@ void stein(const index_t* n, const T* d, const T* e, const index_t* m, const T* 
       *m == 0) {
     return;
   }
+  if (*n == 1) {
+    *z = 1;
+    return;
+  }
   const T zero = 0;
   driver::laset("A", n, m, &zero, &zero, z, ldz);
   const tridiagonal_blocks<T> matrix{d, e, *m, w, iblock, isplit};

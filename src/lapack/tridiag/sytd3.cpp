@@ -92,7 +92,7 @@ void hetd3(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of
   threads = paying_threads_that_meet(threads, 4 * elements, 2 * elements * sizeof(T));
   const auto on_one_thread = [&](index_t order) {
     const index_t first = matrix.corner(order);
-    core::hetd2(uplo, &order, &matrix.at(first, first), lda, d + first, e + first, tau + first, info);
+    core::hetd2(matrix.uplo(), &order, &matrix.at(first, first), lda, d + first, e + first, tau + first, info);
   };
   if (threads <= 1 || *n <= rest) return on_one_thread(*n);
   reduction<T> columns(matrix, d, e, tau, threads);

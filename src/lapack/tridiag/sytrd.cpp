@@ -3,6 +3,7 @@
 #include "lapack/common/routine.hpp"
 #include "lapack/common/workspace.hpp"
 #include "lapack/drivers.hpp"
+#include "lapack/solve/right_sides.hpp"
 #include "lapack/tridiag/columns.hpp"
 #include "threading/local_threads.hpp"
 
@@ -51,10 +52,15 @@ void hetrd(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of
   if (threads <= 1 || *n < self.tuning(query::crossover, uplo, -1)) {
     return core::xhetrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
   }
-  *info = 0;
+  const bool is_question = *lwork == -1;
+  if (self.refuses(
+          info,
+          {{1, !is_one_of(uplo, "UL")}, {2, *n < 0}, {4, *lda < std::max<index_t>(1, *n)}, {9, *lwork < 1 && !is_question}})) {
+    return;
+  }
   const index_t best_nb = self.tuning(query::block, uplo, *n, threads);
-  answer_length(work, *n == 0 && *lwork != -1 ? 1 : *n * best_nb);
-  if (*lwork == -1 || *n == 0) return;
+  answer_length(work, *n == 0 && !is_question ? 1 : *n * best_nb);
+  if (is_question || *n == 0) return;
 
   const triangle<T> matrix{same_letter(uplo, 'U'), *n, a, *lda};
   const auto [nb, rest] = cut(self, uplo, *n, best_nb, threads, *lwork);

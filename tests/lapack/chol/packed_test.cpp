@@ -88,6 +88,28 @@ TYPED_TEST(PackedCholesky, NamesTheFirstColumnThatIsNotPositive) {
   }
 }
 
+// On any number of threads and whether or not there is memory.
+TYPED_TEST(PackedCholesky, LetsAPivotPassThatIsNoNumber) {
+  const with_tuning tuning(small_blocks);
+  const index_t n = 70, nan_at = 20;
+  auto a = definite_matrix<TypeParam>(n, 2);
+  a(nan_at, nan_at) = std::numeric_limits<real_of<TypeParam>>::quiet_NaN();
+  for (const int threads : {1, 4}) {
+    SCOPED_TRACE(threads);
+    const with_threads count(threads);
+    for (const char* uplo : {"U", "L"}) {
+      const std::vector<TypeParam> given = packed(uplo, a);
+      with_each_allocation_failing([&] {
+        std::vector<TypeParam> ap = given;
+        EXPECT_EQ(factor(uplo, n, ap), 0);
+        const matrix<TypeParam> found = unpacked(uplo, n, ap);
+        for (const index_t i : {nan_at - 1, nan_at})
+          EXPECT_EQ(std::isnan(std::real(found(i, i))), i >= nan_at) << uplo << " " << i;
+      });
+    }
+  }
+}
+
 TEST(PackedCholesky, StopsAndRefuses) {
   const with_reports reports;
   const with_tuning tuning(small_blocks);

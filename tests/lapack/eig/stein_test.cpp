@@ -83,6 +83,18 @@ TYPED_TEST(InverseIteration, GivesOrthogonalVectorsInEveryTeam) {
   problem<T>(fractions<T>(30, 1), fractions<T>(30, 2), {10, 30}).expect_solved("small");
 }
 
+// One row needs no blocks.
+TEST(InverseIteration, OfOneRowReadsNothingButTheOrder) {
+  const index_t one = 1;
+  double z = 0;
+  index_t ifail = 7, info = 7;
+  driver::stein(&one, static_cast<double*>(nullptr), nullptr, &one, nullptr, nullptr, nullptr, &z, &one, nullptr, nullptr,
+                &ifail, &info);
+  EXPECT_EQ(z, 1);
+  EXPECT_EQ(ifail, 0);
+  EXPECT_EQ(info, 0);
+}
+
 TEST(InverseIteration, ListsVectorsThatFailed) {
   problem<double> p(fractions<double>(1000, 1), fractions<double>(1000, 2), {990, 1000});
   p.d[995] = std::numeric_limits<double>::quiet_NaN();

@@ -16,7 +16,8 @@ matrix<T> product_of_factors(factored_as form, const matrix<T>& a, const std::ve
   std::vector<T> work(std::max(m, n));
   index_t info;
   const auto apply = [&](const auto& multiply, const char* side) {
-    multiply(side, "N", &m, &n, &k, a.data(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
+    const index_t first = form == factored_as::ql ? n - k : 0;  // the column in which the vectors begin
+    multiply(side, "N", &m, &n, &k, a.data() + first * *a.ld(), a.ld(), tau.data(), product.data(), a.ld(), work.data(), &info);
   };
   switch (form) {
     case factored_as::qr: apply(core::unm2r, "L"); break;

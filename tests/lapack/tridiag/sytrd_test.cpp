@@ -2,6 +2,7 @@
 #include "lapack/tridiag/reduced.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/lapack/services.hpp"
+#include "support/reports.hpp"
 #include "support/teams.hpp"
 #include "support/tuning.hpp"
 
@@ -124,6 +125,52 @@ TYPED_TEST(Tridiagonal, PackedTrianglesToo) {
       core::ppunpack(uplo, ap.data(), &n, &one, &one, &n, &n, r.factors.data(), r.factors.ld());
       expect_reduction_of(a, r);
     }
+  }
+}
+
+// Before anything is touched, and on any number of threads.
+TYPED_TEST(Tridiagonal, RefusesWrongArguments) {
+  using T = TypeParam;
+  const with_reports reports;
+  const reduction_case c{"", 24, 5, 10, 3};
+  const with_tuning answers = tuning_of(c);
+  const std::string name =
+      std::string(1, static_cast<char>(std::toupper(type_letter<T>))) + (is_complex<T> ? "HETRD" : "SYTRD");
+  const struct {
+    const char* uplo;
+    index_t n, lda, lwork, wrong;
+  } cases[] = {{"X", 24, 24, 1000, 1}, {"U", -1, 24, 1000, 2}, {"L", 24, 23, 1000, 4}, {"U", 24, 24, 0, 9}};
+  for (const int threads : {1, 3}) {
+    const with_threads count(threads);
+    for (const auto& each : cases) {
+      const auto a = hermitian_matrix<T>(c.n, 3);
+      reduced<T> r(c.n, true);
+      r.factors = a;
+      std::vector<T> work(1000);
+      index_t info = 7;
+      driver::hetrd(each.uplo, &each.n, r.factors.data(), &each.lda, r.d.data(), r.e.data(), r.tau.data(), work.data(),
+                    &each.lwork, &info);
+      EXPECT_EQ(info, -each.wrong);
+      EXPECT_EQ(reports.take(), name + " " + std::to_string(each.wrong) + ";");
+      EXPECT_EQ(r.factors, a);
+    }
+  }
+}
+
+// The routine that reduces column by column takes any letter but U for a lower triangle, also where it calls another one.
+TYPED_TEST(Tridiagonal, ColumnsOfAnyOtherLetterAreLower) {
+  using T = TypeParam;
+  const reduction_case c{"", 24, 1, 1, 3};
+  const with_tuning answers = tuning_of(c);
+  const auto a = hermitian_matrix<T>(c.n, 3);
+  for (const int threads : {1, 3}) {
+    const with_threads count(threads);
+    reduced<T> r(c.n, false);
+    r.factors = lower_part(a);
+    index_t info = 7;
+    driver::hetd3("X", &c.n, r.factors.data(), r.factors.ld(), r.d.data(), r.e.data(), r.tau.data(), &info);
+    EXPECT_EQ(info, 0);
+    expect_reduction_of(a, r);
   }
 }
 
