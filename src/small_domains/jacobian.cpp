@@ -34,11 +34,15 @@ int jacobian(const Evaluate& evaluate, const index_t* n, const index_t* m, R* ja
   if (!n || !m || !jac || !x || !eps || *n <= 0 || *m <= 0 || !(*eps > 0)) return NUQ_JACOBIAN_INVALID;
   const int threads = static_cast<int>(std::min<index_t>(nuq_serv_get_max_threads(), *n));
   const index_t values = *m, variables = *n;
-  const work_array<R> work = make_work<R>(threads * (2 * values + variables));
+  index_t each, all;
+  if (__builtin_mul_overflow(values, 2, &each) || __builtin_add_overflow(each, variables, &each) ||
+      __builtin_mul_overflow(each, threads, &all)) {
+    return NUQ_JACOBIAN_NO_MEMORY;
+  }
+  const work_array<R> work = make_work<R>(all);
   if (!work) return NUQ_JACOBIAN_NO_MEMORY;
   run_team(threads, [&](int rank, int size) {
-    R *const after = work.get() + rank * (2 * values + variables), *const before = after + values,
-             *const point = before + values;
+    R *const after = work.get() + rank * each, *const before = after + values, *const point = before + values;
     std::copy_n(x, variables, point);
     const range own = split::balanced(variables, size, rank);
     for (index_t j = own.start; j < own.end(); ++j) {

@@ -181,6 +181,8 @@ TEST(Jacobian, HasTheDerivativesAndRefusesBadArguments) {
   EXPECT_EQ(nuq_trs_sjacobix(with_context, &n, &m, single, y, &single_eps, &factor), 1501);
   EXPECT_NEAR(single[0], 3, 1e-4);
   EXPECT_EQ(single[1], 0);
+  const index_t absurd = index_t{1} << 62;
+  EXPECT_EQ(nuq_trs_djacobi(function, &n, &absurd, jac, x, &eps), 1503);
   controls().fail_allocation = 1;
   EXPECT_EQ(nuq_trs_djacobi(function, &n, &m, jac, x, &eps), 1503);
 }

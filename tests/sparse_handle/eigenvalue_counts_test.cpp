@@ -143,18 +143,18 @@ TYPED_TEST(EigenvalueCounts, MomentsGoOnWhereTheyStopped) {
   using I = typename TestFixture::I;
   const I n = 40, vectors = 20, half = 32, degree = 64;
   const matrix_under_test<T, I> a(stored_as<T>(random_symmetric(n, 1), general), {});
-  const auto run = [&](std::vector<I> degrees) {
+  const auto run = [&](std::vector<I> degrees, I unused_size) {
     std::vector<T> moments(degree), even(n * vectors), odd(n * vectors);
     I known = 0;
     for (const I each : degrees) {
-      EXPECT_EQ(TestFixture::routines::cheb_pol_ev(vectors, n, n, each, &known, a.handle(), general, moments.data(),
+      EXPECT_EQ(TestFixture::routines::cheb_pol_ev(vectors, n, unused_size, each, &known, a.handle(), general, moments.data(),
                                                    even.data(), odd.data(), 0, 0, 10),
                 0);
       EXPECT_EQ(known, each);
     }
     return moments;
   };
-  EXPECT_EQ(run({half, degree}), run({degree}));
+  EXPECT_EQ(run({half, degree}, 0), run({degree}, n));
 }
 
 // The eigenvalues of a square grid: most of them are double, and one has as many copies as a side has points.

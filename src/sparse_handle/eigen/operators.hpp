@@ -44,11 +44,11 @@ template <class T, class I>
 class matrix_operator final : public linear_operator<T> {
  public:
   matrix_operator(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, gram form, index_t rows, index_t columns)
-      : linear_operator<T>(form == gram::of_rows ? rows : columns),
+      : linear_operator<T>(form == gram::of_columns ? columns : rows),
         a_(a),
         of_a_(of_a),
         form_(form),
-        between_size_(form == gram::of_rows ? columns : rows) {}
+        between_size_(form == gram::of_columns ? rows : columns) {}
 
   bool make_room(index_t vectors) override {
     if (form_ == gram::none) return true;
