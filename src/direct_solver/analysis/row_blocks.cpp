@@ -31,8 +31,8 @@ struct neighbourhood_rule {
 template <class I>
 std::int32_t gather_rows(solver_record<I>& record) {
   row_graph<I>& rows = record.rows_to_order;
-  if (rows.block_of_row) return status::done;  // they are gathered already
   const neighbour_lists<I>& graph = rows.graph;
+  if (rows.block_of_row || !graph.start) return status::done;  // they are gathered already, or even in order
   const pattern_rows<I> neighbours{graph.count, graph.start.data(), graph.nodes.data()};
   const pattern_rows<I> input{graph.count, rows.input_start, rows.input_columns};
   const int threads = threads_for(rows.threads, neighbours.entries());

@@ -144,7 +144,7 @@ void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
     words[21] = l_table;
     words[33] = u_table;
     const std::int32_t communicator = MPI_COMM_WORLD;
-    I status = 77, replaced = 77, positive = 77, negative = 77;
+    I block_size = bs, status = 77, replaced = 77, positive = 77, negative = 77;
     const auto here = [&](auto* array) { return is_root ? array : nullptr; };  // the others have only scalars
     const auto call = [&](auto* driver, auto... of_blocks) {
       driver(words, nullptr, here(r.entry_column.data()), here(system.matrix.values.data()), nullptr, &r.order,
@@ -157,22 +157,28 @@ void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
              here(r.u_map_target.data()), here(column_pivots.data()), &replaced, here(&smallest), nullptr, &diagonally, &none,
              &positive, &negative, here(r.map_scale_index.data()), here(&updates), here(done.data()), here(targets.start),
              here(targets.column), here(targets.rows), here(r.update_source.data()), here(r.update_rows.data()), &has_u,
-             &factor, &sign, &one, &bs, &communicator, of_blocks...);
+             &factor, &sign, &one, &block_size, &communicator, of_blocks...);
     };
     const auto places_of = [&](const auto& array) { return here(static_cast<const std::int64_t*>(array.data())); };
+    const auto call_in_blocks = [&] {
+      call(in_blocks, places_of(r.block_value_start), places_of(r.block_row_offset), places_of(r.block_entry_offset),
+           places_of(r.block_start), &values);
+    };
     const with_threads two(2);
     for (int time = 0; time < 2; ++time) {  // the second one finds the structure in the stores
       std::fill(done.begin(), done.end(), I(0));
-      if (form == storage::blocks_that_differ) {
-        call(in_blocks, places_of(r.block_value_start), places_of(r.block_row_offset), places_of(r.block_entry_offset),
-             places_of(r.block_start), &values);
-      } else {
-        call(plain);
-      }
+      form == storage::blocks_that_differ ? call_in_blocks() : call(plain);
       EXPECT_EQ(status, 0);
       const T* const own = is_root ? l.data() : static_cast<const T*>(l_table[0]);
       EXPECT_EQ(std::vector<T>(own, own + expected.size()), expected);
       EXPECT_EQ(is_root ? replaced : 0, is_root ? system.counts.replaced : replaced);
+    }
+    if (form == storage::blocks_that_differ) {
+      for (I blocks_of_blocks : {2, 4}) {
+        block_size = blocks_of_blocks;
+        call_in_blocks();
+        EXPECT_EQ(status, -2) << "blocks of " << block_size;
+      }
     }
     if (!is_root) solver::process_store(words).release(1);
   }

@@ -142,6 +142,7 @@ TEST(SpreadAnalysis, StepsMayBeCalledLaterOrAgain) {
     const pattern rows = in_blocks(grid_pattern(12, 11), [](std::int64_t v) { return 1 + v % 3; });
     analysed_system<double, std::int64_t> whole(rows, kind, true), stepwise(rows, kind, true);
     ASSERT_EQ(solver::analyse_spread(whole.record), 0);
+    EXPECT_EQ(nuq_cpds_create_vbsr_omp(&whole.record), 0);
     EXPECT_EQ(nuq_cpds_create_full_ja_omp(&whole.record), 0);
     for (const auto step : {nuq_cpds_create_pattern_for_metis_omp, nuq_cpds_create_vbsr_omp, nuq_cpds_create_vbsr_omp})
       ASSERT_EQ(step(&stepwise.record), 0);

@@ -22,7 +22,9 @@ void processes_driver<T, I, Places...>::run(
   const bool is_root = all.rank() == 0;
   pivot_counts counts;
   std::int64_t result = status::out_of_memory;
-  if (all) {
+  // No blocks of blocks, as elsewhere. Everyone must find the same, and only process 0 has the places of blocks.
+  const bool knows_blocks = sizeof...(Places) == 0 || *block_size <= 1;
+  if (all && knows_blocks) {
     const real_of<T> unknown = 0;
     shared_call<T, I> call{
         call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
