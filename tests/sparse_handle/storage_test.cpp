@@ -85,15 +85,30 @@ TYPED_TEST(HandleStorage, CallersArraysAreLeftForGood) {
     }
     return all;
   };
+  struct way {
+    const char* name;
+    bool only_copies_gaps;
+    int (*run)(sparse_matrix_handle<I>*);
+  };
+  const way ways[] = {{"all copied", false, [](sparse_matrix_handle<I>* a) { return call::own(a); }},
+                      {"packed", true, [](sparse_matrix_handle<I>* a) { return call::pack(a); }},
+                      {"exported", true, [](sparse_matrix_handle<I>* a) {
+                         lent l;
+                         const int status = call::export_rows(a, NUQ_SPARSE_AS_IS, &l.rows, &l.columns, &l.starts, &l.indices,
+                                                              &l.values, &l.is_lent);
+                         if (status == 0 && !l.is_lent)
+                           nuq_serv_free(l.starts), nuq_serv_free(l.indices), nuq_serv_free(l.values);
+                         return status;
+                       }}};
   for (const storage_case& c : compressed_cases())
-    for (const bool copies_all : {false, true})
+    for (const way& copies : ways)
       for (const bool sorted_before : {false, true}) {
-        if (!copies_all && !c.gaps) continue;
-        SCOPED_TRACE(testing::Message() << c << (copies_all ? ", all copied" : "") << (sorted_before ? ", sorted before" : ""));
+        if (copies.only_copies_gaps && !c.gaps) continue;
+        SCOPED_TRACE(testing::Message() << c << ", " << copies.name << (sorted_before ? ", sorted before" : ""));
         matrix_under_test<T, I> a(some_entries<T>(12, 18, 3), c);
         const matrix<T> dense = dense_of<T>(a.handle());
         if (sorted_before) ASSERT_TRUE(sort_if_required(a.records()));
-        ASSERT_EQ(copies_all ? call::own(a.handle()) : call::pack(a.handle()), 0);
+        ASSERT_EQ(copies.run(a.handle()), 0);
         const std::vector<lent> exported = export_all(a.handle());
         for (auto* const array : {&a.starts, &a.ends, &a.indices}) std::fill(array->begin(), array->end(), I{1} << 30);
         std::fill(a.values.begin(), a.values.end(), T(99));

@@ -31,8 +31,6 @@ int lend(const storage_shape<I>& shape, const storage_arrays<T, I>& lines, T* va
 // Only arrays that stay when the handle is ordered or optimized.
 template <class T, class I>
 int lend_lines(typed_handle<T, I>& handle, int operation, const csr_outputs<T, I>& out) {
-  const int packed = pack_lines(handle);
-  if (packed != NUQ_SPARSE_SUCCESS) return packed;
   const storage_shape<I>& shape = *handle.storage;
   const storage_arrays<T, I>& given = handle.storage->given();
   const bool by_columns = handle.format == storage_format::csc;
@@ -70,6 +68,9 @@ int export_rows(sparse_matrix_handle<I>* handle, int operation, I* rows, I* colu
   const csr_outputs<T, I> out{rows, columns, starts, indices, values, handle_owns_arrays};
   *starts = *indices = nullptr;
   *values = nullptr;
+  // Also for blocks, of which the caller gets new arrays: after any export he may release those that had gaps.
+  const int packed = matrix->storage ? pack_lines(*matrix) : int{NUQ_SPARSE_SUCCESS};
+  if (packed != NUQ_SPARSE_SUCCESS) return packed;
   const bool has_lines = matrix->format == storage_format::csr || matrix->format == storage_format::csc;
   return has_lines ? lend_lines(*matrix, operation, out) : give(*matrix, operation, out);
 }
