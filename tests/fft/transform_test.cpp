@@ -561,7 +561,7 @@ TEST(TransformLibrary, RefusesLengthsForWhichThereIsNoRoom) {
 }
 
 // In the first column of a plane's frequencies and an even length's highest one, the second half repeats the first. Callers may
-// leave it out, and change the others' imaginary parts that no reals have.
+// leave it out, like the imaginary parts of elements that repeat themselves.
 TYPED_TEST(Transform, OfFrequenciesTakesOnlyWhatTheOthersDontRepeat) {
   using T = std::complex<TypeParam>;
   constexpr bool is_single = sizeof(TypeParam) == 4;
@@ -574,6 +574,7 @@ TYPED_TEST(Transform, OfFrequenciesTakesOnlyWhatTheOthersDontRepeat) {
         T& element = frequencies[edge + j * columns];
         if (2 * j % m == 0) {
           element = element.real();
+          changed[edge + j * columns] = {element.real(), std::numeric_limits<TypeParam>::quiet_NaN()};
           continue;
         }
         frequencies[edge + (m - j) * columns] = std::conj(element);

@@ -67,13 +67,19 @@ NUQ_INLINE_IN_CLONES void transform_lines_of(place<R> from, place<R> to, index_t
   if constexpr (together > 1) transform_lines_of<length, together / 2>(from, to, lines, backward, scale);
 }
 
-// Twice the first half of a line that leads to reals has the same real parts as both halves.
+// Twice the first half of a line that leads to reals has the same real parts as both halves. Elements that repeat themselves
+// are real, whatever stands in the place of their imaginary parts.
 template <int length, class V, class W>
-NUQ_INLINE_IN_CLONES void double_first_half(V* x, W lines) {
+NUQ_INLINE_IN_CLONES void double_first_half(V* x, W lines, W imaginary) {
 #pragma clang loop unroll(full)
-  for (int i = 1; i < length; ++i) {
-    if (2 * i < length) x[i] += (V)((W)x[i] & lines);
-    if (2 * i > length) x[i] = (V)((W)x[i] & ~lines);
+  for (int i = 0; i < length; ++i) {
+    if (2 * i % length == 0) {
+      x[i] = (V)((W)x[i] & ~(lines & imaginary));
+    } else if (2 * i < length) {
+      x[i] += (V)((W)x[i] & lines);
+    } else {
+      x[i] = (V)((W)x[i] & ~lines);
+    }
   }
 }
 
@@ -82,14 +88,15 @@ NUQ_INLINE_IN_CLONES void transform_columns_of(const R* from, index_t from_line,
                                                index_t columns, index_t highest, R scale) {
   using words = typename pairs<R, together>::words;
   using word = typename pairs<R, together>::word;
-  words numbers;
+  words numbers, imaginary;
 #pragma clang loop unroll(full)
-  for (int i = 0; i < 2 * together; ++i) numbers[i] = i / 2;
+  for (int i = 0; i < 2 * together; ++i) numbers[i] = i / 2, imaginary[i] = -(i % 2);
   for (; columns - column >= together; column += together) {
     const words edges = (numbers == static_cast<word>(-column)) | (numbers == static_cast<word>(highest - column));
     const place<R> start{const_cast<R*>(from) + 2 * column, from_line, 1, 2}, end{to + 2 * column, to_line, 1, 2};
-    transform_group<length, together>(start, end, true, scale,
-                                      [=](auto* x) __attribute__((always_inline)) { double_first_half<length>(x, edges); });
+    transform_group<length, together>(start, end, true, scale, [=](auto* x) __attribute__((always_inline)) {
+      double_first_half<length>(x, edges, imaginary);
+    });
   }
   if constexpr (together > 1)
     transform_columns_of<length, together / 2>(from, from_line, to, to_line, column, columns, highest, scale);
