@@ -157,6 +157,24 @@ TYPED_TEST(EigenvalueCounts, MomentsGoOnWhereTheyStopped) {
   EXPECT_EQ(run({half, degree}, 0), run({degree}, n));
 }
 
+// Vectors of the matrix itself have an element for each column, whatever the number of rows says.
+TYPED_TEST(EigenvalueCounts, LanczosStepsOfAMatrixDontNeedItsRows) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const I n = 40, steps = 5;
+  const matrix_under_test<T, I> a(stored_as<T>(random_symmetric(n, 1), general), {});
+  const auto diagonal = [&](I rows) {
+    std::vector<T> basis(n * steps), next(n, T(1)), alpha(steps), beta(steps);
+    I reached = steps;
+    EXPECT_EQ(TestFixture::routines::m_step_lanczos('N', "R", 0, rows, n, 0, a.handle(), general, &reached, basis.data(),
+                                                    next.data(), alpha.data(), beta.data(), 3, basis.data()),
+              0);
+    EXPECT_EQ(reached, steps);
+    return alpha;
+  };
+  EXPECT_EQ(diagonal(0), diagonal(n));
+}
+
 // The eigenvalues of a square grid: most of them are double, and one has as many copies as a side has points.
 template <class T>
 struct grid {

@@ -103,7 +103,7 @@ int m_step_lanczos(char against, const char* side, I first, I rows, I columns, I
   } else if (of_gram_matrix != 0 && *side != 'R') {
     return NUQ_SPARSE_NOT_SUPPORTED;
   }
-  matrix_operator<T, I> m(a, of_a, form, rows, columns);
+  matrix_operator<T, I> m(a, of_a, form, form == gram::none ? columns : rows, columns);
   index_t last = *reached;
   const int status = lanczos_steps<T>(m, against == 'F', first, last, basis, next, alpha, beta, accuracy, projected, *reached);
   *reached = static_cast<I>(last);
