@@ -143,38 +143,44 @@ template <class T>
 constexpr const char* adjoint = is_complex<T> ? "C" : "T";
 
 // The reflectors of an LQ or a QL panel come from as many lines, for which T has room enough to work in. The panel may have
-// further lines, which take an element of work each: they follow in groups, as large as T or the caller's array allows.
-template <class T, class Apply>
-void apply_to_others(index_t others, index_t reflectors, T* t, T* work, index_t lwork, const Apply& apply) {
-  const bool has_work = lwork > reflectors;
-  const index_t together = has_work ? lwork : reflectors;
-  for (index_t first = 0; first < others; first += together) {
-    apply(first, std::min(together, others - first), has_work ? work : t);
+// further lines, which take an element of work each: without room for all lines at once the others follow in groups.
+template <class T>
+struct panel_room {
+  T* space;
+  index_t at_once;
+
+  panel_room(index_t lines, index_t reflectors, T* t, T* work, index_t lwork) : space(t), at_once(reflectors) {
+    if (lines > reflectors && lwork > reflectors) space = work, at_once = std::min(lines, lwork);
   }
-}
+};
 
 template <class T>
 void xgelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work,
                const index_t* lwork) {
   const index_t reflectors = std::min(*m, *n);
+  const panel_room<T> room(*m, reflectors, t, work, *lwork);
   index_t info;
-  core::gelq2(&reflectors, n, a, lda, tau, t, &info);
-  apply_to_others(*m - reflectors, reflectors, t, work, *lwork, [&](index_t first, index_t rows, T* space) {
-    core::unml2("R", adjoint<T>, &rows, n, &reflectors, a, lda, tau, a + reflectors + first, lda, space, &info);
-  });
+  core::gelq2(&room.at_once, n, a, lda, tau, room.space, &info);
+  for (index_t first = room.at_once; first < *m; first += room.at_once) {
+    const index_t rows = std::min(room.at_once, *m - first);
+    core::unml2("R", adjoint<T>, &rows, n, &reflectors, a, lda, tau, a + first, lda, room.space, &info);
+  }
   core::larft("F", "R", n, &reflectors, a, lda, tau, t, ldt);
 }
 
 template <class T>
 void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work,
                const index_t* lwork) {
-  const index_t reflectors = std::min(*m, *n), others = *n - reflectors;
-  T* const vectors = a + others * *lda;
+  const index_t reflectors = std::min(*m, *n);
+  const panel_room<T> room(*n, reflectors, t, work, *lwork);
+  T* const vectors = a + (*n - reflectors) * *lda;
   index_t info;
-  core::geql2(m, &reflectors, vectors, lda, tau, t, &info);
-  apply_to_others(others, reflectors, t, work, *lwork, [&](index_t first, index_t columns, T* space) {
-    core::unm2l("L", adjoint<T>, m, &columns, &reflectors, vectors, lda, tau, a + first * *lda, lda, space, &info);
-  });
+  core::geql2(m, &room.at_once, a + (*n - room.at_once) * *lda, lda, tau, room.space, &info);
+  for (index_t left = *n - room.at_once; left > 0; left -= room.at_once) {
+    const index_t columns = std::min(room.at_once, left);
+    core::unm2l("L", adjoint<T>, m, &columns, &reflectors, vectors, lda, tau, a + (left - columns) * *lda, lda, room.space,
+                &info);
+  }
   core::larft("B", "C", m, &reflectors, vectors, lda, tau, t, ldt);
 }
 

@@ -196,6 +196,7 @@ class reflector_panel {
     if (order == 1 && !Lines::reflects_single_elements) {
       tau = 0;
       norm2 = 1;
+      x[line.head] = lines_.at(line.head, line.number);  // without a reflector it stays as it is, not as its conjugate
     } else {
       core::larfgn(&order, x + line.head, x + line.tail.start, &unit, &norm2, &tau, &flag);
     }

@@ -117,20 +117,21 @@ void check_with_question(factored_as form, index_t length, index_t lines, const 
 TYPED_TEST(Panels, OfTallMatricesInQlForm) { check_with_question<TypeParam>(ql, 600, 20, driver::geqlf_pf); }
 TYPED_TEST(Panels, OfWideMatricesInLqForm) { check_with_question<TypeParam>(lq, 600, 20, driver::gelqf_pf); }
 
-// More lines than reflectors: T has room for the latter only, and the work array may be shorter than the panel is wide.
+// More lines than reflectors: T has room for the latter only, and the work array may be shorter than the panel is wide, or
+// long enough for several threads.
 TYPED_TEST(Panels, WithLinesThatHaveNoReflector) {
   using T = TypeParam;
   const struct {
     factored_as form;
     index_t m, n;
-  } cases[] = {{lq, 10, 2}, {ql, 2, 10}, {lq, 101, 70}, {ql, 70, 101}};
+  } cases[] = {{lq, 10, 2}, {ql, 2, 10}, {lq, 101, 70}, {ql, 70, 101}, {lq, 200, 150}};
   for (const auto& c : cases) {
     const index_t reflectors = std::min(c.m, c.n), lines = std::max(c.m, c.n);
     const auto factorize = [&](auto... arguments) {
       c.form == lq ? driver::gelqf_pf(arguments...) : driver::geqlf_pf(arguments...);
     };
     const matrix<T> a(c.m, c.n, fractions<T>(c.m * c.n, 1));
-    for (const index_t lwork : {index_t{1}, reflectors + 1, 2 * lines}) {
+    for (const index_t lwork : {index_t{1}, reflectors + 1, 9 * lines}) {
       SCOPED_TRACE(testing::Message() << c.m << " x " << c.n << " with " << lwork);
       matrix<T> factors = a;
       const guarded<T> t(reflectors * reflectors), work(lwork);
