@@ -117,7 +117,7 @@ void own_panels_core<T, I, Places...>::run(
                                      of_blocks...);
   if (last < first) return report(all, shares_of(shares, processes, levels), rank, levels - 1, done, error);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
-                       {update_start, update_source, update_rows}, done, map, places, work,
+                       {update_start, update_source, update_rows, has_updates}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
   call.smallest_pivot = smallest_pivot;
   call.place_leaves(leaf_row_origin, leaf_l_origin, leaf_u_origin);
@@ -130,10 +130,7 @@ void own_panels_core<T, I, Places...>::run(
   std::int64_t uncounted = 0;
   factor_progress progress(total_work, prints != 0, reports ? *work_done : uncounted, *percent, stage);
   own_panel_worker<T, I> worker(call, states, progress, reports && thread == 0, 0);
-  for (int64_t panel; (panel = own.take()) <= last;) {
-    call.next_update = has_updates[panel - 1] != 0 ? nullptr : update_start + 1;  // where each list ends
-    worker.run(static_cast<I>(panel));
-  }
+  factor_own_range(worker, own, last);
   worker.counts().add_to(replaced, negative, positive);
   report(all, call.kept.shares, rank, level, done, error);
 }
@@ -156,9 +153,8 @@ void updates_core<T, I, Places...>::run(
                                                  pivots, static_cast<const I*>(nullptr), &block_size, is_lu),
                                      of_blocks...);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
-                       {update_start, update_source, update_rows}, nullptr, map, places, work,
+                       {update_start, update_source, update_rows, has_updates}, nullptr, map, places, work,
                        shares_of(shares, processes, levels), rank);
-  call.has_updates = has_updates;
   call.place_leaves(leaf_row_origin, leaf_l_origin, leaf_u_origin);
   for (I l = 1; l < level; ++l) {
     call.place_level(l, upper_row_origin, upper_l_place + level_l_places[l - 1],

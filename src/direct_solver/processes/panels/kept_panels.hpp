@@ -88,7 +88,6 @@ struct process_call : factor_call<T, I> {
   kept_panels<T, I> kept;
   const waiting_values<I>* waiting = nullptr;  // on disk they come later
   position* reached = nullptr;                 // there too, where it has no room for all panels: what `next_update` shows
-  const I* has_updates = nullptr;              // for each panel, 0: its list doesn't count; null: all do
   int most_sent = 8;                           // panels on their way to other processes at a time
 
   held_panel<T, I> at(I s) const { return {kept.at_level(kept.level_of(s)), s, false}; }

@@ -19,10 +19,10 @@ void add_pending_updates(const process_call<T, I>& call, const TargetOf& target_
   thread.begin(range.first);
   for (std::int64_t taken; (taken = thread.take()) <= range.last;) {
     const I s = static_cast<I>(taken);
-    if (states.gives_up(s) || (call.has_updates != nullptr && call.has_updates[s - 1] == 0)) continue;
+    if (states.gives_up(s)) continue;
     const auto target = target_of(s);
     map_rows(target.row_count, target.rows, map);
-    for (position u = call.updates.start[s - 1]; u < call.updates.start[s]; ++u) {
+    for (position u = call.updates.begin(s); u < call.updates.start[s]; ++u) {
       const I source = call.updates.source[u];
       const I from = source > 0 ? call.kept.level_of(source) : -1;  // lists may have empty entries
       if (from < 0 || from >= level) continue;
