@@ -1,8 +1,6 @@
 #pragma once
 
-#include <bit>
-#include <cstdint>
-
+#include "sparse_blas/index_table.hpp"
 #include "sparse_blas/slices.hpp"
 #include "sparse_blas/split.hpp"
 #include "threading/work_array.hpp"
@@ -30,33 +28,36 @@ class frequent_places {
     };
     index_t met = 0;
     for_each_sample([&](index_t, index_t) { ++met; });
-    const index_t room = std::bit_ceil(2 * static_cast<std::uint64_t>(met) + 1);
-    const work_array<meeting> table = make_work<meeting>(room);
-    if (!table) return;
-    std::fill_n(table.get(), room, meeting{});
-    for_each_sample([&](index_t place, index_t line) { add(table.get(), room, place, line); });
-    keep_frequent(table.get(), room, often);
+    meetings table;
+    if (!table.clear(met, {})) return;
+    for_each_sample([&](index_t place, index_t line) { add(table, place, line); });
+    keep_frequent(table, often);
   }
   index_t count() const { return count_; }
   index_t operator[](index_t i) const { return places_[i]; }
 
  private:
   struct meeting {
-    index_t place, last_line, lines;
+    index_t last_line, lines;
   };
+  using meetings = index_table<index_t, meeting>;
 
-  // A place stands in the table where its hash says, or in the next free element.
-  [[gnu::noinline]] static void add(meeting* table, index_t room, index_t place, index_t line) {
-    std::uint64_t i = (static_cast<std::uint64_t>(place) * 0x9e3779b97f4a7c15) >> 32;
-    while (table[i &= room - 1].lines > 0 && table[i].place != place) ++i;
-    if (table[i].lines == 0 || table[i].last_line != line) table[i] = {place, line, table[i].lines + 1};
+  [[gnu::noinline]] static void add(meetings& table, index_t place, index_t line) {
+    auto& [index, met] = table[place];
+    index = place;
+    if (met.lines == 0 || met.last_line != line) met = {line, met.lines + 1};
   }
-  [[gnu::noinline]] void keep_frequent(const meeting* table, index_t room, index_t often) {
-    const auto is_frequent = [&](const meeting& m) { return m.lines >= often; };
-    places_ = make_work<index_t>(std::count_if(table, table + room, is_frequent));
+  [[gnu::noinline]] void keep_frequent(const meetings& table, index_t often) {
+    const auto for_each_frequent = [&](const auto& body) {
+      table.for_each([&](const meetings::slot& entry) {
+        if (entry.value.lines >= often) body(entry.index);
+      });
+    };
+    index_t frequent = 0;
+    for_each_frequent([&](index_t) { ++frequent; });
+    places_ = make_work<index_t>(frequent);
     if (!places_) return;
-    for (index_t i = 0; i < room; ++i)
-      if (is_frequent(table[i])) places_[count_++] = table[i].place;
+    for_each_frequent([&](index_t place) { places_[count_++] = place; });
     std::sort(places_.get(), places_.get() + count_);
   }
 

@@ -6,12 +6,12 @@
 #include <type_traits>
 #include <utility>
 
-#include "graph/index_table.hpp"
 #include "graph/kernels/stubs.hpp"
 #include "graph/names.hpp"
 #include "graph/rings.hpp"
 #include "platform/kernels/graph/fetch_lines.hpp"
 #include "platform/kernels/registry.hpp"
+#include "sparse_blas/index_table.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::graph {

@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "graph/index_table.hpp"
 #include "graph/product/long_lines.hpp"
 #include "graph/rings.hpp"
 #include "platform/kernels/graph/marked_entries.hpp"
+#include "sparse_blas/index_table.hpp"
 #include "threading/work_array.hpp"
 
 // Dot products of one compressed line with many others, none of which is walked if the other one is far shorter: the entries of

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <limits>
 
-#include "graph/index_table.hpp"
 #include "graph/sparse/ring.hpp"
+#include "sparse_blas/index_table.hpp"
 #include "threading/work_array.hpp"
 
 // Where the products of one thread are added up. Nothing is shared: threads need no locks, and sums no luck to be the same

@@ -7,7 +7,7 @@
 
 #include "threading/work_array.hpp"
 
-namespace nuq::graph {
+namespace nuq {
 
 // Values by row or column, for few of very many: it needs memory for its entries only. Open addressing, with at least twice as
 // many slots as entries.
@@ -37,12 +37,18 @@ class index_table {
   bool grow(T nothing) {
     index_table larger;
     if (!larger.clear(2 * slots(), nothing)) return false;
-    for (std::int64_t i = 0; i < slots(); ++i)
-      if (slots_[i].index != free) larger[slots_[i].index] = slots_[i];
+    for_each([&](const slot& entry) { larger[entry.index] = entry; });
     *this = std::move(larger);
     return true;
   }
   std::int64_t slots() const { return std::int64_t{1} << (64 - shift_); }
+
+  // In no order.
+  template <class Body>
+  void for_each(const Body& body) const {
+    for (std::int64_t i = 0; i < slots(); ++i)
+      if (slots_[i].index != free) body(slots_[i]);
+  }
 
   // The index's slot, or the free one where it belongs.
   slot& operator[](I index) const {
@@ -59,4 +65,4 @@ class index_table {
   int shift_ = 0;  // from a product of 64 bits to a slot
 };
 
-}  // namespace nuq::graph
+}  // namespace nuq
