@@ -206,28 +206,4 @@ void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index
 template void transform_lines(const line_plan<float>&, place<float>, place<float>, index_t, bool, float, void*);
 template void transform_lines(const line_plan<double>&, place<double>, place<double>, index_t, bool, double, void*);
 
-// Twice the first half of a line that leads to reals has the same real parts as both halves. Elements that repeat themselves
-// are real, whatever stands in the place of their imaginary parts.
-template <class R>
-index_t transform_group_of_first(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, R scale, void* work) {
-  from = exchanged(from), to = exchanged(to);
-  if (!plan.has_group_passes() || go_alone(plan, from, lines)) return 0;
-  const int together = static_cast<int>(std::min<index_t>(width<R>, lines));
-  auto* const x = static_cast<cvec<R>*>(work);
-  load_lines(from, plan.length, together, x);
-  for (index_t i = 0; i < plan.length; ++i) {
-    const bool repeats_itself = 2 * i % plan.length == 0, counts = 2 * i < plan.length;
-    if (repeats_itself) {
-      x[i].re[0] = 0;  // the parts are exchanged
-      continue;
-    }
-    x[i].re[0] = counts ? 2 * x[i].re[0] : R(0);
-    x[i].im[0] = counts ? 2 * x[i].im[0] : R(0);
-  }
-  end_lines(plan, 0, x, x + plan.buffer(), to, together, scale);
-  return together;
-}
-template index_t transform_group_of_first(const line_plan<float>&, place<float>, place<float>, index_t, float, void*);
-template index_t transform_group_of_first(const line_plan<double>&, place<double>, place<double>, index_t, double, void*);
-
 }  // namespace nuq::fft

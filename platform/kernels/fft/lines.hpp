@@ -37,11 +37,6 @@ bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
 template <class R>
 void transform_lines(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, bool backward, R scale, void* work);
 
-// Backward, of lines whose first one leads to reals: its second half repeats the first and isn't read, and the imaginary parts
-// of its results mean nothing. Makes one group and returns its number of lines, or 0 if such lines don't go in groups.
-template <class R>
-index_t transform_group_of_first(const line_plan<R>& plan, place<R> from, place<R> to, index_t lines, R scale, void* work);
-
 // A group of lines in vectors, of whose passes some are done. Each buffer has plan.buffer() elements; returns the one with the
 // result.
 template <class R>

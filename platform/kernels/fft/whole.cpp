@@ -153,8 +153,8 @@ int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
   alignas(64) char near[8192];  // an allocation takes as long as a row
   work_array<T> far;
   T* copy = reinterpret_cast<T*>(near);
-  if ((size + m) * sizeof(T) > sizeof near) {
-    far = make_work<T>(size + m);
+  if (size * sizeof(T) > sizeof near) {
+    far = make_work<T>(size);
     copy = far.get();
     if (!copy) return 1;
   }
@@ -162,23 +162,13 @@ int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
     transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
   };
   const index_t in_step = d->input_stride, in_line = second->input_stride;
-  const place<R> from = complex_place<R>(input, in_line, in_step), to = complex_place<R>(copy, columns, 1);
-  // An even length's edges take less time together, as one line.
-  index_t done = 0;
-  if (n % 2 != 0) done = transform_group_of_first(complex_plan<R>(second), from, to, columns, second->scale<R>(true), work);
-  if (done == 0) {
-    T* const joined = copy + size;
-    const place<R> edges = complex_place<R>(joined, 1, m);
-    dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, 1, joined, 1);
-    transform(edges, edges, 1);
-    for (index_t j = 0; j < m; ++j) {
-      if (n % 2 == 0) copy[j * columns + n / 2] = joined[j].imag();
-      copy[j * columns] = joined[j].real();
-    }
-    done = 1;
-  }
-  const auto column = [done](place<R> p) { return place<R>{p.at + done * p.line, p.step, p.im, p.line}; };
-  transform(column(from), column(to), (n + 1) / 2 - done);
+  const index_t together = std::min<index_t>(width<R>, (n + 1) / 2);
+  const place<R> first = complex_place<R>(copy, columns, 1);
+  dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, together, copy, columns);
+  transform(first, first, together);
+  for (index_t j = 0; n % 2 == 0 && j < m; ++j) copy[j * columns + n / 2] = copy[j * columns].imag();
+  transform(complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step),
+            complex_place<R>(copy + together, columns, 1), (n + 1) / 2 - together);
   real_backward(real_plan<R>(d), n, frequencies<R>(dft::complex_storage, copy, n, 1, columns),
                 {output, d->output_stride, second->output_stride}, m, d->scale<R>(true), work);
   return 0;
