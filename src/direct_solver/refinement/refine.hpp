@@ -5,6 +5,7 @@
 
 #include "direct_solver/refinement/least_residual.hpp"
 #include "direct_solver/refinement/wide.hpp"
+#include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
 
@@ -115,7 +116,6 @@ class refinement_run {
   // hold.
   void hand_over_x() {
     T* const x = wanted_.x;
-    const auto is_finite = [](const T& value) { return value - value == T(0); };
     std::atomic<bool> may_overflow =
         std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return !std::isfinite(column.left); });
     if constexpr (!is_wide<T>) {
@@ -126,7 +126,7 @@ class refinement_run {
     }
     if (wanted_.most_directions == 0 || team_.all_have(!may_overflow)) return;
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const bool is_whole = team_.all_have(std::all_of(x + c * n_, x + (c + 1) * n_, is_finite));
+      const bool is_whole = team_.all_have(std::all_of(x + c * n_, x + (c + 1) * n_, is_finite<T>));
       end_.is_useless = end_.is_useless || (!is_whole && std::isfinite(of_[c].b));
     }
   }

@@ -6,6 +6,7 @@
 #include "direct_solver/call/shared_panels.hpp"
 #include "direct_solver/exports/processes/factor.hpp"
 #include "direct_solver/one_thread.hpp"
+#include "direct_solver/padded_updates.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
@@ -135,7 +136,8 @@ void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
     const solver::target_lists<I> targets = system.shared.targets();
     const I bs = static_cast<I>(r.block_size), has_u = is_unsymmetric(r.kind), factor = factor_kind(r.kind), none = 0, one = 1;
     const I sign = conj_sign(r.kind), diagonally = pivoting, work_length = static_cast<I>(r.work_length);
-    const std::int64_t updates = r.update_source.size(), values = system.matrix.values.size();
+    const padded_updates<I> updates(r);
+    const std::int64_t update_count = std::ssize(updates.source), values = system.matrix.values.size();
     const real_of<T> smallest = solver::smallest_pivot(largest_size(system.matrix.values.data(), r.entries * bs * bs));
     std::vector<T> l(r.value_count), u(r.u_value_count), work(2 * r.work_length * bs * bs);
     std::vector<std::int64_t> maps(2 * r.order), places(2 * r.order);
@@ -150,14 +152,14 @@ void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
       driver(words, nullptr, here(r.entry_column.data()), here(system.matrix.values.data()), nullptr, &r.order,
              &r.supernode_count, &r.value_count, nullptr, here(r.row_start.data()), here(r.rows.data()),
              here(r.column_start.data()), here(l.data()), here(maps.data()), here(places.data()), &work_length,
-             here(work.data()), here(r.has_updates.data()), here(r.update_start.data()), here(r.column_supernode.data()),
+             here(work.data()), here(r.has_updates.data()), here(updates.start.data()), here(r.column_supernode.data()),
              here(r.first_column.data()), here(pivots.data()), here(r.map_column_start.data()), here(r.map_target.data()),
              here(r.map_source.data()), here(r.permutation.data()), nullptr, here(r.tree.data()), &r.part_count, &none, &status,
              &r.u_value_count, here(r.u_column_start.data()), here(u.data()), here(r.u_map_column_start.data()),
              here(r.u_map_target.data()), here(column_pivots.data()), &replaced, here(&smallest), nullptr, &diagonally, &none,
-             &positive, &negative, here(r.map_scale_index.data()), here(&updates), here(done.data()), here(targets.start),
-             here(targets.column), here(targets.rows), here(r.update_source.data()), here(r.update_rows.data()), &has_u,
-             &factor, &sign, &one, &block_size, &communicator, of_blocks...);
+             &positive, &negative, here(r.map_scale_index.data()), here(&update_count), here(done.data()), here(targets.start),
+             here(targets.column), here(targets.rows), here(updates.source.data()), here(updates.rows.data()), &has_u, &factor,
+             &sign, &one, &block_size, &communicator, of_blocks...);
     };
     const auto places_of = [&](const auto& array) { return here(static_cast<const std::int64_t*>(array.data())); };
     const auto call_in_blocks = [&] {

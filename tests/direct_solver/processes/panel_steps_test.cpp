@@ -6,6 +6,7 @@
 #include "direct_solver/exports/processes/factor_steps.hpp"
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
+#include "direct_solver/padded_updates.hpp"
 #include "direct_solver/systems.hpp"
 
 namespace nuq::test {
@@ -76,18 +77,10 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   lent_arrays lists;
   const std::vector<I> zeros(count);
   const I *const has_updates = lists.copy(r.has_updates), *const no_updates = lists.copy(zeros.data(), count);
-  // Lists of panels without updates may hold anything.
-  std::vector<int64_t> starts_with_rest = {0};
-  std::vector<I> sources, rows;
-  for (I s = 1; s <= count; ++s) {
-    if (has_updates[s - 1] == 0 && s > 1) sources.push_back(s - 1), rows.push_back(1);
-    sources.insert(sources.end(), &r.update_source[r.update_start[s - 1]], &r.update_source[r.update_start[s]]);
-    rows.insert(rows.end(), &r.update_rows[r.update_start[s - 1]], &r.update_rows[r.update_start[s]]);
-    starts_with_rest.push_back(static_cast<int64_t>(rows.size()));
-  }
-  const I *const update_source = lists.copy(sources.data(), std::ssize(sources)), *const update_rows =
-                                                                                      lists.copy(rows.data(), std::ssize(rows));
-  const int64_t* const update_start = lists.copy(starts_with_rest.data(), std::ssize(starts_with_rest));
+  const padded_updates<I> padded(r);
+  const I* const update_source = lists.copy(padded.source.data(), std::ssize(padded.source));
+  const I* const update_rows = lists.copy(padded.rows.data(), std::ssize(padded.rows));
+  const int64_t* const update_start = lists.copy(padded.start.data(), std::ssize(padded.start));
 #pragma omp parallel num_threads(2)
   {
     const I thread = omp_get_thread_num(), threads = omp_get_num_threads();

@@ -37,11 +37,10 @@ void updates_driver<T, I, Places...>::run(
     const I* schur_size, T* schur, T* matrix_diagonal, T* factor_diagonal, const I* keeps_diagonal, const I* block_size,
     const I* order_of_work, Places... of_blocks) {
   factor_call<T, I> call =
-      call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
-                first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
-                u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done, update_source,
-                update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
-  call.updates.has_any = has_updates;
+      call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, has_updates,
+                update_start, first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u,
+                u_map_start, u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done,
+                update_source, update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
   call.from.blocks_by_row = *panels > 0 && done[0] != 0;
   call.order_of_work = order_of_work;
   call.total_work = *total_work;
@@ -70,11 +69,10 @@ void groups_driver<T, I, Places...>::run(
     const void*, const void*, const I* update_source, const I* update_rows, const I* unsymmetric, const I* factor_kind,
     const I* conj_sign, I* order_of_work, const I* parent, const I* block_size, Places... of_blocks) {
   factor_call<T, I> call =
-      call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, update_start,
-                first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u, u_map_start,
-                u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done, update_source,
-                update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
-  call.updates.has_any = has_updates;
+      call_from(entry_column, a, n, panels, row_start, rows, column_start, l, maps, places, work_length, work, has_updates,
+                update_start, first_column, pivots, map_start, map_target, map_source, permutation, prints, u_column_start, u,
+                u_map_start, u_map_target, column_pivots, smallest_pivot, scaling, pivoting, scales, map_scale_index, done,
+                update_source, update_rows, unsymmetric, factor_kind, conj_sign, block_size, of_blocks...);
   call.from.blocks_by_row = *panels > 0 && done[0] != 0;
   call.total_work = *total_work;
   std::fill_n(done, *panels, I(0));
@@ -105,11 +103,10 @@ void group_thread_driver<T, I, Places...>::run(
   if (team_thread != 0) return;
   const I no_length = 0;
   factor_call<T, I> call =
-      call_from(entry_column, a, &n, &last, row_start, rows, column_start, l, map, places, &no_length, work, update_start,
-                first_column, pivots, map_start, map_target, map_source, permutation, &prints, u_column_start, u, u_map_start,
-                u_map_target, column_pivots, &smallest_pivot, scaling, &pivoting, &scales, map_scale_index, done, update_source,
-                update_rows, &unsymmetric, &factor_kind, &conj_sign, &block_size, of_blocks...);
-  call.updates.has_any = has_updates;
+      call_from(entry_column, a, &n, &last, row_start, rows, column_start, l, map, places, &no_length, work, has_updates,
+                update_start, first_column, pivots, map_start, map_target, map_source, permutation, &prints, u_column_start, u,
+                u_map_start, u_map_target, column_pivots, &smallest_pivot, scaling, &pivoting, &scales, map_scale_index, done,
+                update_source, update_rows, &unsymmetric, &factor_kind, &conj_sign, &block_size, of_blocks...);
   call.from.blocks_by_row = by_row != 0;
   if (!knows_blocks(call, block_size)) return keep_failure(*error, status::invalid);
   panel_states<I> states(done, first);

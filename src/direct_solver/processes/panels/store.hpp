@@ -11,6 +11,7 @@ class process_store {
   enum : int {
     tree = 0,
     update_source = 3,
+    has_updates = 4,
     column_panel = 5,
     target_column = 6,
     update_rows = 7,

@@ -77,6 +77,7 @@ class structure_exchange {
     visit(store::column_start, all.column_start, order + 1);
     visit(store::column_panel, call_.column_panel, order);
     visit(store::update_start, call_.updates.start, panels + 1);
+    visit(store::has_updates, call_.updates.has_any, panels);
     visit(store::update_source, call_.updates.source, call_.update_count);
     visit(store::update_rows, call_.updates.rows, call_.update_count);
     visit(store::target_start, call_.targets.start, panels + 1);
