@@ -4,6 +4,7 @@
 #include <nuq/direct_solver.h>
 
 #include "direct_solver/matrices.hpp"
+#include "support/numbers.hpp"
 
 namespace nuq::test {
 
@@ -53,7 +54,7 @@ class user {
     double largest = 0, difference = 0;
     for (std::size_t i = 0; i < x.size(); ++i) {
       largest = std::max<double>(largest, std::abs(expected[i]));
-      difference = std::max<double>(difference, std::abs(expected[i] - x[i]));
+      difference = larger(difference, std::abs(expected[i] - x[i]));
     }
     EXPECT_LE(difference, 1e-12 * largest);
   }

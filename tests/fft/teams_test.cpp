@@ -94,6 +94,8 @@ TEST(FftTeams, HaveARecordForThreadsThatNoGroupTakes) {
   ASSERT_EQ(members.size(), 11);
   auto* const first = static_cast<char*>(std::get<void*>(members[0]));
   for (index_t t = 0; t < 11; ++t) EXPECT_EQ(members[t], member(4, t / 2, 2, t % 2, first + t / 2 * 128));
+  const with too_little(controls().fail_every_larger, std::int64_t{6 * 128 - 1});
+  EXPECT_EQ(services().parallel_syncable_nested_team(0, 11, 4, fill_record, &call), 1) << "where is the last record?";
 }
 
 }  // namespace

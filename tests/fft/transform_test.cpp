@@ -357,7 +357,7 @@ TYPED_TEST(Transform, FindsTheWavesOfALongLine) {
     EXPECT_EQ(DftComputeForward(handle, x.data()), 0);
     for (const index_t k : waves) x[k] -= 1;
     double worst = 0;
-    for (const T& value : x) worst = std::max<double>(worst, std::abs(value));
+    for (const T& value : x) worst = larger(worst, std::abs(value));
     EXPECT_LT(worst, 4 * std::numeric_limits<TypeParam>::epsilon());
     DftFreeDescriptor(&handle);
   }
@@ -386,7 +386,7 @@ TYPED_TEST(Transform, OfLongColumnsIsThatOfEachByItself) {
     for (index_t i = 0; i < columns; ++i) {
       for (index_t j = 0; j < n; ++j) column[j] = y[i + j * columns];
       transform(1, {n}, 1, column.data());
-      for (index_t j = 0; j < n; ++j) worst = std::max<double>(worst, std::abs(column[j] - x[i + j * columns]));
+      for (index_t j = 0; j < n; ++j) worst = larger(worst, std::abs(column[j] - x[i + j * columns]));
     }
     EXPECT_LT(worst, 30 * std::sqrt(static_cast<double>(columns * n)) * std::numeric_limits<TypeParam>::epsilon());
   }
@@ -411,7 +411,7 @@ TYPED_TEST(Transform, FindsTheWavesOfLongReals) {
     ASSERT_EQ(DftCommitDescriptor(handle), 0);
     const auto worst = [&](index_t length) {
       R most = 0;
-      for (index_t i = 0; i < length; ++i) most = std::max(most, std::abs(x[i]));
+      for (index_t i = 0; i < length; ++i) most = larger(most, std::abs(x[i]));
       return most / std::numeric_limits<R>::epsilon();
     };
     EXPECT_EQ(DftComputeForward(handle, x.data()), 0);
@@ -443,7 +443,7 @@ TYPED_TEST(Transform, OfALargePlaneLeadsBack) {
       EXPECT_EQ(DftComputeForward(handle, x.data(), frequencies.data()), 0);
       EXPECT_EQ(DftComputeBackward(handle, frequencies.data(), found.data()), 0);
       double worst = 0;
-      for (index_t i = 0; i < points; ++i) worst = std::max<double>(worst, std::abs(found[i] - x[i]));
+      for (index_t i = 0; i < points; ++i) worst = larger(worst, std::abs(found[i] - x[i]));
       EXPECT_LT(worst, 20 * std::numeric_limits<R>::epsilon()) << n << " on " << count;
     }
     DftFreeDescriptor(&handle);
@@ -466,7 +466,7 @@ TEST(TransformLibrary, ServesSeveralThreadsOfTheCallerAtOnce) {
       for (int turn = 0; turn < 20; ++turn) {
         auto own = x;
         double difference = DftComputeForward(handle, own.data()) != 0;
-        for (index_t k = 0; k < n; ++k) difference = std::max(difference, std::abs(own[k] - expected[k]));
+        for (index_t k = 0; k < n; ++k) difference = larger(difference, std::abs(own[k] - expected[k]));
         if (difference > 1e-12) ++wrong;
       }
     });
@@ -597,7 +597,7 @@ TYPED_TEST(Transform, OfFrequenciesTakesOnlyWhatTheOthersDontRepeat) {
       for (const bool in_place : {true, false}) {
         const auto expected = reals(frequencies, in_place), found = reals(changed, in_place);
         double worst = 0;
-        for (index_t i = 0; i < n * m; ++i) worst = std::max<double>(worst, std::abs(found[i] - expected[i]));
+        for (index_t i = 0; i < n * m; ++i) worst = larger(worst, std::abs(found[i] - expected[i]));
         EXPECT_LT(worst, 1000 * std::numeric_limits<TypeParam>::epsilon()) << n << " x " << m << (in_place ? ", in place" : "");
       }
     };

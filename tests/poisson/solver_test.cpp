@@ -66,7 +66,7 @@ double equation_error(const problem& p, const std::vector<double>& h, const std:
     if (is_given) {
       EXPECT_EQ(u[i], f[i]);
     } else {
-      worst = std::max(worst, std::abs(left - right));
+      worst = larger(worst, std::abs(left - right));
       largest = std::max(largest, size);
     }
   }
@@ -211,7 +211,7 @@ TEST(PoissonSolver, ErrorFallsFourfoldWhenTheStepIsHalved) {
     EXPECT_EQ(nuq_poisson_d_solve(handle, grid.data(), slopes), 0);
     double error = 0;
     for (index_t k = 0; k <= n; ++k) {
-      for (index_t i = 0; i <= n; ++i) error = std::max(error, std::abs(grid[i + k * (n + 1)] - exact(i, k)));
+      for (index_t i = 0; i <= n; ++i) error = larger(error, std::abs(grid[i + k * (n + 1)] - exact(i, k)));
     }
     if (before > 0) EXPECT_NEAR(before / error, 4, 0.2);
     before = error;
@@ -251,7 +251,7 @@ TYPED_TEST(Poisson, LongAxesGiveTheSameSolutionWhicheverIsLast) {
           for (index_t i = 0; i <= n; ++i) {
             const double u = is_last[i + k * (n + 1)];
             largest = std::max(largest, std::abs(u));
-            difference = std::max(difference, std::abs(u - is_first[k + i * (m + 1)]));
+            difference = larger(difference, std::abs(u - is_first[k + i * (m + 1)]));
           }
         }
         EXPECT_LT(difference / largest, sizeof(TypeParam) == sizeof(float) ? 1e-5 : 1e-9);

@@ -182,6 +182,7 @@ TEST(Jacobian, HasTheDerivativesAndRefusesBadArguments) {
   EXPECT_NEAR(single[0], 3, 1e-4);
   EXPECT_EQ(single[1], 0);
   const index_t absurd = index_t{1} << 62;
+  const with_threads two(2);  // whose numbers together would wrap around to few
   EXPECT_EQ(nuq_trs_djacobi(function, &n, &absurd, jac, x, &eps), 1503);
   controls().fail_allocation = 1;
   EXPECT_EQ(nuq_trs_djacobi(function, &n, &m, jac, x, &eps), 1503);

@@ -54,7 +54,8 @@ class made_arguments {
     for (std::size_t k = 0; k < values_.size(); ++k) {
       const auto own = values_[k](), expected = other.values_[k]();
       double worst = 0;
-      for (std::size_t i = 0; i < own.size(); ++i) worst = std::max(worst, std::abs(own[i] - expected[i]) / (1 + std::abs(expected[i])));
+      for (std::size_t i = 0; i < own.size(); ++i)
+        worst = larger(worst, std::abs(own[i] - expected[i]) / (1 + std::abs(expected[i])));
       EXPECT_LT(worst, 1e-6);
     }
   }
@@ -105,21 +106,22 @@ using nuq::cfloat;
 #define WITH_SCALAR_STRIDED(A, R) const A*, int, A, R*, int
 #define SIX(A, R) const A*, const A*, A, A, A, A, R*
 #define SIX_STRIDED(A, R) const A*, int, const A*, int, A, A, A, A, R*, int
-#define ALL_TYPES(X, t, T)                                                                                         \
-  X(t##_1i_1o, t##exp, VECTORS(T, T))                                                                              \
-  X(t##_1iI_1oI, t##expI, STRIDED(T, T)) X(t##_1i_2o, t##sincos, TWO_RESULTS(T, T))                                \
-      X(t##_1iI_2oI, t##sincosI, TWO_STRIDED(T, T)) X(t##_2i_1o, t##mul, TWO_INPUTS(T, T))                         \
-          X(t##_2iI_1oI, t##mulI, TWO_STRIDED_INPUTS(T, T)) X(t##_c##t##_2i_##t##_1o, t##shift, WITH_SCALAR(T, T)) \
+#define ALL_TYPES(X, t, T)                                                                     \
+  X(t##_1i_1o, t##exp, VECTORS(T, T))                                                          \
+  X(t##_1iI_1oI, t##expI, STRIDED(T, T))                                                       \
+  X(t##_1i_2o, t##sincos, TWO_RESULTS(T, T)) X(t##_1iI_2oI, t##sincosI, TWO_STRIDED(T, T))     \
+      X(t##_2i_1o, t##mul, TWO_INPUTS(T, T)) X(t##_2iI_1oI, t##mulI, TWO_STRIDED_INPUTS(T, T)) \
+          X(t##_c##t##_2i_##t##_1o, t##shift, WITH_SCALAR(T, T))                               \
               X(t##_c##t##_2iI_##t##_1oI, t##shiftI, WITH_SCALAR_STRIDED(T, T))
-#define REAL_TYPES(X, t, T, c, C)                                                        \
-  X(c##_1i_##t##_1o, c##abs, VECTORS(C, T))                                              \
-  X(c##_1iI_##t##_1oI, c##absI, STRIDED(C, T)) X(t##_1i_##c##_1o, t##cis, VECTORS(T, C)) \
-      X(t##_1iI_##c##_1oI, t##cisI, STRIDED(T, C)) X(t##_6i_1o, t##fraction, SIX(T, T))  \
-          X(t##_6iI_1oI, t##fractionI, SIX_STRIDED(T, T))
-#define THREADERS(X)                                                                                          \
-  ALL_TYPES(X, s, float)                                                                                      \
-  ALL_TYPES(X, d, double) ALL_TYPES(X, c, cfloat) ALL_TYPES(X, z, cdouble) REAL_TYPES(X, s, float, c, cfloat) \
-      REAL_TYPES(X, d, double, z, cdouble)
+#define REAL_TYPES(X, t, T, c, C)                                                                                             \
+  X(c##_1i_##t##_1o, c##abs, VECTORS(C, T))                                                                                   \
+  X(c##_1iI_##t##_1oI, c##absI, STRIDED(C, T))                                                                                \
+  X(t##_1i_##c##_1o, t##cis, VECTORS(T, C)) X(t##_1iI_##c##_1oI, t##cisI, STRIDED(T, C)) X(t##_6i_1o, t##fraction, SIX(T, T)) \
+      X(t##_6iI_1oI, t##fractionI, SIX_STRIDED(T, T))
+#define THREADERS(X)      \
+  ALL_TYPES(X, s, float)  \
+  ALL_TYPES(X, d, double) \
+  ALL_TYPES(X, c, cfloat) ALL_TYPES(X, z, cdouble) REAL_TYPES(X, s, float, c, cfloat) REAL_TYPES(X, d, double, z, cdouble)
 
 namespace nuq::test {
 namespace {

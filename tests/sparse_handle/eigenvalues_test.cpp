@@ -66,7 +66,7 @@ class Eigenvalues : public testing::Test {
       for (index_t i = 0; i < r.n; ++i) {
         double sum = 0, product = 0;
         for (index_t j = 0; j < r.n; ++j) sum += a(i, j) * x[j], product += b(i, j) * x[j], size += std::abs(a(i, j) * x[j]);
-        largest = std::max(largest, std::abs(sum - r.values[v] * product));
+        largest = larger(largest, std::abs(sum - r.values[v] * product));
         image = std::hypot(image, product);
         length += static_cast<double>(x[i]) * x[i];
       }

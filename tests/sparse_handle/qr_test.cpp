@@ -110,7 +110,7 @@ void expect_close(const std::vector<T>& x, const std::vector<T>& expected, doubl
   double largest = 0, difference = 0;
   for (std::size_t i = 0; i < x.size(); ++i) {
     largest = std::max(largest, std::abs(double(expected[i])));
-    difference = std::max(difference, std::abs(double(x[i]) - double(expected[i])));
+    difference = larger(difference, std::abs(double(x[i]) - double(expected[i])));
     ASSERT_TRUE(std::isfinite(x[i]));
   }
   EXPECT_LE(difference, errors * std::numeric_limits<T>::epsilon() * largest);

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <complex>
 #include <cstdint>
 #include <random>
+#include <type_traits>
 #include <vector>
 
 #include "blas/scalar.hpp"
@@ -17,8 +19,10 @@ using real_types = testing::Types<float, double>;
 
 template <class T>
 T make_value(double re, double im) {
-  if constexpr (is_complex<T>) return T(static_cast<real_of<T>>(re), static_cast<real_of<T>>(im));
-  else return static_cast<T>(re);
+  if constexpr (is_complex<T>)
+    return T(static_cast<real_of<T>>(re), static_cast<real_of<T>>(im));
+  else
+    return static_cast<T>(re);
 }
 
 template <class T>
@@ -43,6 +47,12 @@ std::vector<T> fractions(std::int64_t count, unsigned seed) {
     value = make_value<T>(re, number(engine));
   }
   return values;
+}
+
+// What isn't a number is larger than any, so that a result which isn't one fails a test.
+template <class R>
+R larger(R most, std::type_identity_t<R> error) {
+  return std::isnan(most) || most > error ? most : error;
 }
 
 }  // namespace nuq::test

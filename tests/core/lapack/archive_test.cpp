@@ -21,7 +21,7 @@ constexpr real_of<T> tolerance = 100 * std::numeric_limits<real_of<T>>::epsilon(
 template <class T>
 real_of<T> largest_difference(const std::vector<T>& a, const std::vector<T>& b) {
   real_of<T> largest = 0;
-  for (std::size_t i = 0; i < a.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+  for (std::size_t i = 0; i < a.size(); ++i) largest = larger(largest, std::abs(a[i] - b[i]));
   return largest;
 }
 

@@ -7,6 +7,7 @@
 
 #include "direct_solver/user.hpp"
 #include "support/loads.hpp"
+#include "support/numbers.hpp"
 #include "threading/dispatch/addresses.hpp"
 
 extern "C" nuq::family::addresses<16, std::int64_t> nuq_pds_zarelo_d, nuq_pds_zarelo_s_2d, nuq_pds_lp64_zarelo_s_64;
@@ -520,13 +521,13 @@ TEST(PublicEntry, ThreadsShareAFactorAndAForkedChildSolves) {
                    parameters.data(), &silent, b.data(), x.data(), &error);
     double difference = error == 0 ? 0 : INFINITY;
     for (std::size_t i = 0; i < x.size(); ++i)
-      difference = std::max(difference, std::abs(x[i] - (trans == 2 ? std::conj(expected[i]) : expected[i])));
+      difference = larger(difference, std::abs(x[i] - (trans == 2 ? std::conj(expected[i]) : expected[i])));
     return difference;  // b is real: the transposed system has the conjugate solution
   };
   double transposed = INFINITY;
   std::thread neighbour([&] {
     transposed = 0;
-    for (int i = 0; i < 20; ++i) transposed = std::max(transposed, solve(2));
+    for (int i = 0; i < 20; ++i) transposed = larger(transposed, solve(2));
   });
   for (int i = 0; i < 20; ++i) EXPECT_LT(solve(1), 1e-8);
   neighbour.join();

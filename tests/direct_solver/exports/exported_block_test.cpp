@@ -8,6 +8,7 @@
 #include "blas/shared_kernels.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "platform/core/solver/exports/kernels.hpp"
+#include "support/numbers.hpp"
 
 namespace nuq::test {
 namespace {
@@ -51,7 +52,7 @@ class dense_system {
         r -= a[j * n + i] * x[j];
         scale = std::max<double>(scale, std::abs(x[j]));
       }
-      largest = std::max<double>(largest, std::abs(r));
+      largest = larger(largest, std::abs(r));
     }
     return largest / (scale * static_cast<double>(n)) / std::numeric_limits<real_of<T>>::epsilon();
   }

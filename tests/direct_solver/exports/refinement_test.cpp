@@ -3,6 +3,7 @@
 #include "direct_solver/exports/refinement/exports.hpp"
 #include "direct_solver/handles.hpp"
 #include "direct_solver/systems.hpp"
+#include "support/numbers.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -37,7 +38,7 @@ struct diagonal_system {
   }
   double error(std::int64_t column) const {
     double largest = 0;
-    for (std::int64_t i = 0; i < n; ++i) largest = std::max(largest, std::abs(x[column * n + i] * d[i] - b[column * n + i]));
+    for (std::int64_t i = 0; i < n; ++i) largest = larger(largest, std::abs(x[column * n + i] * d[i] - b[column * n + i]));
     return largest;
   }
 };

@@ -4,6 +4,7 @@
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/exports/kernels.hpp"
+#include "support/numbers.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -93,7 +94,7 @@ class factored_system {
     double largest = 0, difference = 0;
     for (index_t i = 0; i < n; ++i) {
       largest = std::max<double>(largest, std::abs(y[i]));
-      difference = std::max<double>(difference, std::abs(x[i] - y[i]));
+      difference = larger(difference, std::abs(x[i] - y[i]));
     }
     return difference <= largest * 1e5 * std::numeric_limits<real_of<T>>::epsilon();
   }

@@ -8,6 +8,7 @@
 #include "direct_solver/processes/spread/disk_room.hpp"
 #include "direct_solver/processes/spread_system.hpp"
 #include "platform/core/processes/agreement.hpp"
+#include "support/numbers.hpp"
 
 namespace nuq::test {
 namespace {
@@ -217,8 +218,7 @@ void expect_same_factor_on_disk(int kind) {
     const std::vector<T> values = system.factor_values();
     ASSERT_EQ(values.size(), expected.size());
     double difference = 0;
-    for (std::size_t i = 0; i < values.size(); ++i)
-      difference = std::max<double>(difference, std::abs(values[i] - expected[i]));
+    for (std::size_t i = 0; i < values.size(); ++i) difference = larger(difference, std::abs(values[i] - expected[i]));
     EXPECT_LT(difference, 1e-12);
     for (const int columns : {1, 3}) {
       system.set_b(columns);

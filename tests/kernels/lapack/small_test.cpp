@@ -39,7 +39,7 @@ class SmallMatrices : public testing::Test {
       for (index_t i = 0; i < n; ++i) {
         T sum = -b[i + j * ld];
         for (index_t k = 0; k < n; ++k) sum += a[i + k * ld] * x[k + j * ld];
-        largest = std::max(largest, std::abs(sum));
+        largest = test::larger(largest, std::abs(sum));
       }
     return largest;
   }

@@ -6,8 +6,6 @@
 namespace nuq::test {
 namespace {
 
-long double larger(long double a, long double b) { return std::isnan(a) || a > b ? a : b; }
-
 // element(i, j) of the whole matrix, in long double.
 template <class Element>
 long double plain_norm(char letter, index_t m, index_t n, const Element& element) {

@@ -31,7 +31,7 @@ double residual(const matrix<T>& a, bool adjoint, index_t first, index_t order, 
       sum += element * std::complex<double>(x[j]);
       size += std::abs(element) * std::abs(x[j]);
     }
-    worst = std::max(worst, std::abs(sum - scale * std::complex<double>(b[i])));
+    worst = larger(worst, std::abs(sum - scale * std::complex<double>(b[i])));
     largest = std::max(largest, size + scale * std::abs(b[i]));
   }
   return worst / (largest * static_cast<double>(order) * std::numeric_limits<real_of<T>>::epsilon());
