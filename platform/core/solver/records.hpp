@@ -301,7 +301,9 @@ struct solver_record {
   supernodes<I> structure() const {
     return {supernode_count, first_column.data(), row_start.data(), rows.data(), column_start.data(), u_column_start.data()};
   }
-  update_lists<I> updates() const { return {update_start.data(), update_source.data(), update_rows.data(), has_updates.data()}; }
+  update_lists<I> updates() const {
+    return {update_start.data(), update_source.data(), update_rows.data(), has_updates.data()};
+  }
   value_map<I> map() const {
     return {map_column_start.data(),   map_target.data(),   map_source.data(),  map_scale_index.data(),
             u_map_column_start.data(), u_map_target.data(), entry_column.data()};
