@@ -237,35 +237,35 @@ TYPED_TEST(HandleStorage, ConjugatedValuesFollowTheirArrays) {
   call::destroy(later);
 }
 
-// A long line, of few different indices, with each way to sort it.
+// Lines of few different indices, near each other or as far apart as they can be, with each way to sort them.
 TYPED_TEST(HandleStorage, LinesOfAnyLengthAreSortedStably) {
   NUQ_HANDLE_TYPES;
-  for (const index_t length : {0, 1, 2, 100, 5000}) {
-    SCOPED_TRACE(length);
-    std::mt19937 engine(1);
-    std::vector<std::pair<I, int>> expected;
-    std::vector<I> indices;
-    std::vector<int> places;
-    for (int i = 0; i < length; ++i) {
-      indices.push_back(static_cast<I>(engine() % 50));
-      places.push_back(i);
-      expected.emplace_back(indices.back(), i);
+  for (const index_t length : {0, 1, 2, 30, 128, 129, 5000})
+    for (const I distance : {I{1}, std::numeric_limits<I>::max() / 50}) {
+      SCOPED_TRACE(testing::Message() << length << " entries, " << distance << " apart");
+      std::mt19937 engine(1);
+      std::vector<std::pair<I, int>> expected;
+      std::vector<I> indices;
+      std::vector<int> places;
+      for (int i = 0; i < length; ++i) {
+        indices.push_back(static_cast<I>(engine() % 50) * distance);
+        places.push_back(i);
+        expected.emplace_back(indices.back(), i);
+      }
+      std::sort(expected.begin(), expected.end());
+      for (const bool in_place : {false, true}) {
+        std::vector<I> line = indices;
+        std::vector<int> carried = places;
+        line_sorter<int, I> sorter;
+        if (in_place)
+          sorter.sort_in_place(line.data(), carried.data(), length);
+        else
+          sorter.sort(line.data(), carried.data(), length);
+        std::vector<std::pair<I, int>> found;
+        for (int i = 0; i < length; ++i) found.emplace_back(line[i], carried[i]);
+        EXPECT_EQ(found, expected);
+      }
     }
-    std::sort(expected.begin(), expected.end());
-    for (const bool in_place : {false, true}) {
-      std::vector<I> line = indices;
-      std::vector<int> carried = places;
-      const auto exchange = [&](index_t i, index_t j) { std::swap(carried[i], carried[j]); };
-      line_sorter<I> sorter;
-      if (in_place)
-        sorter.sort_in_place(line.data(), length, exchange);
-      else
-        sorter.sort(line.data(), length, exchange);
-      std::vector<std::pair<I, int>> found;
-      for (int i = 0; i < length; ++i) found.emplace_back(line[i], carried[i]);
-      EXPECT_EQ(found, expected);
-    }
-  }
 }
 
 // Whatever allocation fails, the matrix stays what it was, and the next call succeeds.

@@ -71,7 +71,7 @@ record_ptr<level_rows<T, I>> make_level_rows(const line_view<T, I>& a, bool uppe
   if (!made->columns || !made->values || !made->reciprocal) return {};
   run_team(paying_for<T, I>(nuq_serv_get_max_threads(), 4 * entries), [&](int rank, int size) {
     const range own = split::rows_by_entries(made->starts.get(), rows, size, rank);
-    line_sorter<I> sorter;
+    line_sorter<T, I> sorter;
     for (index_t k = own.start; k < own.end(); ++k) {
       const index_t row = order[k], first = made->starts[k];
       index_t next = first;
@@ -80,8 +80,7 @@ record_ptr<level_rows<T, I>> make_level_rows(const line_view<T, I>& a, bool uppe
           made->columns[next] = made->place[column];
           made->values[next++] = a.values[p];
         }
-      sorter.sort(&made->columns[first], next - first,
-                  [&](index_t i, index_t j) { std::swap(made->values[first + i], made->values[first + j]); });
+      sorter.sort(&made->columns[first], &made->values[first], next - first);
       made->reciprocal[k] = reciprocal[row];
     }
   });

@@ -24,15 +24,12 @@ bool sum_repeated(int threads, index_t rows, I base, const I* starts, I* columns
   std::atomic<bool> any = false;
   run_team(threads, [&](int rank, int size) {
     const range part = split::rows_by_entries(starts, rows, size, rank);
-    line_sorter<I> sorter;
+    line_sorter<T, I> sorter;
     for (index_t row = part.start; row < part.end(); ++row) {
       const index_t first = starts[row] - base, length = starts[row + 1] - starts[row];
       I* const line = columns + first;
       T* const sums = values ? values + first : nullptr;
-      if (sums)
-        sorter.sort(line, length, [sums](index_t i, index_t j) { std::swap(sums[i], sums[j]); });
-      else
-        std::sort(line, line + length);
+      sorter.sort(line, sums, length);
       index_t count = std::min<index_t>(length, 1);
       for (index_t i = 1; i < length; ++i) {
         if (line[i] == line[count - 1]) {

@@ -34,16 +34,11 @@ void sort_lines(storage_record<T, I>& record) {
   // Sorting reads an entry several times.
   run_team(threads_for(lines, 8 * (sizeof(I) + sizeof(T) * elements)), [&](int rank, int size) {
     const range part = lines.part(size, rank);
-    line_sorter<I> sorter;
+    line_sorter<T, I> sorter;
     for (index_t line = part.start; line < part.end(); ++line) {
-      const index_t first = lines.first(line), length = lines.last(line) - first;
-      I* const indices = record.indices.get() + first;
-      const auto exchange = [&](index_t i, index_t j) {
-        if (values)
-          std::swap_ranges(values + (first + i) * elements, values + (first + i + 1) * elements,
-                           values + (first + j) * elements);
-      };
-      sorter.sort(indices, length, exchange);
+      const index_t first = lines.first(line);
+      sorter.sort(record.indices.get() + first, values ? values + first * elements : nullptr, lines.last(line) - first,
+                  elements);
     }
   });
 }
