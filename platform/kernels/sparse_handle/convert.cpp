@@ -8,18 +8,16 @@
 namespace nuq {
 namespace {
 
-// change(CSR record) may put another one in its place.
-template <class I, class Change>
+// make(matrix, record) leaves the new record.
+template <class I, class Make>
 int convert(const sparse_matrix_handle<I>* source, bool target_exists, int operation, sparse_matrix_handle<I>** created,
-            const Change& change) {
+            const Make& make) {
   if (!source || !created) return NUQ_SPARSE_MISSING;
   *created = nullptr;
   if (!target_exists || !is_operation(operation)) return NUQ_SPARSE_INVALID;
   return with_type(*source, [&]<class T>(const typed_handle<T, I>& matrix) -> int {
     record_ptr<storage_record<T, I>> record;
-    int status = make_csr_record(matrix, operation, record);
-    if (status == NUQ_SPARSE_SUCCESS) status = change(record);
-    if (status != NUQ_SPARSE_SUCCESS) return status;
+    if (const int status = make(matrix, record)) return status;
     *created = make_handle(std::move(record)).release();
     return *created ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
   });
@@ -27,7 +25,8 @@ int convert(const sparse_matrix_handle<I>* source, bool target_exists, int opera
 
 template <class I>
 int convert_csr(const sparse_matrix_handle<I>* source, int operation, sparse_matrix_handle<I>** created) {
-  return convert(source, true, operation, created, [](auto&) { return NUQ_SPARSE_SUCCESS; });
+  return convert(source, true, operation, created,
+                 [&](const auto& matrix, auto& record) { return make_csr_record(matrix, operation, record); });
 }
 
 // Rows and columns are rounded up to whole blocks; entries of one place are added up.
@@ -35,9 +34,14 @@ template <class I>
 int convert_bsr(const sparse_matrix_handle<I>* source, I block_size, int block_layout, int operation,
                 sparse_matrix_handle<I>** created) {
   const bool blocks_exist = block_size > 0 && is_dense_layout(block_layout);
-  return convert(source, blocks_exist, operation, created, [&](auto& record) {
-    const auto entries = std::move(record);
-    return merge_blocks(*entries, block_size, block_layout == NUQ_SPARSE_COLUMN_MAJOR, repeated::added, record);
+  return convert(source, blocks_exist, operation, created, [&](const auto& matrix, auto& record) -> int {
+    const auto merge = [&](const auto& rows) {
+      return merge_blocks(rows, block_size, block_layout == NUQ_SPARSE_COLUMN_MAJOR, repeated::added, record);
+    };
+    if (matrix.format == storage_format::csr && matrix.storage && operation == NUQ_SPARSE_AS_IS) return merge(*matrix.storage);
+    if (const int status = make_csr_record(matrix, operation, record)) return status;
+    const auto rows = std::move(record);
+    return merge(*rows);
   });
 }
 

@@ -6,6 +6,7 @@
 
 #include "blas/round_up.hpp"
 #include "sparse_handle/make_handle.hpp"
+#include "sparse_handle/storage/sort_line.hpp"
 #include "sparse_handle/storage/transpose.hpp"
 
 // Storage in blocks of another size. Single entries are blocks of order 1: rows of entries become rows of blocks by merging,
@@ -44,7 +45,7 @@ class block_merger {
                outside others = outside::refused)
       : lines_(lines),
         from_(from),
-        factor_(factor),
+        factor_{factor},
         others_(others),
         rows_(quotient_up(lines.lines, factor)),
         columns_(quotient_up(lines.width, factor)),
@@ -56,13 +57,11 @@ class block_merger {
 
   // Each new row's number of blocks, at counts[row].
   int count(I* markers, I* counts) const {
-    return for_each_row(markers, [&](index_t row, I* seen) {
+    return for_each_row(markers, [&](index_t row, I* seen, auto&) {
+      const I mark = static_cast<I>(row + 1);
       I count = 0;
-      const bool valid = for_each_block(row, [&](index_t, index_t column, index_t) {
-        I& mark = seen[column / factor_];
-        count += mark != row + 1;
-        mark = static_cast<I>(row + 1);
-      });
+      const bool valid = for_each_block(
+          row, [&](index_t, index_t column, index_t) { count += std::exchange(seen[factor_.quotient(column)], mark) != mark; });
       counts[row] = count;
       return valid;
     });
@@ -70,42 +69,49 @@ class block_merger {
 
   // New rows with sorted columns, from starts that the counts have made.
   int fill(I* markers, const I* starts, I* columns, const block_values<T>& to, repeated rule) const {
-    return for_each_row(markers, [&](index_t row, I* place_behind) {
+    return for_each_row(markers, [&](index_t row, I* place_behind, line_sorter<T, I>& sorter) {
       // Places grow from row to row: what a marker tells of an earlier row isn't behind this row's first place.
       const index_t first = starts[row] - lines_.base;
       index_t last = first;
-      const bool valid = for_each_block(row, [&](index_t, index_t column, index_t) {
-        I& mark = place_behind[column / factor_];
-        if (mark > first) return;
-        columns[last] = static_cast<I>(column / factor_);
-        mark = static_cast<I>(++last);
+      const bool valid = for_each_block(row, [&](index_t line, index_t column, index_t block) {
+        const index_t new_column = factor_.quotient(column);
+        I& mark = place_behind[new_column];
+        if (mark <= first) {
+          columns[last] = static_cast<I>(new_column) + lines_.base;
+          if (to.values) std::fill_n(&to.at(last, 0, 0), to.order * to.order, T{});
+          mark = static_cast<I>(++last);
+        }
+        if (to.values) put(block, to, mark - 1, line - row * factor_.value, column - new_column * factor_.value, rule);
       });
-      std::sort(columns + first, columns + last);
-      if (to.values) {
-        for (index_t p = first; p < last; ++p) place_behind[columns[p]] = static_cast<I>(p + 1);
-        for (index_t p = first; p < last; ++p) std::fill_n(&to.at(p, 0, 0), to.order * to.order, T{});
-        for_each_block(row, [&](index_t line, index_t column, index_t block) {
-          put(block, to, place_behind[column / factor_] - 1, (line - row * factor_) * from_.order,
-              column % factor_ * from_.order, rule);
-        });
-      }
-      for (index_t p = first; p < last; ++p) columns[p] += lines_.base;
+      sorter.sort(columns + first, to.values ? to.values + first * to.stride : nullptr, last - first, to.stride);
       return valid;
     });
   }
 
  private:
-  // f(row, the thread's markers) for all new rows, in rising order for each thread.
+  // Division by a number that only a call knows takes longer than all else that happens to an entry.
+  struct divisor {
+    index_t value;
+    std::uint64_t reciprocal = ~std::uint64_t{0} / static_cast<std::uint64_t>(value) + 1;  // 2^64 / value, rounded up
+
+    index_t quotient(index_t number) const {
+      if (value == 1) return number;
+      return static_cast<index_t>(static_cast<unsigned __int128>(reciprocal) * static_cast<std::uint64_t>(number) >> 64);
+    }
+  };
+
+  // f(row, the thread's markers, its sorter) for all new rows, in rising order for each thread.
   template <class F>
   int for_each_row(I* markers, const F& f) const {
     std::atomic<bool> valid = true;
     run_team(threads_, [&](int rank, int size) {
       I* const own = markers + rank * columns_;
       std::fill_n(own, columns_, I{});
+      line_sorter<T, I> sorter;
       const range part = lines_.part(size, rank);
-      const auto row_from = [&](index_t line) { return quotient_up(line, factor_); };
+      const auto row_from = [&](index_t line) { return quotient_up(line, factor_.value); };
       for (index_t row = row_from(part.start); row < row_from(part.end()); ++row)
-        if (!f(row, own)) valid = false;
+        if (!f(row, own, sorter)) valid = false;
     });
     return valid ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INVALID;
   }
@@ -114,7 +120,7 @@ class block_merger {
   template <class F>
   bool for_each_block(index_t row, const F& f) const {
     bool valid = true;
-    const range some = clipped(row * factor_, factor_, lines_.lines);
+    const range some = clipped(row * factor_.value, factor_.value, lines_.lines);
     lines_.for_each_entry(some, [&](index_t line, index_t column, index_t block) {
       if (column >= 0 && column < lines_.width)
         f(line, column, block);
@@ -124,18 +130,18 @@ class block_merger {
     return valid;
   }
 
+  // `row` and `column` count old blocks in the new one.
   void put(index_t block, const block_values<T>& to, index_t target, index_t row, index_t column, repeated rule) const {
+    const auto put_one = [&](T& element, const T& value) { element = rule == repeated::added ? element + value : value; };
+    if (from_.order == 1) return put_one(to.at(target, row, column), from_.values[block]);
     for (index_t i = 0; i < from_.order; ++i)
-      for (index_t j = 0; j < from_.order; ++j) {
-        T& element = to.at(target, row + i, column + j);
-        const T value = from_.at(block, i, j);
-        element = rule == repeated::added ? element + value : value;
-      }
+      for (index_t j = 0; j < from_.order; ++j)
+        put_one(to.at(target, row * from_.order + i, column * from_.order + j), from_.at(block, i, j));
   }
 
   line_view<T, I> lines_;
   block_values<const T> from_;
-  index_t factor_;
+  divisor factor_;
   outside others_;
   index_t rows_, columns_;
   int threads_;
@@ -171,6 +177,12 @@ class block_splitter {
   }
 
   void fill(const I* starts, I* columns, const block_values<T>& to) const {
+    if (to.order == 1 && !drop_zeros_) switch (factor_) {
+        case 2: return fill_entries(std::integral_constant<index_t, 2>(), starts, columns, to.values);
+        case 3: return fill_entries(std::integral_constant<index_t, 3>(), starts, columns, to.values);
+        case 4: return fill_entries(std::integral_constant<index_t, 4>(), starts, columns, to.values);
+        default: return fill_entries(factor_, starts, columns, to.values);
+      }
     for_each_row([&](index_t row, index_t line, index_t line_in_block) {
       index_t place = starts[row] - lines_.base;
       for_each_part(line, line_in_block, [&](index_t block, index_t column, index_t column_in_block) {
@@ -185,6 +197,22 @@ class block_splitter {
   }
 
  private:
+  // Single entries. The usual blocks have an order that the compiler knows, or else its loops take longer than the copies.
+  template <class Order>
+  void fill_entries(Order order, const I* starts, I* columns, T* values) const {
+    const index_t step = from_.by_columns ? index_t{order} : 1;
+    for_each_row([&](index_t row, index_t line, index_t line_in_block) {
+      const T* const from = from_.values + line_in_block * (from_.by_columns ? 1 : index_t{order});
+      index_t place = starts[row] - lines_.base;
+      for (index_t p = lines_.first(line), end = lines_.last(line); p < end; ++p, place += order) {
+        const I first = static_cast<I>((lines_.indices[p] - lines_.base) * order) + lines_.base;
+        for (index_t j = 0; j < order; ++j) columns[place + j] = first + static_cast<I>(j);
+        if (values)
+          for (index_t j = 0; j < order; ++j) values[place + j] = from[p * from_.stride + j * step];
+      }
+    });
+  }
+
   template <class F>
   void for_each_row(const F& f) const {
     run_team(threads_, [&](int rank, int size) {
