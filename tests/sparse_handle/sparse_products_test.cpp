@@ -1,4 +1,5 @@
 #include "sparse_handle/sparse_products/two_stage.hpp"
+#include "sparse_handle/storage/order.hpp"
 #include "sparse_handle/support/factors.hpp"
 #include "sparse_handle/support/products.hpp"
 #include "support/switches.hpp"
@@ -280,8 +281,9 @@ matrix<T> sum(T alpha, const matrix<T>& a, const matrix<T>& b) {
 TYPED_TEST(SparseProducts, SumsOfTwo) {
   NUQ_HANDLE_TYPES;
   auto storages = pairs();
-  const storage_case in_order{.format = storage_format::csr, .sorted = true};
-  storages.push_back({in_order, in_order});
+  const storage_case in_order{.base = 1, .sorted = true}, rising{.sorted = true, .repeated = false},
+      with_gaps{.base = 1, .gaps = true, .sorted = true, .repeated = false};
+  storages.insert(storages.end(), {{in_order, in_order}, {in_order, rising}, {rising, with_gaps}});
   for (const auto& [case_a, case_b] : storages)
     for (const int operation : every_operation)
       for (const int threads : {1, 3}) {
@@ -293,7 +295,11 @@ TYPED_TEST(SparseProducts, SumsOfTwo) {
         sparse_matrix_handle<I>* c = nullptr;
         const bool by_columns = case_a.format == storage_format::csc;
         ASSERT_EQ(call::add(operation, x.handle(), T{3}, y.handle(), &c), by_columns ? NUQ_SPARSE_NOT_SUPPORTED : 0);
-        if (!by_columns) EXPECT_EQ(dense_of<T>(c), sum(T{3}, apply(operation, a), b));
+        if (by_columns) continue;
+        EXPECT_EQ(dense_of<T>(c), sum(T{3}, apply(operation, a), b));
+        const auto& record = *typed<T>(c)->storage;
+        EXPECT_TRUE(!record.sorted || is_sorted(view_of(record)));
+        if (case_b.sorted) EXPECT_TRUE(record.sorted || (operation == NUQ_SPARSE_AS_IS && !case_a.sorted));
         call::destroy(c);
       }
 }

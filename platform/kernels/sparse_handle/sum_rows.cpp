@@ -78,37 +78,6 @@ bool add_equal_columns(const row_of_sum<T, I>& row) {
   return true;
 }
 
-// Which matrix has the next column can't be foreseen: each step computes what would be right for either and picks one, without
-// a branch.
-template <class T, class I>
-void merge_numbers(row_of_sum<T, I>& row) {
-  const summand<T, I> a = row.a, b = row.b;
-  const T alpha = row.alpha;
-  const I base = row.base;
-  I* const columns = row.columns;
-  T* const values = row.values;
-  index_t i = 0, j = 0, end = 0, met = -1;
-  const auto repeats = [&] { return j < b.entries && b.column(j) == met; };  // B has A's last column once more
-  while (i < a.entries && j < b.entries) {
-    const index_t of_a = a.column(i), of_b = b.column(j);
-    if (of_b == met) [[unlikely]] {
-      values[end - 1] += b.values[j++];
-      continue;
-    }
-    const T from_a = alpha * a.values[i], from_b = b.values[j], choice[] = {from_b, from_a, from_a + from_b};
-    const bool takes_a = of_a <= of_b, takes_b = of_b <= of_a;
-    columns[end] = static_cast<I>(std::min(of_a, of_b) + base);
-    values[end++] = choice[takes_a + (takes_a & takes_b)];
-    met = takes_a ? of_a : met;
-    i += takes_a;
-    j += takes_b;
-  }
-  while (repeats()) values[end - 1] += b.values[j++];
-  row.end = end;
-  while (i < a.entries) row.take_a(i++);
-  while (j < b.entries) row.take_b(j++);
-}
-
 template <class T, class I>
 void add_sorted(I block_size, I, I a_base, I b_base, I c_base, I a_layout, I b_layout, I c_layout, const I* a_start,
                 const I* a_end, const I* a_columns, const T* a, const I* b_start, const I* b_end, const I* b_columns,
@@ -116,7 +85,6 @@ void add_sorted(I block_size, I, I a_base, I b_base, I c_base, I a_layout, I b_l
   auto row = row_for(block_size, a_base, b_base, c_base, a_layout, b_layout, c_layout, a_start, a_end, a_columns, a, b_start,
                      b_end, b_columns, b, c_columns, c, alpha);
   if (add_equal_columns(row)) return;
-  if (block_size == 1) return merge_numbers(row);
   index_t j = 0;
   for (index_t i = 0; i < row.a.entries; ++i) {
     const index_t column = row.a.column(i);

@@ -10,131 +10,185 @@
 namespace nuq {
 namespace {
 
-// Columns that never fall, and columns that two rows share at the same places: without branches, so that vectors do it.
-template <class I>
-bool is_in_order(const I* columns, index_t entries) {
-  bool falls = false;
-  for (index_t i = 1; i < entries; ++i) falls |= columns[i] < columns[i - 1];
-  return !falls;
-}
-template <class I>
-bool are_equal(const I* a, const I* b, index_t entries, I shift) {
-  I differences = 0;
-  for (index_t i = 0; i < entries; ++i) differences |= a[i] ^ (b[i] + shift);
-  return differences == 0;
-}
-
-// Which columns a row has: all 0 between two rows. Made for the first row that asks; null if there are so many columns that
-// clearing them would take longer than the sum.
-class column_marks {
- public:
-  column_marks(index_t columns, index_t entries) : columns_(columns), is_wanted_(columns <= 16 * entries) {}
-  std::uint8_t* get() {
-    if (!std::exchange(is_wanted_, false)) return marks_.get();
-    marks_ = make_work<std::uint8_t>(columns_);
-    if (marks_) std::fill_n(marks_.get(), columns_, std::uint8_t{0});
-    return marks_.get();
+// Whether columns fall somewhere in these rows. falls(column, the one before) may also name those that are equal.
+template <class T, class I, class Falls>
+bool have_falls(const line_view<T, I>& lines, range rows, const Falls& falls) {
+  const I* const columns = lines.indices;
+  const auto count = [&](index_t first, index_t last) {
+    index_t found = 0;
+    for (index_t p = first + 1; p < last; ++p) found += falls(columns[p], columns[p - 1]);
+    return found;
+  };
+  if (!split::one_pointer(lines.starts, lines.ends)) {
+    for (index_t row = rows.start; row < rows.end(); ++row)
+      if (count(lines.first(row), lines.last(row)) > 0) return true;
+    return false;
   }
+  // All rows at once, in vectors, but for what lies between two of them.
+  index_t between = 0;
+  const index_t start = lines.first(rows.start);
+  for (index_t row = rows.start; row < rows.end(); ++row)
+    if (const index_t p = lines.first(row); p > start && p < lines.last(row)) between += falls(columns[p], columns[p - 1]);
+  return count(start, lines.last(rows.end() - 1)) > between;
+}
 
- private:
-  index_t columns_;
-  bool is_wanted_;
-  work_array<std::uint8_t> marks_;
-};
+// What two rows have in a column, one column after the other: take_a(i), take_b(j) or take_both(i, j). B's columns rise, A's
+// never fall. They mostly come in runs from one row or from both, which branches foresee.
+template <class T, class I, class A, class B, class Both>
+[[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, const A& take_a,
+                                         const B& take_b, const Both& take_both) {
+  const index_t a_end = a.last(row), b_end = b.last(row);
+  const I shift = b.base - a.base;
+  index_t i = a.first(row), j = b.first(row);
+  while (i < a_end && j < b_end) {
+    const I of_a = a.indices[i] + shift, of_b = b.indices[j];
+    if (of_a == of_b)
+      take_both(i++, j++);
+    else if (of_a < of_b)
+      take_a(i++);
+    else
+      take_b(j++);
+  }
+  while (i < a_end) take_a(i++);
+  while (j < b_end) take_b(j++);
+}
 
 template <class T, class I>
 class sum_of_two {
  public:
-  sum_of_two(const line_view<T, I>& a, const line_view<T, I>& b, I a_layout, I b_layout)
-      : a_(a), b_(b), a_layout_(a_layout), b_layout_(b_layout) {
-    // Columns are read to count them, then everything is read and written. To find out whose column comes next takes longer,
-    // unless the rows have the same ones.
-    constexpr double merge_ns = 2.5;
+  sum_of_two(const line_view<T, I>& a, const line_view<T, I>& b, I a_layout, I b_layout, T alpha)
+      : a_(a), b_(b), a_layout_(a_layout), b_layout_(b_layout), alpha_(alpha) {
+    // Columns are read to count them, then everything is read and written. To find out whose column comes next takes longer.
+    constexpr double merge_ns = 1;
     const double entries = static_cast<double>(a.entries() + b.entries());
     const double entry_bytes = static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements());
     threads_ = threads_that_pay_for(merge_ns * entries + time_for(entry_bytes * entries), nuq_serv_get_max_threads());
   }
-  // Known when the rows have been counted.
+  // Known when the sum has been made.
   bool is_sorted() const { return is_sorted_; }
 
-  int count(I* starts) {
-    std::atomic<bool> sorted = true;
-    share_rows([&](range rows) {
-      const index_t entries = rows.length > 0 ? a_.last(rows.end() - 1) - a_.first(rows.start) : 0;
-      column_marks marks(a_.width, entries);
-      for (index_t row = rows.start; row < rows.end(); ++row) {
-        const index_t length = length_in_order(row, marks);
-        if (length < 0) return sorted.store(false, std::memory_order_relaxed);
-        starts[row + 1] = static_cast<I>(length);
-      }
+  // One thread writes each row behind the one before: to count them all first would take as long again. The arrays have room
+  // for two matrices without common places. False for what has to be counted.
+  bool make_uncounted(new_arrays<T, I>& c) {
+    const index_t room = a_.entries() + b_.entries();
+    if (threads_ > 1 || a_.block_size > 1 || room > std::numeric_limits<I>::max() - base()) return false;
+    auto columns = make_work<I>(room);
+    auto values = make_work<T>(room);
+    if (!columns || !values) return false;
+    index_t end = 0;
+    c.starts[0] = base();
+    const bool is_done = for_groups({0, a_.lines}, [&](range rows) {
+      end = add_numbers(
+          rows, end, columns.get(), values.get(),
+          [starts = c.starts.get(), base = base()](index_t row, index_t end) { starts[row + 1] = static_cast<I>(end) + base; });
     });
-    is_sorted_ = sorted;
-    if (is_sorted_) return NUQ_SPARSE_SUCCESS;
-    return with_markers([&](range rows, I* marks) {
+    if (!is_done) return false;
+    is_sorted_ = true;
+    c.columns = std::move(columns);
+    c.values = std::move(values);
+    return true;
+  }
+
+  int count(I* starts) {
+    std::atomic<bool> can_merge = true;
+    share_rows([&](range part) {
+      const bool is_done = for_groups(part, [&](range rows) {
+        for (index_t row = rows.start; row < rows.end(); ++row) {
+          index_t length = 0;
+          merge(a_, b_, row, [&](index_t) { ++length; }, [&](index_t) { ++length; }, [&](index_t, index_t) { ++length; });
+          starts[row + 1] = static_cast<I>(length);
+        }
+      });
+      if (!is_done) can_merge = false;
+    });
+    can_merge_ = is_sorted_ = can_merge;
+    if (can_merge_) return NUQ_SPARSE_SUCCESS;
+
+    is_sorted_ = !have_falls(a_, {0, a_.lines}, std::less<I>()) && !have_falls(b_, {0, b_.lines}, std::less<I>());
+    return with_marks([&](range rows, I* marks) {
       for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(length_by_marks(row, marks));
     });
   }
 
   int fill(const I* starts, I* columns, T* values) const {
-    const index_t elements = a_.block_elements();
-    const I base = a_.base & b_.base, layout = a_layout_ & b_layout_;
-    return with_markers([&](range rows, I* marks) {
-      for (index_t row = rows.start; row < rows.end(); ++row) {
-        const index_t i = a_.first(row), j = b_.first(row), place = static_cast<index_t>(starts[row]) - base;
-        const auto call = [&](auto* kernel, auto... rest) {
-          kernel(static_cast<I>(a_.block_size), static_cast<I>(a_.width), a_.base, b_.base, base, a_layout_, b_layout_, layout,
-                 a_.starts + row, a_.ends + row, a_.indices + i, a_.values + i * elements, b_.starts + row, b_.ends + row,
-                 b_.indices + j, b_.values + j * elements, columns + place, values + place * elements, rest...);
-        };
-        marks ? call(sparse_kernel::add_unsorted_ker<T, I>, marks, alpha) : call(sparse_kernel::add_sorted_ker<T, I>, alpha);
-      }
+    const auto add_rows = [&](range rows, I* marks) {
+      for (index_t row = rows.start; row < rows.end(); ++row) call_kernel(row, starts[row] - base(), columns, values, marks);
+    };
+    if (!is_sorted_) return with_marks(add_rows);
+    share_rows([&](range rows) {
+      if (!can_merge_ || a_.block_size > 1) return add_rows(rows, nullptr);
+      if (rows.length > 0) add_numbers(rows, starts[rows.start] - base(), columns, values, [](index_t, index_t) {});
     });
+    return NUQ_SPARSE_SUCCESS;
   }
 
-  T alpha{1};
-
  private:
+  I base() const { return a_.base & b_.base; }
+
   template <class Body>
   void share_rows(const Body& body) const {
     const int parts = threads_ * parts_a_thread;
     take_parts(threads_, parts, [&](int part) { body(a_.part(parts, part)); });
   }
-  // Rows in order need no markers. Others find them all 0, and leave them so.
+  // The marks are 0 at first, and each row leaves them so.
   template <class Body>
-  int with_markers(const Body& body) const {
-    if (is_sorted_) {
-      share_rows([&](range rows) { body(rows, nullptr); });
-      return NUQ_SPARSE_SUCCESS;
-    }
+  int with_marks(const Body& body) const {
     const thread_scratch<I> marks(threads_, a_.width);
     if (!marks) return NUQ_SPARSE_NO_MEMORY;
     run_team(threads_, [&](int rank, int size) { body(a_.part(size, rank), marks.fresh(rank)); });
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // Of a row of the sum: A's entries, and those of B for whose column A has none. Negative when the columns aren't in order.
-  index_t length_in_order(index_t row, column_marks& columns) const {
-    const I *const a = a_.indices + a_.first(row), *const b = b_.indices + b_.first(row);
-    const index_t in_a = a_.last(row) - a_.first(row), in_b = b_.last(row) - b_.first(row);
-    const I shift = a_.base - b_.base;
-    if (!is_in_order(a, in_a)) return -1;
-    if (in_a == in_b && are_equal(a, b, in_a, shift)) return in_a;
-    if (!is_in_order(b, in_b)) return -1;
-    index_t met = 0;
-    if (std::uint8_t* const marks = columns.get()) {
-      for (index_t i = 0; i < in_a; ++i) marks[a[i] - a_.base] = 1;
-      for (index_t j = 0; j < in_b; ++j) met += marks[b[j] - b_.base];
-      for (index_t i = 0; i < in_a; ++i) marks[a[i] - a_.base] = 0;
-      return in_a + in_b - met;
+  // body(some rows) while they can be merged; false if others come. Their columns are still in the nearest cache then.
+  template <class Body>
+  bool for_groups(range rows, const Body& body) const {
+    constexpr index_t most = 64;
+    for (index_t row = rows.start; row < rows.end(); row += most) {
+      const range group = clipped(row, most, rows.end());
+      if (have_falls(a_, group, std::less<I>()) || have_falls(b_, group, std::less_equal<I>())) return false;
+      body(group);
     }
-    for (index_t i = 0, j = 0; i < in_a && j < in_b;) {
-      const I of_a = a[i], of_b = b[j] + shift;
-      met += of_a == of_b;
-      i += of_a < of_b;
-      j += of_b <= of_a;
-    }
-    return in_a + in_b - met;
+    return true;
   }
+
+  // Rows that are merged, each behind the one before, from place `end` on; note(row, end) is told where each ends. All that
+  // the loops read is their own: with every entry written the compiler would have to read the members again.
+  template <class Note>
+  index_t add_numbers(range rows, index_t end, I* columns, T* values, const Note& note) const {
+    const line_view<T, I> a = a_, b = b_;
+    const T alpha = alpha_;
+    const I from_a = base() - a.base, from_b = base() - b.base;
+    for (index_t row = rows.start; row < rows.end(); ++row) {
+      merge(
+          a, b, row,
+          [&](index_t i) {
+            columns[end] = a.indices[i] + from_a;
+            values[end++] = alpha * a.values[i];
+          },
+          [&](index_t j) {
+            columns[end] = b.indices[j] + from_b;
+            values[end++] = b.values[j];
+          },
+          [&](index_t i, index_t j) {
+            columns[end] = b.indices[j] + from_b;
+            values[end++] = alpha * a.values[i] + b.values[j];
+          });
+      note(row, end);
+    }
+    return end;
+  }
+
+  void call_kernel(index_t row, index_t place, I* columns, T* values, I* marks) const {
+    const index_t i = a_.first(row), j = b_.first(row), elements = a_.block_elements();
+    const auto call = [&](auto* kernel, auto... rest) {
+      kernel(static_cast<I>(a_.block_size), static_cast<I>(a_.width), a_.base, b_.base, base(), a_layout_, b_layout_,
+             a_layout_ & b_layout_, a_.starts + row, a_.ends + row, a_.indices + i, a_.values + i * elements, b_.starts + row,
+             b_.ends + row, b_.indices + j, b_.values + j * elements, columns + place, values + place * elements, rest...);
+    };
+    marks ? call(sparse_kernel::add_unsorted_ker<T, I>, marks, alpha_) : call(sparse_kernel::add_sorted_ker<T, I>, alpha_);
+  }
+
+  // A's entries, and those of B for whose column A has none.
   index_t length_by_marks(index_t row, I* marks) const {
     const auto mark = [&](I value) {
       for (index_t i = a_.first(row); i < a_.last(row); ++i) marks[a_.indices[i] - a_.base] = value;
@@ -148,8 +202,9 @@ class sum_of_two {
 
   line_view<T, I> a_, b_;
   I a_layout_, b_layout_;
+  T alpha_;
   int threads_ = 1;
-  bool is_sorted_ = false;
+  bool can_merge_ = false, is_sorted_ = false;
 };
 
 template <class T, class I>
@@ -170,8 +225,7 @@ int add_handles(int operation, const sparse_matrix_handle<I>* a, T alpha, const 
 
   *created = nullptr;  // not earlier: a call with wrong arguments leaves it as it is
   if (const int status = find_operand(*left, operation, true, x)) return status;
-  sum_of_two<T, I> sum(x, y, left->storage->block_layout, right->storage->block_layout);
-  sum.alpha = alpha;
+  sum_of_two<T, I> sum(x, y, left->storage->block_layout, right->storage->block_layout, alpha);
   storage_shape<I> shape = *right->storage;
   shape.base = x.base & y.base;
   shape.block_layout &= left->storage->block_layout;
@@ -180,7 +234,8 @@ int add_handles(int operation, const sparse_matrix_handle<I>* a, T alpha, const 
   const int status = make_in_steps<T, I>(
       NUQ_SPARSE_WHOLE, x.lines, x.block_elements(), {shape.base, &values, &columns, &starts},
       [&](I* lengths) { return sum.count(lengths); },
-      [&](filling, const I* from, I* to_columns, T* to_values) { return sum.fill(from, to_columns, to_values); });
+      [&](filling, const I* from, I* to_columns, T* to_values) { return sum.fill(from, to_columns, to_values); },
+      [&](new_arrays<T, I>& made) { return sum.make_uncounted(made); });
   if (status != NUQ_SPARSE_SUCCESS) return status;
   auto handle = make_handle<T, I>(shape, {work_array<I>(starts), {}, work_array<I>(columns), work_array<T>(values)});
   if (!handle) return NUQ_SPARSE_NO_MEMORY;
