@@ -17,7 +17,8 @@ template <class T> using geqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, 
 template <class T> using geqr2_f = void(ints m, ints n, T* a, ints lda, T* tau, T* work, index_t* info);
 // A panel with the triangular factor of its reflectors. What lies outside T's triangle is scratch.
 template <class T> using geqrf_pf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt);
-template <class T> using gelqf_pf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, T* work, ints lwork);
+template <class T> using gelqf_pf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, T* work);
+template <class T> using geqlf_pf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, index_t* info);
 // The same for QR with a work array of n x n.
 template <class T> using laqrf_f = void(ints m, ints n, T* a, ints lda, T* tau, T* t, ints ldt, T* work);
 template <class T> using potrf_f = void(letter uplo, ints n, T* a, ints lda, index_t* info, int);

@@ -142,44 +142,35 @@ void xgeqrf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* 
 template <class T>
 constexpr const char* adjoint = is_complex<T> ? "C" : "T";
 
-// The reflectors of an LQ or a QL panel come from as many lines, for which T has room enough to work in. The panel may have
-// further lines, which take an element of work each: without room for all lines at once the others follow in groups.
-template <class T>
-struct panel_room {
-  T* space;
-  index_t at_once;
-
-  panel_room(index_t lines, index_t reflectors, T* t, T* work, index_t lwork) : space(t), at_once(reflectors) {
-    if (lines > reflectors && lwork > reflectors) space = work, at_once = std::min(lines, lwork);
-  }
-};
+// The reflectors of an LQ or a QL panel come from as many lines. The panel may have further lines, and the work on each takes
+// an element of T, whose columns may have something else of the caller's between them. Lines without room follow in groups.
+index_t lines_at_once(index_t lines, index_t reflectors, index_t ldt) {
+  return std::min(lines, ldt == reflectors ? reflectors * reflectors : reflectors);
+}
 
 template <class T>
-void xgelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work,
-               const index_t* lwork) {
-  const index_t reflectors = std::min(*m, *n);
-  const panel_room<T> room(*m, reflectors, t, work, *lwork);
+void xgelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T*) {
+  const index_t reflectors = std::min(*m, *n), at_once = lines_at_once(*m, reflectors, *ldt);
+  if (reflectors < 1) return;
   index_t info;
-  core::gelq2(&room.at_once, n, a, lda, tau, room.space, &info);
-  for (index_t first = room.at_once; first < *m; first += room.at_once) {
-    const index_t rows = std::min(room.at_once, *m - first);
-    core::unml2("R", adjoint<T>, &rows, n, &reflectors, a, lda, tau, a + first, lda, room.space, &info);
+  core::gelq2(&at_once, n, a, lda, tau, t, &info);
+  for (index_t first = at_once; first < *m; first += at_once) {
+    const index_t rows = std::min(at_once, *m - first);
+    core::unml2("R", adjoint<T>, &rows, n, &reflectors, a, lda, tau, a + first, lda, t, &info);
   }
   core::larft("F", "R", n, &reflectors, a, lda, tau, t, ldt);
 }
 
 template <class T>
-void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, T* work,
-               const index_t* lwork) {
-  const index_t reflectors = std::min(*m, *n);
-  const panel_room<T> room(*n, reflectors, t, work, *lwork);
+void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* t, const index_t* ldt, index_t* info) {
+  const index_t reflectors = std::min(*m, *n), at_once = lines_at_once(*n, reflectors, *ldt);
+  *info = 0;
+  if (reflectors < 1) return;
   T* const vectors = a + (*n - reflectors) * *lda;
-  index_t info;
-  core::geql2(m, &room.at_once, a + (*n - room.at_once) * *lda, lda, tau, room.space, &info);
-  for (index_t left = *n - room.at_once; left > 0; left -= room.at_once) {
-    const index_t columns = std::min(room.at_once, left);
-    core::unm2l("L", adjoint<T>, m, &columns, &reflectors, vectors, lda, tau, a + (left - columns) * *lda, lda, room.space,
-                &info);
+  core::geql2(m, &at_once, a + (*n - at_once) * *lda, lda, tau, t, info);
+  for (index_t left = *n - at_once; left > 0; left -= at_once) {
+    const index_t columns = std::min(at_once, left);
+    core::unm2l("L", adjoint<T>, m, &columns, &reflectors, vectors, lda, tau, a + (left - columns) * *lda, lda, t, info);
   }
   core::larft("B", "C", m, &reflectors, vectors, lda, tau, t, ldt);
 }

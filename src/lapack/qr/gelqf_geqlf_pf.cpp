@@ -45,7 +45,7 @@ void gelqf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* t
   if (*lwork == -1) return answer_length(work, *m * nuq_serv_get_max_threads() + (is_complex<T> ? *n : 0));
 
   const int threads = threads_for_rows<T>(*m, *n, *lwork);
-  if (threads <= 1) return core::xgelqf_pf(m, n, a, lda, tau, t, ldt, work, lwork);
+  if (threads <= 1) return core::xgelqf_pf(m, n, a, lda, tau, t, ldt, work);
   T* const row = work + threads * *m;
   reflector_panel<T, row_lines<T>> panel({a, *lda, row}, {*n, *m}, tau, {t, *ldt}, {work, 0}, work + *m,
                                          core::smallest_square<real_of<T>>);
@@ -62,7 +62,7 @@ void geqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* t
   const int wanted = static_cast<int>(std::min<index_t>((*lwork + 1) / *n, nuq_serv_get_max_threads()));
   const int threads =
       panel_team(wanted, *m / std::max(wanted, 1) >= *n, std::max<index_t>(*m / *n, 1), {*m, *n}, {1700, 33000});
-  if (threads <= 1) return core::xgeqlf_pf(m, n, a, lda, tau, t, ldt, work, lwork);
+  if (threads <= 1) return core::xgeqlf_pf(m, n, a, lda, tau, t, ldt, info);
   reflector_panel<T, column_lines<T>> panel({a, *lda}, {*m, *n, panel_order::last_to_first}, tau, {t, *ldt}, {t, *ldt}, work,
                                             core::smallest_square<real_of<T>>);
   // The diagonal stands in the last rows, which are the first member's.
