@@ -36,18 +36,19 @@ int find_repeated(const storage_record<T, I>& source) {
 }
 
 template <class T, class I>
-int change(const storage_record<T, I>& source, index_t order, bool by_columns, record_ptr<storage_record<T, I>>& result) {
-  const index_t old_order = source.block_size;
+int change(const storage_record<T, I>& source, index_t order, int layout, record_ptr<storage_record<T, I>>& result) {
+  const index_t old_order = source.block_size, factor = order / old_order;
   if (order < 1 || (order % old_order != 0 && old_order % order != 0)) return sizes_dont_divide;
-  if (order < old_order) {
+  if (factor > 0 && (source.rows % factor != 0 || source.columns % factor != 0)) return rows_dont_divide;
+  if (!is_dense_layout(layout)) return failed;
+  const bool by_columns = layout == NUQ_SPARSE_COLUMN_MAJOR;
+  if (factor == 0) {
     if (split_blocks(source, old_order / order, by_columns, result) != NUQ_SPARSE_SUCCESS) return failed;
     result->format = storage_format::bsr;
     result->block_layout = by_columns;
     sort_lines(*result);
     return done;
   }
-  const index_t factor = order / old_order;
-  if (source.rows % factor != 0 || source.columns % factor != 0) return rows_dont_divide;
   const int status = find_repeated(source);
   if (status != done) return status;
   const int merged = merge_blocks(source, factor, by_columns, repeated::added, result, outside::left_out);
@@ -59,9 +60,8 @@ I change_block_size(const sparse_matrix_handle<I>* handle, I order, int layout, 
   const typed_handle<T, I>* const matrix = typed<T>(handle);
   if (!matrix || !matrix->storage) return no_matrix;
   record_ptr<storage_record<T, I>> result;
-  const int status = change(*matrix->storage, order, layout == NUQ_SPARSE_COLUMN_MAJOR, result);
+  const int status = change(*matrix->storage, order, layout, result);
   if (status != done) return status;
-  if (!is_dense_layout(layout)) return failed;
   *created = make_handle(std::move(result)).release();
   return *created ? done : failed;
 }
