@@ -57,8 +57,9 @@ count copy_block(count, count length, const P* starts, const I* columns, const V
 }
 
 template <class P, class I, class V>
-void multiply_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
-  spread_line<std::int32_t, I, V> row({length, columns, values}, length, /*long_ones_ascend=*/true);
+void multiply_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results,
+                  bool long_lines_ascend) {
+  spread_line<std::int32_t, I, V> row({length, columns, values}, length, long_lines_ascend);
   for (count j = 0; j < length; ++j) {
     const P start = b_starts[columns[j]], end = b_starts[columns[j] + 1];
     results[j] = static_cast<V>((row * line<I, V>{end - start, b_rows + start, b + start}).sum);
@@ -66,19 +67,21 @@ void multiply_row(count length, const I* columns, const V* values, const P* b_st
 }
 
 template <class P, class I, class V>
-count one_row(count length, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
-  if (length == 0) spread_entries<std::int32_t, I>::of_this_thread().give_back();
-  multiply_row(length, columns, values, b_starts, b_rows, b, results);
+count one_row(count entries, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, V* results) {
+  if (entries == 0) spread_entries<std::int32_t, I>::of_this_thread().give_back();
+  const bool ascend = entries < 0;
+  multiply_row(ascend ? entries_in_ascending_lines(entries) : entries, columns, values, b_starts, b_rows, b, results, ascend);
   return 0;
 }
 
 // The result has the matrix's own pattern, so that its pointers tell where each row of the block begins.
 template <class P, class I, class V>
-count several_rows(count, count rows, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b, I*, V*,
-                   const P* c_starts, const I*, V* c) {
+count several_rows(count entries, count rows, const I* columns, const V* values, const P* b_starts, const I* b_rows, const V* b,
+                   I*, V*, const P* c_starts, const I*, V* c) {
   for (count row = 0; row < rows; ++row) {
     const count before = c_starts[row] - c_starts[0];
-    multiply_row(c_starts[row + 1] - c_starts[row], columns + before, values + before, b_starts, b_rows, b, c + c_starts[row]);
+    multiply_row(c_starts[row + 1] - c_starts[row], columns + before, values + before, b_starts, b_rows, b, c + c_starts[row],
+                 entries < 0);
   }
   return 0;
 }

@@ -8,6 +8,7 @@
 
 #include "graph/drivers.hpp"
 #include "graph/kernels/stubs.hpp"
+#include "graph/product/long_lines.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
 
@@ -110,11 +111,12 @@ nuq_graph_status multiply_blocks(const nuq_graph_matrix& a, const operand& colum
       nuq_graph_vbsr_fill_block_def_i64_i64_i32(rows, count, static_cast<const int64_t*>(a.csr_ptr) + row,
                                                 static_cast<const int64_t*>(a.csr_idx), static_cast<const int32_t*>(a.csr_val),
                                                 fill1.get(), fill2.get(), indices.get(), values.get());
+      const int64_t entries = entries_in_ascending_lines(count);
       if (rows == 1)
-        nuq_graph_plus_times_int32_sparse_dot_def_i64_i64_i32(count, indices.get(), values.get(), b_ptr, b_idx, b_val,
+        nuq_graph_plus_times_int32_sparse_dot_def_i64_i64_i32(entries, indices.get(), values.get(), b_ptr, b_idx, b_val,
                                                               c_val + c_ptr[row]);
       else
-        nuq_graph_plus_times_int32_vbsr_sparse_dot_def_i64_i64_i32(count, rows, indices.get(), values.get(), b_ptr, b_idx,
+        nuq_graph_plus_times_int32_vbsr_sparse_dot_def_i64_i64_i32(entries, rows, indices.get(), values.get(), b_ptr, b_idx,
                                                                    b_val, dot64.get(), dot32.get(), c_ptr + row, c_idx, c_val);
     }
     // The kernel's memory for this thread goes back.

@@ -19,4 +19,7 @@ constexpr std::int32_t mark_in_ascending_lines(bool mark) { return 1 << 30 | int
 constexpr bool long_lines_ascend(std::int32_t mark) { return (mark & ~1) == mark_in_ascending_lines(false); }
 constexpr bool has_mark(std::int32_t mark) { return long_lines_ascend(mark) ? mark & 1 : mark != 0; }
 
+// Dot products of blocks get the number of a block's entries, which tells the same by being negative.
+constexpr std::int64_t entries_in_ascending_lines(std::int64_t entries) { return ~entries; }
+
 }  // namespace nuq::graph

@@ -434,6 +434,20 @@ TEST(dot_products, FindEntriesInAnyOrder) {
   EXPECT_EQ(for_each_function(nuq_graph_mxm_dot_aliased_phase2_thr_plus_times_funcptr_table,
                               [&](auto* multiply, int slot) { check(slot, true, multiply); }),
             160);
+
+  const std::vector<int32_t> a{2, 3}, b(300, 1);
+  const numbers b_ptr{0, 300, 300}, c_ptr{0, 2};
+  for (const bool alone : {true, false}) {  // a block of one row or of several
+    std::vector<int32_t> c(2, -1);
+    if (alone)
+      nuq_graph_plus_times_int32_sparse_dot_def_i64_i64_i32(2, few.data(), a.data(), b_ptr.data(), many.data(), b.data(),
+                                                            c.data());
+    else
+      nuq_graph_plus_times_int32_vbsr_sparse_dot_def_i64_i64_i32(2, 1, few.data(), a.data(), b_ptr.data(), many.data(),
+                                                                 b.data(), nullptr, nullptr, c_ptr.data(), few.data(),
+                                                                 c.data());
+    EXPECT_EQ(c, (std::vector<int32_t>{5, 0}));
+  }
 }
 
 // No memory could hold a row spread out by column here.
