@@ -10,7 +10,9 @@
 #include "graph/kernels/stubs.hpp"
 #include "graph/product/product.hpp"
 #include "graph/product/row_blocks.hpp"
+#include "graph/shares.hpp"
 #include "threading/paying_threads.hpp"
+#include "threading/processor.hpp"
 #include "threading/team.hpp"
 
 namespace nuq::graph {
@@ -45,6 +47,22 @@ void for_each_line(const operand& o, int64_t shortest, const Body& body) {
   });
 }
 
+template <class I>
+[[gnu::always_inline]] inline bool is_in_order(const I* indices, int64_t count) {
+  I falls = 0;  // as wide as an index, so that a register holds many
+  for (int64_t j = 1; j < count; ++j) falls |= indices[j] < indices[j - 1];
+  return falls == 0;
+}
+// Older processors can't compare several long numbers at once.
+template <class I>
+[[gnu::target("arch=x86-64-v3")]] bool is_in_order_wide(const I* indices, int64_t count) {
+  return is_in_order(indices, count);
+}
+template <class I>
+bool ascends(const I* indices, int64_t count) {
+  return nuq_core_runs_class(processor::avx2) ? is_in_order_wide(indices, count) : is_in_order(indices, count);
+}
+
 work_array<std::byte> copy_of(const void* array, int64_t bytes) {
   work_array<std::byte> copy = make_work<std::byte>(bytes, 4096);
   if (copy) std::memcpy(copy.get(), array, bytes);
@@ -53,12 +71,22 @@ work_array<std::byte> copy_of(const void* array, int64_t bytes) {
 
 }  // namespace
 
+bool ascend(const void* indices, std::uint32_t type, int64_t count) {
+  return with_index_type(type, [&]<class I>(I) {
+    std::atomic<bool> all{true};
+    for_shares(count - 1, sizeof(I), [&](range pairs) {
+      if (!ascends(static_cast<const I*>(indices) + pairs.start, pairs.length + 1)) all = false;
+    });
+    return all.load();
+  });
+}
+
 nuq_graph_status sort_lines(operand& o, int64_t shortest) {
   return with_index_type(o.idx_type, [&]<class I>(I) {
     std::atomic<bool> all_ascend{true};
     for_each_line(o, shortest, [&](int64_t start, int64_t length) {
       const I* const line = static_cast<const I*>(o.idx) + start;
-      if (!std::is_sorted(line, line + length)) all_ascend = false;
+      if (!ascends(line, length)) all_ascend = false;
     });
     if (all_ascend) return NUQ_GRAPH_SUCCESS;
 

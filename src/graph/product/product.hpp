@@ -57,6 +57,8 @@ nuq_graph_status open_operands(std::initializer_list<wanted_half> all);
 // Whether both have arrays of the same widths, and values of one type where both are read. An operand without entries takes the
 // other's types; of two such ones, the first one's count if it has any.
 bool types_fit(operand& a, operand& b);
+// Whether so many indices, at least one, ascend.
+bool ascend(const void* indices, std::uint32_t type, std::int64_t count);
 // Afterwards all lines of this length or more ascend.
 nuq_graph_status sort_lines(operand& o, std::int64_t shortest);
 // op(A) has as many columns as op(B) has rows, and a mask is as large as their product.

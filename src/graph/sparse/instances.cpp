@@ -17,7 +17,7 @@ using std::uint32_t;
 
 nuq_graph_status run(const sparse::operands& given, sparse::mask_view mask, NUQ_OUTPUT) {
   operand rows_of_mask;
-  if (mask.nnz > 0) {
+  if (mask.nnz > 0 && !ascend(mask.indices, mask.index_type, mask.nnz)) {
     const int64_t all[] = {0, mask.nnz};
     rows_of_mask = {1, 0, all, mask.indices, mask.values, type_code<int64_t>, mask.index_type, mask.value_type, {}, {}, {}};
     const nuq_graph_status status = sort_lines(rows_of_mask, 2);

@@ -325,10 +325,19 @@ nuq_graph_status search_rows(const operands& given, const mask_view& mask, const
 // Of rows below 0, which y doesn't have, only hashing knows what to do: it is chosen for very many rows.
 template <class I>
 int64_t rows_needed(const operands& given, const int64_t* begin, const int64_t* before) {
-  index_span<I> span{0, -1};
-  for (int64_t e = 0; e < given.x_nnz; ++e)
-    span = widened(span, static_cast<const I*>(given.row_idx) + begin[e], before[e + 1] - before[e]);
-  return span.lowest < 0 ? std::numeric_limits<int64_t>::max() : int64_t{span.highest} + 1;
+  constexpr int64_t long_column = sizeof(I) == sizeof(int64_t) ? 0 : 64;
+  index_span<I> span{0, 0};
+  std::uint64_t last = 0;  // a row below 0 comes after all others
+  for (int64_t e = 0; e < given.x_nnz; ++e) {
+    const I* const rows = static_cast<const I*>(given.row_idx) + begin[e];
+    const int64_t length = before[e + 1] - before[e];
+    if (length >= long_column)
+      span = widened(span, rows, length);
+    else  // in short columns narrow numbers are faster as wide ones
+      for (int64_t k = 0; k < length; ++k) last = std::max(last, static_cast<std::uint64_t>(int64_t{rows[k]}));
+  }
+  if (span.lowest < 0 || static_cast<int64_t>(last) < 0) return std::numeric_limits<int64_t>::max();
+  return std::max<int64_t>(span.highest, static_cast<int64_t>(last)) + 1;
 }
 
 }  // namespace
