@@ -106,18 +106,19 @@ using nuq::cfloat;
 #define WITH_SCALAR_STRIDED(A, R) const A*, int, A, R*, int
 #define SIX(A, R) const A*, const A*, A, A, A, A, R*
 #define SIX_STRIDED(A, R) const A*, int, const A*, int, A, A, A, A, R*, int
-#define ALL_TYPES(X, t, T)                                                                     \
-  X(t##_1i_1o, t##exp, VECTORS(T, T))                                                          \
-  X(t##_1iI_1oI, t##expI, STRIDED(T, T))                                                       \
-  X(t##_1i_2o, t##sincos, TWO_RESULTS(T, T)) X(t##_1iI_2oI, t##sincosI, TWO_STRIDED(T, T))     \
-      X(t##_2i_1o, t##mul, TWO_INPUTS(T, T)) X(t##_2iI_1oI, t##mulI, TWO_STRIDED_INPUTS(T, T)) \
-          X(t##_c##t##_2i_##t##_1o, t##shift, WITH_SCALAR(T, T))                               \
-              X(t##_c##t##_2iI_##t##_1oI, t##shiftI, WITH_SCALAR_STRIDED(T, T))
-#define REAL_TYPES(X, t, T, c, C)                                                                                             \
-  X(c##_1i_##t##_1o, c##abs, VECTORS(C, T))                                                                                   \
-  X(c##_1iI_##t##_1oI, c##absI, STRIDED(C, T))                                                                                \
-  X(t##_1i_##c##_1o, t##cis, VECTORS(T, C)) X(t##_1iI_##c##_1oI, t##cisI, STRIDED(T, C)) X(t##_6i_1o, t##fraction, SIX(T, T)) \
-      X(t##_6iI_1oI, t##fractionI, SIX_STRIDED(T, T))
+#define ALL_TYPES(X, t, T)                                                                 \
+  X(t##_1i_1o, t##exp, VECTORS(T, T))                                                      \
+  X(t##_1iI_1oI, t##expI, STRIDED(T, T))                                                   \
+  X(t##_1i_2o, t##sincos, TWO_RESULTS(T, T))                                               \
+  X(t##_1iI_2oI, t##sincosI, TWO_STRIDED(T, T))                                            \
+  X(t##_2i_1o, t##mul, TWO_INPUTS(T, T)) X(t##_2iI_1oI, t##mulI, TWO_STRIDED_INPUTS(T, T)) \
+      X(t##_c##t##_2i_##t##_1o, t##shift, WITH_SCALAR(T, T)) X(t##_c##t##_2iI_##t##_1oI, t##shiftI, WITH_SCALAR_STRIDED(T, T))
+#define REAL_TYPES(X, t, T, c, C)              \
+  X(c##_1i_##t##_1o, c##abs, VECTORS(C, T))    \
+  X(c##_1iI_##t##_1oI, c##absI, STRIDED(C, T)) \
+  X(t##_1i_##c##_1o, t##cis, VECTORS(T, C))    \
+  X(t##_1iI_##c##_1oI, t##cisI, STRIDED(T, C)) \
+  X(t##_6i_1o, t##fraction, SIX(T, T)) X(t##_6iI_1oI, t##fractionI, SIX_STRIDED(T, T))
 #define THREADERS(X)      \
   ALL_TYPES(X, s, float)  \
   ALL_TYPES(X, d, double) \
@@ -126,9 +127,77 @@ using nuq::cfloat;
 namespace nuq::test {
 namespace {
 
-TEST(VectorMath, EveryFormOnThreadsEqualsOneCall){
+TEST(VectorMath, EveryFormOnThreadsEqualsOneCall) {
 #define CHECK_ROW(threader, function, ...) check<__VA_ARGS__>(#function, nuq_vml_serv_threader_##threader);
-    THREADERS(CHECK_ROW)}
+  THREADERS(CHECK_ROW)
+}
+
+template <class T>
+bool is_like(T found, T expected) {
+  if constexpr (is_complex<T>) {
+    return is_like(found.real(), expected.real()) && is_like(found.imag(), expected.imag());
+  } else {
+    if (std::isnan(expected)) return std::isnan(found);
+    if (std::isinf(expected) || expected == 0) return found == expected && std::signbit(found) == std::signbit(expected);
+    const T smallest = std::numeric_limits<T>::denorm_min();
+    return std::abs(found - expected) <= std::max(6 * std::numeric_limits<T>::epsilon() * std::abs(expected), smallest);
+  }
+}
+
+template <class T>
+std::vector<T> remarkable_numbers() {
+  using R = real_of<T>;
+  using limits = std::numeric_limits<R>;
+  const R infinity = limits::infinity(), largest = limits::max();
+  std::vector<R> parts{
+      0,   1,    R(1e-30),       limits::min(), limits::denorm_min(), R(0.7853982), R(1.5707964), R(-3.1415927), 22,
+      355, -707, largest / R(3), infinity,      limits::quiet_NaN(),  R(87.5),      R(-103.5),    R(1e15),       -89};
+  for (std::size_t i = parts.size(); i > 0; --i) parts.push_back(-parts[i - 1]);
+  if constexpr (is_complex<T>) {
+    std::vector<T> all;
+    for (const R re : parts) {
+      for (const R im : parts) all.emplace_back(re, im);
+    }
+    return all;
+  } else {
+    return parts;
+  }
+}
+
+// Alone, among ordinary numbers and at the end of a vector; in the same place as the argument too.
+template <class T, class Result, class Expected>
+void expect_function(const opened_library& library, const std::string& name, const Expected& expected) {
+  SCOPED_TRACE(name);
+  const std::vector<T> numbers = remarkable_numbers<T>();
+  auto* const function = library.function<void (*)(int, const T*, Result*)>(name);
+  auto* const strided = library.function<void (*)(int, const T*, int, Result*, int)>(name + "I");
+  for (const T number : numbers) {
+    std::vector<T> a(19, T(0.3));
+    a[5] = a[18] = number;
+    std::vector<Result> r(19), s(57);
+    function(19, a.data(), r.data());
+    strided(19, a.data(), 1, s.data(), 3);
+    for (int i = 0; i < 19; ++i) {
+      const Result wanted = expected(a[i]);
+      EXPECT_TRUE(is_like(r[i], wanted) && is_like(s[3 * i], wanted))
+          << a[i] << ": " << r[i] << ", " << s[3 * i] << ", not " << wanted;
+    }
+  }
+}
+
+template <class R>
+void expect_the_c_librarys_results(const std::string& real, const std::string& complex) {
+  using C = std::complex<R>;
+  const opened_library library;
+  expect_function<R, R>(library, real + "exp", [](R x) { return std::exp(x); });
+  expect_function<C, C>(library, complex + "exp", [](C x) { return std::exp(x); });
+  expect_function<R, C>(library, real + "cis", [](R x) { return C(std::cos(x), std::sin(x)); });
+  expect_function<C, R>(library, complex + "abs", [](C x) { return std::abs(x); });
+}
+TEST(VectorMath, RemarkableNumbersHaveTheResultsOfTheCLibrary) {
+  expect_the_c_librarys_results<float>("s", "c");
+  expect_the_c_librarys_results<double>("d", "z");
+}
 
 TEST(VectorMath, StateGoesToTheThreadsAndErrorsComeBack) {
   const opened_library library;
