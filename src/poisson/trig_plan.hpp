@@ -10,12 +10,22 @@ enum class trig_kind : index_t {
   sine,       // places 1 to n - 1
   cosine,     // places 0 to n, the ends halved in both directions
   staggered,  // places 0 to n - 1: cosines of points and modes half a place apart, the first point halved
+  periods,    // whole periods in the grid itself, described by a `period_section`
 };
 struct trig_section {
   trig_kind kind;
   index_t length;
   // The buffer has a group of lines, the same element of all of them side by side.
   index_t is_group;
+};
+
+// Points 0 to n - 1 of each line become the cosine and sine parts of frequency k in places 2k and 2k + 1. The highest frequency
+// has no sine part and stands in place 1, where frequency 0 has none.
+struct period_section {
+  trig_kind kind;
+  index_t length;
+  index_t step, distance;  // from point to point, from line to line
+  index_t lines;
 };
 
 // Lines in a group: as many as a vector has elements.

@@ -1,6 +1,8 @@
 #include <cmath>
 
 #include "poisson/block.hpp"
+#include "poisson/kernels/stubs.hpp"
+#include "poisson/trig_plan.hpp"
 #include "support/numbers.hpp"
 #include "support/teams.hpp"
 
@@ -10,9 +12,11 @@ extern "C" {
 #define STEP(name) std::int64_t nuq_pdepl_##name(const pdepl_parallel_block*);
 STEP(d_lu_sph_2d_dd)
 STEP(d_lu_sph_2d_pp)
-STEP(s_lu_sph_2d_dd) STEP(s_lu_sph_2d_pp) STEP(s_lu_nonuniform_3d_dd) STEP(s_lu_nonuniform_3d_dn) STEP(s_lu_nonuniform_3d_nd)
-    STEP(s_lu_nonuniform_3d_nn) STEP(s_lu_nonuniform_3d_pp) STEP(s_lu_3d_dd) STEP(s_lu_3d_dn) STEP(s_lu_3d_nd)
-        STEP(d_lu_3d_nn) nuq::pdepl_worker_fn nuq_pdepl_d_lu_3d_nn_with_mp;
+STEP(s_lu_sph_2d_dd)
+STEP(s_lu_sph_2d_pp) STEP(s_lu_nonuniform_3d_dd) STEP(s_lu_nonuniform_3d_dn) STEP(s_lu_nonuniform_3d_nd)
+    STEP(s_lu_nonuniform_3d_nn) STEP(s_lu_nonuniform_3d_pp) STEP(s_lu_3d_dd) STEP(s_lu_3d_dn) STEP(s_lu_3d_nd) STEP(d_lu_3d_nn)
+        STEP(d_ft_2d_pp) STEP(d_inv_ft_2d_pp) STEP(d_ft_3d_x_pp) STEP(d_inv_ft_3d_x_pp) STEP(d_ft_3d_y_pp)
+            STEP(d_inv_ft_3d_y_pp) nuq::pdepl_worker_fn nuq_pdepl_d_lu_3d_nn_with_mp;
 }
 
 namespace nuq::test {
@@ -158,6 +162,60 @@ TEST(PoissonSteps, DirichletEndsMoveOutward) {
     b.end_ext = 2;
     EXPECT_EQ(c.step(&b), -1);
   }
+}
+
+// Frequency k has its cosine in place k and its sine as far from the end.
+TEST(PoissonSteps, PeriodsBecomeCosinesAndSines) {
+  constexpr index_t n = 12, row = n + 1;
+  const struct {
+    std::int64_t (*forward)(const pdepl_parallel_block*);
+    std::int64_t (*backward)(const pdepl_parallel_block*);
+    index_t step, distance, lines;
+  } cases[] = {{nuq_pdepl_d_ft_2d_pp, nuq_pdepl_d_inv_ft_2d_pp, 1, row, row},
+               {nuq_pdepl_d_ft_3d_x_pp, nuq_pdepl_d_inv_ft_3d_x_pp, 1, row, row * 2},
+               {nuq_pdepl_d_ft_3d_y_pp, nuq_pdepl_d_inv_ft_3d_y_pp, row, 1, row}};
+  std::vector<index_t> integers(128, 1);
+  for (const int main : {40, 60}) {
+    integers[main] = static_cast<index_t>(poisson::trig_kind::sine);
+    integers[main + 40] = static_cast<index_t>(poisson::trig_kind::cosine);
+    integers[main + 1] = integers[main + 41] = n / 2;
+    integers[main + 2] = integers[main + 42] = 0;
+  }
+  void* plan = nullptr;
+  index_t status = 0;
+  nuq_pdett_d_commit_trig_transform(nullptr, &plan, &integers[40], nullptr, &status);
+  ASSERT_EQ(status, 0);
+  for (const auto& c : cases) {
+    in_every_team([&] {
+      std::vector<double> u(row * row * 2), frequencies(n);
+      const auto at = [&](index_t line, index_t j) -> double& { return u[line * c.distance + j * c.step]; };
+      const auto value = [](index_t line, index_t j) {
+        const double angle = 2 * M_PI * static_cast<double>(j) / n;
+        return static_cast<double>(line) + 3 * std::cos(2 * angle) - 5 * std::sin(4 * angle) + 7 * std::cos(6 * angle);
+      };
+      for (index_t line = 0; line < c.lines; ++line) {
+        for (index_t j = 0; j <= n; ++j) at(line, j) = value(line, j);
+      }
+      pdepl_parallel_block b{};
+      b.values = u.data();
+      b.integers = integers.data();
+      b.transform_2d = b.transform_x = b.transform_y = plan;
+      b.nx = b.ny = n, b.nz = 1;
+      EXPECT_EQ(c.forward(&b), 0);
+      for (index_t line = 0; line < c.lines; ++line) {
+        const double ratio = at(line, 2) / 3;
+        for (index_t j = 0; j < n; ++j) {
+          const double expected = j == 0 ? 2.0 * static_cast<double>(line) : j == 2 ? 3 : j == n - 4 ? -5 : j == 6 ? 14 : 0;
+          EXPECT_NEAR(at(line, j), ratio * expected, 1e-13 * (1 + std::abs(expected)));
+        }
+      }
+      EXPECT_EQ(c.backward(&b), 0);
+      for (index_t line = 0; line < c.lines; ++line) {
+        for (index_t j = 0; j <= n; ++j) EXPECT_NEAR(at(line, j), value(line, j), 1e-13 * static_cast<double>(10 + line));
+      }
+    });
+  }
+  nuq_pdett_free_trig_transform(&plan, nullptr, nullptr);
 }
 
 // With a diagonal of 2, a line between two slopes ends with a pivot of 0.

@@ -38,14 +38,15 @@ class grid_solve {
       for (int a = 0; a <= last_; ++a) add_conditions(a, layers);
       scale(layers);
       bool is_done = true;
-      for (int a = 0; a < last_; ++a) is_done &= transform(table_.forward, a, layers, own);
+      for (int a = 0; a < last_; ++a) is_done &= transform(false, a, layers, own);
       return is_done;
     });
     if (forward != NUQ_POISSON_DONE) return forward;
     if (sweep() != loop_status::done) return NUQ_POISSON_NO_MEMORY;
     const int backward = run_layers([&](range layers, const pdepl_parallel_block& own) {
       bool is_done = true;
-      for (int a = last_ - 1; a >= 0; --a) is_done &= transform(table_.backward, a, layers, own);
+      for (int a = last_ - 1; a >= 0; --a) is_done &= transform(true, a, layers, own);
+      for (int a = 0; a < last_; ++a) close_period(a, layers);
       for (int a = 0; a <= last_; ++a) restore_ends(a, layers);
       return is_done;
     });
@@ -140,14 +141,46 @@ class grid_solve {
     }
   }
 
-  bool transform(const workers (&by_axis)[3], int a, range layers, const pdepl_parallel_block& own) const {
-    return by_axis[is_box_ ? a + 1 : 0][static_cast<int>(s_.axes[a].pair)](layers.start, layers.end() - 1, own) == 0;
+  bool transform(bool backward, int a, range layers, const pdepl_parallel_block& own) const {
+    const ends pair = s_.axes[a].pair;
+    if (pair == ends::pp) return transform_periods(backward, a, layers);
+    const workers(&by_axis)[3] = backward ? table_.backward : table_.forward;
+    return by_axis[is_box_ ? a + 1 : 0][static_cast<int>(pair)](layers.start, layers.end() - 1, own) == 0;
+  }
+
+  // In the grid itself, but for what repeats the beginning of another period.
+  bool transform_periods(bool backward, int a, range layers) const {
+    const auto transform = [&] {
+      if constexpr (is_single)
+        return backward ? nuq_pdett_s_backward_trig_transform : nuq_pdett_s_forward_trig_transform;
+      else
+        return backward ? nuq_pdett_d_backward_trig_transform : nuq_pdett_d_forward_trig_transform;
+    }();
+    const auto& plans = is_single ? s_.single_plans : s_.double_plans;
+    period_section section{trig_kind::periods, s_.axes[a].intervals, stride_[a], size_[0], layers.length};
+    if (is_box_) section.lines = a == 0 ? different_points(1) : different_points(0);
+    if (a > 0) section.distance = 1;
+    const index_t layer = stride_[last_], blocks = is_box_ ? layers.length : 1;
+    index_t status = 0;
+    for (index_t i = 0; i < blocks; ++i) {
+      transform(grid_ + (layers.start + i) * layer, &plans[a], reinterpret_cast<const index_t*>(&section), nullptr, &status);
+    }
+    return status == 0;
+  }
+  index_t different_points(int a) const { return s_.axes[a].pair == ends::pp ? size_[a] - 1 : size_[a]; }
+
+  void close_period(int a, range layers) const {
+    if (s_.axes[a].pair != ends::pp) return;
+    const index_t period = s_.axes[a].intervals * stride_[a];
+    for_position(a, 0, layers, [=](R& point, index_t) { (&point)[period] = point; });
   }
 
   template <class Make>
   int run_layers(const Make& make) const {
     pdepl_parallel_block block = block_;
-    for (int a = 0; a < last_; ++a) ask_for(block, transform_buffers<R>(s_.axes[a].pair, s_.axes[a].intervals));
+    for (int a = 0; a < last_; ++a) {
+      if (s_.axes[a].pair != ends::pp) ask_for(block, transform_buffers<R>(s_.axes[a].pair, s_.axes[a].intervals));
+    }
     const index_t together = is_box_ ? 1 : group_of_lines<R>;
     const auto status = run_parts(
         block, quotient_up(layers(), together), last_,
@@ -157,7 +190,8 @@ class grid_solve {
 
   // By rows of a plane, or by groups of neighbouring lines.
   loop_status sweep() const {
-    const index_t lines = stride_[last_], at_most = std::min(most_lines, size_[0]), width = is_box_ ? size_[0] : at_most;
+    const index_t in_row = different_points(0), lines = is_box_ ? size_[0] * different_points(1) : in_row;
+    const index_t at_most = std::min(most_lines, size_[0]), width = is_box_ ? size_[0] : at_most;
     // Of very long lines fewer go side by side: the threads' buffers would be larger than the grid.
     constexpr index_t longest = 1 << 22;
     const index_t together = std::min(std::max<index_t>(longest / layers(), 4), at_most);
@@ -167,8 +201,9 @@ class grid_solve {
     if (s_.q < 0) ask_for(block, {for_waves, 1, together * layers() * static_cast<index_t>(sizeof(double))});
     return run_parts(block, quotient_up(lines, width), 1, [&](index_t part, const pdepl_parallel_block& own) {
       const range all = clipped(part * width, width, lines);
-      for (index_t i = 0; i < all.length; i += together) {
-        sweep({all.start + i, std::min(together, all.length - i)}, static_cast<double*>(own.scratch[for_sweeps].at),
+      const index_t count = std::min(all.length, in_row);
+      for (index_t i = 0; i < count; i += together) {
+        sweep({all.start + i, std::min(together, count - i)}, static_cast<double*>(own.scratch[for_sweeps].at),
               static_cast<double*>(own.scratch[for_waves].at));
       }
       return true;

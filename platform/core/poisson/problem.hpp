@@ -21,6 +21,10 @@ constexpr double turn_of_mode(ends pair, index_t place, index_t n) {
   const double at = static_cast<double>(place), length = static_cast<double>(n);
   return (pair == ends::pp ? 2 * at : pair == ends::dn || pair == ends::nd ? at + 0.5 : at) / length;
 }
+// Of a period's places, two belong to each frequency but the first and the highest one, which share a pair.
+constexpr index_t mode_at(ends pair, index_t place, index_t n) {
+  return pair != ends::pp ? place : place == 1 ? n / 2 : place / 2;
+}
 inline double mode(double turn) { return 4 * std::pow(std::sin(M_PI * turn / 2), 2); }
 
 // A swept line's equations are -u(k-1) + (2 + excess) u(k) - u(k+1) = f(k). Whether it has no solution, or none that rounding
@@ -62,21 +66,16 @@ struct problem {
 
   const axis& last() const { return axes[dimensions - 1]; }
 
-  // The sections of integers stand where the transform steps look for them; the real ones are empty.
+  // The section of integers stands where the transform steps look for it; the real one is empty.
   bool plan_axis(int a) {
-    const axis& own = axes[a];
-    const bool is_periodic = own.pair == ends::pp;
-    const index_t length = is_periodic ? own.intervals / 2 : own.intervals;
-    const trig_kind kind = own.pair == ends::dd || is_periodic ? trig_kind::sine
-                           : own.pair == ends::nn              ? trig_kind::cosine
-                                                               : trig_kind::staggered;
-    const int main = a == 0 ? 40 : 60, even = a == 0 ? 80 : 100;
-    integers[main] = static_cast<index_t>(kind);
-    integers[even] = static_cast<index_t>(trig_kind::cosine);
-    integers[main + 1] = integers[even + 1] = length;
+    constexpr trig_kind kinds[] = {trig_kind::sine, trig_kind::staggered, trig_kind::staggered, trig_kind::cosine,
+                                   trig_kind::periods};
+    index_t* const section = &integers[a == 0 ? 40 : 60];
+    section[0] = static_cast<index_t>(kinds[static_cast<int>(axes[a].pair)]);
+    section[1] = axes[a].intervals;
     index_t status = 0;
-    nuq_pdett_s_commit_trig_transform(nullptr, &single_plans[a], &integers[main], nullptr, &status);
-    nuq_pdett_d_commit_trig_transform(nullptr, &double_plans[a], &integers[main], nullptr, &status);
+    nuq_pdett_s_commit_trig_transform(nullptr, &single_plans[a], section, nullptr, &status);
+    nuq_pdett_d_commit_trig_transform(nullptr, &double_plans[a], section, nullptr, &status);
     return status == 0 && single_plans[a] && double_plans[a];
   }
 
@@ -87,8 +86,8 @@ struct problem {
       const axis& own = axes[a];
       const double ratio = h2 / (own.h * own.h);
       for (index_t i = 0; i <= own.intervals; ++i) {
-        modes[a].push_back(has_mode(own.pair, i, own.intervals) ? ratio * mode(turn_of_mode(own.pair, i, own.intervals))
-                                                                : harmless);
+        const double turn = turn_of_mode(own.pair, mode_at(own.pair, i, own.intervals), own.intervals);
+        modes[a].push_back(has_mode(own.pair, i, own.intervals) ? ratio * mode(turn) : harmless);
       }
     }
   }

@@ -1,5 +1,6 @@
 #include "platform/core/poisson/sweep.hpp"
 
+#include <bit>
 #include <cmath>
 
 namespace nuq::poisson {
@@ -10,21 +11,33 @@ template <ends pair, class R, class Lines>
 NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n) {
   const index_t top = g.rows, first = starts_with_neumann(pair) ? 0 : 1;
   double* const apart = a + (top + 1) * n;
-  double excess[most_lines], rest[most_lines], b0[most_lines] = {};  // rest: 1 - a of the row before
+  double excess[most_lines], rest[most_lines], change[most_lines], b0[most_lines] = {};  // rest: 1 - a of the row before
   for (index_t l = 0; l < n; ++l) {
     excess[l] = g.excess[l];
     rest[l] = starts_with_neumann(pair) ? -excess[l] / 2 : 1;  // a slope's half row has half the excess
   }
-  for (index_t k = first; k < top; ++k) {
+  // The larger the excess, the sooner the factors stay the same: then a row doesn't wait for its division.
+  const auto have_settled = [&] { return std::all_of(change, change + n, [](double each) { return each == 0; }); };
+  index_t k = first;
+  do {
     const R* const f = g.values + k * g.stride;
     double* const b = apart + k * n;
 #pragma omp simd
     for (index_t l = 0; l < n; ++l) {
-      const double beyond_1 = excess[l] + rest[l], factor = 1 / (1 + beyond_1);
-      rest[l] = beyond_1 * factor;
+      const double beyond_1 = excess[l] + rest[l], factor = 1 / (1 + beyond_1), next = beyond_1 * factor;
+      change[l] = next - rest[l];
+      rest[l] = next;
       a[k * n + l] = factor;
       b[l] = b0[l] = (b0[l] + f[l]) * factor;
     }
+  } while (++k < top && !have_settled());
+  const index_t settled = k;
+  const double* const last = a + (settled - 1) * n;
+  for (; k < top; ++k) {
+    const R* const f = g.values + k * g.stride;
+    double* const b = apart + k * n;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) b[l] = b0[l] = (b0[l] + f[l]) * last[l];
   }
 
   double u[most_lines] = {};
@@ -36,12 +49,12 @@ NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n
       end[l] = static_cast<R>(u[l]);
     }
   }
-  for (index_t k = top - 1; k >= first; --k) {
+  for (k = top - 1; k >= first; --k) {
     R* const row = g.values + k * g.stride;
-    const double* const b = apart + k * n;
+    const double *const b = apart + k * n, *const factors = k < settled ? a + k * n : last;
 #pragma omp simd
     for (index_t l = 0; l < n; ++l) {
-      u[l] = a[k * n + l] * u[l] + b[l];
+      u[l] = factors[l] * u[l] + b[l];
       row[l] = static_cast<R>(u[l]);
     }
   }
@@ -52,12 +65,20 @@ NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n
 template <class R, class Lines>
 NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart, Lines n) {
   const index_t top = g.rows;
-  double r[most_lines], loss[most_lines], round_loss[most_lines];  // 1 - r, and 1 - r^top
+  double r[most_lines], loss[most_lines], round_loss[most_lines] = {};  // 1 - r, and 1 - r^top
+#pragma omp simd
   for (index_t l = 0; l < n; ++l) {
-    const double decay = 2 * std::asinh(std::sqrt(g.excess[l]) / 2);
-    r[l] = std::exp(-decay);
-    loss[l] = -std::expm1(-decay);
-    round_loss[l] = -std::expm1(-decay * static_cast<double>(top));
+    const double half = g.excess[l] / 2, beyond_1 = half + __builtin_elementwise_sqrt(g.excess[l] + half * half);  // of 1 / r
+    r[l] = 1 / (1 + beyond_1);
+    loss[l] = beyond_1 * r[l];
+  }
+  for (index_t bit = std::bit_floor(static_cast<std::uint64_t>(top)); bit > 0; bit /= 2) {
+    const double one_more = top & bit ? 1 : 0;
+#pragma omp simd
+    for (index_t l = 0; l < n; ++l) {
+      const double twice = round_loss[l] * (2 - round_loss[l]);
+      round_loss[l] = twice + one_more * loss[l] * (1 - twice);
+    }
   }
   double sum[most_lines] = {}, total[most_lines] = {};
   for (index_t k = 0; k < top; ++k) {

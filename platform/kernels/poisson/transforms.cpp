@@ -137,12 +137,28 @@ index_t transform_lines(V* line, const trig_plan<R>& p, const trig_section& sect
   return 0;
 }
 
+// The frequencies take the places of the points.
+template <class R>
+index_t transform_periods(R* grid, const trig_plan<R>& p, const period_section& s, bool backward) {
+  const work_area work(p.plan->work_bytes());
+  if (!work.get()) return -1;
+  const fft::real_place<R> points{grid, s.step, s.distance};
+  const fft::half_spectrum<R> spectrum{grid, grid + s.step, 0, {grid + 2 * s.step, 2 * s.step, s.step, s.distance}};
+  if (backward)
+    fft::real_backward(*p.plan, s.length, spectrum, points, s.lines, R(1), work.get());
+  else
+    fft::real_forward(*p.plan, s.length, points, spectrum, s.lines, 1 / static_cast<R>(s.length), work.get());
+  return 0;
+}
+
 template <class R, bool backward>
 index_t transform(R* line, void* const* handle, const index_t* integers, const R*, index_t* status) {
   const auto& plan = *static_cast<const trig_plan<R>*>(*handle);
   const auto& section = *reinterpret_cast<const trig_section*>(integers);
-  const index_t failure = section.is_group ? transform_lines(reinterpret_cast<vec<R>*>(line), plan, section, backward)
-                                           : transform_lines(line, plan, section, backward);
+  const index_t failure = section.kind == trig_kind::periods
+                              ? transform_periods(line, plan, *reinterpret_cast<const period_section*>(integers), backward)
+                          : section.is_group ? transform_lines(reinterpret_cast<vec<R>*>(line), plan, section, backward)
+                                             : transform_lines(line, plan, section, backward);
   if (failure != 0) *status = failure;
   return failure;
 }
@@ -150,9 +166,10 @@ index_t transform(R* line, void* const* handle, const index_t* integers, const R
 template <class R>
 index_t commit(R*, void* const* handle, const index_t* integers, const R*, index_t* status) try {
   const auto& section = *reinterpret_cast<const trig_section*>(integers);
-  const bool is_staggered = section.kind == trig_kind::staggered;
+  const bool is_staggered = section.kind == trig_kind::staggered,
+             is_mirrored = !is_staggered && section.kind != trig_kind::periods;
   auto plan = std::make_unique<trig_plan<R>>();
-  plan->reals = is_staggered ? section.length : 2 * section.length;
+  plan->reals = is_mirrored ? 2 * section.length : section.length;
   plan->plan = fft::make_real_plan<R>(plan->reals);
   if (!plan->plan) return *status = -1;
   for (index_t j = 0; is_staggered && j <= section.length / 2; ++j) {
