@@ -130,6 +130,53 @@ TEST(Transposition, OutOfPlaceEqualsPlainLoops) {
   expect_copies<cdouble>();
 }
 
+template <class T>
+T operated(char trans, const std::vector<T>& a, index_t ld, index_t i, index_t j) {
+  const T value = trans == 'T' || trans == 'C' ? a[j + i * ld] : a[i + j * ld];
+  return trans == 'C' || trans == 'R' ? conjugate(value) : value;
+}
+
+// Squares that fill registers and what is left of them, gaps between columns, results that replace an argument.
+template <class T, class Add, class InPlace>
+void expect_sums_and_exchanges(const Add& add, const InPlace& in_place) {
+  const T alpha = make_value<T>(2, 1), beta = make_value<T>(-3, 2);
+  for (const auto& [rows, columns] : {std::pair<index_t, index_t>{1, 1}, {4, 4}, {16, 16}, {37, 37}, {19, 40}}) {
+    for (const char trans : {'N', 'T', 'C', 'R'}) {
+      SCOPED_TRACE(testing::Message() << trans << ' ' << rows << " by " << columns);
+      const bool transposed = trans == 'T' || trans == 'C';
+      const index_t ld = 43;
+      const auto a = whole_numbers<T>(ld * ld, 3), b = whole_numbers<T>(ld * ld, 5);
+      std::vector<T> sum = a, apart = b, expected = a, exchanged = a, expected_apart = b, expected_exchanged = a;
+      for (index_t j = 0; j < columns; ++j) {
+        for (index_t i = 0; i < rows; ++i) {
+          expected[i + j * ld] = alpha * a[i + j * ld] + beta * operated(trans, b, ld, i, j);
+          expected_apart[i + j * ld] = alpha * operated(trans, a, ld, i, j) + beta * operated(trans, b, ld, i, j);
+        }
+      }
+      add('C', 'N', trans, rows, columns, alpha, a.data(), ld, beta, b.data(), ld, sum.data(), ld, 1, 1, 1);
+      EXPECT_EQ(sum, expected);
+      sum = a;
+      add('C', 'N', trans, rows, columns, alpha, sum.data(), ld, beta, b.data(), ld, sum.data(), ld, 1, 1, 1);
+      EXPECT_EQ(sum, expected);
+      add('C', trans, trans, rows, columns, alpha, a.data(), ld, beta, b.data(), ld, apart.data(), ld, 1, 1, 1);
+      EXPECT_EQ(apart, expected_apart);
+
+      for (index_t j = 0; j < (transposed ? rows : columns); ++j) {
+        for (index_t i = 0; i < (transposed ? columns : rows); ++i)
+          expected_exchanged[i + j * ld] = alpha * operated(trans, a, ld, i, j);
+      }
+      in_place('C', trans, rows, columns, alpha, exchanged.data(), ld, ld, 1, 1);
+      EXPECT_EQ(exchanged, expected_exchanged);
+    }
+  }
+}
+TEST(Transposition, SumsAndInPlaceEqualPlainLoops) {
+  expect_sums_and_exchanges<float>(nuq_trans_nuq_somatadd, nuq_trans_nuq_simatcopy);
+  expect_sums_and_exchanges<double>(nuq_trans_nuq_domatadd, nuq_trans_nuq_dimatcopy);
+  expect_sums_and_exchanges<cfloat>(nuq_trans_nuq_comatadd, nuq_trans_nuq_cimatcopy);
+  expect_sums_and_exchanges<cdouble>(nuq_trans_nuq_zomatadd, nuq_trans_nuq_zimatcopy);
+}
+
 TEST(Transposition, InPlaceRunsOnlyWhereBlocksGoEvenly) {
   alignas(64) static float a[64 * 64];
   static std::atomic<int> calls;

@@ -6,10 +6,97 @@
 
 #include "platform/core/services.h"
 #include "platform/kernels/blas/copy.hpp"
+#include "platform/kernels/fft/vectors.hpp"
 #include "platform/kernels/registry.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq {
+
+// The sum may stand where one of the matrices did.
+template <class R>
+NUQ_INLINE_IN_CLONES void add_columns(index_t rows, index_t columns, R alpha, const R* a, index_t lda, R beta, const R* b,
+                                      index_t ldb, R* c, index_t ldc) {
+  for (index_t j = 0; j < columns; ++j) {
+#pragma omp simd
+    for (index_t i = 0; i < rows; ++i) c[i + j * ldc] = alpha * a[i + j * lda] + beta * b[i + j * ldb];
+  }
+}
+
+template <class R>
+struct operand {
+  R factor;
+  const R* at;
+  index_t ld;
+  bool is_transposed;
+
+  NUQ_INLINE_IN_CLONES R element(index_t i, index_t j) const {
+    return factor * (is_transposed ? at[j + i * ld] : at[i + j * ld]);
+  }
+  // Columns of a square that fills registers.
+  NUQ_INLINE_IN_CLONES void load_square(index_t i, index_t j, fft::vec<R>* columns) const {
+    const R* const first = is_transposed ? at + j + i * ld : at + i + j * ld;
+    for (index_t k = 0; k < fft::width<R>; ++k) columns[k] = factor * fft::load(first + k * ld);
+    if (is_transposed) fft::transpose<R>(columns);
+  }
+};
+
+template <class R>
+NUQ_INLINE_IN_CLONES void add_in_squares(index_t rows, index_t columns, operand<R> a, operand<R> b, R* c, index_t ldc) {
+  constexpr index_t width = fft::width<R>;
+  const index_t whole_rows = rows / width * width, whole_columns = columns / width * width;
+  for (index_t j = 0; j < whole_columns; j += width) {
+    for (index_t i = 0; i < whole_rows; i += width) {
+      fft::vec<R> x[width], y[width];
+      a.load_square(i, j, x);
+      b.load_square(i, j, y);
+      for (index_t k = 0; k < width; ++k) fft::store(c + i + (j + k) * ldc, x[k] + y[k]);
+    }
+  }
+  for (index_t j = 0; j < columns; ++j) {
+    for (index_t i = j < whole_columns ? whole_rows : 0; i < rows; ++i) c[i + j * ldc] = a.element(i, j) + b.element(i, j);
+  }
+}
+
+// Squares that fill registers change places with their mirror images.
+template <class R>
+NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, R alpha, R* a, index_t ld) {
+  constexpr index_t tile = fft::width<R>;
+  const index_t whole = order / tile * tile;
+  for (index_t j = 0; j < whole; j += tile) {
+    for (index_t i = 0; i <= j; i += tile) {
+      fft::vec<R> above[tile], below[tile];
+      R *const upper = a + i + j * ld, *const lower = a + j + i * ld;
+      for (index_t k = 0; k < tile; ++k) above[k] = alpha * fft::load(upper + k * ld);
+      fft::transpose<R>(above);
+      for (index_t k = 0; k < tile; ++k) below[k] = alpha * fft::load(lower + k * ld);
+      fft::transpose<R>(below);
+      for (index_t k = 0; k < tile; ++k) fft::store(lower + k * ld, above[k]);
+      for (index_t k = 0; k < tile; ++k) fft::store(upper + k * ld, below[k]);
+    }
+  }
+  for (index_t j = whole; j < order; ++j) {
+    for (index_t i = 0; i <= j; ++i) {
+      const R above = a[i + j * ld];
+      a[i + j * ld] = alpha * a[j + i * ld];
+      a[j + i * ld] = alpha * above;
+    }
+  }
+}
+
+#define NUQ_REAL_MATRICES(R)                                                                                                  \
+  NUQ_PROCESSOR_CLONES void add(index_t rows, index_t columns, R alpha, const R* a, index_t lda, R beta, const R* b,          \
+                                index_t ldb, R* c, index_t ldc) {                                                             \
+    add_columns(rows, columns, alpha, a, lda, beta, b, ldb, c, ldc);                                                          \
+  }                                                                                                                           \
+  NUQ_PROCESSOR_CLONES void add(index_t rows, index_t columns, const operand<R>& a, const operand<R>& b, R* c, index_t ldc) { \
+    add_in_squares(rows, columns, a, b, c, ldc);                                                                              \
+  }                                                                                                                           \
+  NUQ_PROCESSOR_CLONES void transpose_square(index_t order, R alpha, R* a, index_t ld) {                                      \
+    transpose_in_place(order, alpha, a, ld);                                                                                  \
+  }
+NUQ_REAL_MATRICES(float)
+NUQ_REAL_MATRICES(double)
+
 namespace {
 
 // `rows` and `columns` are the source's. The letters: N, T, C (transposed and conjugated), R (conjugated).
@@ -60,6 +147,10 @@ void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* a
   const shape s(order, trans, rows, columns);
   if (rows <= 0 || columns <= 0) return;
   const index_t m = s.rows, n = s.columns, count = m * n;
+  if (lda == ldb && !s.is_transposed()) return copy_matrix(s.trans, m, n, alpha, ab, lda, ab, ldb);
+  if constexpr (!is_complex<T>) {
+    if (s.is_transposed() && m == n && lda == ldb) return transpose_square(n, alpha, ab, lda);
+  }
   const work_array<T> copy = make_work<T>(count);
   T* const dense = copy ? copy.get() : ab;
   for (index_t j = 0; j < n; ++j) std::copy_n(ab + j * lda, m, dense + j * m);  // towards the front, if anywhere
@@ -99,6 +190,14 @@ template <class T>
 void omatadd(int order, int transa, int transb, index_t rows, index_t columns, T alpha, const T* a, index_t lda, T beta,
              const T* b, index_t ldb, T* c, index_t ldc, int, int, int) {
   const shape target(order, 'N', rows, columns), first(order, transa, rows, columns), second(order, transb, rows, columns);
+  if constexpr (!is_complex<T>) {
+    if (!first.is_transposed() && !second.is_transposed())
+      return add(target.rows, target.columns, alpha, a, lda, beta, b, ldb, c, ldc);
+    if (std::min(rows, columns) >= fft::width<T>) {
+      return add(target.rows, target.columns, operand<T>{alpha, a, lda, first.is_transposed()},
+                 operand<T>{beta, b, ldb, second.is_transposed()}, c, ldc);
+    }
+  }
   const auto element = [](const shape& s, const T* x, index_t ld, index_t i, index_t j) {
     const T value = s.is_transposed() ? x[j + i * ld] : x[i + j * ld];
     return s.is_conjugated() ? conjugate(value) : value;
