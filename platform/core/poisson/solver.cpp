@@ -6,10 +6,13 @@
 
 #include "platform/core/memory_size.hpp"
 #include "platform/core/poisson/grid_solve.hpp"
+#include "platform/core/poisson/whole_periods.hpp"
 
 using nuq::poisson::ends;
 
-struct nuq_poisson_solver : nuq::poisson::problem {};
+struct nuq_poisson_solver : nuq::poisson::problem {
+  nuq::poisson::whole_periods whole;
+};
 
 namespace {
 
@@ -19,6 +22,13 @@ bool read_pair(const char* letters, ends& pair) {
     if (std::strncmp(letters, pairs[i], 2) == 0) return pair = static_cast<ends>(i), true;
   }
   return false;
+}
+
+template <class R>
+int solve(nuq_poisson_handle handle, R* grid, const R* const* slopes) {
+  if (!handle || !grid) return NUQ_POISSON_WRONG_ARGUMENT;
+  if (handle->whole.is_planned() && handle->has_solution) return handle->whole.solve(grid);
+  return nuq::poisson::grid_solve(*handle, grid, slopes).run();
 }
 
 }  // namespace
@@ -47,8 +57,12 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
   }
   if (bytes > nuq::address_space) return NUQ_POISSON_NO_MEMORY;
   std::fill_n(solver->integers.begin() + 19, 10, 1);  // positions in the empty array of reals
-  for (int a = 0; a + 1 < dimensions; ++a) {
-    if (!solver->plan_axis(a)) return NUQ_POISSON_NO_MEMORY;
+  if (nuq::poisson::whole_periods::suits(*solver)) {
+    if (!solver->whole.plan(*solver)) return NUQ_POISSON_NO_MEMORY;
+  } else {
+    for (int a = 0; a + 1 < dimensions; ++a) {
+      if (!solver->plan_axis(a)) return NUQ_POISSON_NO_MEMORY;
+    }
   }
   solver->find_modes();
   solver->has_solution = !solver->lacks_solution();
@@ -59,10 +73,10 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
 }
 
 int nuq_poisson_d_solve(nuq_poisson_handle handle, double* grid, const double* const* slopes) {
-  return handle && grid ? nuq::poisson::grid_solve(*handle, grid, slopes).run() : NUQ_POISSON_WRONG_ARGUMENT;
+  return solve(handle, grid, slopes);
 }
 int nuq_poisson_s_solve(nuq_poisson_handle handle, float* grid, const float* const* slopes) {
-  return handle && grid ? nuq::poisson::grid_solve(*handle, grid, slopes).run() : NUQ_POISSON_WRONG_ARGUMENT;
+  return solve(handle, grid, slopes);
 }
 void nuq_poisson_free(nuq_poisson_handle* handle) {
   if (!handle) return;
