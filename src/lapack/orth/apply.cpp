@@ -30,21 +30,24 @@ class application {
         total_(from_left ? n : m),
         piece_work_(work + k * nb) {}
 
-  void work(int rank, int size) {
-    const index_t count = blocks_.count();
-    // In the order of their use.
-    const bool last_first = (from_left_ != is_adjoint_) == (Form::is_forward == Form::by_columns);
-    const auto block_at = [&](index_t step) { return blocks_[last_first ? count - 1 - step : step]; };
-    for (index_t step; (step = joined_.fetch_add(1, std::memory_order_relaxed)) < count;) {
+  index_t count() const { return blocks_.count(); }
+
+  // Those that no other thread has taken.
+  void join_blocks() {
+    for (index_t step; (step = joined_.fetch_add(1, std::memory_order_relaxed)) < count();) {
       const auto block = block_at(step);
       blocks_.join(block, block.first);
     }
+  }
+
+  void work(int rank, int size) {
+    join_blocks();
     nuq_barrier_wait(&all_joined_, rank, size);
 
     const index_t width = std::min(widest_piece, quotient_up(total_, size));
     T* const own_work = piece_work_ + rank * widest_piece * blocks_.nb;
     const auto apply_all = [&](range piece, T* c, index_t ldc) {
-      for (index_t step = 0; step < count; ++step) apply(block_at(step), piece.length, c, ldc, own_work);
+      for (index_t step = 0; step < count(); ++step) apply(block_at(step), piece.length, c, ldc, own_work);
     };
     // Rows of several threads share cache lines, which these would take from each other for every reflector: each works on a
     // copy, if there is memory for one.
@@ -63,8 +66,16 @@ class application {
   }
 
  private:
+  using block = typename reflector_blocks<T, Form>::block;
+
+  // In the order of their use.
+  block block_at(index_t step) const {
+    const bool last_first = (from_left_ != is_adjoint_) == (Form::is_forward == Form::by_columns);
+    return blocks_[last_first ? count() - 1 - step : step];
+  }
+
   // To `width` columns of C, or rows, which begin at c.
-  void apply(const typename reflector_blocks<T, Form>::block& block, index_t width, T* c, index_t ldc, T* work) const {
+  void apply(const block& block, index_t width, T* c, index_t ldc, T* work) const {
     const range places = block.places;
     // Rows hold the adjoint of what the factorization applied.
     const char* const trans = is_adjoint_ == Form::by_columns ? "C" : "N";
@@ -102,20 +113,24 @@ void apply(const char* side, const char* trans, const index_t* m, const index_t*
   // To join reflectors takes longer the more there are in a block, which only many columns of C, or rows, make up for.
   constexpr index_t few = 300, block_for_few = 32;
   const index_t tuned = self.tuning(query::block, options, *m, *n, *k),
-                nb = others > few ? tuned : std::min(tuned, block_for_few);
+                best_nb = others > few ? tuned : std::min(tuned, block_for_few), nb = std::min(best_nb, *k);
   const index_t smallest = std::max<index_t>(2, self.tuning(query::smallest_block, options, *m, *n, *k));
   // Only the routines for QR look at the smallest block before they answer.
   constexpr bool is_qr = Form::is_forward && Form::by_columns;
-  const bool asks_for_blocks = nb < *k && (nb >= smallest || !is_qr);
-  const index_t length = asks_for_blocks ? std::max(others, application<T, Form>::work_length(threads, *k, nb)) : others;
+  const bool asks_for_blocks = best_nb < *k && (best_nb >= smallest || !is_qr);
+  const index_t used = application<T, Form>::work_length(threads, *k, nb);
+  const index_t length = asks_for_blocks ? std::max(others, used) : others;
   if (is_question) return answer_length(work, length);
-  if (nb < smallest || nb >= *k) return one_by_one(length);
+  if (best_nb < smallest) return one_by_one(length);
 
-  const workspace<T> space(work, *lwork, length);
+  // A single block takes more than was asked for, which would often be larger than the matrix.
+  const workspace<T> space(work, *lwork, used);
   if (!space) return one_by_one(length);
   application<T, Form> whole(from_left, is_adjoint, *m, *n, *k, a, *lda, tau, c, *ldc, nb, space.get());
   const double operations = 4.0 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*k);
-  run_region(paying_threads(threads, operations, 0), [&](int rank, int size) { whole.work(rank, size); });
+  const int paying = paying_threads(threads, operations, 0);
+  if (whole.count() < paying) whole.join_blocks();  // one after the other, on all threads
+  run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
   answer_length(work, length);
 }
 

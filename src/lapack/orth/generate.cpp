@@ -29,11 +29,18 @@ class generation {
         vectors_(update_work_ + lines_ * nb),
         vectors_step_(Form::by_columns ? length_ : nb) {}
 
-  void work(int rank, int size) {
-    const index_t count = blocks_.count(), k = blocks_.k;
-    for (index_t i; (i = joined_.fetch_add(1, std::memory_order_relaxed)) < count;) {
+  index_t count() const { return blocks_.count(); }
+
+  // Those that no other thread has taken.
+  void join_blocks() {
+    for (index_t i; (i = joined_.fetch_add(1, std::memory_order_relaxed)) < count();) {
       blocks_.join(blocks_[i], line_of(blocks_[i].first));
     }
+  }
+
+  void work(int rank, int size) {
+    const index_t count = blocks_.count(), k = blocks_.k;
+    join_blocks();
     const range without_reflector = Form::is_forward ? range{k, lines_ - k} : range{0, lines_ - k};
     const range share = split::balanced(length_, size, rank);
     make_identity(share, without_reflector);
@@ -149,6 +156,7 @@ void generate(const index_t* m, const index_t* n, const index_t* k, T* a, const 
     generation<T, Form> whole(*m, *n, *k, a, *lda, tau, nb, used);
     // The threads meet twice for each block: only very long work gains where they share their cores.
     const int paying = threads_that_pay_for(time_for(4 * product, 0), threads, 5 * long_work);
+    if (whole.count() < paying) whole.join_blocks();  // one after the other, on all threads
     run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
   } else {
     Form::generate_unblocked(m, n, k, a, lda, tau, used, info);

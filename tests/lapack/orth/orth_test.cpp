@@ -64,8 +64,14 @@ TYPED_TEST(Orth, GeneratesWhatOneThreadGenerates) {
   const with_tuning tuning(with_blocks(16));
   in_every_team([] {
     for_each_form([]<class Form>(Form, const char* name, const auto& generate, const auto&) {
-      for (const size s :
-           {size{31, 20, 20}, {47, 20, 16}, {48, 48, 48}, {60, 60, 40}, {100, 53, 53}, {100, 53, 17}, {70, 50, 16}}) {
+      for (const size s : {size{31, 20, 20},
+                           {47, 20, 16},
+                           {48, 48, 48},
+                           {60, 60, 40},
+                           {100, 53, 53},
+                           {100, 53, 17},
+                           {70, 50, 16},
+                           {200, 13, 13}}) {
         SCOPED_TRACE(testing::Message() << name << ", " << s.length << " by " << s.lines << ", " << s.k << " reflectors");
         const reflectors<T, Form> r(s.length, s.lines, s.k);
         const index_t *const m = r.stored.rows(), *const n = r.stored.columns(), question = -1, least = s.lines;
@@ -99,7 +105,7 @@ TYPED_TEST(Orth, AppliesWhatOneThreadApplies) {
   const with_tuning tuning(with_blocks(16));
   in_every_team([&] {
     for_each_form([&]<class Form>(Form, const char* name, const auto&, const auto& apply) {
-      for (const size s : {size{31, 20, 20}, {47, 47, 30}, {48, 2, 48}, {100, 300, 53}}) {
+      for (const size s : {size{31, 20, 20}, {47, 47, 30}, {48, 2, 48}, {100, 300, 53}, {60, 300, 11}, {60, 300, 1}}) {
         const reflectors<T, Form> r(s.order, s.k, s.k);
         for (const char side : {'L', 'r'}) {
           const index_t m = side == 'L' ? s.order : s.others, n = side == 'L' ? s.others : s.order, question = -1;
