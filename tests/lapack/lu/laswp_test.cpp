@@ -25,6 +25,7 @@ const exchange_case cases[] = {
     {"backward", 2, 6, -1, {0, 6, 3, 10, 4, 5}, false},
     {"every second pivot", 2, 5, 2, {0, 6, 0, 9, 0, 1, 0, 5}, false},
     {"every second pivot, backward", 2, 5, -2, {0, 6, 0, 9, 0, 1, 0, 5}, false},
+    {"one exchange, for which columns are tall", 3, 3, 1, {0, 0, 7}, false},
     {"no stride", 1, 3, 0, {2, 3, 1}, false},
     {"no rows", 3, 2, 1, {0, 0, 0}, false},
     {"a pivot of 0 ends the exchanges", 1, 4, 1, {5, 6, 0, 7}, true},
