@@ -21,7 +21,8 @@ struct transform_case {
   int domain;  // 0 complex, 39 reals with complex frequencies, or a packed format
   sizes lengths;
   index_t transforms = 1;
-  index_t gap = 0;  // elements between those of the first dimension, and between transforms
+  index_t gap = 0;              // elements between those of the first dimension, and between transforms
+  bool are_neighbours = false;  // the transforms: the next element of each stands behind the others'
 };
 
 const transform_case cases[] = {
@@ -55,6 +56,7 @@ const transform_case cases[] = {
     {"odd reals that fill vectors", 39, {35}, 17},
     {"one real", 39, {1}, 2},
     {"a long line of reals", 39, {1200}},
+    {"one in four steps", 39, {2 * 2240}},
     {"twice a prime", 39, {2 * 41}, 9},
     {"a long prime of reals", 39, {2053}},
     {"one real in two dimensions", 39, {1, 1}},
@@ -109,6 +111,18 @@ class transform_problem {
       element[0] = static_cast<R>(data_[number].real());
       if (c_.domain == 0) element[1] = static_cast<R>(data_[number].imag());
     });
+  }
+
+  void spoil(index_t transform) {
+    first_[offset(sizes(lengths_.size()), transform, true)] = std::numeric_limits<R>::quiet_NaN();
+  }
+  index_t transforms_without_numbers() const {
+    std::vector<bool> found(c_.transforms);
+    for_each(lengths_, [&](index_t t, const sizes& at, index_t) {
+      wide value;
+      if (read_frequency(at, t, value) && !(std::norm(value) >= 0)) found[t] = true;
+    });
+    return std::count(found.begin(), found.end(), true);
   }
 
   std::array<std::vector<R>, 2> arrays() const { return {first_, second_}; }
@@ -167,7 +181,7 @@ class transform_problem {
   void make() {
     const int rank = static_cast<int>(lengths_.size());
     const bool halved = c_.domain == 39, packed = c_.domain >= 54;
-    index_t data = 1 + c_.gap, frequency = 1 + c_.gap;
+    index_t data = c_.are_neighbours ? c_.transforms : 1 + c_.gap, frequency = data;
     for (int d = 0; d < rank; ++d) {
       const index_t n = lengths_[d], with_zeros = n / 2 * 2 + 2;
       data_strides_.push_back(data);
@@ -178,6 +192,7 @@ class transform_problem {
     data_distance_ = data + c_.gap;
     frequency_distance_ = frequency + (halved && in_place_ ? 0 : c_.gap);
     const index_t room = std::max(data_distance_, 2 * frequency_distance_) * c_.transforms * 2;
+    if (c_.are_neighbours) data_distance_ = frequency_distance_ = 1;
     first_.resize(room);
     second_.assign(room, R(77));
 
@@ -191,7 +206,7 @@ class transform_problem {
       DftSetValue(handle_, NUQ_DFT_STORAGE, NUQ_DFT_REAL_STORAGE);
       DftSetValue(handle_, NUQ_DFT_PACKED_FORMAT, c_.domain);
     }
-    if (c_.gap != 0) {  // otherwise the library finds the same by itself
+    if (c_.gap != 0 || c_.are_neighbours) {  // otherwise the library finds the same by itself
       DftSetValue(handle_, NUQ_DFT_INPUT_STRIDES, data_strides_.data());
       DftSetValue(handle_, NUQ_DFT_OUTPUT_STRIDES, frequency_strides_.data());
       DftSetValue(handle_, NUQ_DFT_INPUT_DISTANCE, data_distance_);
@@ -319,11 +334,18 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
   for (const index_t n : lengths) {
     some.insert(some.end(), {{"complex", 0, {n}}, {"several", 0, {n}, 9}, {"with gaps", 0, {n}, 9, 1}, {"real", 39, {2 * n}}});
   }
+  for (index_t n = 1; n < 100; ++n) {
+    some.insert(some.end(), {{"reals", 39, {n}}, {"lines of reals", 39, {n}, 9}, {"columns of reals", 39, {n}, 18, 0, true}});
+  }
+  for (const sizes& lengths : {sizes{4, 5, 3}, sizes{8, 8, 8}, sizes{7, 2, 3, 4}}) {
+    some.insert(some.end(), {{"blocks", 0, lengths, 3}, {"blocks of reals", 39, lengths, 3}});
+  }
   for (index_t n = 1; n <= 30; ++n) {
     for (const index_t rows : {1, 2, 3, 7, 8, 13, 30}) some.push_back({"planes of reals", 39, {n, rows}, 2});
   }
   for (const transform_case& c : some) {
     for (const bool in_place : {true, false}) {
+      if (in_place && c.are_neighbours) continue;
       SCOPED_TRACE(testing::Message() << testing::PrintToString(c.lengths) << ", " << c.name << (in_place ? ", in place" : ""));
       transform_problem<TypeParam> p(c, in_place);
       p.put_data();
@@ -331,6 +353,23 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
       EXPECT_LT(p.frequency_error(), 8);
       EXPECT_EQ(p.backward(), 0);
       EXPECT_LT(p.data_error(), 8);
+    }
+  }
+}
+
+// However lines share vectors, what isn't a number in one of them stays there.
+TYPED_TEST(Transform, LeavesOtherLinesAlone) {
+  const with gate(nuq_core_least_share, 2500);
+  constexpr index_t lines = 19, spoilt = 9;
+  for (const int domain : {0, 39}) {
+    for (const index_t n : {2, 5, 8, 15, 16, 24, 33, 40, 64, 82, 101, 750}) {
+      SCOPED_TRACE(testing::Message() << (domain == 0 ? "complex " : "real ") << n);
+      const transform_case c{"", domain, {n}, lines};
+      transform_problem<TypeParam> p(c, false);
+      p.put_data();
+      p.spoil(spoilt);
+      EXPECT_EQ(p.forward(), 0);
+      EXPECT_EQ(p.transforms_without_numbers(), 1);
     }
   }
 }

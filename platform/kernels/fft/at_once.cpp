@@ -4,6 +4,7 @@
 
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/sums.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 
 namespace nuq::fft {
@@ -28,6 +29,18 @@ int short_lines(void* input, void* output, dfti_descriptor* d) {
   return 0;
 }
 template <class R, bool backward>
+int one_short_line(void* input, void* output, dfti_descriptor* d) {
+  transform_one_short_line(static_cast<int>(d->length), static_cast<const R*>(input), static_cast<R*>(target(input, output, d)),
+                           backward, d->scale<R>(backward));
+  return 0;
+}
+template <class R, bool backward>
+int summed_lines(void* input, void* output, dfti_descriptor* d) {
+  sum_lines(complex_plan<R>(d).sums.data(), d->length, static_cast<const R*>(input), 2 * d->input_distance,
+            static_cast<R*>(target(input, output, d)), 2 * d->output_distance, d->transforms, backward, d->scale<R>(backward));
+  return 0;
+}
+template <class R, bool backward>
 int quartered_lines(void* input, void* output, dfti_descriptor* d) {
   transform_quartered_lines(static_cast<int>(d->length), input_place<R>(input, d), output_place<R>(input, output, d),
                             d->transforms, backward, d->scale<R>(backward));
@@ -37,14 +50,6 @@ template <class R, bool backward>
 int folded_lines(void* input, void* output, dfti_descriptor* d) {
   transform_folded_lines(complex_plan<R>(d).fold, input_place<R>(input, d), output_place<R>(input, output, d), d->transforms,
                          backward, d->scale<R>(backward));
-  return 0;
-}
-
-template <class R, bool backward>
-int short_reals(void* input, void* output, dfti_descriptor* d) {
-  transform_short_reals(static_cast<int>(d->length / 2), static_cast<const R*>(input), d->input_distance * (backward ? 2 : 1),
-                        static_cast<R*>(target(input, output, d)), d->output_distance * (backward ? 1 : 2), d->transforms,
-                        backward, d->scale<R>(backward));
   return 0;
 }
 
@@ -80,31 +85,93 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
   return 0;
 }
 
-// Rows and columns of a small plane, with its half of the frequencies between them.
+template <class R, bool backward>
+int direct_reals(void* input, void* output, dfti_descriptor* d) {
+  transform_direct_reals(static_cast<int>(d->length), static_cast<const R*>(input), d->input_distance * (backward ? 2 : 1),
+                         static_cast<R*>(target(input, output, d)), d->output_distance * (backward ? 1 : 2), d->transforms,
+                         backward, d->scale<R>(backward));
+  return 0;
+}
+
+template <class R, bool backward>
+int summed_reals(void* input, void* output, dfti_descriptor* d) {
+  sum_reals(real_plan<R>(d).sums.data(), d->length, static_cast<const R*>(input), d->input_distance * (backward ? 2 : 1),
+            static_cast<R*>(target(input, output, d)), d->output_distance * (backward ? 1 : 2), d->transforms, backward,
+            d->scale<R>(backward));
+  return 0;
+}
+
+// Of an array without gaps, lines along a dimension in whose way `inner` neighbours stand side by side.
+template <class R>
+void transform_across(const dfti_descriptor* node, index_t inner, index_t elements, R* from, R* to, bool backward) {
+  for (index_t set = 0; set < elements; set += inner * node->length) {
+    transform_short_lines(static_cast<int>(node->length), complex_place<R>(from + 2 * set, inner, 1),
+                          complex_place<R>(to + 2 * set, inner, 1), inner, backward, node->scale<R>(backward));
+  }
+}
+
+template <class R, bool backward>
+int complex_block(void* input, void* output, dfti_descriptor* d) {
+  const index_t n = d->length, elements = d->elements;
+  R* from = static_cast<R*>(input);
+  R* to = static_cast<R*>(target(input, output, d));
+  for (index_t i = 0; i < d->transforms; ++i, from += 2 * d->input_distance, to += 2 * d->output_distance) {
+    transform_short_lines(static_cast<int>(n), complex_place<R>(from, 1, n), complex_place<R>(to, 1, n), elements / n, backward,
+                          d->scale<R>(backward));
+    index_t inner = n;
+    for (const dfti_descriptor* node = d->child; node; inner *= node->length, node = node->child)
+      transform_across(node, inner, elements, to, to, backward);
+  }
+  return 0;
+}
+
+// Rows of reals and the other dimensions of their half of the frequencies, which stand in a copy between the rows and the last
+// dimension.
 constexpr index_t most_frequencies = (longest_side(row_lengths()) / 2 + 1) * longest_side(short_lengths());
 template <class R, bool backward>
-int real_plane(void* input, void* output, dfti_descriptor* d) {
-  const dfti_descriptor* const second = d->child;
-  const index_t n = d->length, m = second->length, columns = n / 2 + 1;
+int real_block(void* input, void* output, dfti_descriptor* d) {
+  const dfti_descriptor *const second = d->child, *const last = last_dimension(d->child);
+  const index_t n = d->length, columns = n / 2 + 1, elements = d->complex_elements, lines = elements / last->length;
+  const int height = static_cast<int>(last->length);
   alignas(64) R near[2 * most_frequencies];
   for (index_t i = 0; i < d->transforms; ++i) {
     R* const from = static_cast<R*>(input) + i * d->input_distance * (backward ? 2 : 1);
     R* const to = static_cast<R*>(target(input, output, d)) + i * d->output_distance * (backward ? 1 : 2);
     const auto rows = [&](const R* start, index_t line, R* end, index_t end_line) {
-      transform_row_pairs(static_cast<int>(n), start, line, end, end_line, m, backward, d->scale<R>(backward));
+      transform_row_pairs(static_cast<int>(n), start, line, end, end_line, elements / columns, backward, d->scale<R>(backward));
     };
-    const R scale = second->scale<R>(backward);
-    if (backward) {
-      transform_short_columns(static_cast<int>(m), from, 2 * second->input_stride, near, 2 * columns, columns,
-                              n % 2 == 0 ? n / 2 : 0, scale);
-      rows(near, 2 * columns, to, second->output_stride);
-    } else {
+    const auto between = [&] {
+      index_t inner = columns;
+      for (const dfti_descriptor* node = second; node != last; inner *= node->length, node = node->child)
+        transform_across(node, inner, elements, near, near, backward);
+    };
+    const R scale = last->scale<R>(backward);
+    const place<R> all = complex_place<R>(near, lines, 1);
+    if (!backward) {
       rows(from, second->input_stride, near, 2 * columns);
-      transform_short_lines(static_cast<int>(m), complex_place<R>(near, columns, 1),
-                            complex_place<R>(to, second->output_stride, 1), columns, false, scale);
+      between();
+      transform_short_lines(height, all, complex_place<R>(to, last->output_stride, 1), lines, false, scale);
+      continue;
     }
+    if (last == second)
+      transform_short_columns(height, from, 2 * last->input_stride, near, 2 * columns, columns, n % 2 == 0 ? n / 2 : 0, scale);
+    else
+      transform_short_lines(height, complex_place<R>(from, last->input_stride, 1), all, lines, true, scale);
+    between();
+    rows(near, 2 * columns, to, second->output_stride);
   }
   return 0;
+}
+
+// Whether all dimensions but the first are short, and on either side each begins where the one before has ended.
+bool is_small_block(const dfti_descriptor* d) {
+  if (!is_short(d->child->length)) return false;
+  for (const dfti_descriptor* node = d->child; node->child; node = node->child) {
+    const bool go_on = node->child->input_stride == node->input_stride * node->length &&
+                       node->child->output_stride == node->output_stride * node->length;
+    if (!go_on || !is_short(node->child->length)) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -117,14 +184,24 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
     d->compute.of<R>(true) = backward;
   };
   const bool follow_each_other = d->input_stride == 1 && d->output_stride == 1;
-  if (d->elements * d->transforms > most_elements) return;
-  if (d->rank == 2 && has_reals && d->storage == dft::complex_storage && follow_each_other) {
-    if (is_one_of(d->length, row_lengths()) && is_short(d->child->length)) choose(real_plane<R, false>, real_plane<R, true>);
+  if (d->rank > 1) {  // whatever their number
+    if (!follow_each_other || !is_small_block(d)) return;
+    const dfti_descriptor* const second = d->child;
+    if (!has_reals && is_short(d->length) && second->input_stride == d->length && second->output_stride == d->length)
+      choose(complex_block<R, false>, complex_block<R, true>);
+    const bool have_room =
+        d->rank == 2 || (second->output_stride == d->complex_length && d->complex_elements <= most_frequencies);
+    if (has_reals && d->storage == dft::complex_storage && is_one_of(d->length, row_lengths()) && have_room)
+      choose(real_block<R, false>, real_block<R, true>);
     return;
   }
-  if (d->rank != 1) return;
+  if (d->elements * d->transforms > most_elements) return;
   if (!has_reals) {
-    if (is_short(d->length))
+    if (follow_each_other && has_sums<R>(d->length) && d->transforms < many_lines)
+      choose(summed_lines<R, false>, summed_lines<R, true>);
+    else if (follow_each_other && is_one_of(d->length, shortest_lengths()) && d->transforms == 1)
+      choose(one_short_line<R, false>, one_short_line<R, true>);
+    else if (is_short(d->length))
       choose(short_lines<R, false>, short_lines<R, true>);
     else if (follow_each_other && is_quartered(d->length))
       choose(quartered_lines<R, false>, quartered_lines<R, true>);
@@ -132,12 +209,13 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
       choose(folded_lines<R, false>, folded_lines<R, true>);
     return;
   }
-  if (d->storage != dft::complex_storage || !follow_each_other || d->length % 2 != 0) return;
-  if (are_short_reals(d->length, d->transforms))
-    choose(short_reals<R, false>, short_reals<R, true>);
-  else if (d->transforms == 1 && is_quartered(d->length / 2))
+  if (d->storage != dft::complex_storage || !follow_each_other) return;
+  if (go_directly(d->length, d->transforms)) return choose(direct_reals<R, false>, direct_reals<R, true>);
+  if (go_by_sums(d->length, d->transforms)) return choose(summed_reals<R, false>, summed_reals<R, true>);
+  if (d->transforms != 1 || d->length % 2 != 0) return;
+  if (is_quartered(d->length / 2))
     choose(one_real_line<R, false, false>, one_real_line<R, true, false>);
-  else if (d->transforms == 1 && real_plan<R>(d).fold.rows > 0)
+  else if (real_plan<R>(d).fold.rows > 0)
     choose(one_real_line<R, false, true>, one_real_line<R, true, true>);
 }
 template void choose_function<float>(dfti_descriptor*, bool);

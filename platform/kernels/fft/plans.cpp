@@ -12,6 +12,7 @@
 #include "platform/kernels/fft/chirps.hpp"
 #include "platform/kernels/fft/lines.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
+#include "platform/kernels/fft/sums.hpp"
 
 namespace nuq::fft {
 namespace {
@@ -244,7 +245,7 @@ index_t choose_sides(fold_plan<R>& fold, index_t length, std::integer_sequence<i
 template <class R>
 void plan_fold(line_plan<R>& plan) {
   // Many longer lines come from memory faster in other ways: the elements of a column lie far apart.
-  constexpr index_t longest = 8192 / (2 * sizeof(R));
+  constexpr index_t longest = 1280;
   if (plan.length > longest) return;
   fold_plan<R>& fold = plan.fold;
   const index_t vectors = choose_sides(fold, plan.length, folded_sides());
@@ -270,6 +271,28 @@ void plan_narrow(line_plan<R>& plan) {
   plan.narrow = plan_side<R>(rows);
 }
 
+// For each element up to the middle, what its part in the frequencies is multiplied by: all of them for reals, with -sin beside
+// cos, otherwise those from 1 on, which have either twice. The last ones come twice if they don't fill a vector.
+template <class R>
+void plan_sums(line_plan<R>& plan, index_t length, bool are_reals) {
+  constexpr index_t together = width<R> / 2;
+  const index_t first = are_reals ? 0 : 1, frequencies = length / 2 + 1 - first;
+  const root_table roots(length);
+  for (index_t j = 1; j <= length / 2; ++j) {
+    for (index_t group = 0; group < frequencies; group += together) {
+      std::array<R, 2 * width<R>> cos_and_sin;
+      for (index_t i = 0; i < together; ++i) {
+        const index_t k = first + std::min(group, frequencies - together) + i;
+        const auto root = roots.at<R>(j * k % length);
+        cos_and_sin[2 * i] = root.real();
+        cos_and_sin[2 * i + 1] = are_reals ? root.imag() : root.real();
+        cos_and_sin[width<R> + 2 * i] = cos_and_sin[width<R> + 2 * i + 1] = -root.imag();
+      }
+      plan.sums.insert(plan.sums.end(), cos_and_sin.begin(), are_reals ? cos_and_sin.begin() + width<R> : cos_and_sin.end());
+    }
+  }
+}
+
 template <class R>
 std::unique_ptr<line_plan<R>> plan_of(index_t length, elements kind) {
   auto plan = std::make_unique<line_plan<R>>();
@@ -285,6 +308,8 @@ std::unique_ptr<line_plan<R>> plan_of(index_t length, elements kind) {
     if (!plan->is_matrix() || length <= 2 * longest_in_group<R>) plan_passes(*plan, factors);
   }
   if (kind == elements::pairs_of_reals) plan_combining(*plan);
+  const index_t reals = kind == elements::pairs_of_reals ? 2 * length : length;
+  if (kind != elements::complex ? have_sums(reals) : has_sums<R>(length)) plan_sums(*plan, reals, kind != elements::complex);
   return plan;
 }
 

@@ -74,6 +74,9 @@ struct line_plan {
   std::vector<pass_plan<R>> passes;
   table<std::complex<R>> factors;
 
+  // Some short lines take the sums that define their frequencies: cos and -sin of what every element meets.
+  table<R> sums;
+
   fold_plan<R> fold;
   // A line that has none, if it isn't long: a matrix of 4 or 2 columns, each of `narrow->length` elements, which stand in one
   // vector. The factors follow the vectors: those for the real parts, then those for the imaginary ones.

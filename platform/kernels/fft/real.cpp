@@ -6,6 +6,7 @@
 #include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
 #include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/sums.hpp"
 
 // Real lines. Of an even length: neighbouring reals are the parts of half as many complex elements, and one more pass takes
 // their frequencies apart. Of an odd one: the reals are both parts of complex elements, x (1 + i).
@@ -225,9 +226,12 @@ void fetch_line(const R* line, index_t length) {
 template <class R>
 void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, const half_spectrum<R>& to, index_t lines,
                   R scale, void* work) {
-  if (are_short_reals(length, lines) && from.step == 1 && is_array(to)) {
-    return transform_short_reals(static_cast<int>(length / 2), from.at, from.line, to.zero, to.at.line, lines, false, scale);
-  }
+  if (go_by_sums(length, lines) && from.step == 1 && is_array(to))
+    return sum_reals(plan.sums.data(), length, from.at, from.line, to.zero, to.at.line, lines, false, scale);
+  if (go_directly(length, lines) && from.step == 1 && is_array(to))
+    return transform_direct_reals(static_cast<int>(length), from.at, from.line, to.zero, to.at.line, lines, false, scale);
+  if (is_one_of(length, direct_columns()) && from.line == 1 && to.at.line == 2 && to.at.im == 1 && has_first_element(to))
+    return transform_direct_columns(static_cast<int>(length), from.at, from.step, to.zero, to.at.step, lines, false, scale);
   const place<R> parts = parts_of(from, length % 2 == 0);
   for (index_t line = 0; line < lines;) {
     const half_spectrum<R> target = moved(to, line);
@@ -257,9 +261,12 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
 template <class R>
 void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
                    R scale, void* work, bool from_other_threads) {
-  if (are_short_reals(length, lines) && to.step == 1 && is_array(from)) {
-    return transform_short_reals(static_cast<int>(length / 2), from.zero, from.at.line, to.at, to.line, lines, true, scale);
-  }
+  if (go_by_sums(length, lines) && to.step == 1 && is_array(from))
+    return sum_reals(plan.sums.data(), length, from.zero, from.at.line, to.at, to.line, lines, true, scale);
+  if (go_directly(length, lines) && to.step == 1 && is_array(from))
+    return transform_direct_reals(static_cast<int>(length), from.zero, from.at.line, to.at, to.line, lines, true, scale);
+  if (is_one_of(length, direct_columns()) && to.line == 1 && from.at.line == 2 && from.at.im == 1 && has_first_element(from))
+    return transform_direct_columns(static_cast<int>(length), from.zero, from.at.step, to.at, to.step, lines, true, scale);
   const place<R> parts = parts_of(to, length % 2 == 0);
   for (index_t line = 0; line < lines;) {
     const half_spectrum<R> source = moved(from, line);

@@ -92,10 +92,11 @@ NUQ_INLINE_IN_CLONES void transform_columns_of(const R* from, index_t from_line,
 #pragma clang loop unroll(full)
   for (int i = 0; i < 2 * together; ++i) numbers[i] = i / 2, imaginary[i] = -(i % 2);
   for (; columns - column >= together; column += together) {
+    const bool has_edge = column == 0 || (column <= highest && highest < column + together);
     const words edges = (numbers == static_cast<word>(-column)) | (numbers == static_cast<word>(highest - column));
     const place<R> start{const_cast<R*>(from) + 2 * column, from_line, 1, 2}, end{to + 2 * column, to_line, 1, 2};
     transform_group<length, together>(start, end, true, scale, [=](auto* x) __attribute__((always_inline)) {
-      double_first_half<length>(x, edges, imaginary);
+      if (has_edge) double_first_half<length>(x, edges, imaginary);
     });
   }
   if constexpr (together > 1)

@@ -19,13 +19,10 @@ using row_lengths =
 using quartered_lengths = std::integer_sequence<int, 28, 32, 33, 36, 39, 40, 48, 60, 64, 80, 96, 100, 128>;
 
 constexpr bool is_short(index_t length) { return is_one_of(length, short_lengths()); }
-// Many of the longer ones go better side by side.
-constexpr bool are_short_reals(index_t length, index_t lines) {
-  return length % 2 == 0 && is_short(length / 2) && (length <= 12 || lines < 4);
-}
 constexpr bool is_quartered(index_t length) { return is_one_of(length, quartered_lengths()); }
 // The rows and columns of a folded line fit into registers themselves.
-using folded_sides = std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 24, 25, 27, 30, 32>;
+using folded_sides =
+    std::integer_sequence<int, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 20, 21, 24, 25, 27, 30, 32, 40>;
 template <int... sides>
 constexpr int longest_side(std::integer_sequence<int, sides...>) {
   return std::max({sides...});
@@ -37,9 +34,6 @@ constexpr int longest_side(std::integer_sequence<int, sides...>) {
   /* `highest`, which may be 0, only the first half counts; the imaginary parts of their results mean nothing. */              \
   void transform_short_columns(int length, const R* from, index_t from_line, R* to, index_t to_line, index_t columns,          \
                                index_t highest, R scale);                                                                      \
-  /* Real lines of twice the length and their frequencies, whose elements follow each other. */                                \
-  void transform_short_reals(int half, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, bool backward, \
-                             R scale);                                                                                         \
   /* Rows of n reals and their n / 2 + 1 frequencies, whose elements follow each other. What is read isn't written. */         \
   void transform_row_pairs(int n, const R* from, index_t from_line, R* to, index_t to_line, index_t rows, bool backward,       \
                            R scale);                                                                                           \

@@ -26,6 +26,16 @@ void all_dimensions(dfti_descriptor* descriptor, void* input, side in, void* out
   }
 }
 
+// Small arrays have functions that make all of them.
+template <class R, bool backward>
+bool transform_if_small(const dfti_descriptor* d, void* input, void* output, index_t transforms) {
+  dfti_descriptor some = *d;
+  dft_whole_fn* const compute = some.compute.of<R>(backward);
+  if (!compute) return false;
+  some.transforms = transforms;
+  return compute(input, output, &some) == 0;
+}
+
 template <class R, bool backward>
 int in_place(dfti_descriptor* d, void* data, index_t transforms, void* work) {
   if (d->rank == 1) {
@@ -33,6 +43,7 @@ int in_place(dfti_descriptor* d, void* data, index_t transforms, void* work) {
     transform_lines(complex_plan<R>(d), at, at, transforms, backward, d->scale<R>(backward), work);
     return 0;
   }
+  if (transform_if_small<R, backward>(d, data, data, transforms)) return 0;
   for (index_t i = 0; i < transforms; ++i) {
     void* const one = moved<R>(data, i * d->input_distance, 2);
     all_dimensions<R>(d, one, side::input, one, side::input, backward, work);
@@ -48,6 +59,7 @@ int out_of_place(dfti_descriptor* d, void* input, void* output, index_t transfor
                     work);
     return 0;
   }
+  if (transform_if_small<R, backward>(d, input, output, transforms)) return 0;
   for (index_t i = 0; i < transforms; ++i) {
     all_dimensions<R>(d, moved<R>(input, i * d->input_distance, 2), side::input, moved<R>(output, i * d->output_distance, 2),
                       side::output, backward, work);
@@ -63,6 +75,7 @@ int to_frequencies(dfti_descriptor* d, void* input, void* output, index_t transf
                  d->scale<R>(false), work);
     return 0;
   }
+  if (transform_if_small<R, false>(d, input, output, transforms)) return 0;
   for (index_t i = 0; i < transforms; ++i) {
     void* const to = moved<R>(output, i * d->output_distance, 2);
     reals_to_frequencies<R>(d, {}, moved<R>(input, i * d->input_distance, 1), to, work);
@@ -201,6 +214,7 @@ int to_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, 
                   {static_cast<R*>(output), d->output_stride, d->output_distance}, transforms, d->scale<R>(true), work);
     return 0;
   }
+  if (transform_if_small<R, true>(d, input, output, transforms)) return 0;
   if (input != output && d->rank > 2) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
   const auto to_new_reals = goes_through_copy<R>(d) ? plane_through_copy<R> : plane_to_new_reals<R>;
   for (index_t i = 0; i < transforms; ++i) {

@@ -1,0 +1,141 @@
+#include <bit>
+
+#include "platform/kernels/fft/pairs.hpp"
+#include "platform/kernels/fft/sums.hpp"
+
+// Reals by sums with constants. Each number of a line meets a column of them, one for each result.
+namespace nuq::fft {
+namespace {
+
+// Results side by side in vectors, the last ones twice if need be.
+template <class R, int length, bool backward>
+struct direct {
+  static constexpr int results = backward ? length : length / 2 * 2 + 2;
+  static constexpr int lanes = std::bit_floor(std::min<unsigned>(results, width<R>));
+  static constexpr int vectors = (results + lanes - 1) / lanes;
+  static constexpr int first_of(int vector) { return std::min(vector * lanes, results - lanes); }
+  typedef R vector __attribute__((vector_size(lanes * sizeof(R))));
+
+  // The first frequency is real, and so is an even length's highest one: numbers are counted without their imaginary parts.
+  static constexpr int place_of(int number) { return backward && number > 0 ? number + 1 : number; }
+  static constexpr R coefficient(int number, int result) {
+    const int part = backward ? place_of(number) : result, k = part / 2, j = backward ? result : number;
+    const root w = roots_of<length>[j * k % length];
+    const bool is_doubled = backward && 2 * k % length != 0;
+    return static_cast<R>((is_doubled ? 2 : 1) * (part % 2 == 0 ? w.cos : 0 - w.sin));
+  }
+};
+
+template <class S, class R, int length>
+struct alignas(64) sum_table {
+  R by_number[length][S::vectors][S::lanes], by_result[S::results][length];
+};
+template <class R, int length, bool backward>
+inline constexpr auto coefficients = [] {
+  using sums = direct<R, length, backward>;
+  sum_table<sums, R, length> t{};
+  for (int i = 0; i < length; ++i) {
+    for (int v = 0; v < sums::vectors; ++v) {
+      for (int l = 0; l < sums::lanes; ++l) t.by_number[i][v][l] = sums::coefficient(i, sums::first_of(v) + l);
+    }
+    for (int result = 0; result < sums::results; ++result) t.by_result[result][i] = sums::coefficient(i, result);
+  }
+  return t;
+}();
+
+template <int length, bool backward, class R>
+NUQ_INLINE_IN_CLONES void transform_line(const R* from, R* to, R scale) {
+  using sums = direct<R, length, backward>;
+  using vector = typename sums::vector;
+  vector even[sums::vectors]{}, odd[sums::vectors]{};
+#pragma clang loop unroll(full)
+  for (int i = 0; i < length; ++i) {
+    const R number = from[sums::place_of(i)];
+#pragma clang loop unroll(full)
+    for (int v = 0; v < sums::vectors; ++v) {
+      const vector column = load_vector<vector>(coefficients<R, length, backward>.by_number[i][v]);
+      if (i % 2 == 0)
+        even[v] += column * number;
+      else
+        odd[v] += column * number;
+    }
+  }
+#pragma clang loop unroll(full)
+  for (int v = 0; v < sums::vectors; ++v) store_vector(to + sums::first_of(v), (even[v] + odd[v]) * scale);
+}
+
+// The same element of several lines side by side, or of one.
+template <class V, class R>
+NUQ_INLINE_IN_CLONES cvec<R, V> load_elements(const R* from) {
+  if constexpr (std::is_same_v<V, R>)
+    return {from[0], from[1]};
+  else
+    return load_pairs(from);
+}
+template <class V, class R>
+NUQ_INLINE_IN_CLONES void store_elements(R* to, V re, V im) {
+  if constexpr (std::is_same_v<V, R>)
+    to[0] = re, to[1] = im;
+  else
+    store_pairs(to, cvec<R>{re, im});
+}
+
+template <int length, bool backward, class V, class R>
+NUQ_INLINE_IN_CLONES void transform_columns(const R* from, index_t from_step, R* to, index_t to_step, R scale) {
+  using sums = direct<R, length, backward>;
+  V x[length + 2];
+#pragma clang loop unroll(full)
+  for (int i = 0; i < length && !backward; ++i) x[i] = load_vector<V>(from + i * from_step);
+#pragma clang loop unroll(full)
+  for (int k = 0; k <= length / 2 && backward; ++k) {
+    const cvec<R, V> element = load_elements<V>(from + k * from_step);
+    x[2 * k] = element.re;
+    x[2 * k + 1] = element.im;
+  }
+  const auto sum = [&](int result) __attribute__((always_inline)) {
+    const auto& factors = coefficients<R, length, backward>.by_result[result];
+    V even = x[0] * factors[0], odd = x[sums::place_of(1)] * factors[1];
+#pragma clang loop unroll(full)
+    for (int i = 2; i < length; ++i) (i % 2 == 0 ? even : odd) += x[sums::place_of(i)] * factors[i];
+    return (even + odd) * scale;
+  };
+#pragma clang loop unroll(full)
+  for (int j = 0; j < length && backward; ++j) store_vector(to + j * to_step, sum(j));
+#pragma clang loop unroll(full)
+  for (int k = 0; k <= length / 2 && !backward; ++k) store_elements<V>(to + k * to_step, sum(2 * k), sum(2 * k + 1));
+}
+
+}  // namespace
+
+#define NUQ_DIRECT_REALS(R)                                                                                              \
+  NUQ_PROCESSOR_CLONES void transform_direct_reals(int length, const R* from, index_t from_line, R* to, index_t to_line, \
+                                                   index_t lines, bool backward, R scale) {                              \
+    with_constant(length, direct_lengths(), [&](auto n) __attribute__((always_inline)) {                                 \
+      if (backward)                                                                                                      \
+        for (index_t l = 0; l < lines; ++l) transform_line<n, true>(from + l * from_line, to + l * to_line, scale);      \
+      else                                                                                                               \
+        for (index_t l = 0; l < lines; ++l) transform_line<n, false>(from + l * from_line, to + l * to_line, scale);     \
+    });                                                                                                                  \
+  }
+#define NUQ_DIRECT_COLUMNS(R)                                                                                               \
+  NUQ_PROCESSOR_CLONES void transform_direct_columns(int length, const R* from, index_t from_step, R* to, index_t to_step,  \
+                                                     index_t lines, bool backward, R scale) {                               \
+    with_constant(length, direct_columns(), [&](auto n) __attribute__((always_inline)) {                                    \
+      index_t line = 0;                                                                                                     \
+      if (backward) {                                                                                                       \
+        for (; lines - line >= width<R>; line += width<R>)                                                                  \
+          transform_columns<n, true, vec<R>>(from + 2 * line, from_step, to + line, to_step, scale);                        \
+        for (; line < lines; ++line) transform_columns<n, true, R>(from + 2 * line, from_step, to + line, to_step, scale);  \
+      } else {                                                                                                              \
+        for (; lines - line >= width<R>; line += width<R>)                                                                  \
+          transform_columns<n, false, vec<R>>(from + line, from_step, to + 2 * line, to_step, scale);                       \
+        for (; line < lines; ++line) transform_columns<n, false, R>(from + line, from_step, to + 2 * line, to_step, scale); \
+      }                                                                                                                     \
+    });                                                                                                                     \
+  }
+NUQ_DIRECT_COLUMNS(float)
+NUQ_DIRECT_COLUMNS(double)
+NUQ_DIRECT_REALS(float)
+NUQ_DIRECT_REALS(double)
+
+}  // namespace nuq::fft
