@@ -121,8 +121,6 @@ bool suits_four_steps(const dfti_descriptor* d) {
 
 template <class R>
 void choose_four_steps(dfti_descriptor* d) {
-  d->compute = {};
-  if (d->four_step && d->release_four_step) d->release_four_step(d);
   if (!suits_four_steps<R>(d)) return;
   constexpr bool is_single = sizeof(R) == sizeof(float);
   const auto plan = is_single ? nuq_dft_xc_init_data_1d_via_2d : nuq_dft_xz_init_data_1d_via_2d;
@@ -137,10 +135,9 @@ int commit(dfti_descriptor* d, bool has_reals, bool is_one_dimensional, nuq::fam
   if (d->before_commit) d->before_commit(d);
   if (const int status = build_chain(d); status != 0) return status;
   if (d->concurrency > 1) d->thread_limit = 1;
-  if (has_reals)
-    d->compute = {};
-  else
-    choose_four_steps<R>(d);
+  d->compute = {};
+  if (d->four_step && d->release_four_step) d->release_four_step(d);
+  if (!has_reals) choose_four_steps<R>(d);
   if (const int status = plan(d); status != 0) return status;
   const index_t element = (has_reals ? 1 : 2) * sizeof(R);
   d->is_worth_threads = is_one_dimensional ? is_line_worth_threads(d, element) : is_worth_threads(d, element);

@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "fft/exports.hpp"
+#include "fft/four_step.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "fft/pass.hpp"
 #include "platform/core/services.h"
@@ -132,8 +133,10 @@ class four_steps {
   T *const input_, *const output_, *const work_;
 };
 
+}  // namespace
+
 template <class R>
-int transform_in_squares(dfti_descriptor* descriptor, bool backward, void* input, void* output) {
+int transform_in_squares(dfti_descriptor* descriptor, bool backward, R scale, void* input, void* output) {
   dft_1d_via_2d_data* const plan = descriptor->four_step;
   dft_squares& squares = plan->squares;
   const work_matrix matrix(plan, squares.matrix_size);
@@ -154,11 +157,14 @@ int transform_in_squares(dfti_descriptor* descriptor, bool backward, void* input
     nuq_barrier_wait(&halves, thread, size);  // also after a failure
     if (status.load(std::memory_order_relaxed) != 0) return;
     const range own = run_of_items(squares.rows, 1, size, thread);
-    stubs<R>::squares_to_rows(plan, matrix.get(), output, own.start, own.length, backward, is_turned, area.get(),
-                              descriptor->scale<R>(backward));
+    stubs<R>::squares_to_rows(plan, matrix.get(), output, own.start, own.length, backward, is_turned, area.get(), scale);
   });
   return status.load(std::memory_order_relaxed);
 }
+template int transform_in_squares(dfti_descriptor*, bool, float, void*, void*);
+template int transform_in_squares(dfti_descriptor*, bool, double, void*, void*);
+
+namespace {
 
 template <class R, bool backward>
 int transform(void* input, void* output, dfti_descriptor* descriptor) {
@@ -166,7 +172,7 @@ int transform(void* input, void* output, dfti_descriptor* descriptor) {
   dft_1d_via_2d_data* const plan = descriptor->four_step;
   const index_t m = plan->m, k = plan->k;
   T *const in = static_cast<T*>(input), *const out = descriptor->placement == dft::in_place ? in : static_cast<T*>(output);
-  if (plan->squares.rows > 0) return transform_in_squares<R>(descriptor, backward, in, out);
+  if (plan->squares.rows > 0) return transform_in_squares<R>(descriptor, backward, descriptor->scale<R>(backward), in, out);
   if (plan->mode == 0) {
     const work_matrix matrix(plan, m * plan->pitch * sizeof(T));
     if (!matrix.get()) return no_memory;

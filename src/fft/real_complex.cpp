@@ -1,6 +1,7 @@
 // Transforms between reals and complex frequencies on several threads.
 
 #include "fft/exports.hpp"
+#include "fft/four_step.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "fft/pass.hpp"
 #include "fft/real_edges.hpp"
@@ -19,6 +20,7 @@ struct stubs {
   static constexpr auto* dimension = nuq_dft_ddz1_nd_out_par;
   static constexpr auto* plane_back = nuq_dft_zzd2_nd_out_par;
   static constexpr auto* dimension_back = nuq_dft_zzd1_nd_out_par;
+  static constexpr auto* frequencies = nuq_dft_xz_line_frequencies;
 };
 template <>
 struct stubs<float> {
@@ -30,6 +32,7 @@ struct stubs<float> {
   static constexpr auto* dimension = nuq_dft_ssc1_nd_out_par;
   static constexpr auto* plane_back = nuq_dft_ccs2_nd_out_par;
   static constexpr auto* dimension_back = nuq_dft_ccs1_nd_out_par;
+  static constexpr auto* frequencies = nuq_dft_xc_line_frequencies;
 };
 
 // `whole` makes some transforms on the calling thread: whole(descriptor, input, output, count, work).
@@ -77,11 +80,39 @@ class real_driver {
   }
 
   int one(void* input, void* output) const {
-    if (d_->rank == 1) return whole_(d_, input, output, 1, work_);
+    if (d_->rank == 1) return d_->four_step && threads_ > 1 ? long_line(input, output) : whole_(d_, input, output, 1, work_);
     if constexpr (backward)
       return d_->rank == 2 ? two_dimensions_back(input, output) : more_dimensions_back(input, output);
     else
       return d_->rank == 2 ? two_dimensions(input, output) : more_dimensions(input, output);
+  }
+
+  // Neighbouring reals are the parts of half as many complex elements. Of these, the first one has the first and the highest
+  // frequency; the others and those that mirror them are converted together.
+  int long_line(void* input, void* output) const {
+    const index_t half = d_->length / 2;
+    T* const elements = static_cast<T*>(output);
+    const auto convert = [&](const void* from) {
+      constexpr index_t grain = 512;  // a multiple of what kernels convert side by side: any team gets the same bits
+      run_team(threads_, [&](int thread, int size) {
+        const range own = run_of_items(half / 2, grain, size, thread);
+        if (own.length > 0) stubs<R>::frequencies(d_->four_step, from, output, own.start, own.length, backward);
+      });
+    };
+    if constexpr (backward) {
+      const T* const from = static_cast<const T*>(input);
+      const R zero = from[0].real(), highest = from[half].real();
+      elements[0] = {zero + highest, zero - highest};
+      convert(input);
+      return transform_in_squares(d_, true, d_->scale<R>(true), output, output);
+    }
+    const int status = transform_in_squares(d_, false, d_->scale<R>(false) / 2, input, output);
+    if (status != 0) return status;
+    const R re = elements[0].real(), im = elements[0].imag();
+    elements[0] = 2 * (re + im);
+    elements[half] = 2 * (re - im);
+    convert(output);
+    return 0;
   }
 
   dft_compute_fn* complex_of(dfti_descriptor* node) const { return node->complex_functions.template of<R>(backward); }

@@ -201,9 +201,10 @@ struct nuq_dft_transform {
     const int threads = is_small ? 1 : paying_threads();
     // A long line's matrix is there already: one thread doesn't need another one.
     constexpr index_t long_line = 1 << 21;
-    if (descriptor.four_step && (threads > 1 || descriptor.length >= long_line)) {
+    const auto whole = descriptor.four_step ? whole_of(backward) : nullptr;
+    if (whole && (threads > 1 || descriptor.length >= long_line)) {
       const nuq::local_threads limit(threads);
-      return whole_of(backward)(input, output, sides);
+      return whole(input, output, sides);
     }
     alignas(64) char near[32768];  // an allocation takes as long as a short transform
     nuq::work_array<char> far;

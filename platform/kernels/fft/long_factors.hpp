@@ -27,11 +27,11 @@ template <class R, class Use>
   }
 }
 template <class R, class Use>
-[[gnu::noinline]] void for_made_combining_factors(const vector_steps<R>& made, index_t end, const Use& use) {
+[[gnu::noinline]] void for_made_combining_factors(const vector_steps<R>& made, index_t first, index_t end, const Use& use) {
   constexpr index_t w = width<R>;
   alignas(vector_bytes) cvec<R> some[made_together];
   std::complex<R> in_sequence[made_together * w];
-  for (index_t k = 1; k < end; k += made_together * w) {
+  for (index_t k = first; k < end; k += made_together * w) {
     const index_t vectors = std::min(made_together, (end - k + w - 1) / w);
     make_factors(made, 0, k, w, vectors, some);
     store_lines(some, {reinterpret_cast<R*>(in_sequence), 2 * w, 1, 2}, vectors, w, R(1));
@@ -58,12 +58,15 @@ void columns_to_rows(const line_plan<R>& plan, index_t group, const cvec<R>* col
 }
 
 // Frequency k of pairs of reals and its mirror image, plan.length - k, are converted together: use(k, count, factors) for
-// `count` of them.
+// `count` of them. The same frequencies have the same factors where each run begins whole groups of made ones behind the first.
+template <class R, class Use>
+void for_combining_factors(const line_plan<R>& plan, index_t first, index_t end, const Use& use) {
+  if (plan.combining.empty()) return for_made_combining_factors(plan.made_combining, first, end, use);
+  use(first, end - first, plan.combining.data() + first);
+}
 template <class R, class Use>
 void for_combining_factors(const line_plan<R>& plan, const Use& use) {
-  const index_t end = plan.length / 2 + 1;
-  if (plan.combining.empty()) return for_made_combining_factors(plan.made_combining, end, use);
-  use(index_t{1}, end - 1, plan.combining.data() + 1);
+  for_combining_factors(plan, 1, plan.length / 2 + 1, use);
 }
 
 }  // namespace nuq::fft

@@ -48,23 +48,12 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   return !has_reals || plan(make_real_plan<R>, node->real_plan);
 }
 
-template <class R, bool has_reals>
-int commit(dfti_descriptor* descriptor) {
-  index_t most = 0;
-  for (dfti_descriptor* node = descriptor; node; node = node->child) {
-    if (!plan_node<R>(node, has_reals)) return 1;
-    most = std::max(most, node->work_size);
-  }
-  descriptor->work_size = most;
-  choose_function<R>(descriptor, has_reals);
-  return 0;
-}
-
 template <class R>
 void release_four_step(dfti_descriptor* descriptor) {
   dft_1d_via_2d_data* const plan = descriptor->four_step;
   descriptor->four_step = nullptr;
-  if (plan->factors != descriptor->complex_plan) delete static_cast<line_plan<R>*>(plan->factors);  // else it's the node's
+  const bool is_nodes = plan->factors == descriptor->complex_plan || plan->factors == descriptor->real_plan;
+  if (!is_nodes) delete static_cast<line_plan<R>*>(plan->factors);
   for (dfti_descriptor* side : {plan->column, plan->row}) {
     if (side) release_plans<R>(side);
     nuq_serv_free(side);
@@ -100,21 +89,32 @@ dft_squares squares_of(const line_plan<R>& line) {
 constexpr index_t shortest_for_teams = 1 << 15;
 
 template <class R>
-int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
+bool suits_teams(index_t length) {
   const bool is_test = nuq_core_least_share <= 0;
-  if ((descriptor->length < shortest_for_teams && !is_test) || !becomes_matrix<R>(descriptor->length)) return 1;
-  auto line = make_plan<R>(descriptor->length);
-  if (!line) return 1;
+  return (length >= shortest_for_teams || is_test) && becomes_matrix<R>(length);
+}
+
+template <class R>
+dft_1d_via_2d_data* share_matrix(dfti_descriptor* descriptor, const line_plan<R>& line) {
   auto* const plan = static_cast<dft_1d_via_2d_data*>(nuq_serv_calloc(1, sizeof(dft_1d_via_2d_data), 64));
-  if (!plan) return 1;
+  if (!plan) return nullptr;
   descriptor->four_step = plan;
   descriptor->release_four_step = release_four_step<R>;
-  plan->m = line->columns->length;
-  plan->k = line->rows->length;
+  plan->m = line.columns->length;
+  plan->k = line.rows->length;
+  plan->squares = squares_of(line);
+  return plan;
+}
+
+template <class R>
+int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
+  if (!suits_teams<R>(descriptor->length)) return 1;
+  auto line = make_plan<R>(descriptor->length);
+  dft_1d_via_2d_data* const plan = line ? share_matrix(descriptor, *line) : nullptr;
+  if (!plan) return 1;
   constexpr index_t cache_line = 64 / (2 * sizeof(R));
   plan->pitch = round_up(plan->k, cache_line) + cache_line;  // rows begin in different sets of the cache
-  plan->squares = squares_of(*line);
-  const index_t for_groups = line->columns->work_bytes();  // also of columns so long that each by itself needs less
+  const index_t for_groups = line->columns->work_bytes();    // also of columns so long that each by itself needs less
   plan->factors = line.release();
   plan->column = make_side<R>(plan->m);
   if (plan->column) plan->column->work_size = for_groups;
@@ -124,6 +124,34 @@ int plan_four_step(dfti_descriptor* descriptor, dfti_descriptor*) {
   if (plan->column && plan->row && plan->matrix) return 0;
   release_four_step<R>(descriptor);
   return 1;
+}
+
+// One long line of reals: threads share the matrix of half as many complex elements.
+template <class R>
+void plan_long_reals(dfti_descriptor* descriptor) {
+  constexpr index_t shortest = 1 << 12;
+  const dfti_descriptor& d = *descriptor;
+  if (d.rank != 1 || d.transforms != 1 || d.storage != dft::complex_storage || d.thread_limit <= 1) return;
+  if (d.input_stride != 1 || d.output_stride != 1 || d.length < shortest || d.length % 2 != 0) return;
+  if (!suits_teams<R>(d.length / 2)) return;
+  dft_1d_via_2d_data* const plan = share_matrix(descriptor, real_plan<R>(descriptor));
+  if (!plan) return;
+  plan->factors = d.real_plan;
+  plan->matrix = nuq_serv_malloc(plan->squares.matrix_size, 64);
+  if (!plan->matrix) release_four_step<R>(descriptor);
+}
+
+template <class R, bool has_reals>
+int commit(dfti_descriptor* descriptor) {
+  index_t most = 0;
+  for (dfti_descriptor* node = descriptor; node; node = node->child) {
+    if (!plan_node<R>(node, has_reals)) return 1;
+    most = std::max(most, node->work_size);
+  }
+  descriptor->work_size = most;
+  choose_function<R>(descriptor, has_reals);
+  if (has_reals) plan_long_reals<R>(descriptor);
+  return 0;
 }
 
 #define NUQ_COMMIT(r, c, R)                                                      \

@@ -4,7 +4,7 @@
 
 #include "blas/round_up.hpp"
 #include "fft/kernels/stubs.hpp"
-#include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/long_factors.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -59,11 +59,23 @@ void rows(const dft_1d_via_2d_data* plan, void* matrix, void* destination, index
   }
 }
 
+template <class R>
+void frequencies(const dft_1d_via_2d_data* plan, const void* from, void* to, index_t first, index_t count, bool backward) {
+  const line_plan<R>& line = line_of<R>(plan);
+  auto* const elements = static_cast<std::complex<R>*>(to);
+  for_combining_factors(line, first + 1, first + count + 1, [&](index_t k, index_t some, const std::complex<R>* factors) {
+    backward ? join_frequencies(static_cast<const std::complex<R>*>(from), elements, line.length, k, factors, some)
+             : split_frequencies(elements, line.length, k, factors, some);
+  });
+}
+
 const kernel_rows kernels = {
     NUQ_KERNEL(nuq_dft_xc_line_columns, columns<float>),
     NUQ_KERNEL(nuq_dft_xz_line_columns, columns<double>),
     NUQ_KERNEL(nuq_dft_xc_line_rows, rows<float>),
     NUQ_KERNEL(nuq_dft_xz_line_rows, rows<double>),
+    NUQ_KERNEL(nuq_dft_xc_line_frequencies, frequencies<float>),
+    NUQ_KERNEL(nuq_dft_xz_line_frequencies, frequencies<double>),
 };
 
 }  // namespace

@@ -68,6 +68,10 @@ template <class T> using line_columns_f = void(const dft_1d_via_2d_data* plan, v
                                                index_t sets, bool backward, bool is_turned, void* work);
 template <class T> using line_rows_f = void(const dft_1d_via_2d_data* plan, void* matrix, void* destination, index_t first,
                                             index_t sets, bool backward, bool is_turned, void* work, real_of<T> scale);
+// From complex elements whose parts were reals to the frequencies of these, or back, without the first one: `count` of them
+// behind `first`, and those that mirror them.
+template <class T> using line_frequencies_f = void(const dft_1d_via_2d_data* plan, const void* from, void* to, index_t first,
+                                                   index_t count, bool backward);
 
 // Entries that only other layers call.
 template <class T> using version_f = addresses<2, int>;
