@@ -38,7 +38,7 @@ class classic_phases {
     if (values_ != numbers && checks_values()) return status::stopped;
     const analysis_settings settings = is_for_disk()         ? settings_for_disk
                                        : helpers_ != nullptr ? helpers_->settings(threads_)
-                                                             : analysis_settings{};
+                                                             : analysis_settings{.tries_minimum_degree = true};
     array<I> group;
     const int error = prepare_pivots(record_, matrix, group, numbers, parameters_[parameter::scaling] > 0);
     return error != status::done ? error : solver::analyse(record_, matrix, settings);

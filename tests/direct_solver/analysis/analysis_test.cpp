@@ -31,7 +31,40 @@ node find(const record& r, wide supernode) {
   return {-1, -1};
 }
 
-TEST(Analysis, RowsBelowAPanelBelongToItsRangeOrThoseAbove) {
+// Rows below a panel belong to its range or those above.
+void expect_ranges_to_hold(const record& r, wide panel_width) {
+  wide separators = r.supernode_count + 1;
+  for (wide s = 1; s <= r.supernode_count; ++s) {
+    const node own = find(r, s);
+    ASSERT_GE(own.level, 0) << "supernode " << s << " is in no range";
+    if (own.level > 0) separators = std::min(separators, s);
+    EXPECT_LE(r.first_column[s] - r.first_column[s - 1], panel_width);
+    const wide columns = r.first_column[s] - r.first_column[s - 1];
+    for (wide i = r.row_start[s - 1] - 1; i < r.row_start[s] - 1; ++i) {
+      const wide place = i - (r.row_start[s - 1] - 1);
+      if (place < columns)
+        ASSERT_EQ(r.rows[i], r.first_column[s - 1] + place);
+      else
+        ASSERT_GT(r.rows[i], r.rows[i - 1]);
+      const node other = find(r, r.column_supernode[r.rows[i] - 1]);
+      ASSERT_GE(other.level, own.level);
+      ASSERT_EQ(other.thread >> other.level, own.thread >> other.level) << "not above";
+    }
+  }
+  for (wide s = separators; s <= r.supernode_count; ++s) EXPECT_GT(find(r, s).level, 0) << "a leaf behind separators";
+  // The same ranges once more, as each thread reads them on its way up.
+  const wide* ways = r.tree.data() + solver::tree_table<wide>::by_thread;
+  const wide levels = solver::tree_levels(r.part_count);
+  for (wide thread = 0; thread < r.part_count; ++thread) {
+    for (wide level = 0; level < levels; ++level) {
+      const auto range = solver::range_of_group(r.dissection(), thread >> level << level, level);
+      EXPECT_EQ(ways[2 * (levels * thread + level)], range.first);
+      EXPECT_EQ(ways[2 * (levels * thread + level) + 1], range.last);
+    }
+  }
+}
+
+TEST(Analysis, DissectionsHaveRanges) {
   with_threads one(1);
   for (const pattern_case& c : patterns()) {
     for (int leaves : {1, 2, 8}) {
@@ -41,35 +74,39 @@ TEST(Analysis, RowsBelowAPanelBelongToItsRangeOrThoseAbove) {
       const solver::matrix_pattern<wide> matrix = a.pattern_view();
       ASSERT_EQ(solver::analyse(r, matrix, {.leaf_domains = leaves, .panel_width = 16}), 0);
       ASSERT_EQ(r.part_count, leaves);
-      wide separators = r.supernode_count + 1;
-      for (wide s = 1; s <= r.supernode_count; ++s) {
-        const node own = find(r, s);
-        ASSERT_GE(own.level, 0) << "supernode " << s << " is in no range";
-        if (own.level > 0) separators = std::min(separators, s);
-        EXPECT_LE(r.first_column[s] - r.first_column[s - 1], 16);
-        const wide columns = r.first_column[s] - r.first_column[s - 1];
-        for (wide i = r.row_start[s - 1] - 1; i < r.row_start[s] - 1; ++i) {
-          const wide place = i - (r.row_start[s - 1] - 1);
-          if (place < columns)
-            ASSERT_EQ(r.rows[i], r.first_column[s - 1] + place);
-          else
-            ASSERT_GT(r.rows[i], r.rows[i - 1]);
-          const node other = find(r, r.column_supernode[r.rows[i] - 1]);
-          ASSERT_GE(other.level, own.level);
-          ASSERT_EQ(other.thread >> other.level, own.thread >> other.level) << "not above";
-        }
+      expect_ranges_to_hold(r, 16);
+    }
+  }
+}
+
+TEST(Analysis, MinimumDegreeLeavesWorkForAllThreads) {
+  const struct {
+    const char* name;
+    pattern rows;
+    wide most_above;  // columns behind the leaves
+  } cases[] = {{"subtrees of a flat grid", grid_pattern(60, 50), 400},
+               {"pieces of a chain", grid_pattern(400, 2), 40},
+               {"short chain", grid_pattern(60, 1), 10}};
+  for (const auto& c : cases) {
+    for (bool has_last_rows : {false, true}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", last rows: " << has_last_rows);
+      const stored_matrix<double, wide> a(c.rows, 2, storage::scalar);
+      std::vector<wide> marks(a.order);
+      marks[0] = marks[a.order / 2] = 1;
+      solver::matrix_pattern<wide> matrix = a.pattern_view();
+      if (has_last_rows) matrix.last = marks.data();
+      record r;
+      ASSERT_EQ(solver::analyse(r, matrix, {.panel_width = 16, .tries_minimum_degree = true}), 0);
+      ASSERT_EQ(r.part_count, 8);
+      expect_ranges_to_hold(r, 16);
+      wide largest = 0;
+      for (wide leaf = 0; leaf < 8; ++leaf) {
+        const wide first = r.dissection().first(leaf), last = r.dissection().last(leaf);
+        if (first <= last) largest = std::max(largest, r.first_column[last] - r.first_column[first - 1]);
       }
-      for (wide s = separators; s <= r.supernode_count; ++s) EXPECT_GT(find(r, s).level, 0) << "a leaf behind separators";
-      // The same ranges once more, as each thread reads them on its way up.
-      const wide* ways = r.tree.data() + solver::tree_table<wide>::by_thread;
-      const wide levels = solver::tree_levels(r.part_count);
-      for (wide thread = 0; thread < r.part_count; ++thread) {
-        for (wide level = 0; level < levels; ++level) {
-          const auto range = solver::range_of_group(r.dissection(), thread >> level << level, level);
-          EXPECT_EQ(ways[2 * (levels * thread + level)], range.first);
-          EXPECT_EQ(ways[2 * (levels * thread + level) + 1], range.last);
-        }
-      }
+      EXPECT_LT(largest, a.order / 4);
+      EXPECT_LT(a.order + 1 - r.first_column[r.dissection().first(8) - 1], c.most_above);
+      EXPECT_EQ(factor_all(r, a.values.data(), 1), 0);
     }
   }
 }

@@ -183,7 +183,7 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
   constexpr std::int64_t side = 60;
   const auto is_inside = [](std::int64_t i) { return std::abs(i % side - 30) < 10 && std::abs(i / side - 30) < 10; };
-  for (const auto& [kind, contrast] : {std::pair{2, 1000}, {-2, 1000}, {11, 1000}, {-2, 100'000}, {11, 100'000}}) {
+  for (const auto& [kind, contrast] : {std::pair{2, 500}, {-2, 500}, {11, 500}, {-2, 100'000}, {11, 100'000}}) {
     const auto conductivity = [&](std::int64_t i, std::int64_t j) { return is_inside(i) && is_inside(j) ? contrast : 1; };
     user<float, std::int64_t> u(grid_pattern(side, side), kind);
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
@@ -192,7 +192,7 @@ TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
     });
     std::fill(u.b.begin(), u.b.end(), 1.0F);
     ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind << ", contrast " << contrast;
-    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0, contrast > 1000);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0, contrast > 500);
     EXPECT_LT(u.backward_error_of_x(), 10);
   }
 }

@@ -2,9 +2,11 @@
 
 #include "platform/core/solver/analysis/dissection.hpp"
 #include "platform/core/solver/analysis/factor_structure.hpp"
+#include "platform/core/solver/analysis/leaf_domains.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
 #include "platform/core/solver/analysis/update_schedule.hpp"
 #include "platform/core/solver/analysis/value_places.hpp"
+#include "platform/core/solver/ordering/approximate_degree.hpp"
 
 namespace nuq::solver {
 namespace {
@@ -40,11 +42,24 @@ class analysis {
     }
     if (const int error = graph_.build(a_, groups_, exchanged.data(), memory); error != status::done) return error;
     if (!order_.allocate(graph_.count, memory)) return status::out_of_memory;
-    if (const int error = dissection<I>(graph_, groups_, a_.last, order_, memory).run(settings_.leaf_domains);
-        error != status::done) {
-      return error;
+    dissection<I> nodes(graph_, groups_, a_.last, order_, memory);
+    if (!nodes.prepare(settings_.leaf_domains)) return status::out_of_memory;
+    const I leaves = order_.leaves;
+    if (settings_.tries_minimum_degree && nodes.order_with(by_degree)) {
+      const bool is_ready = nodes.take_order() && order_.analyse(graph_, memory) == status::done;
+      return is_ready && leaf_domains<I>(graph_, order_, leaves, memory).cut() ? status::done : status::out_of_memory;
     }
-    return order_.analyse(graph_, memory);
+    order_.leaves = leaves;
+    return nodes.run() ? order_.analyse(graph_, memory) : status::out_of_memory;
+  }
+
+  // False: no memory, or a factor so heavy that a dissection's would be lighter. Grids in space are, flat ones aren't.
+  static bool by_degree(I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& leaves) {
+    constexpr double heavy = 10'000;  // multiplications for each column
+    double work;
+    leaves = 1, tree[0] = 1, tree[1] = count;
+    return ordering::order_by_degree(count, start, neighbours, node_at, place_of, work) &&
+           work <= heavy * static_cast<double>(count);
   }
 
   solver_record<I>& record_;

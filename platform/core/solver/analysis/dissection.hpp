@@ -18,7 +18,8 @@ class dissection {
              memory_use& memory)
       : graph_(graph), groups_(groups), last_rows_(last_rows), order_(order), memory_(memory) {}
 
-  int run(int leaf_domains) {
+  // After prepare(). False: no memory.
+  [[nodiscard]] bool run() {
     const auto order_alone = [](I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& leaves) {
       const I from_one = 1, defaults = 0, threads = solver_threads();
       I error = 0;
@@ -31,10 +32,10 @@ class dissection {
       }
       return error == 0;
     };
-    return prepare(leaf_domains) && order_with(order_alone) && take_order() ? status::done : status::out_of_memory;
+    return order_with(order_alone) && take_order();
   }
 
-  // The same in steps, for processes that have to agree in between. False: no memory.
+  // The steps, for other orders and for processes that have to agree in between. False: no memory.
   [[nodiscard]] bool prepare(int leaf_domains) {
     order_.leaves = std::clamp<I>(static_cast<I>(leaf_domains), 1, tree_table<I>::most_leaves);
     order_.leaves = static_cast<I>(std::bit_ceil(static_cast<std::uint64_t>(order_.leaves)));

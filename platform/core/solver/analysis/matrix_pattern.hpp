@@ -27,9 +27,10 @@ struct matrix_pattern {
 };
 
 struct analysis_settings {
-  int leaf_domains = 8;       // a power of two
-  int panel_width = 128;      // wider supernodes are cut, so that threads can share them
-  int separator_width = 128;  // the same above the leaf domains, where that is less
+  int leaf_domains = 8;               // a power of two
+  int panel_width = 128;              // wider supernodes are cut, so that threads can share them
+  int separator_width = 128;          // the same above the leaf domains, where that is less
+  bool tries_minimum_degree = false;  // in place of a dissection, whose separators not every phase needs
 };
 
 // Whether row starts rise and columns are in range.
