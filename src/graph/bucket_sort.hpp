@@ -50,7 +50,8 @@ bool sort_in_buckets(int threads, std::int64_t n, std::int64_t m, const P* point
   run_parts(threads, threads, [&](long part) {
     int64_t* const count = places.get() + part * buckets;
     std::fill_n(count, buckets, int64_t{0});
-    for (int64_t j = share(part).start; j < share(part).end(); ++j) ++count[index[j] >> shift];
+    const range mine = share(part);
+    for (int64_t j = mine.start; j < mine.end(); ++j) ++count[index[j] >> shift];
   });
   int64_t next = ends[0] = 0, largest = 0;
   for (int64_t bucket = 0; bucket < buckets; ++bucket) {

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <numeric>
 #include <type_traits>
 #include <utility>
 
@@ -57,30 +58,51 @@ struct line_counters {
   }
 };
 
-// Turns the parts' counts into the places where each part's entries of a line begin. `starts` has parts + 1 elements.
+// Turns the parts' counts into the places where each part's entries of a line end. `starts` has parts + 1 elements.
 template <class C, class P>
 void place_lines(const line_counters<C>* counters, int parts, int64_t lines, P* starts, P* pointer) {
+  P* const ends = pointer + 1;
   const auto share = [&](int64_t rank) { return split::balanced(lines, parts, rank); };
-  run_parts(parts, parts, [&](long rank) {
-    P sum = 0;
+  const auto for_each_counter = [&](range some, const auto& body) {
     for (int part = 0; part < parts; ++part) {
-      const range met = counters[part].within(share(rank));
-      for (int64_t line = met.start; line < met.end(); ++line) sum += counters[part][line];
+      const line_counters<C> own = counters[part];
+      const range met = own.within(some);
+      for (int64_t line = met.start; line < met.end(); ++line) body(own[line], ends[line]);
     }
-    starts[rank + 1] = sum;
+  };
+  run_parts(parts, parts, [&](long rank) {
+    const range mine = share(rank);
+    std::fill_n(ends + mine.start, mine.length, P{0});
+    for_each_counter(mine, [](C count, P& sum) { sum += count; });
+    starts[rank + 1] = std::accumulate(ends + mine.start, ends + mine.end(), P{0});
   });
   starts[0] = 0;
   for (int rank = 0; rank < parts; ++rank) starts[rank + 1] += starts[rank];
   run_parts(parts, parts, [&](long rank) {
+    const range mine = share(rank);
     P place = starts[rank];
-    for (int64_t line = share(rank).start; line < share(rank).end(); ++line) {
-      pointer[line] = place;
-      for (int part = 0; part < parts; ++part)
-        if (const range reach = counters[part].reach; line >= reach.start && line < reach.end())
-          place += std::exchange(counters[part][line], static_cast<C>(place));
-    }
+    for (int64_t line = mine.start; line < mine.end(); ++line) place += std::exchange(ends[line], place);
+    for_each_counter(mine, [](C& count, P& end) { count = static_cast<C>(end += count); });
   });
-  pointer[lines] = starts[parts];
+  pointer[0] = 0;
+}
+
+// body(entry, its line) for the entries [first, last) of n lines, from the last one on. Where lines have a few entries each, no
+// processor foresees their ends: the steps from line to line are written down first and then taken without a branch.
+template <class P, class Body>
+void for_each_entry_backward(const P* pointer, int64_t n, int64_t first, int64_t last, const Body& body) {
+  constexpr int64_t together = 1024;
+  std::int32_t steps[together];
+  int64_t line = std::upper_bound(pointer, pointer + n, last - 1) - pointer - 1, next = line;
+  for (int64_t end = last, start; end > first; end = start) {
+    start = std::max(end - together, first);
+    std::fill_n(steps, end - start, 0);
+    for (; next >= 0 && pointer[next] >= start; --next) ++steps[pointer[next] - start];
+    for (int64_t j = end - 1; j >= start; --j) {
+      body(j, line);
+      line -= steps[j - start];
+    }
+  }
 }
 
 // C counts entries.
@@ -96,25 +118,22 @@ bool sort_by_counters(int64_t n, int64_t m, const P* pointer, const I* index, co
 
   const auto share = [&](int64_t part) { return split::balanced(entries, parts, part); };
   run_parts(parts, parts, [&](long part) {
-    const I* const mine = index + base + share(part).start;
-    const index_span<I> span = widened(index_span<I>{std::numeric_limits<I>::max(), -1}, mine, share(part).length);
+    const range some = share(part);
+    const I* const mine = index + base + some.start;
+    const index_span<I> span = widened(index_span<I>{std::numeric_limits<I>::max(), -1}, mine, some.length);
     const range reach{span.lowest, std::max(int64_t{span.highest} - span.lowest + 1, int64_t{0})};
     const line_counters<C> own = counters[part] = {counts.get() + part * m, reach};
     std::fill_n(own.counts, reach.length, C{0});
-    for (int64_t j = 0; j < share(part).length; ++j) ++own[mine[j]];
+    for (int64_t j = 0; j < some.length; ++j) ++own[mine[j]];
   });
   place_lines(counters.get(), parts, m, starts.get(), new_pointer);
   run_parts(parts, parts, [&](long part) {
-    const line_counters<C> place = counters[part];
-    const int64_t end = base + share(part).end();
-    int64_t j = base + share(part).start;
-    // The first line may have entries in the part before.
-    for (int64_t line = std::upper_bound(pointer, pointer + n, j) - pointer - 1; j < end; ++line)
-      for (const int64_t line_end = std::min<int64_t>(pointer[line + 1], end); j < line_end; ++j) {
-        const C to = place[index[j]]++;
-        lines[to] = static_cast<I>(line);
-        if constexpr (!std::is_empty_v<V>) moved[to] = values[j];
-      }
+    const line_counters<C> end = counters[part];
+    for_each_entry_backward(pointer, n, base + share(part).start, base + share(part).end(), [&](int64_t j, int64_t line) {
+      const C to = --end[index[j]];
+      lines[to] = static_cast<I>(line);
+      if constexpr (!std::is_empty_v<V>) moved[to] = values[j];
+    });
   });
   return true;
 }
