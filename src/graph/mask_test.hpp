@@ -18,8 +18,11 @@ class mask_test {
         indices_(static_cast<const Index*>(indices)),
         values_(static_cast<const Value*>(values)) {}
 
+  // Of a full mask only, in any order.
+  bool lets_through_at(std::int64_t row) const { return is_set(values_[row]) != complemented_; }
+
   bool lets_through(std::int64_t row) {
-    if (full_) return is_set(values_[row]) != complemented_;
+    if (full_) return lets_through_at(row);
     seek(row);
     bool set = false;
     for (std::int64_t j = at_; j < nnz_ && indices_[j] == row; ++j) set |= is_set(values_[j]);

@@ -31,13 +31,16 @@ class row_search {
   }
   bool ready() const { return has_entry_ && x_; }
 
-  // `reached` names the rows to look at, and keeps those with a product.
-  void run(int threads, std::uint8_t* reached, R* values) const {
+  // choose(first, last) notes in `reached` which of these rows are looked at; those with a product stay there.
+  template <class Choose>
+  void run(int threads, std::uint8_t* reached, R* values, const Choose& choose) const {
     constexpr std::int64_t together = 1024;  // rows differ much in length: who is free takes the next ones
     std::atomic<std::int64_t> next{0};
     run_team(threads, [&](int, int) {
       for (std::int64_t first; (first = next.fetch_add(together, std::memory_order_relaxed)) < given_.nrows;) {
-        search(first, std::min(first + together, given_.nrows), reached, values);
+        const std::int64_t last = std::min(first + together, given_.nrows);
+        choose(first, last);
+        search(first, last, reached, values);
       }
     });
   }

@@ -301,10 +301,24 @@ nuq_graph_status multiply_many(const operands& given, const mask_view& mask,
   return join<Ring, I>(tables, shares, mask, y);
 }
 
+// About how many rows a mask with a value for each lets through, by some of them.
+int64_t rows_let_through(const mask_view& mask) {
+  const int64_t step = mask.nnz / 256 + 1;
+  int64_t found = 0;
+  with_mask(mask, [&](auto test) {
+    for (int64_t row = 0; row < mask.nnz; row += step) found += test.lets_through_at(row);
+  });
+  return found * step;
+}
+
 // Whether rows are found sooner by reading them than by adding up the columns. Their mask has a value for each.
 bool searches_rows(const operands& given, const mask_view& mask, int64_t products) {
-  constexpr int64_t entries_per_product = 20;
-  return given.rows != nullptr && mask.full && products > given.rows->nnz / entries_per_product;
+  constexpr int64_t least_share = 20;  // of the matrix: for less it isn't worth asking the mask
+  if (!given.rows || !mask.full || products <= given.rows->nnz / least_share) return false;
+  // In nanoseconds. No processor foresees where a column ends, nor how far a row is read.
+  constexpr double for_product = 1, for_column = 6, for_row = 1.5, for_row_read = 8;
+  return for_row * static_cast<double>(given.nrows) + for_row_read * static_cast<double>(rows_let_through(mask)) <
+         for_product * static_cast<double>(products) + for_column * static_cast<double>(given.x_nnz);
 }
 
 template <class Ring, class I>
@@ -312,13 +326,15 @@ nuq_graph_status search_rows(const operands& given, const mask_view& mask, const
   const row_search<Ring, I> search(given, x);
   row_tables<Ring> tables(1, given.nrows);
   if (!search.ready() || !tables.reached || !tables.values) return NUQ_GRAPH_NO_MEMORY;
-  tables.cleared(0);
-  with_mask(mask, [&](auto test) {
-    for (int64_t row = 0; row < given.nrows; ++row) tables.reached[row] = test.lets_through(row);
-  });
+  std::fill_n(tables.reached.get() + given.nrows, tables.rows - given.nrows, std::uint8_t{0});
   constexpr double bytes_per_row = 50;
   const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes_per_row * static_cast<double>(given.nrows));
-  search.run(threads, tables.reached.get(), tables.values.get());
+  search.run(threads, tables.reached.get(), tables.values.get(), [&](int64_t first, int64_t last) {
+    std::uint8_t* const reached = tables.reached.get();
+    with_mask(mask, [=](auto test) {
+      for (int64_t row = first; row < last; ++row) reached[row] = test.lets_through_at(row);
+    });
+  });
   return join<Ring, I>(tables, threads, {}, y);
 }
 
