@@ -106,6 +106,18 @@ NUQ_INLINE_IN_CLONES bool has_only_finite(index_t columns, const R* x, index_t p
 NUQ_SDCZ(, , )
 #undef K
 
+// A complex division enlarges or lessens its numbers first, which takes longer than the quotient and is seldom needed.
+template <class T>
+T reciprocal(T x) {
+  if constexpr (is_complex<T>) {
+    using R = real_of<T>;
+    constexpr R largest = sizeof(R) == 4 ? R(0x1p80) : R(0x1p900);
+    const R square = x.real() * x.real() + x.imag() * x.imag();
+    if (square > 1 / largest && square < largest) return {x.real() / square, (0 - x.imag()) / square};
+  }
+  return T{1} / x;
+}
+
 template <class T>
 struct inversion {
   const char* uplo;
@@ -126,7 +138,7 @@ struct inversion {
     s.down = is_upper() ? 1 : -1;
     s.right = s.down * lda;
     s.unit = same_letter(diag, 'U');
-    for (index_t i = 0; i < n; ++i) s.reciprocals[i] = s.unit ? T{1} : T{1} / *s.at(i, i);
+    for (index_t i = 0; i < n; ++i) s.reciprocals[i] = s.unit ? T{1} : reciprocal(*s.at(i, i));
     invert(s);
   }
 

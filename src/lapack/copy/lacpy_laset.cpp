@@ -35,10 +35,17 @@ void on_columns(int threads, const char* uplo, index_t m, index_t n, index_t dis
   });
 }
 
-// The elements are read, written or both.
+// Of the matrix or of the triangle that uplo names.
+double elements(const char* uplo, index_t m, index_t n) {
+  const double all = static_cast<double>(m) * static_cast<double>(n), least = static_cast<double>(std::min(m, n));
+  const double below = least * static_cast<double>(m) - least * (least - 1) / 2;
+  return same_letter(uplo, 'L') ? below : same_letter(uplo, 'U') ? all - below + least : all;
+}
+
+// They are read, written or both.
 template <class T>
-int threads_for(index_t m, index_t n, int times) {
-  return paying_threads(nuq_serv_get_max_threads(), 0, static_cast<double>(times * m * n * index_t{sizeof(T)}));
+int threads_for(const char* uplo, index_t m, index_t n, int times) {
+  return paying_threads(nuq_serv_get_max_threads(), 0, times * elements(uplo, m, n) * sizeof(T));
 }
 
 // Whole columns count, so that two triangles of one array overlap.
@@ -51,7 +58,7 @@ bool overlap(const T* a, index_t a_length, const T* b, index_t b_length) {
 template <class T>
 void lacpy(const char* uplo, const index_t* m, const index_t* n, const T* a, const index_t* lda, T* b, const index_t* ldb) {
   if (*m <= 0 || *n <= 0) return;
-  const int threads = *m * *n <= largest_for_one_thread ? 1 : threads_for<T>(*m, *n, 2);
+  const int threads = *m * *n <= largest_for_one_thread ? 1 : threads_for<T>(uplo, *m, *n, 2);
   if (threads <= 1 || overlap(a, *lda * *n, b, *ldb * *n)) return core::xlacpy(uplo, m, n, a, lda, b, ldb);
   on_columns(threads, uplo, *m, *n, 0, [&](index_t column, range rows) {
     const T* const from = a + column * *lda + rows.start;
@@ -63,7 +70,7 @@ template <class T>
 void laset(const char* uplo, const index_t* m, const index_t* n, const T* alpha, const T* beta, T* a, const index_t* lda) {
   if (*m <= 0 || *n <= 0) return;
   constexpr routine<T> self("LASET");
-  const int threads = *m * *n <= largest_for_one_thread ? 1 : threads_for<T>(*m, *n, 1);
+  const int threads = *m * *n <= largest_for_one_thread ? 1 : threads_for<T>(uplo, *m, *n, 1);
   if (threads <= 1 || self.tuning(query::scheme, uplo, *m, *n, threads) == 0 ||
       self.tuning(query::crossover, uplo, *m, *n, threads) > *n) {
     return core::xlaset(uplo, m, n, alpha, beta, a, lda);

@@ -92,7 +92,9 @@ void trtri(const char* uplo, const char* diag, const index_t* n, T* a, const ind
   using R = real_of<T>;
   constexpr routine<T> self("TRTRI");
   const auto on_one_thread = [=] { core::xtrtri(uplo, diag, n, a, lda, info); };
-  if (nuq_serv_cpu_detect() == processor::many_core || !nuq_serv_orvex_cpu()) return on_one_thread();
+  constexpr index_t smallest_for_threads = 64;
+  if (*n < smallest_for_threads || nuq_serv_cpu_detect() == processor::many_core || !nuq_serv_orvex_cpu())
+    return on_one_thread();
   if (self.refuses(
           info,
           {{1, !is_one_of(uplo, "UL")}, {2, !is_one_of(diag, "NU")}, {3, *n < 0}, {5, *lda < std::max<index_t>(*n, 1)}}) ||
