@@ -144,6 +144,8 @@ TYPED_TEST(Poisson, RectanglesFulfilTheDiscreteEquations) {
       for (const double q : {0.0, 2.5}) expect_solution<TypeParam>({{12, 9 + (y == "PP")}, x + y, q});
     }
   }
+  // Too large for transforms out of the grid.
+  for (const char* sides : {"PPDN", "PPPP"}) expect_solution<TypeParam>({{600, 220}, sides, 0});
 }
 
 TYPED_TEST(Poisson, BoxesFulfilTheDiscreteEquations) {

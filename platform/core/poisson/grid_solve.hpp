@@ -33,6 +33,7 @@ class grid_solve {
     if (!make_room()) return NUQ_POISSON_NO_MEMORY;
     // The first and the last layer change before others ask for them.
     keep_ends(last_, {0, layers()});
+    if (s_.transforms_layers()) return run_periodic_layers();
     const int forward = run_layers([&](range layers, const pdepl_parallel_block& own) {
       for (int a = 0; a < last_; ++a) keep_ends(a, layers);
       for (int a = 0; a <= last_; ++a) add_conditions(a, layers);
@@ -42,7 +43,7 @@ class grid_solve {
       return is_done;
     });
     if (forward != NUQ_POISSON_DONE) return forward;
-    if (sweep() != loop_status::done) return NUQ_POISSON_NO_MEMORY;
+    if (sweep(in_grid()) != loop_status::done) return NUQ_POISSON_NO_MEMORY;
     const int backward = run_layers([&](range layers, const pdepl_parallel_block& own) {
       bool is_done = true;
       for (int a = last_ - 1; a >= 0; --a) is_done &= transform(true, a, layers, own);
@@ -55,6 +56,24 @@ class grid_solve {
 
  private:
   index_t layers() const { return size_[last_]; }
+
+  // Of small layers, one call for all takes less time than a call for each.
+  int run_periodic_layers() {
+    const range all{0, layers()};
+    const work_array<R> frequencies = make_work<R>(s_.frequency_parts() * layers());
+    if (!frequencies) return NUQ_POISSON_NO_MEMORY;
+    const nuq_dft_handle transform = is_single ? s_.single_layers : s_.double_layers;
+    add_conditions(last_, all);
+    halve_slopes(last_, all);
+    if (DftComputeForward(transform, grid_, frequencies.get()) != 0) return NUQ_POISSON_NO_MEMORY;
+    const index_t parts = s_.frequency_parts();
+    const index_t together = std::min(most_lines, parts);
+    if (sweep({frequencies.get(), parts, parts, together, together}) != loop_status::done) return NUQ_POISSON_NO_MEMORY;
+    if (DftComputeBackward(transform, frequencies.get(), grid_) != 0) return NUQ_POISSON_NO_MEMORY;
+    for (int a = 0; a < last_; ++a) close_period(a, all);
+    restore_ends(last_, all);
+    return NUQ_POISSON_DONE;
+  }
 
   void fill_block() {
     if constexpr (is_single)
@@ -133,11 +152,12 @@ class grid_solve {
   void scale(range layers) const {
     const R factor = static_cast<R>(s_.last().h * s_.last().h);
     for (index_t i = layers.start * stride_[last_]; i < layers.end() * stride_[last_]; ++i) grid_[i] *= factor;
-    for (int a = 0; a <= last_; ++a) {
-      for (const bool at_end : {false, true}) {
-        if (!s_.axes[a].has_slope(at_end)) continue;
-        for_position(a, at_end ? size_[a] - 1 : 0, layers, [](R& point, index_t) { point *= R(0.5); });
-      }
+    for (int a = 0; a <= last_; ++a) halve_slopes(a, layers);
+  }
+  void halve_slopes(int a, range layers) const {
+    for (const bool at_end : {false, true}) {
+      if (!s_.axes[a].has_slope(at_end)) continue;
+      for_position(a, at_end ? size_[a] - 1 : 0, layers, [](R& point, index_t) { point *= R(0.5); });
     }
   }
 
@@ -188,10 +208,21 @@ class grid_solve {
     return status == loop_status::done ? NUQ_POISSON_DONE : NUQ_POISSON_NO_MEMORY;
   }
 
+  // Lines along the last axis. Those of a row but for its end belong to one part of the work.
+  struct swept_layers {
+    R* first;
+    index_t size;  // from layer to layer
+    index_t lines, row, in_row;
+  };
   // By rows of a plane, or by groups of neighbouring lines.
-  loop_status sweep() const {
-    const index_t in_row = different_points(0), lines = is_box_ ? size_[0] * different_points(1) : in_row;
-    const index_t at_most = std::min(most_lines, size_[0]), width = is_box_ ? size_[0] : at_most;
+  swept_layers in_grid() const {
+    const index_t in_row = different_points(0);
+    if (is_box_) return {grid_, stride_[last_], size_[0] * different_points(1), size_[0], in_row};
+    return {grid_, stride_[last_], in_row, std::min(most_lines, size_[0]), in_row};
+  }
+
+  loop_status sweep(const swept_layers& swept) const {
+    const index_t at_most = std::min(most_lines, swept.row);
     // Of very long lines fewer go side by side: the threads' buffers would be larger than the grid.
     constexpr index_t longest = 1 << 22;
     const index_t together = std::min(std::max<index_t>(longest / layers(), 4), at_most);
@@ -199,21 +230,22 @@ class grid_solve {
     pdepl_parallel_block block = block_;
     ask_for(block, {for_sweeps, 1, bytes});
     if (s_.q < 0) ask_for(block, {for_waves, 1, together * layers() * static_cast<index_t>(sizeof(double))});
-    return run_parts(block, quotient_up(lines, width), 1, [&](index_t part, const pdepl_parallel_block& own) {
-      const range all = clipped(part * width, width, lines);
-      const index_t count = std::min(all.length, in_row);
+    return run_parts(block, quotient_up(swept.lines, swept.row), 1, [&](index_t part, const pdepl_parallel_block& own) {
+      const range all = clipped(part * swept.row, swept.row, swept.lines);
+      const index_t count = std::min(all.length, swept.in_row);
       for (index_t i = 0; i < count; i += together) {
-        sweep({all.start + i, std::min(together, count - i)}, static_cast<double*>(own.scratch[for_sweeps].at),
+        sweep(swept, {all.start + i, std::min(together, count - i)}, static_cast<double*>(own.scratch[for_sweeps].at),
               static_cast<double*>(own.scratch[for_waves].at));
       }
       return true;
     });
   }
 
-  void sweep(range lines, double* room, double* waves) const {
+  void sweep(const swept_layers& swept, range lines, double* room, double* waves) const {
     double excess[most_lines];
     for (index_t l = 0; l < lines.length; ++l) excess[l] = s_.excess(lines.start + l);
-    const swept_lines<R> group{grid_ + lines.start, stride_[last_], lines.length, s_.last().intervals, s_.last().pair, excess};
+    const swept_lines<R> group{swept.first + lines.start, swept.size,     lines.length,
+                               s_.last().intervals,       s_.last().pair, excess};
     s_.q < 0 ? sweep_with_waves(group, excess, room, waves) : poisson::sweep(group, room);
   }
 
@@ -225,7 +257,7 @@ class grid_solve {
       alternates[l] = excess[l] < -2;
       if (alternates[l]) {
         excess[l] = -4 - excess[l];
-        change_signs(group.values + l, 0);
+        change_signs(group, l, 0);
       }
       is_apart[l] = is_wave(excess[l]);
       if (!is_apart[l]) continue;
@@ -236,11 +268,11 @@ class grid_solve {
     for (index_t l = 0; l < group.lines; ++l) {
       R* const line = group.values + l;
       for (index_t k = 0; is_apart[l] && k < layers(); ++k) line[k * group.stride] = static_cast<R>(waves[l * layers() + k]);
-      if (alternates[l]) change_signs(line, 1);
+      if (alternates[l]) change_signs(group, l, 1);
     }
   }
-  void change_signs(R* line, index_t first) const {
-    for (index_t k = first; k < layers(); k += 2) line[k * stride_[last_]] = -line[k * stride_[last_]];
+  static void change_signs(const swept_lines<R>& group, index_t line, index_t first) {
+    for (index_t k = first; k <= group.rows; k += 2) group.values[line + k * group.stride] *= -1;
   }
 
   static void ask_for(pdepl_parallel_block& block, buffers needed) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <nuq/fft.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -56,15 +58,53 @@ struct problem {
   bool is_singular = true;  // the solution has a free constant
   bool has_solution = true;
   std::array<void*, 2> single_plans{}, double_plans{};
+  // Of small grids that have ends only along the last axis: all layers in one call, out of the grid. Frequencies are complex
+  // then, and their parts are swept side by side.
+  nuq_dft_handle single_layers = nullptr, double_layers = nullptr;
   std::array<std::vector<double>, 2> modes;  // of each transformed axis, in units of the last axis' step
   std::vector<index_t> integers = std::vector<index_t>(128);
 
   ~problem() {
+    for (nuq_dft_handle* layers : {&single_layers, &double_layers}) {
+      if (*layers) DftFreeDescriptor(layers);
+    }
     for (void*& plan : single_plans) nuq_pdett__free_trig_transform(&plan, nullptr, nullptr);
     for (void*& plan : double_plans) nuq_pdett_free_trig_transform(&plan, nullptr, nullptr);
   }
 
   const axis& last() const { return axes[dimensions - 1]; }
+
+  bool suits_layers() const {
+    constexpr double most_points = 1 << 14;  // of more, threads do better with a layer each
+    double points = static_cast<double>(last().intervals);
+    for (int a = 0; a + 1 < dimensions; ++a) {
+      if (axes[a].pair != ends::pp) return false;
+      points *= static_cast<double>(axes[a].intervals);
+    }
+    return points <= most_points;
+  }
+  bool transforms_layers() const { return double_layers != nullptr; }
+  index_t half_row() const { return axes[0].intervals / 2 + 1; }
+  // Numbers in a layer of frequencies.
+  index_t frequency_parts() const { return 2 * half_row() * (dimensions == 3 ? axes[1].intervals : 1); }
+
+  bool plan_layers() {
+    const index_t row = axes[0].intervals + 1, lengths[] = {axes[0].intervals, axes[1].intervals};
+    const index_t points[] = {1, row}, frequencies[] = {1, half_row()};
+    const index_t layer = dimensions == 3 ? row * (lengths[1] + 1) : row;
+    const double scale = last().h * last().h / static_cast<double>(lengths[0] * (dimensions == 3 ? lengths[1] : 1));
+    const auto is_made = [&](int64_t created, nuq_dft_handle layers) {
+      return created == 0 && DftSetValue(layers, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE) == 0 &&
+             DftSetValue(layers, NUQ_DFT_FORWARD_SCALE, scale) == 0 &&
+             DftSetValue(layers, NUQ_DFT_TRANSFORMS, last().intervals + 1) == 0 &&
+             DftSetValue(layers, NUQ_DFT_INPUT_STRIDES, points) == 0 &&
+             DftSetValue(layers, NUQ_DFT_OUTPUT_STRIDES, frequencies) == 0 &&
+             DftSetValue(layers, NUQ_DFT_INPUT_DISTANCE, layer) == 0 &&
+             DftSetValue(layers, NUQ_DFT_OUTPUT_DISTANCE, frequency_parts() / 2) == 0 && DftCommitDescriptor(layers) == 0;
+    };
+    return is_made(DftCreateDescriptor_s_md(&single_layers, NUQ_DFT_REAL, dimensions - 1, lengths), single_layers) &&
+           is_made(DftCreateDescriptor_d_md(&double_layers, NUQ_DFT_REAL, dimensions - 1, lengths), double_layers);
+  }
 
   // The section of integers stands where the transform steps look for it; the real one is empty.
   bool plan_axis(int a) {
@@ -86,7 +126,8 @@ struct problem {
       const axis& own = axes[a];
       const double ratio = h2 / (own.h * own.h);
       for (index_t i = 0; i <= own.intervals; ++i) {
-        const double turn = turn_of_mode(own.pair, mode_at(own.pair, i, own.intervals), own.intervals);
+        const index_t number = transforms_layers() ? i : mode_at(own.pair, i, own.intervals);
+        const double turn = turn_of_mode(own.pair, number, own.intervals);
         modes[a].push_back(has_mode(own.pair, i, own.intervals) ? ratio * mode(turn) : harmless);
       }
     }
@@ -94,7 +135,8 @@ struct problem {
 
   // Of a swept line, by its number in a layer. It may be 1e-14, and the solution grows as its inverse: it never joins the 2.
   double excess(index_t line) const {
-    const index_t size = axes[0].intervals + 1;
+    const index_t size = transforms_layers() ? half_row() : axes[0].intervals + 1;
+    if (transforms_layers()) line /= 2;
     const double of_modes = dimensions == 2 ? modes[0][line] : modes[0][line % size] + modes[1][line / size];
     return of_modes + q * last().h * last().h;
   }
@@ -103,7 +145,8 @@ struct problem {
   bool lacks_solution() const {
     if (q >= 0) return false;
     const double error = 8 * std::numeric_limits<double>::epsilon() * (4 - q * last().h * last().h);
-    const index_t lines = (axes[0].intervals + 1) * (dimensions == 3 ? axes[1].intervals + 1 : 1);
+    const index_t in_grid = (axes[0].intervals + 1) * (dimensions == 3 ? axes[1].intervals + 1 : 1);
+    const index_t lines = transforms_layers() ? frequency_parts() : in_grid;
     for (index_t line = 0; line < lines; ++line) {
       if (is_singular_line(last().pair, last().intervals, excess(line), error)) return true;
     }

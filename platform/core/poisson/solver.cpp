@@ -59,6 +59,8 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
   std::fill_n(solver->integers.begin() + 19, 10, 1);  // positions in the empty array of reals
   if (nuq::poisson::whole_periods::suits(*solver)) {
     if (!solver->whole.plan(*solver)) return NUQ_POISSON_NO_MEMORY;
+  } else if (solver->suits_layers()) {
+    if (!solver->plan_layers()) return NUQ_POISSON_NO_MEMORY;
   } else {
     for (int a = 0; a + 1 < dimensions; ++a) {
       if (!solver->plan_axis(a)) return NUQ_POISSON_NO_MEMORY;
