@@ -3,6 +3,7 @@
 #include "graph/kernels/stubs.hpp"
 #include "graph/names.hpp"
 #include "platform/kernels/graph/fetch_lines.hpp"
+#include "platform/kernels/graph/few_entries.hpp"
 #include "platform/kernels/graph/spread_line.hpp"
 #include "platform/kernels/registry.hpp"
 
@@ -22,26 +23,58 @@ struct compressed {
   }
 };
 
-// The result's row has the mask's columns, and its values if these count. With `mark`, an entry leaves the result where the
-// mask's value is 0 or no product exists: its column becomes negative. Returns how many leave. Not inlined: all kernels share
-// it. `end` is that of the columns of all rows to come.
+// A row of the result, which has the mask's columns, and its values if these count. With `mark`, an entry leaves the result
+// where the mask's value is 0 or no product exists: its column becomes negative.
+template <class T, class I>
+struct masked_entries {
+  I* columns;
+  T* results;
+  bool mark, mask_counts;
+
+  bool allowed(count j) const { return !mark || !mask_counts || results[j] != T{}; }
+  // Returns whether the entry leaves.
+  bool store(count j, T sum, bool found) const {
+    const bool leaves = mark && !found;
+    if (leaves)  // its value stays unwritten: where few entries stay, much of that memory is never touched
+      columns[j] = static_cast<I>(~columns[j]);
+    else
+      results[j] = sum;
+    return leaves;
+  }
+};
+
+// Returns how many entries leave. Not inlined: all kernels share it. `end` is that of the columns of all rows to come.
 template <class T, class P, class I, class V>
 [[gnu::noinline]] count masked_row(const line<I, V>& row, const compressed<P, I, V>& b, count length, I* columns, const I* end,
                                    T* results, bool mask_counts, int asked) {
   if (length == 0) return 0;
-  const bool mark = has_mark(asked);
-  spread_line<T, I, V> a(row, length, long_lines_ascend(asked));
+  const masked_entries<T, I> c{columns, results, has_mark(asked), mask_counts};
   count marked = 0;
+  if (row.length <= few_entries<I>::most) {
+    const few_entries<I> few(row.indices, row.length);
+    const P first_end = static_cast<P>(b.starts[0] + few.most);
+    for (count j = 0; j < length; ++j) {
+      fetch_lines(b.starts, b.indices, columns + j, end);
+      count common = 0;
+      if (c.allowed(j)) {
+        const line<I, V> other = b[columns[j]];
+        const bool fits = other.length <= few.most && b.starts[columns[j] + 1] >= first_end;
+        if (fits) common = few.count_common(other.indices + other.length, other.length);
+        if (!fits || (common != 0 && (row.values || other.values))) {
+          const dot_product<T> product = spread_line<T, I, V>(row, length, long_lines_ascend(asked)) * other;
+          marked += c.store(j, product.sum, product.found);
+          continue;
+        }
+      }
+      marked += c.store(j, static_cast<T>(common), common != 0);
+    }
+    return marked;
+  }
+  spread_line<T, I, V> a(row, length, long_lines_ascend(asked));
   for (count j = 0; j < length; ++j) {
     fetch_lines(b.starts, b.indices, columns + j, end);
-    const bool allowed = !mark || !mask_counts || results[j] != T{};
-    const dot_product<T> product = allowed ? a * b[columns[j]] : dot_product<T>{};
-    if (!mark || product.found) {
-      results[j] = product.sum;
-    } else {  // its value stays unwritten: where few entries stay, much of that memory is never touched
-      columns[j] = static_cast<I>(~columns[j]);
-      ++marked;
-    }
+    const dot_product<T> product = c.allowed(j) ? a * b[columns[j]] : dot_product<T>{};
+    marked += c.store(j, product.sum, product.found);
   }
   return marked;
 }

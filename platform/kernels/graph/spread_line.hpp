@@ -145,12 +145,11 @@ class spread_line {
   // `products`: with how many others the line will be multiplied. Only lines that ascend are searched.
   spread_line(const line<I, V>& own, std::int64_t products, bool long_ones_ascend)
       : own_(own),
-        entries_(spread_entries<T, I>::of_this_thread()),
         is_short_(own.length <= most_compared),
         others_are_searched_(long_ones_ascend),
         is_searched_(long_ones_ascend && is_far_longer(own.length, products)) {}
   ~spread_line() {
-    if (is_placed_) entries_.clear(own_);
+    if (entries_) entries_->clear(own_);
   }
   spread_line(const spread_line&) = delete;
   spread_line& operator=(const spread_line&) = delete;
@@ -158,21 +157,26 @@ class spread_line {
   dot_product<T> operator*(const line<I, V>& other) {
     if (others_are_searched_ && is_far_longer(other.length, own_.length)) return search(own_, other);
     if (is_short_) return compare(other);
-    if (is_searched_ && !is_placed_ && is_far_longer(own_.length, other.length)) return search(other, own_);
-    if (!is_placed_) is_placed_ = entries_.place(own_, own_.values || other.values);
-    if (!is_placed_) return compare(other);
-    if (entries_.has_values()) {
+    if (is_searched_ && !entries_ && is_far_longer(own_.length, other.length)) return search(other, own_);
+    if (!entries_ && !place(own_.values || other.values)) return compare(other);
+    if (entries_->has_values()) {
       product_sum<T> sum;
-      entries_.for_each_common(other.indices, other.length,
-                               [&](std::int64_t j, T value) { sum.add(value, other.template value<T>(j)); });
+      entries_->for_each_common(other.indices, other.length,
+                                [&](std::int64_t j, T value) { sum.add(value, other.template value<T>(j)); });
       return sum;
     }
-    const std::int64_t common = entries_.count_common(other.indices, other.length);
+    const std::int64_t common = entries_->count_common(other.indices, other.length);
     return {static_cast<T>(common), common != 0};
   }
 
  private:
   static constexpr std::int64_t most_compared = 8;
+
+  bool place(bool wants_values) {
+    auto& entries = spread_entries<T, I>::of_this_thread();
+    if (entries.place(own_, wants_values)) entries_ = &entries;
+    return entries_ != nullptr;
+  }
 
   // Each entry with each.
   dot_product<T> compare(const line<I, V>& other) const {
@@ -204,9 +208,8 @@ class spread_line {
   }
 
   const line<I, V> own_;
-  spread_entries<T, I>& entries_;
   const bool is_short_, others_are_searched_, is_searched_;
-  bool is_placed_ = false;
+  spread_entries<T, I>* entries_ = nullptr;  // once the line is spread out
 };
 
 }  // namespace nuq::graph
