@@ -6,6 +6,10 @@
 namespace nuq::poisson {
 namespace {
 
+// For loops over the lines of a group. Left to itself, the compiler makes single numbers of a full group's sixteen before it
+// looks for vectors.
+#define NUQ_IN_VECTORS _Pragma("clang loop vectorize(assume_safety) vectorize_width(8) interleave_count(2) unroll(disable)")
+
 // Open lines. With pivots 1 + g the factors are a = 1 / (1 + g), and the next g is the excess and 1 - a = g a.
 template <ends pair, class R, class Lines>
 NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n) {
@@ -22,7 +26,7 @@ NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n
   do {
     const R* const f = g.values + k * g.stride;
     double* const b = apart + k * n;
-#pragma omp simd
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) {
       const double beyond_1 = excess[l] + rest[l], factor = 1 / (1 + beyond_1), next = beyond_1 * factor;
       change[l] = next - rest[l];
@@ -32,11 +36,12 @@ NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n
     }
   } while (++k < top && !have_settled());
   const index_t settled = k;
-  const double* const last = a + (settled - 1) * n;
+  double last[most_lines];
+  std::copy_n(a + (settled - 1) * n, n, last);
   for (; k < top; ++k) {
     const R* const f = g.values + k * g.stride;
     double* const b = apart + k * n;
-#pragma omp simd
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) b[l] = b0[l] = (b0[l] + f[l]) * last[l];
   }
 
@@ -49,15 +54,17 @@ NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* a, Lines n
       end[l] = static_cast<R>(u[l]);
     }
   }
-  for (k = top - 1; k >= first; --k) {
+  const auto go_back = [&](const double* factors) __attribute__((always_inline)) {
     R* const row = g.values + k * g.stride;
-    const double *const b = apart + k * n, *const factors = k < settled ? a + k * n : last;
-#pragma omp simd
+    const double* const b = apart + k * n;
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) {
       u[l] = factors[l] * u[l] + b[l];
       row[l] = static_cast<R>(u[l]);
     }
-  }
+  };
+  for (k = top - 1; k >= settled; --k) go_back(last);
+  for (; k >= first; --k) go_back(a + k * n);
 }
 
 // Periodic lines: the equations are (1 - r back)(1 - r on) u = r f, where "back" and "on" lead to a point's neighbours, and
@@ -66,7 +73,7 @@ template <class R, class Lines>
 NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart, Lines n) {
   const index_t top = g.rows;
   double r[most_lines], loss[most_lines], round_loss[most_lines] = {};  // 1 - r, and 1 - r^top
-#pragma omp simd
+  NUQ_IN_VECTORS
   for (index_t l = 0; l < n; ++l) {
     const double half = g.excess[l] / 2, beyond_1 = half + __builtin_elementwise_sqrt(g.excess[l] + half * half);  // of 1 / r
     r[l] = 1 / (1 + beyond_1);
@@ -74,7 +81,7 @@ NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart,
   }
   for (index_t bit = std::bit_floor(static_cast<std::uint64_t>(top)); bit > 0; bit /= 2) {
     const double one_more = top & bit ? 1 : 0;
-#pragma omp simd
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) {
       const double twice = round_loss[l] * (2 - round_loss[l]);
       round_loss[l] = twice + one_more * loss[l] * (1 - twice);
@@ -84,7 +91,7 @@ NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart,
   for (index_t k = 0; k < top; ++k) {
     const R* const f = g.values + k * g.stride;
     double* const kept = apart + k * n;
-#pragma omp simd
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) {
       sum[l] += r[l] * f[l] - loss[l] * sum[l];
       total[l] += sum[l];
@@ -100,7 +107,7 @@ NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart,
   constexpr double least = 1e-280;  // products with it vanish, and aren't slow as those with smaller numbers are
   for (index_t k = 0; k < top; ++k) {
     double* const kept = apart + k * n;
-#pragma omp simd
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) {
       const double next = std::max(power[l] * r[l], least);
       kept[l] += next * before[l];
@@ -116,7 +123,7 @@ NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart,
   for (index_t k = top - 1; k >= 0; --k) {
     R* const row = g.values + k * g.stride;
     const double* const kept = apart + k * n;
-#pragma omp simd
+    NUQ_IN_VECTORS
     for (index_t l = 0; l < n; ++l) {
       u[l] += kept[l] - loss[l] * u[l];
       row[l] = static_cast<R>(u[l]);
