@@ -6,6 +6,7 @@
 #include "direct_solver/call/on_disk.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
+#include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "direct_solver/solve/solve_part.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
@@ -79,9 +80,7 @@ class classic_phases {
     const int result = solver::factor_and_solve(call, replaced);
     const factor_set<I>& set = system_.factors[number - 1];
     if (wanted.factorisation) {
-      parameters_.report(parameter::replaced_pivots, replaced);
-      parameters_.report(parameter::positive_eigenvalues, set.positive);
-      parameters_.report(parameter::negative_eigenvalues, set.negative);
+      report_pivots(set, [&](int number, std::int64_t value) { parameters_.report(number, value); });
     }
     return result != status::done || !wanted.solution ? result : correct(call, b, set);
   }

@@ -35,19 +35,12 @@ int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) 
   return permuted_solve<T, I>(call.system.record, set, call.rules, call.threads).run(call.step, call.columns, call.b, call.x);
 }
 
-// Without changes a factor stays, wherever it is.
-template <class T, class I>
-bool is_current(const factor_solve_call<T, I>& call, const kept_factor<I>& set) {
-  return call.changed_rows != nullptr && row_list<I>(call.changed_rows).count() == 0 && set.complete &&
-         set.extras.has_plain_factor();
-}
-
 template <class T, class I>
 int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots) {
   replaced_pivots = 0;
   if (!call.system.has_factor(call.factor_number)) return status::invalid;
   kept_factor<I>& set = call.system.factors[call.factor_number - 1];
-  const bool factors = call.factors && !is_current(call, set);
+  const bool factors = call.factors && !stays(set, call.changed_rows);
   if (factors && (call.values == nullptr || (set.elsewhere == nullptr && !call.system.record.rows))) {
     return status::invalid;
   }

@@ -13,6 +13,7 @@
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/spread_system.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
+#include "direct_solver/factor/changed_rows.hpp"
 #include "direct_solver/processes/input_output/pieces.hpp"
 #include "direct_solver/processes/input_output/routines.hpp"
 #include "platform/core/processes/agreement.hpp"
@@ -48,7 +49,14 @@ struct request {
   std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
   std::int64_t marks_rows = 0;
   std::int64_t came_in_pieces = 0;  // the matrix that the factor was made of
+  std::int64_t factor_stays = 0;    // since no row has changed: values aren't read, and may be null or others
   std::int64_t parameters[parameter::count] = {};
+
+  wanted_phases to_do() const {
+    wanted_phases phases(phase);
+    phases.factorisation = phases.factorisation && factor_stays == 0;
+    return phases;
+  }
 };
 
 // The system as process 0 hands it to the solver.
@@ -110,6 +118,14 @@ struct spread_call {
     const bool exists = kept() != nullptr && number > 0 && number <= kept()->factor_count;
     return exists ? &kept()->factors[number - 1] : nullptr;
   }
+
+  // On process 0, where the caller names the rows that have changed.
+  bool factor_stays(const call_parameters<I>& given, std::int64_t number) const {
+    if (given[parameter::changed_rows] != 1 || permutation == nullptr || given.want_more_than_a_factor()) return false;
+    if (spread() != nullptr) return row_list<I>(permutation).count() == 0 && spread()->is_factored(static_cast<I>(number));
+    const kept_factor<I>* const factor = kept_factor_of(number);
+    return factor != nullptr && stays(*factor, permutation);
+  }
 };
 
 // A call of which process 0 has all arrays, or each process has some rows.
@@ -117,7 +133,7 @@ template <class R, class I>
 class pieces {
  public:
   pieces(const spread_call<I>& call, const group& all, const request& wanted)
-      : call_(call), all_(all), wanted_(wanted), phases_(wanted.phase), is_root_(all.rank() == 0) {}
+      : call_(call), all_(all), wanted_(wanted), phases_(wanted.to_do()), is_root_(all.rank() == 0) {}
 
   int run_whole() const { return solve({call_.values, call_.rows, call_.columns, call_.parameters, call_.b, call_.x}); }
 
@@ -418,6 +434,8 @@ class pieces {
         }
         const int error = system.factor(number, values, wanted_.parameters[parameter::check_values] == 1);
         if (error != status::done || !phases_.solution) return error;
+      } else if (wanted_.factor_stays != 0) {
+        system.report(number);
       }
       if (!phases_.solution) return status::done;
       return solve_in_place<T>(system, number);
@@ -484,6 +502,7 @@ request request_of(const spread_call<I>& call) {
   if (call.factor != nullptr) r.factor = *call.factor;
   const kept_factor<I>* const factor = call.kept_factor_of(r.factor);
   r.came_in_pieces = factor != nullptr && factor->came_in_pieces;
+  r.factor_stays = !phases.analysis && call.factor_stays(given, r.factor);
   if (call.message_level != nullptr) r.message_level = *call.message_level;
   r.marks_rows =
       call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
@@ -513,7 +532,7 @@ int run(const spread_call<I>& call) {
   call.helpers()->meet(*call.communicator, analyses);
 
   // Process 0 may give a whole b for a matrix that came in pieces.
-  const wanted_phases phases(wanted.phase);
+  const wanted_phases phases = wanted.to_do();
   const bool has_whole_matrix = phases.analysis || phases.factorisation || wanted.came_in_pieces == 0;
   const bool is_whole = wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr && has_whole_matrix;
   const auto run_with = [&]<class R>(R) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/processes/analysis/analyse.hpp"
 #include "direct_solver/processes/analysis/together.hpp"
 #include "direct_solver/processes/spread/drivers.hpp"
@@ -22,6 +23,13 @@ class spread_system {
   distributed_record<I>& record() { return record_; }
   bool is_single() const { return is_single_; }
   bool has_factor(I number) const { return number >= 1 && number <= factor_count_; }
+
+  // Whether solves can use this factor. On process 0 it stands for all.
+  bool is_factored(I number) const {
+    if (!has_factor(number)) return false;
+    if (number == current_) return record_.whole.factored.complete && !record_.lacks_last_rows;
+    return factors_[number - 1].set.complete && !factors_[number - 1].lacks_last_rows;
+  }
 
   // At the beginning of each call.
   void meet(std::int64_t communicator) { record_.processes = distributed::group(communicator); }
@@ -75,6 +83,13 @@ class spread_system {
     error = spread::send_values<T, I>(&record_);
     scaled.release();
     return error != status::done ? error : spread::factor<T, I>(&record_);
+  }
+
+  // What its factorisation has told the caller.
+  void report(I number) {
+    take(number);
+    report_pivots(record_.whole.factored,
+                  [&](int place, std::int64_t value) { record_.whole.parameters[place] = static_cast<I>(value); });
   }
 
   // One step of a solve, or all.

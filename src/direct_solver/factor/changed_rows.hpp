@@ -22,6 +22,12 @@ class row_list {
   const I* words_;
 };
 
+// Without changes a factor stays, wherever it is, and nobody looks at values. `changed_rows` null: all may have changed.
+template <class I>
+bool stays(const kept_factor<I>& set, const I* changed_rows) {
+  return changed_rows != nullptr && row_list<I>(changed_rows).count() == 0 && set.complete && set.extras.has_plain_factor();
+}
+
 // Compares the named rows of a matrix with the values behind its factor, and finds the panels that a changed value reaches: the
 // one that holds it, and all that are updated from such a panel.
 template <class T, class I>

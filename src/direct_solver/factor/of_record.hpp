@@ -79,6 +79,14 @@ class record_factorisation {
   array<I> done_;
 };
 
+// To the caller's parameters: report(number of the parameter, value).
+template <class I, class Report>
+void report_pivots(const factor_set<I>& set, Report&& report) {
+  report(parameter::replaced_pivots, set.replaced_pivots);
+  report(parameter::positive_eigenvalues, set.positive);
+  report(parameter::negative_eigenvalues, set.negative);
+}
+
 // Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.
 template <class I, class Report>
 int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {
@@ -87,9 +95,7 @@ int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& c
   set.positive = counts.positive;
   set.negative = counts.negative;
   set.complete = result == status::done;
-  report(parameter::replaced_pivots, counts.replaced);
-  report(parameter::positive_eigenvalues, counts.positive);
-  report(parameter::negative_eigenvalues, counts.negative);
+  report_pivots(set, report);
   return result > 0 ? status::not_positive : static_cast<int>(result);
 }
 

@@ -340,6 +340,30 @@ TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
   }
 }
 
+// Values beside an empty list of changed rows aren't read: they may be missing, or others.
+TEST(SpreadSolver, WhereNoRowHasChangedTheFactorAndItsMatrixStay) {
+  const group all(MPI_COMM_WORLD);
+  for (const placement& matrix : placements) {
+    for (const bool has_values : {false, true}) {
+      SCOPED_TRACE(testing::Message() << matrix.name << ", other values " << has_values);
+      user<double, std::int64_t> u(all, grid_pattern(9, 10), -2, matrix.spread, matrix.form, 2);
+      u.parameters[NUQ_PDS_OUT_OF_CORE] = matrix.on_disk;
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+      const std::int64_t positive = std::exchange(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 77);
+      const std::vector<double> values = std::exchange(u.values, std::vector<double>(has_values ? u.values.size() : 0, 99));
+      u.marks = {0};
+      u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+      EXPECT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], positive);
+      u.parameters[NUQ_PDS_CHANGED_ROWS] = 0;
+      u.marks.clear();
+      u.values = values;
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      EXPECT_LT(u.error_of_x(), 10);
+    }
+  }
+}
+
 // Rows of one process come to places of another.
 TEST(SpreadSolver, SolvesWithoutADiagonalOrSaysThatItCant) {
   const group all(MPI_COMM_WORLD);
