@@ -143,7 +143,9 @@ TEST(SpreadAnalysis, StepsMayBeCalledLaterOrAgain) {
     analysed_system<double, std::int64_t> whole(rows, kind, true), stepwise(rows, kind, true);
     ASSERT_EQ(solver::analyse_spread(whole.record), 0);
     EXPECT_EQ(nuq_cpds_create_vbsr_omp(&whole.record), 0);
-    EXPECT_EQ(nuq_cpds_create_full_ja_omp(&whole.record), 0);
+    std::int32_t last = 77;
+    with_each_allocation_failing_on_one(whole.record.processes, [&] { last = nuq_cpds_create_full_ja_omp(&whole.record); });
+    EXPECT_EQ(last, 0);
     for (const auto step : {nuq_cpds_create_pattern_for_metis_omp, nuq_cpds_create_vbsr_omp, nuq_cpds_create_vbsr_omp})
       ASSERT_EQ(step(&stepwise.record), 0);
     ASSERT_EQ(nuq_cpds_my_metis_omp(&stepwise.record, nullptr), 0);

@@ -103,6 +103,7 @@ class factored {
                       trans, bs, &status, -1, places...);
       }
       EXPECT_EQ(border, borders(threads));
+      EXPECT_EQ(counter, last + 1) << "the next panel";
       divide(x, 1, trans);
       backward_alone(1, 1, 1, nullptr, 1, last, ls, l, us, u, rows, starts, n, first, p, cp, piv, w, x, 0, 0, n, 1, kind, lu,
                      sign, trans, bs, &status, places...);

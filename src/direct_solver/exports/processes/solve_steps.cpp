@@ -136,6 +136,7 @@ void forward_alone_step<T, I, Places...>::run(nuq_barrier* group_barrier, int64_
     *status = 0;
   }
   meet();
+  if (is_first) counters[group] = last + 1;  // the next panel, as callers count; `own` ends here
 }
 
 template <class T, class I, class... Places>

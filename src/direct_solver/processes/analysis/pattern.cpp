@@ -33,7 +33,12 @@ class pattern_gathering {
     const std::int64_t rows = record_.order, entries = entry_begin()[all_.size()];
     const bool has_memory =
         record_.pattern_start.allocate(rows + 1, memory()) && record_.pattern_columns.allocate(entries, memory());
-    if (const int error = agree_on_memory(record_, has_memory); error != status::done) return error;
+    if (const int error = agree_on_memory(record_, has_memory); error != status::done) {
+      // All or none: later steps ask their own process whether there is a pattern.
+      record_.pattern_start.release();
+      record_.pattern_columns.release();
+      return error;
+    }
     gather(lengths_.data(), row_begin(), record_.pattern_start.data() + 1);
     gather(columns_.data(), entry_begin(), record_.pattern_columns.data());
     record_.pattern_start[0] = 0;
