@@ -65,6 +65,9 @@ class refinement_run {
   int run() {
     if (!team_.all_have(allocate())) return status::out_of_memory;
     take_x();
+    if constexpr (is_wide<T>) {
+      if (!move_from_ends()) return status::out_of_memory;
+    }
     find_residual(x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
@@ -79,9 +82,12 @@ class refinement_run {
  private:
   using number = wide<T>;
   struct column_state {
-    double b, left;   // sizes: of b, and of the residual against that
-    double again;     // the size of what the rest makes of x once more
-    double of_found;  // the residual of a solution that is searched for
+    double b, left;                   // sizes: of b, and of the residual against that
+    int moved;                        // b and x are 2 to this power as large as the caller's,
+    int moved_rest;                   // and what a solve in single precision gets as large as the residual
+    double terms;                     // against that of b, the size of what is added up to it
+    double again;                     // the size of what the rest makes of x once more
+    double of_found, terms_of_found;  // the same of a solution that is searched for
     bool is_open;
   };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
@@ -108,16 +114,53 @@ class refinement_run {
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].b = norm(team_, n_, b_ + c * n_);
+      of_[c].moved = 0;
       if (of_[c].b == 0) std::fill_n(x_ + c * n_, n_, number(0));
     }
   }
 
-  // An infinite x is of no use. Its residual isn't finite either, but a wide x may be finite that the caller's numbers can't
-  // hold.
+  // Near the ends of the range numbers lose digits or overflow, and residuals show that. So columns with such a b are corrected
+  // where b is as far above 1 as x is below it, or the other way round, and go back in the end. False: no memory.
+  bool move_from_ends() {
+    const auto is_far = [](const column_state& column) {
+      return column.b != 0 && std::isfinite(column.b) && std::abs(std::ilogb(column.b)) > 300;
+    };
+    if (std::none_of(of_.get(), of_.get() + columns_, is_far)) return true;
+    moved_b_ = make_work<T>(n_ * columns_);
+    if (!team_.all_have(moved_b_ != nullptr)) return false;
+    std::copy_n(b_, n_ * columns_, moved_b_.get());
+    b_ = moved_b_.get();
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      if (!is_far(of_[c])) continue;
+      double x = norm(team_, n_, x_ + c * n_);
+      if (!std::isfinite(x)) {  // a solve from 0 may overflow no more
+        std::fill_n(x_ + c * n_, n_, T(0));
+        x = of_[c].b;
+      }
+      const double sizes = std::ilogb(of_[c].b) + std::ilogb(std::max(x, std::numeric_limits<double>::denorm_min()));
+      of_[c].moved = static_cast<int>(std::clamp(-sizes / 2, -1000.0, 1000.0));
+      multiply_column(x_ + c * n_, of_[c].moved);
+      multiply_column(moved_b_.get() + c * n_, of_[c].moved);
+      of_[c].b = norm(team_, n_, b_ + c * n_);
+    }
+    return true;
+  }
+  void multiply_column(T* column, int power) const {
+    const double factor = std::ldexp(1.0, power);
+    each_element(team_.threads, n_, 2 * sizeof(T), [&](std::int64_t i) { column[i] *= factor; });
+  }
+
+  // An infinite x is of no use. Its residual isn't finite either, but x may be finite here where the caller's numbers can't
+  // hold it.
   void hand_over_x() {
     T* const x = wanted_.x;
-    std::atomic<bool> may_overflow =
-        std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return !std::isfinite(column.left); });
+    std::atomic<bool> may_overflow = std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) {
+      return !std::isfinite(column.left) || column.moved != 0;
+    });
+    if constexpr (is_wide<T>) {
+      for (std::int64_t c = 0; c < columns_; ++c)
+        if (of_[c].moved != 0) multiply_column(x + c * n_, -of_[c].moved);
+    }
     if constexpr (!is_wide<T>) {
       each_element(team_.threads, n_ * columns_, sizeof(number) + sizeof(T), [&](std::int64_t i) {
         x[i] = static_cast<T>(x_[i]);
@@ -135,22 +178,34 @@ class refinement_run {
     if constexpr (is_wide<T>) {
       return solve_(r, d);
     } else {
-      T* const narrow = wanted_.x;  // free until the end
-      convert(team_.threads, n_ * columns_, r, narrow);
-      each_small_column([&](std::int64_t i) { narrow[i] = static_cast<T>(r[i] * 0x1p40); });
-      const int error = solve_(narrow, narrow);
-      if (error != status::done) return error;
-      convert(team_.threads, n_ * columns_, narrow, d);
-      each_small_column([&](std::int64_t i) { d[i] *= 0x1p-40; });
+      // Single precision has no digits near 0: unknowns with a penalty come to that first. Where a long vector overflows, a
+      // shorter one may not.
+      int error = status::done;
+      for (const int length : {60, 0, -60}) {
+        error = solve_at(length, r, d);
+        if (error != status::done || team_.all_have(std::all_of(d, d + n_ * columns_, is_finite<number>))) break;
+      }
       return error;
     }
   }
-  // Near to 0, what is left of b would lose its digits in single precision.
-  template <class Visit>
-  void each_small_column(const Visit& visit) const {
+  // In single precision, with the columns of r at this power of 2.
+  int solve_at(int length, const number* r, number* d) const {
+    T* const narrow = wanted_.x;  // free until the end
+    const auto move = [&](std::int64_t c, int power, const auto* from, auto* to) {
+      const double factor = std::ldexp(1.0, power);
+      each_element(team_.threads, n_, sizeof(number) + sizeof(T), [&](std::int64_t i) {
+        to[c * n_ + i] = static_cast<std::remove_cvref_t<decltype(*to)>>(number(from[c * n_ + i]) * factor);
+      });
+    };
     for (std::int64_t c = 0; c < columns_; ++c) {
-      if (of_[c].b < 1e-20) each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) { visit(c * n_ + i); });
+      const double size = norm(team_, n_, r + c * n_);
+      of_[c].moved_rest = size != 0 && std::isfinite(size) ? std::clamp(length - std::ilogb(size), -1000, 1000) : 0;
+      move(c, of_[c].moved_rest, r, narrow);
     }
+    const int error = solve_(narrow, narrow);
+    if (error != status::done) return error;
+    for (std::int64_t c = 0; c < columns_; ++c) move(c, -of_[c].moved_rest, narrow, d);
+    return error;
   }
 
   bool any_is_open() const {
@@ -194,23 +249,16 @@ class refinement_run {
   int search() {
     const auto may_be_wrong = [&](const column_state& column) { return wanted_.doubts_all || !(column.left <= usual_rest); };
     if (std::none_of(of_.get(), of_.get() + columns_, may_be_wrong)) return status::done;
-    image_ = make_work<number>(n_ * columns_);
-    if (!team_.all_have(image_ != nullptr)) return status::out_of_memory;
-    multiply_with_signs(nullptr);
-    const double size_of_rows = norm(team_, n_, image_.get());
-    size_of_a_ = size_of_rows / std::sqrt(team_.add(static_cast<double>(n_)));
-    smallest_rest_ = 10 * std::numeric_limits<real_of<T>>::denorm_min() * size_of_rows;
+    find_size_of_a();
     if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
     if (const int error = find_solutions(); error != status::done) return error;
-
-    multiply_with_signs(next_.get());
     for (std::int64_t c = 0; c < columns_; ++c) {
-      if (!of_[c].is_open) continue;
-      const number* const found = next_.get() + c * n_;
-      const double of_found = really_left(c, of_[c].of_found);
-      if (of_found < of_[c].left && is_sound(c, found, of_found)) {
-        std::copy_n(found, n_, x_ + c * n_);
-      } else if (!is_sound(c, x_ + c * n_, of_[c].left)) {
+      const column_state& column = of_[c];
+      if (!column.is_open) continue;
+      const double of_found = really_left(column.of_found, column.terms_of_found);
+      if (of_found < column.left && is_sound(of_found, column.terms_of_found)) {
+        std::copy_n(next_.get() + c * n_, n_, x_ + c * n_);
+      } else if (!is_sound(column.left, column.terms)) {
         end_.is_useless = true;
       }
     }
@@ -224,20 +272,19 @@ class refinement_run {
     if (!wanted_.doubts_all) {
       if (const int error = solve_rest_again(); error != status::done) return error;
     }
-    multiply_with_signs(x_);
+    find_terms(x_, next_.get(), r_.get(), &column_state::terms);
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       column.is_open = false;
       if (column.b == 0 || !std::isfinite(column.b)) continue;
-      const number* const x = x_ + c * n_;
-      const double measured = std::exchange(column.left, really_left(c, column.left));
+      const double measured = std::exchange(column.left, really_left(column.left, column.terms));
       if (wanted_.doubts_all) {
-        column.is_open = !(measured <= rounding(c, x) && is_sound(c, x, column.left));
+        column.is_open = !(measured <= rounding(column.terms) && is_sound(column.left, column.terms));
       } else {
-        const bool is_exact = measured <= std::max(10 * epsilon * (size_of_terms(c) + 1), rest_of_denormals(c));
+        const bool is_exact = measured <= 10 * epsilon * (column.terms + 1);
         const double times = 1 + static_cast<double>(end_.corrections);
-        const auto has_digits = [&] { return column.again <= norm(team_, n_, x) / (2 * times); };
-        column.is_open = !(is_exact && (is_sound(c, x, column.left) || has_digits()));
+        const auto has_digits = [&] { return column.again <= norm(team_, n_, x_ + c * n_) / (2 * times); };
+        column.is_open = !(is_exact && (is_sound(column.left, column.terms) || has_digits()));
       }
     }
     return status::done;
@@ -263,6 +310,8 @@ class refinement_run {
 
   // Of the open columns. They go on from an x that leaves less of b than 0 does: corrections may have been near to their end.
   int find_solutions() {
+    const work_array<number> with_signs = make_work<number>(n_ * columns_), image = make_work<number>(n_ * columns_);
+    if (!team_.all_have(with_signs && image)) return status::out_of_memory;
     number *const r = r_.get(), *const found = next_.get();
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
@@ -274,21 +323,29 @@ class refinement_run {
     for (std::int64_t c = 0; c < columns_; ++c)
       for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) r[i] = of_[c].is_open ? -r[i] : number(0);
     const least_residual<number> by_directions(n_, columns_, team_);
-    const auto is_done = [&](std::int64_t c, double size) { return size <= rounding(c, found + c * n_) / 10 * of_[c].b; };
+    std::int64_t steps, measured_at;
+    const auto is_done = [&](std::int64_t c, double size) {
+      const double left = size / of_[c].b, most_terms = size_of_a_ * norm(team_, n_, found + c * n_) / of_[c].b;
+      if (left > rounding(most_terms) / 10) return false;
+      if (std::exchange(measured_at, steps) != steps)
+        find_terms(found, with_signs.get(), image.get(), &column_state::terms_of_found);
+      return left <= rounding(of_[c].terms_of_found) / 10;
+    };
     for (bool goes_on = true; goes_on;) {
-      std::int64_t steps;
+      measured_at = -1;
       const int error = by_directions.run(
           found, r, wanted_.most_directions, multiply_, [&](const number* from, number* d) { return solve(from, d); }, is_done,
           steps);
       if (error != status::done) return error;
       end_.corrections += steps;
+      find_terms(found, with_signs.get(), image.get(), &column_state::terms_of_found);
       find_residual(found);
       each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { r[i] = -r[i]; });
       goes_on = false;
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (!of_[c].is_open) continue;
         const double now = norm(team_, n_, r + c * n_) / of_[c].b, before = std::exchange(of_[c].of_found, now);
-        goes_on = goes_on || (now > rounding(c, found + c * n_) && now < before / 10);
+        goes_on = goes_on || (now > rounding(of_[c].terms_of_found) && now < before / 10);
       }
     }
     return status::done;
@@ -297,35 +354,34 @@ class refinement_run {
   // Residuals against b. A solution in single precision has all digits of a wide one until the end: much less of b is left.
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
 
-  // What rounding leaves of b, and at least of A x: for singular matrices that may be more than b.
-  double rounding(std::int64_t c, const number* solution) const {
-    if (!is_wide<T>) return std::max(sound_rest, rest_of_denormals(c));  // these have double precision to reach it
-    const double usual = 10 * (fine_epsilon * size_of_a_ * norm(team_, n_, solution) / of_[c].b + epsilon);
-    return std::max(usual, rest_of_denormals(c));
+  // What rounding leaves of b, where these terms are added up to it. Of singular matrices they may be much larger.
+  static double rounding(double terms) {
+    return is_wide<T> ? 10 * (fine_epsilon * terms + epsilon) : sound_rest;  // the latter has double precision to reach it
   }
-  // Near to 0, numbers have few digits or none. No x can leave less of such a b.
-  double rest_of_denormals(std::int64_t c) const { return smallest_rest_ / of_[c].b; }
-  bool is_sound(std::int64_t c, const number* solution, double left) const {
-    return left <= std::max({sound_rest, std::min(rounding(c, solution), 0.01), rest_of_denormals(c)});
-  }
-
-  // Of the solution that `image_` was made of: what is added up to b.
-  double size_of_terms(std::int64_t c) const { return norm(team_, n_, image_.get() + c * n_) / of_[c].b; }
+  static bool is_sound(double left, double terms) { return left <= std::max(sound_rest, std::min(rounding(terms), 0.01)); }
   // Large numbers may cancel by chance and seem to leave nothing.
-  double really_left(std::int64_t c, double measured) const {
-    return std::max(measured, fine_epsilon * size_of_terms(c) + epsilon);
-  }
+  static double really_left(double measured, double terms) { return std::max(measured, fine_epsilon * terms + epsilon); }
 
   // Random signs make of A a vector that is about as large as all its entries together, and of the terms of A x one as large as
-  // these.
-  void multiply_with_signs(const number* x) {
-    std::uint64_t random = 1;
-    for (std::int64_t i = 0; i < n_ * columns_; ++i) {
-      random = random * 6364136223846793005 + 1442695040888963407;
-      const number size = x != nullptr ? x[i] : number(1);
-      r_[i] = random >> 63 != 0 ? size : -size;
-    }
-    multiply_(r_.get(), image_.get());
+  // these. A few equations with huge numbers count only as far as x meets them.
+  void find_size_of_a() {
+    std::fill_n(r_.get(), n_ * columns_, number(1));
+    copy_with_signs(r_.get(), next_.get());
+    multiply_(next_.get(), r_.get());
+    size_of_a_ = norm(team_, n_, r_.get()) / std::sqrt(team_.add(static_cast<double>(n_)));
+  }
+  void find_terms(const number* x, number* with_signs, number* image, double column_state::* terms) {
+    copy_with_signs(x, with_signs);
+    multiply_(with_signs, image);
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].*terms = norm(team_, n_, image + c * n_) / of_[c].b;
+  }
+  void copy_with_signs(const number* from, number* to) const {
+    constexpr real_of<number> signs[] = {1, -1};
+    each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) {
+      std::uint64_t random = (static_cast<std::uint64_t>(i) + 1) * 0x9e3779b97f4a7c15;
+      random = (random ^ random >> 32) * 0xd6e8feb86659fd93;
+      to[i] = from[i] * signs[random >> 63];
+    });
   }
 
   const refinement<T>& wanted_;
@@ -337,10 +393,10 @@ class refinement_run {
   const T* b_;
 
   number* x_ = nullptr;
-  work_array<number> r_, next_, image_, wide_x_;
+  work_array<number> r_, next_, wide_x_;
+  work_array<T> moved_b_;
   work_array<column_state> of_;
-  double size_of_a_ = 0;      // of a row, on the average
-  double smallest_rest_ = 0;  // that numbers with the least digits leave
+  double size_of_a_ = 0;  // of a row, on the average
 };
 
 template <class T>

@@ -299,6 +299,46 @@ TEST(PublicEntry, KnowsTheEndsOfTheRange) {
   expect(cfloat(1e15F), cfloat(1e-25F), 0);
 }
 
+// An equation with a penalty for its unknown, beside two ordinary ones whose right sides are far smaller. A residual that it
+// would leave is no excuse for theirs.
+TEST(PublicEntry, PenaltiesExcuseNoOtherEquation) {
+  const auto expect = [](auto penalty, std::initializer_list<double> right_sides) {
+    using T = decltype(penalty);
+    for (const int scales : {0, 1}) {
+      for (const double size : right_sides) {
+        SCOPED_TRACE(testing::Message() << "penalty " << penalty << ", right sides near " << size << ", scaled " << scales);
+        user<T, std::int64_t> u({{0}, {1, 2}, {1, 2}}, is_complex<T> ? 13 : 11);
+        u.parameters[NUQ_PDS_SCALING] = scales;
+        const T t = static_cast<T>(size);
+        u.values() = {penalty, T(2), T(1), T(1), T(3)};
+        u.b = {0, T(3) * t, T(4) * t, 0, t, T(-2) * t};
+        ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+        const double expected[] = {0, 1, 1, 0, 1, -1};
+        for (int i = 0; i < 6; ++i) EXPECT_LT(std::abs(cdouble(u.x[i]) / size - expected[i]), 1e-4) << i;
+        u.values() = {penalty, T(1), T(1), T(1), T(1)};
+        u.b = {0, t, T(2) * t, 0, t, t};
+        EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+      }
+    }
+  };
+  expect(1e30F, {1, 1e-8, 1e-15, 1e-30});
+  expect(cfloat(1e30F), {1e-15});
+  expect(1e30, {1, 1e-200});
+  expect(1e200, {1e150, 1, 1e-100, 1e-200});
+  expect(cdouble(1e200), {1e-100});
+}
+
+TEST(PublicEntry, FindsSolutionsOfSingularSystemsOfSmallNumbers) {
+  user<float, std::int64_t> u({{0, 2, 3, 4}, {1}, {1, 2, 3}, {1, 3, 4}, {3, 4}}, 11);
+  u.parameters[NUQ_PDS_SCALING] = 0;
+  u.columns = 1;
+  u.values() = {-7.68107211e-36F, -3.50433599e-30F, 4.42557546e-29F, -5.52413884e-29F, 0,
+                -9.18488268e-29F, -3.39097354e-28F, 2.27659966e-29F, 3.57383354e-29F,  4.92612291e-28F,
+                2.55136426e-29F,  -3.21838211e-29F, -4.2972206e-28F};
+  u.b = {-3.51994542e-29F, 0, 7.98045605e-29F, -3.83782889e-29F, -2.39969595e-28F};
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+}
+
 TEST(PublicEntry, ADiagonalThatIsNoNumberIsAnError) {
   for (const int kind : {2, -2, 11}) {
     for (const int pivoting : {0, 1}) {
@@ -377,6 +417,20 @@ TEST(PublicEntry, TakesNewValuesOfFewRows) {
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
   EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 17 * 13) << "of all panels";
+}
+
+TEST(PublicEntry, AFactorThatStaysTellsItsReplacedPivots) {
+  for (const int on_disk : {0, 1}) {
+    user<double, std::int64_t> u(diagonal_pattern(5), -2);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    u.parameters[NUQ_PDS_SCALING] = 0;
+    u.values()[2] = 1e-10;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.changes = {0};
+    u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+    ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 1) << "on disk " << on_disk;
+  }
 }
 
 TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
