@@ -22,6 +22,7 @@ struct refinement {
   std::int64_t allowed = 0;          // corrections
   bool makes_all = false;            // of them, whether they help or not
   double goal = 1e-9;                // where two corrections are enough
+  bool spares_exact = false;         // no correction where x comes with nothing but rounding errors
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
   bool doubts_all = false;           // a search also looks at columns that seem right
   summing_team team = {};
@@ -40,6 +41,8 @@ struct refinement {
     // A factor in single precision is farther from A, and more can be found with it.
     most_directions = std::min<std::int64_t>(replaced_pivots + (is_wide<T> ? 10 : 20), 50);
     doubts_all = replaced_pivots > 0;
+    // A solution in single precision always has digits to gain: its residuals are wide.
+    spares_exact = replaced_pivots == 0 && is_wide<T>;
   }
 
   // multiply(x, y): y = op(A) x, both wide. solve(r, d): a status, and d near to the solution of op(A) d = r; they may be the
@@ -71,8 +74,9 @@ class refinement_run {
     find_residual(x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
-      of_[c].is_open = wanted_.makes_all || of_[c].left != 0;
+      of_[c].is_open = wanted_.makes_all || !(of_[c].left <= (wanted_.spares_exact ? rounding(0) : 0));
     }
+    if (wanted_.spares_exact && any_is_open()) close_exact_columns();
     int error = correct();
     if (error == status::done && wanted_.most_directions > 0) error = search();
     hand_over_x();
@@ -217,6 +221,14 @@ class refinement_run {
     number* const r = r_.get();
     multiply_(x, r);
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
+  }
+
+  // What rounding leaves may be much against b, where large terms are added up to it. A correction that halves it isn't worth a
+  // solve.
+  void close_exact_columns() {
+    find_terms(x_, next_.get(), r_.get(), &column_state::terms);
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !(of_[c].left <= 2 * rounding(of_[c].terms));
+    if (any_is_open()) find_residual(x_);
   }
 
   int correct() {

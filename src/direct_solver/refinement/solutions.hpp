@@ -55,7 +55,9 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   };
   const factor_place place = system.factors[call.factor_number - 1].place;
   const factor_reads from = place == factor_place::disk ? factor_reads::disk : factor_reads::memory;
-  return each_column_block(call.columns, columns_at_once<T>(wanted.n, from), correct);
+  std::int64_t at_once = columns_at_once<T>(wanted.n, from);
+  if (wanted.spares_exact && from == factor_reads::memory) at_once = std::min(at_once, near_columns<T>(wanted.n, call.threads));
+  return each_column_block(call.columns, at_once, correct);
 }
 
 }  // namespace nuq::solver

@@ -34,9 +34,13 @@ Sum ordered_sum(int threads, std::int64_t n, const Term& term) {
   const std::int64_t blocks = std::clamp<std::int64_t>(n / least_length, 1, most_blocks);
   std::array<Sum, most_blocks> partial{};
   run_parts(paying_threads(threads, 0, static_cast<double>(n) * 2 * sizeof(Sum)), blocks, [&](long block) {
-    Sum sum{};
-    for (std::int64_t i = n * block / blocks; i < n * (block + 1) / blocks; ++i) sum += term(i);
-    partial[block] = sum;
+    Sum sums[4] = {};  // a single one would wait for itself
+    std::int64_t i = n * block / blocks;
+    const std::int64_t end = n * (block + 1) / blocks;
+    for (; i + 4 <= end; i += 4)
+      for (int k = 0; k < 4; ++k) sums[k] += term(i + k);
+    for (; i < end; ++i) sums[0] += term(i);
+    partial[block] = (sums[0] + sums[1]) + (sums[2] + sums[3]);
   });
   Sum sum{};
   for (std::int64_t block = 0; block < blocks; ++block) sum += partial[block];

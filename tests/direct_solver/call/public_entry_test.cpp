@@ -364,14 +364,16 @@ TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
   }
 }
 
-TEST(PublicEntry, RefinesAsOftenAsAllowed) {
-  user<double, std::int64_t> u(grid_pattern(17, 13), -2);
-  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-  for (const int allowed : {-1, 0, 1}) {
+// A solution in double precision has nothing to gain here, one in single precision always has.
+TEST(PublicEntry, RefinesAsOftenAsAllowedWhereThatHelps) {
+  const auto expect = [](auto one, int allowed, int done) {
+    user<decltype(one), std::int64_t> u(grid_pattern(17, 13), -2);
     u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = allowed;
-    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-    EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], std::max(allowed, 0));
-  }
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], done) << "allowed " << allowed;
+  };
+  for (const int allowed : {-1, 0, 1}) expect(1.0F, allowed, std::max(allowed, 0));
+  expect(1.0, 2, 0);
 }
 
 TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
