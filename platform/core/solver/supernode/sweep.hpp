@@ -66,15 +66,25 @@ class panel_solve {
   void find_changes(const columns_view<T>& x, I begin, I end, T* changes) const {
     const position from = below_before(begin), to = below_before(end);
     if (from >= to) return;
-    const T* lower = rules_.transposed ? p_.u_values : p_.values + n_;
-    product("N", to - from, n_, T(1), lower + from, lower_ld(), x.values + own_, x.ld, T(0), changes + from, p_.below(),
-            x.count);
+    dense::multiply("N", "N", to - from, x.count, n_, T(1), lower() + from, lower_ld(), x.values + own_, x.ld, T(0),
+                    changes + from, p_.below());
   }
 
   // `changes`: p.below() numbers a column.
   void forward(const columns_view<T>& x, T* changes) const {
     forward_own(x);
     find_changes(x, p_.column_count, p_.row_count, changes);
+  }
+
+  // All that the panel does to a vector.
+  void forward_and_spread(const columns_view<T>& x, T* changes) const {
+    if (!is_single_column(x)) {
+      forward(x, changes);
+      return spread(changes, p_.column_count, p_.row_count, x);
+    }
+    forward_own(x);
+    const T own = x.values[own_], *const factors = lower();
+    each_row(p_.column_count, p_.row_count, [&](position place, position row) { x.values[row] -= factors[place] * own; });
   }
 
   // Takes the changes from the rows at places `begin` to `end` of the panel's list, counted from 0, own rows included.
@@ -114,10 +124,9 @@ class panel_solve {
   void take(const T* gathered, I first, I last, const columns_view<T>& x, index_t begin, index_t end) const {
     const position from = below_before(first), to = below_before(last);
     if (from >= to) return;
-    const bool from_u = rules_.unsymmetric && !rules_.transposed;
-    const index_t ld = from_u ? p_.below() : p_.height;
-    product(mirror(), end - begin, to - from, T(-1), (from_u ? p_.u_values : p_.values + n_) + begin * ld + from, ld,
-            gathered + from, p_.below(), T(1), x.values + own_ + begin, x.ld, x.count);
+    const index_t ld = upper_ld();
+    dense::multiply(mirror(), "N", end - begin, x.count, to - from, T(-1), upper() + begin * ld + from, ld, gathered + from,
+                    p_.below(), T(1), x.values + own_ + begin, x.ld);
   }
 
   void backward_own(const columns_view<T>& x) const {
@@ -132,7 +141,16 @@ class panel_solve {
   }
 
   void backward(const columns_view<T>& x, T* gathered) const {
-    take_from_below(x, 0, n_, gathered);
+    if (is_single_column(x)) {
+      const T* const factors = upper();
+      T sum = 0;
+      each_row(p_.column_count, p_.row_count, [&](position place, position row) {
+        sum += (rules_.hermitian ? conjugate(factors[place]) : factors[place]) * x.values[row];
+      });
+      x.values[own_] -= sum;
+    } else {
+      take_from_below(x, 0, n_, gathered);
+    }
     backward_own(x);
   }
 
@@ -151,27 +169,20 @@ class panel_solve {
     if (!rules_.positive && n_ > 1 && entries != nullptr) exchange_rows(false, backwards, n_, entries, x.count, own, x.ld);
   }
   const char* mirror() const { return rules_.hermitian ? "C" : "T"; }
+  // What the forward sweep multiplies by, and the backward sweep. Both stand by columns, as rows below the panel's own.
+  const T* lower() const { return rules_.transposed ? p_.u_values : p_.values + n_; }
   index_t lower_ld() const { return rules_.transposed ? p_.below() : p_.height; }
+  bool has_upper() const { return rules_.unsymmetric && !rules_.transposed; }
+  const T* upper() const { return has_upper() ? p_.u_values : p_.values + n_; }
+  index_t upper_ld() const { return has_upper() ? p_.below() : p_.height; }
+  // Most panels of a sparse matrix are. They need no buffer between the vector and themselves.
+  bool is_single_column(const columns_view<T>& x) const { return n_ == 1 && x.count == 1 && shape_.scalar(); }
 
   void solve_block(const char* uplo, const char* op, const char* diagonal, T* own, const columns_view<T>& x) const {
-    const index_t ld = p_.height, step = 1;
-    if (n_ == 1) {
-      if (*diagonal == 'U') return;
-      const T pivot = rules_.hermitian && *op == 'C' ? conjugate(p_.values[0]) : p_.values[0];
-      for (index_t j = 0; j < x.count; ++j) own[j * x.ld] /= pivot;
-    } else if (x.count == 1) {
-      xtrsv(uplo, op, diagonal, &n_, p_.values, &ld, own, &step);
-    } else {
-      dense::solve("L", uplo, op, diagonal, n_, x.count, p_.values, ld, own, x.ld);
-    }
-  }
-
-  static void product(const char* op, index_t m, index_t n, T alpha, const T* a, index_t lda, const T* x, index_t ldx, T beta,
-                      T* y, index_t ldy, index_t count) {
-    const index_t step = 1;
-    if (count > 1) return dense::multiply(op, "N", m, count, n, alpha, a, lda, x, ldx, beta, y, ldy);
-    const bool plain = *op == 'N';
-    xgemv(op, plain ? &m : &n, plain ? &n : &m, &alpha, a, &lda, x, &step, &beta, y, &step);
+    if (n_ > 1) return dense::solve("L", uplo, op, diagonal, n_, x.count, p_.values, p_.height, own, x.ld);
+    if (*diagonal == 'U') return;
+    const T pivot = rules_.hermitian && *op == 'C' ? conjugate(p_.values[0]) : p_.values[0];
+    for (index_t j = 0; j < x.count; ++j) own[j * x.ld] /= pivot;
   }
 
   // visit(place among the rows below, place in a vector), both from 0, for each scalar row.
