@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/solve/by_rows.hpp"
 #include "direct_solver/solve/column_blocks.hpp"
 #include "direct_solver/solve/solve_part.hpp"
 #include "direct_solver/solve/team.hpp"
@@ -19,6 +20,7 @@ class permuted_solve {
 
   // A status. b and x may be the same; after a failure x is as before, but for whole blocks of columns.
   int run(std::int64_t step, std::int64_t columns, const T* b, T* x) const {
+    if (step == step::all && goes_by_rows(columns)) return run_by_rows(columns, b, x);
     return run(solve_part<I>(step, record_.supernode_count), columns, b, x);
   }
   int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x) const {
@@ -61,6 +63,45 @@ class permuted_solve {
   }
 
  private:
+  // Where a column of the factor has few numbers, its panels are narrow, and most time goes to the ways between them.
+  bool goes_by_rows(std::int64_t columns) const {
+    constexpr std::int64_t least_columns = 4, most_numbers = 64;
+    return columns >= least_columns && record_.value_count <= most_numbers * n_ &&
+           solve_by_rows<T, I>::suits(rules_, record_.shape());
+  }
+  // Some columns at a time, whose vectors the nearer caches hold. Each thread has its own.
+  int run_by_rows(std::int64_t columns, const T* b, T* x) const {
+    constexpr std::int64_t least = 8, most = 32, near_bytes = 1 << 19;
+    const std::int64_t at_once = std::clamp<std::int64_t>(near_bytes / (n_ * sizeof(T)), least, most);
+    const std::int64_t blocks = (columns + at_once - 1) / at_once, stored = record_.value_count + record_.u_value_count;
+    const factor<T, I> all = record_.template factor<T>(set_);
+    position most_below = 0;
+    for (I s = 1; s <= all.count; ++s) most_below = std::max(most_below, panel_of(all, s).below());
+    const int threads = static_cast<int>(
+        std::min<std::int64_t>(blocks, paying_threads(threads_, 0, 2.0 * static_cast<double>(stored * columns) * sizeof(T))));
+    const std::int64_t length = (n_ + most_below) * std::min(at_once, columns);
+    const work_array<T> rooms = make_work<T>(threads * length);
+    if (!rooms) return status::out_of_memory;
+    const side of_b = side_of(!rules_.transposed), of_x = side_of(rules_.transposed);
+    run_team(threads, [&](int rank, int size) {
+      T* const inner = rooms.get() + rank * length;
+      for (std::int64_t block = rank; block < blocks; block += size) {
+        const std::int64_t first = columns * block / blocks, count = columns * (block + 1) / blocks - first;
+        const auto each_number = [&](const side& rows, const auto& visit) {
+          for (std::int64_t place = 0; place < n_; ++place) {
+            const std::int64_t row = row_at(place, rows);
+            const real_of<T> scale = rows.scaling != nullptr ? rows.scaling[row] : real_of<T>(1);
+            for (std::int64_t j = 0; j < count; ++j) visit(inner[place * count + j], (first + j) * n_ + row, scale);
+          }
+        };
+        each_number(of_b, [&](T& value, std::int64_t place, real_of<T> scale) { value = b[place] * scale; });
+        solve_by_rows<T, I>(all, rules_, count, inner, inner + n_ * count).run();
+        each_number(of_x, [&](const T& value, std::int64_t place, real_of<T> scale) { x[place] = value * scale; });
+      }
+    });
+    return status::done;
+  }
+
   // What the matrix's rows and columns went through on their way to the factor. A right-hand side belongs to the rows of op(A)
   // and a solution to its columns; only an unsymmetric matrix tells them apart.
   struct side {
