@@ -180,18 +180,20 @@ class spread_line {
 
   // Each entry with each.
   dot_product<T> compare(const line<I, V>& other) const {
+    const bool has_values = own_.values || other.values;
     std::int64_t common = 0;
+    product_sum<T> sum;
     for (std::int64_t k = 0; k < own_.length; ++k) {
       I same = 0;  // as wide as an index, so that a register holds many
       for (std::int64_t j = 0; j < other.length; ++j) same += other.indices[j] == own_.indices[k];
       common += same;
+      for (std::int64_t j = 0; has_values && same > 0; ++j)
+        if (other.indices[j] == own_.indices[k]) {
+          sum.add(own_.template value<T>(k), other.template value<T>(j));
+          --same;
+        }
     }
-    if (common == 0 || (!own_.values && !other.values)) return {static_cast<T>(common), common != 0};
-    product_sum<T> sum;
-    for (std::int64_t j = 0; j < other.length; ++j)
-      for (std::int64_t k = 0; k < own_.length; ++k)
-        if (own_.indices[k] == other.indices[j]) sum.add(own_.template value<T>(k), other.template value<T>(j));
-    return sum;
+    return has_values ? sum : dot_product<T>{static_cast<T>(common), common != 0};
   }
 
   static dot_product<T> search(const line<I, V>& few, const line<I, V>& many) {
