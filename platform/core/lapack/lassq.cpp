@@ -29,29 +29,34 @@ Sum squares(index_t n, const R* x, index_t incx) {
   return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
 }
 
-template <class R>
-wide<R> sum_of_squares(index_t n, const R* x, index_t incx) {
-  if constexpr (sizeof(R) == sizeof(double)) {
-    // Wide numbers take several times as long.
-    const R sum = squares<R>(n, x, incx);
-    if (sum <= std::numeric_limits<R>::max() && sum >= static_cast<R>(n) * core::smallest_square<R>) return sum;
-  }
-  return squares<wide<R>>(n, x, incx);
-}
-template <class R>
-wide<R> sum_of_squares(index_t n, const std::complex<R>* x, index_t incx) {
-  const R* const parts = reinterpret_cast<const R*>(x);
-  if (incx == 1) return sum_of_squares(2 * n, parts, 1);
-  return sum_of_squares(n, parts, 2 * incx) + sum_of_squares(n, parts + 1, 2 * incx);
+template <class Sum, class T>
+Sum sum_of_squares(index_t n, const T* x, index_t incx) {
+  const auto* const parts = reinterpret_cast<const real_of<T>*>(x);
+  constexpr index_t each = is_complex<T> ? 2 : 1;
+  if (incx == 1) return squares<Sum>(each * n, parts, 1);
+  const Sum sum = squares<Sum>(n, parts, each * incx);
+  return is_complex<T> ? sum + squares<Sum>(n, parts + 1, each * incx) : sum;
 }
 
 template <class T>
 void lassq(const index_t* n, const T* x, const index_t* incx, real_of<T>* scale, real_of<T>* sumsq) {
   using R = real_of<T>;
   if (*n < 1 || std::isnan(*scale) || std::isnan(*sumsq)) return;
-  const wide<R> factor = *scale, sum = factor * factor * *sumsq + sum_of_squares(*n, x, std::abs(*incx));
-  const bool has_size = sum > 0 && std::isfinite(sum);
-  const int half = has_size ? std::ilogb(sum) / 2 : 0;
+  const auto total = [&]<class Sum>(Sum before) {
+    return before * *scale * *scale + sum_of_squares<Sum>(*n, x, std::abs(*incx));
+  };
+  // Ordinary sums need neither wide numbers nor a scale, which take longer than a short vector does. Without a scale there is
+  // room for those of very many vectors.
+  const double ordinary = total(double{*sumsq});
+  if (ordinary >= static_cast<R>(*n) * core::smallest_square<R> && ordinary <= 1 / core::smallest_square<R>) {
+    *scale = 1;
+    *sumsq = static_cast<R>(ordinary);
+    return;
+  }
+  const wide<R> sum = total(wide<R>{*sumsq});
+  // Any scale above 0 would make zeros of the small numbers that a caller adds by itself.
+  if (sum == 0) return;
+  const int half = std::isfinite(sum) ? std::ilogb(sum) / 2 : 0;
   *scale = static_cast<R>(std::scalbn(wide<R>(1), half));
   *sumsq = static_cast<R>(std::scalbn(sum, -2 * half));
 }

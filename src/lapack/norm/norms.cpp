@@ -7,6 +7,7 @@
 #include "lapack/common/region.hpp"
 #include "lapack/common/split.hpp"
 #include "lapack/kernels.hpp"
+#include "platform/core/lapack/routines.hpp"
 #include "threading/paying_threads.hpp"
 
 // Norms of general, symmetric and Hermitian matrices. Whatever contains a NaN has the norm NaN.
@@ -89,10 +90,13 @@ sum_of_squares squares_of(int threads, const AddColumns& add_columns) {
   return all;
 }
 
+// Without xnrm2, which takes five times as long for long columns.
 template <class T>
-real_of<T> column_root(const T* column, index_t rows) {
+double column_root(const T* column, index_t rows) {
   const index_t incx = 1;
-  return rows > 0 ? xnrm2(&rows, column, &incx) : 0;
+  real_of<T> scale = 0, sum = 1;
+  core::lassq(&rows, column, &incx, &scale, &sum);
+  return double{scale} * std::sqrt(double{sum});
 }
 
 template <class T>

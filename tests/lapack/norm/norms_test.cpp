@@ -158,6 +158,10 @@ TYPED_TEST(Norms, SumsOfSquaresOfEverySize) {
     const long double elements = n * (n + 1) / 2 + n - 1;
     real unused;
     expect_norm<T>(core::lanhs("F", &n, a.data(), a.ld(), &unused), size * std::sqrt(elements), n);
+    if constexpr (is_complex<T>) {
+      const matrix<T> diagonal = filled<T>(n, n, [&](index_t i, index_t j) { return i == j ? element : T(0); });
+      expect_norm<T>(driver::lanhe("F", "U", &n, diagonal.data(), a.ld(), work.data()), size * std::sqrt(200.0L), n);
+    }
     // With a sum from before.
     real scale = static_cast<real>(2 * size), squares = 3;
     core::lassq(&n, a.data(), &one, &scale, &squares);
