@@ -7,6 +7,7 @@
 #include "blas/kernels/stubs.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/reference.hpp"
+#include "platform/kernels/blas/short_vectors.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -14,46 +15,98 @@ namespace {
 
 // Position of the largest or smallest magnitude, |re| + |im| for complex elements. The first NaN wins either search, which
 // the BLAS underneath leaves open. Magnitudes are compared as integers: for values that aren't negative that is the same
-// order, with every NaN above infinity, and the compiler makes vector code of it.
+// order, with every NaN above infinity. The best is found first and then its place, both by groups of numbers, of which the
+// last two may overlap.
 template <class T, bool largest>
 class magnitude_search {
  public:
-  NUQ_INLINE_IN_CLONES static index_t run(const index_t* n, const T* x, const index_t* incx) {
-    if (*n < 1 || *incx < 1) return 0;
-    key best = key_of(x[0]);
-    index_t block = 0;
-    for (index_t start = 0; start < *n; start += block_length) {
-      const key found = best_of(std::min(block_length, *n - start), x + start * *incx, *incx, best);
-      if (found == best) continue;
-      best = found;
-      block = start;
+  // Short contiguous vectors, for which setting up blocks takes as long as the search.
+  NUQ_INLINE_IN_CLONES static bool are_few(index_t n, index_t incx) {
+    return static_cast<std::uint64_t>(n * parts_of<T> - least) <= 64 && incx == 1;
+  }
+  NUQ_INLINE_IN_CLONES static index_t among_few(index_t n, const T* x) {
+    key best = -1;
+    return better<false>(n * parts_of<T>, parts(x), best) + 1;
+  }
+
+  // Others by blocks. What isn't contiguous, or too short for a group, is searched in a copy of its magnitudes.
+  NUQ_INLINE_IN_CLONES static index_t in_blocks(index_t n, const T* x, index_t incx) {
+    using magnitudes = magnitude_search<real, largest>;
+    constexpr index_t most = 1024;
+    if (n < 1 || incx < 1) return 0;
+    const index_t length = std::min(n, most);
+    const bool is_copied = incx != 1 || length * parts_of<T> < least;
+    real near[most];
+    index_t winner = 0;
+    key best = -1;
+    for (index_t start = 0; start < n && best <= infinity; start += length) {
+      const index_t first = std::min(start, n - length);
+      if (is_copied) {
+#pragma clang loop vectorize(disable)
+        for (index_t i = 0; i < length; ++i) near[i] = magnitude(x[(first + i) * incx]);
+        for (index_t i = length; i < least; ++i) near[i] = near[0];
+      }
+      const index_t place = is_copied ? magnitudes::template better<true>(std::max(length, least), near, best)
+                                      : better<true>(length * parts_of<T>, parts(x + first), best);
+      if (place >= 0) winner = first + place;
     }
-    while (key_of(x[block * *incx]) != best) ++block;
-    return block + 1;
+    return winner + 1;
   }
 
  private:
+  template <class, bool>
+  friend class magnitude_search;
   using real = real_of<T>;
   using key = std::conditional_t<sizeof(real) == 4, std::int32_t, std::int64_t>;
-  static constexpr index_t block_length = 1024;
+  static constexpr key infinity = sizeof(real) == 4 ? key{0x7f800000} : static_cast<key>(0x7ff0000000000000);
+  static constexpr index_t least = 4;  // numbers
 
-  // Larger is better.
-  NUQ_INLINE_IN_CLONES static key key_of(const T& value) {
-    constexpr key infinity = sizeof(real) == 4 ? key{0x7f800000} : static_cast<key>(0x7ff0000000000000);
-    key bits;
-    if constexpr (is_complex<T>)
-      bits = std::bit_cast<key>(std::abs(value.real()) + std::abs(value.imag()));
-    else
-      bits = std::bit_cast<key>(value);
-    bits &= std::numeric_limits<key>::max();
-    return bits > infinity ? infinity + 1 : largest ? bits : -bits;
+  NUQ_INLINE_IN_CLONES static real magnitude(const T& value) {
+    const two<real> number = parts_of_number(value);
+    return __builtin_elementwise_abs(number.real) + __builtin_elementwise_abs(number.imaginary);
   }
-  NUQ_INLINE_IN_CLONES static key best_of(index_t n, const T* x, index_t incx, key best) {
-    if (incx == 1)
-      for (index_t i = 0; i < n; ++i) best = std::max(best, key_of(x[i]));
-    else
-      for (index_t i = 0; i < n; ++i) best = std::max(best, key_of(x[i * incx]));
-    return best;
+
+  template <int count>
+  using keys = typename group<key, count>::type;
+
+  // Larger is better. Both parts of a complex element have its key.
+  template <int count, std::size_t... i>
+  NUQ_INLINE_IN_CLONES static keys<count> keys_at(index_t at, const real* x, std::index_sequence<i...>) {
+    constexpr key magnitude = std::numeric_limits<key>::max();
+    auto bits = (keys<count>)place<count>{at}.load(x) & magnitude;
+    if constexpr (is_complex<T>) {
+      const auto sizes = (typename group<real, count>::type)bits;
+      bits = (keys<count>)(sizes + __builtin_shufflevector(sizes, sizes, (i ^ 1)...));
+    }
+    return largest ? bits : (infinity - bits) & magnitude;
+  }
+  template <int count>
+  NUQ_INLINE_IN_CLONES static keys<count> keys_at(index_t at, const real* x) {
+    return keys_at<count>(at, x, std::make_index_sequence<count>());
+  }
+
+  // The place of the first of the best magnitudes, if they are better than `best`.
+  template <int count>
+  NUQ_INLINE_IN_CLONES static index_t better_in_groups(index_t n, const real* x, key& best) {
+    keys<count> found = keys_at<count>(n - count, x);
+    for (index_t i = 0; i < n - count; i += count) found = __builtin_elementwise_max(found, keys_at<count>(i, x));
+    const key best_found = __builtin_reduce_max(found);
+    if (best_found <= best) return -1;
+    best = best_found;
+    const key wanted = std::min(best, infinity + 1);  // any NaN
+    for (index_t i = 0;; i += count) {
+      i = std::min(i, n - count);
+      typedef bool flags __attribute__((ext_vector_type(count)));
+      using bits = std::conditional_t<count == 32, std::uint32_t, std::uint8_t>;
+      constexpr bits all = std::numeric_limits<bits>::max() >> (8 * sizeof(bits) - count);
+      const bits are_best = std::bit_cast<bits>(__builtin_convertvector(keys_at<count>(i, x) >= wanted, flags)) & all;
+      if (are_best) return (i + std::countr_zero(are_best)) / parts_of<T>;
+    }
+  }
+  template <bool are_many>
+  NUQ_INLINE_IN_CLONES static index_t better(index_t n, const real* x, key& best) {
+    if (are_many && n >= 32) return better_in_groups<32>(n, x, best);
+    return n >= 8 ? better_in_groups<8>(n, x, best) : better_in_groups<4>(n, x, best);
   }
 };
 
@@ -65,13 +118,15 @@ float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
   return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
 }
 
-#define K(name, T, family)                                                                          \
-  NUQ_PROCESSOR_CLONES index_t name##_largest(const index_t* n, const T* x, const index_t* incx) {  \
-    return magnitude_search<T, true>::run(n, x, incx);                                              \
-  }                                                                                                 \
-  NUQ_PROCESSOR_CLONES index_t name##_smallest(const index_t* n, const T* x, const index_t* incx) { \
-    return magnitude_search<T, false>::run(n, x, incx);                                             \
+#define NUQ_SEARCH(name, T, largest)                                                                 \
+  NUQ_PROCESSOR_CLONES index_t name##_in_blocks(const index_t* n, const T* x, const index_t* incx) { \
+    return magnitude_search<T, largest>::in_blocks(*n, x, *incx);                                    \
+  }                                                                                                  \
+  NUQ_PROCESSOR_CLONES index_t name(const index_t* n, const T* x, const index_t* incx) {             \
+    using search = magnitude_search<T, largest>;                                                     \
+    return search::are_few(*n, *incx) ? search::among_few(*n, x) : name##_in_blocks(n, x, incx);     \
   }
+#define K(name, T, family) NUQ_SEARCH(name##_largest, T, true) NUQ_SEARCH(name##_smallest, T, false)
 NUQ_SDCZ(, , )
 #undef K
 

@@ -35,7 +35,7 @@ index_t best_of(const T* x, index_t incx, index_t count, const Position& positio
 
 template <wanted search, class T, class Kernel>
 index_t find(const index_t* n, const T* x, const index_t* incx, const Kernel& kernel) {
-  constexpr index_t few = 12;  // not worth a kernel call
+  constexpr index_t few = 3;  // not worth a kernel call
   if (*n < 1 || *incx < 1) return 0;
   if (*n == 1) return 1;
   if (*n <= few) return best_of<search>(x, *incx, *n, [](index_t i) { return i + 1; });

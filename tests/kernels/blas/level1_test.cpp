@@ -37,6 +37,27 @@ TYPED_TEST(Level1Kernels, ExtremeMagnitudes) {
   }
 }
 
+TYPED_TEST(Level1Kernels, EveryPlaceOfShortVectors) {
+  for (index_t n = 1; n <= 70; ++n) {
+    for (const index_t step : {1, 2}) {
+      std::vector<TypeParam> x(n * step, test::make_value<TypeParam>(-2, 0));
+      for (index_t at = 1; at <= n; ++at) {
+        TypeParam& element = x[(at - 1) * step];
+        const TypeParam others = element;
+        SCOPED_TRACE(testing::Message() << "place " << at << " of " << n << ", step " << step);
+        element = test::make_value<TypeParam>(3, 0);
+        EXPECT_EQ(xiamax(&n, x.data(), &step), at);
+        element = test::make_value<TypeParam>(1, 0);
+        EXPECT_EQ(xiamin(&n, x.data(), &step), at);
+        element = test::make_value<TypeParam>(std::numeric_limits<double>::quiet_NaN(), 0);
+        EXPECT_EQ(xiamax(&n, x.data(), &step), at);
+        EXPECT_EQ(xiamin(&n, x.data(), &step), at);
+        element = others;
+      }
+    }
+  }
+}
+
 TYPED_TEST(Level1Kernels, SumsOfMagnitudes) {
   for (const index_t n : {1, 8, 9, 40, 333}) {
     for (const index_t step : {1, 2}) {
