@@ -11,7 +11,7 @@ namespace {
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, nuq_ref_##name),
 const kernel_rows behind_threaded_drivers = {
     NUQ_SD(, asum, ) K(dzasum, , ) K(dsdot, , ) K(sdsdot, , ) NUQ_SDCZ(, axpby, )
-    NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, ) NUQ_SD(, rotm, )
+    NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, )
 
     NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, )
     NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
@@ -23,7 +23,7 @@ const kernel_rows behind_threaded_drivers = {
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_##name, nuq_ref_##name),
 const kernel_rows exported_as_they_are = {
     NUQ_SD(, rotmg, ) K(scabs1, , ) K(dcabs1, , )
-    NUQ_CZ(, hemv, ) NUQ_SD(, spmv, ) NUQ_CZ(, hpmv, ) NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
+    NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
     NUQ_CZ(, her, ) NUQ_CZ(, her2, ) NUQ_SD(, spr, ) NUQ_CZ(, hpr, ) NUQ_SD(, spr2, ) NUQ_CZ(, hpr2, )
     NUQ_SDCZ(, tpmv, ) NUQ_SDCZ(, tpsv, ) NUQ_SDCZ(, tbmv, ) NUQ_SDCZ(, tbsv, )
 };

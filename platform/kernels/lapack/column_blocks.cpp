@@ -7,7 +7,7 @@
 #include "lapack/kernels/stubs.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/reference.hpp"
-#include "platform/kernels/blas/symmetric/rectangle.hpp"
+#include "platform/kernels/blas/symmetric/triangle.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -20,33 +20,16 @@ range stored_columns(const char* uplo, index_t n, index_t columns) {
   return same_letter(uplo, 'U') ? range{n - columns, columns} : range{0, columns};
 }
 
-// y := beta * y + alpha * (the block) * x, for contiguous vectors. Narrow strips have a small triangle on the diagonal and a
-// rectangle, in which nearly all elements lie.
+// y := beta * y + alpha * (the block) * x, for contiguous vectors.
 template <class T>
 void hemv_nb(letter uplo, ints n, ints columns, const T* alpha, const T* a, ints lda, const T* x, ints, const T* beta, T* y,
              ints, int) {
-  constexpr index_t strip_width = 8;
-  const bool is_upper = same_letter(uplo, 'U');
   if (*beta == T{}) {
     std::fill_n(y, *n, T{});
   } else if (*beta != T{1}) {
     std::transform(y, y + *n, y, [&](T value) { return *beta * value; });
   }
-  for_each_block(stored_columns(uplo, *n, *columns), strip_width, false, [&](range strip) {
-    for (index_t j = strip.start; j < strip.end(); ++j) {
-      const T* const column = a + j * *lda;
-      const T factor = *alpha * x[j];
-      T sum = std::real(column[j]) * x[j];
-      for (index_t i = is_upper ? strip.start : j + 1; i < (is_upper ? j : strip.end()); ++i) {
-        y[i] += column[i] * factor;
-        sum += conjugate(column[i]) * x[i];
-      }
-      y[j] += *alpha * sum;
-    }
-    const range rows = is_upper ? range{0, strip.start} : range{strip.end(), *n - strip.end()};
-    add_both_products(symmetric_rectangle<T>{rows.length, strip.length, *alpha, a + rows.start + strip.start * *lda, *lda,
-                                             x + rows.start, x + strip.start, y + rows.start, y + strip.start});
-  });
+  add_product<T>({same_letter(uplo, 'U'), *n, stored_columns(uplo, *n, *columns), a, *lda}, *alpha, x, y);
 }
 
 // column += x_factor * x + y_factor * y

@@ -12,9 +12,9 @@ namespace {
 template <class T, class Update>
 void on_column_blocks(index_t threads, index_t m, index_t n, const T* y, index_t incy, T* a, index_t lda,
                       const Update& update) {
-  const index_t blocks = std::max<index_t>(threads, 1);
-  for_each_piece(blocks, blocks, m * n * index_t{sizeof(T)}, [&](index_t block) {
-    const range columns = split::rounded_up(n, blocks, block, 1);
+  if (threads <= 1) return update(&n, y, a);
+  for_each_piece(threads, threads, m * n * index_t{sizeof(T)}, [&](index_t block) {
+    const range columns = split::rounded_up(n, threads, block, 1);
     if (columns.length > 0) update(&columns.length, part_of(y, n, columns, incy), a + columns.start * lda);
   });
 }

@@ -14,7 +14,7 @@ NUQ_INLINE_IN_CLONES void add_columns(const symmetric_rectangle<T>& r, index_t f
   T factors[count], sums[count] = {};
   vector wide_sums[count] = {};
   for (index_t c = 0; c < count; ++c) {
-    a[c] = r.a + (first + c) * r.lda;
+    a[c] = r.column(first + c);
     factors[c] = r.alpha * r.x_columns[first + c];
   }
   index_t i = 0;
@@ -63,7 +63,7 @@ NUQ_INLINE_IN_CLONES void add_columns(const symmetric_rectangle<std::complex<R>>
   R re[count], im[count], re_sums[count] = {}, im_sums[count] = {};
   vector signed_im[count], wide_re_sums[count] = {}, wide_im_sums[count] = {};
   for (index_t c = 0; c < count; ++c) {
-    a[c] = reinterpret_cast<const R*>(r.a + (first + c) * r.lda);
+    a[c] = reinterpret_cast<const R*>(r.column(first + c));
     const R* const x = reinterpret_cast<const R*>(r.x_columns + first + c);
     re[c] = alpha[0] * x[0] - alpha[1] * x[1];
     im[c] = alpha[0] * x[1] + alpha[1] * x[0];

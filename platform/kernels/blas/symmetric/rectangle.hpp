@@ -14,6 +14,9 @@ struct symmetric_rectangle {
   index_t lda;
   const T *x_rows, *x_columns;
   T *y_rows, *y_columns;
+  index_t growth = 0;  // of the distance between columns, in a packed triangle
+
+  const T* column(index_t j) const { return a + j * lda + j * (j - 1) / 2 * growth; }
 };
 
 // y += alpha * A * x for both, in one pass over the rectangle.
