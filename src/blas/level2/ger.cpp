@@ -12,6 +12,7 @@ namespace {
 template <class T, class Update>
 void on_column_blocks(index_t threads, index_t m, index_t n, const T* y, index_t incy, T* a, index_t lda,
                       const Update& update) {
+  if (n < 1) return;
   if (threads <= 1) return update(&n, y, a);
   for_each_piece(threads, threads, m * n * index_t{sizeof(T)}, [&](index_t block) {
     const range columns = split::rounded_up(n, threads, block, 1);

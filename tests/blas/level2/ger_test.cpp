@@ -1,5 +1,6 @@
 #include "blas/drivers.hpp"
 #include "support/matrix.hpp"
+#include "support/reports.hpp"
 #include "support/strided.hpp"
 #include "support/teams.hpp"
 
@@ -38,6 +39,17 @@ TYPED_TEST(Ger, UpdatesEveryColumnOnce) {
       EXPECT_EQ(c, conjugated);
     });
   }
+}
+
+TYPED_TEST(Ger, AcceptsAnyOrderWithoutColumns) {
+  const with_reports reports;
+  const index_t m = 1, one = 1;
+  for (const index_t n : {0, -1}) {
+    TypeParam number = 1;
+    driver::geru(&m, &n, &number, &number, &one, &number, &one, &number, &one);
+    EXPECT_EQ(number, TypeParam(1));
+  }
+  EXPECT_EQ(reports.take(), "");
 }
 
 // Without a copy of the factor, some threads would take its new value.
