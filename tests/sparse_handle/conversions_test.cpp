@@ -76,6 +76,37 @@ TYPED_TEST(Conversions, CoordinatesBecomeRowsAndCoordinatesAgain) {
   });
 }
 
+// Coordinates that stand as rows do are only copied. Few of them among many rows are sorted in their rows.
+TYPED_TEST(Conversions, CoordinatesInOrderAndAlmostInOrder) {
+  NUQ_HANDLE_TYPES;
+  struct order {
+    const char* name;
+    std::vector<I> rows, columns;
+  };
+  in_every_team([&] {
+    for (const order& c : {order{"in order", {2, 2, 4, 4, 4, 7}, {1, 5, 2, 3, 6, 4}},
+                           order{"two columns exchanged", {2, 2, 4, 4, 4, 7}, {1, 5, 3, 2, 6, 4}},
+                           order{"a row too early", {2, 4, 2, 4, 4, 7}, {1, 2, 5, 3, 6, 4}},
+                           order{"a place twice", {2, 2, 4, 4, 4, 7}, {1, 5, 3, 3, 6, 4}}})
+      for (const I size : {8, 100}) {
+        SCOPED_TRACE(testing::Message() << c.name << ", " << size << " rows");
+        std::vector<I> starts(size + 1), columns(6);
+        std::vector<T> values(6), given = whole_numbers<T>(6, 1);
+        matrix<T> expected(size, 8);
+        for (int i = 0; i < 6; ++i) expected(c.rows[i] - 1, c.columns[i] - 1) += given[i];
+        const I control[] = {2, 0, 1, 0, 6, 3}, count = 6;
+        I result = 0;
+        call::rows_of_arrays(control, &size, values.data(), columns.data(), starts.data(), const_cast<I*>(&count), given.data(),
+                             c.rows.data(), c.columns.data(), &result);
+        EXPECT_EQ(result, 0);
+        EXPECT_EQ(starts[size], c.name == std::string("a place twice") ? 5 : 6);
+        EXPECT_EQ(dense_rows(size, 8, I{0}, starts.data(), columns.data(), values.data()), expected);
+        for (I row = 0; row < size; ++row)
+          EXPECT_TRUE(std::is_sorted(&columns[0] + starts[row], &columns[0] + starts[row + 1], std::less_equal<I>()));
+      }
+  });
+}
+
 TYPED_TEST(Conversions, RowsOutsideTheMatrixAreRefusedBeforeAnythingIsWritten) {
   NUQ_HANDLE_TYPES;
   const I control[] = {2, 0, 0, 0, 3, 3}, size = 3, columns[] = {0, 1, 2};

@@ -143,6 +143,21 @@ TYPED_TEST(HandleStorage, OrderMovesEntriesWithTheirValues) {
   });
 }
 
+TYPED_TEST(HandleStorage, OrderKeepsTheOrderOfRepeatedEntries) {
+  NUQ_HANDLE_TYPES;
+  for (const I rows : {2, 20}) {  // a few rows are sorted all at once
+    std::vector<I> starts(rows + 1, 8), columns = {3, 1, 3, 1, 2, 1, 2, 0};
+    std::vector<T> values = {T(1), T(2), T(3), T(4), T(5), T(6), T(7), T(8)};
+    starts[0] = 0, starts[1] = 5;
+    sparse_matrix_handle<I>* a;
+    ASSERT_EQ(call::create_csr(&a, 0, rows, 4, starts.data(), starts.data() + 1, columns.data(), values.data()), 0);
+    EXPECT_EQ(call::order(a), 0);
+    EXPECT_EQ(columns, (std::vector<I>{1, 1, 2, 3, 3, 0, 1, 2}));
+    EXPECT_EQ(values, (std::vector<T>{T(2), T(4), T(5), T(1), T(3), T(8), T(6), T(7)}));
+    call::destroy(a);
+  }
+}
+
 TYPED_TEST(HandleStorage, SortingOnDemandSparesTheCallersArrays) {
   NUQ_HANDLE_TYPES;
   in_every_team([&] {

@@ -6,51 +6,46 @@
 #include "sparse_handle/products/own_lines.hpp"
 #include "sparse_handle/sparse_products/operand.hpp"
 #include "sparse_handle/sparse_products/two_stage.hpp"
+#include "sparse_handle/storage/order.hpp"
+#include "sparse_handle/storage/rising.hpp"
 
 namespace nuq {
 namespace {
 
-// Whether columns fall somewhere in these rows. falls(column, the one before) may also name those that are equal.
-template <class T, class I, class Falls>
-bool have_falls(const line_view<T, I>& lines, range rows, const Falls& falls) {
-  const I* const columns = lines.indices;
-  const auto count = [&](index_t first, index_t last) {
-    index_t found = 0;
-    for (index_t p = first + 1; p < last; ++p) found += falls(columns[p], columns[p - 1]);
-    return found;
-  };
-  if (!split::one_pointer(lines.starts, lines.ends)) {
-    for (index_t row = rows.start; row < rows.end(); ++row)
-      if (count(lines.first(row), lines.last(row)) > 0) return true;
-    return false;
-  }
-  // All rows at once, in vectors, but for what lies between two of them.
-  index_t between = 0;
-  const index_t start = lines.first(rows.start);
-  for (index_t row = rows.start; row < rows.end(); ++row)
-    if (const index_t p = lines.first(row); p > start && p < lines.last(row)) between += falls(columns[p], columns[p - 1]);
-  return count(start, lines.last(rows.end() - 1)) > between;
-}
-
-// What two rows have in a column, one column after the other: take_a(i), take_b(j) or take_both(i, j). B's columns rise, A's
-// never fall. They mostly come in runs from one row or from both, which branches foresee.
+// Two rows with rising columns as one: take_a(i, n) for n entries that only A has, take_b(j, n), or take_both(i, j, n). Columns
+// mostly come in runs from one row or from both: branches foresee them, and four entries at once save a part of the work.
 template <class T, class I, class A, class B, class Both>
 [[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, const A& take_a,
                                          const B& take_b, const Both& take_both) {
-  const index_t a_end = a.last(row), b_end = b.last(row);
+  constexpr index_t run = 4;
+  const index_t a_end = index_t{a.ends[row]} - a.base, b_end = index_t{b.ends[row]} - b.base;
   const I shift = b.base - a.base;
   index_t i = a.first(row), j = b.first(row);
-  while (i < a_end && j < b_end) {
+  const auto take_one = [&] {
     const I of_a = a.indices[i] + shift, of_b = b.indices[j];
     if (of_a == of_b)
-      take_both(i++, j++);
+      take_both(i++, j++, 1);
     else if (of_a < of_b)
-      take_a(i++);
+      take_a(i++, 1);
     else
-      take_b(j++);
+      take_b(j++, 1);
+  };
+  while (i + run <= a_end && j + run <= b_end) {
+    I differences = 0;
+    for (index_t k = 0; k < run; ++k) differences |= (a.indices[i + k] + shift) ^ b.indices[j + k];
+    if (a.indices[i + run - 1] + shift < b.indices[j]) {
+      take_a(i, run);
+      i += run;
+    } else if (differences == 0) {
+      take_both(i, j, run);
+      i += run, j += run;
+    } else {
+      for (index_t k = 0; k < run && i < a_end && j < b_end; ++k) take_one();
+    }
   }
-  while (i < a_end) take_a(i++);
-  while (j < b_end) take_b(j++);
+  while (i < a_end && j < b_end) take_one();
+  for (; i < a_end; ++i) take_a(i, 1);
+  for (; j < b_end; ++j) take_b(j, 1);
 }
 
 template <class T, class I>
@@ -75,14 +70,16 @@ class sum_of_two {
     auto columns = make_work<I>(room);
     auto values = make_work<T>(room);
     if (!columns || !values) return false;
+    I* const starts = c.starts.get();
+    starts[0] = base();
+    const line_view<T, I> sum{a_.lines, a_.width, base(), 1, starts, starts + 1, columns.get(), values.get()};
     index_t end = 0;
-    c.starts[0] = base();
-    const bool is_done = for_groups({0, a_.lines}, [&](range rows) {
-      end = add_numbers(
-          rows, end, columns.get(), values.get(),
-          [starts = c.starts.get(), base = base()](index_t row, index_t end) { starts[row + 1] = static_cast<I>(end) + base; });
-    });
-    if (!is_done) return false;
+    for (index_t row = 0; row < a_.lines; row += rows_at_once) {
+      const range rows = clipped(row, rows_at_once, a_.lines);
+      end = add_numbers(rows, end, columns.get(), values.get(),
+                        [starts, base = base()](index_t row, index_t end) { starts[row + 1] = static_cast<I>(end) + base; });
+      if (!are_rising(sum, rows)) return false;  // what falls or comes twice in A or B does so here too
+    }
     is_sorted_ = true;
     c.columns = std::move(columns);
     c.values = std::move(values);
@@ -92,19 +89,17 @@ class sum_of_two {
   int count(I* starts) {
     std::atomic<bool> can_merge = true;
     share_rows([&](range part) {
-      const bool is_done = for_groups(part, [&](range rows) {
+      for (index_t first = part.start; first < part.end(); first += rows_at_once) {
+        const range rows = clipped(first, rows_at_once, part.end());
+        if (!are_rising(a_, rows) || !are_rising(b_, rows)) return can_merge.store(false, std::memory_order_relaxed);
         for (index_t row = rows.start; row < rows.end(); ++row) {
-          index_t length = 0;
-          merge(a_, b_, row, [&](index_t) { ++length; }, [&](index_t) { ++length; }, [&](index_t, index_t) { ++length; });
-          starts[row + 1] = static_cast<I>(length);
+          starts[row + 1] = static_cast<I>(merged_length(row));
         }
-      });
-      if (!is_done) can_merge = false;
+      }
     });
-    can_merge_ = is_sorted_ = can_merge;
+    can_merge_ = can_merge;
+    is_sorted_ = can_merge_ || (nuq::is_sorted(a_) && nuq::is_sorted(b_));
     if (can_merge_) return NUQ_SPARSE_SUCCESS;
-
-    is_sorted_ = !have_falls(a_, {0, a_.lines}, std::less<I>()) && !have_falls(b_, {0, b_.lines}, std::less<I>());
     return with_marks([&](range rows, I* marks) {
       for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(length_by_marks(row, marks));
     });
@@ -123,6 +118,7 @@ class sum_of_two {
   }
 
  private:
+  static constexpr index_t rows_at_once = 64;  // that are still in the nearest cache when they are looked at once more
   I base() const { return a_.base & b_.base; }
 
   template <class Body>
@@ -139,39 +135,30 @@ class sum_of_two {
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // body(some rows) while they can be merged; false if others come. Their columns are still in the nearest cache then.
-  template <class Body>
-  bool for_groups(range rows, const Body& body) const {
-    constexpr index_t most = 64;
-    for (index_t row = rows.start; row < rows.end(); row += most) {
-      const range group = clipped(row, most, rows.end());
-      if (have_falls(a_, group, std::less<I>()) || have_falls(b_, group, std::less_equal<I>())) return false;
-      body(group);
-    }
-    return true;
-  }
-
   // Rows that are merged, each behind the one before, from place `end` on; note(row, end) is told where each ends. All that
   // the loops read is their own: with every entry written the compiler would have to read the members again.
   template <class Note>
-  index_t add_numbers(range rows, index_t end, I* columns, T* values, const Note& note) const {
+  index_t add_numbers(range rows, index_t end, I* __restrict columns, T* __restrict values, const Note& note) const {
     const line_view<T, I> a = a_, b = b_;
     const T alpha = alpha_;
     const I from_a = base() - a.base, from_b = base() - b.base;
     for (index_t row = rows.start; row < rows.end(); ++row) {
       merge(
           a, b, row,
-          [&](index_t i) {
-            columns[end] = a.indices[i] + from_a;
-            values[end++] = alpha * a.values[i];
+          [&](index_t i, index_t n) __attribute__((always_inline)) {
+            for (index_t k = 0; k < n; ++k) columns[end + k] = a.indices[i + k] + from_a;
+            for (index_t k = 0; k < n; ++k) values[end + k] = alpha * a.values[i + k];
+            end += n;
           },
-          [&](index_t j) {
-            columns[end] = b.indices[j] + from_b;
-            values[end++] = b.values[j];
+          [&](index_t j, index_t n) __attribute__((always_inline)) {
+            for (index_t k = 0; k < n; ++k) columns[end + k] = b.indices[j + k] + from_b;
+            for (index_t k = 0; k < n; ++k) values[end + k] = b.values[j + k];
+            end += n;
           },
-          [&](index_t i, index_t j) {
-            columns[end] = b.indices[j] + from_b;
-            values[end++] = alpha * a.values[i] + b.values[j];
+          [&](index_t i, index_t j, index_t n) __attribute__((always_inline)) {
+            for (index_t k = 0; k < n; ++k) columns[end + k] = b.indices[j + k] + from_b;
+            for (index_t k = 0; k < n; ++k) values[end + k] = alpha * a.values[i + k] + b.values[j + k];
+            end += n;
           });
       note(row, end);
     }
@@ -198,6 +185,20 @@ class sum_of_two {
     for (index_t j = b_.first(row); j < b_.last(row); ++j) length += 1 - marks[b_.indices[j] - b_.base];
     mark(0);
     return length;
+  }
+  // The same of rows that can be merged. As nested loops: else the compiler has no branches here, and each step waits for the
+  // one before.
+  index_t merged_length(index_t row) const {
+    const index_t a_end = a_.last(row), b_first = b_.first(row), b_end = b_.last(row);
+    const I shift = b_.base - a_.base;
+    index_t met = 0, j = b_first;
+    for (index_t i = a_.first(row); i < a_end; ++i) {
+      const I column = a_.indices[i] + shift;
+      while (j < b_end && b_.indices[j] < column) ++j;
+      if (j == b_end) break;
+      met += b_.indices[j] == column;
+    }
+    return a_end - a_.first(row) + b_end - b_first - met;
   }
 
   line_view<T, I> a_, b_;

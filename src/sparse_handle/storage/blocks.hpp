@@ -6,6 +6,7 @@
 
 #include "blas/round_up.hpp"
 #include "sparse_handle/make_handle.hpp"
+#include "sparse_handle/storage/rising.hpp"
 #include "sparse_handle/storage/sort_line.hpp"
 #include "sparse_handle/storage/transpose.hpp"
 
@@ -72,6 +73,7 @@ class block_merger {
     return for_each_row(markers, [&](index_t row, I* place_behind, line_sorter<T, I>& sorter) {
       // Places grow from row to row: what a marker tells of an earlier row isn't behind this row's first place.
       const index_t first = starts[row] - lines_.base;
+      if (fill_in_order(row, first, columns, to)) return true;
       index_t last = first;
       const bool valid = for_each_block(row, [&](index_t line, index_t column, index_t block) {
         const index_t new_column = factor_.quotient(column);
@@ -128,6 +130,36 @@ class block_merger {
         valid = false;
     });
     return valid;
+  }
+
+  // A new row from a few old ones with rising columns: its blocks are found in order. False for other rows.
+  bool fill_in_order(index_t row, index_t place, I* columns, const block_values<T>& to) const {
+    constexpr index_t most = 8;
+    const range some = clipped(row * factor_.value, factor_.value, lines_.lines);
+    if (factor_.value > most || !are_rising(lines_, some)) return false;
+    const auto column_of = [&](index_t p) { return static_cast<index_t>(lines_.indices[p]) - lines_.base; };
+    index_t next[most], last[most], lowest = lines_.width;
+    for (index_t i = 0; i < some.length; ++i) {
+      next[i] = lines_.first(some.start + i);
+      last[i] = lines_.last(some.start + i);
+      if (next[i] == last[i]) continue;
+      if (column_of(next[i]) < 0 || column_of(last[i] - 1) >= lines_.width) return false;
+      lowest = std::min(lowest, column_of(next[i]));
+    }
+    for (; lowest < lines_.width; ++place) {
+      const index_t new_column = factor_.quotient(lowest), start = new_column * factor_.value, end = start + factor_.value;
+      columns[place] = static_cast<I>(new_column) + lines_.base;
+      if (to.values) std::fill_n(&to.at(place, 0, 0), to.order * to.order, T{});
+      lowest = lines_.width;
+      for (index_t i = 0; i < some.length; ++i) {
+        index_t p = next[i], column = lines_.width;
+        for (; p < last[i] && (column = column_of(p)) < end; ++p)
+          if (to.values) put(p, to, place, i, column - start, repeated::last_counts);
+        if (p < last[i]) lowest = std::min(lowest, column);
+        next[i] = p;
+      }
+    }
+    return true;
   }
 
   // `row` and `column` count old blocks in the new one.

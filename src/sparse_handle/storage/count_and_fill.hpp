@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <utility>
 
 #include "sparse_blas/split.hpp"
 #include "threading/team.hpp"
@@ -54,6 +55,14 @@ class line_counters {
     run_parts(threads_, ranges, [&](long part) {
       const range some = split::proportional(lines_, ranges, part);
       I place = static_cast<I>(before[part]);
+      if (segments_ == 1) {  // a loop in the loop would take longer than all else
+        I* const counters = counters_;
+        for (index_t i = some.start; i < some.end(); ++i) {
+          starts[i] = place + base;
+          place += std::exchange(counters[i], place);
+        }
+        return;
+      }
       for (index_t i = some.start; i < some.end(); ++i) {
         starts[i] = place + base;
         for (index_t segment = 0; segment < segments_; ++segment) {
@@ -68,12 +77,12 @@ class line_counters {
     return items;
   }
 
-  // write(place, item...) puts an item where it belongs.
+  // write(place, item...) puts an item where it belongs. What it captures by value needn't be read again for each item.
   template <class Walk, class Write>
   void fill(const Walk& walk, const Write& write) {
     run_parts(threads_, segments_, [&](long segment) {
       I* const next = of(segment);
-      walk(segment, [next, &write](index_t line, const auto&... item) { write(static_cast<index_t>(next[line]++), item...); });
+      walk(segment, [next, write](index_t line, const auto&... item) { write(static_cast<index_t>(next[line]++), item...); });
     });
   }
 

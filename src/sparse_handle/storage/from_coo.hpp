@@ -4,7 +4,9 @@
 
 #include <atomic>
 
+#include "sparse_blas/span_of_indices.hpp"
 #include "sparse_handle/storage/count_and_fill.hpp"
+#include "sparse_handle/storage/rising.hpp"
 #include "sparse_handle/storage/sort_line.hpp"
 #include "sparse_handle/storage/transpose.hpp"
 
@@ -24,6 +26,10 @@ bool sum_repeated(int threads, index_t rows, I base, const I* starts, I* columns
   std::atomic<bool> any = false;
   run_team(threads, [&](int rank, int size) {
     const range part = split::rows_by_entries(starts, rows, size, rank);
+    if (are_rising(line_view<T, I>{rows, 0, base, 1, starts, starts + 1, columns, values}, part)) {
+      for (index_t row = part.start; row < part.end(); ++row) kept[row] = starts[row + 1] - starts[row];
+      return;
+    }
     line_sorter<T, I> sorter;
     for (index_t row = part.start; row < part.end(); ++row) {
       const index_t first = starts[row] - base, length = starts[row + 1] - starts[row];
@@ -61,15 +67,95 @@ void close_gaps(index_t rows, I base, I* starts, I* columns, T* values, const I*
   starts[rows] = static_cast<I>(end) + base;
 }
 
+// Whether the coordinates stand as rows would have them: row by row, with rising columns. The rows exist then.
+template <class T, class I>
+bool is_by_rows(int threads, const coo_view<T, I>& source) {
+  const I *const rows = source.row_indices, *const columns = source.column_indices;
+  if (source.entries < 1) return true;
+  if (source.entries > std::numeric_limits<I>::max() - 1) return false;  // the last start may count from 1
+  if (rows[0] < source.base || rows[source.entries - 1] - source.base >= source.rows) return false;
+  std::atomic<bool> rises = true;
+  run_team(threads, [&](int rank, int size) {
+    constexpr index_t at_once = 1024;
+    const range part = split::proportional(source.entries - 1, size, rank);
+    for (index_t start = part.start; start < part.end() && rises.load(std::memory_order_relaxed); start += at_once) {
+      const range some = clipped(start, at_once, part.end());
+      I falls = 0;
+      for (index_t i = some.start; i < some.end(); ++i)
+        falls |= (rows[i + 1] < rows[i]) | ((rows[i + 1] == rows[i]) & (columns[i + 1] <= columns[i]));
+      if (falls) rises.store(false, std::memory_order_relaxed);
+    }
+  });
+  return rises;
+}
+
+// Such coordinates only lose their rows.
+template <class T, class I>
+void copy_rows(int threads, const coo_view<T, I>& source, I base, I* starts, I* columns, T* values) {
+  const I* const rows = source.row_indices;
+  run_team(threads, [&](int rank, int size) {
+    const range part = split::proportional(source.entries, size, rank);
+    for (index_t i = part.start; i < part.end(); ++i) {
+      // The first entry of a row begins it, and the empty ones before it.
+      const index_t row = rows[i] - source.base;
+      for (index_t r = i > 0 ? rows[i - 1] - source.base + 1 : 0; r <= row; ++r) starts[r] = static_cast<I>(i) + base;
+    }
+    for (index_t i = part.start; i < part.end(); ++i) columns[i] = source.column_indices[i] + (base - source.base);
+    if (values) std::copy_n(source.values + part.start, part.length, values + part.start);
+  });
+  const index_t last = source.entries > 0 ? rows[source.entries - 1] - source.base : -1;
+  std::fill(starts + last + 1, starts + source.rows + 1, static_cast<I>(source.entries) + base);
+}
+
+template <class T, class I>
+int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, I* columns, T* values);
+
+// Entries that are sorted by column first stand in order when they have gone to their rows: that takes less time than sorting
+// each row. False if the columns are too many for it, or memory is short.
+template <class T, class I>
+bool fill_by_columns(int threads, const coo_view<T, I>& source, I base, I* starts, I* columns, T* values) {
+  if (source.entries < 1) return false;
+  const auto span_of = [&](const I* indices) {
+    return widened(index_span<I>{indices[0], indices[0]}, indices, source.entries);
+  };
+  const index_span<I> all_rows = span_of(source.row_indices), all_columns = span_of(source.column_indices);
+  const index_t width = index_t{all_columns.highest} - source.base + 1;
+  if (std::min(all_rows.lowest, all_columns.lowest) < source.base || index_t{all_rows.highest} - source.base >= source.rows ||
+      std::max(width, source.rows) > 4 * source.entries)
+    return false;
+
+  const index_t segments = line_counters<I>::segments(threads, source.rows, source.entries);
+  const auto counters = make_work<I>(segments * source.rows);
+  const auto column_starts = make_work<I>(width + 1), rows = make_work<I>(source.entries);
+  const auto by_column = make_work<T>(values ? source.entries : 0);
+  if (!counters || !column_starts || !rows || !by_column) return false;
+  T* const moved = values ? by_column.get() : nullptr;
+  const coo_view<T, I> turned{width, source.entries, source.base, source.column_indices, source.row_indices, source.values};
+  if (rows_from_coo(turned, base, false, column_starts.get(), rows.get(), moved) != NUQ_SPARSE_SUCCESS) return false;
+  transpose_lines<T, I>({width, source.rows, base, 1, column_starts.get(), column_starts.get() + 1, rows.get(), moved}, false,
+                        threads, segments, counters.get(), starts, columns, values);
+  return true;
+}
+
 // Rows counted from `base`, into arrays for as many entries as there are coordinates. Each row has its entries in the order in
 // which they came; or, when `summed`, sorted by column and with repeated ones added up in that order. An answer other than
 // success means that nothing was written.
 template <class T, class I>
 int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, I* columns, T* values) {
   const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * source.entries, 1);
+  if (summed && is_by_rows(threads, source)) {
+    copy_rows(threads, source, base, starts, columns, values);
+    return NUQ_SPARSE_SUCCESS;
+  }
   const index_t segments = line_counters<I>::segments(threads, source.rows, source.entries);
   const auto counters = make_work<I>(segments * source.rows);
   if (!counters) return NUQ_SPARSE_NO_MEMORY;
+  const auto add_repeated = [&] {
+    if (sum_repeated(threads, source.rows, base, starts, columns, values, counters.get()))
+      close_gaps(source.rows, base, starts, columns, values, counters.get());
+    return NUQ_SPARSE_SUCCESS;
+  };
+  if (summed && fill_by_columns(threads, source, base, starts, columns, values)) return add_repeated();
   line_counters<I> rows(threads, segments, source.rows, counters.get());
 
   std::atomic<bool> valid = true;
@@ -93,9 +179,7 @@ int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, 
     columns[place] = source.column_indices[i] + shift;
     if (values) values[place] = source.values[i];
   });
-  if (summed && sum_repeated(threads, source.rows, base, starts, columns, values, counters.get()))
-    close_gaps(source.rows, base, starts, columns, values, counters.get());
-  return NUQ_SPARSE_SUCCESS;
+  return summed ? add_repeated() : NUQ_SPARSE_SUCCESS;
 }
 
 // The same into new arrays, sorted and summed. Without success there are none.

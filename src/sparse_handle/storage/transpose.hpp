@@ -30,29 +30,37 @@ template <class T, class I>
 void transpose_lines(const line_view<T, I>& source, bool conjugated, int threads, index_t segments, I* counters, I* starts,
                      I* indices, T* values) {
   const index_t order = source.block_size;
-  const auto entries_of = [&](long segment, const auto& send) {
+  const auto indices_of = [&](long segment, const auto& send) {
+    const range part = source.part(segments, segment);
+    if (part.length < 1) return;
+    if (!split::one_pointer(source.starts, source.ends))
+      return source.for_each_entry(part, [&](index_t, index_t index, index_t) { send(index); });
+    for (index_t p = source.first(part.start), end = source.last(part.end() - 1); p < end; ++p)
+      send(static_cast<index_t>(source.indices[p]) - source.base);
+  };
+  const auto entries_of = [source, segments](long segment, const auto& send) {
     source.for_each_entry(source.part(segments, segment),
-                          [&](index_t line, index_t index, index_t position) { send(index, line, position); });
+                          [=](index_t line, index_t index, index_t position) { send(index, line, position); });
   };
   const auto fill = [&](line_counters<I>& lines, const auto& write_value) {
-    lines.fill(entries_of, [&, base = source.base](index_t place, index_t line, index_t position) {
+    lines.fill(entries_of, [indices, base = source.base, write_value](index_t place, index_t line, index_t position) {
       indices[place] = static_cast<I>(line) + base;
       write_value(place, position);
     });
   };
 
   line_counters<I> lines(threads, segments, source.width, counters);
-  lines.count(entries_of);
+  lines.count(indices_of);
   lines.arrange(source.base, starts);
   const T* const from = source.values;
   if (!from) return fill(lines, [](index_t, index_t) {});
   if (order > 1)
-    return fill(lines, [&](index_t place, index_t position) {
+    return fill(lines, [=](index_t place, index_t position) {
       transpose_block(order, conjugated, from + position * order * order, values + place * order * order);
     });
   if (is_complex<T> && conjugated)
-    return fill(lines, [&](index_t place, index_t position) { values[place] = conjugate(from[position]); });
-  fill(lines, [&](index_t place, index_t position) { values[place] = from[position]; });
+    return fill(lines, [=](index_t place, index_t position) { values[place] = conjugate(from[position]); });
+  fill(lines, [=](index_t place, index_t position) { values[place] = from[position]; });
 }
 
 // A record of the transpose in the same format, with sorted lines. Null when memory is short.
