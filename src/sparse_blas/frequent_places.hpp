@@ -21,10 +21,13 @@ class frequent_places {
     if (lines.length < fewest_lines) return;
     const index_t samples = std::clamp<index_t>(lines.length / 2048, 32, 1 << 14),
                   often = std::clamp<index_t>(samples / 128, 4, 16);
+    // One from each stretch of the lines, but never at equal distances: the busiest lines of a graph often have round numbers.
+    constexpr index_t odd = 40503;
     const auto for_each_sample = [&](const auto& note) {
-      for (index_t s = 0; s < samples; ++s)
-        for_each_place(lines.start + split::proportional(lines.length, samples, s).start,
-                       [&](index_t place) { note(place, s); });
+      for (index_t s = 0; s < samples; ++s) {
+        const range stretch = split::proportional(lines.length, samples, s);
+        for_each_place(lines.start + stretch.start + s * odd % stretch.length, [&](index_t place) { note(place, s); });
+      }
     };
     index_t met = 0;
     for_each_sample([&](index_t, index_t) { ++met; });

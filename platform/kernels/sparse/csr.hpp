@@ -97,12 +97,14 @@ template <class T, class I>
 
 // Callers multiply by alpha before a triangular solve, but leave that to the solve with a diagonal.
 template <class T, class I>
-[[gnu::noinline]] void csr_sm_range(const form& f, const I* first, const I* last, const I* m, const I*, const T* alpha,
+[[gnu::noinline]] void csr_sm_range(const form& f, const I* first, const I* last, const I* m, const I* n, const T* alpha,
                                     const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc,
                                     const I* other_base) {
   const auto a = csr_matrix(*m, values, columns, starts, ends, *other_base ? 1 - f.base : f.base);
-  by_layout(f, [&](auto by_rows) {
-    solve<csr_rows<T, I>, by_rows>(a, f, f.kind == 'd' ? *alpha : T{1}, c, *ldc).run(*m, range_from(first, last));
+  form own = f;
+  if (*n == 1 && *ldc == 1) own.layout = 'f';  // a vector stands alike by rows
+  by_layout(own, [&](auto by_rows) {
+    solve<csr_rows<T, I>, by_rows>(a, f, f.kind == 'd' ? *alpha : T{1}, c, *ldc, *n > 1).run(*m, range_from(first, last));
   });
 }
 

@@ -1,62 +1,78 @@
 #include "platform/kernels/sparse/general_by_rows.hpp"
 
-#include "platform/kernels/blas/processor_clones.hpp"
-#include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/side_by_side.hpp"
+
+// A sum waits for each of its terms, and a fused operation takes longer than an addition.
+#pragma clang fp contract(off)
 
 namespace nuq::sparse {
 namespace {
 
+// c := alpha * sums + beta * c. Most callers have 1 and 0, which short rows would notice otherwise.
+template <class T>
+struct factors {
+  T alpha, beta;
+  bool alpha_is_one, beta_is_zero, beta_is_one;
+};
+
 // Whatever the width, a column's sum gets the same terms in the same order and is rounded alike: results don't depend on how
 // the columns are shared out.
 template <int width, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, T alpha, const T* b, index_t ldb, T beta, T* c) {
-  using R = real_of<T>;
-  typedef R numbers __attribute__((vector_size(width * sizeof(T)), aligned(sizeof(R)), may_alias));
-  numbers by_real{}, by_imaginary{};
+NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, const factors<T>& by, const T* b, index_t ldb,
+                                       T* c) {
+  using columns = side_by_side<T, width>;
+  using numbers = typename columns::numbers;
+  numbers sums{}, turned{};
   const index_t end = a.ends[i] - a.origin;
+#pragma clang loop unroll(disable)
   for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
-    const numbers& from = *reinterpret_cast<const numbers*>(b + (a.columns[p] - a.base) * ldb);
-    const R* const value = reinterpret_cast<const R*>(a.values + p);
-    by_real += value[0] * from;
-    if constexpr (is_complex<T>) by_imaginary += value[1] * from;
+    const numbers& from = columns::at(b + a.columns[p] * ldb);
+    const real_of<T>* const value = reinterpret_cast<const real_of<T>*>(a.values + p);
+    sums += value[0] * from;
+    if constexpr (is_complex<T>) turned += value[1] * from;
   }
-  if constexpr (is_complex<T>) {
-    for (int j = 0; j < width; ++j) {
-      const T sum{by_real[2 * j] - by_imaginary[2 * j + 1], by_real[2 * j + 1] + by_imaginary[2 * j]};
-      update(c[j], beta, times(alpha, sum));
-    }
-  } else {
-    numbers& to = *reinterpret_cast<numbers*>(c);
-    const numbers sums = alpha * by_real;
-    to = beta == 0 ? sums : (beta == 1 ? to : beta * to) + sums;
+  if constexpr (is_complex<T>) columns::add_turned(sums, turned, 1);
+  if (!by.alpha_is_one) columns::multiply(sums, by.alpha);
+  numbers& to = columns::at(c);
+  if (!by.beta_is_zero) {
+    numbers kept = to;
+    if (!by.beta_is_one) columns::multiply(kept, by.beta);
+    sums += kept;
   }
+  to = sums;
 }
 
 template <int width, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_columns(const csr_rows<T, I>& a, index_t i, index_t columns, T alpha, const T* b,
-                                           index_t ldb, T beta, T* c) {
-  for (; columns >= width; columns -= width, b += width, c += width) multiply_row<width>(a, i, alpha, b, ldb, beta, c);
+NUQ_INLINE_IN_CLONES void multiply_columns(const csr_rows<T, I>& a, range rows, index_t columns, const factors<T>& by,
+                                           const T* b, index_t ldb, T* c, index_t ldc) {
+  for (; columns >= width; columns -= width, b += width, c += width)
+    for (index_t i = rows.start; i < rows.start + rows.length; ++i) multiply_row<width>(a, i, by, b, ldb, c + i * ldc);
   if constexpr (width > 1)
-    if (columns > 0) multiply_columns<width / 2>(a, i, columns, alpha, b, ldb, beta, c);
+    if (columns > 0) multiply_columns<width / 2>(a, rows, columns, by, b, ldb, c, ldc);
 }
 
 }  // namespace
 
-// The attributes of clones follow a declaration without them.
-#define NUQ_GENERAL_BY_ROWS(T, I)                                                                                             \
-  void multiply_uncut(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, T* c,     \
-                      index_t ldc);                                                                                           \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_uncut(                                                  \
-      const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) {      \
-    constexpr int widest = 128 / sizeof(T);                                                                                   \
-    for (index_t i = rows.start; i < rows.end(); ++i)                                                                         \
-      multiply_columns<widest>(a, i, columns.length, alpha, b + columns.start, ldb, beta, c + columns.start + i * ldc);       \
-  }                                                                                                                           \
-  void multiply_general_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, \
-                                T* c, index_t ldc) {                                                                          \
-    cut_long_lines(a.lines(rows), [&](const some_lines<I>& some) {                                                            \
-      multiply_uncut(a.with(some), some.lines, columns, alpha, b, ldb, some.begins ? beta : T{1}, c, ldc);                    \
-    });                                                                                                                       \
+// Few columns have loops of their own over the rows; of many, those of one row go on where the last ones ended. The attributes
+// of clones follow a declaration without them.
+#define NUQ_GENERAL_BY_ROWS(T, I)                                                                                              \
+  void multiply_uncut(const csr_rows<T, I>& a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb, T* c,      \
+                      index_t ldc);                                                                                            \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_uncut(                                                   \
+      const csr_rows<T, I>& a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb, T* c, index_t ldc) {       \
+    constexpr int widest = 128 / sizeof(T);                                                                                    \
+    const index_t at_once = columns <= widest ? 64 : 1, end = rows.start + rows.length;                                        \
+    for (index_t i = rows.start; i < end; i += at_once)                                                                        \
+      multiply_columns<widest>(a, range{i, i + at_once < end ? at_once : end - i}, columns, by, b, ldb, c, ldc);               \
+  }                                                                                                                            \
+  void multiply_general_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta,  \
+                                T* c, index_t ldc) {                                                                           \
+    cut_long_lines(a.lines(rows), [&](const some_lines<I>& some) {                                                             \
+      const T kept = some.begins ? beta : T{1};                                                                                \
+      multiply_uncut(a.with(some), some.lines, columns.length,                                                                 \
+                     factors<T>{alpha, kept, alpha == T{1}, kept == T{}, kept == T{1}}, b + columns.start - a.base * ldb, ldb, \
+                     c + columns.start, ldc);                                                                                  \
+    });                                                                                                                        \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_ROWS)
 

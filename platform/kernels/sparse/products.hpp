@@ -2,8 +2,10 @@
 
 #include <type_traits>
 
+#include "platform/kernels/sparse/general_by_columns.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
+#include "platform/kernels/sparse/symmetric_by_rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
 
 // c := alpha * A * b + beta * c for rows of any storage. The sums of a few columns stay in registers over a row. Where b and c
@@ -173,8 +175,33 @@ struct operands {
   index_t ldc;
 };
 
+template <class T, class I>
+void run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, range columns) {
+  const auto sign = [](bool conjugated) { return conjugated ? real_of<T>{-1} : real_of<T>{1}; };
+  const usage& how = o.how;
+  const symmetric_kind<T> kind{how.counted.lowest >= 0,
+                               how.counted.holds(0, 0),
+                               how.ones ? o.ones : 0,
+                               how.negate_direct ? -o.alpha : o.alpha,
+                               how.negate_mirrored ? -o.alpha : o.alpha,
+                               sign(how.conjugate_direct),
+                               sign(how.conjugate_mirrored),
+                               sign(how.conjugate_diagonal)};
+  multiply_symmetric_by_rows(a, kind, rows, columns, o.b, o.ldb, o.c, o.ldc);
+}
+
 template <runs which, bool by_rows, class Rows, class T>
 [[gnu::noinline]] void run_product(const Rows& a, const operands<T>& o, range rows, range columns) {
+  if constexpr (by_rows && which == runs::any && requires { run_symmetric(a, o, rows, columns); })
+    if (o.how.both()) return run_symmetric(a, o, rows, columns);
+  // One column has a way of its own.
+  if constexpr (!by_rows && which != runs::column &&
+                requires { multiply_general_by_columns(a, rows, columns, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc); })
+    if (columns.length > 1 && o.how.as_stored()) {
+      const range pairs{columns.start, columns.length / 2 * 2};
+      multiply_general_by_columns(a, rows, pairs, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc);
+      columns = {pairs.end(), columns.length - pairs.length};
+    }
   const product<Rows, by_rows> p(a, o.how, o.ones, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc);
   if constexpr (which == runs::any)
     p.run(rows, columns);

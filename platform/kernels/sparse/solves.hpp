@@ -1,164 +1,228 @@
 #pragma once
 
-#include <limits>
-
-#include "lapack/common/magnitude.hpp"
+#include "platform/kernels/sparse/divisor.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
+#include "platform/kernels/sparse/solve_by_rows.hpp"
+#include "platform/kernels/sparse/triangle_row.hpp"
 #include "sparse_blas/solve_in_slices.hpp"
 
 // Solves T * x = alpha * c in place, for the rows of any storage in any order of their entries.
 namespace nuq::sparse {
 
-// Real numbers are divided by the diagonal; for complex ones that would take longer than all the rest, but the reciprocals of
-// the smallest are infinite.
-template <class T>
-class divisor {
- public:
-  explicit divisor(T value)
-      : divides_(!is_complex<T> || abs1(value) < std::numeric_limits<real_of<T>>::min()),
-        value_(divides_ ? value : T{1} / value) {}
-  T operator()(T dividend) const { return divides_ ? dividend / value_ : times(dividend, value_); }
-
- private:
-  bool divides_;
-  T value_;
-};
-
 template <class Rows, bool by_rows>
 class solve {
   using T = typename Rows::value;
   using R = real_of<T>;
+  static constexpr bool has_triangle_rows = requires(const Rows& a) { triangle_row_of<true>(a, 0); };
+  static constexpr index_t most_at_once = 8;  // columns that share a look at a row
+  static constexpr bool side_by_side = by_rows && has_triangle_rows;
 
  public:
-  // A diagonal matrix is a triangle of which only the diagonal counts.
-  solve(const Rows& a, const form& f, T alpha, T* c, index_t ldc)
+  // Only diagonal matrices have an alpha. Where there are several columns, whoever solves for some of them, each is multiplied
+  // by the reciprocals of the diagonal.
+  solve(const Rows& a, const form& f, T alpha, T* c, index_t ldc, bool several = false)
       : a_(a),
-        others_(beside_diagonal(f)),
-        unit_(f.unit),
-        transposed_(usage_of(f).mirrored),
-        rising_(f.upper == transposed_),
-        sign_(usage_of(f).conjugate_direct ? R{-1} : R{1}),
+        kind_{f.upper, f.unit, usage_of(f).mirrored, usage_of(f).conjugate_direct},
+        only_diagonal_(f.kind == 'd'),
+        several_(several),
+        sign_(kind_.conjugated ? R{-1} : R{1}),
         alpha_(alpha),
         c_{c, ldc} {}
 
   void run(index_t order, range columns) const {
-    if (transposed_) return pass_by_columns(order, columns);
-    if constexpr (requires { a_.lines(columns); })
-      if (a_.lines({0, order}).has_long_line())
-        return for_each_pass<by_rows>(columns, [&](range some) { pass_with_long_rows(order, some); });
-    passes<false>(order, {0, order}, columns);
+    if (only_diagonal_) return divide_all(order, columns);
+    kind_.upper ? run_triangle<true>(order, columns) : run_triangle<false>(order, columns);
   }
 
  private:
-  // With a unit diagonal, only the entries beside it count.
-  static constexpr band beside_diagonal(form f) {
-    f.unit = true;
-    return usage_of(f).counted;
+  void divide_all(index_t order, range columns) const {
+    for (index_t r = 0; r < order; ++r) {
+      T diagonal{};
+      if (!kind_.unit)
+        a_.for_each(r, [&](index_t column, T value) {
+          if (column == r) diagonal += with_imaginary_sign(value, sign_);
+        });
+      for (index_t j = columns.start; j < columns.end(); ++j) {
+        T own = alpha_ == T{1} ? c_(r, j) : times(alpha_, c_(r, j));
+        if (!kind_.unit) divide(&own, 1, diagonal);
+        c_(r, j) = own;
+      }
+    }
   }
 
+  template <bool upper>
+  void run_triangle(index_t order, range columns) const {
+    if (kind_.transposed) return pass_by_columns<upper>(order, columns);
+    if constexpr (requires { a_.lines(columns); })
+      if (a_.lines({0, order}).has_long_line())
+        return for_each_pass<by_rows>(columns, [&](range some) { pass_with_long_rows<upper>(order, some); });
+    passes<false, upper>(order, {0, order}, columns);
+  }
+
+  template <bool upper>
+  static constexpr bool is_beside(index_t row, index_t column) {
+    return upper ? column > row : column < row;
+  }
+
+  template <bool upper>
   void pass_by_columns(index_t order, range columns) const {
     const frequent_places often({0, order}, [&](index_t r, const auto& note) {
       if constexpr (requires { a_.lines(columns); })
         if (a_.lines({r, 1}).may_be_long()) return;  // it says nothing about the others
       a_.for_each(r, [&](index_t column, T) {
-        if (others_.holds(r, column)) note(column);
+        if (is_beside<upper>(r, column)) note(column);
       });
     });
     for_each_pass<by_rows>(columns, [&](range some) {
       solve_in_slices<T>(
-          order, rising_, often, some.length, [&](range steps) { passes<true>(order, steps, some); },
+          order, upper, often, some.length, [&](range steps) { passes<true, upper>(order, steps, some); },
           [&](index_t r, index_t j) -> T& { return c_(r, some.start + j); });
     });
   }
 
+  template <bool upper>
   [[gnu::noinline]] void pass_with_long_rows(index_t order, range columns) const {
     for_each_block({0, order}, 256, false, [&](range steps) {
-      const bool some_are_long = a_.lines({rising_ ? steps.start : order - steps.end(), steps.length}).may_be_long();
+      const bool some_are_long = a_.lines({upper ? order - steps.end() : steps.start, steps.length}).may_be_long();
       index_t next = steps.start;
       for (index_t i = next; some_are_long && i < steps.end(); ++i) {
-        const index_t r = rising_ ? i : order - 1 - i;
+        const index_t r = upper ? order - 1 - i : i;
         if (!a_.lines({r, 1}).may_be_long()) continue;
-        passes<false>(order, {next, i - next}, columns);
-        for (index_t j = columns.start; j < columns.end(); ++j) long_row(r, j);
+        passes<false, upper>(order, {next, i - next}, columns);
+        for_each_block(columns, most_at_once, false, [&](range some) { long_row(r, some); });
         next = i + 1;
       }
-      passes<false>(order, {next, steps.end() - next}, columns);
+      passes<false, upper>(order, {next, steps.end() - next}, columns);
     });
   }
-  void long_row(index_t r, index_t j) const {
-    T rest = alpha_ == T{1} ? c_(r, j) : times(alpha_, c_(r, j)), diagonal{};
+  [[gnu::noinline]] void long_row(index_t r, range columns) const {
+    T rest[most_at_once], diagonal{};
+    for (index_t w = 0; w < columns.length; ++w) rest[w] = c_(r, columns.start + w);
     cut_long_lines(a_.lines({r, 1}), [&](const auto& some) {
-      T sum{};
+      T sums[most_at_once] = {};
       a_.with(some).for_each(r, [&](index_t column, T value) {
         const T own = with_imaginary_sign(value, sign_);
-        if (others_.holds(r, column))
-          sum += times(own, c_(column, j));
+        if (kind_.upper ? is_beside<true>(r, column) : is_beside<false>(r, column))
+          for (index_t w = 0; w < columns.length; ++w) sums[w] += times(own, c_(column, columns.start + w));
         else if (column == r)
           diagonal += own;
       });
-      rest -= sum;
+      for (index_t w = 0; w < columns.length; ++w) rest[w] -= sums[w];
     });
-    c_(r, j) = unit_ ? rest : divisor<T>(diagonal)(rest);
+    if (!kind_.unit) divide(rest, columns.length, diagonal);
+    for (index_t w = 0; w < columns.length; ++w) c_(r, columns.start + w) = rest[w];
   }
 
-  template <bool transposed>
+  // body<width>(first) for all columns. Only the storages that most solves have get all widths: each costs code and time to
+  // build.
+  template <class Body>
+  static void in_widths(range columns, const Body& body) {
+    index_t j = columns.start;
+    if constexpr (by_rows || has_triangle_rows)
+      for (; j + most_at_once <= columns.end(); j += most_at_once) body.template operator()<most_at_once>(j);
+    if constexpr (!by_rows || has_triangle_rows)
+      for (; j + 4 <= columns.end(); j += 4) body.template operator()<4>(j);
+    if constexpr (has_triangle_rows)
+      if (j + 2 <= columns.end()) body.template operator()<2>(j), j += 2;
+    for (; j < columns.end(); ++j) body.template operator()<1>(j);
+  }
+
+  template <bool transposed, bool upper>
   void passes(index_t order, range steps, range columns) const {
-    constexpr int most = by_rows ? 8 : 4;
-    if constexpr (by_rows) {
-      for (index_t i = steps.start; i < steps.end(); ++i) {
-        const index_t r = rising_ ? i : order - 1 - i;
-        index_t j = columns.start;
-        for (; j + most <= columns.end(); j += most) row<transposed, most>(r, j);
-        for (; j < columns.end(); ++j) row<transposed, 1>(r, j);
+    const auto pass = [&](range some) {
+      in_widths(columns, [&]<int width>(index_t j) { this->pass<transposed, upper, width>(order, some, j); });
+    };
+    constexpr index_t at_once = 64;  // steps whose rows stay in the caches for all columns
+    if constexpr (side_by_side) {
+      // A row that isn't as they mostly are seldom comes alone.
+      for (index_t i = steps.start; i < steps.end();) {
+        i = solve_by_rows(a_, kind_, order, {i, steps.end() - i}, columns, c_.data, c_.ld);
+        const index_t length = std::min(at_once, steps.end() - i);
+        pass({i, length});
+        i += length;
       }
     } else {
-      index_t j = columns.start;
-      for (; j + most <= columns.end(); j += most) pass<transposed, most>(order, steps, j);
-      for (; j < columns.end(); ++j) pass<transposed, 1>(order, steps, j);
+      for_each_block(steps, by_rows ? at_once : std::max<index_t>(steps.length, 1), false, pass);
     }
   }
 
   // Short rows take little more time than it takes to begin them. So their numbers are counted up or down, and what the solve
   // knows is copied to where no store to c can change it: there it stays in registers.
-  template <bool transposed, int width>
+  template <bool transposed, bool upper, int width>
   void pass(index_t order, range steps, index_t j) const {
     const solve own = *this;
-    const index_t next = rising_ ? 1 : -1;
-    index_t r = rising_ ? steps.start : order - 1 - steps.start;
-    for (index_t i = 0; i < steps.length; ++i, r += next) own.template row<transposed, width>(r, j);
+    constexpr bool rising = upper == transposed;
+    index_t r = rising ? steps.start : order - 1 - steps.start;
+    for (index_t i = 0; i < steps.length; ++i, r += rising ? 1 : -1) own.template row<transposed, upper, width>(r, j);
   }
 
-  // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.
-  // What is called unlikely keeps the loops without a second way back, as in products.
-  template <bool transposed, int width>
+  template <bool transposed, bool upper, int width>
   [[gnu::always_inline]] void row(index_t r, index_t j) const {
     T rest[width], diagonal{};
-    for (int w = 0; w < width; ++w) rest[w] = alpha_ == T{1} ? c_(r, j + w) : times(alpha_, c_(r, j + w));
-    a_.for_each(r, [&](index_t column, T value) {
+    for (int w = 0; w < width; ++w) rest[w] = c_(r, j + w);
+    const auto subtract = [&](index_t column, T value) {
       const T own = with_imaginary_sign(value, sign_);
-      if (!transposed && others_.holds(r, column))
-        for (int w = 0; w < width; ++w) rest[w] -= times(own, c_(column, j + w));
+      for (int w = 0; w < width; ++w) rest[w] -= times(own, c_(column, j + w));
+    };
+    const auto consider = [&](index_t column, T value) {
+      if (!transposed && is_beside<upper>(r, column))
+        subtract(column, value);
       else if (column == r) [[unlikely]]
-        diagonal += own;
-    });
-    if (!unit_) {
-      const divisor<T> by(diagonal);
-      for (int w = 0; w < width; ++w) rest[w] = by(rest[w]);
+        diagonal += with_imaginary_sign(value, sign_);
+    };
+    const auto write = [&] {
+      if (!kind_.unit) divide(rest, width, diagonal);
+      for (int w = 0; w < width; ++w) c_(r, j + w) = rest[w];
+    };
+    // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.
+    const auto take_out = [&](index_t column, T value) {
+      const T own = with_imaginary_sign(value, sign_);
+      for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
+    };
+    if constexpr (has_triangle_rows) {
+      const auto others = triangle_row_of<upper>(a_, r);
+      if (!transposed || others.template all_stand_beside<upper>()) {
+        if (others.has_diagonal) diagonal = with_imaginary_sign(*others.diagonal, sign_);
+        index_t i = 0;
+        // Towards the diagonal: what was found last is needed last. Two ways back to the loop's beginning would double its time
+        // where the code stands in some places.
+        const auto place = [&] { return upper ? others.count - 1 - i : i; };
+        if constexpr (!transposed) {
+#pragma clang loop unroll(disable)
+          for (; i < others.count && is_beside<upper>(r, others.column(place())); ++i)
+            subtract(others.column(place()), others.values[place()]);
+          for (; i < others.count; ++i) consider(others.column(place()), others.values[place()]);
+        }
+        write();
+        if constexpr (transposed) {
+#pragma clang loop unroll(disable)
+          for (; i < others.count; ++i) take_out(others.column(i), others.values[i]);
+        }
+        return;
+      }
     }
-    for (int w = 0; w < width; ++w) c_(r, j + w) = rest[w];
+    a_.for_each(r, consider);
+    write();
     if constexpr (transposed)
       a_.for_each(r, [&](index_t column, T value) {
-        if (!others_.holds(r, column)) [[unlikely]]
-          return;
-        const T own = with_imaginary_sign(value, sign_);
-        for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
+        if (is_beside<upper>(r, column)) take_out(column, value);
       });
   }
 
+  // Complex numbers, and those of several columns, are multiplied by the reciprocal.
+  [[gnu::always_inline]] void divide(T* rest, index_t count, T diagonal) const {
+    T reciprocal;
+    if ((is_complex<T> || several_) && find_reciprocal(diagonal, reciprocal)) [[likely]] {
+      for (index_t w = 0; w < count; ++w) rest[w] = times(rest[w], reciprocal);
+      return;
+    }
+    for (index_t w = 0; w < count; ++w) rest[w] /= diagonal;
+  }
+
   Rows a_;
-  band others_;
-  bool unit_, transposed_, rising_;
+  substitution kind_;
+  bool only_diagonal_, several_;
   R sign_;
   T alpha_;
   dense<T, by_rows> c_;

@@ -20,17 +20,19 @@ NUQ_INLINE_IN_CLONES void sum_each_row(index_t count, index_t base, const T* x, 
                                        const I* columns, T* sums) {
   for (index_t i = 0; i < count; ++i) {
     index_t p = starts[i] - starts[0];
-    const index_t end = starts[i + 1] - starts[0];
-    eight_sums<T> eight{};
-    for (; p + 8 <= end; p += 8) eight.template add<0>(values + p, x, columns + p, base);
+    const index_t end = starts[i + 1] - starts[0], whole = end - (end - p) % 8;
     real_of<T> sum[2] = {};
-    for (; p < end; ++p) {
-      const T &a = values[p], &b = x[columns[p] - base];
+    for (index_t rest = whole; rest < end; ++rest) {
+      const T &a = values[rest], &b = x[columns[rest] - base];
       sum[0] += a.real() * b.real() - a.imag() * b.imag();
       sum[1] += a.real() * b.imag() + a.imag() * b.real();
     }
-    eight.join();
-    eight.add_total(sum);
+    if (p < whole) {
+      eight_sums<T> eight{};
+      for (; p < whole; p += 8) eight.template add<0>(values + p, x, columns + p, base);
+      eight.join();
+      eight.add_total(sum);
+    }
     __builtin_memcpy(sums + i, sum, sizeof sum);
   }
 }

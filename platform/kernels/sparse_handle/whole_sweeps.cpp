@@ -1,8 +1,9 @@
 // Symmetric Gauss-Seidel steps over a matrix as the caller gave it, of which perhaps one triangle is stored.
 
 #include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse/divisor.hpp"
 #include "platform/kernels/sparse/meant.hpp"
-#include "platform/kernels/sparse/solves.hpp"
+#include "platform/kernels/sparse/rows.hpp"
 #include "sparse_blas/solve_in_slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/products/form_of.hpp"
@@ -28,9 +29,51 @@ class sweep {
     mirrored_sign_ = how.conjugate_mirrored ? real_of<T>{-1} : real_of<T>{1};
   }
 
-  // x := alpha * x, then one sweep forward and one back. `rest` and `above` have room for a vector each.
-  void step(T alpha, const T* b, T* x, T* rest, T* above) const {
+  // x := alpha * x, then one sweep forward and one back. False when memory is short.
+  bool step(T alpha, const T* b, T* x) const {
+    const bool takes_whole_rows = !mirrored_ && counted_.width == sparse::everything.width;
+    const work_array<T> rest = make_work<T>(takes_whole_rows ? 0 : rows_), above = make_work<T>(takes_whole_rows ? 0 : rows_);
+    if (!takes_whole_rows && (!rest || !above)) return false;
     for (index_t i = 0; i < rows_; ++i) x[i] = alpha == T{} ? T{} : alpha == T{1} ? x[i] : times(alpha, x[i]);
+    if (!takes_whole_rows) {
+      step_in_triangles(alpha, b, x, rest.get(), above.get());
+      return true;
+    }
+    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row(i, b[i], x);
+    for (index_t i = rows_ - 1; i >= 0; --i) x[i] = solve_whole_row(i, b[i], x);
+    return true;
+  }
+
+  void multiply(const T* x, T* y) const {
+    std::fill_n(y, rows_, T{});
+    add_in_slices<T>({0, rows_}, frequent_rows(), 1, [=, this](range rows) { add_product(rows, x, y); }, place_in(y));
+  }
+
+ private:
+  // Most rows are in order: what stands before the diagonal and behind it then has sums of its own, and loops without a
+  // question that is answered otherwise from time to time.
+  T solve_whole_row(index_t i, T rest, const T* x) const {
+    if (some_are_long_ && a_.lines({i, 1}).may_be_long()) {
+      const T diagonal = gather_in_slices(i, x, rest, [](index_t) { return true; });
+      return sparse::divisor<T>(diagonal)(rest);
+    }
+    const index_t end = a_.ends[i] - a_.origin;
+    index_t p = a_.starts[i] - a_.origin;
+    const auto column = [&] { return a_.columns[p] - a_.base; };
+    T before{}, behind{}, diagonal{};
+#pragma clang loop unroll(disable)
+    for (; p < end && column() < i; ++p) before += times(a_.values[p], x[column()]);
+#pragma clang loop unroll(disable)
+    for (; p < end; ++p) {
+      if (column() == i) [[unlikely]]
+        diagonal += a_.values[p];
+      else
+        behind += times(a_.values[p], x[column()]);
+    }
+    return sparse::divisor<T>(unit_ ? T{1} : diagonal)(rest - (before + behind));
+  }
+
+  void step_in_triangles(T alpha, const T* b, T* x, T* rest, T* above) const {
     std::copy_n(b, rows_, rest);
     std::fill_n(above, rows_, T{});
     const frequent_places often = frequent_rows();
@@ -41,12 +84,6 @@ class sweep {
     solve_in_slices<T>(rows_, false, often, 1, [=, this](range steps) { backward(steps, x, rest); }, rest_of);
   }
 
-  void multiply(const T* x, T* y) const {
-    std::fill_n(y, rows_, T{});
-    add_in_slices<T>({0, rows_}, frequent_rows(), 1, [=, this](range rows) { add_product(rows, x, y); }, place_in(y));
-  }
-
- private:
   // To which many mirrored entries add.
   frequent_places frequent_rows() const {
     return {{0, mirrored_ ? rows_ : 0}, [&](index_t i, const auto& note) {
@@ -148,10 +185,8 @@ class sweep {
 template <class T, class I>
 int symgs_mv(I rows, I base, const T* values, const I* starts, const I* ends, const I* columns, const T* b, T* x, T* y,
              sparse_matrix_descriptor of, T alpha) {
-  const work_array<T> rest = make_work<T>(rows), above = make_work<T>(rows);
-  if (!rest || !above) return NUQ_SPARSE_NO_MEMORY;
   const sweep<T, I> a(rows, base, values, starts, ends, columns, of);
-  a.step(alpha, b, x, rest.get(), above.get());
+  if (!a.step(alpha, b, x)) return NUQ_SPARSE_NO_MEMORY;
   if (y) a.multiply(x, y);
   return NUQ_SPARSE_SUCCESS;
 }

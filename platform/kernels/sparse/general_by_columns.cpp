@@ -1,0 +1,44 @@
+#include "platform/kernels/sparse/general_by_columns.hpp"
+
+#include "platform/kernels/blas/processor_clones.hpp"
+
+// A sum waits for each of its terms, and a fused operation takes longer than an addition.
+#pragma clang fp contract(off)
+
+namespace nuq::sparse {
+namespace {
+
+template <int width, class T, class I>
+NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, T alpha, const T* b, index_t ldb, T beta, T* c,
+                                       index_t ldc) {
+  T sums[width] = {};
+  const index_t end = a.ends[i] - a.origin;
+#pragma clang loop unroll(disable)
+  for (index_t p = a.starts[i] - a.origin; p < end; ++p)
+    for (int w = 0; w < width; ++w) sums[w] += a.values[p] * b[a.columns[p] + w * ldb];
+  for (int w = 0; w < width; ++w) {
+    T& to = c[i + w * ldc];
+    to = beta == 0 ? alpha * sums[w] : (beta == 1 ? to : beta * to) + alpha * sums[w];
+  }
+}
+
+}  // namespace
+
+// The attributes of clones follow a declaration without them.
+#define NUQ_GENERAL_BY_COLUMNS(T, I)                                                                                          \
+  void multiply_some(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c,    \
+                     index_t ldc);                                                                                            \
+  NUQ_PROCESSOR_CLONES void multiply_some(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b,          \
+                                          index_t ldb, T beta, T* c, index_t ldc) {                                           \
+    const index_t end = rows.start + rows.length;                                                                             \
+    for (; columns >= 4; columns -= 4, b += 4 * ldb, c += 4 * ldc)                                                            \
+      for (index_t i = rows.start; i < end; ++i) multiply_row<4>(a, i, alpha, b, ldb, beta, c, ldc);                          \
+    for (index_t i = rows.start; columns > 0 && i < end; ++i) multiply_row<2>(a, i, alpha, b, ldb, beta, c, ldc);             \
+  }                                                                                                                           \
+  void multiply_general_by_columns(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb,      \
+                                   T beta, T* c, index_t ldc) {                                                               \
+    multiply_some(a, rows, columns.length, alpha, b + columns.start * ldb - a.base, ldb, beta, c + columns.start * ldc, ldc); \
+  }
+NUQ_FOR_EACH_REAL_ROW_TYPE(NUQ_GENERAL_BY_COLUMNS)
+
+}  // namespace nuq::sparse

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <utility>
+
+#include "platform/kernels/blas/processor_clones.hpp"
+#include "platform/kernels/sparse/meant.hpp"
+
+// Elements that stand side by side in a row of a dense matrix, in vectors of the compiler's. Complex numbers are pairs of parts
+// there. For functions that are compiled for several kinds of processor.
+namespace nuq::sparse {
+
+template <class T, int width>
+struct side_by_side {
+  using part = real_of<T>;
+  static constexpr int parts = width * static_cast<int>(sizeof(T) / sizeof(part));
+  typedef part numbers __attribute__((vector_size(width * sizeof(T)), aligned(sizeof(part)), may_alias));
+
+  NUQ_INLINE_IN_CLONES static numbers& at(T* first) { return *reinterpret_cast<numbers*>(first); }
+  NUQ_INLINE_IN_CLONES static const numbers& at(const T* first) { return *reinterpret_cast<const numbers*>(first); }
+
+  // Vectors are handed over by reference: by value they would ask the caller for the same kind of processor.
+  // to += i * by * from
+  NUQ_INLINE_IN_CLONES static void add_turned(numbers& to, const numbers& from, part by) {
+    add_turned(to, from, by, std::make_integer_sequence<int, parts>());
+  }
+  NUQ_INLINE_IN_CLONES static void multiply(numbers& all, T by) {
+    if constexpr (is_complex<T>) {
+      const numbers old = all;
+      all = by.real() * old;
+      add_turned(all, old, by.imag());
+    } else {
+      all *= by;
+    }
+  }
+
+ private:
+  template <int... i>
+  NUQ_INLINE_IN_CLONES static void add_turned(numbers& to, const numbers& from, part by, std::integer_sequence<int, i...>) {
+    const numbers signs = {part(i % 2 ? 1 : -1)...};
+    to += by * signs * __builtin_shufflevector(from, from, (i ^ 1)...);
+  }
+};
+
+}  // namespace nuq::sparse
