@@ -81,6 +81,7 @@ class real_driver {
 
   int one(void* input, void* output) const {
     if (d_->rank == 1) return d_->four_step && threads_ > 1 ? long_line(input, output) : whole_(d_, input, output, 1, work_);
+    if (backward && d_->rank == 2 && d_->length == 1 && !in_place_) return whole_(d_, input, output, 1, work_);  // one line too
     if constexpr (backward)
       return d_->rank == 2 ? two_dimensions_back(input, output) : more_dimensions_back(input, output);
     else

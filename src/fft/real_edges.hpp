@@ -11,18 +11,13 @@
 // in one dimension, elements that mirror themselves count without their imaginary parts.
 namespace nuq::dft {
 
-template <class R>
-std::complex<R> edge_element(const std::complex<R>* column, index_t step, index_t length, index_t j) {
-  const std::complex<R> element = column[j * step];
-  return j == 0 || 2 * j == length ? element.real() : element;
-}
-
 // Writes the second half.
 template <class R>
 void complete_edge(std::complex<R>* column, index_t step, index_t length) {
   for (index_t j = 0; 2 * j <= length; ++j) {
-    const std::complex<R> element = column[j * step] = edge_element(column, step, length, j);
-    if (j > 0) column[(length - j) * step] = std::conj(element);
+    std::complex<R>& element = column[j * step];
+    if (j == 0 || 2 * j == length) element = element.real();
+    column[(j == 0 ? 0 : length - j) * step] = std::conj(element);
   }
 }
 
@@ -36,16 +31,20 @@ void complete_edges(T* plane, index_t step, index_t line, index_t n, index_t row
   if (n % 2 == 0) complete(n / 2);
 }
 
-// The first column plus i times the highest, both of which lead to reals.
+// The first column plus i times the highest, if there is one: both lead to reals.
 template <class R>
-void join_edges(std::complex<R>* first, index_t first_step, const std::complex<R>* highest, index_t step, index_t length) {
+void join_edges(const std::complex<R>* first, index_t first_step, const std::complex<R>* highest, index_t step, index_t length,
+                std::complex<R>* joined, index_t joined_step) {
   using T = std::complex<R>;
-  const auto joined = [](T a, T b) { return T(a.real() - b.imag(), a.imag() + b.real()); };
-  for (index_t j = 0; 2 * j <= length; ++j) {
-    const T a = edge_element(first, first_step, length, j), b = edge_element(highest, step, length, j);
-    first[j * first_step] = joined(a, b);
-    if (j > 0) first[(length - j) * first_step] = joined(std::conj(a), std::conj(b));
+  const auto join = [=](index_t j, T a, T b) { joined[j * joined_step] = {a.real() - b.imag(), a.imag() + b.real()}; };
+  const auto real_at = [=](index_t j) { join(j, first[j * first_step].real(), highest ? highest[j * step].real() : R(0)); };
+  real_at(0);
+  for (index_t j = 1; 2 * j < length; ++j) {
+    const T a = first[j * first_step], b = highest ? highest[j * step] : T(0);
+    join(j, a, b);
+    join(length - j, std::conj(a), std::conj(b));
   }
+  if (length % 2 == 0) real_at(length / 2);
 }
 
 // Short runs from many rows: for those of a fixed size the compiler has a few instructions.
@@ -66,7 +65,7 @@ template <class T>
 void take_first_columns(const T* from, index_t step, index_t line, index_t n, index_t rows, index_t count, T* columns,
                         index_t pitch) {
   for (index_t j = 0; j < rows; ++j) copy_run(from + j * line, step, columns + j * pitch, 1, count);
-  n % 2 == 0 ? join_edges(columns, pitch, from + n / 2 * step, line, rows) : complete_edge(columns, pitch, rows);
+  join_edges(columns, pitch, n % 2 == 0 ? from + n / 2 * step : nullptr, line, rows, columns, pitch);
 }
 
 }  // namespace nuq::dft

@@ -138,7 +138,13 @@ int real_block(void* input, void* output, dfti_descriptor* d) {
     R* const from = static_cast<R*>(input) + i * d->input_distance * (backward ? 2 : 1);
     R* const to = static_cast<R*>(target(input, output, d)) + i * d->output_distance * (backward ? 1 : 2);
     const auto rows = [&](const R* start, index_t line, R* end, index_t end_line) {
-      transform_row_pairs(static_cast<int>(n), start, line, end, end_line, elements / columns, backward, d->scale<R>(backward));
+      const int length = static_cast<int>(n);
+      const index_t count = elements / columns;
+      const R scale = d->scale<R>(backward);
+      if (length <= (backward ? 10 : 7))
+        transform_direct_reals(length, start, line, end, end_line, count, backward, scale);
+      else
+        transform_row_pairs(length, start, line, end, end_line, count, backward, scale);
     };
     const auto between = [&] {
       index_t inner = columns;

@@ -91,9 +91,16 @@ void copy_line(const place<R>& from, const place<R>& to, index_t length) {
   }
 }
 
+// Elements that lie apart are copied for that, if they are few; else they take the passes that groups of lines take.
+template <class R>
+bool goes_folded(const line_plan<R>& plan, const place<R>& from, const place<R>& to) {
+  constexpr index_t longest_copy = 8192 / (2 * sizeof(R));
+  return plan.fold.rows > 0 && (plan.length <= longest_copy || (from.step == 2 && to.step == 2));
+}
+
 template <class R>
 void transform_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
-  const bool has_fold = plan.fold.rows > 0, are_together = from.step == 2 && to.step == 2;
+  const bool has_fold = goes_folded(plan, from, to), are_together = from.step == 2 && to.step == 2;
   if (!are_pairs(from) || !are_pairs(to) || (has_fold && !are_together)) {
     const place<R> own = complex_place<R>(work, 1, 0);
     copy_line(from, own, plan.length);
@@ -115,7 +122,8 @@ void transform_short(const line_plan<R>& plan, const place<R>& from, const place
 template <class R>
 void transform_alone(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
   constexpr index_t longest_without_columns = 256;
-  const bool is_short = plan.fold.rows > 0 || plan.length <= (plan.narrow ? longest_narrow : longest_without_columns);
+  const bool is_short =
+      goes_folded(plan, from, to) || plan.length <= (plan.length % 2 == 0 ? longest_narrow : longest_without_columns);
   const auto transform = plan.is_matrix() && !is_short ? transform_matrix<R> : transform_short<R>;
   transform(plan, from, to, scale, work);
 }

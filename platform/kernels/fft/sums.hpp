@@ -18,7 +18,8 @@ using shortest_lengths = std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 7, 8, 9, 1
 // From so many on, lines with small factors go better side by side.
 inline constexpr index_t many_lines = 4;
 constexpr bool go_directly(index_t reals, index_t lines) {
-  return is_one_of(reals, direct_lengths()) && (reals % 2 != 0 || reals <= 16 || lines < many_lines);
+  const bool is_short = reals % 2 != 0 || reals <= 12;
+  return is_one_of(reals, direct_lengths()) && (is_short || lines < (reals <= 16 ? 64 : many_lines));
 }
 
 // Others have a table in their plan.
@@ -31,10 +32,12 @@ constexpr bool has_large_prime(index_t length) {
 constexpr bool have_sums(index_t reals) {
   return reals >= 32 && reals < 96 && (reals % 2 != 0 || reals < 56 || has_large_prime(reals));
 }
-constexpr bool go_by_sums(index_t reals, index_t lines) { return have_sums(reals) && (reals % 2 != 0 || lines < many_lines); }
+constexpr bool go_by_sums(index_t reals, index_t lines) {
+  return have_sums(reals) && (lines < many_lines || (reals % 2 != 0 && (reals < 48 || has_large_prime(reals))));
+}
 template <class R>
 constexpr bool has_sums(index_t length) {
-  return length >= std::max(9, width<R>) && length <= 64 && (length <= 27 || has_large_prime(length));
+  return length >= std::max(9, width<R>) && length <= 64 && (length <= 27 || length == 30 || has_large_prime(length));
 }
 
 // Elements follow each other, except in columns; lines begin so many numbers apart.

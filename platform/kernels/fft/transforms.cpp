@@ -22,16 +22,9 @@ void for_line_sets(const dfti_descriptor* head, const dfti_descriptor* along, sh
   };
   std::array<loop, most_dimensions> loops;
   int depth = 0;
-  // Neighbours differ in the first of the other dimensions: their elements mostly follow each other. So do lines that go on
-  // where the last one of the dimension before has ended.
+  // Neighbours differ in the first of the other dimensions: their elements mostly follow each other.
   for (const dfti_descriptor* node = head; node; node = node->child) {
-    if (node == along) continue;
-    const loop next{positions(head, node, part), stride(node, from), stride(node, to)};
-    loop* const before = depth > 0 ? &loops[depth - 1] : nullptr;
-    if (before && next.from == before->from * before->count && next.to == before->to * before->count)
-      before->count *= next.count;
-    else
-      loops[depth++] = next;
+    if (node != along) loops[depth++] = {positions(head, node, part), stride(node, from), stride(node, to)};
   }
   if (depth == 0) loops[depth++] = {1, 0, 0};
   const loop lines = loops[0];

@@ -162,7 +162,7 @@ template <class R>
 int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
   using T = std::complex<R>;
   const dfti_descriptor* const second = d->child;
-  const index_t n = d->length, m = second->length, columns = n / 2 + 1, size = columns * m;
+  const index_t n = d->length, m = second->length, columns = n / 2 + 1, size = (columns + 1) * m;
   alignas(64) char near[8192];  // an allocation takes as long as a row
   work_array<T> far;
   T* copy = reinterpret_cast<T*>(near);
@@ -175,15 +175,45 @@ int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
     transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
   };
   const index_t in_step = d->input_stride, in_line = second->input_stride;
-  const index_t together = std::min<index_t>(width<R>, (n + 1) / 2);
-  const place<R> first = complex_place<R>(copy, columns, 1);
-  dft::take_first_columns(static_cast<const T*>(input), in_step, in_line, n, m, together, copy, columns);
-  transform(first, first, together);
-  for (index_t j = 0; n % 2 == 0 && j < m; ++j) copy[j * columns + n / 2] = copy[j * columns].imag();
-  transform(complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step),
-            complex_place<R>(copy + together, columns, 1), (n + 1) / 2 - together);
+  const T* const from = static_cast<const T*>(input);
+  const auto all_from = [&](index_t column, index_t count) {
+    transform(complex_place<R>(static_cast<T*>(input) + column * in_step, in_line, in_step),
+              complex_place<R>(copy + column, columns, 1), count);
+  };
+  // The first column and an even length's highest one lead to reals: together they are one line. In small planes it goes by
+  // itself and takes the place of what both became with the others. Threads share larger ones, and there it is the first of a
+  // group: lines in groups are rounded otherwise.
+  constexpr index_t most_for_one_thread = 8192;
+  if (n % 2 == 0 && d->elements <= most_for_one_thread) {
+    all_from(0, columns % width<R> == 1 ? n / 2 : columns);
+    T* const edges = copy + columns * m;
+    const place<R> line = complex_place<R>(edges, 1, 0);
+    dft::join_edges(from, in_line, from + n / 2 * in_step, in_line, m, edges, 1);
+    transform(line, line, 1);
+    for (index_t j = 0; j < m; ++j) {
+      copy[j * columns] = edges[j].real();
+      copy[j * columns + n / 2] = edges[j].imag();
+    }
+  } else {
+    const index_t together = std::min<index_t>(width<R>, (n + 1) / 2);
+    const place<R> first = complex_place<R>(copy, columns, 1);
+    dft::take_first_columns(from, in_step, in_line, n, m, together, copy, columns);
+    transform(first, first, together);
+    for (index_t j = 0; n % 2 == 0 && j < m; ++j) copy[j * columns + n / 2] = copy[j * columns].imag();
+    all_from(together, (n + 1) / 2 - together);
+  }
   real_backward(real_plan<R>(d), n, frequencies<R>(dft::complex_storage, copy, n, 1, columns),
                 {output, d->output_stride, second->output_stride}, m, d->scale<R>(true), work);
+  return 0;
+}
+
+// A single column is a line of reals.
+template <class R>
+int column_to_new_reals(dfti_descriptor* d, void* input, R* output, void* work) {
+  const dfti_descriptor* const second = d->child;
+  real_backward(real_plan<R>(second), second->length,
+                frequencies<R>(dft::complex_storage, input, second->length, second->input_stride, 0),
+                {output, second->output_stride, 0}, 1, d->scale<R>(true) * second->scale<R>(true), work);
   return 0;
 }
 
@@ -216,7 +246,9 @@ int to_reals(dfti_descriptor* d, void* input, void* output, index_t transforms, 
   }
   if (transform_if_small<R, true>(d, input, output, transforms)) return 0;
   if (input != output && d->rank > 2) return frequencies_to_new_reals<R>(d, input, output, transforms, work);
-  const auto to_new_reals = goes_through_copy<R>(d) ? plane_through_copy<R> : plane_to_new_reals<R>;
+  const auto to_new_reals = d->length == 1            ? column_to_new_reals<R>
+                            : goes_through_copy<R>(d) ? plane_through_copy<R>
+                                                      : plane_to_new_reals<R>;
   for (index_t i = 0; i < transforms; ++i) {
     void *const from = moved<R>(input, i * d->input_distance, 2), *const to = moved<R>(output, i * d->output_distance, 1);
     if (input != output) {
