@@ -74,7 +74,7 @@ class refinement_run {
     find_residual(x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
-      of_[c].is_open = wanted_.makes_all || !(of_[c].left <= (wanted_.spares_exact ? rounding(0) : 0));
+      of_[c].is_open = wanted_.makes_all || !(of_[c].left <= (wanted_.spares_exact ? most_lost * epsilon : 0));
     }
     if (wanted_.spares_exact && any_is_open()) close_exact_columns();
     int error = correct();
@@ -96,6 +96,8 @@ class refinement_run {
   };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
   static constexpr double fine_epsilon = std::numeric_limits<real_of<number>>::epsilon();  // and before
+
+  static constexpr double most_lost = 4;  // rounding errors of a solution that needs no correction
 
   bool allocate() {
     const std::int64_t length = n_ * columns_;
@@ -223,11 +225,11 @@ class refinement_run {
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
 
-  // What rounding leaves may be much against b, where large terms are added up to it. A correction that halves it isn't worth a
-  // solve.
+  // What rounding leaves may be much against b, where large terms are added up to it. No correction lowers that.
   void close_exact_columns() {
     find_terms(x_, next_.get(), r_.get(), &column_state::terms);
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !(of_[c].left <= 2 * rounding(of_[c].terms));
+    for (std::int64_t c = 0; c < columns_; ++c)
+      of_[c].is_open = of_[c].is_open && !(of_[c].left <= most_lost * epsilon * (of_[c].terms + 1));
     if (any_is_open()) find_residual(x_);
   }
 

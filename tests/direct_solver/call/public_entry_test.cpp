@@ -367,7 +367,7 @@ TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
 // A solution in double precision has nothing to gain here, one in single precision always has.
 TEST(PublicEntry, RefinesAsOftenAsAllowedWhereThatHelps) {
   const auto expect = [](auto one, int allowed, int done) {
-    user<decltype(one), std::int64_t> u(grid_pattern(17, 13), -2);
+    user<decltype(one), std::int64_t> u(grid_pattern(17, 13), 2);
     u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = allowed;
     ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
     EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], done) << "allowed " << allowed;
