@@ -39,6 +39,7 @@ NUQ_REPLACED(NUQ_BY_TYPE)
 constexpr detail::kernel_family<nuq_ref_caxpy, nuq_ref_zaxpy> axpy;
 constexpr detail::kernel_family<nuq_ref_caxpby, nuq_ref_zaxpby> axpby;
 }  // namespace reference
+constexpr detail::kernel_family<nuq_blas_chemv, nuq_blas_zhemv> contiguous_hemv;
 
 // A vector's last element set apart: a routine that works on the others finds readable memory behind them.
 template <class T>
@@ -143,6 +144,8 @@ void hemv(const char* uplo, const index_t* n, const T* alpha, const T* a, const 
           const T* beta, T* y, const index_t* incy, auto...) {
   const bool refused = *lda < *n || *incx == 0 || *incy == 0;
   if (refused || *n < 1 || *alpha == T{}) return reference::hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+  // The kernel library calls this function for all other vectors.
+  if (*incx == 1 && *incy == 1 && is_one_of(uplo, "UL")) return contiguous_hemv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
   const last_apart<const T> factors(*n, x, *incx);
   const last_apart<T> results(*n, y, *incy);
   const index_t others = factors.others;
