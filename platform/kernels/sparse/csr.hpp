@@ -95,16 +95,41 @@ template <class T, class I>
   });
 }
 
+// Where columns lie one behind the other, each entry meets places that are far apart. Brought side by side they are solved in
+// less time than that takes, as long as they stay in the caches. False where that isn't so, or without memory for it.
+template <class T, class I>
+bool solve_side_by_side(const csr_rows<T, I>& a, const form& f, index_t order, range columns, T* c, index_t ldc) {
+  constexpr index_t fewest = is_complex<T> ? 1 : 8, cached = (index_t{1} << 24) / sizeof(T);
+  if (f.kind == 'd' || columns.length < fewest || order * fewest > cached) return false;
+  const index_t most = std::clamp<index_t>(cached / std::max<index_t>(order, 1), fewest, 128 / sizeof(T));
+  const work_array<T> turned = make_work<T>(order * std::min(columns.length, most));
+  if (!turned) return false;
+  for_each_block(columns, most, false, [&](range some) {
+    const auto for_each_element = [&](const auto& body) {
+      for_each_block({0, order}, 64 / sizeof(T), false, [&](range rows) {
+        for (index_t j = 0; j < some.length; ++j)
+          for (index_t i = rows.start; i < rows.end(); ++i) body(turned[i * some.length + j], c[i + (some.start + j) * ldc]);
+      });
+    };
+    for_each_element([](T& to, const T& from) { to = from; });
+    solve<csr_rows<T, I>, true>(a, f, T{1}, turned.get(), some.length, true).run(order, {0, some.length});
+    for_each_element([](const T& from, T& to) { to = from; });
+  });
+  return true;
+}
+
 // Callers multiply by alpha before a triangular solve, but leave that to the solve with a diagonal.
 template <class T, class I>
 [[gnu::noinline]] void csr_sm_range(const form& f, const I* first, const I* last, const I* m, const I* n, const T* alpha,
                                     const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc,
                                     const I* other_base) {
   const auto a = csr_matrix(*m, values, columns, starts, ends, *other_base ? 1 - f.base : f.base);
+  const range part = range_from(first, last);
   form own = f;
   if (*n == 1 && *ldc == 1) own.layout = 'f';  // a vector stands alike by rows
+  if (*n > 1 && own.layout == 'f' && solve_side_by_side(a, own, *m, part, c, *ldc)) return;
   by_layout(own, [&](auto by_rows) {
-    solve<csr_rows<T, I>, by_rows>(a, f, f.kind == 'd' ? *alpha : T{1}, c, *ldc, *n > 1).run(*m, range_from(first, last));
+    solve<csr_rows<T, I>, by_rows>(a, f, f.kind == 'd' ? *alpha : T{1}, c, *ldc, *n > 1).run(*m, part);
   });
 }
 

@@ -6,6 +6,7 @@
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 #include "platform/kernels/sparse/symmetric_by_rows.hpp"
+#include "platform/kernels/sparse/symmetric_vector.hpp"
 #include "sparse_blas/frequent_places.hpp"
 
 // c := alpha * A * b + beta * c for rows of any storage. The sums of a few columns stay in registers over a row. Where b and c
@@ -175,25 +176,38 @@ struct operands {
   index_t ldc;
 };
 
-template <class T, class I>
-void run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, range columns) {
+template <class T>
+symmetric_kind<T> symmetric_kind_of(const operands<T>& o) {
   const auto sign = [](bool conjugated) { return conjugated ? real_of<T>{-1} : real_of<T>{1}; };
   const usage& how = o.how;
-  const symmetric_kind<T> kind{how.counted.lowest >= 0,
-                               how.counted.holds(0, 0),
-                               how.ones ? o.ones : 0,
-                               how.negate_direct ? -o.alpha : o.alpha,
-                               how.negate_mirrored ? -o.alpha : o.alpha,
-                               sign(how.conjugate_direct),
-                               sign(how.conjugate_mirrored),
-                               sign(how.conjugate_diagonal)};
-  multiply_symmetric_by_rows(a, kind, rows, columns, o.b, o.ldb, o.c, o.ldc);
+  return {how.counted.lowest >= 0,
+          how.counted.holds(0, 0),
+          how.ones ? o.ones : 0,
+          how.negate_direct ? -o.alpha : o.alpha,
+          how.negate_mirrored ? -o.alpha : o.alpha,
+          sign(how.conjugate_direct),
+          sign(how.conjugate_mirrored),
+          sign(how.conjugate_diagonal)};
+}
+// False where the general way is faster: four columns of real numbers, one behind the other, share a pass.
+template <bool by_rows, class T, class I>
+bool run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, range columns) {
+  const symmetric_kind<T> kind = symmetric_kind_of(o);
+  if constexpr (by_rows) {
+    multiply_symmetric_by_rows(a, kind, rows, columns, o.b, o.ldb, o.c, o.ldc);
+    return true;
+  }
+  if (!is_complex<T> && columns.length > 1) return false;
+  for (index_t j = columns.start; j < columns.end(); ++j)
+    (kind.upper ? multiply_symmetric_vector<true, T, I>
+                : multiply_symmetric_vector<false, T, I>)(a, kind, rows, o.b + j * o.ldb, o.c + j * o.ldc);
+  return true;
 }
 
 template <runs which, bool by_rows, class Rows, class T>
 [[gnu::noinline]] void run_product(const Rows& a, const operands<T>& o, range rows, range columns) {
-  if constexpr (by_rows && which == runs::any && requires { run_symmetric(a, o, rows, columns); })
-    if (o.how.both()) return run_symmetric(a, o, rows, columns);
+  if constexpr (which != runs::general && requires { run_symmetric<by_rows>(a, o, rows, columns); })
+    if (o.how.both() && run_symmetric<by_rows>(a, o, rows, columns)) return;
   // One column has a way of its own.
   if constexpr (!by_rows && which != runs::column &&
                 requires { multiply_general_by_columns(a, rows, columns, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc); })
