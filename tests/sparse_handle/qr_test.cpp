@@ -277,25 +277,36 @@ TYPED_TEST(SparseQr, TakesNewValuesInTheCallersOrder) {
   call::destroy(copy);
 }
 
+// A ring of so many columns that no front has all of them, an empty row, and one with a single entry.
 TYPED_TEST(SparseQr, NoticesAnotherPattern) {
   NUQ_QR_TYPES;
-  const I rows = 6, columns = 4;
-  const std::vector<I> first_starts = {0, 2, 4, 6, 8, 8, 9}, first_indices = {0, 1, 1, 2, 2, 3, 3, 0, 1};
-  struct change {
+  const I columns = 200, rows = columns + 2;
+  std::vector<I> starts, indices;
+  std::vector<T> values;
+  for (I row = 0; row <= columns; ++row) starts.push_back(2 * row);
+  starts.insert(starts.end(), {2 * columns, 2 * columns + 1});
+  for (I row = 0; row < columns; ++row) {
+    indices.insert(indices.end(), {row, (row + 1) % columns});
+    values.insert(values.end(), {static_cast<T>(4 + row % 3), 1});
+  }
+  indices.push_back(1);
+  values.push_back(1);
+  const struct {
     const char* name;
-    std::vector<I> starts, indices;
+    void (*change)(std::vector<I>& starts, std::vector<I>& indices);
     int status;
-  };
-  for (const change& c : {change{"the same in another order", first_starts, {1, 0, 2, 1, 3, 2, 0, 3, 1}, 0},
-                          {"an entry in another column", first_starts, {0, 1, 1, 2, 2, 0, 3, 0, 1}, NUQ_SPARSE_INVALID},
-                          {"an empty row gets one", {0, 2, 4, 6, 7, 8, 9}, first_indices, NUQ_SPARSE_INVALID}}) {
+  } cases[] = {{"the same in another order", [](auto&, auto& indices) { std::swap(indices[4], indices[5]); }, 0},
+               {"an entry in another column", [](auto&, auto& indices) { indices[5] = 100; }, NUQ_SPARSE_INVALID},
+               {"an empty row gets one", [](auto& starts, auto&) { --starts[200]; }, NUQ_SPARSE_INVALID}};
+  for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    std::vector<I> starts = first_starts, indices = first_indices;
-    std::vector<T> values = {4, 1, 5, 1, 6, 1, 7, 1, 1};
+    std::vector<I> given_starts = starts, given_indices = indices;
     sparse_matrix_handle<I>* a = nullptr;
-    ASSERT_EQ(call::create_csr(&a, 0, rows, columns, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+    ASSERT_EQ(call::create_csr(&a, 0, rows, columns, given_starts.data(), given_starts.data() + 1, given_indices.data(),
+                               values.data()),
+              0);
     ASSERT_EQ(qr::reorder(a, general), 0);
-    starts = c.starts, indices = c.indices;
+    c.change(given_starts, given_indices);
     EXPECT_EQ(qr::factorize(a, nullptr), c.status);
     ASSERT_EQ(qr::reorder(a, general), 0);
     EXPECT_EQ(qr::factorize(a, nullptr), 0);

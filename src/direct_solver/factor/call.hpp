@@ -17,6 +17,7 @@ struct factor_call {
   const I* permutation = nullptr;
   update_lists<I> updates = {};
   const I* order_of_work = nullptr;  // negative numbers count by their size
+  const I* parents = nullptr;        // of the panels, 0 for none; null: not known
   I* done = nullptr;                 // for each panel, not 0 once it is factored
   std::int64_t total_work = 0;
   bool prints = false;

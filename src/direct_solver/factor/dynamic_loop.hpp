@@ -1,10 +1,11 @@
 #pragma once
 
+#include "direct_solver/factor/panel_runs.hpp"
 #include "direct_solver/factor/team.hpp"
 
 namespace nuq::solver {
 
-// The threads take the panels from one list, each the next one when it is free, and wait for those that aren't factored yet.
+// The threads take panels from one list, each the next ones when it is free, and wait for those that aren't factored yet.
 template <class T, class I>
 class dynamic_loop {
  public:
@@ -15,6 +16,13 @@ class dynamic_loop {
   std::int64_t run(int threads, pivot_counts& counts) const {
     if (threads > 1 && !sources_come_first()) return status::invalid;
     std::atomic<std::int64_t> next{0};
+    panel_runs<I> runs;
+    if (threads > 1 && runs.find(call_, threads)) {
+      return factor_on_team(call_, threads, counts, [&](panel_worker<T, I>& worker, int, int) {
+        for (std::int64_t k; (k = next.fetch_add(1, std::memory_order_relaxed)) < runs.count();)
+          for (I s = runs[k].first; s <= runs[k].last; ++s) worker.run(s);
+      });
+    }
     return factor_on_team(call_, threads, counts, [&](panel_worker<T, I>& worker, int, int size) {
       for (std::int64_t k; (k = next.fetch_add(1, std::memory_order_relaxed)) < call_.all.count;) {
         worker.run(size > 1 ? std::abs(call_.order_of_work[k]) : static_cast<I>(k + 1));

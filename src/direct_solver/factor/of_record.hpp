@@ -52,6 +52,7 @@ class record_factorisation {
         .permutation = record_.permutation.data(),
         .updates = record_.updates(),
         .order_of_work = record_.order_of_work.data(),
+        .parents = record_.parent.data(),
         .done = done_.data(),
         .total_work = record_.total_work,
         .prints = prints,

@@ -171,32 +171,49 @@ int factor_fronts(sparse_qr_record<T, I>& qr, const pivot_limit<T>& limit) {
 
 }  // namespace
 
+// The length of each column, and of the longest one with more than one entry. Sum holds the squares: `is_whole` tells whether
+// none of them leaves its range.
+template <class Sum, class T, class I>
+int measure_columns(sparse_qr_record<T, I>& qr, T& longest, bool& is_whole) {
+  struct column {
+    Sum squares;
+    std::int64_t entries;
+  };
+  const auto columns = make_work<column>(qr.num_cols);
+  if (!columns) return NUQ_SPARSE_NO_MEMORY;
+  std::fill_n(columns.get(), qr.num_cols, column{});
+  qr.rows().for_each_entry({0, qr.num_rows}, [&](index_t, index_t index, index_t position) {
+    const Sum value = qr.values[position];
+    columns[index].squares += value * value;
+    ++columns[index].entries;
+  });
+  // Where small squares are lost, the sum is small too.
+  constexpr Sum least = std::numeric_limits<Sum>::min() / std::numeric_limits<Sum>::epsilon();
+  Sum most = 0;
+  is_whole = true;
+  for (std::int64_t j = 0; j < qr.num_cols; ++j) {
+    const column& c = columns[j];
+    if (c.entries > 1) most = std::max(most, c.squares);
+    is_whole = is_whole && (c.entries == 0 || (c.squares > least && c.squares <= std::numeric_limits<Sum>::max()));
+  }
+  for (std::int64_t k = 0; k < qr.factored_cols(); ++k)
+    qr.col_lengths[k] = static_cast<T>(std::sqrt(columns[qr.col_order[k]].squares));
+  longest = static_cast<T>(std::sqrt(most));
+  return NUQ_SPARSE_SUCCESS;
+}
+
 // The longest column gives the measure for those that are too short, and the diagonal of R where there is none. A column with
 // one entry says nothing about the others: the row that it stands in becomes its row of R.
 template <class T, class I>
 int find_epsilon(sparse_qr_record<T, I>& qr) {
-  const line_view<float, I> rows = qr.rows();
-  // A range that can hold the squares.
-  using wide = std::conditional_t<sizeof(T) == sizeof(float), double, long double>;
-  struct column {
-    wide squares;
-    std::int64_t entries;
-  };
-  const auto columns = make_work<column>(qr.num_cols);
   if (!qr.col_lengths) qr.col_lengths = make_work<T>(qr.factored_cols());
-  if (!columns || !qr.col_lengths) return NUQ_SPARSE_NO_MEMORY;
-  std::fill_n(columns.get(), qr.num_cols, column{});
-  rows.for_each_entry({0, qr.num_rows}, [&](index_t, index_t index, index_t position) {
-    const wide value = qr.values[position];
-    columns[index].squares += value * value;
-    ++columns[index].entries;
-  });
-  wide most = 0;
-  for (std::int64_t j = 0; j < qr.num_cols; ++j)
-    if (columns[j].entries > 1) most = std::max(most, columns[j].squares);
-  for (std::int64_t k = 0; k < qr.factored_cols(); ++k)
-    qr.col_lengths[k] = static_cast<T>(std::sqrt(columns[qr.col_order[k]].squares));
-  const T norm = static_cast<T>(std::sqrt(most));
+  if (!qr.col_lengths) return NUQ_SPARSE_NO_MEMORY;
+  T norm;
+  bool is_whole;
+  if (const int error = measure_columns<double>(qr, norm, is_whole)) return error;
+  if (!is_whole && sizeof(T) == sizeof(double)) {
+    if (const int error = measure_columns<long double>(qr, norm, is_whole)) return error;
+  }
   // Of a column that depends on others, rounding leaves more the larger the matrix is. But half of the digits are enough: in a
   // large matrix of floats the first bound would reject columns that are merely short.
   constexpr T epsilon = std::numeric_limits<T>::epsilon();

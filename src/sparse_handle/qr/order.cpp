@@ -5,6 +5,7 @@
 
 #include <numeric>
 
+#include "platform/core/solver/ordering/approximate_degree.hpp"
 #include "sparse_handle/qr/steps.hpp"
 
 namespace nuq {
@@ -36,6 +37,9 @@ bool order_columns(qr_analysis<I>& qr) {
     std::iota(order.place_of.begin(), order.place_of.end(), I{1});
     return true;
   }
+  if (solver::ordering::order_by_degree(order.count, graph.start.data(), graph.neighbours.data(), order.node_at.data(),
+                                        order.place_of.data()))
+    return true;
   I most_neighbours = 1;
   for (I k = 0; k < order.count; ++k) most_neighbours = std::max(most_neighbours, graph.start[k + 1] - graph.start[k]);
   // Columns that meet very many others come last: separators would otherwise have to go around them.

@@ -53,13 +53,9 @@ class analysis {
     return nodes.run() ? order_.analyse(graph_, memory) : status::out_of_memory;
   }
 
-  // False: no memory, or a factor so heavy that a dissection's would be lighter. Grids in space are, flat ones aren't.
   static bool by_degree(I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& leaves) {
-    constexpr double heavy = 10'000;  // multiplications for each column
-    double work;
     leaves = 1, tree[0] = 1, tree[1] = count;
-    return ordering::order_by_degree(count, start, neighbours, node_at, place_of, work) &&
-           work <= heavy * static_cast<double>(count);
+    return ordering::order_by_degree(count, start, neighbours, node_at, place_of);
   }
 
   solver_record<I>& record_;
