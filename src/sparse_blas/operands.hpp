@@ -13,6 +13,10 @@ struct lines {
 constexpr lines lines_of(index_t rows, index_t columns, bool by_rows) {
   return by_rows ? lines{rows, columns} : lines{columns, rows};
 }
+// Lines without gaps are one: a few columns by rows would take longer to begin than to copy.
+constexpr lines joined(lines all, index_t ldb, index_t ldc) {
+  return all.count > 0 && ldb == all.length && ldc == all.length ? lines{1, all.count * all.length} : all;
+}
 
 // body(line, first element, number of elements), shared among threads where the lines are long enough together.
 template <class T, class Body>
@@ -43,14 +47,15 @@ void scale(T beta, T* c, index_t count) {
 template <class T>
 void scale(lines all, T beta, T* c, index_t ldc) {
   if (beta == T{1}) return;
-  over_lines<T>(all, [&](index_t line, index_t first, index_t count) { scale(beta, c + line * ldc + first, count); });
+  over_lines<T>(joined(all, ldc, ldc),
+                [&](index_t line, index_t first, index_t count) { scale(beta, c + line * ldc + first, count); });
 }
 
 // b and c may be the same.
 template <class T>
 void copy(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
   if (alpha == T{}) return scale(all, alpha, c, ldc);
-  over_lines<T>(all, [&](index_t line, index_t first, index_t count) {
+  over_lines<T>(joined(all, ldb, ldc), [&](index_t line, index_t first, index_t count) {
     const T* from = b + line * ldb + first;
     T* to = c + line * ldc + first;
     if (alpha == T{1}) {
@@ -71,7 +76,7 @@ I diagonal_length(I rows_of_c, I other_side, index_t n, bool by_rows, T beta, T*
 
 template <class T>
 void add(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
-  over_lines<T>(all, [&](index_t line, index_t first, index_t count) {
+  over_lines<T>(joined(all, ldb, ldc), [&](index_t line, index_t first, index_t count) {
     const T* from = b + line * ldb + first;
     T* to = c + line * ldc + first;
     for (index_t i = 0; i < count; ++i) to[i] += times(alpha, from[i]);
