@@ -277,13 +277,16 @@ template <class R>
 void plan_sums(line_plan<R>& plan, index_t length, bool are_reals) {
   constexpr index_t together = width<R> / 2;
   const index_t first = are_reals ? 0 : 1, frequencies = length / 2 + 1 - first;
-  const root_table roots(length);
+  const root_table table(length);
+  std::array<std::complex<R>, longest_summed + 1> roots;
+  for (index_t k = 0; k < length; ++k) roots[k] = table.at<R>(k);
+  plan.sums.reserve(length / 2 * round_up(frequencies, together) * (are_reals ? 2 : 4));
   for (index_t j = 1; j <= length / 2; ++j) {
     for (index_t group = 0; group < frequencies; group += together) {
       std::array<R, 2 * width<R>> cos_and_sin;
-      for (index_t i = 0; i < together; ++i) {
-        const index_t k = first + std::min(group, frequencies - together) + i;
-        const auto root = roots.at<R>(j * k % length);
+      index_t position = j * (first + std::min(group, frequencies - together)) % length;
+      for (index_t i = 0; i < together; ++i, position += position + j < length ? j : j - length) {
+        const std::complex<R> root = roots[position];
         cos_and_sin[2 * i] = root.real();
         cos_and_sin[2 * i + 1] = are_reals ? root.imag() : root.real();
         cos_and_sin[width<R> + 2 * i] = cos_and_sin[width<R> + 2 * i + 1] = -root.imag();

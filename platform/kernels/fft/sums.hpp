@@ -21,6 +21,11 @@ constexpr bool go_directly(index_t reals, index_t lines) {
   const bool is_short = reals % 2 != 0 || reals <= 12;
   return is_one_of(reals, direct_lengths()) && (is_short || lines < (reals <= 16 ? 64 : many_lines));
 }
+// Those that don't fill a vector go one by one.
+template <class R>
+constexpr bool go_as_columns(index_t reals, index_t lines) {
+  return is_one_of(reals, direct_columns()) && (reals <= 8 || lines >= width<R>);
+}
 
 // Others have a table in their plan.
 constexpr bool has_large_prime(index_t length) {
@@ -29,8 +34,9 @@ constexpr bool has_large_prime(index_t length) {
   }
   return length > 1;
 }
+inline constexpr index_t longest_summed = 95;  // its frequencies fill 12 vectors
 constexpr bool have_sums(index_t reals) {
-  return reals >= 32 && reals < 96 && (reals % 2 != 0 || reals < 56 || has_large_prime(reals));
+  return reals >= 32 && reals <= longest_summed && (reals % 2 != 0 || reals < 56 || has_large_prime(reals));
 }
 constexpr bool go_by_sums(index_t reals, index_t lines) {
   return have_sums(reals) && (lines < many_lines || (reals % 2 != 0 && (reals < 48 || has_large_prime(reals))));
