@@ -58,6 +58,9 @@ class sum_of_two {
     const double entries = static_cast<double>(a.entries() + b.entries());
     const double entry_bytes = static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements());
     threads_ = threads_that_pay_for(merge_ns * entries + time_for(entry_bytes * entries), nuq_serv_get_max_threads());
+    // Two threads, which count first, take as long for short rows as one that needn't.
+    constexpr double short_row = 16;
+    if (threads_ == 2 && entries < short_row * static_cast<double>(a.lines)) threads_ = 1;
   }
   // Known when the sum has been made.
   bool is_sorted() const { return is_sorted_; }
@@ -187,18 +190,22 @@ class sum_of_two {
     return length;
   }
   // The same of rows that can be merged. As nested loops: else the compiler has no branches here, and each step waits for the
-  // one before.
+  // one before. A matrix and its transpose often have the same columns, which vectors find out.
   index_t merged_length(index_t row) const {
-    const index_t a_end = a_.last(row), b_first = b_.first(row), b_end = b_.last(row);
-    const I shift = b_.base - a_.base;
-    index_t met = 0, j = b_first;
-    for (index_t i = a_.first(row); i < a_end; ++i) {
-      const I column = a_.indices[i] + shift;
-      while (j < b_end && b_.indices[j] < column) ++j;
-      if (j == b_end) break;
-      met += b_.indices[j] == column;
+    const index_t in_a = a_.last(row) - a_.first(row), in_b = b_.last(row) - b_.first(row);
+    const I *const a = a_.indices + a_.first(row), *const b = b_.indices + b_.first(row), shift = b_.base - a_.base;
+    if (in_a == in_b) {
+      I differences = 0;
+      for (index_t i = 0; i < in_a; ++i) differences |= (a[i] + shift) ^ b[i];
+      if (differences == 0) return in_a;
     }
-    return a_end - a_.first(row) + b_end - b_first - met;
+    index_t met = 0;
+    for (index_t i = 0, j = 0; i < in_a; ++i) {
+      while (j < in_b && b[j] < a[i] + shift) ++j;
+      if (j == in_b) break;
+      met += b[j] == a[i] + shift;
+    }
+    return in_a + in_b - met;
   }
 
   line_view<T, I> a_, b_;
