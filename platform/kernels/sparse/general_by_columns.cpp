@@ -11,6 +11,7 @@ namespace {
 template <int width, class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, T alpha, const T* b, index_t ldb, T beta, T* c,
                                        index_t ldc) {
+  a.fetch_row_ahead(i);
   T sums[width] = {};
   const index_t end = a.ends[i] - a.origin;
 #pragma clang loop unroll(disable)
