@@ -6,13 +6,11 @@
 
 #include "blas/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
-#include "platform/core/reference/blas.hpp"
 
 namespace nuq {
 namespace {
 
-using driver::gemm;
-constexpr detail::kernel_family<nuq_ref_strmm, nuq_ref_dtrmm, nuq_ref_ctrmm, nuq_ref_ztrmm> trmm;
+using driver::gemm, driver::trmm;
 
 // The k rows (from the left) or columns of C that meet V1, as columns of W: conjugated when they are rows.
 template <class T, class Visit>

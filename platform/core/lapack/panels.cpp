@@ -1,8 +1,10 @@
-// QR factorization on the calling thread, and panels of QR, QL and LQ factorizations together with the triangular factor T of
+// QR and LQ factorizations panel by panel, and panels of QR, QL and LQ factorizations together with the triangular factor T of
 // their reflectors.
 //
 // A QR panel is halved until few columns are left: most of the work is then in products of matrices. The archive's routines
 // reduce 32 columns one by one, which takes two to three times as long.
+
+#include <nuq/transposition.h>
 
 #include "blas/drivers.hpp"
 #include "lapack/common/region.hpp"
@@ -20,6 +22,9 @@ namespace {
 
 using driver::gemm;
 constexpr detail::kernel_family<nuq_ref_strmm, nuq_ref_dtrmm, nuq_ref_ctrmm, nuq_ref_ztrmm> trmm;
+constexpr detail::kernel_family<nuq_trans_nuq_somatcopy, nuq_trans_nuq_domatcopy, nuq_trans_nuq_comatcopy,
+                                nuq_trans_nuq_zomatcopy>
+    copy;
 
 constexpr index_t narrow = 8;  // columns that are reduced one by one
 
@@ -71,13 +76,14 @@ void laqrf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau,
   qr_panel<T>{*lda, *ldt, work}.reduce(*m, *n, a, tau, t);
 }
 
+constexpr index_t widest_panel = 64, largest_without_panels = 50, asked_for_a_line = 32;
+
 // For panels of that width: T, work for it, and for the update.
 constexpr index_t work_of_panels(index_t width, index_t n) { return 2 * width * width + width * n; }
 
 // Panel after panel, each applied to all that is on its right. False when memory ran out.
 template <class T>
 bool factor_by_panels(index_t m, index_t n, T* a, index_t lda, T* tau, T* work, index_t lwork) {
-  constexpr index_t widest_panel = 64;
   const index_t order = std::min(m, n), width = std::min(order, widest_panel), square = width * width;
   const workspace<T> space(work, lwork, work_of_panels(width, n));
   if (!space) return false;
@@ -93,6 +99,25 @@ bool factor_by_panels(index_t m, index_t n, T* a, index_t lda, T* tau, T* work, 
   return true;
 }
 
+// The same by rows: a panel of them is reduced as the columns of its adjoint.
+template <class T>
+bool factor_by_row_panels(index_t m, index_t n, T* a, index_t lda, T* tau, T* work, index_t lwork) {
+  const index_t order = std::min(m, n), width = std::min(order, widest_panel), square = width * width;
+  const workspace<T> space(work, lwork, work_of_panels(width, m + n));
+  if (!space) return false;
+  T *const t = space.get(), *const columns = t + 2 * square, *const update_work = columns + width * n;
+  for_each_block({0, order}, width, false, [&](range block) {
+    T* const corner = a + block.start * (lda + 1);
+    const index_t length = n - block.start, below = m - block.end();
+    copy('C', 'C', block.length, length, T{1}, corner, lda, columns, length);
+    qr_panel<T>{length, width, t + square}.reduce(length, block.length, columns, tau + block.start, t);
+    core::larfb("R", "N", "F", "C", &below, &length, &block.length, columns, &length, t, &width, corner + block.length, &lda,
+                update_work, &below);
+    copy('C', 'C', length, block.length, T{1}, columns, length, corner, lda);
+  });
+  return true;
+}
+
 template <class T>
 bool refuses_geqrf(const index_t* m, const index_t* n, const index_t* lda, const index_t* lwork, index_t* info) {
   const index_t shortest = *lwork == -1 ? -1 : std::max<index_t>(1, *n);
@@ -103,13 +128,12 @@ bool refuses_geqrf(const index_t* m, const index_t* n, const index_t* lda, const
 template <class T>
 void factor_or_answer(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
                       index_t* info) {
-  constexpr index_t asked_for_a_column = 32, largest_without_panels = 50;
   const index_t order = std::min(*m, *n);
   if (*lwork != -1 && order > 0) {
     const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
     if (!is_done) core::geqr2(m, n, a, lda, tau, work, info);
   }
-  answer_length(work, order == 0 ? 1 : std::min(*n * asked_for_a_column, work_of_panels(order, *n)));
+  answer_length(work, order == 0 ? 1 : std::min(*n * asked_for_a_line, work_of_panels(order, *n)));
 }
 
 // With the threads that the caller may use, in products and in tall panels.
@@ -117,6 +141,22 @@ template <class T>
 void geqrf_by_panels(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
                      index_t* info) {
   if (!refuses_geqrf<T>(m, n, lda, lwork, info)) factor_or_answer(m, n, a, lda, tau, work, lwork, info);
+}
+
+template <class T>
+void xgelqf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
+            index_t* info) {
+  const index_t order = std::min(*m, *n), least = std::max<index_t>(1, *m);
+  const bool is_question = *lwork == -1;
+  if (routine<T>("GELQF").refuses(
+          info, {{1, *m < 0}, {2, *n < 0}, {4, *lda < std::max<index_t>(1, *m)}, {7, *lwork < least && !is_question}})) {
+    return;
+  }
+  if (!is_question && order > 0) {
+    const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_row_panels(*m, *n, a, *lda, tau, work, *lwork);
+    if (!is_done) core::gelq2(m, n, a, lda, tau, work, info);
+  }
+  answer_length(work, std::clamp(work_of_panels(order, *m), least, least * asked_for_a_line));
 }
 
 // The caller's handler may never come back from a refusal: the thread's count changes after it.
@@ -182,6 +222,7 @@ void xgeqlf_pf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* 
   NUQ_EXPORT_AS(nuq_lapack_x##letter##geqrf, ::nuq::xgeqrf<T>)                   \
   NUQ_EXPORT_AS(nuq_lapack_##letter##geqrf_by_panels, ::nuq::geqrf_by_panels<T>) \
   NUQ_EXPORT_AS(nuq_lapack_##letter##laqrf, ::nuq::laqrf<T>)                     \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##gelqf, ::nuq::xgelqf<T>)                   \
   NUQ_EXPORT_AS(nuq_lapack_x##letter##geqrf_pf, ::nuq::xgeqrf_pf<T>)             \
   NUQ_EXPORT_AS(nuq_lapack_x##letter##gelqf_pf, ::nuq::xgelqf_pf<T>)             \
   NUQ_EXPORT_AS(nuq_lapack_x##letter##geqlf_pf, ::nuq::xgeqlf_pf<T>)

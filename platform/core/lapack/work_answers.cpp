@@ -20,12 +20,6 @@ void fit_answer(T* work, index_t lwork, index_t info, index_t lines, index_t ref
 }
 
 template <class T>
-void gelqf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork, index_t* info) {
-  core::ref_gelqf(m, n, a, lda, tau, work, lwork, info);
-  fit_answer(work, *lwork, *info, *m, std::min(*m, *n));
-}
-
-template <class T>
 void hetrd(const char* uplo, const index_t* n, T* a, const index_t* lda, real_of<T>* d, real_of<T>* e, T* tau, T* work,
            const index_t* lwork, index_t* info, int) {
   core::ref_hetrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
@@ -43,7 +37,6 @@ void apply(const char* side, const char* trans, const index_t* m, const index_t*
 }  // namespace nuq
 
 #define NUQ_WORK_ANSWERS(letter, T, trd, mul)                                           \
-  NUQ_EXPORT_AS(nuq_lapack_x##letter##gelqf, ::nuq::gelqf<T>)                           \
   NUQ_EXPORT_AS(nuq_lapack_x##letter##trd, ::nuq::hetrd<T>)                             \
   NUQ_EXPORT_AS(nuq_lapack_x##letter##mul##qr, ::nuq::apply<T, ::nuq::core::ref_unmqr>) \
   NUQ_EXPORT_AS(nuq_lapack_x##letter##mul##ql, ::nuq::apply<T, ::nuq::core::ref_unmql>) \

@@ -3,6 +3,7 @@
 #include "lapack/check.hpp"
 #include "lapack/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "support/switches.hpp"
 
 namespace nuq::test {
 namespace {
@@ -99,6 +100,30 @@ TYPED_TEST(Reflectors, OfAFactorizationRebuildTheMatrix) {
   core::xunmlq("R", "N", &n, &n, &n, lq.data(), lq.ld(), tau.data(), rebuilt.data(), a.ld(), work.data(), &lwork, &info);
   EXPECT_LT(error(rebuilt, a), sound);
   EXPECT_EQ(info, 0);
+}
+
+TYPED_TEST(Reflectors, OfLongerRowsRebuildTheMatrixWhateverTheWorkSpace) {
+  using T = TypeParam;
+  struct shape {
+    index_t m, n;
+  };
+  const with_threads count(3);
+  for (const auto [m, n] : {shape{70, 90}, {90, 70}, {3, 90}, {90, 1}}) {
+    SCOPED_TRACE(testing::Message() << m << " x " << n);
+    const index_t order = std::min(m, n), enough = 64 * std::max(m, n);
+    const matrix<T> a(m, n, fractions<T>(m * n, 6));
+    std::vector<T> tau(order), work(enough);
+    with_each_allocation_failing([&, m = m, n = n] {
+      matrix<T> lq = a;
+      index_t info = 7;
+      driver::gelqf(&m, &n, lq.data(), lq.ld(), tau.data(), work.data(), &m, &info);
+      EXPECT_EQ(info, 0);
+      matrix<T> rebuilt = lower_part(lq);
+      core::xunmlq("R", "N", &m, &n, &order, lq.data(), lq.ld(), tau.data(), rebuilt.data(), a.ld(), work.data(), &enough,
+                   &info);
+      EXPECT_LT(error(rebuilt, a), sound);
+    });
+  }
 }
 
 // Equal rows stay equal, though in single precision all of their elements but one vanish beside a running sum. Only the slice
