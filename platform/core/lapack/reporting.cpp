@@ -2,6 +2,7 @@
 
 #include "lapack/common/routine.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "platform/core/lapack/tall_lu.hpp"
 #include "threading/exported_function.hpp"
 
 namespace nuq {
@@ -10,7 +11,13 @@ namespace {
 template <class T>
 int getrf_local(const index_t* m, const index_t* n, T* a, const index_t* lda, index_t* ipiv, index_t* info, const int* thread,
                 const index_t* offset) {
-  core::xgetrf(m, n, a, lda, ipiv, info);
+  if (*m > 3 * *n && *n > tall_lu<T>::narrow && *lda >= *m) {
+    tall_lu<T> matrix{*m, a, *lda, ipiv};
+    matrix.factor({0, *n});
+    *info = matrix.info;
+  } else {
+    core::xgetrf(m, n, a, lda, ipiv, info);
+  }
   return *info >= 0 && routine<T>("GETRF").is_stopped(*thread, *offset + *n);
 }
 

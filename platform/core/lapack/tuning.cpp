@@ -146,7 +146,11 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
   if (nuq::fits("CPU", name)) return nuq_serv_cpu_detect();
   const bool is_lu = nuq::fits("?GETRF", name);
   return nuq::answer(name, static_cast<int>(*query), [=](nuq::index_t listed) -> nuq::index_t {
-    if (is_lu && *query == nuq::query::crossover) return std::max(*n1, *n2) < listed;
+    // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side. For LU
+    // that is so up to four panels.
+    const bool is_tall = *n1 > 3 * *n2;
+    constexpr nuq::index_t four_panels = 256;
+    if (is_lu && *query == nuq::query::crossover) return (is_tall && *n2 <= four_panels) || std::max(*n1, *n2) < listed;
     if (*query == nuq::query::block && nuq::fits("?TRTRI", name)) {
       // One thread inverts a small triangle before a team has shared it out: a single tile.
       constexpr nuq::index_t small = 300;
@@ -160,8 +164,6 @@ nuq::index_t nuq_lapack_ilaenv(nuq::family::ints query, const char* name, const 
       return std::clamp<nuq::index_t>(*n3, 1, listed);
     // With the option P for blocks within blocks.
     if (is_lu && *query == nuq::query::block && *options == 'P' && *n2 <= listed) return *n2 > 32 ? 32 : 8;
-    // A tall matrix has few panels, each of which keeps all threads busy: nothing is gained by taking them side by side.
-    const bool is_tall = *n1 > 3 * *n2;
     if (is_tall && *query == nuq::query::crossover && nuq::fits("?GEQRF", name)) return nuq::no_limit;
     return listed;
   });

@@ -93,6 +93,19 @@ TYPED_TEST(Getrf, FactorsMatricesOfTheSmallestNumbers) {
   }
 }
 
+TYPED_TEST(Getrf, FactorsTallMatricesByHalves) {
+  const with_threads count(3);
+  const index_t m = 500, n = 70;
+  for (const index_t zero_column : {-1, 3, 37, 69}) {
+    SCOPED_TRACE(zero_column);
+    matrix<TypeParam> a(m, n, fractions<TypeParam>(m * n, 7));
+    for (index_t i = 0; i < m && zero_column >= 0; ++i) a(i, zero_column) = 0;
+    const factored<TypeParam> f(a);
+    EXPECT_EQ(f.info, zero_column + 1);
+    EXPECT_LT(error(product_of_factors(f.lu, n), exchanged(a, f.pivots)), sound);
+  }
+}
+
 TYPED_TEST(Getrf, NamesTheFirstZeroPivot) {
   const with_threads count(8);
   const with_tuning tuning(on_teams(8, 2));
