@@ -24,6 +24,13 @@ index_t largest_for_the_library() {
   return is_complex<T> ? 100'000 : 1'000'000;
 }
 
+// Few complex dot products, of any length. Strips would copy both factors, which takes longer than to multiply them.
+template <class T>
+bool are_few_dot_products(char transa, char transb, index_t m, index_t n) {
+  constexpr index_t most = 1536 / sizeof(T);
+  return is_complex<T> && upper(transa) != 'N' && upper(transb) == 'N' && m * n <= most && !strips_beat_the_library();
+}
+
 template <class T>
 void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, const T* a, index_t lda, const T* b, index_t ldb,
           T beta, T* c, index_t ldc) {
@@ -41,7 +48,8 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
       return multiply_columns({k, b, ldb, n, a, lda, m, alpha, beta, c, ldc, 1});
     }
   }
-  if (m * n * k > largest_for_the_library<T>() && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
+  const bool suits_strips = m * n * k > largest_for_the_library<T>() && !are_few_dot_products<T>(transa, transb, m, n);
+  if (suits_strips && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
     const factor<T> from_a{a, lda, upper(transa)}, from_b{b, ldb, upper(transb)};
     if (multiply_in_strips(m, n, k, alpha, from_a, from_b, beta, c, ldc)) return;
   }
