@@ -1,17 +1,19 @@
 #include <atomic>
 
+#include "blas/shared_kernels.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/common/workspace.hpp"
 #include "lapack/orth/forms.hpp"
 #include "threading/paying_threads.hpp"
 
-// Q from the reflectors of a factorization, in their place. Each block of reflectors is moved aside, its lines become lines of
-// the identity, and it is applied to them and to all that was generated before.
+// Q from the reflectors of a factorization, in their place. Each block of reflectors is applied to the lines of Q that were
+// generated before, and its own lines then follow from a product with its vectors, which they replace.
 namespace nuq {
 namespace {
 
 constexpr double largest_product_for_one_thread = 400;  // of m, n and k
+constexpr double smallest_for_one_block = 200'000;      // likewise
 constexpr index_t narrowest_piece = 32;
 
 template <class T, class Form>
@@ -25,9 +27,7 @@ class generation {
         a_(a),
         lda_(lda),
         blocks_{a, lda, tau, length_, k, nb, work},
-        update_work_(work + k * nb),
-        vectors_(update_work_ + lines_ * nb),
-        vectors_step_(Form::by_columns ? length_ : nb) {}
+        block_work_(work + k * nb) {}
 
   index_t count() const { return blocks_.count(); }
 
@@ -39,20 +39,22 @@ class generation {
   }
 
   void work(int rank, int size) {
-    const index_t count = blocks_.count(), k = blocks_.k;
     join_blocks();
+    const index_t k = blocks_.k;
     const range without_reflector = Form::is_forward ? range{k, lines_ - k} : range{0, lines_ - k};
     const range share = split::balanced(length_, size, rank);
     make_identity(share, without_reflector);
-    for (index_t step = 0; step < count; ++step) {
-      const block b = blocks_[Form::is_forward ? count - 1 - step : step];
+    for (index_t step = 0; step < count(); ++step) {
+      const block b = blocks_[Form::is_forward ? count() - 1 - step : step];
       const range lines{line_of(b.first), b.count};
-      nuq_barrier_wait(&meeting_, rank, size);  // everything that reads these lines is done
+      const range before = Form::is_forward ? range{lines.end(), lines_ - lines.end()} : range{0, lines.start};
+      T* const own_factor = block_work_ + before.length * blocks_.nb;
+      nuq_barrier_wait(&meeting_, rank, size);  // the lines before are finished
+      if (rank == 0) make_factor(b, lines, own_factor);
+      apply(b, lines, before, size);
+      nuq_barrier_wait(&meeting_, rank, size);  // nobody needs the vectors any more
       if (rank == 0) taken_.store(0, std::memory_order_relaxed);
-      set_aside(share, b, lines);
-      make_identity(share, lines);
-      nuq_barrier_wait(&meeting_, rank, size);
-      apply(b, Form::is_forward ? range{lines.start, lines_ - lines.start} : range{0, lines.end()}, size);
+      replace_vectors(b, lines, own_factor, share, rank == 0);
     }
   }
 
@@ -61,9 +63,8 @@ class generation {
 
   index_t line_of(index_t reflector) const { return Form::is_forward ? reflector : lines_ - blocks_.k + reflector; }
   T& at(index_t place, index_t line) const { return Form::by_columns ? a_[place + line * lda_] : a_[line + place * lda_]; }
-  T& vector_at(index_t place, index_t line) const {
-    return Form::by_columns ? vectors_[place + line * vectors_step_] : vectors_[line + place * vectors_step_];
-  }
+  // Where the block's unit triangle V1 stands.
+  range triangle(const block& b) const { return {Form::is_forward ? b.places.start : b.places.end() - b.count, b.count}; }
 
   // In the order in which the elements lie.
   template <class Visit>
@@ -74,10 +75,48 @@ class generation {
     }
   }
 
-  void set_aside(range places, const block& b, range lines) const {
-    const index_t first = std::max(places.start, b.places.start), end = std::min(places.end(), b.places.end());
-    for_each({first, end - first}, lines,
-             [&](index_t place, index_t line) { vector_at(place - b.places.start, line - lines.start) = at(place, line); });
+  // The block's own lines are those of I - V T V1^H: with M = -T V1^H, which is a triangle as T is, I + V1 M and V2 M. Rows
+  // have the adjoint of that. M is followed by I + V1 M.
+  void make_factor(const block& b, range lines, T* m) const {
+    const char *const v1_half = Form::by_columns == Form::is_forward ? "L" : "U", *const itself = Form::by_columns ? "N" : "C",
+                      *const adjoint = Form::by_columns ? "C" : "N";
+    const T *const v1 = &at(triangle(b).start, lines.start), one = 1, minus_one = -1;
+    const index_t order = b.count;
+    T* const top = m + order * order;
+    for (index_t j = 0; j < order; ++j) {
+      for (index_t i = 0; i < order; ++i) {
+        m[i + j * order] = (Form::is_forward ? i <= j : i >= j) ? b.t[i + j * blocks_.nb] : T{};
+      }
+    }
+    xtrmm("R", v1_half, adjoint, "U", &order, &order, &minus_one, v1, &lda_, m, &order);
+    std::copy_n(m, order * order, top);
+    xtrmm("L", v1_half, itself, "U", &order, &order, &one, v1, &lda_, top, &order);
+    for (index_t i = 0; i < order; ++i) top[i * (order + 1)] += T{1};
+  }
+
+  void replace_vectors(const block& b, range lines, const T* m, range places, bool has_triangle) const {
+    const index_t order = b.count;
+    const range v1 = triangle(b), v2 = Form::is_forward ? range{v1.end(), length_ - v1.end()} : range{0, v1.start};
+    const range outside = Form::is_forward ? range{0, v1.start} : range{v1.end(), length_ - v1.end()};
+    for_each(common(places, outside), lines, [&](index_t place, index_t line) { at(place, line) = T{}; });
+    if (has_triangle) {
+      const T* const top = m + order * order;
+      for_each(v1, lines, [&](index_t place, index_t line) {
+        const T value = top[place - v1.start + (line - lines.start) * order];
+        at(place, line) = Form::by_columns ? value : conjugate(value);
+      });
+    }
+    const range own = common(places, v2);
+    if (own.length == 0) return;
+    const T one = 1;
+    xtrmm(Form::by_columns ? "R" : "L", Form::is_forward ? "U" : "L", Form::by_columns ? "N" : "C", "N",
+          Form::by_columns ? &own.length : &order, Form::by_columns ? &order : &own.length, &one, m, &order,
+          &at(own.start, lines.start), &lda_);
+  }
+
+  static range common(range a, range b) {
+    const index_t start = std::max(a.start, b.start);
+    return {start, std::max<index_t>(std::min(a.end(), b.end()) - start, 0)};
   }
 
   void make_identity(range places, range lines) const {
@@ -89,7 +128,7 @@ class generation {
   }
 
   // The threads take pieces of the lines: fast ones take more.
-  void apply(const block& b, range lines, int size) {
+  void apply(const block& b, range own, range lines, int size) {
     const index_t width = std::max(narrowest_piece, (lines.length + 4 * size - 1) / (4 * size));
     for (index_t piece; (piece = taken_.fetch_add(1, std::memory_order_relaxed)) * width < lines.length;) {
       const range part = clipped(piece * width, width, lines.length);
@@ -97,8 +136,8 @@ class generation {
       const range rows = Form::by_columns ? b.places : range{first, part.length};
       const range columns = Form::by_columns ? range{first, part.length} : b.places;
       core::larfb(Form::by_columns ? "L" : "R", Form::by_columns ? "N" : "C", blocks_.direct, blocks_.storev, &rows.length,
-                  &columns.length, &b.count, vectors_, &vectors_step_, b.t, &blocks_.nb, a_ + rows.start + columns.start * lda_,
-                  &lda_, update_work_ + part.start * blocks_.nb, &part.length);
+                  &columns.length, &b.count, blocks_.vectors(b, own.start), &lda_, b.t, &blocks_.nb,
+                  a_ + rows.start + columns.start * lda_, &lda_, block_work_ + part.start * blocks_.nb, &part.length);
     }
   }
 
@@ -106,8 +145,7 @@ class generation {
   T* const a_;
   const index_t lda_;
   const reflector_blocks<T, Form> blocks_;
-  T *const update_work_, *const vectors_;  // the latter those of the block in work
-  const index_t vectors_step_;
+  T* const block_work_;
   std::atomic<index_t> joined_{0}, taken_{0};
   nuq_barrier meeting_;
 };
@@ -152,7 +190,8 @@ void generate(const index_t* m, const index_t* n, const index_t* k, T* a, const 
   const index_t nb = space ? best_nb : *lwork / sum;
   const index_t smallest = space ? 2 : std::max<index_t>(2, tuning(query::smallest_block));
   T* const used = space ? space.get() : work;
-  if (nb >= smallest && nb < *k && tuning(query::crossover) < *k) {
+  const bool has_blocks = nb < *k || (nb == *k && product >= smallest_for_one_block);
+  if (nb >= smallest && has_blocks && tuning(query::crossover) < *k) {
     generation<T, Form> whole(*m, *n, *k, a, *lda, tau, nb, used);
     // The threads meet twice for each block: only very long work gains where they share their cores.
     const int paying = threads_that_pay_for(time_for(4 * product, 0), threads, 5 * long_work);

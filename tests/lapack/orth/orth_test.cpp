@@ -71,7 +71,7 @@ TYPED_TEST(Orth, GeneratesWhatOneThreadGenerates) {
                            {100, 53, 53},
                            {100, 53, 17},
                            {70, 50, 16},
-                           {200, 13, 13}}) {
+                           {1500, 13, 13}}) {
         SCOPED_TRACE(testing::Message() << name << ", " << s.length << " by " << s.lines << ", " << s.k << " reflectors");
         const reflectors<T, Form> r(s.length, s.lines, s.k);
         const index_t *const m = r.stored.rows(), *const n = r.stored.columns(), question = -1, least = s.lines;
