@@ -1,5 +1,6 @@
 // The largest or smallest eigenvalues of a pencil, whose second matrix is factored once for all that follows.
 
+#include "sparse_handle/eigen/inverted.hpp"
 #include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
@@ -112,17 +113,22 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
   if (const int status = check_symmetry<T>(b, of_b, n)) return status;
   factored_matrix<T, I> factor;
   if (const int status = factor.factor(n, b, of_b)) return status;
+  const subspace_request<T, I> request{which,   parameters,         a, of_a, b, factor.record(), n, k, found, all_values.get(),
+                                       vectors, all_residuals.get()};
   int status;
   if (!takes_krylov_schur(parameters, k, n)) {
-    status = find_by_subspace<T, I>(
-        {which, parameters, a, of_a, b, factor.record(), n, k, found, all_values.get(), vectors, all_residuals.get()});
+    status = find_by_subspace<T, I>(request);
   } else {
     if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
     status = routines::optimize_krylov(a, of_a, 0);
     if (status != NUQ_SPARSE_SUCCESS) return status;
-    status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, all_values.get(), vectors,
-                                  all_residuals.get(), parameters, 1, 0);
     if (parameters[NUQ_SPARSE_EIG_VECTORS] == 0) vectors = nullptr;
+    bool is_found;
+    status = find_by_inverse(request, is_found);
+    if (status == NUQ_SPARSE_SUCCESS && !is_found) {
+      status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, all_values.get(), vectors,
+                                    all_residuals.get(), parameters, 1, 0);
+    }
   }
   if (status != NUQ_SPARSE_SUCCESS) return status;
   if (vectors) scaled.return_vectors(n, *found, vectors);

@@ -1,6 +1,8 @@
 // Eigenvalues at one end of the spectrum. A Krylov space grows to its full size; the operator projected on it gives approximate
 // eigenvalues and vectors. If they aren't good enough, the space shrinks to the best of them and grows again.
 
+#include "sparse_handle/eigen/krylov_schur.hpp"
+
 #include <limits>
 #include <numeric>
 
@@ -8,29 +10,10 @@
 #include "sparse_handle/eigen/expand.hpp"
 #include "sparse_handle/eigen/overlooked.hpp"
 #include "sparse_handle/eigen/projected.hpp"
-#include "sparse_handle/eigen/settings.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
 
 namespace nuq {
 namespace {
-
-struct krylov_settings {
-  const char* which;
-  index_t k, space, limit, accuracy, vectors, absolute, check;
-
-  template <class T, class I>
-  static krylov_settings of(const char* which, index_t k, const I* parameters, T) {
-    const index_t space = k < 200 ? std::max<index_t>(2 * k + 10, 28) : k + k / 2 + k / 10;
-    return {which,
-            k,
-            or_default(parameters[NUQ_SPARSE_EIG_SPACE], space),
-            or_default(parameters[NUQ_SPARSE_EIG_LIMIT], krylov_limit),
-            accuracy_of<T>(parameters),
-            parameters[NUQ_SPARSE_EIG_VECTORS],
-            parameters[NUQ_SPARSE_EIG_ABSOLUTE],
-            parameters[NUQ_SPARSE_EIG_CHECK]};
-  }
-};
 
 template <class T>
 class krylov_schur {
@@ -187,15 +170,21 @@ class krylov_schur {
     return converged;
   }
 
-  // Forms the eigenvectors, in the other basis, and their true residuals.
+  // Forms the eigenvectors, in the other basis, and their true residuals. Or, where estimates are enough, what the operator
+  // makes of them: the space knows that without a product.
   int check(T* residuals, bool& all_converged) {
     multiply("N", n_, set_.k, space_, basis_.get(), n_, projected_vectors(), space_, other_basis_.get(), n_);
     all_converged = true;
     for (index_t i = 0; i < set_.k; ++i) {
-      const int status = m_.defect(h(i, i), other_basis_.get() + i * n_, defect_.get());
-      if (status != NUQ_SPARSE_SUCCESS) return status;
-      const index_t place = driver::iamax(&n_, defect_.get(), &unit);
-      residuals[i] = relative(std::abs(static_cast<double>(defect_[place - 1])), i);
+      T* const vector = other_basis_.get() + i * n_;
+      if (set_.applies_operator) {
+        add(n_, projected_vectors()[space_ - 1 + i * space_] * coupling_ / h(i, i), next_.get(), vector);
+      } else {
+        const int status = m_.defect(h(i, i), vector, defect_.get());
+        if (status != NUQ_SPARSE_SUCCESS) return status;
+        const index_t place = driver::iamax(&n_, defect_.get(), &unit);
+        residuals[i] = relative(std::abs(static_cast<double>(defect_[place - 1])), i);
+      }
       all_converged &= has_converged(residuals[i], i);
     }
     return NUQ_SPARSE_SUCCESS;
@@ -304,9 +293,24 @@ class krylov_schur {
   work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_, y_;
 };
 
-// Eigenvalues that are tiny beside others, and near each other, don't stand out in a small space, however often it starts anew.
-// For matrices of moderate order all of them take less time then.
-constexpr index_t patience = 100;
+}  // namespace
+
+template <class T>
+int find_by_krylov_schur(linear_operator<T>& m, bool is_symmetric, const krylov_settings& set, T* values, T* vectors,
+                         T* residuals, bool& has_converged) {
+  krylov_schur<T> iteration(m, is_symmetric, set);
+  const int status = iteration.run(values, vectors, residuals);
+  has_converged = iteration.has_converged();
+  return status;
+}
+
+#define NUQ_INSTANTIATE(T) \
+  template int find_by_krylov_schur(linear_operator<T>&, bool, const krylov_settings&, T*, T*, T*, bool&);
+NUQ_INSTANTIATE(float)
+NUQ_INSTANTIATE(double)
+#undef NUQ_INSTANTIATE
+
+namespace {
 
 template <class T, class I>
 int krylovshur(const char* which, const char* side, I rows, I columns, sparse_matrix_handle<I>* a, sparse_matrix_handle<I>* b,
@@ -322,14 +326,11 @@ int krylovshur(const char* which, const char* side, I rows, I columns, sparse_ma
       krylov_settings own = set;
       own.space = space;
       own.limit = limit;
-      krylov_schur<T> iteration(m, of_pencil != 1, own);
-      const int status = iteration.run(values, vectors, residuals);
-      has_converged = iteration.has_converged();
-      return status;
+      return find_by_krylov_schur(m, of_pencil != 1, own, values, vectors, residuals, has_converged);
     };
-    const bool may_have_all = m.size <= core::dense_order && set.limit > patience;
+    const bool may_have_all = m.size <= core::dense_order && set.limit > set.patience;
     bool has_converged;
-    const int status = iterate(set.space, may_have_all ? patience : set.limit, has_converged);
+    const int status = iterate(set.space, may_have_all ? set.patience : set.limit, has_converged);
     if (status != NUQ_SPARSE_SUCCESS || has_converged || !may_have_all) return status;
     if (form != gram::none) return iterate(m.size, 1, has_converged);
     I own_parameters[NUQ_SPARSE_EIG_PARAMETERS];
