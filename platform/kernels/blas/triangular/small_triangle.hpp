@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstring>
+#include <utility>
+
 #include "blas/level3/triangular/problem.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "platform/kernels/blas/triangular/side_rows.hpp"
@@ -62,14 +65,54 @@ NUQ_INLINE_IN_CLONES void for_each_number(const small_triangle<T>& s, index_t j,
         copy(b[(i * s.row_step + l * s.column_step) * parts + part], (i * parts + part) * width + l);
 }
 
+// Neighbouring elements as a row, and back: one by one they take as long as the work on them.
+template <class R>
+NUQ_INLINE_IN_CLONES void take(row<R>& x, const R* b) {
+  std::memcpy(&x, b, sizeof x);
+}
+template <class R>
+NUQ_INLINE_IN_CLONES void put(R* b, const row<R>& x) {
+  std::memcpy(b, &x, sizeof x);
+}
+template <class R, int... i>
+NUQ_INLINE_IN_CLONES void take(row<std::complex<R>>& x, const R* b, std::integer_sequence<int, i...>) {
+  typename sides<R>::vector half[2];
+  std::memcpy(half, b, sizeof half);
+  x = {__builtin_shufflevector(half[0], half[1], (2 * i)...), __builtin_shufflevector(half[0], half[1], (2 * i + 1)...)};
+}
+template <class R, int... i>
+NUQ_INLINE_IN_CLONES void put(R* b, const row<std::complex<R>>& x, std::integer_sequence<int, i...>) {
+  constexpr int width = sizeof...(i);
+  const typename sides<R>::vector half[] = {
+      __builtin_shufflevector(x.re, x.im, (i / 2 + i % 2 * width)...),
+      __builtin_shufflevector(x.re, x.im, ((i + width) / 2 + i % 2 * width)...),
+  };
+  std::memcpy(b, half, sizeof half);
+}
+template <class R>
+NUQ_INLINE_IN_CLONES void take(row<std::complex<R>>& x, const std::complex<R>* b) {
+  take(x, reinterpret_cast<const R*>(b), std::make_integer_sequence<int, sides<R>::count>());
+}
+template <class R>
+NUQ_INLINE_IN_CLONES void put(std::complex<R>* b, const row<std::complex<R>>& x) {
+  put(reinterpret_cast<R*>(b), x, std::make_integer_sequence<int, sides<R>::count>());
+}
+
 template <class T, class Run>
 NUQ_INLINE_IN_CLONES void run_some(const small_triangle<T>& s, row<T>* x, index_t j, index_t count, const Run& run) {
+  const bool are_neighbours = count == sides<real_of<T>>::count && s.column_step == 1;
   auto* numbers = reinterpret_cast<real_of<T>*>(x);
-  for_each_number(s, j, count, [=](const auto& from, index_t to) { numbers[to] = from; });
+  if (are_neighbours)
+    for (index_t i = 0; i < s.order; ++i) take(x[i], s.b + j + i * s.row_step);
+  else
+    for_each_number(s, j, count, [=](const auto& from, index_t to) { numbers[to] = from; });
   if (s.alpha[0] != 1 || s.alpha[1] != 0)
     for (index_t i = 0; i < s.order; ++i) multiply(x[i], s.alpha);
   run(x);
-  for_each_number(s, j, count, [=](auto& to, index_t from) { to = numbers[from]; });
+  if (are_neighbours)
+    for (index_t i = 0; i < s.order; ++i) put(s.b + j + i * s.row_step, x[i]);
+  else
+    for_each_number(s, j, count, [=](auto& to, index_t from) { to = numbers[from]; });
 }
 
 }  // namespace detail

@@ -239,14 +239,16 @@ void multiply_in_halves(const triangular_problem<T, op_trmm>& p) {
 }
 
 // The BLAS underneath fills its registers with zeros beside the triangle. 0 * NaN would reach lines of the result that don't
-// depend on an infinite or missing number in B. In double precision it is faster only where B doesn't fill our registers, or
-// has many lines across a small triangle.
+// depend on an infinite or missing number in B. It is faster only where B doesn't fill our registers or, with A on the left, in
+// single precision and for many lines across a small triangle.
 constexpr index_t small_order = 128, many_lines = 256;
 template <class T>
 bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
   if (p.alpha == T{}) return true;
   constexpr index_t parts = is_complex<T> ? 2 : 1;
-  const bool fills_registers = p.others() >= sides<real_of<T>>::count && (is_complex<T> || p.order() >= 32);
+  constexpr index_t width = sides<real_of<T>>::count;
+  if (!p.left() && p.others() >= width && p.order() <= small_order) return false;
+  const bool fills_registers = p.others() >= width && (is_complex<T> || p.order() >= 32);
   const bool is_wide = !is_complex<T> && p.others() >= many_lines && p.order() <= small_order;
   if (sizeof(real_of<T>) == sizeof(double) && fills_registers && !is_wide) return false;
   return all_finite(p.m * parts, p.n, reinterpret_cast<const real_of<T>*>(p.b), p.ldb * parts);
