@@ -163,6 +163,30 @@ TYPED_TEST(Eigenvalues, OfAPencil) {
       }
 }
 
+// So long that its inverse is the way to the smallest values, which are a millionth of the others.
+TYPED_TEST(Eigenvalues, SmallestOfALongRod) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const index_t n = 1600;
+  matrix<double> rod(n, n);
+  for (index_t i = 0; i < n; ++i) {
+    rod(i, i) = 2;
+    if (i > 0) rod(i, i - 1) = rod(i - 1, i) = -1;
+  }
+  const matrix_under_test<T, I> a(stored_as<T>(rod, lower), rows);
+  typename TestFixture::request r('S', 5, krylov_schur);
+  r.make_room(n);
+  ASSERT_EQ(TestFixture::routines::ev("S", r.parameters, a.handle(), lower, r.k, &r.found, r.values.data(), r.vectors.data(),
+                                      r.residuals.data()),
+            0);
+  ASSERT_EQ(r.found, r.k);
+  for (I v = 0; v < r.k; ++v) {
+    const double root = 2 * std::sin((v + 1) * std::acos(-1) / static_cast<double>(2 * n + 2)), expected = root * root;
+    EXPECT_NEAR(r.values[v], expected, (sizeof(T) == 8 ? 1e-8 : 0.2) * expected) << "value " << v;
+  }
+  this->expect_residuals(r, rod, diagonal(n, 1, 0));
+}
+
 TYPED_TEST(Eigenvalues, SingularValues) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;

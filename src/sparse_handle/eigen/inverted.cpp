@@ -5,10 +5,44 @@
 
 #include "direct_solver/call/kept_system.hpp"
 #include "platform/core/eigen/routines.hpp"
+#include "platform/core/solver/analysis/graph.hpp"
 #include "sparse_handle/eigen/krylov_schur.hpp"
 
 namespace nuq {
 namespace {
+
+// As many rows as a way from one end of the matrix to the other has, or somewhat fewer: from any row to the farthest one, then
+// from that one. 0: no memory. One-based rows of an upper triangle.
+template <class I>
+index_t length_of(I n, const I* rows, const I* columns) {
+  solver::matrix_pattern<I> pattern;
+  pattern.order = n;
+  pattern.start = rows;
+  pattern.columns = columns;
+  solver::memory_use memory;
+  solver::row_groups<I> alone;
+  alone.count = n;
+  solver::symmetric_graph<I> graph;
+  const auto reached = make_work<I>(n);
+  const auto steps = make_work<index_t>(n + index_t{1});
+  if (!reached || !steps || graph.build(pattern, alone, nullptr, memory) != solver::status::done) return 0;
+  I farthest = 1;
+  for (int search = 0; search < 2; ++search) {
+    std::fill_n(steps.get(), n + index_t{1}, -1);
+    reached[0] = farthest;
+    steps[farthest] = 0;
+    for (index_t next = 0, count = 1; next < count; ++next) {
+      farthest = reached[next];
+      for (I e = graph.start[farthest - 1]; e < graph.start[farthest]; ++e) {
+        const I neighbour = graph.neighbours[e - 1];
+        if (steps[neighbour] >= 0) continue;
+        steps[neighbour] = steps[farthest] + 1;
+        reached[count++] = neighbour;
+      }
+    }
+  }
+  return steps[farthest] + 1;
+}
 
 // A's factor. If B has the same pattern, it takes the place of B's, which saves the analysis.
 template <class T, class I>
@@ -74,6 +108,7 @@ class first_factor {
       factor_.values = upper_.values.get();
       return true;
     }
+    if (!r_.b && !is_long()) return false;
     solver_ = make_work<void*>(solver_words);
     parameters_ = make_work<I>(solver_words);
     if (!solver_ || !parameters_) return false;
@@ -83,8 +118,15 @@ class first_factor {
     if (!call(NUQ_PDS_ANALYSE)) return false;
     return is_light();
   }
-  // A Krylov space of one matrix itself has to grow with the length of a grid, the root of n if that is flat. The inverse takes
-  // some dozens of solves, each of which reads the factor twice. Products with B⁻¹ A take longer, and only memory is an end.
+  // A Krylov space of one matrix itself takes the more products the longer a grid is, and one of the inverse some dozens of
+  // solves, each of which reads the factor twice. That pays for rods and flat grids, not for those in space, which don't even
+  // get an analysis. B⁻¹ A is so much slower that nothing but memory speaks against the inverse.
+  bool is_long() const {
+    constexpr I least_order = 1500;
+    if (r_.n < least_order) return false;
+    const index_t length = length_of(r_.n, upper_.rows.get(), upper_.columns.get());
+    return length * length >= r_.n;
+  }
   bool is_light() const {
     const auto& foreseen = static_cast<const solver::kept_system<I>*>(solver_[solver::system_word])->record;
     const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(foreseen.value_count) / n;

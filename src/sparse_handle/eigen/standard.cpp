@@ -1,5 +1,6 @@
 // The largest or smallest eigenvalues of one matrix.
 
+#include "sparse_handle/eigen/inverted.hpp"
 #include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
@@ -24,16 +25,21 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
   if (const int status = multiple.use(a)) return status;
   if (const int status = check_symmetry<T>(a, of_a, n)) return status;
 
+  const subspace_request<T, I> request{which,   parameters,         a, of_a, nullptr, {}, n, k, found, all_values.get(),
+                                       vectors, all_residuals.get()};
   int status;
   if (!takes_krylov_schur(parameters, k, n)) {
-    status = find_by_subspace<T, I>(
-        {which, parameters, a, of_a, nullptr, {}, n, k, found, all_values.get(), vectors, all_residuals.get()});
+    status = find_by_subspace<T, I>(request);
   } else {
     if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
     status = routines::optimize_krylov(a, of_a, 0);
     if (status != NUQ_SPARSE_SUCCESS) return status;
-    status = routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, all_values.get(), vectors,
-                                  all_residuals.get(), parameters, 0, 0);
+    bool is_found;
+    status = find_by_inverse(request, is_found);
+    if (status == NUQ_SPARSE_SUCCESS && !is_found) {
+      status = routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, all_values.get(), vectors,
+                                    all_residuals.get(), parameters, 0, 0);
+    }
   }
   if (status != NUQ_SPARSE_SUCCESS) return status;
   multiple.restore(*found, all_values.get());
