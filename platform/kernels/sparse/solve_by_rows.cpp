@@ -18,6 +18,7 @@ constexpr int parts = sizeof(T) / sizeof(real_of<T>);
 template <class T, class I>
 struct equation : triangle_row<T, I> {
   real_of<T> reciprocal[parts<T>], sign;
+  bool unit;  // has no reciprocal: even 1 + 0i would spread an infinite part to the other
 };
 
 // Whatever the width, a column's sum gets the same terms in the same order and is rounded alike: results don't depend on how
@@ -39,7 +40,7 @@ NUQ_INLINE_IN_CLONES void solve_equation(const equation<T, I>& e, T* c, index_t 
     }
     if constexpr (is_complex<T>) unknowns::add_turned(rest, turned, -e.sign);
   }
-  unknowns::multiply(rest, *reinterpret_cast<const T*>(e.reciprocal));
+  if (!e.unit) unknowns::multiply(rest, *reinterpret_cast<const T*>(e.reciprocal));
   unknowns::at(c + e.row * ldc) = rest;
   if constexpr (transposed) {
     if constexpr (is_complex<T>) unknowns::add_turned(turned, rest, e.sign);
@@ -65,10 +66,8 @@ template <bool upper, class T, class I>
 NUQ_INLINE_IN_CLONES bool prepare(const csr_rows<T, I>& a, const substitution& kind, index_t r, equation<T, I>& e) {
   static_cast<triangle_row<T, I>&>(e) = triangle_row_of<upper>(a, r);
   e.sign = kind.conjugated ? -1 : 1;
-  if (kind.unit) {
-    e.reciprocal[0] = 1;
-    if constexpr (is_complex<T>) e.reciprocal[1] = 0;
-  } else {
+  e.unit = kind.unit;
+  if (!kind.unit) {
     if (!e.has_diagonal || !find_reciprocal(*e.diagonal, *reinterpret_cast<T*>(e.reciprocal))) return false;
     if constexpr (is_complex<T>) e.reciprocal[1] *= e.sign;
   }

@@ -118,6 +118,19 @@ TYPED_TEST(Triangles, SolvesBearUnusualRows) {
     }
 }
 
+TYPED_TEST(Triangles, UnitDiagonalsLeaveInfinitePartsAlone) {
+  using T = TypeParam;
+  const T one{1}, infinite = make_value<T>(std::numeric_limits<real_of<T>>::infinity(), 1);
+  const int m = 1, base = 0, starts[] = {0, 0};
+  for (const int n : {1, 2, 45}) {
+    SCOPED_TRACE(n);
+    const std::vector<T> b(n, infinite);
+    std::vector<T> x(n);
+    routines<T>::csrsm("N", &m, &n, &one, "TLUC", &one, &base, starts, &starts[1], b.data(), &n, x.data(), &n);
+    EXPECT_EQ(x, b);
+  }
+}
+
 TYPED_TEST(Triangles, SymmetricProductsBearUnusualRows) {
   using T = TypeParam;
   for (const triangle_case& c : all_cases())
