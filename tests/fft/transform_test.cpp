@@ -127,6 +127,20 @@ class transform_problem {
 
   std::array<std::vector<R>, 2> arrays() const { return {first_, second_}; }
 
+  // Whether nothing was written behind the last element. Not for packed formats.
+  bool leave_the_rest_alone() const {
+    sizes last;
+    for (const index_t n : lengths_) last.push_back(n - 1);
+    index_t data_end = offset(last, c_.transforms - 1, true) + (c_.domain == 0 ? 2 : 1);
+    if (c_.domain != 0) last[0] = lengths_[0] / 2;
+    const index_t frequency_end = offset(last, c_.transforms - 1, false) + 2;
+    if (in_place_) data_end = std::max(data_end, frequency_end);
+    const auto is_rest = [](const std::vector<R>& array, index_t end, R value) {
+      return std::all_of(array.begin() + end, array.end(), [=](R x) { return x == value; });
+    };
+    return is_rest(first_, data_end, R(99)) && (in_place_ || is_rest(second_, frequency_end, R(77)));
+  }
+
   // In units of rounding errors.
   double data_error() const {
     return error([&](const auto& compare) {
@@ -353,6 +367,7 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
       EXPECT_LT(p.frequency_error(), 8);
       EXPECT_EQ(p.backward(), 0);
       EXPECT_LT(p.data_error(), 8);
+      EXPECT_TRUE(p.leave_the_rest_alone());
     }
   }
 }

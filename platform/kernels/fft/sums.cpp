@@ -44,7 +44,7 @@ NUQ_INLINE_IN_CLONES void store_mirrored(const R* pairs, index_t length, R* to) 
     store(to + j, v.re + v.im);
   }
   for (index_t next = 1; 2 * next < length; next += w) {
-    const index_t j = std::min(next, (length + 1) / 2 - w);
+    const index_t j = std::min(next, length / 2 + 1 - w);
     const cvec<R> v = load_pairs(pairs + 2 * j);
     store(to + length - j - w + 1, reversed<R>({v.re - v.im, v.re}, std::make_index_sequence<w>()).re);
   }
