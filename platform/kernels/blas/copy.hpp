@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "blas/scalar.hpp"
+#include "blas/times.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
+#include "threading/dispatch/precisions.h"
 
 // Copies of matrices into and out of panels, and scaling in place.
 namespace nuq {
@@ -28,27 +30,20 @@ NUQ_INLINE_IN_CLONES void copy_converted(bool transposed, index_t rows, index_t 
     for (index_t i = j < whole_columns ? whole_rows : 0; i < rows; ++i) target[i + j * target_ld] = convert(source[j + i * ld]);
 }
 
-void copy_real(bool transposed, index_t rows, index_t columns, float alpha, const float* source, index_t ld, float* target,
-               index_t target_ld);
-void copy_real(bool transposed, index_t rows, index_t columns, double alpha, const double* source, index_t ld, double* target,
-               index_t target_ld);
+// Calls use(convert), where convert(x) is alpha * x or alpha * conjugate(x).
+template <class T, class Use>
+NUQ_INLINE_IN_CLONES void with_factor(T alpha, bool conjugated, const Use& use) {
+  // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
+  if (alpha == T{1}) return conjugated ? use([](T x) { return conjugate(x); }) : use([](T x) { return x; });
+  conjugated ? use([=](T x) { return times(alpha, conjugate(x)); }) : use([=](T x) { return times(alpha, x); });
+}
 
 // target := alpha * op(source). The letter R conjugates without transposition.
-template <class T>
-void copy_matrix(char trans, index_t rows, index_t columns, T alpha, const T* source, index_t ld, T* target,
-                 index_t target_ld) {
-  const bool transposed = trans == 'T' || trans == 'C', conjugated = trans == 'C' || trans == 'R';
-  if constexpr (is_complex<T>) {
-    const auto copy = [&](auto&& convert) {
-      copy_converted(transposed, rows, columns, source, ld, target, target_ld, convert);
-    };
-    // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
-    if (alpha == T{1}) return conjugated ? copy([](T x) { return std::conj(x); }) : copy([](T x) { return x; });
-    conjugated ? copy([=](T x) { return alpha * std::conj(x); }) : copy([=](T x) { return alpha * x; });
-  } else {
-    copy_real(transposed, rows, columns, alpha, source, ld, target, target_ld);
-  }
-}
+#define K(name, T, family)                                                                                     \
+  void copy_matrix(char trans, index_t rows, index_t columns, T alpha, const T* source, index_t ld, T* target, \
+                   index_t target_ld);
+NUQ_SDCZ(, , )
+#undef K
 
 // A zero factor stores zeros without reading: NaN disappears.
 template <class T>
@@ -58,7 +53,7 @@ void scale_matrix(index_t rows, index_t columns, T beta, T* matrix, index_t ld) 
     if (beta == T{})
       std::fill_n(column, rows, T{});
     else
-      for (index_t i = 0; i < rows; ++i) column[i] *= beta;
+      for (index_t i = 0; i < rows; ++i) column[i] = times(beta, column[i]);
   }
 }
 

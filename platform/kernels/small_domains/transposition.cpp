@@ -22,6 +22,24 @@ NUQ_INLINE_IN_CLONES void add_columns(index_t rows, index_t columns, R alpha, co
   }
 }
 
+// The same with complex numbers, whose parts the compiler makes vectors of only where they stand apart.
+template <class R>
+NUQ_INLINE_IN_CLONES void add_columns(index_t rows, index_t columns, std::complex<R> alpha, const std::complex<R>* a,
+                                      index_t lda, std::complex<R> beta, const std::complex<R>* b, index_t ldb,
+                                      std::complex<R>* c, index_t ldc) {
+  const R re = alpha.real(), im = alpha.imag(), b_re = beta.real(), b_im = beta.imag();
+  for (index_t j = 0; j < columns; ++j) {
+    const R *const x = reinterpret_cast<const R*>(a + j * lda), *const y = reinterpret_cast<const R*>(b + j * ldb);
+    R* const sum = reinterpret_cast<R*>(c + j * ldc);
+#pragma omp simd
+    for (index_t i = 0; i < 2 * rows; i += 2) {
+      const R x_re = x[i], x_im = x[i + 1], y_re = y[i], y_im = y[i + 1];
+      sum[i] = (re * x_re - im * x_im) + (b_re * y_re - b_im * y_im);
+      sum[i + 1] = (re * x_im + im * x_re) + (b_re * y_im + b_im * y_re);
+    }
+  }
+}
+
 template <class R>
 struct operand {
   R factor;
@@ -83,6 +101,25 @@ NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, R alpha, R* a, index
   }
 }
 
+// Complex numbers change places one by one, in squares that use up their cache lines.
+template <class T>
+NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, T alpha, bool conjugated, T* a, index_t ld) {
+  constexpr index_t tile = 8;
+  with_factor(alpha, conjugated, [=](auto convert) __attribute__((always_inline)) {
+    for (index_t right = 0; right < order; right += tile) {
+      for (index_t top = 0; top <= right; top += tile) {
+        for (index_t j = right; j < std::min(right + tile, order); ++j) {
+          for (index_t i = top; i < std::min(top + tile, j + 1); ++i) {
+            const T above = convert(a[i + j * ld]);
+            a[i + j * ld] = convert(a[j + i * ld]);
+            a[j + i * ld] = above;
+          }
+        }
+      }
+    }
+  });
+}
+
 #define NUQ_REAL_MATRICES(R)                                                                                                  \
   NUQ_PROCESSOR_CLONES void add(index_t rows, index_t columns, R alpha, const R* a, index_t lda, R beta, const R* b,          \
                                 index_t ldb, R* c, index_t ldc) {                                                             \
@@ -91,11 +128,22 @@ NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, R alpha, R* a, index
   NUQ_PROCESSOR_CLONES void add(index_t rows, index_t columns, const operand<R>& a, const operand<R>& b, R* c, index_t ldc) { \
     add_in_squares(rows, columns, a, b, c, ldc);                                                                              \
   }                                                                                                                           \
-  NUQ_PROCESSOR_CLONES void transpose_square(index_t order, R alpha, R* a, index_t ld) {                                      \
+  NUQ_PROCESSOR_CLONES void transpose_square(index_t order, R alpha, bool, R* a, index_t ld) {                                \
     transpose_in_place(order, alpha, a, ld);                                                                                  \
   }
 NUQ_REAL_MATRICES(float)
 NUQ_REAL_MATRICES(double)
+
+#define K(name, T, family)                                                                                           \
+  NUQ_PROCESSOR_CLONES void add(index_t rows, index_t columns, T alpha, const T* a, index_t lda, T beta, const T* b, \
+                                index_t ldb, T* c, index_t ldc) {                                                    \
+    add_columns(rows, columns, alpha, a, lda, beta, b, ldb, c, ldc);                                                 \
+  }                                                                                                                  \
+  NUQ_PROCESSOR_CLONES void transpose_square(index_t order, T alpha, bool conjugated, T* a, index_t ld) {            \
+    transpose_in_place(order, alpha, conjugated, a, ld);                                                             \
+  }
+NUQ_CZ(, , )
+#undef K
 
 namespace {
 
@@ -148,9 +196,7 @@ void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* a
   if (rows <= 0 || columns <= 0) return;
   const index_t m = s.rows, n = s.columns, count = m * n;
   if (lda == ldb && !s.is_transposed()) return copy_matrix(s.trans, m, n, alpha, ab, lda, ab, ldb);
-  if constexpr (!is_complex<T>) {
-    if (s.is_transposed() && m == n && lda == ldb) return transpose_square(n, alpha, ab, lda);
-  }
+  if (m == n && lda == ldb) return transpose_square(n, alpha, s.is_conjugated(), ab, lda);
   const work_array<T> copy = make_work<T>(count);
   T* const dense = copy ? copy.get() : ab;
   for (index_t j = 0; j < n; ++j) std::copy_n(ab + j * lda, m, dense + j * m);  // towards the front, if anywhere
@@ -158,12 +204,10 @@ void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* a
 
   if (s.is_transposed()) transpose_in_cycles(m, n, ab);
   const index_t height = s.target_rows();
-  for (index_t j = s.target_columns() - 1; j >= 0; --j) {
-    for (index_t i = height - 1; i >= 0; --i) {
-      const T value = ab[i + j * height];
-      ab[i + j * ldb] = alpha * (s.is_conjugated() ? conjugate(value) : value);
-    }
-  }
+  with_factor(alpha, s.is_conjugated(), [=](auto convert) {
+    for (index_t j = s.target_columns() - 1; j >= 0; --j)
+      for (index_t i = height - 1; i >= 0; --i) ab[i + j * ldb] = convert(ab[i + j * height]);
+  });
 }
 
 // Elements within a line have strides too.
@@ -172,12 +216,11 @@ void omatcopy2_seq(int order, int trans, index_t rows, index_t columns, T alpha,
                    index_t ldb, index_t incb) {
   const shape s(order, trans, rows, columns);
   if (inca == 1 && incb == 1) return copy_matrix(s.trans, s.target_rows(), s.target_columns(), alpha, a, lda, b, ldb);
-  for (index_t j = 0; j < s.columns; ++j) {
-    for (index_t i = 0; i < s.rows; ++i) {
-      const T value = a[i * inca + j * lda];
-      b[s.is_transposed() ? j * incb + i * ldb : i * incb + j * ldb] = alpha * (s.is_conjugated() ? conjugate(value) : value);
-    }
-  }
+  const index_t down = s.is_transposed() ? ldb : incb, right = s.is_transposed() ? incb : ldb;
+  with_factor(alpha, s.is_conjugated(), [=](auto convert) {
+    for (index_t j = 0; j < s.columns; ++j)
+      for (index_t i = 0; i < s.rows; ++i) b[i * down + j * right] = convert(a[i * inca + j * lda]);
+  });
 }
 template <class T>
 void omatcopy2(int order, int trans, index_t rows, index_t columns, T alpha, const T* a, index_t lda, index_t inca, T* b,
@@ -190,23 +233,24 @@ template <class T>
 void omatadd(int order, int transa, int transb, index_t rows, index_t columns, T alpha, const T* a, index_t lda, T beta,
              const T* b, index_t ldb, T* c, index_t ldc, int, int, int) {
   const shape target(order, 'N', rows, columns), first(order, transa, rows, columns), second(order, transb, rows, columns);
+  const auto is_plain = [](const shape& s) { return !s.is_transposed() && !(is_complex<T> && s.is_conjugated()); };
+  if (is_plain(first) && is_plain(second)) return add(target.rows, target.columns, alpha, a, lda, beta, b, ldb, c, ldc);
   if constexpr (!is_complex<T>) {
-    if (!first.is_transposed() && !second.is_transposed())
-      return add(target.rows, target.columns, alpha, a, lda, beta, b, ldb, c, ldc);
     if (std::min(rows, columns) >= fft::width<T>) {
       return add(target.rows, target.columns, operand<T>{alpha, a, lda, first.is_transposed()},
                  operand<T>{beta, b, ldb, second.is_transposed()}, c, ldc);
     }
   }
-  const auto element = [](const shape& s, const T* x, index_t ld, index_t i, index_t j) {
-    const T value = s.is_transposed() ? x[j + i * ld] : x[i + j * ld];
-    return s.is_conjugated() ? conjugate(value) : value;
+  const auto elements = [](const shape& s, T factor, const T* x, index_t ld) {
+    const index_t down = s.is_transposed() ? ld : 1, right = s.is_transposed() ? 1 : ld;
+    return [=, is_conjugated = s.is_conjugated()](index_t i, index_t j) {
+      const T value = x[i * down + j * right];
+      return times(factor, is_conjugated ? conjugate(value) : value);
+    };
   };
-  for (index_t j = 0; j < target.columns; ++j) {
-    for (index_t i = 0; i < target.rows; ++i) {
-      c[i + j * ldc] = alpha * element(first, a, lda, i, j) + beta * element(second, b, ldb, i, j);
-    }
-  }
+  const auto of_a = elements(first, alpha, a, lda), of_b = elements(second, beta, b, ldb);
+  for (index_t j = 0; j < target.columns; ++j)
+    for (index_t i = 0; i < target.rows; ++i) c[i + j * ldc] = of_a(i, j) + of_b(i, j);
 }
 
 #define NUQ_TRANSPOSITION(letter, T)                                                                                    \
