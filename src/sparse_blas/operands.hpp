@@ -23,7 +23,9 @@ template <class T, class Body>
 void over_lines(lines all, const Body& body) {
   if (all.count < 1 || all.length < 1) return;
   const index_t total = all.count * all.length;
-  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, 2.0 * sizeof(T) * static_cast<double>(total));
+  // A solve that follows is often one thread's work: what its caches hold shouldn't lie in others.
+  const double bytes = std::max(2.0 * sizeof(T) * static_cast<double>(total) - near_bytes, 0.0);
+  const int threads = paying_threads(nuq_serv_get_max_threads(), 0, bytes);
   run_team(threads, [&](int rank, int size) {
     range rest = split::balanced(total, size, rank);
     index_t line = rest.start / all.length, first = rest.start % all.length;

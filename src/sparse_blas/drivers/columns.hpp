@@ -21,7 +21,7 @@ template <class T, class I, class Call>
 void over_columns(const form& f, writes rows, index_t threads, index_t m, index_t n, T* c, const I* ldc, const Call& call) {
   constexpr index_t line = 64 / sizeof(T);
   const bool by_rows = f.layout == 'c';
-  const index_t granule = by_rows ? line : 1;
+  const index_t granule = !by_rows ? 1 : rows == writes::once ? 2 * line : line;  // solves take two lines as fast as one
   const auto columns_of = [&](int parts, int part) { return split::proportional_granules(n, parts, part, granule); };
   threads = std::min(threads, quotient_up(n, granule));
   const bool whole_lines = reinterpret_cast<std::uintptr_t>(c) % 64 == 0 && *ldc % line == 0;
@@ -51,13 +51,16 @@ void over_columns(const form& f, writes rows, index_t threads, index_t m, index_
   });
 }
 
-// The threads for n columns of a product or solve in which each of them meets so many entries.
-template <class T, class I>
+// The threads for n columns of a product or solve in which each of them meets so many entries. Each thread reads the whole
+// matrix: only what the columns add to that is shared, which takes half the time that their bytes would elsewhere.
+template <class T>
 index_t threads_by_work(index_t entries, index_t n) {
   const auto limits = limits_now();
   if (n <= 1 || limits.most <= 1) return 1;
   const index_t cores = limits.dynamic ? nuq_serv_get_ncorespercpu() : 1;
-  return paying<T, I>(sparse_gate::of_columns(limits, cores, entries, n), entries, n);
+  const double elements = static_cast<double>(entries) * static_cast<double>(n);
+  return paying_threads(static_cast<int>(sparse_gate::of_columns(limits, cores, entries, n)), elements,
+                        sizeof(T) / 2 * elements);
 }
 template <class T, class I>
 index_t threads_for_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
@@ -92,7 +95,7 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, con
   if (f.layout == 'c' &&
       by_alternate_rows<T, I>(f, by_rows, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta))
     return;
-  over_columns(f, writes::often, threads_by_work<T, I>(entries, *n), is_transposed(f) ? *k : *m, *n, c, ldc,
+  over_columns(f, writes::often, threads_by_work<T>(entries, *n), is_transposed(f) ? *k : *m, *n, c, ldc,
                [&](range part, index_t skipped, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, k, alpha, values, columns, starts, ends, b + skipped, ldb, own, ld, beta);
                });
@@ -101,7 +104,7 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, con
 template <class T, class I>
 void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, const I* m, const I* n, const T* alpha,
                   const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc, const I* other_base) {
-  over_columns(f, of_solve(f), threads_by_work<T, I>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), threads_by_work<T>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, alpha, values, columns, starts, ends, own, ld, other_base);
                });
@@ -110,7 +113,7 @@ void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, con
 template <class T, class I>
 void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, const I* m, const I* n, const I* same,
                   const T* alpha, const T* values, const I* rows, const I* columns, const I* nonzeros, T* c, const I* ldc) {
-  over_columns(f, of_solve(f), threads_by_work<T, I>(*nonzeros, *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), threads_by_work<T>(*nonzeros, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, same, alpha, values, rows, columns, nonzeros, own, ld);
                });
@@ -120,7 +123,7 @@ template <class T, class I>
 void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, const I* m, const I* n, const T* values,
                   const I* ld, const I* distances, const I* diagonals, T* c, const I* ldc, const I* found1, const I* found2,
                   const I* found3, const I* found4) {
-  over_columns(f, of_solve(f), threads_by_work<T, I>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), threads_by_work<T>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* own_ld) {
                  call_part<I>(kernel, part, m, values, ld, distances, diagonals, own, own_ld, found1, found2, found3, found4);
                });
