@@ -52,23 +52,35 @@ class panel_factorisation {
     const index_t n = p_.width, ld = p_.height;
     index_t info = 0;
     std::iota(p_.pivots, p_.pivots + n, I(1));
-    if (n == 1) return square_root() ? 0 : 1;
-    core::xpotrf("L", &n, p_.values, &ld, &info);
-    if (info != 0) return info;
-    counts_.positive += n;
-    dense::solve("R", "L", "C", "N", p_.below(), n, p_.values, ld, below_, ld);
-    return 0;
+    if (n <= narrow) {
+      info = cholesky_by_columns();
+    } else {
+      core::xpotrf("L", &n, p_.values, &ld, &info);
+      if (info == 0) dense::solve("R", "L", "C", "N", p_.below(), n, p_.values, ld, below_, ld);
+    }
+    if (info == 0) counts_.positive += n;
+    return info;
   }
 
-  // Most panels of a sparse matrix are single columns.
-  bool square_root() {
-    const real_of<T> pivot = std::real(p_.values[0]);
-    if (!(pivot > 0)) return false;
-    const real_of<T> root = std::sqrt(pivot), inverse = 1 / root;
-    p_.values[0] = root;
-    for (index_t i = 1; i < p_.height; ++i) p_.values[i] *= inverse;
-    ++counts_.positive;
-    return true;
+  // Most panels of a sparse matrix have few columns, and many zeros where supernodes were joined: each saves a column's update.
+  static constexpr index_t narrow = 16;
+  index_t cholesky_by_columns() {
+    const index_t n = p_.width, ld = p_.height;
+    for (index_t k = 0; k < n; ++k) {
+      T* const own = p_.values + k * ld;
+      const real_of<T> pivot = std::real(own[k]);
+      if (!(pivot > 0)) return k + 1;
+      const real_of<T> root = std::sqrt(pivot), inverse = 1 / root;
+      own[k] = root;
+      for (index_t i = k + 1; i < ld; ++i) own[i] *= inverse;
+      for (index_t j = k + 1; j < n; ++j) {
+        const T factor = conjugate(own[j]);
+        if (factor == T(0)) continue;
+        T* const column = p_.values + j * ld;
+        for (index_t i = j; i < ld; ++i) column[i] -= own[i] * factor;
+      }
+    }
+    return 0;
   }
 
   void indefinite(const factor_rules& rules) {
