@@ -79,6 +79,14 @@ TEST(Analysis, DissectionsHaveRanges) {
   }
 }
 
+// Eliminating it as it is numbered adds no nonzero, but its chains don't stand in one run each.
+pattern chains_in_turns(wide chains, wide length) {
+  pattern rows = diagonal_pattern(chains * length);
+  for (wide i = 0; i + chains < chains * length; ++i) join(rows, i, i + chains);
+  for (wide i = chains * (length - 1); i + 1 < chains * length; ++i) join(rows, i, i + 1);
+  return sorted(rows);
+}
+
 TEST(Analysis, MinimumDegreeLeavesWorkForAllThreads) {
   const struct {
     const char* name;
@@ -86,7 +94,8 @@ TEST(Analysis, MinimumDegreeLeavesWorkForAllThreads) {
     wide most_above;  // columns behind the leaves
   } cases[] = {{"subtrees of a flat grid", grid_pattern(60, 50), 400},
                {"pieces of a chain", grid_pattern(400, 2), 40},
-               {"short chain", grid_pattern(60, 1), 10}};
+               {"short chain", grid_pattern(60, 1), 10},
+               {"chains in turns", chains_in_turns(50, 60), 150}};
   for (const auto& c : cases) {
     for (bool has_last_rows : {false, true}) {
       SCOPED_TRACE(testing::Message() << c.name << ", last rows: " << has_last_rows);

@@ -45,9 +45,12 @@ class analysis {
     dissection<I> nodes(graph_, groups_, a_.last, order_, memory);
     if (!nodes.prepare(settings_.leaf_domains)) return status::out_of_memory;
     const I leaves = order_.leaves;
-    if (settings_.tries_minimum_degree && nodes.order_with(by_degree)) {
-      const bool is_ready = nodes.take_order() && order_.analyse(graph_, memory) == status::done;
+    const auto with_leaves = [&](bool is_ready) {
       return is_ready && leaf_domains<I>(graph_, order_, leaves, memory).cut() ? status::done : status::out_of_memory;
+    };
+    if (settings_.tries_minimum_degree) {
+      if (a_.last == nullptr && order_.keep_numbers(graph_, memory)) return with_leaves(true);
+      if (nodes.order_with(by_degree)) return with_leaves(nodes.take_order() && order_.analyse(graph_, memory) == status::done);
     }
     order_.leaves = leaves;
     return nodes.run() ? order_.analyse(graph_, memory) : status::out_of_memory;

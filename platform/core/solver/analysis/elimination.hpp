@@ -1,5 +1,7 @@
 #pragma once
 
+#include <numeric>
+
 #include "platform/core/solver/analysis/column_counts.hpp"
 #include "platform/core/solver/analysis/pattern_rows.hpp"
 #include "platform/core/solver/threads.hpp"
@@ -33,11 +35,45 @@ struct elimination {
   [[nodiscard]] bool allocate(I nodes, memory_use& memory) {
     count = nodes;
     return node_at.allocate(nodes, memory) && place_of.allocate(nodes, memory) && domain.allocate(nodes, memory) &&
-           parent.allocate(nodes, memory, 0) && nonzeros.allocate(nodes, memory, 0);
+           parent.allocate(nodes, memory) && nonzeros.allocate(nodes, memory);
   }
 
   int analyse(const symmetric_graph<I>& graph, memory_use& memory) {
     return find_tree(graph, memory) && count_nonzeros(graph, memory) ? status::done : status::out_of_memory;
+  }
+
+  // In place of analyse(), where no order could be better than the nodes' numbers: eliminated as they are, bands, arrows and
+  // blocks on the diagonal get no new nonzero. That holds if each node's later neighbours are neighbours of the first of them
+  // too, which is its parent. The first node that breaks it ends the search. False: there is one, or no memory.
+  [[nodiscard]] bool keep_numbers(const symmetric_graph<I>& graph, memory_use& memory) {
+    array<I> work;
+    if (!work.allocate(4 * std::int64_t{count}, memory)) return false;
+    I *const first_child = work.data(), *const sibling = first_child + count, *const seen_by = sibling + count,
+             *const lengths = seen_by + count;
+    std::fill_n(first_child, count, I{0});
+    std::fill_n(seen_by, count, I{0});
+    for (I j = 1; j <= count; ++j) {
+      I above = 0, length = 1;
+      graph.each_neighbour(j, [&](I i) {
+        if (i < j) return;
+        seen_by[i - 1] = j;
+        above = above == 0 ? i : std::min(above, i);
+        ++length;
+      });
+      I missing = 0;
+      for (I child = first_child[j - 1]; child != 0; child = sibling[child - 1])
+        graph.each_neighbour(child, [&](I i) { missing += i > j && seen_by[i - 1] != j; });
+      if (missing != 0) return false;
+      parent[j - 1] = above;
+      lengths[j - 1] = length;
+      if (above != 0) sibling[j - 1] = std::exchange(first_child[above - 1], j);
+    }
+    leaves = 1, tree[0] = 1, tree[1] = count;
+    std::fill(domain.begin(), domain.end(), I{0});
+    std::iota(place_of.begin(), place_of.end(), I{1});
+    order_children_first(first_child, sibling);
+    for (I node = 0; node < count; ++node) nonzeros[place_of[node] - 1] = lengths[node];
+    return true;
   }
 
   // Also moves columns inside their domains.
@@ -57,7 +93,7 @@ struct elimination {
   }
   void find_parents(const symmetric_graph<I>& graph, I* ancestor, I first, I last) {
     for (I j = first; j <= last; ++j) {
-      ancestor[j - 1] = 0;
+      ancestor[j - 1] = parent[j - 1] = 0;
       const I node = node_at[j - 1];
       for (I e = graph.start[node - 1]; e < graph.start[node]; ++e) {
         for (I i = place_of[graph.neighbours[e - 1] - 1], next; i != 0 && i < j; i = next) {
@@ -111,8 +147,12 @@ struct elimination {
     array<I> work;
     if (!work.allocate(3 * std::int64_t{count}, memory)) return false;
     I *const number = work.data(), *const postorder = number + count;
-    number_subtrees(postorder, postorder + count, number, [&](I j) { return parent[j - 1] != 0; });
-    for (I j = 1; j <= count; ++j) postorder[number[j - 1] - 1] = j;
+    if (count > 0 && domain[0] == domain[count - 1] && domain[0] != last_domain()) {
+      std::iota(postorder, postorder + count, I{1});  // find_tree has seen to it
+    } else {
+      number_subtrees(postorder, postorder + count, number, [&](I j) { return parent[j - 1] != 0; });
+      for (I j = 1; j <= count; ++j) postorder[number[j - 1] - 1] = j;
+    }
     return column_counts<I>(count, parent.data(), postorder)
         .run(graph, node_at.data(), place_of.data(), nonzeros.data(), memory);
   }

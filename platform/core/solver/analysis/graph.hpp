@@ -31,6 +31,11 @@ struct symmetric_graph {
     return drop_repeated(memory) ? status::done : status::out_of_memory;
   }
 
+  template <class Visit>
+  void each_neighbour(I node, const Visit& visit) const {
+    for (I e = start[node - 1]; e < start[node]; ++e) visit(neighbours[e - 1]);
+  }
+
  private:
   template <class Visit>
   static void each_pair(const matrix_pattern<I>& a, const row_groups<I>& groups, const I* place_of_row, Visit&& visit) {

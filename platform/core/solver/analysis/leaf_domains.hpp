@@ -31,9 +31,7 @@ class leaf_domains {
       pack_subtrees();
     place_domains();
     if (!move_columns()) return false;
-    if (!is_chain) return true;
-    std::fill(order_.parent.begin(), order_.parent.end(), I{0});
-    return order_.analyse(graph_, memory_) == status::done;
+    return !is_chain || order_.analyse(graph_, memory_) == status::done;
   }
 
  private:

@@ -21,7 +21,7 @@ class value_places {
         !record_.u_map_column_start.allocate(record_.order + std::int64_t{2}, memory(), 0) ||
         !record_.map_source.allocate(entries, memory()) || !record_.map_scale_index.allocate(entries, memory()) ||
         !record_.entry_column.allocate(entries, memory()) || !places_.allocate(entries, memory()) ||
-        !offset_.allocate(record_.order, memory())) {
+        !offset_.allocate(record_.order, memory()) || !diagonal_.allocate(a_.order, memory())) {
       return false;
     }
     std::copy_n(a_.columns, entries, record_.entry_column.data());
@@ -84,8 +84,10 @@ class value_places {
 
   void group_entries() {
     I *l = record_.map_column_start.data(), *u = record_.u_map_column_start.data();
-    each_row([&](I row, I at, I) {
-      each_entry(row, [&](I, I column) {
+    each_row([&](I row, I at, I own_column) {
+      diagonal_[at - 1] = 0;
+      each_entry(row, [&](I entry, I column) {
+        if (column == own_column) diagonal_[at - 1] = entry;
         const place p = place_at(at, column);
         ++(is_in_u(p) ? u[unit(p.row) + 1] : l[unit(p.column) + 1]);
       });
@@ -93,19 +95,23 @@ class value_places {
     l[0] = l[1] = u[0] = u[1] = 1;
     for (I c = 1; c <= record_.order; ++c) l[c + 1] += l[c], u[c + 1] += u[c];
     const I in_l = l[record_.order + 1] - 1;
-    for (const bool diagonal : {true, false}) {
-      each_row([&](I row, I at, I own_column) {
-        each_entry(row, [&](I entry, I column) {
-          if ((column == own_column) != diagonal) return;
-          const place p = place_at(at, column);
-          // Starts move to where the next ones begin.
-          const I slot = is_in_u(p) ? in_l + u[unit(p.row)]++ : l[unit(p.column)]++;
-          record_.map_source[slot - 1] = entry;
-          record_.map_scale_index[slot - 1] = p.is_mirrored ? column : row;
-          places_[slot - 1] = p;
-        });
+    const auto take = [&](I entry, const place& p, I scale_index) {
+      // Starts move to where the next ones begin.
+      const I slot = is_in_u(p) ? in_l + u[unit(p.row)]++ : l[unit(p.column)]++;
+      record_.map_source[slot - 1] = entry;
+      record_.map_scale_index[slot - 1] = scale_index;
+      places_[slot - 1] = p;
+    };
+    each_row([&](I row, I at, I) {
+      if (diagonal_[at - 1] != 0) take(diagonal_[at - 1], {at, at, false}, row);
+    });
+    each_row([&](I row, I at, I own_column) {
+      each_entry(row, [&](I entry, I column) {
+        if (column == own_column) return;
+        const place p = place_at(at, column);
+        take(entry, p, p.is_mirrored ? column : row);
       });
-    }
+    });
   }
 
   void place_entries(I panel) {
@@ -137,6 +143,7 @@ class value_places {
   bool has_u_, in_blocks_;
   array<place> places_;
   array<position> offset_;
+  array<I> diagonal_;  // the entry at each place of the permuted matrix, 0 for none
 };
 
 }  // namespace nuq::solver
