@@ -1,4 +1,5 @@
-// C = alpha * op(A) + B as a new handle. Its rows hold A's entries, then those of B for which A has none.
+// C = alpha * op(A) + B as a new handle. Where A and B have sorted rows, so has C; else a row holds A's entries, then those of
+// B for which A has none.
 
 #include "sparse_handle/codes.hpp"
 #include "sparse_handle/kernels/by_type.hpp"

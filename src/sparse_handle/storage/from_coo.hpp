@@ -111,29 +111,29 @@ template <class T, class I>
 int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, I* columns, T* values);
 
 // Entries that are sorted by column first stand in order when they have gone to their rows: that takes less time than sorting
-// each row. False if the columns are too many for it, or memory is short.
+// each row. `counters` has room for `segments` times the rows. False if lines are too many for it, or memory is short.
 template <class T, class I>
-bool fill_by_columns(int threads, const coo_view<T, I>& source, I base, I* starts, I* columns, T* values) {
-  if (source.entries < 1) return false;
+bool fill_by_columns(int threads, const coo_view<T, I>& source, I base, index_t segments, I* counters, I* starts, I* columns,
+                     T* values) {
+  const index_t most_lines = 4 * source.entries;
+  if (source.entries < 1 || source.rows > most_lines) return false;
   const auto span_of = [&](const I* indices) {
     return widened(index_span<I>{indices[0], indices[0]}, indices, source.entries);
   };
   const index_span<I> all_rows = span_of(source.row_indices), all_columns = span_of(source.column_indices);
-  const index_t width = index_t{all_columns.highest} - source.base + 1;
   if (std::min(all_rows.lowest, all_columns.lowest) < source.base || index_t{all_rows.highest} - source.base >= source.rows ||
-      std::max(width, source.rows) > 4 * source.entries)
+      index_t{all_columns.highest} - source.base >= most_lines)
     return false;
 
-  const index_t segments = line_counters<I>::segments(threads, source.rows, source.entries);
-  const auto counters = make_work<I>(segments * source.rows);
+  const index_t width = index_t{all_columns.highest} - source.base + 1;
   const auto column_starts = make_work<I>(width + 1), rows = make_work<I>(source.entries);
   const auto by_column = make_work<T>(values ? source.entries : 0);
-  if (!counters || !column_starts || !rows || !by_column) return false;
+  if (!column_starts || !rows || !by_column) return false;
   T* const moved = values ? by_column.get() : nullptr;
   const coo_view<T, I> turned{width, source.entries, source.base, source.column_indices, source.row_indices, source.values};
   if (rows_from_coo(turned, base, false, column_starts.get(), rows.get(), moved) != NUQ_SPARSE_SUCCESS) return false;
   transpose_lines<T, I>({width, source.rows, base, 1, column_starts.get(), column_starts.get() + 1, rows.get(), moved}, false,
-                        threads, segments, counters.get(), starts, columns, values);
+                        threads, segments, counters, starts, columns, values);
   return true;
 }
 
@@ -155,7 +155,8 @@ int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, 
       close_gaps(source.rows, base, starts, columns, values, counters.get());
     return NUQ_SPARSE_SUCCESS;
   };
-  if (summed && fill_by_columns(threads, source, base, starts, columns, values)) return add_repeated();
+  if (summed && fill_by_columns(threads, source, base, segments, counters.get(), starts, columns, values))
+    return add_repeated();
   line_counters<I> rows(threads, segments, source.rows, counters.get());
 
   std::atomic<bool> valid = true;
