@@ -70,7 +70,7 @@ NUQ_INLINE_IN_CLONES void exp(int n, const std::complex<R>* a, std::ptrdiff_t in
 template <class R>
 NUQ_INLINE_IN_CLONES void cis(int n, const R* a, std::ptrdiff_t inca, std::complex<R>* r, std::ptrdiff_t incr) {
   const auto of = [](const vec<R>& x) __attribute__((always_inline)) {
-    const auto turn = turn_by<R, !is_single<R>>(x);
+    const auto turn = turn_by<R>(x);
     return cvec<R>{turn.cosine, turn.sine};
   };
   one_to_one(n, a, inca, r, incr, NUQ_OF(vec<R>, is_within(x, largest_angle)), of,
