@@ -63,23 +63,32 @@ class permuted_solve {
   }
 
  private:
-  // Where a column of the factor has few numbers, its panels are narrow, and most time goes to the ways between them.
+  // Where a column of the factor has few numbers, its panels are narrow, and most time goes to the ways between them. But many
+  // threads that share one block's panels are ahead of one that has them all.
   bool goes_by_rows(std::int64_t columns) const {
-    constexpr std::int64_t least_columns = 4, most_numbers = 64;
+    constexpr std::int64_t least_columns = 4, most_numbers = 64, most_threads = 4;
     return columns >= least_columns && record_.value_count <= most_numbers * n_ &&
-           solve_by_rows<T, I>::suits(rules_, record_.shape());
+           solve_by_rows<T, I>::suits(rules_, record_.shape()) &&
+           threads_by_size(threads_, time_for(bytes_by_rows(columns)), nuq_core_least_share) <=
+               most_threads * blocks_by_rows(columns);
   }
-  // Some columns at a time, whose vectors the nearer caches hold. Each thread has its own.
-  int run_by_rows(std::int64_t columns, const T* b, T* x) const {
+  double bytes_by_rows(std::int64_t columns) const {
+    return 2.0 * static_cast<double>((record_.value_count + record_.u_value_count) * columns) * sizeof(T);
+  }
+  // Of some columns each, whose vectors the nearer caches hold.
+  std::int64_t blocks_by_rows(std::int64_t columns) const {
     constexpr std::int64_t least = 8, most = 32, near_bytes = 1 << 19;
     const std::int64_t at_once = std::clamp<std::int64_t>(near_bytes / (n_ * sizeof(T)), least, most);
-    const std::int64_t blocks = (columns + at_once - 1) / at_once, stored = record_.value_count + record_.u_value_count;
+    return (columns + at_once - 1) / at_once;
+  }
+  // Each thread takes a block of columns at a time.
+  int run_by_rows(std::int64_t columns, const T* b, T* x) const {
+    const std::int64_t blocks = blocks_by_rows(columns), most_columns = (columns + blocks - 1) / blocks;
     const factor<T, I> all = record_.template factor<T>(set_);
     position most_below = 0;
     for (I s = 1; s <= all.count; ++s) most_below = std::max(most_below, panel_of(all, s).below());
-    const int threads = static_cast<int>(
-        std::min<std::int64_t>(blocks, paying_threads(threads_, 0, 2.0 * static_cast<double>(stored * columns) * sizeof(T))));
-    const std::int64_t length = (n_ + most_below) * std::min(at_once, columns);
+    const int threads = static_cast<int>(std::min<std::int64_t>(blocks, paying_threads(threads_, 0, bytes_by_rows(columns))));
+    const std::int64_t length = (n_ + most_below) * most_columns;
     const work_array<T> rooms = make_work<T>(threads * length);
     if (!rooms) return status::out_of_memory;
     const side of_b = side_of(!rules_.transposed), of_x = side_of(rules_.transposed);
