@@ -240,6 +240,21 @@ TEST(SparseResults, OfFewEntriesInVeryManyColumns) {
   call::destroy(far_y);
 }
 
+TEST(SparseResults, SumsOfSortedRowsNeedNoMemoryForEachColumn) {
+  using call = api<double, int>;
+  constexpr int far = 1'999'999'999;
+  int starts[] = {0, 3}, twice_in_a[] = {5, 5, far}, twice_in_b[] = {5, 7, 7};
+  double ones[] = {1, 1, 1};
+  sparse_matrix_handle<int>*a = nullptr, *b = nullptr, *c = nullptr;
+  call::create_csr(&a, 0, 1, far + 1, starts, starts + 1, twice_in_a, ones);
+  call::create_csr(&b, 0, 1, far + 1, starts, starts + 1, twice_in_b, ones);
+  const with<std::int64_t> little_memory(controls().fail_every_larger, 1 << 20);
+  ASSERT_EQ(call::add(NUQ_SPARSE_AS_IS, a, 1.0, b, &c), 0);
+  const storage_record<double, int>& sum = *typed<double>(c)->storage;
+  EXPECT_EQ(std::vector(sum.indices.get(), sum.indices.get() + sum.entries()), (std::vector{5, 5, 7, 7, far}));
+  for (auto* handle : {a, b, c}) call::destroy(handle);
+}
+
 TEST(SparseResults, DenseOnesOfFewEntriesInVeryManyColumns) {
   const matrix_under_test<double, int> near(some_entries<double>(8, 10, 1), {.base = 1});
   const storage_record<double, int>& stored = *typed<double>(near.handle())->storage;

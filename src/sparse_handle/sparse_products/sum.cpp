@@ -91,19 +91,21 @@ class sum_of_two {
   }
 
   int count(I* starts) {
+    const auto count_merged = [&](range rows) {
+      for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(merged_length(row));
+    };
     std::atomic<bool> can_merge = true;
     share_rows([&](range part) {
       for (index_t first = part.start; first < part.end(); first += rows_at_once) {
         const range rows = clipped(first, rows_at_once, part.end());
         if (!are_rising(a_, rows) || !are_rising(b_, rows)) return can_merge.store(false, std::memory_order_relaxed);
-        for (index_t row = rows.start; row < rows.end(); ++row) {
-          starts[row + 1] = static_cast<I>(merged_length(row));
-        }
+        count_merged(rows);
       }
     });
     can_merge_ = can_merge;
     is_sorted_ = can_merge_ || (nuq::is_sorted(a_) && nuq::is_sorted(b_));
-    if (can_merge_) return NUQ_SPARSE_SUCCESS;
+    if (is_sorted_ && !can_merge_) share_rows(count_merged);
+    if (is_sorted_) return NUQ_SPARSE_SUCCESS;
     return with_marks([&](range rows, I* marks) {
       for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(length_by_marks(row, marks));
     });
@@ -190,8 +192,8 @@ class sum_of_two {
     mark(0);
     return length;
   }
-  // The same of rows that can be merged. As nested loops: else the compiler has no branches here, and each step waits for the
-  // one before. A matrix and its transpose often have the same columns, which vectors find out.
+  // The same of sorted rows, also where columns come twice. As nested loops: else the compiler has no branches here, and each
+  // step waits for the one before. A matrix and its transpose often have the same columns, which vectors find out.
   index_t merged_length(index_t row) const {
     const index_t in_a = a_.last(row) - a_.first(row), in_b = b_.last(row) - b_.first(row);
     const I *const a = a_.indices + a_.first(row), *const b = b_.indices + b_.first(row), shift = b_.base - a_.base;
@@ -201,10 +203,10 @@ class sum_of_two {
       if (differences == 0) return in_a;
     }
     index_t met = 0;
-    for (index_t i = 0, j = 0; i < in_a; ++i) {
-      while (j < in_b && b[j] < a[i] + shift) ++j;
-      if (j == in_b) break;
-      met += b[j] == a[i] + shift;
+    for (index_t i = 0, j = 0; j < in_b; ++j) {
+      while (i < in_a && a[i] + shift < b[j]) ++i;
+      if (i == in_a) break;
+      met += a[i] + shift == b[j];
     }
     return in_a + in_b - met;
   }
