@@ -357,6 +357,11 @@ NUQ_INLINE_IN_CLONES void convert_line(const std::complex<R>* from, std::complex
 }  // namespace
 
 #define NUQ_DEFINE_STEPS(R)                                                                                                    \
+  NUQ_PROCESSOR_CLONES void copy_columns(const R* from, index_t from_row, R* to, index_t to_row, int columns, index_t rows) {  \
+    with_constant(columns, line_counts<R>(), [&](auto count) __attribute__((always_inline)) {                                  \
+      for (index_t j = 0; j < rows; ++j) __builtin_memcpy(to + j * to_row, from + j * from_row, 2 * count * sizeof(R));        \
+    });                                                                                                                        \
+  }                                                                                                                            \
   NUQ_PROCESSOR_CLONES void load_lines(const place<R>& from, index_t length, int lines, cvec<R>* x) {                          \
     with_whole_group<R>(lines, [&](auto count) __attribute__((always_inline)) { load_all(from, length, count, x); });          \
   }                                                                                                                            \

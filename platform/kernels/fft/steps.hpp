@@ -34,6 +34,8 @@ struct single_plan {
 
 #define NUQ_FOR_EACH_REAL(X) X(float) X(double)
 #define NUQ_DECLARE_STEPS(R)                                                                                                 \
+  /* Up to a group of neighbouring complex columns, whose rows begin so many numbers apart. */                               \
+  void copy_columns(const R* from, index_t from_row, R* to, index_t to_row, int columns, index_t rows);                      \
   void load_lines(const place<R>& from, index_t length, int lines, cvec<R>* x);                                              \
   void store_lines(const cvec<R>* x, const place<R>& to, index_t length, int lines, R scale);                                \
   /* All passes from `first` to before `end`, to and fro; returns the buffer with the result. */                             \

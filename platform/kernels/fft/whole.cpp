@@ -6,6 +6,8 @@
 #include "fft/real_edges.hpp"
 #include "fft/spectrum_copy.hpp"
 #include "platform/core/services.h"
+#include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/fft/sums.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
 #include "threading/work_array.hpp"
@@ -162,7 +164,7 @@ template <class R>
 int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
   using T = std::complex<R>;
   const dfti_descriptor* const second = d->child;
-  const index_t n = d->length, m = second->length, columns = n / 2 + 1, size = (columns + 1) * m;
+  const index_t n = d->length, m = second->length, columns = n / 2 + 1, size = columns * m;
   alignas(64) char near[8192];  // an allocation takes as long as a row
   work_array<T> far;
   T* copy = reinterpret_cast<T*>(near);
@@ -176,34 +178,28 @@ int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
   };
   const index_t in_step = d->input_stride, in_line = second->input_stride;
   const T* const from = static_cast<const T*>(input);
-  const auto all_from = [&](index_t column, index_t count) {
-    transform(complex_place<R>(static_cast<T*>(input) + column * in_step, in_line, in_step),
-              complex_place<R>(copy + column, columns, 1), count);
-  };
-  // The first column and an even length's highest one lead to reals: together they are one line. In small planes it goes by
-  // itself and takes the place of what both became with the others. Threads share larger ones, and there it is the first of a
-  // group: lines in groups are rounded otherwise.
-  constexpr index_t most_for_one_thread = 8192;
-  if (n % 2 == 0 && d->elements <= most_for_one_thread) {
-    all_from(0, columns % width<R> == 1 ? n / 2 : columns);
-    T* const edges = copy + columns * m;
-    const place<R> line = complex_place<R>(edges, 1, 0);
-    dft::join_edges(from, in_line, from + n / 2 * in_step, in_line, m, edges, 1);
-    transform(line, line, 1);
-    for (index_t j = 0; j < m; ++j) {
-      copy[j * columns] = edges[j].real();
-      copy[j * columns + n / 2] = edges[j].imag();
-    }
+  // The first column and an even length's highest one lead to reals: together they are one line. In its own place the latter
+  // goes along, for nothing, where that fills half a group: a part of one takes longer.
+  const bool even = n % 2 == 0;
+  const index_t end = even && columns % (width<R> / 2) != 0 ? n / 2 : columns, together = std::min<index_t>(width<R>, end);
+  const place<R> first = complex_place<R>(copy, columns, 1);
+  if (in_step == 1) {
+    copy_columns(static_cast<const R*>(input), 2 * in_line, first.at, first.step, static_cast<int>(together), m);
+    dft::join_edges(copy, columns, even ? from + n / 2 : nullptr, in_line, m, copy, columns);
   } else {
-    const index_t together = std::min<index_t>(width<R>, (n + 1) / 2);
-    const place<R> first = complex_place<R>(copy, columns, 1);
     dft::take_first_columns(from, in_step, in_line, n, m, together, copy, columns);
-    transform(first, first, together);
-    for (index_t j = 0; n % 2 == 0 && j < m; ++j) copy[j * columns + n / 2] = copy[j * columns].imag();
-    all_from(together, (n + 1) / 2 - together);
   }
-  real_backward(real_plan<R>(d), n, frequencies<R>(dft::complex_storage, copy, n, 1, columns),
-                {output, d->output_stride, second->output_stride}, m, d->scale<R>(true), work);
+  transform(first, first, together);
+  transform(complex_place<R>(static_cast<T*>(input) + together * in_step, in_line, in_step),
+            complex_place<R>(copy + together, columns, 1), end - together);
+  half_spectrum<R> rows = frequencies<R>(dft::complex_storage, copy, n, 1, columns);
+  if (even && (go_directly(n, m) || go_by_sums(n, m))) {  // these find all frequencies side by side
+    for (index_t j = 0; j < m; ++j) copy[j * columns + n / 2] = copy[j * columns].imag();
+  } else if (even) {
+    rows.last = rows.zero + 1;
+    rows.end_im = 0;
+  }
+  real_backward(real_plan<R>(d), n, rows, {output, d->output_stride, second->output_stride}, m, d->scale<R>(true), work);
   return 0;
 }
 
