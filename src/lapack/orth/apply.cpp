@@ -130,7 +130,13 @@ void apply(const char* side, const char* trans, const index_t* m, const index_t*
   const double operations = 4.0 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*k);
   const int paying = paying_threads(threads, operations, 0);
   if (whole.count() < paying) whole.join_blocks();  // one after the other, on all threads
-  run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
+  // Each thread would read the whole block for its few lines of C: the products share it out instead.
+  constexpr index_t too_few_to_share = 32;
+  if (whole.count() == 1 && others <= too_few_to_share) {
+    whole.work(0, 1);
+  } else {
+    run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
+  }
   answer_length(work, length);
 }
 

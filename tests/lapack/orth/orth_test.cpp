@@ -105,7 +105,8 @@ TYPED_TEST(Orth, AppliesWhatOneThreadApplies) {
   const with_tuning tuning(with_blocks(16));
   in_every_team([&] {
     for_each_form([&]<class Form>(Form, const char* name, const auto&, const auto& apply) {
-      for (const size s : {size{31, 20, 20}, {47, 47, 30}, {48, 2, 48}, {100, 300, 53}, {60, 300, 11}, {60, 300, 1}}) {
+      for (const size s :
+           {size{31, 20, 20}, {47, 47, 30}, {48, 2, 48}, {100, 300, 53}, {60, 300, 11}, {60, 300, 1}, {60, 7, 11}}) {
         const reflectors<T, Form> r(s.order, s.k, s.k);
         for (const char side : {'L', 'r'}) {
           const index_t m = side == 'L' ? s.order : s.others, n = side == 'L' ? s.others : s.order, question = -1;
