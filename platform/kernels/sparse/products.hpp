@@ -3,6 +3,7 @@
 #include <type_traits>
 
 #include "platform/kernels/sparse/general_by_columns.hpp"
+#include "platform/kernels/sparse/general_entries.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 #include "platform/kernels/sparse/symmetric_by_rows.hpp"
@@ -199,8 +200,7 @@ bool run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, ra
   }
   if (!is_complex<T> && columns.length > 1) return false;
   for (index_t j = columns.start; j < columns.end(); ++j)
-    (kind.upper ? multiply_symmetric_vector<true, T, I>
-                : multiply_symmetric_vector<false, T, I>)(a, kind, rows, o.b + j * o.ldb, o.c + j * o.ldc);
+    multiply_symmetric_vector(a, kind, rows, o.b + j * o.ldb, o.c + j * o.ldc);
   return true;
 }
 
@@ -208,6 +208,9 @@ template <runs which, bool by_rows, class Rows, class T>
 [[gnu::noinline]] void run_product(const Rows& a, const operands<T>& o, range rows, range columns) {
   if constexpr (which != runs::general && requires { run_symmetric<by_rows>(a, o, rows, columns); })
     if (o.how.both() && run_symmetric<by_rows>(a, o, rows, columns)) return;
+  if constexpr (!by_rows && requires { multiply_general_entries(a, rows, o.alpha, o.b, o.c); })
+    if (columns.length == 1 && o.how.as_stored() && o.beta == T{1})
+      return multiply_general_entries(a, rows, o.alpha, o.b + columns.start * o.ldb, o.c + columns.start * o.ldc);
   // One column has a way of its own.
   if constexpr (!by_rows && which != runs::column &&
                 requires { multiply_general_by_columns(a, rows, columns, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc); })
