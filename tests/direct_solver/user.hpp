@@ -35,7 +35,7 @@ class user {
     I error = 77;
     const std::int64_t result = solver_entry<I>(handle, &factors, &factor, &kind, &phase, &a_.n, given_.values.data(),
                                                 given_.row_start.data(), given_.columns.data(), changes.data(), &columns,
-                                                parameters, &message_level, b.data(), x.data(), &error);
+                                                parameters, &message_level, b.data(), in_place ? b.data() : x.data(), &error);
     EXPECT_EQ(result, error);
     return result;
   }
@@ -73,6 +73,7 @@ class user {
 
   void* handle[64] = {};
   I factors = 1, columns = 2, message_level = 0;
+  bool in_place = false;  // x takes b's place
   I parameters[64] = {};
   std::vector<T> b, x;
   std::vector<I> changes;

@@ -54,7 +54,10 @@ class classic_phases {
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
     if (wanted.solution && b == x && corrects(wanted.step)) {
       copy_of_b = make_work<T>(columns * record_.scalar_order);
-      if (!copy_of_b) return status::out_of_memory;
+      if (!copy_of_b) {
+        if (wanted.factorisation) system_.factors[number - 1].complete = false;  // it doesn't know the new values
+        return status::out_of_memory;
+      }
       std::copy_n(b, columns * record_.scalar_order, copy_of_b.get());
     }
     const factor_solve_call<T, I> call{.system = system_,

@@ -421,6 +421,25 @@ TEST(PublicEntry, TakesNewValuesOfFewRows) {
   EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 17 * 13) << "of all panels";
 }
 
+TEST(PublicEntry, NoOldFactorIsLeftWhereMemoryForNewValuesIsMissing) {
+  const with_threads one(1);
+  user<double, std::int64_t> u(grid_pattern(17, 13), 2);
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+  const std::vector<double> b = u.b;
+  with_each_allocation_failing([&] {
+    const std::int64_t failing = std::exchange(controls().fail_allocation, 0);
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    for (double& value : u.values()) value *= 2;
+    controls().fail_allocation = failing;
+    u.in_place = true;
+    u.run(NUQ_PDS_FACTOR_AND_SOLVE);
+    u.in_place = false;
+    u.b = b;
+    if (controls().fail_allocation <= 0 && u.run(NUQ_PDS_SOLVE) == 0)
+      EXPECT_LT(u.backward_error_of_x(), 10) << "allocation " << failing;
+  });
+}
+
 TEST(PublicEntry, AFactorThatStaysTellsItsReplacedPivots) {
   for (const int on_disk : {0, 1}) {
     user<double, std::int64_t> u(diagonal_pattern(5), -2);

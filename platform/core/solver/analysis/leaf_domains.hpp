@@ -9,7 +9,8 @@ namespace nuq::solver {
 // nonzero.
 //
 // Beams, bands and lines make a chain instead. It is cut into pieces, and the few rows that tie them together come last. That
-// costs some nonzeros, but threads can share the work, and the errors of a long chain don't add up.
+// costs some nonzeros, but threads can share the work, and what makes long beams nearly singular gathers in a few small pivots,
+// which can be replaced.
 template <class I>
 class leaf_domains {
  public:
