@@ -64,7 +64,10 @@ void share_entries(const form& f, family::spblas::coo_mv_range<T, I>* kernel, co
                    const T* values, const I* rows, const I* columns, const I* nonzeros, const T* x, T* y) {
   // The first call with entries also adds a unit diagonal: no part may have none.
   const index_t wanted = sparse_gate::of_entries(limits_now(), *nonzeros, nuq_serv_orvex_cpu() != 0);
-  const sized_parts work(std::clamp<index_t>(*nonzeros, 1, wanted), bytes_of<T, I>(*nonzeros));
+  const double bytes = bytes_of<T, I>(*nonzeros);
+  // Two regions and copies of y take as long as this.
+  const bool is_short = time_for(bytes) < 2.5 * nuq_core_least_share;
+  const sized_parts work(is_short ? 1 : std::clamp<index_t>(*nonzeros, 1, wanted), bytes);
   const auto cut = [&](index_t parts, index_t part) { return split::last_takes_rest(*nonzeros, parts, part); };
   const auto reach = [&](range part) {
     if (part.start == 0 && f.unit) return range{0, *m};
