@@ -5,7 +5,9 @@
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/analysis/graph.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
+#include "platform/core/solver/ordering/approximate_degree.hpp"
 #include "support/switches.hpp"
 #include "support/teams.hpp"
 
@@ -117,6 +119,31 @@ TEST(Analysis, MinimumDegreeLeavesWorkForAllThreads) {
       EXPECT_LT(a.order + 1 - r.first_column[r.dissection().first(8) - 1], c.most_above);
       EXPECT_EQ(factor_all(r, a.values.data(), 1), 0);
     }
+  }
+}
+
+TEST(Analysis, MinimumDegreeLeavesGridsInSpaceToTheDissection) {
+  const struct {
+    const char* name;
+    pattern rows;
+    bool is_light;
+  } cases[] = {{"flat", grid_pattern(150, 150), true},
+               {"in space", grid_pattern(22, 22, 22), false},
+               {"in space, told by a part", grid_pattern(28, 28, 28), false},
+               {"full", dense_pattern(400), true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const stored_matrix<double, wide> a(c.rows, 2, storage::scalar);
+    const solver::matrix_pattern<wide> matrix = a.pattern_view();
+    solver::memory_use memory;
+    solver::row_groups<wide> groups;
+    solver::symmetric_graph<wide> graph;
+    ASSERT_TRUE(groups.read(matrix, memory));
+    ASSERT_EQ(graph.build(matrix, groups, nullptr, memory), 0);
+    std::vector<wide> node_at(a.order), place_of(a.order);
+    EXPECT_EQ(solver::ordering::order_by_degree(graph.count, graph.start.data(), graph.neighbours.data(), node_at.data(),
+                                                place_of.data()),
+              c.is_light);
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include <amd.h>
 
+#include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "threading/work_array.hpp"
@@ -24,13 +26,15 @@ void eliminate(std::int64_t n, std::int64_t* start, std::int64_t* lists, std::in
   amd_l2(n, start, lists, length, room, used, nv, next, last, head, elen, degree, w, nullptr, info);
 }
 
+// The multiplications that the factor will take, or infinity where memory is missing.
 template <class I>
-bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
+double find_order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
   // A fifth more than the graph saves most searches for free room.
   const std::int64_t entries = start[n] - 1, room = entries + entries / 5 + n + 1;
-  if (room > std::numeric_limits<I>::max()) return false;
+  constexpr double infinity = std::numeric_limits<double>::infinity();
+  if (room > std::numeric_limits<I>::max()) return infinity;
   const auto memory = make_work<I>(room + 7 * std::int64_t{n});
-  if (!memory) return false;
+  if (!memory) return infinity;
   I *const lists = memory.get(), *const begin = lists + room, *const length = begin + n, *const nv = length + n,
            *const head = nv + n, *const elen = head + n, *const degree = elen + n, *const marks = degree + n;
   for (I node = 0; node < n; ++node) {
@@ -41,11 +45,57 @@ bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
   double info[AMD_INFO];
   eliminate(n, begin, lists, length, static_cast<I>(room), static_cast<I>(entries), nv, place_of, node_at, head, elen, degree,
             marks, info);
-  const double work = info[AMD_NMULTSUBS_LDL] + info[AMD_NDIV], count = static_cast<double>(n);
-  const bool is_nearly_full = work > count * count * count / 12;  // half of what a full matrix takes: no order helps
-  if (work > most_work * count && !is_nearly_full) return false;
   for (I place = 0; place < n; ++place) place_of[node_at[place]++] = place + 1;
-  return true;
+  return info[AMD_NMULTSUBS_LDL] + info[AMD_NDIV];
+}
+
+// Large grids in space show what they are in any small part. That saves an order which only one thread can find, and which is
+// given up in the end.
+template <class I>
+bool has_heavy_part(I n, const I* start, const I* neighbours) {
+  constexpr I part = 4000, least_order = 20'000;
+  // Multiplications for each column: parts of grids in space have twice as many, those of flat ones a seventh.
+  constexpr double heavy = 1500;
+  if (n < least_order) return false;
+  const auto number = make_work<I>(n), reached = make_work<I>(4 * part + 1);
+  if (!number || !reached) return false;
+  std::fill_n(number.get(), n, I{0});
+  I count = 1;
+  std::int64_t entries = 0;
+  reached[0] = n / 2;
+  number[n / 2] = 1;
+  const auto each_neighbour = [&](I k, const auto& visit) {
+    for (I e = start[reached[k]] - 1; e < start[reached[k] + 1] - 1; ++e) visit(neighbours[e] - 1);
+  };
+  for (I k = 0; k < count; ++k) {
+    entries += start[reached[k] + 1] - start[reached[k]];
+    each_neighbour(k, [&](I node) {
+      if (number[node] != 0 || count == part) return;
+      reached[count++] = node;
+      number[node] = count;
+    });
+  }
+  const auto inner = make_work<I>(entries);
+  if (count < part || !inner) return false;
+  I *const inner_start = reached.get() + part, *const node_at = inner_start + part + 1, *const place_of = node_at + part;
+  I next = 0;
+  for (I k = 0; k < part; ++k) {
+    inner_start[k] = next + 1;
+    each_neighbour(k, [&](I node) {
+      if (number[node] != 0) inner[next++] = number[node];
+    });
+  }
+  inner_start[part] = next + 1;
+  return find_order(part, inner_start, inner.get(), node_at, place_of) > heavy * part;
+}
+
+template <class I>
+bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
+  if (has_heavy_part(n, start, neighbours)) return false;
+  const double work = find_order(n, start, neighbours, node_at, place_of), count = static_cast<double>(n);
+  const bool is_nearly_full =
+      std::isfinite(work) && work > count * count * count / 12;  // half of a full matrix: no order helps
+  return work <= most_work * count || is_nearly_full;
 }
 
 }  // namespace
