@@ -1,7 +1,6 @@
 #pragma once
 
-#include "platform/kernels/blas/processor_clones.hpp"
-#include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/side_by_side.hpp"
 
 // What products with rows and with slices of them have in common, for functions that are compiled for several kinds of
 // processor.
@@ -26,7 +25,8 @@ template <class T>
 struct eight_sums {
   using part = real_of<T>;
   static constexpr int parts = sizeof(T) / sizeof(part);
-  typedef part numbers __attribute__((vector_size(8 * sizeof(T)), aligned(sizeof(part)), may_alias));
+  using eight = sparse::side_by_side<T, 8>;
+  using numbers = typename eight::numbers;
 
   // Two for each, so that additions needn't wait for each other. For complex ones the second has the products with x's
   // imaginary parts, real and imaginary parts exchanged.
@@ -56,7 +56,7 @@ struct eight_sums {
   }
   NUQ_INLINE_IN_CLONES void join() {
     if constexpr (is_complex<T>)
-      add_crossed(sums[0], sums[1], part{1});
+      eight::add_turned(sums[0], sums[1], part{1});
     else
       sums[0] += sums[1];
   }
@@ -70,20 +70,6 @@ struct eight_sums {
     to[0] += two[0] + two[2], to[1] += two[1] + two[3];
   }
 
-  // to += i * by * from
-  NUQ_INLINE_IN_CLONES static void add_crossed(numbers& to, const numbers& from, part by) {
-    const numbers signs = {-1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1, -1, 1};
-    to += by * signs * __builtin_shufflevector(from, from, 1, 0, 3, 2, 5, 4, 7, 6, 9, 8, 11, 10, 13, 12, 15, 14);
-  }
-  NUQ_INLINE_IN_CLONES static void multiply(numbers& all, T by) {
-    if constexpr (is_complex<T>) {
-      const numbers old = all;
-      all = by.real() * old;
-      add_crossed(all, old, by.imag());
-    } else {
-      all *= by;
-    }
-  }
   NUQ_INLINE_IN_CLONES bool are_numbers() const {
     bool all = true;
     for (index_t i = 0; i < 8 * parts; ++i) all &= is_number(part(sums[0][i]));
@@ -91,10 +77,10 @@ struct eight_sums {
   }
   NUQ_INLINE_IN_CLONES void write(T* y, T alpha, T beta) {
     numbers& old = *reinterpret_cast<numbers*>(y);
-    multiply(sums[0], alpha);
+    eight::multiply(sums[0], alpha);
     if (!is(beta, 0)) {
       numbers kept = old;
-      if (!is(beta, 1)) multiply(kept, beta);
+      if (!is(beta, 1)) eight::multiply(kept, beta);
       sums[0] += kept;
     }
     old = sums[0];
