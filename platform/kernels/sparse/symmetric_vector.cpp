@@ -6,7 +6,8 @@ namespace nuq::sparse {
 namespace {
 
 // The diagonal mostly stands at the end next to the triangle: taken from there first, it leaves a loop with a question that is
-// nearly always answered alike. The parts of complex numbers are multiplied together.
+// nearly always answered alike. The parts of complex numbers are multiplied together. The loop for several columns takes 1.4 to
+// 1.8 times as long with a single one.
 template <bool upper, class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_triangle(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, const T* x, T* y) {
   using one = side_by_side<T, 1>;
