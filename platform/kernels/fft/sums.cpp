@@ -4,7 +4,8 @@
 
 // Sums with a table of cosines and sines. An element and its mirror image meet the same cosines and opposite sines: so their
 // sum meets the former, their difference the latter. In vectors a complex element stands in every place, or of reals, a pair of
-// such numbers.
+// such numbers. With longer lines of reals each frequency is the sum of two halves: the rounding errors of one sum would be a
+// third larger.
 namespace nuq::fft {
 namespace {
 
@@ -56,7 +57,7 @@ NUQ_INLINE_IN_CLONES void sum_real_line(const R* table, index_t length, const R*
   constexpr index_t w = width<R>;
   const index_t half = length / 2;
   const vec<R> signs = everywhere<R>(pair{1, -1}), first = everywhere<R>(pair{backward ? from[0] / 2 : from[0], 0});
-  vec<R> total[vectors];
+  vec<R> total[vectors], first_half[vectors];
 #pragma clang loop unroll(full)
   for (int v = 0; v < vectors; ++v) total[v] = first;
   const auto add = [&](vec<R> numbers) __attribute__((always_inline)) {
@@ -64,9 +65,18 @@ NUQ_INLINE_IN_CLONES void sum_real_line(const R* table, index_t length, const R*
     for (int v = 0; v < vectors; ++v) total[v] += numbers * load(table + v * w);
     table += vectors * w;
   };
-  for (index_t j = 1; 2 * j < length; ++j)
-    add(backward ? everywhere<R>(pair_at(from + 2 * j)) : from[j] + signs * from[length - j]);
+  const auto add_all = [&](index_t j, index_t end) __attribute__((always_inline)) {
+    for (; j < end; ++j) add(backward ? everywhere<R>(pair_at(from + 2 * j)) : from[j] + signs * from[length - j]);
+  };
+  constexpr bool is_long = vectors * w / 2 > 24;
+  const index_t middle = is_long ? length / 4 : 1;
+  add_all(1, middle);
+#pragma clang loop unroll(full)
+  for (int v = 0; v < vectors && is_long; ++v) first_half[v] = total[v], total[v] = vec<R>{};
+  add_all(middle, (length + 1) / 2);
   if (length % 2 == 0) add(everywhere<R>(pair{backward ? from[length] / 2 : from[half], 0}));
+#pragma clang loop unroll(full)
+  for (int v = 0; v < vectors && is_long; ++v) total[v] += first_half[v];
   R pairs[vectors * w];
   R* const target = backward ? pairs : to;
 #pragma clang loop unroll(full)
