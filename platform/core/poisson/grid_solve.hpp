@@ -10,7 +10,7 @@
 #include "platform/core/poisson/waves.hpp"
 #include "platform/core/poisson/workers.hpp"
 #include "poisson/loop.hpp"
-#include "threading/work_array.hpp"
+#include "threading/near_work.hpp"
 
 namespace nuq::poisson {
 
@@ -30,10 +30,10 @@ class grid_solve {
 
   int run() {
     if (!s_.has_solution) return NUQ_POISSON_NO_SOLUTION;
+    if (s_.transforms_layers()) return run_periodic_layers();
     if (!make_room()) return NUQ_POISSON_NO_MEMORY;
     // The first and the last layer change before others ask for them.
     keep_ends(last_, {0, layers()});
-    if (s_.transforms_layers()) return run_periodic_layers();
     const int forward = run_layers([&](range layers, const pdepl_parallel_block& own) {
       for (int a = 0; a < last_; ++a) keep_ends(a, layers);
       for (int a = 0; a <= last_; ++a) add_conditions(a, layers);
@@ -57,22 +57,37 @@ class grid_solve {
  private:
   index_t layers() const { return size_[last_]; }
 
-  // Of small layers, one call for all takes less time than a call for each.
+  // Of small layers, one call for all takes less time than a call for each. Given ones stay as they are.
   int run_periodic_layers() {
-    const range all{0, layers()};
-    const work_array<R> frequencies = make_work<R>(s_.frequency_parts() * layers());
-    if (!frequencies) return NUQ_POISSON_NO_MEMORY;
-    const nuq_dft_handle transform = is_single ? s_.single_layers : s_.double_layers;
+    const range all{0, layers()}, swept{s_.first_swept(), s_.swept_layers()};
+    for (const bool at_end : {false, true}) {
+      if (s_.last().is_given(at_end)) given_[2 * last_ + at_end] = grid_ + (at_end ? s_.last().intervals * stride_[last_] : 0);
+    }
+    const index_t parts = s_.frequency_parts();
+    const near_work<R> frequencies(parts * layers());
+    if (!frequencies.get()) return NUQ_POISSON_NO_MEMORY;
     add_conditions(last_, all);
     halve_slopes(last_, all);
-    if (DftComputeForward(transform, grid_, frequencies.get()) != 0) return NUQ_POISSON_NO_MEMORY;
-    const index_t parts = s_.frequency_parts();
-    const index_t together = std::min(most_lines, parts);
-    if (sweep({frequencies.get(), parts, parts, together, together}) != loop_status::done) return NUQ_POISSON_NO_MEMORY;
-    if (DftComputeBackward(transform, frequencies.get(), grid_) != 0) return NUQ_POISSON_NO_MEMORY;
-    for (int a = 0; a < last_; ++a) close_period(a, all);
-    restore_ends(last_, all);
+    const nuq_dft_handle transform = is_single ? s_.single_layers : s_.double_layers;
+    R *const first = grid_ + swept.start * stride_[last_], *const first_frequencies = frequencies.get() + swept.start * parts;
+    const bool is_done = DftComputeForward(transform, first, first_frequencies) == 0 &&
+                         sweep_frequencies(frequencies.get(), parts) &&
+                         DftComputeBackward(transform, first_frequencies, first) == 0;
+    if (!is_done) return NUQ_POISSON_NO_MEMORY;
+    for (int a = 0; a < last_; ++a) close_period(a, swept);
     return NUQ_POISSON_DONE;
+  }
+  bool sweep_frequencies(R* values, index_t parts) const {
+    const index_t together = std::min(most_lines, parts);
+    if (s_.layer_factors.empty()) return sweep({values, parts, parts, together, together}) == loop_status::done;
+    const near_work<double> room(most_lines * layers());
+    for (index_t i = 0; i < parts && room.get(); i += most_lines) {
+      const double* const factors = &s_.layer_factors[i * layers()];
+      const index_t lines = std::min(most_lines, parts - i);
+      poisson::sweep(swept_lines<R>{values + i, parts, lines, s_.last().intervals, s_.last().pair, nullptr, factors},
+                     room.get());
+    }
+    return room.get() != nullptr;
   }
 
   void fill_block() {
@@ -98,6 +113,7 @@ class grid_solve {
     for (int end = 0; end < 2 * s_.dimensions; ++end) {
       if (!s_.axes[end / 2].is_given(end % 2 != 0)) continue;
       kept_[end] = make_work<R>(points_ / size_[end / 2]);
+      given_[end] = kept_[end].get();
       if (!kept_[end]) return false;
     }
     return true;
@@ -137,7 +153,7 @@ class grid_solve {
     const axis& own = s_.axes[a];
     for (const bool at_end : {false, true}) {
       const index_t end = at_end ? size_[a] - 1 : 0, beside = at_end ? size_[a] - 2 : 1;
-      const R *const values = kept_[2 * a + at_end].get(), *const slopes = slopes_ ? slopes_[2 * a + at_end] : nullptr;
+      const R *const values = given_[2 * a + at_end], *const slopes = slopes_ ? slopes_[2 * a + at_end] : nullptr;
       if (values) {
         const R factor = static_cast<R>(1 / (own.h * own.h));
         for_position(a, beside, layers, [=](R& point, index_t i) { point += factor * values[i]; });
@@ -291,6 +307,7 @@ class grid_solve {
   index_t points_ = 1;
   std::array<index_t, 3> stride_{}, size_{};
   std::array<work_array<R>, 6> kept_;
+  std::array<const R*, 6> given_{};
   pdepl_parallel_block block_{};
 };
 

@@ -8,6 +8,7 @@
 #include <limits>
 #include <vector>
 
+#include "platform/core/poisson/sweep.hpp"
 #include "poisson/buffers.hpp"
 #include "poisson/kernels/stubs.hpp"
 
@@ -61,6 +62,7 @@ struct problem {
   // Of small grids that have ends only along the last axis: all layers in one call, out of the grid. Frequencies are complex
   // then, and their parts are swept side by side.
   nuq_dft_handle single_layers = nullptr, double_layers = nullptr;
+  std::vector<double> layer_factors;         // of their sweeps, group by group, unless some solutions are waves
   std::array<std::vector<double>, 2> modes;  // of each transformed axis, in units of the last axis' step
   std::vector<index_t> integers = std::vector<index_t>(128);
 
@@ -85,6 +87,9 @@ struct problem {
   }
   bool transforms_layers() const { return double_layers != nullptr; }
   index_t half_row() const { return axes[0].intervals / 2 + 1; }
+  // The layers whose values aren't given.
+  index_t first_swept() const { return starts_with_neumann(last().pair) ? 0 : 1; }
+  index_t swept_layers() const { return last().intervals + ends_with_neumann(last().pair) - first_swept(); }
   // Numbers in a layer of frequencies.
   index_t frequency_parts() const { return 2 * half_row() * (dimensions == 3 ? axes[1].intervals : 1); }
 
@@ -96,7 +101,7 @@ struct problem {
     const auto is_made = [&](int64_t created, nuq_dft_handle layers) {
       return created == 0 && DftSetValue(layers, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE) == 0 &&
              DftSetValue(layers, NUQ_DFT_FORWARD_SCALE, scale) == 0 &&
-             DftSetValue(layers, NUQ_DFT_TRANSFORMS, last().intervals + 1) == 0 &&
+             DftSetValue(layers, NUQ_DFT_TRANSFORMS, swept_layers()) == 0 &&
              DftSetValue(layers, NUQ_DFT_INPUT_STRIDES, points) == 0 &&
              DftSetValue(layers, NUQ_DFT_OUTPUT_STRIDES, frequencies) == 0 &&
              DftSetValue(layers, NUQ_DFT_INPUT_DISTANCE, layer) == 0 &&
@@ -139,6 +144,17 @@ struct problem {
     if (transforms_layers()) line /= 2;
     const double of_modes = dimensions == 2 ? modes[0][line] : modes[0][line % size] + modes[1][line / size];
     return of_modes + q * last().h * last().h;
+  }
+
+  void find_layer_factors() {
+    const index_t lines = frequency_parts(), rows = last().intervals;
+    layer_factors.resize(lines * (rows + 1));
+    for (index_t first = 0; first < lines; first += most_lines) {
+      std::array<double, most_lines> own;
+      const index_t count = std::min(most_lines, lines - first);
+      for (index_t l = 0; l < count; ++l) own[l] = excess(first + l);
+      find_all_factors(last().pair, rows, count, own.data(), &layer_factors[first * (rows + 1)]);
+    }
   }
 
   // Whether -q is an eigenvalue, but for the rounding of modes. A positive q is none, and 0 is one without given ends.

@@ -67,6 +67,7 @@ int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t
     }
   }
   solver->find_modes();
+  if (solver->transforms_layers() && q >= 0) solver->find_layer_factors();
   solver->has_solution = !solver->lacks_solution();
   *handle = solver.release();
   return NUQ_POISSON_DONE;

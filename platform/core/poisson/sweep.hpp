@@ -15,12 +15,17 @@ struct swept_lines {
   index_t rows;    // intervals
   ends pair;
   const double* excess;
+  const double* factors = nullptr;  // of open lines, if they are known: `find_all_factors`
 };
 
 // What a sweep needs. Values between its passes stand there too: the grid's rows are far apart, and others use their ends.
 constexpr index_t sweep_bytes(ends pair, index_t lines, index_t rows) {
   return (pair == ends::pp ? 1 : 2) * lines * (rows + 1) * static_cast<index_t>(sizeof(double));
 }
+
+// What open lines' sums are multiplied by, for rows 0 to `rows`. Of small grids, most of a sweep's time is that of the
+// divisions which lead to them, one after the other.
+void find_all_factors(ends pair, index_t rows, index_t lines, const double* excess, double* factors);
 
 void sweep(const swept_lines<float>& lines, double* room);
 void sweep(const swept_lines<double>& lines, double* room);
