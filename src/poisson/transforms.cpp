@@ -1,10 +1,38 @@
 // Transforms of all lines along one axis, forward before the sweeps and backward after them. Each line goes through a buffer,
 // where the kernel finds it in the order that its boundary conditions ask for.
 
+#include "platform/kernels/fft/vectors.hpp"
 #include "poisson/kernels/stubs.hpp"
 #include "poisson/steps.hpp"
 
 namespace nuq::poisson {
+
+// A group of rows of the grid, at least as long as a vector, and the same points of all side by side: to there or from there.
+// With a negative step the rows are read or written from their end on.
+template <class R>
+NUQ_INLINE_IN_CLONES void turn_group(R* rows, index_t step, index_t distance, R* points, index_t count, bool from_points) {
+  constexpr index_t w = group_of_lines<R>;
+  for (index_t next = 0; next < count; next += w) {
+    const index_t first = std::min(next, count - w);  // the last block meets some points again
+    R* const start = step > 0 ? rows + first : rows - first - (w - 1);
+    fft::vec<R> v[w];
+    const auto place = [&](index_t i)
+                           __attribute__((always_inline)) { return points + (first + (step > 0 ? i : w - 1 - i)) * w; };
+#pragma clang loop unroll(full)
+    for (index_t i = 0; i < w; ++i) v[i] = fft::load(from_points ? place(i) : start + i * distance);
+    fft::transpose<R>(v);
+#pragma clang loop unroll(full)
+    for (index_t i = 0; i < w; ++i) fft::store(from_points ? start + i * distance : place(i), v[i]);
+  }
+}
+#define NUQ_TURN_ROWS(R)                                                                                                     \
+  NUQ_PROCESSOR_CLONES void turn_rows(R* rows, index_t step, index_t distance, R* points, index_t count, bool from_points) { \
+    from_points ? turn_group(rows, step, distance, points, count, true)                                                      \
+                : turn_group(rows, step, distance, points, count, false);                                                    \
+  }
+NUQ_TURN_ROWS(float)
+NUQ_TURN_ROWS(double)
+
 namespace {
 
 enum class axis { x_of_2d, x, y, z };
@@ -101,8 +129,11 @@ class line_transform {
   struct layout {
     index_t step, line;  // from element to element, from line to line
   };
-  static void copy(const R* from, layout in, R* to, layout out, index_t count, index_t lines) {
+  static void copy(R* from, layout in, R* to, layout out, index_t count, index_t lines) {
     constexpr index_t group = group_of_lines<R>;
+    const bool is_group = lines == group && count >= group;
+    if (is_group && std::abs(in.step) == 1 && out.line == 1) return turn_rows(from, in.step, in.line, to, count, false);
+    if (is_group && std::abs(out.step) == 1 && in.line == 1) return turn_rows(to, out.step, out.line, from, count, true);
     if (lines == 1 && in.step == 1 && out.step == 1) {
       std::copy_n(from, std::max<index_t>(count, 0), to);
     } else if (lines == group && in.line == 1 && out.line == 1) {

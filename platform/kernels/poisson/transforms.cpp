@@ -1,5 +1,9 @@
-// Sine and cosine transforms of lines, through transforms of reals: a line and its mirror image, or for the staggered ones the
-// line itself in another order. Where the buffer has a group of lines, element i of all of them is one vector.
+// Sine and cosine transforms of lines, through transforms of reals. Where the buffer has a group of lines, element i of all of
+// them is one vector.
+//
+// Staggered lines are transformed in another order. Of the others, the odd frequencies are those of a staggered line of half
+// the length, the even ones those of such a line as before, but of half the length: and so on, until a short line is left,
+// which is transformed with its mirror image.
 
 #include <cmath>
 
@@ -8,7 +12,7 @@
 #include "platform/kernels/registry.hpp"
 #include "poisson/kernels/stubs.hpp"
 #include "poisson/trig_plan.hpp"
-#include "threading/work_array.hpp"
+#include "threading/near_work.hpp"
 
 namespace nuq::poisson {
 
@@ -16,17 +20,21 @@ using fft::cvec;
 using fft::vec;
 
 template <class R>
-struct trig_plan {
-  index_t reals;  // length of the transform of reals
+struct real_lines {
+  index_t length = 0;
   std::unique_ptr<fft::line_plan<R>> plan;
-  std::vector<std::complex<R>> quarter;  // staggered: exp(-pi i j / 2n)
+  std::vector<std::complex<R>> quarter;  // for staggered lines of this length: exp(-pi i j / 2n)
 };
-
-// V is R for one line.
-template <class R, class V>
-struct trig_arrays {
-  V *line, *reals;
-  cvec<R, V>* frequencies;
+template <class R>
+struct trig_plan {
+  std::vector<real_lines<R>> halves;  // the staggered lines in others, the longest first
+  real_lines<R> rest;                 // a staggered line, a period, or a line with its mirror image
+  index_t longest() const { return halves.empty() ? rest.length : std::max(halves[0].length, rest.length); }
+  index_t work_bytes() const {
+    index_t bytes = rest.plan->work_bytes();
+    for (const real_lines<R>& each : halves) bytes = std::max(bytes, each.plan->work_bytes());
+    return bytes;
+  }
 };
 
 namespace {
@@ -34,63 +42,84 @@ namespace {
 // The staggered ones are
 //   forward:  F(k) = 2/n · sum of f(j) cos(pi j (k + ½) / n), with half of f(0)
 //   backward: f(j) = sum of F(k) cos(pi j (k + ½) / n).
+// V is R for one line.
 template <class R, class V>
-NUQ_INLINE_IN_CLONES void before_transform(const trig_section& section, bool backward, const std::complex<R>* quarter,
-                                           const trig_arrays<R, V>& a) {
-  const index_t n = section.length;
-  const V* const line = a.line;
-  V* const x = a.reals;
-  if (section.kind == trig_kind::sine) {
-    x[0] = x[n] = V{};
-    for (index_t j = 1; j < n; ++j) x[j] = line[j], x[2 * n - j] = -line[j];
-  } else if (section.kind == trig_kind::cosine) {
-    x[0] = line[0];
-    x[n] = line[n];
-    for (index_t j = 1; j < n; ++j) x[j] = x[2 * n - j] = line[j];
-  } else if (backward) {
-    for (index_t k = 0; 2 * k < n; ++k) x[k] = line[2 * k];
-    for (index_t k = 0; 2 * k + 1 < n; ++k) x[n - 1 - k] = line[2 * k + 1];
-  } else {
-    a.frequencies[0] = {line[0], V{}};
-    for (index_t j = 1; j <= n / 2; ++j) {
-      const std::complex<R> factor(quarter[j].real(), -quarter[j].imag());
-      a.frequencies[j] = cvec<R, V>{line[j], -line[n - j]} * factor;
-    }
-  }
-}
+struct trig_steps {
+  using element = cvec<R, V>;
 
-template <class R, class V>
-NUQ_INLINE_IN_CLONES void after_transform(const trig_section& section, bool backward, const std::complex<R>* quarter,
-                                          const trig_arrays<R, V>& a) {
-  const index_t n = section.length;
-  const R half_scale = backward ? R(0.5) : 1 / static_cast<R>(n);
-  V* const line = a.line;
-  if (section.kind == trig_kind::sine) {
-    for (index_t k = 1; k < n; ++k) line[k] = a.frequencies[k].im * -half_scale;
-  } else if (section.kind == trig_kind::cosine) {
-    for (index_t k = 0; k <= n; ++k) line[k] = a.frequencies[k].re * half_scale;
-  } else if (backward) {
+  NUQ_INLINE_IN_CLONES static void stagger(const V* line, index_t n, const std::complex<R>* quarter, element* frequencies) {
+    frequencies[0] = {line[0], V{}};
+    for (index_t j = 1; j <= n / 2; ++j) frequencies[j] = element{line[j], -line[n - j]} * std::conj(quarter[j]);
+  }
+  NUQ_INLINE_IN_CLONES static void unstagger(const element* frequencies, index_t n, const std::complex<R>* quarter, V* line) {
     for (index_t j = 0; j <= n / 2; ++j) {
-      const cvec<R, V> z = a.frequencies[j] * quarter[j];
+      const element z = frequencies[j] * quarter[j];
       line[j] = z.re;
       if (j > 0) line[n - j] = -z.im;
     }
-  } else {
-    for (index_t k = 0; 2 * k < n; ++k) line[2 * k] = a.reals[k] * half_scale;
-    for (index_t k = 0; 2 * k + 1 < n; ++k) line[2 * k + 1] = a.reals[n - 1 - k] * half_scale;
   }
-}
+
+  // A line of 2n intervals: what its odd frequencies are made of, and the line that has the even ones.
+  NUQ_INLINE_IN_CLONES static void halve(bool is_sine, const V* line, index_t n, const std::complex<R>* quarter, element* odd,
+                                         V* even) {
+    const V middle = 2 * line[n];
+    odd[0] = {is_sine ? middle : line[0] - line[2 * n], V{}};
+    even[0] = line[0] + line[2 * n];
+    for (index_t j = 1; 2 * j <= n; ++j) {
+      const V a = line[j], b = line[n - j], mirrored_a = line[2 * n - j], mirrored_b = line[n + j];
+      const V sum_a = a + mirrored_a, sum_b = b + mirrored_b, difference_a = a - mirrored_a, difference_b = b - mirrored_b;
+      odd[j] = (is_sine ? element{sum_b, -sum_a} : element{difference_a, -difference_b}) * std::conj(quarter[j]);
+      even[j] = is_sine ? difference_a : sum_a;
+      even[n - j] = is_sine ? difference_b : sum_b;
+    }
+    even[n] = middle;
+  }
+  // Every `step`th place of the line from the first of them on.
+  NUQ_INLINE_IN_CLONES static void place_odd(bool is_sine, const V* reals, index_t n, R scale, V* line, index_t step) {
+    const R mirrored_scale = is_sine ? -scale : scale;
+    for (index_t k = 0; 2 * k < n; ++k) line[2 * k * step] = reals[k] * scale;
+    for (index_t k = 0; 2 * k + 1 < n; ++k) line[(2 * k + 1) * step] = reals[n - 1 - k] * mirrored_scale;
+  }
+
+  NUQ_INLINE_IN_CLONES static void mirror(bool is_sine, const V* line, index_t n, V* reals) {
+    reals[0] = is_sine ? V{} : line[0];
+    reals[n] = is_sine ? V{} : line[n];
+    for (index_t j = 1; j < n; ++j) {
+      reals[j] = line[j];
+      reals[2 * n - j] = is_sine ? -line[j] : line[j];
+    }
+  }
+  NUQ_INLINE_IN_CLONES static void place_even(bool is_sine, const element* frequencies, index_t n, R scale, V* line,
+                                              index_t step) {
+    if (is_sine)
+      for (index_t k = 1; k < n; ++k) line[k * step] = frequencies[k].im * -scale;
+    else
+      for (index_t k = 0; k <= n; ++k) line[k * step] = frequencies[k].re * scale;
+  }
+};
 
 }  // namespace
 
-#define NUQ_TRIG_STEPS(R, V)                                                                                    \
-  NUQ_PROCESSOR_CLONES void prepare(const trig_section& section, bool backward, const std::complex<R>* quarter, \
-                                    const trig_arrays<R, V>& arrays) {                                          \
-    before_transform(section, backward, quarter, arrays);                                                       \
-  }                                                                                                             \
-  NUQ_PROCESSOR_CLONES void finish(const trig_section& section, bool backward, const std::complex<R>* quarter,  \
-                                   const trig_arrays<R, V>& arrays) {                                           \
-    after_transform(section, backward, quarter, arrays);                                                        \
+#define NUQ_TRIG_STEPS(R, V)                                                                                               \
+  NUQ_PROCESSOR_CLONES void stagger(const V* line, index_t n, const std::complex<R>* quarter, cvec<R, V>* frequencies) {   \
+    trig_steps<R, V>::stagger(line, n, quarter, frequencies);                                                              \
+  }                                                                                                                        \
+  NUQ_PROCESSOR_CLONES void unstagger(const cvec<R, V>* frequencies, index_t n, const std::complex<R>* quarter, V* line) { \
+    trig_steps<R, V>::unstagger(frequencies, n, quarter, line);                                                            \
+  }                                                                                                                        \
+  NUQ_PROCESSOR_CLONES void halve(bool is_sine, const V* line, index_t n, const std::complex<R>* quarter, cvec<R, V>* odd, \
+                                  V* even) {                                                                               \
+    trig_steps<R, V>::halve(is_sine, line, n, quarter, odd, even);                                                         \
+  }                                                                                                                        \
+  NUQ_PROCESSOR_CLONES void place_odd(bool is_sine, const V* reals, index_t n, R scale, V* line, index_t step) {           \
+    trig_steps<R, V>::place_odd(is_sine, reals, n, scale, line, step);                                                     \
+  }                                                                                                                        \
+  NUQ_PROCESSOR_CLONES void mirror(bool is_sine, const V* line, index_t n, V* reals) {                                     \
+    trig_steps<R, V>::mirror(is_sine, line, n, reals);                                                                     \
+  }                                                                                                                        \
+  NUQ_PROCESSOR_CLONES void place_even(bool is_sine, const cvec<R, V>* frequencies, index_t n, R scale, V* line,           \
+                                       index_t step) {                                                                     \
+    trig_steps<R, V>::place_even(is_sine, frequencies, n, scale, line, step);                                              \
   }
 NUQ_TRIG_STEPS(float, float)
 NUQ_TRIG_STEPS(double, double)
@@ -99,55 +128,95 @@ NUQ_TRIG_STEPS(double, vec<double>)
 
 namespace {
 
-// An allocation takes as long as a short transform.
-class work_area {
+// The arrays that lines go through, and their transforms of reals.
+template <class R, class V>
+class trig_lines {
  public:
-  explicit work_area(index_t bytes) {
-    if (bytes > static_cast<index_t>(sizeof near_)) far_ = make_work<char>(bytes, 64);
-    at_ = bytes > static_cast<index_t>(sizeof near_) ? far_.get() : near_;
+  explicit trig_lines(const trig_plan<R>& plan)
+      : plan_(plan),
+        reals_bytes_(round_up((plan.longest() + 2) * static_cast<index_t>(sizeof(V)), 64)),
+        work_(3 * reals_bytes_ + plan.work_bytes()) {}
+  bool has_memory() const { return work_.get() != nullptr; }
+
+  void transform(trig_kind kind, V* line, index_t n, bool backward) const {
+    const real_lines<R>& rest = plan_.rest;
+    const R scale = backward ? R(0.5) : 1 / static_cast<R>(n);
+    if (kind == trig_kind::staggered && backward) {
+      place_reals(line, n);
+      to_frequencies(rest);
+      unstagger(frequencies(), n, rest.quarter.data(), line);
+    } else if (kind == trig_kind::staggered) {
+      stagger(line, n, rest.quarter.data(), frequencies());
+      to_reals(rest);
+      place_odd(false, reals(), n, scale, line, 1);
+    } else {
+      transform_halves(kind == trig_kind::sine, line, n, scale);
+    }
   }
-  char* get() const { return at_; }
 
  private:
-  alignas(64) char near_[32768];
-  work_array<char> far_;
-  char* at_;
+  void transform_halves(bool is_sine, V* line, index_t n, R scale) const {
+    const V* all = line;
+    index_t step = 1;
+    for (const real_lines<R>& half : plan_.halves) {
+      n /= 2;
+      halve(is_sine, all, n, half.quarter.data(), frequencies(), even());
+      to_reals(half);
+      place_odd(is_sine, reals(), n, scale, line + step, 2 * step);
+      all = even();
+      step *= 2;
+    }
+    mirror(is_sine, all, n, reals());
+    to_frequencies(plan_.rest);
+    place_even(is_sine, frequencies(), n, scale, line, step);
+  }
+  void place_reals(const V* line, index_t n) const {
+    for (index_t k = 0; 2 * k < n; ++k) reals()[k] = line[2 * k];
+    for (index_t k = 0; 2 * k + 1 < n; ++k) reals()[n - 1 - k] = line[2 * k + 1];
+  }
+
+  void to_frequencies(const real_lines<R>& own) const {
+    fft::real_forward(*own.plan, own.length, reals_place(), spectrum(own.length), lines, R(1), own_work());
+  }
+  void to_reals(const real_lines<R>& own) const {
+    fft::real_backward(*own.plan, own.length, spectrum(own.length), reals_place(), lines, R(1), own_work());
+  }
+  fft::real_place<R> reals_place() const { return {reinterpret_cast<R*>(reals()), lines, apart}; }
+  fft::half_spectrum<R> spectrum(index_t length) const {
+    R* const first = reinterpret_cast<R*>(frequencies());
+    return {first, first + length / 2 * 2 * lines, lines, {first + 2 * lines, 2 * lines, lines, apart}};
+  }
+
+  V* reals() const { return reinterpret_cast<V*>(work_.get()); }
+  V* even() const { return reinterpret_cast<V*>(work_.get() + reals_bytes_); }
+  cvec<R, V>* frequencies() const { return reinterpret_cast<cvec<R, V>*>(work_.get() + 2 * reals_bytes_); }
+  void* own_work() const { return work_.get() + 3 * reals_bytes_; }
+
+  static constexpr index_t lines = sizeof(V) / sizeof(R), apart = lines == 1 ? 0 : 1;
+  const trig_plan<R>& plan_;
+  const index_t reals_bytes_;
+  const near_work<char> work_;
 };
 
-template <class R, class V>
-index_t transform_lines(V* line, const trig_plan<R>& p, const trig_section& section, bool backward) {
-  constexpr index_t lines = sizeof(V) / sizeof(R), apart = lines == 1 ? 0 : 1;
-  const index_t reals = round_up((p.reals + 1) * static_cast<index_t>(sizeof(V)), 64);
-  const index_t frequencies = round_up((p.reals / 2 + 1) * static_cast<index_t>(sizeof(cvec<R, V>)), 64);
-  const work_area work(reals + frequencies + p.plan->work_bytes());
-  if (!work.get()) return -1;
-  const trig_arrays<R, V> a{line, reinterpret_cast<V*>(work.get()), reinterpret_cast<cvec<R, V>*>(work.get() + reals)};
-  void* const rest = work.get() + reals + frequencies;
-
-  R* const first = reinterpret_cast<R*>(a.frequencies);
-  const fft::half_spectrum<R> spectrum{
-      first, first + p.reals / 2 * 2 * lines, lines, {first + 2 * lines, 2 * lines, lines, apart}};
-  const fft::real_place<R> data{reinterpret_cast<R*>(a.reals), lines, apart};
-  prepare(section, backward, p.quarter.data(), a);
-  if (section.kind == trig_kind::staggered && !backward)
-    fft::real_backward(*p.plan, p.reals, spectrum, data, lines, R(1), rest);
-  else
-    fft::real_forward(*p.plan, p.reals, data, spectrum, lines, R(1), rest);
-  finish(section, backward, p.quarter.data(), a);
+template <class V, class R>
+index_t transform_lines(V* line, const trig_plan<R>& plan, const trig_section& section, bool backward) {
+  const trig_lines<R, V> lines(plan);
+  if (!lines.has_memory()) return -1;
+  lines.transform(section.kind, line, section.length, backward);
   return 0;
 }
 
 // The frequencies take the places of the points.
 template <class R>
 index_t transform_periods(R* grid, const trig_plan<R>& p, const period_section& s, bool backward) {
-  const work_area work(p.plan->work_bytes());
+  const near_work<char> work(p.work_bytes());
   if (!work.get()) return -1;
   const fft::real_place<R> points{grid, s.step, s.distance};
   const fft::half_spectrum<R> spectrum{grid, grid + s.step, 0, {grid + 2 * s.step, 2 * s.step, s.step, s.distance}};
   if (backward)
-    fft::real_backward(*p.plan, s.length, spectrum, points, s.lines, R(1), work.get());
+    fft::real_backward(*p.rest.plan, s.length, spectrum, points, s.lines, R(1), work.get());
   else
-    fft::real_forward(*p.plan, s.length, points, spectrum, s.lines, 1 / static_cast<R>(s.length), work.get());
+    fft::real_forward(*p.rest.plan, s.length, points, spectrum, s.lines, 1 / static_cast<R>(s.length), work.get());
   return 0;
 }
 
@@ -164,18 +233,27 @@ index_t transform(R* line, void* const* handle, const index_t* integers, const R
 }
 
 template <class R>
+real_lines<R> plan_lines(index_t length, bool are_staggered) {
+  real_lines<R> lines{length, fft::make_real_plan<R>(length), {}};
+  if (!lines.plan) throw std::bad_alloc();
+  for (index_t j = 0; are_staggered && j <= length / 2; ++j) {
+    const double angle = -M_PI * static_cast<double>(j) / static_cast<double>(2 * length);
+    lines.quarter.emplace_back(static_cast<R>(std::cos(angle)), static_cast<R>(std::sin(angle)));
+  }
+  return lines;
+}
+
+template <class R>
 index_t commit(R*, void* const* handle, const index_t* integers, const R*, index_t* status) try {
   const auto& section = *reinterpret_cast<const trig_section*>(integers);
-  const bool is_staggered = section.kind == trig_kind::staggered,
-             is_mirrored = !is_staggered && section.kind != trig_kind::periods;
   auto plan = std::make_unique<trig_plan<R>>();
-  plan->reals = is_mirrored ? 2 * section.length : section.length;
-  plan->plan = fft::make_real_plan<R>(plan->reals);
-  if (!plan->plan) return *status = -1;
-  for (index_t j = 0; is_staggered && j <= section.length / 2; ++j) {
-    const double angle = -M_PI * static_cast<double>(j) / static_cast<double>(2 * section.length);
-    plan->quarter.emplace_back(static_cast<R>(std::cos(angle)), static_cast<R>(std::sin(angle)));
+  index_t length = section.length;
+  if (section.kind == trig_kind::sine || section.kind == trig_kind::cosine) {
+    constexpr index_t shortest = 16;  // to halve
+    for (; length >= shortest && length % 2 == 0; length /= 2) plan->halves.push_back(plan_lines<R>(length / 2, true));
+    length *= 2;
   }
+  plan->rest = plan_lines<R>(length, section.kind == trig_kind::staggered);
   *const_cast<void**>(handle) = plan.release();
   return 0;
 } catch (const std::bad_alloc&) {
