@@ -122,7 +122,15 @@ TEST(Analysis, MinimumDegreeLeavesWorkForAllThreads) {
   }
 }
 
-TEST(Analysis, MinimumDegreeLeavesGridsInSpaceToTheDissection) {
+pattern band_with_far_entries(wide rows) {
+  pattern a = diagonal_pattern(rows);
+  for (wide i = 0; i + 4 < rows; ++i)
+    for (wide k = 1; k <= 4; ++k) join(a, i, i + k);
+  for (wide i = 0; i < rows; i += 8) join(a, i, i * 7919 % rows);
+  return sorted(a);
+}
+
+TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
   const struct {
     const char* name;
     pattern rows;
@@ -130,6 +138,7 @@ TEST(Analysis, MinimumDegreeLeavesGridsInSpaceToTheDissection) {
   } cases[] = {{"flat", grid_pattern(150, 150), true},
                {"in space", grid_pattern(22, 22, 22), false},
                {"in space, told by a part", grid_pattern(28, 28, 28), false},
+               {"tied up by far entries", band_with_far_entries(20'000), false},
                {"full", dense_pattern(400), true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

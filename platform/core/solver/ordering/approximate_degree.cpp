@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "threading/work_array.hpp"
 
@@ -49,49 +50,96 @@ double find_order(I n, const I* start, const I* neighbours, I* node_at, I* place
   return info[AMD_NMULTSUBS_LDL] + info[AMD_NDIV];
 }
 
-// Large grids in space show what they are in any small part. That saves an order which only one thread can find, and which is
-// given up in the end.
+// A smaller graph, in which nodes with the same number are one, and those without a number don't stand.
+template <class I>
+class small_picture {
+ public:
+  small_picture(I n, const I* start, const I* neighbours)
+      : start_(start), neighbours_(neighbours), number_(make_work<I>(n)), numbered_(make_work<I>(n)) {
+    if (*this) std::fill_n(number_.get(), n, I{0});
+  }
+  explicit operator bool() const { return number_ && numbered_; }
+
+  bool has(I node) const { return number_[node] != 0; }
+  // Numbers a node and those that are nearest to it, `most` in all: alike, or one by one.
+  void add_near(I node, I most, bool alike) {
+    const I begin = end_;
+    const auto add = [&](I other) {
+      if (has(other) || end_ == begin + most) return;
+      number_[other] = count_ += !alike || end_ == begin;
+      numbered_[end_++] = other;
+    };
+    add(node);
+    for (I k = begin; k < end_ && end_ < begin + most; ++k) each_neighbour(numbered_[k], add);
+  }
+  I count() const { return count_; }
+
+  // The multiplications that its factor takes, or infinity where memory is missing.
+  double find_work() const {
+    std::int64_t entries = 0;
+    for (I k = 0; k < end_; ++k) entries += start_[numbered_[k] + 1] - start_[numbered_[k]];
+    const auto neighbours = make_work<I>(entries), numbers = make_work<I>(4 * std::int64_t{count_} + 1);
+    if (!neighbours || !numbers) return std::numeric_limits<double>::infinity();
+    I *const start = numbers.get(), *const seen_by = start + count_ + 1, *const node_at = seen_by + count_,
+             *const place_of = node_at + count_;
+    std::fill_n(seen_by, count_, I{0});
+    I next = 0;
+    for (I k = 0, last = 0; k < end_; ++k) {
+      const I own = number_[numbered_[k]];
+      if (own != last) start[own - 1] = next + 1, seen_by[own - 1] = last = own;
+      each_neighbour(numbered_[k], [&](I node) {
+        const I other = number_[node];
+        if (other != 0 && std::exchange(seen_by[other - 1], own) != own) neighbours[next++] = other;
+      });
+    }
+    start[count_] = next + 1;
+    return find_order(count_, start, neighbours.get(), node_at, place_of);
+  }
+
+ private:
+  template <class Visit>
+  void each_neighbour(I node, const Visit& visit) const {
+    for (I e = start_[node] - 1; e < start_[node + 1] - 1; ++e) visit(neighbours_[e] - 1);
+  }
+
+  const I *const start_, *const neighbours_;
+  const work_array<I> number_, numbered_;
+  I count_ = 0, end_ = 0;  // numbers, and nodes that have one
+};
+
+// Large grids in space show what they are in any small part.
 template <class I>
 bool has_heavy_part(I n, const I* start, const I* neighbours) {
-  constexpr I part = 4000, least_order = 20'000;
+  constexpr I part = 4000;
   // Multiplications for each column: parts of grids in space have twice as many, those of flat ones a seventh.
   constexpr double heavy = 1500;
-  if (n < least_order) return false;
-  const auto number = make_work<I>(n), reached = make_work<I>(4 * part + 1);
-  if (!number || !reached) return false;
-  std::fill_n(number.get(), n, I{0});
-  I count = 1;
-  std::int64_t entries = 0;
-  reached[0] = n / 2;
-  number[n / 2] = 1;
-  const auto each_neighbour = [&](I k, const auto& visit) {
-    for (I e = start[reached[k]] - 1; e < start[reached[k] + 1] - 1; ++e) visit(neighbours[e] - 1);
-  };
-  for (I k = 0; k < count; ++k) {
-    entries += start[reached[k] + 1] - start[reached[k]];
-    each_neighbour(k, [&](I node) {
-      if (number[node] != 0 || count == part) return;
-      reached[count++] = node;
-      number[node] = count;
-    });
+  small_picture<I> picture(n, start, neighbours);
+  if (!picture) return false;
+  picture.add_near(n / 2, part, false);
+  return picture.count() == part && picture.find_work() > heavy * part;
+}
+
+// Far entries, as in networks, tie up a graph whose parts are light. That is seen where near nodes are merged.
+template <class I>
+bool is_tied_up(I n, const I* start, const I* neighbours) {
+  constexpr I near = 16;
+  small_picture<I> picture(n, start, neighbours);
+  if (!picture) return false;
+  for (I node = 0; node < n; ++node) {
+    if (picture.has(node)) continue;
+    picture.add_near(node, near, true);
+    if (picture.count() > n / 7) return false;  // trees and stars
   }
-  const auto inner = make_work<I>(entries);
-  if (count < part || !inner) return false;
-  I *const inner_start = reached.get() + part, *const node_at = inner_start + part + 1, *const place_of = node_at + part;
-  I next = 0;
-  for (I k = 0; k < part; ++k) {
-    inner_start[k] = next + 1;
-    each_neighbour(k, [&](I node) {
-      if (number[node] != 0) inner[next++] = number[node];
-    });
-  }
-  inner_start[part] = next + 1;
-  return find_order(part, inner_start, inner.get(), node_at, place_of) > heavy * part;
+  // Separators grow like those of flat grids, at least. This foresees up to three times the work.
+  const double scale = std::pow(static_cast<double>(n) / static_cast<double>(picture.count()), 1.5);
+  return picture.find_work() * scale > 2.5 * most_work * static_cast<double>(n);
 }
 
 template <class I>
 bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
-  if (has_heavy_part(n, start, neighbours)) return false;
+  // That saves an order which only one thread can find, and which is given up in the end.
+  constexpr I least_foreseen = 20'000;
+  if (n >= least_foreseen && (has_heavy_part(n, start, neighbours) || is_tied_up(n, start, neighbours))) return false;
   const double work = find_order(n, start, neighbours, node_at, place_of), count = static_cast<double>(n);
   const bool is_nearly_full =
       std::isfinite(work) && work > count * count * count / 12;  // half of a full matrix: no order helps
