@@ -3,10 +3,10 @@
 
 #include "sparse_handle/eigen/inverted.hpp"
 
-#include "direct_solver/call/kept_system.hpp"
 #include "platform/core/eigen/routines.hpp"
 #include "platform/core/solver/analysis/graph.hpp"
 #include "sparse_handle/eigen/krylov_schur.hpp"
+#include "sparse_handle/eigen/light_factor.hpp"
 
 namespace nuq {
 namespace {
@@ -60,9 +60,11 @@ class first_factor {
     inverse_roots_ = make_work<T>(r_.n);
     work_ = make_work<T>(r_.n);
     if (!inverse_roots_ || !work_ || !find_place()) return false;
+    factor_.parameters[NUQ_PDS_PIVOTING] = 0;  // all are on the diagonal of a positive definite matrix
     if (!call(NUQ_PDS_FACTOR) || factor_.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0 ||
         factor_.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] != r_.n)
       return false;
+    if (light_.take(system())) return true;
     T* const roots = inverse_roots_.get();
     std::fill_n(roots, r_.n, T{1});
     if (!call(NUQ_PDS_SOLVE_DIAGONAL, roots)) return false;
@@ -73,17 +75,20 @@ class first_factor {
   int give_back() {
     if (solver_ || !factor_.solver) return NUQ_SPARSE_SUCCESS;
     factor_.values = r_.factor.values;
+    set_parameters<T>(factor_.parameters);
     return call(NUQ_PDS_FACTOR) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
   }
 
   // x := D^-½ L⁻¹ x
   bool solve_forward(T* x) const {
+    if (light_.solve_forward(x)) return true;
     const bool is_solved = call(NUQ_PDS_SOLVE_FORWARD, x);
     scale(x);
     return is_solved;
   }
   // x := L⁻ᵀ D^-½ x
   bool solve_backward(T* x) const {
+    if (light_.solve_backward(x)) return true;
     scale(x);
     return call(NUQ_PDS_SOLVE_BACKWARD, x);
   }
@@ -122,15 +127,15 @@ class first_factor {
   // solves, each of which reads the factor twice. That pays for rods and flat grids, not for those in space, which don't even
   // get an analysis. B⁻¹ A is so much slower that nothing but memory speaks against the inverse.
   bool is_long() const {
-    constexpr I least_order = 1500;
-    if (r_.n < least_order) return false;
     const index_t length = length_of(r_.n, upper_.rows.get(), upper_.columns.get());
     return length * length >= r_.n;
   }
   bool is_light() const {
-    const auto& foreseen = static_cast<const solver::kept_system<I>*>(solver_[solver::system_word])->record;
-    const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(foreseen.value_count) / n;
-    return of_each_row <= (r_.b ? 300 : std::sqrt(n) / 2);
+    const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(system().record.value_count) / n;
+    return of_each_row <= (r_.b ? 300 : std::max(30.0, std::sqrt(n) / 2));
+  }
+  const solver::kept_system<I>& system() const {
+    return *static_cast<const solver::kept_system<I>*>(factor_.solver[solver::system_word]);
   }
   bool call(int phase, T* x = nullptr) const {
     return call_solver(factor_, static_cast<I>(phase), r_.n, I{1}, x, work_.get()) == NUQ_PDS_DONE;
@@ -147,6 +152,7 @@ class first_factor {
   work_array<void*> solver_;  // of A alone
   work_array<I> parameters_;
   work_array<T> inverse_roots_, work_;
+  light_factor<T, I> light_;
 };
 
 template <class T, class I>
