@@ -78,14 +78,17 @@ class grid_solve {
     return NUQ_POISSON_DONE;
   }
   bool sweep_frequencies(R* values, index_t parts) const {
+    constexpr index_t few_points = 1 << 14;  // one thread sweeps them before others would begin
     const index_t together = std::min(most_lines, parts);
-    if (s_.layer_factors.empty()) return sweep({values, parts, parts, together, together}) == loop_status::done;
+    const double* const all_factors = s_.layer_factors.empty() ? nullptr : s_.layer_factors.data();
+    if (!all_factors || parts * layers() > few_points)
+      return sweep({values, parts, parts, together, together, all_factors}) == loop_status::done;
     const near_work<double> room(most_lines * layers());
     for (index_t i = 0; i < parts && room.get(); i += most_lines) {
-      const double* const factors = &s_.layer_factors[i * layers()];
       const index_t lines = std::min(most_lines, parts - i);
-      poisson::sweep(swept_lines<R>{values + i, parts, lines, s_.last().intervals, s_.last().pair, nullptr, factors},
-                     room.get());
+      poisson::sweep(
+          swept_lines<R>{values + i, parts, lines, s_.last().intervals, s_.last().pair, nullptr, all_factors + i * layers()},
+          room.get());
     }
     return room.get() != nullptr;
   }
@@ -229,6 +232,7 @@ class grid_solve {
     R* first;
     index_t size;  // from layer to layer
     index_t lines, row, in_row;
+    const double* factors = nullptr;  // of the sweeps, if they are known
   };
   // By rows of a plane, or by groups of neighbouring lines.
   swept_layers in_grid() const {
@@ -260,8 +264,13 @@ class grid_solve {
   void sweep(const swept_layers& swept, range lines, double* room, double* waves) const {
     double excess[most_lines];
     for (index_t l = 0; l < lines.length; ++l) excess[l] = s_.excess(lines.start + l);
-    const swept_lines<R> group{swept.first + lines.start, swept.size,     lines.length,
-                               s_.last().intervals,       s_.last().pair, excess};
+    const swept_lines<R> group{swept.first + lines.start,
+                               swept.size,
+                               lines.length,
+                               s_.last().intervals,
+                               s_.last().pair,
+                               excess,
+                               swept.factors ? swept.factors + lines.start * layers() : nullptr};
     s_.q < 0 ? sweep_with_waves(group, excess, room, waves) : poisson::sweep(group, room);
   }
 

@@ -77,7 +77,7 @@ struct problem {
   const axis& last() const { return axes[dimensions - 1]; }
 
   bool suits_layers() const {
-    constexpr double most_points = 1 << 14;  // of more, threads do better with a layer each
+    constexpr double most_points = 1 << 15;  // of more, threads do better with a layer each
     double points = static_cast<double>(last().intervals);
     for (int a = 0; a + 1 < dimensions; ++a) {
       if (axes[a].pair != ends::pp) return false;
