@@ -175,6 +175,8 @@ struct nuq_dft_transform {
     // Reals take more than half the time of as many complex elements: planes of 200² in double precision gain from a team.
     if (!is_complex && rank > 1 && precision == dft::double_precision) descriptor.operations *= 1.4;
     descriptor.bytes = elements * (precision == dft::single_precision ? 16 : 32) * rank / (is_complex ? 1 : 2);
+    // Blocks of short lines have functions that make all of them on one thread, in half the time of threads that meet.
+    if (rank > 2 && whole_of(false)) descriptor.operations /= 3, descriptor.bytes /= rank;
   }
 
   // At its best, in nanoseconds.

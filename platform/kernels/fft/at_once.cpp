@@ -6,6 +6,7 @@
 #include "platform/kernels/fft/steps.hpp"
 #include "platform/kernels/fft/sums.hpp"
 #include "platform/kernels/fft/transforms.hpp"
+#include "threading/near_work.hpp"
 
 namespace nuq::fft {
 namespace {
@@ -127,24 +128,32 @@ int complex_block(void* input, void* output, dfti_descriptor* d) {
 
 // Rows of reals and the other dimensions of their half of the frequencies, which stand in a copy between the rows and the last
 // dimension.
-constexpr index_t most_frequencies = (longest_side(row_lengths()) / 2 + 1) * longest_side(short_lengths());
 template <class R, bool backward>
 int real_block(void* input, void* output, dfti_descriptor* d) {
   const dfti_descriptor *const second = d->child, *const last = last_dimension(d->child);
   const index_t n = d->length, columns = n / 2 + 1, elements = d->complex_elements, lines = elements / last->length;
   const int height = static_cast<int>(last->length);
-  alignas(64) R near[2 * most_frequencies];
+  const near_work<R> copy(2 * elements);
+  R* const near = copy.get();
+  if (!near) return 1;
   for (index_t i = 0; i < d->transforms; ++i) {
     R* const from = static_cast<R*>(input) + i * d->input_distance * (backward ? 2 : 1);
     R* const to = static_cast<R*>(target(input, output, d)) + i * d->output_distance * (backward ? 1 : 2);
-    const auto rows = [&](const R* start, index_t line, R* end, index_t end_line) {
+    // All in one call, unless there is a gap between planes.
+    const auto rows = [&](R* reals) {
       const int length = static_cast<int>(n);
-      const index_t count = elements / columns;
-      const R scale = d->scale<R>(backward);
-      if (length <= (backward ? 10 : 7))
-        transform_direct_reals(length, start, line, end, end_line, count, backward, scale);
-      else
-        transform_row_pairs(length, start, line, end, end_line, count, backward, scale);
+      const index_t row = backward ? second->output_stride : second->input_stride;
+      const index_t plane = backward ? last->output_stride : last->input_stride;
+      const bool have_gaps = d->rank == 3 && plane != row * second->length;
+      const index_t count = elements / columns, together = have_gaps ? second->length : count;
+      const auto transform = [&](const R* start, index_t line, R* end, index_t end_line) {
+        const auto scale = d->scale<R>(backward);
+        length <= (backward ? 10 : 7) ? transform_direct_reals(length, start, line, end, end_line, together, backward, scale)
+                                      : transform_row_pairs(length, start, line, end, end_line, together, backward, scale);
+      };
+      R* frequencies = near;
+      for (index_t done = 0; done < count; done += together, reals += plane, frequencies += together * 2 * columns)
+        backward ? transform(frequencies, 2 * columns, reals, row) : transform(reals, row, frequencies, 2 * columns);
     };
     const auto between = [&] {
       index_t inner = columns;
@@ -154,7 +163,7 @@ int real_block(void* input, void* output, dfti_descriptor* d) {
     const R scale = last->scale<R>(backward);
     const place<R> all = complex_place<R>(near, lines, 1);
     if (!backward) {
-      rows(from, second->input_stride, near, 2 * columns);
+      rows(from);
       between();
       transform_short_lines(height, all, complex_place<R>(to, last->output_stride, 1), lines, false, scale);
       continue;
@@ -164,18 +173,19 @@ int real_block(void* input, void* output, dfti_descriptor* d) {
     else
       transform_short_lines(height, complex_place<R>(from, last->input_stride, 1), all, lines, true, scale);
     between();
-    rows(near, 2 * columns, to, second->output_stride);
+    rows(to);
   }
   return 0;
 }
 
-// Whether all dimensions but the first are short, and on either side each begins where the one before has ended.
-bool is_small_block(const dfti_descriptor* d) {
+// Whether all dimensions but the first are short, and on either side each begins where the one before has ended. Planes of
+// reals may have gaps between them.
+bool is_small_block(const dfti_descriptor* d, bool has_reals) {
   if (!is_short(d->child->length)) return false;
   for (const dfti_descriptor* node = d->child; node->child; node = node->child) {
-    const bool go_on = node->child->input_stride == node->input_stride * node->length &&
-                       node->child->output_stride == node->output_stride * node->length;
-    if (!go_on || !is_short(node->child->length)) return false;
+    const bool have_gaps = node->child->input_stride != node->input_stride * node->length;
+    const bool go_on = node->child->output_stride == node->output_stride * node->length;
+    if (!go_on || (have_gaps && !(has_reals && d->rank == 3)) || !is_short(node->child->length)) return false;
   }
   return true;
 }
@@ -191,13 +201,12 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
   };
   const bool follow_each_other = d->input_stride == 1 && d->output_stride == 1;
   if (d->rank > 1) {  // whatever their number
-    if (!follow_each_other || !is_small_block(d)) return;
+    if (!follow_each_other || !is_small_block(d, has_reals)) return;
     const dfti_descriptor* const second = d->child;
     if (!has_reals && is_short(d->length) && second->input_stride == d->length && second->output_stride == d->length)
       choose(complex_block<R, false>, complex_block<R, true>);
-    const bool have_room =
-        d->rank == 2 || (second->output_stride == d->complex_length && d->complex_elements <= most_frequencies);
-    if (has_reals && d->storage == dft::complex_storage && is_one_of(d->length, row_lengths()) && have_room)
+    const bool are_dense = d->rank == 2 || second->output_stride == d->complex_length;
+    if (has_reals && d->storage == dft::complex_storage && is_one_of(d->length, row_lengths()) && are_dense)
       choose(real_block<R, false>, real_block<R, true>);
     return;
   }
