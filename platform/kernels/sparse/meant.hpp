@@ -37,6 +37,7 @@ struct usage {
   constexpr bool as_stored() const {
     return !mirrored && !conjugate_direct && !negate_direct && counted.width == everything.width;
   }
+  constexpr bool as_transposed() const { return !direct && counted.width == everything.width; }
 };
 
 // `own_ones`: false where the caller adds a unit diagonal.

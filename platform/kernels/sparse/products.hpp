@@ -8,6 +8,7 @@
 #include "platform/kernels/sparse/rows.hpp"
 #include "platform/kernels/sparse/symmetric_by_rows.hpp"
 #include "platform/kernels/sparse/symmetric_vector.hpp"
+#include "platform/kernels/sparse/transposed_by_rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
 
 // c := alpha * A * b + beta * c for rows of any storage. The sums of a few columns stay in registers over a row. Where b and c
@@ -208,6 +209,11 @@ template <runs which, bool by_rows, class Rows, class T>
 [[gnu::noinline]] void run_product(const Rows& a, const operands<T>& o, range rows, range columns) {
   if constexpr (which != runs::general && requires { run_symmetric<by_rows>(a, o, rows, columns); })
     if (o.how.both() && run_symmetric<by_rows>(a, o, rows, columns)) return;
+  if constexpr (by_rows && requires { multiply_transposed_by_rows(a, rows, columns, o.alpha, {}, o.b, o.ldb, o.c, o.ldc); })
+    if (o.how.as_transposed()) {
+      const real_of<T> sign = o.how.conjugate_mirrored ? -1 : 1;
+      return multiply_transposed_by_rows(a, rows, columns, o.alpha, sign, o.b, o.ldb, o.c, o.ldc);
+    }
   if constexpr (!by_rows && requires { multiply_general_entries(a, rows, o.alpha, o.b, o.c); })
     if (columns.length == 1 && o.how.as_stored() && o.beta == T{1})
       return multiply_general_entries(a, rows, o.alpha, o.b + columns.start * o.ldb, o.c + columns.start * o.ldc);
