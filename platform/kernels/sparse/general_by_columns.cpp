@@ -1,6 +1,6 @@
 #include "platform/kernels/sparse/general_by_columns.hpp"
 
-#include "platform/kernels/blas/processor_clones.hpp"
+#include "platform/kernels/sparse/side_by_side.hpp"
 
 // A sum waits for each of its terms, and a fused operation takes longer than an addition.
 #pragma clang fp contract(off)
@@ -8,6 +8,7 @@
 namespace nuq::sparse {
 namespace {
 
+// Real numbers are faster one by one than brought together in a register.
 template <int width, class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, T alpha, const T* b, index_t ldb, T beta, T* c,
                                        index_t ldc) {
@@ -23,14 +24,39 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, T alp
   }
 }
 
+template <int width, class R, class I>
+NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<std::complex<R>, I>& a, index_t i, std::complex<R> alpha,
+                                       const std::complex<R>* b, index_t ldb, std::complex<R> beta, std::complex<R>* c,
+                                       index_t ldc) {
+  using columns = side_by_side<std::complex<R>, width>;
+  a.fetch_row_ahead(i);
+  typename columns::numbers sums{}, turned{}, from;
+  const index_t end = a.ends[i] - a.origin;
+#pragma clang loop unroll(disable)
+  for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
+    const R* const value = reinterpret_cast<const R*>(a.values + p);
+    columns::gather(from, b + a.columns[p], ldb);
+    sums += value[0] * from;
+    turned += value[1] * from;
+  }
+  columns::add_turned(sums, turned, 1);
+  columns::multiply(sums, alpha);
+  if (beta.real() != 0 || beta.imag() != 0) {
+    columns::gather(from, c + i, ldc);
+    if (beta.real() != 1 || beta.imag() != 0) columns::multiply(from, beta);
+    sums += from;
+  }
+  columns::scatter(sums, c + i, ldc);
+}
+
 }  // namespace
 
 // The attributes of clones follow a declaration without them.
 #define NUQ_GENERAL_BY_COLUMNS(T, I)                                                                                          \
   void multiply_some(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c,    \
                      index_t ldc);                                                                                            \
-  NUQ_PROCESSOR_CLONES void multiply_some(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b,          \
-                                          index_t ldb, T beta, T* c, index_t ldc) {                                           \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_some(                                                   \
+      const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) {    \
     const index_t end = rows.start + rows.length;                                                                             \
     for (; columns >= 4; columns -= 4, b += 4 * ldb, c += 4 * ldc)                                                            \
       for (index_t i = rows.start; i < end; ++i) multiply_row<4>(a, i, alpha, b, ldb, beta, c, ldc);                          \
@@ -40,6 +66,6 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, T alp
                                    T beta, T* c, index_t ldc) {                                                               \
     multiply_some(a, rows, columns.length, alpha, b + columns.start * ldb - a.base, ldb, beta, c + columns.start * ldc, ldc); \
   }
-NUQ_FOR_EACH_REAL_ROW_TYPE(NUQ_GENERAL_BY_COLUMNS)
+NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_COLUMNS)
 
 }  // namespace nuq::sparse

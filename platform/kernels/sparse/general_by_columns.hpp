@@ -1,17 +1,15 @@
 #pragma once
 
-#include "platform/kernels/sparse/rows.hpp"
+#include "platform/kernels/sparse/general_by_rows.hpp"
 
 namespace nuq::sparse {
 
 // c := alpha * A * b + beta * c for some rows of a general matrix and an even number of columns of b and c, which lie one
-// behind the other. Four of them share a pass over A. Only for real numbers: complex ones fill the usual registers anyway.
+// behind the other. Four of them share a pass over A.
 #define NUQ_GENERAL_BY_COLUMNS(T, I)                                                                                     \
   void multiply_general_by_columns(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, \
                                    T beta, T* c, index_t ldc);
-#define NUQ_FOR_EACH_REAL_ROW_TYPE(X) \
-  X(float, std::int32_t) X(float, std::int64_t) X(double, std::int32_t) X(double, std::int64_t)
-NUQ_FOR_EACH_REAL_ROW_TYPE(NUQ_GENERAL_BY_COLUMNS)
+NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_COLUMNS)
 #undef NUQ_GENERAL_BY_COLUMNS
 
 }  // namespace nuq::sparse

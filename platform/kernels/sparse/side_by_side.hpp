@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstring>
 #include <utility>
 
 #include "platform/kernels/blas/processor_clones.hpp"
@@ -18,6 +19,23 @@ struct side_by_side {
   NUQ_INLINE_IN_CLONES static numbers& at(T* first) { return *reinterpret_cast<numbers*>(first); }
   NUQ_INLINE_IN_CLONES static const numbers& at(const T* first) { return *reinterpret_cast<const numbers*>(first); }
 
+  // Elements that stand `distance` from each other, as those of a row do in a matrix by columns.
+  NUQ_INLINE_IN_CLONES static void gather(numbers& to, const T* first, index_t distance) {
+    if constexpr (width == 1) {
+      to = at(first);
+    } else {
+      using half = side_by_side<T, width / 2>;
+      typename half::numbers low, high;
+      half::gather(low, first, distance);
+      half::gather(high, first + width / 2 * distance, distance);
+      join(to, low, high, std::make_integer_sequence<int, parts>());
+    }
+  }
+  NUQ_INLINE_IN_CLONES static void scatter(const numbers& from, T* first, index_t distance) {
+    for (int w = 0; w < width; ++w)
+      std::memcpy(first + w * distance, reinterpret_cast<const char*>(&from) + w * sizeof(T), sizeof(T));
+  }
+
   // Vectors are handed over by reference: by value they would ask the caller for the same kind of processor.
   // to += i * by * from
   NUQ_INLINE_IN_CLONES static void add_turned(numbers& to, const numbers& from, part by) {
@@ -34,6 +52,10 @@ struct side_by_side {
   }
 
  private:
+  template <class Half, int... i>
+  NUQ_INLINE_IN_CLONES static void join(numbers& to, const Half& low, const Half& high, std::integer_sequence<int, i...>) {
+    to = __builtin_shufflevector(low, high, i...);
+  }
   template <int... i>
   NUQ_INLINE_IN_CLONES static void add_turned(numbers& to, const numbers& from, part by, std::integer_sequence<int, i...>) {
     const numbers signs = {part(i % 2 ? 1 : -1)...};
