@@ -13,12 +13,14 @@ template <class T, class I>
 class team_solve {
  public:
   explicit team_solve(const solve_call<T, I>& call) : call_(call) {
-    for (I s = 1; s <= call.all.count; ++s) {
-      const panel<T, I> p = panel_of(call.all, s);
-      most_below_ = std::max(most_below_, p.below());
-      if (!call.forward.has(s) && !call.diagonal.has(s) && !call.backward.has(s)) continue;
-      stored_ += static_cast<double>(p.width) * static_cast<double>(p.height);
+    std::int64_t stored = 0;
+    for (I s = std::min({call.forward.first, call.diagonal.first, call.backward.first});
+         s <= std::max({call.forward.last, call.diagonal.last, call.backward.last}); ++s) {
+      const panel_size size = size_of_panel(call.all, s);
+      most_below_ = std::max(most_below_, size.below());
+      stored += size.width * size.height;
     }
+    stored_ = static_cast<double>(stored);
   }
 
   // A status. After missing memory the vectors are as they were.

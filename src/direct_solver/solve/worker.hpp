@@ -1,6 +1,7 @@
 #pragma once
 
 #include "direct_solver/solve/call.hpp"
+#include "direct_solver/solve/narrow_panels.hpp"
 #include "threading/barrier.hpp"
 
 namespace nuq::solver {
@@ -31,7 +32,13 @@ class solve_worker {
  public:
   // `buffer` holds for each column as many rows as any panel has below its own.
   solve_worker(shared_solve<T, I>& shared, T* buffer, int rank, int size)
-      : shared_(shared), call_(shared.call), x_(call_.x), buffer_(buffer), rank_(rank), size_(size) {}
+      : shared_(shared),
+        call_(shared.call),
+        x_(call_.x),
+        narrow_(call_.all, call_.rules, x_),
+        buffer_(buffer),
+        rank_(rank),
+        size_(size) {}
 
   void run() {
     conjugate_share();
@@ -95,7 +102,8 @@ class solve_worker {
   void divide() {
     if (call_.diagonal.empty() || !call_.rules.has_diagonal()) return;
     each_panel_of_share([&](I s) {
-      if (call_.diagonal.has(s)) solve_with(panel_of(call_.all, s)).diagonal(x_);
+      if (!call_.diagonal.has(s)) return;
+      narrow_.has(s) ? narrow_.divide(s) : solve_with(panel_of(call_.all, s)).diagonal(x_);
     });
     meet();
   }
@@ -110,7 +118,13 @@ class solve_worker {
     meet();
     if (shared_.leaves > 0) add_changes();
     const supernode_range<I> panels = common(shared_panels(), call_.forward);
-    for (I s = panels.first; s <= panels.last; ++s) forward_together(panel_of(call_.all, s));
+    for (I s = panels.first; s <= panels.last; ++s) {
+      if (!narrow_.has(s)) {
+        forward_together(panel_of(call_.all, s));
+      } else if (rank_ == 0) {
+        narrow_.forward(s);
+      }
+    }
     meet();
   }
 
@@ -122,6 +136,10 @@ class solve_worker {
     const I first_outside = call_.all.first_column[shared_.first_shared - 1];
     const supernode_range<I> panels = common(call_.leaf(number), call_.forward);
     for (I s = panels.first; s <= panels.last; ++s) {
+      if (narrow_.has(s)) {
+        narrow_.forward(s, outside.values, first_outside);
+        continue;
+      }
       const panel<T, I> p = panel_of(call_.all, s);
       const panel_solve<T, I> solve = solve_with(p);
       solve.forward(x_, buffer_);
@@ -168,11 +186,18 @@ class solve_worker {
 
   void backward() {
     const supernode_range<I> panels = common(shared_panels(), call_.backward);
-    for (I s = panels.last; s >= panels.first; --s) backward_together(panel_of(call_.all, s));
+    for (I s = panels.last; s >= panels.first; --s) {
+      if (!narrow_.has(s)) {
+        backward_together(panel_of(call_.all, s));
+      } else if (rank_ == 0) {
+        narrow_.backward(s);
+      }
+    }
     meet();
     for (I k; (k = shared_.next_backward.fetch_add(1, std::memory_order_relaxed)) < shared_.leaves;) {
       const supernode_range<I> own = common(call_.leaf(k), call_.backward);
-      for (I s = own.last; s >= own.first; --s) solve_with(panel_of(call_.all, s)).backward(x_, buffer_);
+      for (I s = own.last; s >= own.first; --s)
+        narrow_.has(s) ? narrow_.backward(s) : solve_with(panel_of(call_.all, s)).backward(x_, buffer_);
     }
     meet();
   }
@@ -200,6 +225,7 @@ class solve_worker {
   shared_solve<T, I>& shared_;
   const solve_call<T, I>& call_;
   const columns_view<T>& x_;
+  narrow_panels<T, I> narrow_;
   T* buffer_;
   int rank_, size_;
 };

@@ -61,6 +61,18 @@ panel<T, I> panel_of(const factor<T, I>& all, I supernode) {
   return result;
 }
 
+// For those who look at all panels and want no more of them.
+struct panel_size {
+  position height, width;
+  position below() const { return height - width; }
+};
+template <class T, class I>
+panel_size size_of_panel(const factor<T, I>& all, I supernode) {
+  if (all.shape.scalar()) return {all.rows_of(supernode), all.first_column[supernode] - all.first_column[supernode - 1]};
+  const panel<T, I> p = panel_of(all, supernode);
+  return {p.height, p.width};
+}
+
 // do_(T, I) for each kind of factor. What many files do with factors is compiled once, in instances.cpp.
 #define NUQ_EACH_FACTOR(do_)                                                                              \
   do_(float, std::int32_t) do_(double, std::int32_t) do_(cfloat, std::int32_t) do_(cdouble, std::int32_t) \
