@@ -97,7 +97,7 @@ class refinement_run {
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
   static constexpr double fine_epsilon = std::numeric_limits<real_of<number>>::epsilon();  // and before
 
-  static constexpr double most_lost = 4;  // rounding errors of a solution that needs no correction
+  static constexpr double most_lost = 8;  // rounding errors of a solution that needs no correction
 
   bool allocate() {
     const std::int64_t length = n_ * columns_;
