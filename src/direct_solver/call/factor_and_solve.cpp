@@ -21,6 +21,7 @@ int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::i
   work.pivot_digits = call.pivot_digits;
   work.refuses_nan = call.refuses_nan;
   work.prints = call.prints_progress;
+  work.counts_operations = call.prints_times;
   const row_list<I> rows(call.changed_rows);
   const int result = work.run(call.values, call.changed_rows != nullptr ? &rows : nullptr);
   replaced_pivots = work.counts().replaced;

@@ -29,7 +29,7 @@ struct factor_call {
   T* work = nullptr;
   position work_length = 0;
   const I* stays = nullptr;               // for each panel, not 0: it is in the factor already; null: none
-  pivot_counts* panel_counts = nullptr;   // what each panel that is factored counts; null: not wanted
+  pivot_counts* panel_counts = nullptr;   // what each panel that is factored counts, 0 before; null: only all together
   const position* next_update = nullptr;  // for each panel, from where on its list is still to do; null: all of it
 
   // Where a panel stands, and whether a source in the update lists counts. Processes that have only some panels say otherwise,

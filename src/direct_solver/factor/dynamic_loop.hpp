@@ -24,9 +24,9 @@ class dynamic_loop {
       });
     }
     return factor_on_team(call_, threads, counts, [&](panel_worker<T, I>& worker, int, int size) {
-      for (std::int64_t k; (k = next.fetch_add(1, std::memory_order_relaxed)) < call_.all.count;) {
-        worker.run(size > 1 ? std::abs(call_.order_of_work[k]) : static_cast<I>(k + 1));
-      }
+      for (I s = 1; size == 1 && s <= call_.all.count; ++s) worker.run(s);
+      for (std::int64_t k; size > 1 && (k = next.fetch_add(1, std::memory_order_relaxed)) < call_.all.count;)
+        worker.run(std::abs(call_.order_of_work[k]));
     });
   }
 

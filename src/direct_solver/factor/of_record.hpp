@@ -36,7 +36,8 @@ class record_factorisation {
   }
 
   factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) {
-    return call(values, record_.scaling ? real_of<T>(1) : largest_size(values), pivoting_kind, prints);
+    const bool is_needed = !record_.scaling && !is_positive(record_.kind);  // positive pivots stay as they are
+    return call(values, is_needed ? largest_size(values) : real_of<T>(1), pivoting_kind, prints);
   }
   // `largest`: of all values, in size.
   factor_call<T, I> call(const T* values, real_of<T> largest, int pivoting_kind, bool prints) {

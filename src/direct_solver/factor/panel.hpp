@@ -25,13 +25,13 @@ class panel_worker {
     if (states_.gives_up(std::min(s, call_.schur.first_panel))) return states_.leave_out(s);
     if (call_.stays != nullptr && call_.stays[s - 1] != 0) return states_.finish(s);
     const auto target = call_.to_change(s);
-    map_rows(target.row_count, target.rows, map_);
     if (call_.entries.column_start != nullptr) assemble_panel(target);
     if (!update_and_factor(target, s)) return states_.leave_out(s);
     progress_.add(target.width * target.row_count);
     if (reports_ && !progress_.report()) states_.stop(s);
   }
 
+  // Of panels that don't count by themselves.
   const pivot_counts& counts() const { return counts_; }
 
  private:
@@ -64,16 +64,15 @@ class panel_worker {
   bool update_and_factor(const panel<T, I>& target, I s) {
     const schur_part<T, I>& schur = call_.schur;
     position next = call_.next_update != nullptr ? call_.next_update[s - 1] : call_.updates.begin(s);
+    if (next < call_.updates.start[s]) map_rows(target.row_count, target.rows, map_);
     if (s >= schur.first_panel) {
       if (!update(target, s, next, schur.first_panel)) return false;
       schur.store(target, call_.rules, call_.all.row_start[s - 1]);
       if (!schur.is_factored) return true;
     }
     if (!update(target, s, next, s)) return false;
-    pivot_counts counts;
+    pivot_counts& counts = call_.panel_counts != nullptr ? call_.panel_counts[s - 1] : counts_;
     const std::int64_t failed = factor_panel(target, call_.rules, call_.smallest_pivot, counts, work_);
-    counts_ += counts;
-    if (call_.panel_counts != nullptr) call_.panel_counts[s - 1] = counts;
     if (failed != 0) {
       states_.fail(s, call_.matrix_row(target, failed));
       return false;

@@ -87,10 +87,10 @@ class panel_states {
 // Tells the caller's handler and the screen how far the factorisation is. Only one thread reports, all count.
 class factor_progress {
  public:
-  // `done` and `percent`, 0 at first, are what all threads share.
+  // `done` and `percent`, 0 at first, are what all threads share. `is_alone`: there is only one.
   factor_progress(std::int64_t total, bool prints, std::int64_t& done, std::int32_t& percent,
-                  std::string_view stage = "Zarelo: factorization phase")
-      : total_(total), prints_(prints), done_(done), percent_(percent), stage_(stage) {}
+                  std::string_view stage = "Zarelo: factorization phase", bool is_alone = false)
+      : total_(total), prints_(prints), done_(done), percent_(percent), stage_(stage), is_alone_(is_alone) {}
 
   void open() const {
     if (prints_) print(-1, 0);
@@ -102,9 +102,21 @@ class factor_progress {
     percent_ = -1;
     return goes_on;
   }
-  void add(std::int64_t work) { std::atomic_ref(done_).fetch_add(work, std::memory_order_relaxed); }
-  // False: the handler wants to stop.
-  bool report() { return tell(percent_of(done(), 100)); }
+  void add(std::int64_t work) {
+    if (is_alone_) {
+      done_ += work;
+    } else {
+      std::atomic_ref(done_).fetch_add(work, std::memory_order_relaxed);
+    }
+  }
+  // False: the handler wants to stop. Small panels are done in less time than it takes to find a percentage.
+  bool report() {
+    const std::int64_t now = done();
+    if (now < next_growth_) return tell(percent_);
+    const std::int32_t percent = percent_of(now, 100);
+    next_growth_ = static_cast<std::int64_t>(static_cast<__int128>(total_) * (percent + 1) / 100);
+    return tell(percent);
+  }
   // For factors on disk, whose last panel isn't the end: the handler's answer counts only where the percentage has grown.
   bool report_growth() {
     const std::int32_t before = percent_, percent = percent_of(done() - 1, 99);
@@ -136,6 +148,8 @@ class factor_progress {
   std::int64_t& done_;
   std::int32_t& percent_;
   std::string_view stage_;  // of a literal, which ends with a zero
+  bool is_alone_;
+  std::int64_t next_growth_ = 0;  // of the percentage: not before so much work is done
 };
 
 }  // namespace nuq::solver

@@ -39,6 +39,7 @@ class refactorisation {
   std::int64_t pivot_digits = 0;
   bool refuses_nan = false;
   bool prints = false;
+  bool counts_operations = false;
 
   // A status. Without `rows`, or without a factor to begin with, all of them count as changed.
   int run(const T* values, const row_list<I>* rows) {
@@ -64,17 +65,23 @@ class refactorisation {
     } else if (!keep(values)) {
       return status::stopped;
     }
+    for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
+      if (!stays || stays[s] == 0) set_.counts[s] = {};
     call.stays = stays.data();
     call.panel_counts = set_.counts.data();
-    const panel_work work_to_do = work_of(record_, stays.data());
-    call.total_work = work_to_do.entries;
-    operations_ = work_to_do.operations;
+    if (stays || counts_operations) {
+      const panel_work work_to_do = work_of(record_, stays.data());
+      call.total_work = work_to_do.entries;
+      operations_ = work_to_do.operations;
+    }
     set_.smallest_pivot = call.smallest_pivot;
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
-    return finish(result);
+    for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
+      if (!stays || stays[s] == 0) counts_ += set_.counts[s];
+    return finish(result, static_cast<bool>(stays));
   }
 
-  // What the panels of this call counted, and what they took.
+  // What the panels of this call counted, and what they took, if it was wanted.
   const pivot_counts& counts() const { return counts_; }
   double operations() const { return operations_; }
 
@@ -95,9 +102,9 @@ class refactorisation {
   }
 
   // After a failure some panels haven't counted.
-  int finish(std::int64_t result) {
+  int finish(std::int64_t result, bool some_stay) {
     pivot_counts all = counts_;
-    if (result == status::done && set_.counts) {
+    if (result == status::done && some_stay) {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }

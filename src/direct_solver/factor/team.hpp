@@ -9,6 +9,7 @@ namespace nuq::solver {
 // Of `threads`, how many a factorisation pays for. `size`: scalars behind a row; `bytes`: of a number.
 template <class I>
 int paying_threads_for(const supernodes<I>& all, double size, double bytes, int threads) {
+  if (threads <= 1) return paying_threads(threads, 0, 0);
   double operations = 0, values = 0;
   for (I s = 1; s <= all.count; ++s) {
     const double rows = static_cast<double>(all.rows_of(s));
@@ -31,9 +32,10 @@ std::int64_t factor_on_team(const factor_call<T, I>& call, int threads, pivot_co
   panel_states<I> states(call.done);
   std::int64_t work_done = 0;
   std::int32_t percent = 0;
-  factor_progress progress(call.total_work, call.prints, work_done, percent);
+  threads = paying_threads_for(call, threads);
+  factor_progress progress(call.total_work, call.prints, work_done, percent, "Zarelo: factorization phase", threads <= 1);
   progress.open();
-  run_team(paying_threads_for(call, threads), [&](int rank, int size) {
+  run_team(threads, [&](int rank, int size) {
     panel_worker<T, I> worker(call, states, progress, rank == 0, rank);
     take_panels(worker, rank, size);
     counts.add_of_thread(worker.counts());

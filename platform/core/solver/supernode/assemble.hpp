@@ -58,6 +58,7 @@ class assembly {
 
   void run(I first, I last) const {
     clear_columns(to_, first, last);
+    if (size_ == 1 && from_.scaling == nullptr) return copy_numbers(first, last);
     for (I column = first; column <= last; ++column) {
       for (I k = map_.column_start[column - 1] - 1; k < map_.column_start[column] - 1; ++k) {
         write_l(column, k, entry_place<T>(to_.values, to_.column_start, column, map_.target[k], size_));
@@ -67,6 +68,17 @@ class assembly {
         write_u(k, entry_place<T>(to_.u_values, to_.u_column_start, column, map_.u_target[k], size_));
       }
     }
+  }
+
+  // Without blocks and scale factors an entry's target is its place.
+  void copy_numbers(I first, I last) const {
+    for (I k = map_.column_start[first - 1] - 1; k < map_.column_start[last] - 1; ++k) {
+      const T value = from_.values[map_.source[k] - 1];
+      to_.values[std::abs(map_.target[k]) - 1] = map_.target[k] < 0 ? mirrored(value) : value;
+    }
+    if (!rules_.unsymmetric) return;
+    for (I k = map_.u_column_start[first - 1] - 1; k < map_.u_column_start[last] - 1; ++k)
+      to_.u_values[map_.u_target[k] - 1] = from_.values[map_.u_source[k] - 1];
   }
 
   // All entries as the factor takes them, in the order of the map: another process then needs only their targets.

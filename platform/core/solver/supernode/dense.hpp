@@ -86,6 +86,7 @@ void solve_few(bool from_left, bool is_lower, const char* op, bool has_ones, ind
       for (index_t i = 0; i < m && !has_ones; ++i) own[i] *= inverse;
       for (index_t l = begin; l < end; ++l) {
         const T factor = at(k, l);
+        if (factor == T(0)) continue;
         for (index_t i = 0; i < m; ++i) b[l * ldb + i] -= own[i] * factor;
       }
     }

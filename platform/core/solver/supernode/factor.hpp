@@ -70,15 +70,16 @@ class panel_factorisation {
       T* const own = p_.values + k * ld;
       const real_of<T> pivot = std::real(own[k]);
       if (!(pivot > 0)) return k + 1;
-      const real_of<T> root = std::sqrt(pivot), inverse = 1 / root;
-      own[k] = root;
-      for (index_t i = k + 1; i < ld; ++i) own[i] *= inverse;
+      // The next pivot waits for one division this way, and not for the root as well.
+      const real_of<T> share = 1 / pivot, root = std::sqrt(pivot), inverse = 1 / root;
       for (index_t j = k + 1; j < n; ++j) {
-        const T factor = conjugate(own[j]);
-        if (factor == T(0)) continue;
+        if (own[j] == T(0)) continue;
+        const T factor = conjugate(own[j]) * share;
         T* const column = p_.values + j * ld;
         for (index_t i = j; i < ld; ++i) column[i] -= own[i] * factor;
       }
+      own[k] = root;
+      for (index_t i = k + 1; i < ld; ++i) own[i] *= inverse;
     }
     return 0;
   }
@@ -101,13 +102,21 @@ class panel_factorisation {
 
   void lu(bool exchanges_columns) {
     const index_t n = p_.width, ld = p_.height, below = p_.below();
+    if (n == 1) {
+      *p_.pivots = *p_.column_pivots = 1;
+      return take_lu_pivot(ld, p_.values, ld, 0, smallest_, counts_);
+    }
+    constexpr index_t few = 1 << 13;
+    const bool goes_by_columns = !exchanges_columns && n <= lu_group && n * n * below <= few;
     if (exchanges_columns) {
       factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
     } else {
-      factor_lu(n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
+      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
     }
-    exchange_columns(false, below, n, below_, ld, p_.column_pivots);
-    dense::solve("R", "U", "N", "N", below, n, p_.values, ld, below_, ld);
+    if (!goes_by_columns) {
+      exchange_columns(false, below, n, below_, ld, p_.column_pivots);
+      dense::solve("R", "U", "N", "N", below, n, p_.values, ld, below_, ld);
+    }
     exchange_columns(false, below, n, p_.u_values, below, p_.pivots);
     dense::solve("R", "L", "T", "U", below, n, p_.values, ld, p_.u_values, below);
   }

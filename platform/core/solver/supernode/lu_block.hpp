@@ -27,6 +27,7 @@ void eliminate(index_t n, T* a, index_t ld, index_t k, index_t end) {
   for (index_t j = k + 1; j < end; ++j) {
     T* column = a + j * ld;
     const T factor = column[k];
+    if (factor == T(0)) continue;
     for (index_t i = k + 1; i < n; ++i) column[i] -= multipliers[i] * factor;
   }
 }
@@ -50,21 +51,22 @@ lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t beg
 }
 
 template <class T, class I>
-void exchange(index_t n, T* a, index_t ld, index_t k, const lu_place<T>& pivot, I* rows, I* columns) {
+void exchange(index_t n, index_t height, T* a, index_t ld, index_t k, const lu_place<T>& pivot, I* rows, I* columns) {
   rows[k] = static_cast<I>(pivot.row + 1);
   columns[k] = static_cast<I>(pivot.column + 1);
   if (pivot.row != k) dense::swap_rows(n, a + k, a + pivot.row, ld);
-  if (pivot.column != k) dense::swap_columns(n, a + k * ld, a + pivot.column * ld);
+  if (pivot.column != k) dense::swap_columns(height, a + k * ld, a + pivot.column * ld);
 }
 
 // Exchanges rows, and columns only where one has too small a pivot: it waits for what the others do to it. What is small to the
-// end comes last, where its replacement changes nothing else in the block.
+// end comes last, where its replacement changes nothing else in the block. Of a block with a single group, rows below it may
+// take part: up to `height`.
+constexpr index_t lu_group = 16;
 template <class T, class I>
-void factor_lu(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
-  constexpr index_t group = 16;
+void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
   bool all_small = false;
   for (index_t start = 0, end; start < n; start = end) {
-    const index_t behind = std::min(start + group, n);  // columns that the group hasn't changed yet
+    const index_t behind = std::min(start + lu_group, n);  // columns that the group hasn't changed yet
     end = behind;
     for (index_t k = start; k < end; ++k) {
       lu_place<T> pivot = largest_in(n, a, ld, k, k, k + 1);
@@ -79,10 +81,11 @@ void factor_lu(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smal
         }
         all_small = pivot.size <= smallest;
       }
-      exchange(n, a, ld, k, pivot, rows, columns);
-      take_lu_pivot(n, a, ld, k, smallest, counts);
-      eliminate(n, a, ld, k, end);
+      exchange(n, height, a, ld, k, pivot, rows, columns);
+      take_lu_pivot(height, a, ld, k, smallest, counts);
+      eliminate(height, a, ld, k, end);
     }
+    if (end == n) break;
     T* right = a + behind * ld;
     dense::solve("L", "L", "N", "U", end - start, n - behind, a + start * ld + start, ld, right + start, ld);
     dense::multiply("N", "N", n - end, n - behind, end - start, T(-1), a + start * ld + end, ld, right + start, ld, T(1),
@@ -94,7 +97,7 @@ void factor_lu(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smal
 template <class T, class I>
 void factor_lu_completely(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
   for (index_t k = 0; k < n; ++k) {
-    exchange(n, a, ld, k, largest_in(n, a, ld, k, k, n), rows, columns);
+    exchange(n, n, a, ld, k, largest_in(n, a, ld, k, k, n), rows, columns);
     take_lu_pivot(n, a, ld, k, smallest, counts);
     eliminate(n, a, ld, k, n);
   }

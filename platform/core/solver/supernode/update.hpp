@@ -53,7 +53,7 @@ class panel_update {
     const position u_height = source_.below();
     const T* u = source_.u_values + (skipped_ + u_height - source_.height);
     subtract_l(u, u_height, "T");
-    if (height_ > inside_) subtract_u(u + inside_, u_height, own);
+    if (height_ > inside_) subtract_u(u, u_height, own);
   }
 
  private:
@@ -62,6 +62,7 @@ class panel_update {
   void subtract_l(const T* right, position ldr, const char* op) {
     const T* left = source_.values + skipped_;
     const position ld = source_.height, width = source_.width;
+    if (has_few_numbers()) return subtract_few(left, ld, 0, right, ldr, *op == 'C', target_.values, target_.height);
     if (together_ || !shape_.scalar()) {
       T* to = together_ ? target_.values + places_[0] * target_.height + places_[0] : buffer_;
       const position ldt = together_ ? target_.height : height_;
@@ -84,12 +85,34 @@ class panel_update {
 
   void subtract_u(const T* u, position ldu, const T* l) {
     const position rows = height_ - inside_, ld = target_.below();
+    if (has_few_numbers())
+      return subtract_few(u, ldu, columns_, l, source_.height, false, target_.u_values - target_.width, ld);
+    u += inside_;
     if (together_) {
       T* to = target_.u_values + places_[0] * ld + (places_[columns_] - target_.width);
       return dense::multiply("N", "T", rows, inside_, source_.width, T(-1), u, ldu, l, source_.height, T(1), to, ld);
     }
     dense::multiply("N", "T", rows, inside_, source_.width, T(1), u, ldu, l, source_.height, T(0), buffer_, rows);
     spread(buffer_, rows, 0, columns_, columns_, target_.u_values, ld, target_.width);
+  }
+
+  // Most updates in a sparse factor: kernels would take longer to call than to work, and many of these numbers are zeros, which
+  // came where supernodes were joined.
+  bool has_few_numbers() const {
+    constexpr position few = 256;
+    return shape_.scalar() && (source_.width * count_ * columns_ <= few || (source_.width == 1 && !together_));
+  }
+  // The update's rows from `first` on, of a symmetric matrix those from the diagonal on.
+  void subtract_few(const T* left, position ldl, I first, const T* right, position ldr, bool conjugates, T* to,
+                    position ldt) const {
+    for (I j = 0; j < columns_; ++j) {
+      T* const column = to + places_[j] * ldt;
+      for (position k = 0; k < source_.width; ++k) {
+        const T factor = conjugates ? conjugate(right[k * ldr + j]) : right[k * ldr + j];
+        if (factor == T(0)) continue;
+        for (I i = rules_.unsymmetric ? first : j; i < count_; ++i) column[places_[i]] -= left[k * ldl + i] * factor;
+      }
+    }
   }
 
   // from: `ld` scalar rows, those of the update's blocks from `first` on, of columns `begin` to `end`. Places in the target
