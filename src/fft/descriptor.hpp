@@ -64,8 +64,16 @@ template <class Function>
 struct dft_functions {
   Function* functions[4];
   template <class R>
+  static constexpr int place(bool backward) {
+    return (sizeof(R) == sizeof(double) ? 2 : 0) + (backward ? 0 : 1);
+  }
+  template <class R>
   Function*& of(bool backward) {
-    return functions[(sizeof(R) == sizeof(double) ? 2 : 0) + (backward ? 0 : 1)];
+    return functions[place<R>(backward)];
+  }
+  template <class R>
+  Function* of(bool backward) const {
+    return functions[place<R>(backward)];
   }
 };
 

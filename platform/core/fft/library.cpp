@@ -197,9 +197,10 @@ struct nuq_dft_transform {
                                               : descriptor.compute.of<double>(backward);
   }
 
-  int compute(bool backward, void* input, void* output) {
-    dfti_descriptor* const sides = backward ? back.data() : &descriptor;
-    if (at_once[backward]) return at_once[backward](input, output, sides);
+  dfti_descriptor* sides_of(bool backward) { return backward ? back.data() : &descriptor; }
+  // For what isn't made at once.
+  [[gnu::noinline]] int compute(bool backward, void* input, void* output) {
+    dfti_descriptor* const sides = sides_of(backward);
     const int threads = is_small ? 1 : paying_threads();
     // A long line's matrix is there already: one thread doesn't need another one.
     constexpr index_t long_line = 1 << 21;
@@ -281,10 +282,12 @@ int64_t create(nuq_dft_handle* handle, int precision, int domain, int64_t rank, 
   return 0;
 }
 
-int64_t compute(nuq_dft_handle handle, bool backward, void* input, va_list rest) {
+int64_t compute(nuq_dft_handle handle, bool backward, void* input, void* output) {
   if (!handle || !handle->is_committed) return NUQ_DFT_NOT_COMMITTED;
-  void* const output = handle->is_in_place() ? input : va_arg(rest, void*);
-  return input && output ? handle->compute(backward, input, output) : NUQ_DFT_NO_ARRAY;
+  if (handle->is_in_place()) output = input;
+  if (!input || !output) return NUQ_DFT_NO_ARRAY;
+  const auto at_once = handle->at_once[backward];
+  return at_once ? at_once(input, output, handle->sides_of(backward)) : handle->compute(backward, input, output);
 }
 
 bool is_one_of(int value, std::initializer_list<int> allowed) {
@@ -364,20 +367,12 @@ int64_t DftCommitDescriptor(nuq_dft_handle handle) {
   return handle->commit();
 }
 
-int64_t DftComputeForward(nuq_dft_handle handle, void* input, ...) {
-  va_list rest;
-  va_start(rest, input);
-  const int64_t status = compute(handle, false, input, rest);
-  va_end(rest);
-  return status;
-}
-int64_t DftComputeBackward(nuq_dft_handle handle, void* input, ...) {
-  va_list rest;
-  va_start(rest, input);
-  const int64_t status = compute(handle, true, input, rest);
-  va_end(rest);
-  return status;
-}
+// Callers see a variable argument. On this processor it comes in the same register as a third one, which means nothing if there
+// is none; to set up a list of arguments takes as long as a short transform.
+NUQ_VISIBLE int64_t compute_forward(nuq_dft_handle handle, void* input, void* output) asm("DftComputeForward");
+NUQ_VISIBLE int64_t compute_backward(nuq_dft_handle handle, void* input, void* output) asm("DftComputeBackward");
+int64_t compute_forward(nuq_dft_handle handle, void* input, void* output) { return compute(handle, false, input, output); }
+int64_t compute_backward(nuq_dft_handle handle, void* input, void* output) { return compute(handle, true, input, output); }
 
 int64_t DftFreeDescriptor(nuq_dft_handle* handle) {
   if (!handle) return NUQ_DFT_WRONG_SETTING;

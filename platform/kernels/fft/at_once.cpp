@@ -11,9 +11,6 @@
 namespace nuq::fft {
 namespace {
 
-// In place the second address may be anything.
-void* target(void* input, void* output, const dfti_descriptor* d) { return d->placement == dft::in_place ? input : output; }
-
 template <class R>
 place<R> input_place(void* input, const dfti_descriptor* d) {
   return complex_place<R>(input, d->input_stride, d->input_distance);
@@ -27,12 +24,6 @@ template <class R, bool backward>
 int short_lines(void* input, void* output, dfti_descriptor* d) {
   transform_short_lines(static_cast<int>(d->length), input_place<R>(input, d), output_place<R>(input, output, d), d->transforms,
                         backward, d->scale<R>(backward));
-  return 0;
-}
-template <class R, bool backward>
-int one_short_line(void* input, void* output, dfti_descriptor* d) {
-  transform_one_short_line(static_cast<int>(d->length), static_cast<const R*>(input), static_cast<R*>(target(input, output, d)),
-                           backward, d->scale<R>(backward));
   return 0;
 }
 template <class R, bool backward>
@@ -83,14 +74,6 @@ int one_real_line(void* input, void* output, dfti_descriptor* d) {
     elements[0] = re + im;
     elements[half] = re - im;
   }
-  return 0;
-}
-
-template <class R, bool backward>
-int direct_reals(void* input, void* output, dfti_descriptor* d) {
-  transform_direct_reals(static_cast<int>(d->length), static_cast<const R*>(input), d->input_distance * (backward ? 2 : 1),
-                         static_cast<R*>(target(input, output, d)), d->output_distance * (backward ? 1 : 2), d->transforms,
-                         backward, d->scale<R>(backward));
   return 0;
 }
 
@@ -215,7 +198,7 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
     if (follow_each_other && has_sums<R>(d->length) && d->transforms < many_lines)
       choose(summed_lines<R, false>, summed_lines<R, true>);
     else if (follow_each_other && is_one_of(d->length, shortest_lengths()) && d->transforms == 1)
-      choose(one_short_line<R, false>, one_short_line<R, true>);
+      choose(one_short_line.of<R>(false), one_short_line.of<R>(true));
     else if (is_short(d->length))
       choose(short_lines<R, false>, short_lines<R, true>);
     else if (follow_each_other && is_quartered(d->length))
@@ -225,7 +208,7 @@ void choose_function(dfti_descriptor* d, bool has_reals) {
     return;
   }
   if (d->storage != dft::complex_storage || !follow_each_other) return;
-  if (go_directly(d->length, d->transforms)) return choose(direct_reals<R, false>, direct_reals<R, true>);
+  if (go_directly(d->length, d->transforms)) return choose(direct_lines.of<R>(false), direct_lines.of<R>(true));
   if (go_by_sums(d->length, d->transforms)) return choose(summed_reals<R, false>, summed_reals<R, true>);
   if (d->transforms != 1 || d->length % 2 != 0) return;
   if (is_quartered(d->length / 2))

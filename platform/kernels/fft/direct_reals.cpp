@@ -1,5 +1,6 @@
 #include <bit>
 
+#include "platform/kernels/fft/at_once.hpp"
 #include "platform/kernels/fft/pairs.hpp"
 #include "platform/kernels/fft/sums.hpp"
 
@@ -133,9 +134,27 @@ NUQ_INLINE_IN_CLONES void transform_columns(const R* from, index_t from_step, R*
       }                                                                                                                     \
     });                                                                                                                     \
   }
+#define NUQ_DIRECT_LINES(name, R, backward)                                                                              \
+  NUQ_PROCESSOR_CLONES int name(void* input, void* output, dfti_descriptor* d) {                                         \
+    const R* from = static_cast<const R*>(input);                                                                        \
+    R* to = static_cast<R*>(target(input, output, d));                                                                   \
+    const index_t from_line = d->input_distance * (backward ? 2 : 1), to_line = d->output_distance * (backward ? 1 : 2); \
+    with_constant(static_cast<int>(d->length), direct_lengths(), [&](auto n) __attribute__((always_inline)) {            \
+      for (index_t l = 0; l < d->transforms; ++l, from += from_line, to += to_line)                                      \
+        transform_line<n, backward>(from, to, d->scale<R>(backward));                                                    \
+    });                                                                                                                  \
+    return 0;                                                                                                            \
+  }
+NUQ_DIRECT_LINES(direct_lines_forward_32, float, false)
+NUQ_DIRECT_LINES(direct_lines_backward_32, float, true)
+NUQ_DIRECT_LINES(direct_lines_forward, double, false)
+NUQ_DIRECT_LINES(direct_lines_backward, double, true)
 NUQ_DIRECT_COLUMNS(float)
 NUQ_DIRECT_COLUMNS(double)
 NUQ_DIRECT_REALS(float)
 NUQ_DIRECT_REALS(double)
+
+const dft_functions<dft_whole_fn> direct_lines{
+    {direct_lines_backward_32, direct_lines_forward_32, direct_lines_backward, direct_lines_forward}};
 
 }  // namespace nuq::fft

@@ -1,3 +1,4 @@
+#include "platform/kernels/fft/at_once.hpp"
 #include "platform/kernels/fft/pairs.hpp"
 #include "platform/kernels/fft/sums.hpp"
 
@@ -19,12 +20,21 @@ NUQ_INLINE_IN_CLONES void transform_line(const R* from, R* to, bool backward, R 
 
 }  // namespace
 
-#define NUQ_ONE_SHORT_LINE(R)                                                                                    \
-  NUQ_PROCESSOR_CLONES void transform_one_short_line(int length, const R* from, R* to, bool backward, R scale) { \
-    with_constant(length, shortest_lengths(),                                                                    \
-                  [&](auto n) __attribute__((always_inline)) { transform_line<n>(from, to, backward, scale); }); \
+#define NUQ_ONE_SHORT_LINE(name, R, backward)                                                                   \
+  NUQ_PROCESSOR_CLONES int name(void* input, void* output, dfti_descriptor* d) {                                \
+    const R* const from = static_cast<const R*>(input);                                                         \
+    R* const to = static_cast<R*>(target(input, output, d));                                                    \
+    with_constant(static_cast<int>(d->length), shortest_lengths(), [&](auto n) __attribute__((always_inline)) { \
+      transform_line<n>(from, to, backward, d->scale<R>(backward));                                             \
+    });                                                                                                         \
+    return 0;                                                                                                   \
   }
-NUQ_ONE_SHORT_LINE(float)
-NUQ_ONE_SHORT_LINE(double)
+NUQ_ONE_SHORT_LINE(one_short_line_forward_32, float, false)
+NUQ_ONE_SHORT_LINE(one_short_line_backward_32, float, true)
+NUQ_ONE_SHORT_LINE(one_short_line_forward, double, false)
+NUQ_ONE_SHORT_LINE(one_short_line_backward, double, true)
+
+const dft_functions<dft_whole_fn> one_short_line{
+    {one_short_line_backward_32, one_short_line_forward_32, one_short_line_backward, one_short_line_forward}};
 
 }  // namespace nuq::fft

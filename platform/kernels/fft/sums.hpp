@@ -43,7 +43,7 @@ constexpr bool go_by_sums(index_t reals, index_t lines) {
 }
 template <class R>
 constexpr bool has_sums(index_t length) {
-  return length >= std::max(9, width<R>) && length <= 64 && (length <= 27 || length == 30 || has_large_prime(length));
+  return length >= std::max(13, width<R>) && length <= 64 && (length <= 27 || length == 30 || has_large_prime(length));
 }
 
 // Elements follow each other, except in columns; lines begin so many numbers apart.
@@ -52,7 +52,6 @@ constexpr bool has_sums(index_t length) {
                               bool backward, R scale);                                                                    \
   void transform_direct_columns(int length, const R* from, index_t from_step, R* to, index_t to_step, index_t lines,      \
                                 bool backward, R scale);                                                                  \
-  void transform_one_short_line(int length, const R* from, R* to, bool backward, R scale);                                \
   void sum_reals(const R* table, index_t length, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, \
                  bool backward, R scale);                                                                                 \
   void sum_lines(const R* table, index_t length, const R* from, index_t from_line, R* to, index_t to_line, index_t lines, \
