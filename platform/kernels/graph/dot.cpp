@@ -43,71 +43,80 @@ struct masked_entries {
   }
 };
 
-// Returns how many entries leave. Not inlined: all kernels share it. `end` is that of the columns of all rows to come.
+// Rows of A are multiplied with columns of B. The three functions answer with how many entries leave; `end` is that of the
+// columns of all rows to come.
 template <class T, class P, class I, class V>
-[[gnu::noinline]] count masked_row(const line<I, V>& row, const compressed<P, I, V>& b, count length, I* columns, const I* end,
-                                   T* results, bool mask_counts, int asked) {
-  if (length == 0) return 0;
-  const masked_entries<T, I> c{columns, results, has_mark(asked), mask_counts};
-  count marked = 0;
-  if (row.length <= few_entries<I>::most) {
-    const few_entries<I> few(row.indices, row.length);
-    const P first_end = static_cast<P>(b.starts[0] + few.most);
-    for (count j = 0; j < length; ++j) {
-      fetch_lines(b.starts, b.indices, columns + j, end);
-      count common = 0;
-      if (c.allowed(j)) {
-        const line<I, V> other = b[columns[j]];
-        const bool fits = other.length <= few.most && b.starts[columns[j] + 1] >= first_end;
-        if (fits) common = few.count_common(other.indices + other.length, other.length);
-        if (!fits || (common != 0 && (row.values || other.values))) {
-          const dot_product<T> product = spread_line<T, I, V>(row, length, long_lines_ascend(asked)) * other;
-          marked += c.store(j, product.sum, product.found);
-          continue;
-        }
-      }
-      marked += c.store(j, static_cast<T>(common), common != 0);
+struct masked_product {
+  compressed<P, I, V> a, b;
+  bool mask_counts;
+  int asked;
+
+  // The result's entries from row `first` on. Not inlined: all kernels share it.
+  [[gnu::noinline]] count rows(count first, count last, const P* c_starts, I* columns, T* results) const {
+    const I* const end = columns + (c_starts[last] - c_starts[first]);
+    count marked = 0;
+    for (count row = first; row < last; ++row) {
+      const count length = c_starts[row + 1] - c_starts[row];
+      if (length == 0) continue;
+      const masked_entries<T, I> c{columns, results, has_mark(asked), mask_counts};
+      const line<I, V> own = a[row];
+      marked += own.length <= few_entries<I>::most ? few_row(own, length, end, c) : long_row(own, length, end, c);
+      columns += length;
+      results += length;
     }
     return marked;
   }
-  spread_line<T, I, V> a(row, length, long_lines_ascend(asked));
-  for (count j = 0; j < length; ++j) {
-    fetch_lines(b.starts, b.indices, columns + j, end);
-    const dot_product<T> product = c.allowed(j) ? a * b[columns[j]] : dot_product<T>{};
-    marked += c.store(j, product.sum, product.found);
+
+ private:
+  count few_row(const line<I, V>& row, count length, const I* end, const masked_entries<T, I>& c) const {
+    const few_entries<I> few(row.indices, row.length);
+    const P first_end = static_cast<P>(b.starts[0] + few.most);
+    count marked = 0;
+    for (count j = 0; j < length; ++j) {
+      fetch_lines(b.starts, b.indices, c.columns + j, end);
+      dot_product<T> product{};
+      if (c.allowed(j)) {
+        const P other_end = b.starts[c.columns[j] + 1], other_length = other_end - b.starts[c.columns[j]];
+        const bool fits = other_length <= few.most && other_end >= first_end;
+        const count common = fits ? few.count_common(b.indices + other_end, other_length) : 0;
+        product = {static_cast<T>(common), common != 0};
+        if (!fits || (common != 0 && (row.values || b.values))) product = multiply(row, b[c.columns[j]], length);
+      }
+      marked += c.store(j, product.sum, product.found);
+    }
+    return marked;
   }
-  return marked;
-}
+  // Apart from the loops of short rows, which need all registers.
+  [[gnu::noinline]] dot_product<T> multiply(const line<I, V>& row, const line<I, V>& other, count length) const {
+    return spread_line<T, I, V>(row, length, long_lines_ascend(asked)) * other;
+  }
+  [[gnu::noinline]] count long_row(const line<I, V>& row, count length, const I* end, const masked_entries<T, I>& c) const {
+    spread_line<T, I, V> spread(row, length, long_lines_ascend(asked));
+    count marked = 0;
+    for (count j = 0; j < length; ++j) {
+      fetch_lines(b.starts, b.indices, c.columns + j, end);
+      const dot_product<T> product = c.allowed(j) ? spread * b[c.columns[j]] : dot_product<T>{};
+      marked += c.store(j, product.sum, product.found);
+    }
+    return marked;
+  }
+};
 
 template <class T, class P, class I, class V>
 count any_mask(count first, count last, const void* mask, const P* a_starts, const I* a_columns, const V* a, const P* b_starts,
                const I* b_rows, const V* b, const P* c_starts, I* c_columns, T* c, int mark) {
-  const compressed<P, I, V> rows{a_starts, a_columns, a}, columns{b_starts, b_rows, b};
-  count marked = 0;
   if (first == last) spread_entries<T, I>::of_this_thread().give_back();
-  for (count row = first; row < last; ++row) {
-    const P start = c_starts[row];
-    marked += masked_row(rows[row], columns, c_starts[row + 1] - start, c_columns + start, c_columns + c_starts[last],
-                         c + start, mask != nullptr, mark);
-  }
-  return marked;
+  const masked_product<T, P, I, V> product{{a_starts, a_columns, a}, {b_starts, b_rows, b}, mask != nullptr, mark};
+  return product.rows(first, last, c_starts, c_columns + c_starts[first], c + c_starts[first]);
 }
 
 // The mask is A: its rows are as long as the result's.
 template <class T, bool mask_counts, class P, class I, class V>
 count own_mask(I first, I last, const P* a_starts, const I* a_columns, const V* a, const P* b_starts, const I* b_rows,
                const V* b, I* c_columns, T* c, int mark) {
-  const compressed<P, I, V> rows{a_starts, a_columns, a}, columns{b_starts, b_rows, b};
-  count marked = 0;
   if (first == last) spread_entries<T, I>::of_this_thread().give_back();
-  const I* const end = c_columns + (a_starts[last] - a_starts[first]);
-  for (I row = first; row < last; ++row) {
-    const line<I, V> own = rows[row];
-    marked += masked_row(own, columns, own.length, c_columns, end, c, mask_counts, mark);
-    c_columns += own.length;
-    c += own.length;
-  }
-  return marked;
+  const masked_product<T, P, I, V> product{{a_starts, a_columns, a}, {b_starts, b_rows, b}, mask_counts, mark};
+  return product.rows(first, last, a_starts, c_columns, c);
 }
 
 #define NUQ_ANY_MASK(name, T, p, i, v)                                                  \
