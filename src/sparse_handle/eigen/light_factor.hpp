@@ -81,6 +81,7 @@ class light_factor {
       const T* const column = p.values + j * p.height;
       std::int32_t end = start_[first + j];
       for (std::int32_t i = j + 1; i < p.height; ++i) {
+        if (column[i] == T{}) continue;  // panels are filled up with zeros
         places_[end] = i < width ? first + i : place_of[p.rows[i] - 1];
         values_[end++] = column[i];
       }
