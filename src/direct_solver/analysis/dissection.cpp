@@ -103,7 +103,7 @@ bool dissection<I>::cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right
   const auto where = make_work<side>(g.count);
   const auto number = make_work<I>(g.count);
   const std::uint64_t seed = static_cast<std::uint64_t>(part.end) << 32 ^ g.count;
-  separator_search<I> search(heavier_share_, cuts_, seed);
+  separator_search<I> search(heavier_share_, cuts_, part.through_edges, seed);
   if (!where || !number || !search.run(g, where.get(), [&](auto... work) { share(work...); })) return false;
 
   I end = part.end;
@@ -112,6 +112,7 @@ bool dissection<I>::cut(subgraph<I>& part, subgraph<I>& left, subgraph<I>& right
   if (!split(g, where.get(), number.get(), left.vertices, right.vertices)) return false;
   if (&part != &top_) g = {};
 
+  left.through_edges = right.through_edges = search.through_edges();
   const auto [leaf, leaves, separator] = part.place;
   const I half = leaves / 2;
   if (separator > 0 && half > 0) record(separator + 1, end, part.end - 1);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "platform/core/solver/ordering/graph.hpp"
 #include "threading/paying_threads.hpp"
@@ -39,7 +40,8 @@ struct subgraph {
   graph<I> vertices;
   I end;  // one past its last position
   tree_place<I> place;
-  subgraph* next = nullptr;  // among those that wait for a thread
+  std::optional<bool> through_edges = std::nullopt;  // the better kind of cut, if a larger part has told it
+  subgraph* next = nullptr;                          // among those that wait for a thread
 };
 
 // Steps of one thread's work that others may take. The dissection's lock guards them.

@@ -199,9 +199,9 @@ class edge_cut : public refinement<I, edge_cut<I>> {
     this->state_[v] = this->queued;
   }
   void move(I v, int to) {
+    this->cost_ -= this->to_[to].gain(v);
     this->to_[to].remove(v);
     this->state_[v] = this->moved;
-    this->cost_ -= this->to_[to].gain(v);
     this->put(v, to);
     for (I p = this->graph_->start[v]; p < this->graph_->start[v + 1]; ++p) {
       const I u = this->graph_->neighbour[p], edge = this->edge_weight(p);

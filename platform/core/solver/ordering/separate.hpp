@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <limits>
+#include <optional>
 #include <tuple>
 #include <type_traits>
 
@@ -21,12 +22,14 @@ namespace nuq::solver::ordering {
 // There are two kinds of cut: one through few edges, which becomes a separator at the end, and one that is a separator all
 // along. On grids whose points have few neighbours the second finds slanted planes, which leave better parts; elsewhere the
 // weights of merged vertices mislead it, and the first is up to a third lighter. After two tries with both, only the better
-// kind goes on. Tries don't need each other's results, so that several threads may make them.
+// kind goes on, also where the halves are cut. Tries don't need each other's results, so that several threads may make them.
 template <class I>
 class separator_search {
  public:
-  // The heavier side has at most that share of the weight. More cuts are tried if `effort` is above 1.
-  separator_search(double share, int effort, std::uint64_t seed) : share_(share), effort_(effort), random_(seed) {}
+  // The heavier side has at most that share of the weight. More cuts are tried if `effort` is above 1. through_edges: the
+  // better kind, if it is known.
+  separator_search(double share, int effort, std::optional<bool> through_edges, std::uint64_t seed)
+      : share_(share), effort_(effort), through_edges_(through_edges), random_(seed) {}
 
   // `where` gets the side of each vertex. share(count, members, step) calls step(member, k) for each k below `count`; calls at
   // the same time have different members. False: no memory.
@@ -47,7 +50,8 @@ class separator_search {
     if (!coarsen(g, static_cast<I>(0.015 * total))) return false;
 
     // The first separators of a dissection decide most of the fill.
-    const int tries = g.count < 6000 ? 1 : 8 * effort_, with_both = std::min(tries, 2);
+    const int tries = g.count < 6000 ? 1 : (g.count < 16'000 ? 4 : 8) * effort_;
+    const int with_both = through_edges_ ? 0 : std::min(tries, 2);
     // Together the members' memory stays small beside the factor.
     const int members = tries == 1 ? 1 : std::clamp(static_cast<int>(64e6 / g.count), 1, most_members);
     std::atomic<bool> complete{true};
@@ -56,13 +60,17 @@ class separator_search {
         if (!try_once(g, members_[member], first + k, is_through_edges(k))) complete.store(false, std::memory_order_relaxed);
       });
     };
-    make(0, 2 * with_both, [](int k) { return k % 2 == 1; });
-    const bool through_edges = lightest().through_edges;
-    make(2 * with_both, tries - with_both, [=](int) { return through_edges; });
+    if (!through_edges_) {
+      make(0, 2 * with_both, [](int k) { return k % 2 == 1; });
+      through_edges_ = lightest().through_edges;
+    }
+    make(2 * with_both, tries - with_both, [&](int) { return *through_edges_; });
     if (!complete) return false;
     std::copy_n(lightest().kept.get(), g.count, where);
     return true;
   }
+
+  std::optional<bool> through_edges() const { return through_edges_; }
 
  private:
   static constexpr int coarsest = 60;
@@ -188,6 +196,7 @@ class separator_search {
 
   double share_;
   int effort_;
+  std::optional<bool> through_edges_;
   random_numbers random_;
   I limit_ = 0, edge_limit_ = 0;
   std::array<level, most_levels> levels_;
