@@ -4,6 +4,7 @@
 
 #include "platform/kernels/sparse/general_by_columns.hpp"
 #include "platform/kernels/sparse/general_entries.hpp"
+#include "platform/kernels/sparse/general_vector.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 #include "platform/kernels/sparse/symmetric_by_rows.hpp"
@@ -217,6 +218,13 @@ template <runs which, bool by_rows, class Rows, class T>
   if constexpr (!by_rows && requires { multiply_general_entries(a, rows, o.alpha, o.b, o.c); })
     if (columns.length == 1 && o.how.as_stored() && o.beta == T{1})
       return multiply_general_entries(a, rows, o.alpha, o.b + columns.start * o.ldb, o.c + columns.start * o.ldc);
+  if constexpr (!by_rows && requires { multiply_general_vector(a, rows, o.alpha, o.b, o.beta, o.c); })
+    if (columns.length == 1 && (o.how.as_stored() || o.how.as_transposed())) {
+      const T* const x = o.b + columns.start * o.ldb;
+      T* const y = o.c + columns.start * o.ldc;
+      if (o.how.as_stored()) return multiply_general_vector(a, rows, o.alpha, x, o.beta, y);
+      return multiply_transposed_vector(a, rows, o.alpha, o.how.conjugate_mirrored ? -1 : 1, x, y);
+    }
   // One column has a way of its own.
   if constexpr (!by_rows && which != runs::column &&
                 requires { multiply_general_by_columns(a, rows, columns, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc); })

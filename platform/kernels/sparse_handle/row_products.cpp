@@ -2,9 +2,8 @@
 
 #include "blas/split.hpp"
 #include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse/general_vector.hpp"
 #include "platform/kernels/sparse/meant.hpp"
-#include "platform/kernels/sparse/rows.hpp"
-#include "platform/kernels/sparse_handle/eight_sums.hpp"
 #include "sparse_blas/frequent_places.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
@@ -13,56 +12,17 @@ namespace {
 
 using sparse::update;
 
-// The sums of rows that follow each other, with the entries of the first one in front. Of complex numbers alone: with real ones
-// vectors cost more than they save.
-template <class T, class I>
-NUQ_INLINE_IN_CLONES void sum_each_row(index_t count, index_t base, const T* x, const T* values, const I* starts,
-                                       const I* columns, T* sums) {
-  for (index_t i = 0; i < count; ++i) {
-    index_t p = starts[i] - starts[0];
-    const index_t end = starts[i + 1] - starts[0], whole = end - (end - p) % 8;
-    real_of<T> sum[2] = {};
-    for (index_t rest = whole; rest < end; ++rest) {
-      const T &a = values[rest], &b = x[columns[rest] - base];
-      sum[0] += a.real() * b.real() - a.imag() * b.imag();
-      sum[1] += a.real() * b.imag() + a.imag() * b.real();
-    }
-    if (p < whole) {
-      eight_sums<T> eight{};
-      for (; p < whole; p += 8) eight.template add<0>(values + p, x, columns + p, base);
-      eight.join();
-      eight.add_total(sum);
-    }
-    __builtin_memcpy(sums + i, sum, sizeof sum);
-  }
-}
-#define NUQ_CLONES(T, I)                                                                                        \
-  NUQ_PROCESSOR_CLONES void sum_rows(index_t count, index_t base, const T* x, const T* values, const I* starts, \
-                                     const I* columns, T* sums) {                                               \
-    sum_each_row(count, base, x, values, starts, columns, sums);                                                \
-  }
-NUQ_CLONES(cfloat, std::int32_t)
-NUQ_CLONES(cfloat, std::int64_t)
-NUQ_CLONES(cdouble, std::int32_t)
-NUQ_CLONES(cdouble, std::int64_t)
-
 // done(i) follows each row while its element of y is at hand.
 template <class T, class I, class Done>
 [[gnu::always_inline]] inline void multiply_rows(index_t count, index_t base, T* y, const T* x, const T* values,
                                                  const I* starts, const I* columns, T beta, T alpha, const Done& done) {
+  const sparse::csr_rows<T, I> rows{values, columns, starts, starts + 1, base, starts[0]};
   if constexpr (is_complex<T>) {
-    constexpr index_t at_a_time = 64;
-    T sums[at_a_time];
-    for_each_block({0, count}, at_a_time, false, [&](range rows) {
-      const index_t from = rows.start, position = starts[from] - starts[0];
-      sum_rows(rows.length, base, x, values + position, starts + from, columns + position, sums);
-      for (index_t i = 0; i < rows.length; ++i) {
-        update(y[from + i], beta, times(alpha, sums[i]));
-        done(from + i);
-      }
+    for_each_block({0, count}, 64, false, [&](range some) {
+      multiply_general_vector(rows, some, alpha, x, beta, y);
+      for (index_t i = some.start; i < some.end(); ++i) done(i);
     });
   } else {
-    const sparse::csr_rows<T, I> rows{values, columns, starts, starts + 1, base, starts[0]};
     const auto product = [x](index_t column, T value) { return value * x[column]; };
     for (index_t i = 0; i < count; ++i) {
       update(y[i], beta, alpha * rows.sum(i, product));
@@ -131,6 +91,9 @@ void csr_dotmv(I first, I last, I base, T* y, T* dot, const T* x, const T* value
 template <class T, class I>
 [[gnu::noinline]] void add_transposed(I rows, I base, T* y, const T* x, const T* values, const I* starts, const I* columns,
                                       T alpha) {
+  if constexpr (is_complex<T>)
+    return multiply_transposed_vector(sparse::csr_rows<T, I>{values, columns, starts, starts + 1, base, starts[0]}, {0, rows},
+                                      alpha, 1, x, y);
   // Stored numbers lead to places at once: the loop is so short that each instruction counts, and where it lies in memory.
   y -= base, values -= starts[0], columns -= starts[0];
   for (index_t i = 0; i < rows; ++i) {

@@ -2,7 +2,7 @@
 
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/meant.hpp"
-#include "platform/kernels/sparse_handle/eight_sums.hpp"
+#include "platform/kernels/sparse/eight_sums.hpp"
 #include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/optimize/filler.hpp"
