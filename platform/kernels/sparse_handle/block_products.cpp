@@ -2,7 +2,7 @@
 
 #include "blas/split.hpp"
 #include "platform/kernels/registry.hpp"
-#include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/side_by_side.hpp"
 #include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
@@ -40,6 +40,24 @@ T diagonal_share(const block_matrix<T, I>& a, const sparse_matrix_descriptor& of
   return sum;
 }
 
+// The sum of complex products. Those with the real and with the imaginary parts of x have registers of their own, and meet at
+// the end.
+template <class T>
+struct parted_sum {
+  typename sparse::side_by_side<T, 1>::numbers by_real, by_imaginary;
+  operator T() const { return {by_real[0] - by_imaginary[1], by_real[1] + by_imaginary[0]}; }
+};
+template <class T>
+[[gnu::always_inline]] inline void add_product(parted_sum<T>& sum, const T& value, const T& x) {
+  const auto& parts = sparse::side_by_side<T, 1>::at(&value);
+  sum.by_real += parts * x.real();
+  sum.by_imaginary += parts * x.imag();
+}
+template <class T>
+[[gnu::always_inline]] inline void add_product(T& sum, T value, T x) {
+  sum += value * x;
+}
+
 // Rows of elements in groups, whose sums stay in registers while the block row is passed; `fixed` is the blocks' order if it is
 // known to the compiler, and then they are one group.
 template <int fixed, bool by_columns, class T, class I>
@@ -50,22 +68,23 @@ void multiply_rows(const block_matrix<T, I>& a, const sparse_matrix_descriptor* 
   for (index_t row = rows.start; row < rows.end(); ++row)
     for (index_t group = 0; group < order; group += widest) {
       const index_t width = fixed ? fixed : std::min(widest, order - group);
-      T sums[widest] = {};
+      std::conditional_t<is_complex<T>, parted_sum<T>, T> sums[widest] = {};
       for (index_t p = a.first(row), end = a.end(row); p < end; ++p) {
         const index_t column = a.columns[p] - a.base;
         if (!a.counted.holds(row, column)) continue;
         const T *const block = a.values + p * order * order, *const from = x + column * order;
         if constexpr (by_columns) {
           for (index_t j = 0; j < order; ++j)
-            for (index_t i = 0; i < width; ++i) sums[i] += times(block[j * order + group + i], from[j]);
+            for (index_t i = 0; i < width; ++i) add_product(sums[i], block[j * order + group + i], from[j]);
         } else {
           for (index_t i = 0; i < width; ++i)
-            for (index_t j = 0; j < order; ++j) sums[i] += times(block[(group + i) * order + j], from[j]);
+            for (index_t j = 0; j < order; ++j) add_product(sums[i], block[(group + i) * order + j], from[j]);
         }
       }
       for (index_t i = 0; i < width; ++i) {
-        if (triangle) sums[i] += diagonal_share<by_columns>(a, *triangle, row, group + i, x);
-        update(y[row * order + group + i], beta, times(alpha, sums[i]));
+        T sum = sums[i];
+        if (triangle) sum += diagonal_share<by_columns>(a, *triangle, row, group + i, x);
+        update(y[row * order + group + i], beta, times(alpha, sum));
       }
     }
 }
