@@ -68,7 +68,7 @@ class own_blocks {
     std::atomic<int> looks = 0;
   };
 
-  static constexpr int most = 4;
+  static constexpr int most = 16;
   place places_[most];
   unsigned oldest_ = 0;
   bool is_listed_ = false, has_ended_ = false;
