@@ -34,22 +34,25 @@ class supernode_partition {
     first[count] = order.count + 1;
   }
 
-  // A wide supernode's products run faster for each number, a narrow one's columns cost more than its zeros.
-  static bool pays(double columns, double rows, double zeros) {
+  // A wide supernode's products run faster for each number. Of narrow ones each takes as long as some more zeros would; where
+  // there are many, that also saves as much memory as those zeros need.
+  static bool pays(double columns, double rows, double zeros, double more_zeros) {
     const double all = columns * rows - columns * (columns - 1) / 2;
-    return zeros < all * (columns <= 16 ? 0.8 : columns <= 48 ? 0.1 : 0.05);
+    return zeros < all * (columns <= 48 ? 0.1 : 0.05) || (columns <= 16 && more_zeros <= 32 && zeros < all * 0.8);
   }
 
-  // From the last to the first, so that a parent is complete when its children come. Only the child right before it can join.
+  // From the last to the first, so that a parent is complete when its children come. They join it one after the other, from the
+  // nearest on, until one has to stay by itself.
   void merge(const elimination<I>& order) {
     I top = count - 1;  // the merged supernode that stands right behind; they gather at the end of the arrays
     for (I s = count - 2; s >= 0; --s) {
       const I begin = first[s], end = first[top];
       const I columns = end - begin, below = rows_[top];
-      const double zeros =
-          static_cast<double>(zeros_[s] + zeros_[top]) + static_cast<double>(columns) * (columns + below - rows_[s]);
-      const bool is_child = order.parent[end - 2] == end && order.domain[end - 2] == order.domain[end - 1];
-      if (is_child && pays(first[top + 1] - begin, columns + below, zeros)) {
+      const double more_zeros = static_cast<double>(columns) * (columns + below - rows_[s]);
+      const double zeros = static_cast<double>(zeros_[s] + zeros_[top]) + more_zeros;
+      const I parent = order.parent[end - 2];
+      const bool is_child = parent != 0 && parent < first[top + 1] && order.domain[end - 2] == order.domain[end - 1];
+      if (is_child && pays(first[top + 1] - begin, columns + below, zeros, more_zeros)) {
         rows_[top] = columns + below;
         zeros_[top] = static_cast<std::int64_t>(zeros);
       } else {
