@@ -24,15 +24,17 @@ struct cost_matrix {
     count = n;
     start = make_work<I>(n + std::int64_t{2});
     largest = make_work<double>(n);
-    if (!start || !largest) return false;
+    const I entries = row_start[n] - 1;
+    const auto sizes = make_work<double>(entries);
+    if (!start || !largest || !sizes) return false;
+    for (I p = 0; p < entries; ++p) sizes[p] = values != nullptr ? std::log2(static_cast<double>(std::abs(values[p]))) : 0;
     const auto for_each_entry = [&](const auto& visit) {
       for (I i = 0; i < n; ++i)
         for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {
-          const double size = values != nullptr ? std::log2(static_cast<double>(std::abs(values[p]))) : 0;
-          if (!std::isfinite(size)) continue;
+          if (!std::isfinite(sizes[p])) continue;
           const I j = columns[p] - 1;
-          visit(i, j, size);
-          if (one_triangle && i != j) visit(j, i, size);
+          visit(i, j, sizes[p]);
+          if (one_triangle && i != j) visit(j, i, sizes[p]);
         }
     };
     std::fill_n(start.get(), n + 2, I{0});

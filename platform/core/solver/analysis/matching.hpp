@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bit>
+
 #include "blas/scalar.hpp"
 #include "platform/core/solver/analysis/assignment.hpp"
 
@@ -14,7 +16,39 @@ namespace nuq::solver {
 template <class R>
 R power_of_two(double exponent) {
   constexpr double most = std::numeric_limits<R>::max_exponent / 2 - 1;
-  return static_cast<R>(std::exp2(std::round(std::clamp(exponent, -most, most))));
+  const auto biased = static_cast<std::int64_t>(std::clamp(exponent, -most, most) + 1023.5);
+  return static_cast<R>(std::bit_cast<double>(biased << 52));
+}
+
+// Very small or large matrices need more than one factor can hold: rows and columns share what all of them have in common.
+template <class R, class I, class OfColumn, class OfRow>
+void write_factors(I n, const OfColumn& of_column, const OfRow& of_row, R* scaling) {
+  double least = std::numeric_limits<double>::infinity(), most = -least;
+  for (I k = 0; k < n; ++k) {
+    least = std::min({least, of_column(k), -of_row(k)});
+    most = std::max({most, of_column(k), -of_row(k)});
+  }
+  const double shared = std::round((least + most) / 2);
+  for (I k = 0; k < n; ++k) {
+    scaling[k] = power_of_two<R>(of_column(k) - shared);
+    scaling[n + k] = power_of_two<R>(of_row(k) + shared);
+  }
+}
+
+// Whether each column has its largest entry on the diagonal, as matrices of equations in space mostly do. `largest` gets their
+// sizes.
+template <class T, class I>
+bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, real_of<T>* largest) {
+  for (I i = 0; i < n; ++i) {
+    I p = start[i] - 1;
+    while (p < start[i + 1] - 1 && columns[p] != i + 1) ++p;
+    if (p == start[i + 1] - 1) return false;
+    largest[i] = std::abs(values[p]);
+    if (!(largest[i] > 0) || !std::isfinite(largest[i])) return false;
+  }
+  for (I p = 0; p < start[n] - 1; ++p)
+    if (!(std::abs(values[p]) <= largest[columns[p] - 1])) return false;
+  return true;
 }
 
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
@@ -22,24 +56,20 @@ R power_of_two(double exponent) {
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 template <class T, class I>
 I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
+  if (values != nullptr && has_large_diagonal(n, start, columns, values, scaling)) {
+    std::iota(row_at, row_at + n, I{1});
+    std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
+    write_factors(n, [&](I k) -> double { return scaling[k]; }, [](I) { return 0.0; }, scaling);
+    return n;
+  }
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   pairs.pair_the_rest();
-  // Very small or large matrices need more than one factor can hold: rows and columns share what all of them have in common.
-  const auto of_column = [&](I k) { return pairs.column_price(k) - costs.largest[k]; };
-  double least = std::numeric_limits<double>::infinity(), most = -least;
-  for (I k = 0; k < n; ++k) {
-    least = std::min({least, of_column(k), -pairs.row_price(k)});
-    most = std::max({most, of_column(k), -pairs.row_price(k)});
-  }
-  const double shared = std::round((least + most) / 2);
-  for (I k = 0; k < n; ++k) {
-    row_at[k] = pairs.row_of(k) + 1;
-    scaling[k] = power_of_two<real_of<T>>(of_column(k) - shared);
-    scaling[n + k] = power_of_two<real_of<T>>(pairs.row_price(k) + shared);
-  }
+  for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
+  write_factors(
+      n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   return paired;
 }
 
