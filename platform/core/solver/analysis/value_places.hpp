@@ -20,25 +20,26 @@ class value_places {
     if (!record_.map_column_start.allocate(record_.order + std::int64_t{2}, memory(), 0) ||
         !record_.u_map_column_start.allocate(record_.order + std::int64_t{2}, memory(), 0) ||
         !record_.map_source.allocate(entries, memory()) || !record_.map_scale_index.allocate(entries, memory()) ||
-        !record_.entry_column.allocate(entries, memory()) || !places_.allocate(entries, memory()) ||
-        !offset_.allocate(record_.order, memory()) || !diagonal_.allocate(a_.order, memory())) {
+        !record_.entry_column.allocate(entries, memory()) || !offset_.allocate(record_.order, memory()) ||
+        !diagonal_.allocate(a_.order, memory())) {
       return false;
     }
     std::copy_n(a_.columns, entries, record_.entry_column.data());
-    group_entries();
-    const std::int64_t in_l = record_.map_column_start[record_.order] - 1;
+    each_row([&](I row, I at) { count_entries(row, at); });
+    I *const l = record_.map_column_start.data(), *const u = record_.u_map_column_start.data();
+    l[0] = l[1] = u[0] = u[1] = 1;
+    for (I c = 1; c <= record_.order; ++c) l[c + 1] += l[c], u[c + 1] += u[c];
+    const std::int64_t in_l = l[record_.order + 1] - 1;
     if (!record_.map_target.allocate(in_l, memory()) || !record_.u_map_target.allocate(entries - in_l, memory())) return false;
+    each_row([&](I row, I at) {
+      if (diagonal_[at - 1] != 0) take(l[unit(at)]++, diagonal_[at - 1], row, target_at(at, at));
+    });
+    each_row([&](I row, I at) { take_entries(row, at); });
     for (I panel = 1; panel <= record_.supernode_count; ++panel) place_entries(panel);
     return true;
   }
 
  private:
-  // Where an entry stands in the permuted matrix, in its own rows and columns, from 1.
-  struct place {
-    I row, column;
-    bool is_mirrored;
-  };
-
   memory_use& memory() { return record_.memory; }
 
   // The column of the factor's structure behind a row or column of the matrix.
@@ -48,17 +49,20 @@ class value_places {
                           record_.block_start.begin());
   }
   position first_of(I unit) const { return in_blocks_ ? record_.block_start[unit - 1] : unit; }
-  bool is_in_u(const place& p) const {
-    return has_u_ && unit(p.row) < record_.first_column[record_.column_supernode[unit(p.column) - 1] - 1];
+  I end_of_panel(I at) const { return record_.first_column[record_.column_supernode[unit(at) - 1]]; }
+
+  // Until the entries of a panel find their targets, these say where they stand: `along` is the row of an entry of L or the
+  // column of one of U. Entries are grouped by the other one, which is only known to be in the same block.
+  position target_at(I along, I other) const {
+    return in_blocks_ ? along + position{a_.order} * (other - first_of(unit(other))) : along;
+  }
+  std::pair<I, I> from_target(position target, I unit_of_other) const {
+    if (!in_blocks_) return {static_cast<I>(target), unit_of_other};
+    return {static_cast<I>((target - 1) % a_.order + 1), static_cast<I>(first_of(unit_of_other) + (target - 1) / a_.order)};
   }
 
-  place place_at(I row, I of_column) const {
-    const I column = record_.inverse_permutation[of_column - 1];
-    return has_u_ || row >= column ? place{row, column, false} : place{column, row, true};
-  }
-
-  // visit(row of the matrix, its place, the column at the same place). Rows in one leaf of the dissection have all their
-  // entries in the leaf's columns, or in its rows of U: so threads take the leaves side by side, before what stands behind.
+  // visit(row of the matrix, its place). Rows in one leaf of the dissection have all their entries in the leaf's columns, or in
+  // its rows of U: so threads take the leaves side by side, before what stands behind.
   template <class Visit>
   void each_row(const Visit& visit) const {
     const auto visit_panels = [&](I first, I last) {
@@ -66,7 +70,7 @@ class value_places {
       const position end = first_of(record_.first_column[last]);
       for (position at = first_of(record_.first_column[first - 1]); at < end; ++at) {
         const I column = record_.permutation[at - 1];
-        visit(a_.row_at != nullptr ? a_.row_at[column - 1] : column, static_cast<I>(at), column);
+        visit(a_.row_at != nullptr ? a_.row_at[column - 1] : column, static_cast<I>(at));
       }
     };
     const tree_table<I> tree = record_.dissection();
@@ -77,41 +81,47 @@ class value_places {
               [&](long leaf) { visit_panels(tree.first(leaf), tree.last(leaf)); });
     visit_panels(behind, record_.supernode_count);
   }
-  template <class Visit>
-  void each_entry(I row, const Visit& visit) const {
-    for (I e = a_.start[row - 1]; e < a_.start[row]; ++e) visit(e, a_.columns[e - 1]);
+
+  void count_entries(I row, I at) {
+    I* const l = record_.map_column_start.data();
+    const I *const place_of = record_.inverse_permutation.data(), end = has_u_ ? end_of_panel(at) : 0;
+    I in_u = 0, diagonal = 0;
+    for (I e = a_.start[row - 1]; e < a_.start[row]; ++e) {
+      const I place = place_of[a_.columns[e - 1] - 1];
+      if (place == at) diagonal = e;
+      if (has_u_ && unit(place) >= end)
+        ++in_u;
+      else
+        ++l[unit(has_u_ ? place : std::min(at, place)) + 1];
+    }
+    diagonal_[at - 1] = diagonal;
+    record_.u_map_column_start[unit(at) + 1] += in_u;
   }
 
-  void group_entries() {
-    I *l = record_.map_column_start.data(), *u = record_.u_map_column_start.data();
-    each_row([&](I row, I at, I own_column) {
-      diagonal_[at - 1] = 0;
-      each_entry(row, [&](I entry, I column) {
-        if (column == own_column) diagonal_[at - 1] = entry;
-        const place p = place_at(at, column);
-        ++(is_in_u(p) ? u[unit(p.row) + 1] : l[unit(p.column) + 1]);
-      });
-    });
-    l[0] = l[1] = u[0] = u[1] = 1;
-    for (I c = 1; c <= record_.order; ++c) l[c + 1] += l[c], u[c + 1] += u[c];
-    const I in_l = l[record_.order + 1] - 1;
-    const auto take = [&](I entry, const place& p, I scale_index) {
-      // Starts move to where the next ones begin.
-      const I slot = is_in_u(p) ? in_l + u[unit(p.row)]++ : l[unit(p.column)]++;
-      record_.map_source[slot - 1] = entry;
-      record_.map_scale_index[slot - 1] = scale_index;
-      places_[slot - 1] = p;
-    };
-    each_row([&](I row, I at, I) {
-      if (diagonal_[at - 1] != 0) take(diagonal_[at - 1], {at, at, false}, row);
-    });
-    each_row([&](I row, I at, I own_column) {
-      each_entry(row, [&](I entry, I column) {
-        if (column == own_column) return;
-        const place p = place_at(at, column);
-        take(entry, p, p.is_mirrored ? column : row);
-      });
-    });
+  // Starts move to where the next ones begin.
+  void take_entries(I row, I at) {
+    I *const l = record_.map_column_start.data(), *const u = &record_.u_map_column_start[unit(at)];
+    const I *const place_of = record_.inverse_permutation.data(), end = has_u_ ? end_of_panel(at) : 0;
+    const I diagonal = diagonal_[at - 1], in_l = static_cast<I>(record_.map_target.size());
+    for (I e = a_.start[row - 1]; e < a_.start[row]; ++e) {
+      const I column = a_.columns[e - 1], place = place_of[column - 1];
+      if (e == diagonal) continue;
+      if (has_u_ && unit(place) >= end) {
+        take(in_l + (*u)++, e, row, target_at(place, at));
+      } else if (has_u_ || at >= place) {
+        take(l[unit(place)]++, e, row, target_at(at, place));
+      } else {
+        take(l[unit(at)]++, e, column, -target_at(place, at));
+      }
+    }
+  }
+
+  // Those of U follow those of L.
+  void take(I slot, I entry, I scale_index, position target) {
+    const I in_l = static_cast<I>(record_.map_target.size());
+    record_.map_source[slot - 1] = entry;
+    record_.map_scale_index[slot - 1] = scale_index;
+    (slot <= in_l ? record_.map_target[slot - 1] : record_.u_map_target[slot - in_l - 1]) = target;
   }
 
   void place_entries(I panel) {
@@ -126,22 +136,24 @@ class value_places {
     const position start = in_blocks_ ? record_.block_value_start[first - 1] : record_.column_start[first - 1];
     const auto down = [&](I place) { return offset_[unit(place) - 1] + place - first_of(unit(place)); };
 
-    for (I k = record_.map_column_start[first - 1]; k < record_.map_column_start[last]; ++k) {
-      const place& p = places_[k - 1];
-      const position target = start + (p.column - origin) * height + down(p.row);
-      record_.map_target[k - 1] = p.is_mirrored ? -target : target;
-    }
-    for (I k = record_.u_map_column_start[first - 1]; k < record_.u_map_column_start[last]; ++k) {
-      const place& p = places_[record_.map_column_start[record_.order] - 2 + k];
-      record_.u_map_target[k - 1] =
-          record_.u_column_start[first - 1] + (p.row - origin) * (height - width) + down(p.column) - width;
+    for (I own = first; own <= last; ++own) {
+      for (I k = record_.map_column_start[own - 1]; k < record_.map_column_start[own]; ++k) {
+        position& target = record_.map_target[k - 1];
+        const auto [row, column] = from_target(std::abs(target), own);
+        const position place = start + (column - origin) * height + down(row);
+        target = target < 0 ? -place : place;
+      }
+      for (I k = record_.u_map_column_start[own - 1]; k < record_.u_map_column_start[own]; ++k) {
+        position& target = record_.u_map_target[k - 1];
+        const auto [column, row] = from_target(target, own);
+        target = record_.u_column_start[first - 1] + (row - origin) * (height - width) + down(column) - width;
+      }
     }
   }
 
   const matrix_pattern<I>& a_;
   solver_record<I>& record_;
   bool has_u_, in_blocks_;
-  array<place> places_;
   array<position> offset_;
   array<I> diagonal_;  // the entry at each place of the permuted matrix, 0 for none
 };
