@@ -1,6 +1,6 @@
 // The largest or smallest eigenvalues of a pencil, whose second matrix is factored once for all that follows.
 
-#include "sparse_handle/eigen/inverted.hpp"
+#include "sparse_handle/eigen/definite.hpp"
 #include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
@@ -124,7 +124,7 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
     if (status != NUQ_SPARSE_SUCCESS) return status;
     if (parameters[NUQ_SPARSE_EIG_VECTORS] == 0) vectors = nullptr;
     bool is_found;
-    status = find_by_inverse(request, is_found);
+    status = find_by_definite_factor(request, is_found);
     if (status == NUQ_SPARSE_SUCCESS && !is_found) {
       status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, all_values.get(), vectors,
                                     all_residuals.get(), parameters, 1, 0);

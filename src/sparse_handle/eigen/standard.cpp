@@ -1,6 +1,6 @@
 // The largest or smallest eigenvalues of one matrix.
 
-#include "sparse_handle/eigen/inverted.hpp"
+#include "sparse_handle/eigen/definite.hpp"
 #include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
@@ -35,7 +35,7 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
     status = routines::optimize_krylov(a, of_a, 0);
     if (status != NUQ_SPARSE_SUCCESS) return status;
     bool is_found;
-    status = find_by_inverse(request, is_found);
+    status = find_by_definite_factor(request, is_found);
     if (status == NUQ_SPARSE_SUCCESS && !is_found) {
       status = routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, all_values.get(), vectors,
                                     all_residuals.get(), parameters, 0, 0);

@@ -1,0 +1,119 @@
+// Where one of the matrices of A x = w B x is positive definite, its factor L D Lᵀ makes the problem symmetric. With that of B
+// it is M y = w y, where M = D^-½ L⁻¹ A L⁻ᵀ D^-½ and x = L⁻ᵀ D^-½ y. Steps of M cost less than those of B⁻¹ A, and fewer do.
+// With that of A it is M y = y / w, where B stands between the factors: there the smallest eigenvalues are the largest and
+// stand apart, which others have close together at the end that a Krylov space finds last.
+
+#include "sparse_handle/eigen/definite.hpp"
+
+#include "platform/core/eigen/routines.hpp"
+#include "sparse_handle/eigen/definite_factor.hpp"
+#include "sparse_handle/eigen/krylov_schur.hpp"
+
+namespace nuq {
+namespace {
+
+template <class T, class I>
+class symmetric_pencil final : public linear_operator<T> {
+ public:
+  symmetric_pencil(const definite_factor<T, I>& factor, const subspace_request<T, I>& request)
+      : linear_operator<T>(request.n), factor_(factor), r_(request) {}
+
+  bool make_room(index_t) override {
+    between_ = make_work<T>(this->size);
+    return between_ != nullptr;
+  }
+  int apply(index_t, const T* x, T* y) override {
+    T* const between = between_.get();
+    std::copy_n(x, this->size, between);
+    if (!factor_.solve_backward(between)) return NUQ_SPARSE_INTERNAL;
+    if (const int status = factor_.is_of_a() ? multiply_by_b(between, y) : multiply_by_a(between, T{}, y)) return status;
+    return factor_.solve_forward(y) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
+  }
+
+  // Makes a vector x of y, with its residual in the caller's measure. False if that isn't as small as wanted or as it can be.
+  bool return_vector(T value, T* x, T* defect, T& residual) const {
+    const index_t n = r_.n;
+    if (!factor_.solve_backward(x)) return false;
+    divide(n, x, static_cast<T>(norm_of(n, x)), x);
+    if (multiply_by_b(x, defect)) return false;
+    const double size = norm_of(n, defect);
+    if (multiply_by_a(x, -value, defect)) return false;
+    const auto largest = [n](const T* y) { return std::abs(static_cast<double>(y[driver::iamax(&n, y, &unit) - 1])); };
+    const double left = largest(defect), measure = r_.parameters[NUQ_SPARSE_EIG_ABSOLUTE] == 0 ? std::abs(value) : 1;
+    residual = static_cast<T>(left / size / measure);
+    const double rounding =
+        10 * static_cast<double>(std::numeric_limits<T>::epsilon() * factor_.largest_element_of_a()) * largest(x);
+    return left <= rounding ||
+           std::log10(static_cast<double>(residual)) < static_cast<double>(1 - accuracy_of<T>(r_.parameters));
+  }
+
+ private:
+  // y := A x + beta y
+  int multiply_by_a(const T* x, T beta, T* y) const { return handles::mv(NUQ_SPARSE_AS_IS, T{1}, r_.a, r_.of_a, x, beta, y); }
+  // y := B x
+  int multiply_by_b(const T* x, T* y) const {
+    if (r_.b) return handles::mv(NUQ_SPARSE_AS_IS, T{1}, r_.b, r_.of_a, x, T{}, y);
+    std::copy_n(x, this->size, y);
+    return NUQ_SPARSE_SUCCESS;
+  }
+
+  const definite_factor<T, I>& factor_;
+  const subspace_request<T, I>& r_;
+  work_array<T> between_;
+};
+
+// What the inverse doesn't show soon, A itself shows later still: for a matrix of moderate order all take less time.
+template <class T, class I>
+bool find_among_all(subspace_request<T, I> r) {
+  if (r.parameters[NUQ_SPARSE_EIG_VECTORS] == 0) r.vectors = nullptr;
+  return find_in_whole_spectrum(r) == NUQ_SPARSE_SUCCESS;
+}
+
+template <class T, class I>
+bool find(const subspace_request<T, I>& r, definite_factor<T, I>& factor, const krylov_settings& set) {
+  if (!factor.make()) return false;
+  const index_t n = r.n, k = r.k;
+  symmetric_pencil<T, I> m(factor, r);
+  const auto values = make_work<T>(k), residuals = make_work<T>(k), vectors = make_work<T>(k * n), defect = make_work<T>(n);
+  bool has_converged = false;
+  if (!values || !residuals || !vectors || !defect ||
+      find_by_krylov_schur<T>(m, true, set, values.get(), vectors.get(), residuals.get(), has_converged))
+    return false;
+  if (!has_converged) return factor.is_of_a() && r.parameters[NUQ_SPARSE_EIG_LIMIT] > set.limit && find_among_all(r);
+  for (index_t i = 0; i < k; ++i) {
+    if (factor.is_of_a()) values[i] = 1 / values[i] - factor.shift();
+    if (!m.return_vector(values[i], vectors.get() + i * n, defect.get(), residuals[i])) return false;
+  }
+  for (index_t i = 0; i < k; ++i) {
+    const index_t from = factor.is_of_a() ? k - 1 - i : i;
+    r.values[i] = values[from];
+    r.residuals[i] = residuals[from];
+    if (r.vectors && r.parameters[NUQ_SPARSE_EIG_VECTORS] != 0) std::copy_n(vectors.get() + from * n, n, r.vectors + i * n);
+  }
+  *r.found = r.k;
+  return true;
+}
+
+}  // namespace
+
+template <class T, class I>
+int find_by_definite_factor(const subspace_request<T, I>& r, bool& is_found) {
+  is_found = false;
+  krylov_settings set = krylov_settings::of("L", r.k, r.parameters, T{});
+  // A space that has room for all vectors finds both ends at once.
+  if (set.space <= set.k || set.space >= r.n) return NUQ_SPARSE_SUCCESS;
+  if (r.b ? r.factor.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] != r.n : *r.which != 'S') return NUQ_SPARSE_SUCCESS;
+  definite_factor<T, I> factor(r);
+  set.vectors = 1;
+  set.absolute = set.check = 0;
+  set.applies_operator = factor.is_of_a();
+  if (r.n <= core::dense_order) set.limit = std::min(set.limit, krylov_settings::patience);
+  is_found = find(r, factor, set);
+  return is_found ? NUQ_SPARSE_SUCCESS : factor.give_back();
+}
+
+#define NUQ_INSTANTIATE(p, T, w, I) template int find_by_definite_factor(const subspace_request<T, I>&, bool&);
+NUQ_EIGEN_EACH_TYPE(NUQ_INSTANTIATE)
+#undef NUQ_INSTANTIATE
+
+}  // namespace nuq
