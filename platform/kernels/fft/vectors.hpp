@@ -110,15 +110,15 @@ NUQ_INLINE_IN_CLONES void exchange_blocks(V& a, V& b, std::index_sequence<i...>)
   b = __builtin_shufflevector(a, b, (i & distance ? w + i : i + distance)...);
   a = first;
 }
-template <class R, std::size_t distance = width<R> / 2>
+// `parts` neighbours stay together: with two, rows of complex elements become columns.
+template <class R, std::size_t parts = 1, std::size_t distance = width<R> / 2>
 NUQ_INLINE_IN_CLONES void transpose(vec<R>* rows) {
-  constexpr int w = width<R>;
+  constexpr int w = width<R>, apart = distance / parts;
 #pragma clang loop unroll(full)
-  for (int i = 0; i < w; ++i) {
-    if (!(i & static_cast<int>(distance)))
-      exchange_blocks<distance>(rows[i], rows[i + distance], std::make_index_sequence<w>());
+  for (int i = 0; i < w / static_cast<int>(parts); ++i) {
+    if (!(i & apart)) exchange_blocks<distance>(rows[i], rows[i + apart], std::make_index_sequence<w>());
   }
-  if constexpr (distance > 1) transpose<R, distance / 2>(rows);
+  if constexpr (distance > parts) transpose<R, parts, distance / 2>(rows);
 }
 
 }  // namespace nuq::fft

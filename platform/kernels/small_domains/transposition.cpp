@@ -75,48 +75,61 @@ NUQ_INLINE_IN_CLONES void add_in_squares(index_t rows, index_t columns, operand<
   }
 }
 
-// Squares that fill registers change places with their mirror images.
-template <class R>
-NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, R alpha, R* a, index_t ld) {
-  constexpr index_t tile = fft::width<R>;
+// Squares that fill registers change places with their mirror images. convert(x) scales a vector of numbers, or one.
+template <class T, class Convert>
+NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, T* a, index_t ld, const Convert& convert) {
+  using R = real_of<T>;
+  constexpr index_t parts = sizeof(T) / sizeof(R), tile = fft::width<R> / parts;
+  const auto turned = [&](const T* square, fft::vec<R>* columns) __attribute__((always_inline)) {
+    for (index_t k = 0; k < tile; ++k) columns[k] = convert(fft::load(reinterpret_cast<const R*>(square + k * ld)));
+    fft::transpose<R, parts>(columns);
+  };
+  const auto store = [&](const fft::vec<R>* columns, T* square) __attribute__((always_inline)) {
+    for (index_t k = 0; k < tile; ++k) fft::store(reinterpret_cast<R*>(square + k * ld), columns[k]);
+  };
   const index_t whole = order / tile * tile;
   for (index_t j = 0; j < whole; j += tile) {
     for (index_t i = 0; i <= j; i += tile) {
       fft::vec<R> above[tile], below[tile];
-      R *const upper = a + i + j * ld, *const lower = a + j + i * ld;
-      for (index_t k = 0; k < tile; ++k) above[k] = alpha * fft::load(upper + k * ld);
-      fft::transpose<R>(above);
-      for (index_t k = 0; k < tile; ++k) below[k] = alpha * fft::load(lower + k * ld);
-      fft::transpose<R>(below);
-      for (index_t k = 0; k < tile; ++k) fft::store(lower + k * ld, above[k]);
-      for (index_t k = 0; k < tile; ++k) fft::store(upper + k * ld, below[k]);
+      turned(a + i + j * ld, above);
+      turned(a + j + i * ld, below);
+      store(above, a + j + i * ld);
+      store(below, a + i + j * ld);
     }
   }
   for (index_t j = whole; j < order; ++j) {
     for (index_t i = 0; i <= j; ++i) {
-      const R above = a[i + j * ld];
-      a[i + j * ld] = alpha * a[j + i * ld];
-      a[j + i * ld] = alpha * above;
+      const T above = a[i + j * ld];
+      a[i + j * ld] = convert(a[j + i * ld]);
+      a[j + i * ld] = convert(above);
     }
   }
 }
+template <class R>
+NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, R alpha, bool, R* a, index_t ld) {
+  transpose_in_place(order, a, ld, [=](auto x) __attribute__((always_inline)) { return alpha * x; });
+}
 
-// Complex numbers change places one by one, in squares that use up their cache lines.
-template <class T>
-NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, T alpha, bool conjugated, T* a, index_t ld) {
-  constexpr index_t tile = 8;
+// Complex numbers as they stand in memory, or their conjugates, times a factor. One isn't multiplied by.
+template <class R, std::size_t... i>
+NUQ_INLINE_IN_CLONES fft::vec<R> times_pairs(std::complex<R> factor, bool conjugated, fft::vec<R> x,
+                                             std::index_sequence<i...>) {
+  const R sign = conjugated ? R(-1) : R(1);
+  const fft::vec<R> same = {(i % 2 == 0 ? factor.real() : sign * factor.real())...};
+  const fft::vec<R> crossed = {(i % 2 == 0 ? -sign * factor.imag() : factor.imag())...};
+  return factor == std::complex<R>(1) ? x * same : x * same + __builtin_shufflevector(x, x, (i ^ 1)...) * crossed;
+}
+template <class R>
+NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, std::complex<R> alpha, bool conjugated, std::complex<R>* a,
+                                             index_t ld) {
+  constexpr auto lanes = std::make_index_sequence<fft::width<R>>();
   with_factor(alpha, conjugated, [=](auto convert) __attribute__((always_inline)) {
-    for (index_t right = 0; right < order; right += tile) {
-      for (index_t top = 0; top <= right; top += tile) {
-        for (index_t j = right; j < std::min(right + tile, order); ++j) {
-          for (index_t i = top; i < std::min(top + tile, j + 1); ++i) {
-            const T above = convert(a[i + j * ld]);
-            a[i + j * ld] = convert(a[j + i * ld]);
-            a[j + i * ld] = above;
-          }
-        }
-      }
-    }
+    transpose_in_place(order, a, ld, [=](auto x) __attribute__((always_inline)) {
+      if constexpr (std::is_same_v<decltype(x), std::complex<R>>)
+        return convert(x);
+      else
+        return times_pairs(alpha, conjugated, x, lanes);
+    });
   });
 }
 
@@ -129,7 +142,7 @@ NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, T alpha, bool conjug
     add_in_squares(rows, columns, a, b, c, ldc);                                                                              \
   }                                                                                                                           \
   NUQ_PROCESSOR_CLONES void transpose_square(index_t order, R alpha, bool, R* a, index_t ld) {                                \
-    transpose_in_place(order, alpha, a, ld);                                                                                  \
+    transpose_in_place(order, alpha, false, a, ld);                                                                           \
   }
 NUQ_REAL_MATRICES(float)
 NUQ_REAL_MATRICES(double)
