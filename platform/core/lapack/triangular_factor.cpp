@@ -30,8 +30,12 @@ void larft(const char* direct, const char* storev, const index_t* n, const index
     }
   }
   trmm("R", by_columns == forward ? "L" : "U", by_columns ? "N" : "C", "U", k, k, &one, v1, ldv, t, ldt);
-  if (rest > 0) {
-    driver::gemmt(half, by_columns ? "C" : "N", by_columns ? "N" : "C", k, &rest, &one, v2, ldv, v2, ldv, &one, t, ldt);
+  const char *const adjoint = by_columns ? "C" : "N", *const itself = by_columns ? "N" : "C";
+  constexpr index_t few = 16;  // whose triangle threads would share by columns instead of sharing the long sums
+  if (rest > 0 && order < few) {
+    driver::gemm(adjoint, itself, k, k, &rest, &one, v2, ldv, v2, ldv, &one, t, ldt);
+  } else if (rest > 0) {
+    driver::gemmt(half, adjoint, itself, k, &rest, &one, v2, ldv, v2, ldv, &one, t, ldt);
   }
 
   for (index_t joined = 0; joined < order; ++joined) {

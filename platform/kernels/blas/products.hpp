@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blas/round_up.hpp"
-#include "platform/kernels/blas/few_columns.hpp"
+#include "platform/kernels/blas/column_products.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/strips/triangle_of_c.hpp"
 #include "platform/kernels/blas/tiny_product.hpp"
@@ -24,11 +24,15 @@ index_t largest_for_the_library() {
   return is_complex<T> ? 100'000 : 1'000'000;
 }
 
-// Few complex dot products, of any length. Strips would copy both factors, which takes longer than to multiply them.
+// Whether A' B is faster as dot products of columns. Strips would copy both factors, which takes longer than to multiply few
+// columns, and so does the library with larger products and all complex ones.
 template <class T>
-bool are_few_dot_products(char transa, char transb, index_t m, index_t n) {
-  constexpr index_t most = 1536 / sizeof(T);
-  return is_complex<T> && upper(transa) != 'N' && upper(transb) == 'N' && m * n <= most && !strips_beat_the_library();
+bool suits_columns(char transa, char transb, index_t m, index_t n, index_t k,
+                   index_t few_columns = std::is_same_v<T, cfloat> ? 50 : 24) {
+  constexpr index_t shortest = 64;
+  const index_t least = is_complex<T> ? 16 * 16 * 16 : largest_for_the_library<T>();
+  return upper(transa) != 'N' && upper(transb) == 'N' && std::min(m, n) <= few_columns && k >= shortest && m * n * k > least &&
+         has_strips();
 }
 
 template <class T>
@@ -40,16 +44,12 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
     const bool as_stored = upper(transa) == 'N' && upper(transb) == 'N';
     if (as_stored && std::max({m, n, k}) <= tiny_order && has_wide_strips())
       return multiply_tiny(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    // The library would copy both operands, though they lie in memory just as they are needed. Up to a million products it
-    // doesn't.
-    const bool as_needed = upper(transa) != 'N' && upper(transb) == 'N' && k >= 128;
-    if (as_needed && std::min(m, n) <= few_columns && m * n * k > 1'000'000) {
-      if (n <= m) return multiply_columns({k, a, lda, m, b, ldb, n, alpha, beta, c, 1, ldc});
-      return multiply_columns({k, b, ldb, n, a, lda, m, alpha, beta, c, ldc, 1});
-    }
   }
-  const bool suits_strips = m * n * k > largest_for_the_library<T>() && !are_few_dot_products<T>(transa, transb, m, n);
-  if (suits_strips && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
+  if (suits_columns<T>(transa, transb, m, n, k)) {
+    return multiply_columns(column_products<T>{k, a, lda, m, upper(transa) == 'C', b, ldb, n, alpha, beta, c, ldc});
+  }
+  const bool is_large = m * n * k > largest_for_the_library<T>();
+  if (is_large && (has_wide_strips() || (has_strips() && std::min(m, n) <= 48))) {
     const factor<T> from_a{a, lda, upper(transa)}, from_b{b, ldb, upper(transb)};
     if (multiply_in_strips(m, n, k, alpha, from_a, from_b, beta, c, ldc)) return;
   }
@@ -76,9 +76,15 @@ struct product {
          ldc);
   }
 
+  // Half of the dot products are left out, which suits more columns.
+  bool is_by_columns(index_t order) const {
+    return alpha != T{} && suits_columns<T>(a.trans, b.trans, order, order, depth, 2 * square);
+  }
+
   // The triangle of `order` rows whose diagonal starts at (row, column).
   void triangle_at(triangle part, index_t row, index_t column, index_t order) const {
-    if (order <= square) return small_triangle(part, row, column, order);
+    if (order <= square) return small_triangle<square>(part, row, column, order);
+    if (order <= 2 * square && is_by_columns(order)) return small_triangle<2 * square>(part, row, column, order);
     if (order <= most_in_strips && strips_beat_the_library() && triangle_in_strips_at(part, row, column, order)) return;
     const index_t half = round_up(order / 2, square), rest = order - half;
     triangle_at(part, row, column, half);
@@ -128,14 +134,22 @@ struct product {
     return true;
   }
 
+  template <index_t most>
   void small_triangle(triangle part, index_t row, index_t column, index_t order) const {
     if (order <= 0) return;
-    T result[square * square];
-    gemm(a.trans, b.trans, order, order, depth, alpha, a.at_row(row), a.ld, b.at_column(column), b.ld, T{}, result, square);
+    T result[most * most];
+    const T *const from_a = a.at_row(row), *const from_b = b.at_column(column);
+    if (is_by_columns(order)) {
+      const bool is_adjoint = upper(a.trans) == 'C';
+      multiply_columns(
+          column_products<T>{depth, from_a, a.ld, order, is_adjoint, from_b, b.ld, order, alpha, T{}, result, most, part});
+    } else {
+      gemm(a.trans, b.trans, order, order, depth, alpha, from_a, a.ld, from_b, b.ld, T{}, result, most);
+    }
     for (index_t j = 0; j < order; ++j) {
       const index_t first = part == triangle::lower ? j : 0, end = part == triangle::lower ? order : j + 1;
       T* const target = at(row, column + j);
-      add_to_column(result + j * square, first, end, beta, target, real_diagonal ? target + j : nullptr);
+      add_to_column(result + j * most, first, end, beta, target, real_diagonal ? target + j : nullptr);
     }
   }
 };

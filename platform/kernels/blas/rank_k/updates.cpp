@@ -20,9 +20,9 @@ product<T> update_of(const char* trans, index_t k, T alpha, const T* a, index_t 
 template <class T, bool hermitian, class Real = std::conditional_t<hermitian, real_of<T>, T>>
 void rank_k(const char* uplo, const char* trans, const index_t* n, const index_t* k, const Real* alpha, const T* a,
             const index_t* lda, const Real* beta, T* c, const index_t* ldc, int, int) {
-  if (*alpha != Real{} && pays_as_products(*n * *n * *k / 2)) {
-    return update_of<T, hermitian>(trans, *k, *alpha, a, *lda, a, *lda, *beta, c, *ldc)
-        .triangle_at(triangle_of(uplo), 0, 0, *n);
+  const auto update = update_of<T, hermitian>(trans, *k, *alpha, a, *lda, a, *lda, *beta, c, *ldc);
+  if (*alpha != Real{} && (pays_as_products(*n * *n * *k / 2) || update.is_by_columns(*n))) {
+    return update.triangle_at(triangle_of(uplo), 0, 0, *n);
   }
   if constexpr (hermitian)
     reference::herk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
@@ -33,11 +33,12 @@ void rank_k(const char* uplo, const char* trans, const index_t* n, const index_t
 template <class T, bool hermitian, class Real = std::conditional_t<hermitian, real_of<T>, T>>
 void rank_2k(const char* uplo, const char* trans, const index_t* n, const index_t* k, const T* alpha, const T* a,
              const index_t* lda, const T* b, const index_t* ldb, const Real* beta, T* c, const index_t* ldc, int, int) {
-  if (*alpha != T{} && pays_as_products(*n * *n * *k)) {
+  const auto update = update_of<T, hermitian>(trans, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+  if (*alpha != T{} && (pays_as_products(*n * *n * *k) || update.is_by_columns(*n))) {
     const triangle part = triangle_of(uplo);
     T second = *alpha;
     if constexpr (hermitian) second = std::conj(second);
-    update_of<T, hermitian>(trans, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc).triangle_at(part, 0, 0, *n);
+    update.triangle_at(part, 0, 0, *n);
     return update_of<T, hermitian>(trans, *k, second, b, *ldb, a, *lda, T{1}, c, *ldc).triangle_at(part, 0, 0, *n);
   }
   if constexpr (hermitian)

@@ -1,0 +1,164 @@
+#include "platform/kernels/blas/column_products.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "blas/slices.hpp"
+#include "blas/times.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
+
+// Vectors are returned by inlined functions only, so that no calling convention is concerned.
+#pragma GCC diagnostic ignored "-Wpsabi"
+
+namespace nuq {
+namespace {
+
+template <class R, int count>
+struct vector_of {
+  typedef R type __attribute__((vector_size(count * sizeof(R))));
+  typedef R in_memory __attribute__((vector_size(count * sizeof(R)), aligned(sizeof(R)), may_alias));
+};
+template <class R, int count>
+using vector = typename vector_of<R, count>::type;
+
+// Sums of every `parts`-th number.
+template <class R, int parts, int count, std::size_t... lane>
+NUQ_INLINE_IN_CLONES vector<R, parts> add_up(vector<R, count> v, std::index_sequence<lane...>) {
+  if constexpr (count == parts)
+    return v;
+  else
+    return add_up<R, parts, count / 2>(
+        __builtin_shufflevector(v, v, lane...) + __builtin_shufflevector(v, v, (lane + count / 2)...),
+        std::make_index_sequence<count / 4>());
+}
+
+// Some columns of A with some of B: enough sums to hide the time that an addition takes, and few enough to stay in registers.
+template <class T, int bytes, int from_a, int from_b>
+struct tile {
+  using R = real_of<T>;
+  static constexpr int width = bytes / sizeof(R), parts = is_complex<T> ? 2 : 1;
+  using V = vector<R, width>;
+  using stored = typename vector_of<R, width>::in_memory;
+  using lanes = std::make_index_sequence<width>;
+
+  // Of complex numbers, which are pairs, `crossed` has the products of real parts with imaginary ones.
+  V straight[from_a][from_b] = {}, crossed[from_a][from_b] = {};
+
+  template <std::size_t... lane>
+  NUQ_INLINE_IN_CLONES static V swapped(V v, std::index_sequence<lane...>) {
+    return __builtin_shufflevector(v, v, (lane ^ 1)...);
+  }
+
+  template <class Load>
+  NUQ_INLINE_IN_CLONES void add(const R* const (&a)[from_a], const R* const (&b)[from_b], const Load& load) {
+    V x[from_a];
+    for (int r = 0; r < from_a; ++r) x[r] = load(a[r]);
+    for (int s = 0; s < from_b; ++s) {
+      const V y = load(b[s]);
+      for (int r = 0; r < from_a; ++r) straight[r][s] += x[r] * y;
+      if constexpr (is_complex<T>) {
+        const V turned = swapped(y, lanes());
+        for (int r = 0; r < from_a; ++r) crossed[r][s] += x[r] * turned;
+      }
+    }
+  }
+
+  NUQ_INLINE_IN_CLONES T sum(int r, int s, bool conjugated) const {
+    using half = std::make_index_sequence<width / 2>;
+    const auto same = add_up<R, parts, width>(straight[r][s], half());
+    if constexpr (is_complex<T>) {
+      const auto other = add_up<R, parts, width>(crossed[r][s], half());
+      return conjugated ? T(same[0] + same[1], other[0] - other[1]) : T(same[0] - same[1], other[0] + other[1]);
+    } else {
+      return same[0];
+    }
+  }
+};
+
+// Missing columns are replaced by the last, whose results aren't stored twice.
+template <class T, int count>
+NUQ_INLINE_IN_CLONES void find(const T* first, index_t ld, index_t start, index_t end, const real_of<T>* (&columns)[count]) {
+  for (index_t i = 0; i < count; ++i) {
+    columns[i] = reinterpret_cast<const real_of<T>*>(first + std::min(start + i, end - 1) * ld);
+  }
+}
+
+template <class T, int bytes, int from_a, int from_b>
+NUQ_INLINE_IN_CLONES void multiply_tile(const column_products<T>& p, index_t i, index_t j) {
+  using sums = tile<T, bytes, from_a, from_b>;
+  using V = typename sums::V;
+  using stored = typename sums::stored;
+  using R = real_of<T>;
+  constexpr index_t width = sums::width;
+  const R *a[from_a], *b[from_b];
+  find(p.a, p.lda, i, p.columns_a, a);
+  find(p.b, p.ldb, j, p.columns_b, b);
+  sums all;
+  const index_t length = p.depth * sums::parts;
+  index_t l = 0;
+  for (; l + width <= length; l += width) {
+    all.add(a, b, [&](const R* x) __attribute__((always_inline)) { return V(*reinterpret_cast<const stored*>(x + l)); });
+  }
+  if (l < length) {
+    all.add(a, b, [&](const R* x) __attribute__((always_inline)) {
+      V rest{};
+      for (index_t lane = 0; lane < length - l; ++lane) rest[lane] = x[l + lane];
+      return rest;
+    });
+  }
+  // The sums stay in registers only while every index into them is a constant.
+  T results[from_b][from_a];
+  for (int s = 0; s < from_b; ++s)
+    for (int r = 0; r < from_a; ++r) results[s][r] = all.sum(r, s, p.conjugated);
+  for (index_t s = 0; s < std::min<index_t>(from_b, p.columns_b - j); ++s)
+    for (index_t r = 0; r < std::min<index_t>(from_a, p.columns_a - i); ++r) {
+      T& c = p.c[i + r + (j + s) * p.ldc];
+      const T sum = times(p.alpha, results[s][r]);
+      c = p.beta == T{} ? sum : p.beta == T{1} ? sum + c : sum + times(p.beta, c);
+    }
+}
+
+// Each slice of the columns passes while all of it stays in the second cache. The first keeps those of the factor that has
+// fewer.
+template <class T, int bytes, int from_a, int from_b>
+NUQ_INLINE_IN_CLONES void multiply_all(column_products<T> p) {
+  const index_t depth = p.depth, slice = block_length(depth, 16 * 1024 / sizeof(T), 64);
+  for (index_t l = 0; l < depth; l += slice, p.a += slice, p.b += slice, p.beta = 1) {
+    p.depth = std::min(slice, depth - l);
+    const auto multiply = [&](index_t i, index_t j) __attribute__((always_inline)) {
+      const bool counts = !p.only || (*p.only == triangle::lower ? i + from_a > j : i < j + from_b);
+      if (counts) multiply_tile<T, bytes, from_a, from_b>(p, i, j);
+    };
+    if (p.columns_a > p.columns_b) {
+      for (index_t i = 0; i < p.columns_a; i += from_a)
+        for (index_t j = 0; j < p.columns_b; j += from_b) multiply(i, j);
+    } else {
+      for (index_t j = 0; j < p.columns_b; j += from_b)
+        for (index_t i = 0; i < p.columns_a; i += from_a) multiply(i, j);
+    }
+  }
+}
+
+// The tile's shape follows the number and width of the processor's registers, so that each kind has a function of its own.
+template <class T>
+[[gnu::target("arch=x86-64-v4"), clang::min_vector_width(512)]] void multiply_512(const column_products<T>& p) {
+  multiply_all<T, 64, 4, is_complex<T> ? 2 : 4>(p);
+}
+template <class T>
+[[gnu::target("arch=x86-64-v3")]] void multiply_256(const column_products<T>& p) {
+  multiply_all<T, 32, is_complex<T> ? 2 : 3, is_complex<T> ? 2 : 4>(p);
+}
+
+template <class T>
+void multiply_here(const column_products<T>& p) {
+  (has_wide_strips() ? multiply_512<T> : multiply_256<T>)(p);
+}
+
+}  // namespace
+
+void multiply_columns(const column_products<float>& products) { multiply_here(products); }
+void multiply_columns(const column_products<double>& products) { multiply_here(products); }
+void multiply_columns(const column_products<cfloat>& products) { multiply_here(products); }
+void multiply_columns(const column_products<cdouble>& products) { multiply_here(products); }
+
+}  // namespace nuq
