@@ -4,8 +4,11 @@
 // V holds a unit triangle V1, first or last, and a full part V2, by columns or, conjugated, by rows. The work array W is
 // C^H V or C V. V1's diagonal and other half hold foreign data.
 
+#include <algorithm>
+
 #include "blas/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "threading/work_array.hpp"
 
 namespace nuq {
 namespace {
@@ -42,6 +45,36 @@ void larfb(const char* side, const char* trans, const char* direct, const char* 
   const char* const t_half = forward ? "U" : "L";
   // From the left W is the adjoint of what T multiplies.
   const char* const t_form = same_letter(trans, 'N') == left ? transposed : as_stored;
+  // W (I - V T V^H), of which V1 and T are triangles.
+  const auto multiply_by_triangles = [&](index_t lines, T alpha, T* w, index_t ldw) {
+    trmm("R", v1_half, v_itself, "U", &lines, k, &one, v1, ldv, w, &ldw);
+    trmm("R", t_half, t_form, "N", &lines, k, &one, t, ldt, w, &ldw);
+    trmm("R", v1_half, v_adjoint, "U", &lines, k, &alpha, v1, ldv, w, &ldw);
+  };
+
+  // Without V2 the block is a small matrix, and C a single product with it.
+  constexpr index_t many = 4;  // times as many lines
+  if (rest == 0 && length > many * *k) {
+    if (const work_array<T> memory = make_work<T>(*k * *k)) {
+      T* const block = memory.get();
+      std::fill_n(block, *k * *k, T{});
+      const auto add_one = [&] {
+        for (index_t i = 0; i < *k; ++i) block[i * (*k + 1)] += one;
+      };
+      add_one();
+      multiply_by_triangles(*k, minus_one, block, *k);
+      add_one();
+      const T zero = 0;
+      if (left) {
+        core::xlacpy("A", k, n, c, ldc, work, k);
+        gemm("C", "N", k, n, k, &one, block, k, work, k, &zero, c, ldc);
+      } else {
+        core::xlacpy("A", m, k, c, ldc, work, ldwork);
+        gemm("N", "N", m, k, k, &one, work, ldwork, block, k, &zero, c, ldc);
+      }
+      return;
+    }
+  }
 
   with_first_part(left, c1, *ldc, work, *ldwork, length, *k, [=](T& in_c, T& in_w) { in_w = left ? conjugate(in_c) : in_c; });
   trmm("R", v1_half, v_itself, "U", &length, k, &one, v1, ldv, work, ldwork);

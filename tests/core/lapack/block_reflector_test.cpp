@@ -51,6 +51,7 @@ TYPED_TEST(BlockReflector, AgreesWithTheWholeReflectorInAllForms) {
           SCOPED_TRACE(form);
           check<TypeParam>(side, trans, direct, storev, 7, 6, 3);
           check<TypeParam>(side, trans, direct, storev, 3, 3, 3);
+          check<TypeParam>(side, trans, direct, storev, side == 'L' ? 3 : 20, side == 'L' ? 20 : 3, 3);  // many lines, no V2
         }
       }
     }
