@@ -94,49 +94,102 @@ class application {
 };
 
 template <class T, class Form>
+struct call {
+  const char *side, *trans;
+  const index_t *m, *n, *k;
+  const T* a;
+  const index_t* lda;
+  const T* tau;
+  T* c;
+  const index_t* ldc;
+
+  bool from_left() const { return same_letter(side, 'L'); }
+  index_t others() const { return from_left() ? *n : *m; }  // columns of C from the left, rows from the right
+  double operations() const { return 4.0 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*k); }
+
+  void in_one_thread(T* work, const index_t* lwork, index_t* info) const {
+    Form::xapply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+  }
+  void one_by_one(T* work, index_t* info) const {
+    Form::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info);
+  }
+
+  // To join reflectors takes longer than to apply them to a few columns, unless many threads share it.
+  bool has_few_columns(int threads) const {
+    constexpr index_t few = 3;
+    const int sharing = threads_by_size(threads, time_for(operations(), 0), nuq_core_least_share);
+    return from_left() && Form::by_columns && others() * sharing <= std::min(few, std::max<index_t>(*k / 6, 1));
+  }
+
+  // To join them takes longer the more there are in a block, too, which only many columns of C, or rows, make up for.
+  index_t best_block() const {
+    constexpr index_t few = 300, block_for_few = 32;
+    const char options[] = {*side, *trans, 0};
+    const index_t tuned = Form::template applying<T>.tuning(query::block, options, *m, *n, *k);
+    return others() > few ? tuned : std::min(tuned, block_for_few);
+  }
+
+  // False when memory ran out.
+  bool by_blocks(int threads, index_t nb, T* work, index_t lwork) const {
+    const workspace<T> space(work, lwork, application<T, Form>::work_length(threads, *k, nb));
+    if (!space) return false;
+    application<T, Form> whole(from_left(), !same_letter(trans, 'N'), *m, *n, *k, a, *lda, tau, c, *ldc, nb, space.get());
+    const int paying = paying_threads(threads, operations(), 0);
+    if (whole.count() < paying) whole.join_blocks();  // one after the other, on all threads
+    // Each thread would read the whole block for its few lines of C: the products share it out instead.
+    constexpr index_t too_few_to_share = 32;
+    if (whole.count() == 1 && others() <= too_few_to_share) {
+      whole.work(0, 1);
+    } else {
+      run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
+    }
+    return true;
+  }
+};
+
+// The unthreaded routine answers questions and reports what is wrong, but takes up to four times as long.
+template <class T, class Form>
+void apply_alone(const call<T, Form>& q, T* work, const index_t* lwork, index_t* info) {
+  const bool is_small = std::max({*q.m, *q.n, *q.k}) < smallest_blocked_order<T>, is_empty = std::min({*q.m, *q.n, *q.k}) < 1;
+  if (is_small || is_empty || *lwork < q.others()) return q.in_one_thread(work, lwork, info);
+  constexpr index_t question = -1;
+  T answer;
+  q.in_one_thread(&answer, &question, info);
+  if (*info != 0) return;
+  if (q.has_few_columns(1)) {
+    q.one_by_one(work, info);
+  } else if (!q.by_blocks(1, std::min(q.best_block(), *q.k), work, *lwork)) {
+    return q.in_one_thread(work, lwork, info);
+  }
+  *work = answer;
+}
+
+template <class T, class Form>
 void apply(const char* side, const char* trans, const index_t* m, const index_t* n, const index_t* k, const T* a,
            const index_t* lda, const T* tau, T* c, const index_t* ldc, T* work, const index_t* lwork, index_t* info) {
-  constexpr routine<T> self = Form::template applying<T>;
+  const call<T, Form> q{side, trans, m, n, k, a, lda, tau, c, ldc};
   const int threads = nuq_serv_get_max_threads();
-  if (threads <= 1) return Form::xapply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+  if (threads <= 1) return apply_alone(q, work, lwork, info);
   *info = 0;
-  const bool from_left = same_letter(side, 'L'), is_adjoint = !same_letter(trans, 'N'), is_question = *lwork == -1;
-  const index_t others = from_left ? *n : *m;
+  const bool is_question = *lwork == -1;
+  const index_t others = q.others();
   if (*m == 0 || *n == 0 || *k == 0) return answer_length(work, 1);
 
   const auto one_by_one = [&](index_t length) {
-    if (!is_question) Form::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info);
+    if (!is_question) q.one_by_one(work, info);
     answer_length(work, length);
   };
   if (std::max({*m, *n, *k}) < smallest_blocked_order<T>) return one_by_one(others);
   const char options[] = {*side, *trans, 0};
-  // To join reflectors takes longer the more there are in a block, which only many columns of C, or rows, make up for.
-  constexpr index_t few = 300, block_for_few = 32;
-  const index_t tuned = self.tuning(query::block, options, *m, *n, *k),
-                best_nb = others > few ? tuned : std::min(tuned, block_for_few), nb = std::min(best_nb, *k);
-  const index_t smallest = std::max<index_t>(2, self.tuning(query::smallest_block, options, *m, *n, *k));
+  const index_t best_nb = q.best_block(), nb = std::min(best_nb, *k);
+  const index_t smallest = std::max<index_t>(2, Form::template applying<T>.tuning(query::smallest_block, options, *m, *n, *k));
   // Only the routines for QR look at the smallest block before they answer.
   constexpr bool is_qr = Form::is_forward && Form::by_columns;
   const bool asks_for_blocks = best_nb < *k && (best_nb >= smallest || !is_qr);
-  const index_t used = application<T, Form>::work_length(threads, *k, nb);
-  const index_t length = asks_for_blocks ? std::max(others, used) : others;
+  const index_t length = asks_for_blocks ? std::max(others, application<T, Form>::work_length(threads, *k, nb)) : others;
   if (is_question) return answer_length(work, length);
-  if (best_nb < smallest) return one_by_one(length);
-
   // A single block takes more than was asked for, which would often be larger than the matrix.
-  const workspace<T> space(work, *lwork, used);
-  if (!space) return one_by_one(length);
-  application<T, Form> whole(from_left, is_adjoint, *m, *n, *k, a, *lda, tau, c, *ldc, nb, space.get());
-  const double operations = 4.0 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*k);
-  const int paying = paying_threads(threads, operations, 0);
-  if (whole.count() < paying) whole.join_blocks();  // one after the other, on all threads
-  // Each thread would read the whole block for its few lines of C: the products share it out instead.
-  constexpr index_t too_few_to_share = 32;
-  if (whole.count() == 1 && others <= too_few_to_share) {
-    whole.work(0, 1);
-  } else {
-    run_region(paying, [&](int rank, int size) { whole.work(rank, size); });
-  }
+  if (best_nb < smallest || q.has_few_columns(threads) || !q.by_blocks(threads, nb, work, *lwork)) return one_by_one(length);
   answer_length(work, length);
 }
 
