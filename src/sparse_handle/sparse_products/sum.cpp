@@ -1,6 +1,7 @@
 // C = alpha * op(A) + B as a new handle. Where A and B have sorted rows, so has C; else a row holds A's entries, then those of
 // B for which A has none.
 
+#include "blas/times.hpp"
 #include "sparse_handle/codes.hpp"
 #include "sparse_handle/kernels/by_type.hpp"
 #include "sparse_handle/make_handle.hpp"
@@ -15,15 +16,15 @@ namespace {
 
 // Two rows with rising columns as one: take_a(i, n) for n entries that only A has, take_b(j, n), or take_both(i, j, n). Columns
 // mostly come in runs from one row or from both: branches foresee them, and four entries at once save a part of the work.
-template <class T, class I, class A, class B, class Both>
-[[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, const A& take_a,
-                                         const B& take_b, const Both& take_both) {
+// from_a and from_b turn either matrix's columns into those of the sum.
+template <class T, class I, class Shift, class A, class B, class Both>
+[[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, Shift from_a,
+                                         Shift from_b, const A& take_a, const B& take_b, const Both& take_both) {
   constexpr index_t run = 4;
   const index_t a_end = index_t{a.ends[row]} - a.base, b_end = index_t{b.ends[row]} - b.base;
-  const I shift = b.base - a.base;
   index_t i = a.first(row), j = b.first(row);
   const auto take_one = [&] {
-    const I of_a = a.indices[i] + shift, of_b = b.indices[j];
+    const I of_a = a.indices[i] + from_a, of_b = b.indices[j] + from_b;
     if (of_a == of_b)
       take_both(i++, j++, 1);
     else if (of_a < of_b)
@@ -33,8 +34,8 @@ template <class T, class I, class A, class B, class Both>
   };
   while (i + run <= a_end && j + run <= b_end) {
     I differences = 0;
-    for (index_t k = 0; k < run; ++k) differences |= (a.indices[i + k] + shift) ^ b.indices[j + k];
-    if (a.indices[i + run - 1] + shift < b.indices[j]) {
+    for (index_t k = 0; k < run; ++k) differences |= (a.indices[i + k] + from_a) ^ (b.indices[j + k] + from_b);
+    if (a.indices[i + run - 1] + from_a < b.indices[j] + from_b) {
       take_a(i, run);
       i += run;
     } else if (differences == 0) {
@@ -59,9 +60,10 @@ class sum_of_two {
     const double entries = static_cast<double>(a.entries() + b.entries());
     const double entry_bytes = static_cast<double>(3 * sizeof(I) + 2 * sizeof(T) * a.block_elements());
     threads_ = threads_that_pay_for(merge_ns * entries + time_for(entry_bytes * entries), nuq_serv_get_max_threads());
-    // Two threads, which count first, take as long for short rows as one that needn't.
-    constexpr double short_row = 16;
-    if (threads_ == 2 && entries < short_row * static_cast<double>(a.lines)) threads_ = 1;
+    // Two threads, which count first, take as long for short rows or few entries as one that needn't.
+    constexpr double short_row = 16, few = 250e3;
+    if (threads_ == 2 && nuq_core_least_share > 0 && entries < std::max(short_row * static_cast<double>(a.lines), few))
+      threads_ = 1;
   }
   // Known when the sum has been made.
   bool is_sorted() const { return is_sorted_; }
@@ -141,19 +143,26 @@ class sum_of_two {
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // Rows that are merged, each behind the one before, from place `end` on; note(row, end) is told where each ends. All that
-  // the loops read is their own: with every entry written the compiler would have to read the members again.
+  // Rows that are merged, each behind the one before, from place `end` on; note(row, end) is told where each ends. Where both
+  // matrices count alike, the loops needn't keep two more numbers in registers, of which they have too few.
   template <class Note>
-  index_t add_numbers(range rows, index_t end, I* __restrict columns, T* __restrict values, const Note& note) const {
+  index_t add_numbers(range rows, index_t end, I* columns, T* values, const Note& note) const {
+    using none = std::integral_constant<I, 0>;
+    if (a_.base == b_.base) return add_numbers(rows, end, columns, values, none(), none(), note);
+    return add_numbers(rows, end, columns, values, base() - a_.base, base() - b_.base, note);
+  }
+  // All that the loops read is their own: with every entry written the compiler would have to read the members again.
+  template <class Shift, class Note>
+  index_t add_numbers(range rows, index_t end, I* __restrict columns, T* __restrict values, Shift from_a, Shift from_b,
+                      const Note& note) const {
     const line_view<T, I> a = a_, b = b_;
     const T alpha = alpha_;
-    const I from_a = base() - a.base, from_b = base() - b.base;
     for (index_t row = rows.start; row < rows.end(); ++row) {
       merge(
-          a, b, row,
+          a, b, row, from_a, from_b,
           [&](index_t i, index_t n) __attribute__((always_inline)) {
             for (index_t k = 0; k < n; ++k) columns[end + k] = a.indices[i + k] + from_a;
-            for (index_t k = 0; k < n; ++k) values[end + k] = alpha * a.values[i + k];
+            for (index_t k = 0; k < n; ++k) values[end + k] = times(alpha, a.values[i + k]);
             end += n;
           },
           [&](index_t j, index_t n) __attribute__((always_inline)) {
@@ -163,7 +172,7 @@ class sum_of_two {
           },
           [&](index_t i, index_t j, index_t n) __attribute__((always_inline)) {
             for (index_t k = 0; k < n; ++k) columns[end + k] = b.indices[j + k] + from_b;
-            for (index_t k = 0; k < n; ++k) values[end + k] = alpha * a.values[i + k] + b.values[j + k];
+            for (index_t k = 0; k < n; ++k) values[end + k] = times(alpha, a.values[i + k]) + b.values[j + k];
             end += n;
           });
       note(row, end);

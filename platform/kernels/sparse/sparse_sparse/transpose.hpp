@@ -14,12 +14,13 @@ void transpose_rows(index_t rows, index_t columns, const rows_of<T, I>& a, index
   const index_t entries = a.starts[rows] - shift;
   for (index_t i = 0; i < entries; ++i) ++starts[a.columns[i] - base + 1];
   for (index_t c = 0; c < columns; ++c) starts[c + 1] += starts[c];
+  I* const next = starts - base;
   for (index_t row = 0; row < rows; ++row) {
-    for (index_t i = a.starts[row] - shift; i < a.starts[row + 1] - shift; ++i) {
-      I& next = starts[a.columns[i] - base];
-      row_numbers[next] = static_cast<I>(row + new_base);
-      if (values) values[next] = convert(a.values[i]);
-      ++next;
+    const I number = static_cast<I>(row + new_base);
+    for (index_t i = a.starts[row] - shift, end = a.starts[row + 1] - shift; i < end; ++i) {
+      const I place = next[a.columns[i]]++;
+      row_numbers[place] = number;
+      if (values) values[place] = convert(a.values[i]);
     }
   }
   // Each start has moved to the next one's place.
