@@ -4,6 +4,7 @@
 #include "platform/kernels/sparse/divisor.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
+#include "platform/kernels/sparse/side_by_side.hpp"
 #include "sparse_blas/solve_in_slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/products/form_of.hpp"
@@ -32,15 +33,16 @@ class sweep {
   // x := alpha * x, then one sweep forward and one back. False when memory is short.
   bool step(T alpha, const T* b, T* x) const {
     const bool takes_whole_rows = !mirrored_ && counted_.width == sparse::everything.width;
-    const work_array<T> rest = make_work<T>(takes_whole_rows ? 0 : rows_), above = make_work<T>(takes_whole_rows ? 0 : rows_);
-    if (!takes_whole_rows && (!rest || !above)) return false;
+    const work_array<T> rest = make_work<T>(rows_), above = make_work<T>(takes_whole_rows ? 0 : rows_);
+    if (!rest || !above) return false;
     for (index_t i = 0; i < rows_; ++i) x[i] = alpha == T{} ? T{} : alpha == T{1} ? x[i] : times(alpha, x[i]);
     if (!takes_whole_rows) {
       step_in_triangles(alpha, b, x, rest.get(), above.get());
       return true;
     }
-    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row(i, b[i], x);
-    for (index_t i = rows_ - 1; i >= 0; --i) x[i] = solve_whole_row(i, b[i], x);
+    T* const diagonal = rest.get();  // for the way back, which needn't look for it
+    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row<true>(i, b[i], x, diagonal[i]);
+    for (index_t i = rows_ - 1; i >= 0; --i) x[i] = solve_whole_row<false>(i, b[i], x, diagonal[i]);
     return true;
   }
 
@@ -50,27 +52,50 @@ class sweep {
   }
 
  private:
-  // Most rows are in order: what stands before the diagonal and behind it then has sums of its own, and loops without a
-  // question that is answered otherwise from time to time.
-  T solve_whole_row(index_t i, T rest, const T* x) const {
-    if (some_are_long_ && a_.lines({i, 1}).may_be_long()) {
-      const T diagonal = gather_in_slices(i, x, rest, [](index_t) { return true; });
-      return sparse::divisor<T>(diagonal)(rest);
-    }
-    const index_t end = a_.ends[i] - a_.origin;
-    index_t p = a_.starts[i] - a_.origin;
-    const auto column = [&] { return a_.columns[p] - a_.base; };
-    T before{}, behind{}, diagonal{};
-#pragma clang loop unroll(disable)
-    for (; p < end && column() < i; ++p) before += times(a_.values[p], x[column()]);
-#pragma clang loop unroll(disable)
-    for (; p < end; ++p) {
-      if (column() == i) [[unlikely]]
-        diagonal += a_.values[p];
+  // The real and the imaginary parts of complex values have sums of their own, so that no product exchanges parts of x. As
+  // vectors, or else the compiler does it all the same.
+  struct sum_of_products {
+    using pair = sparse::side_by_side<T, 1>;
+    std::conditional_t<is_complex<T>, typename pair::numbers, T> sum{}, turned{};
+
+    void add(const T& value, const T& x) {
+      if constexpr (is_complex<T>)
+        sum += pair::at(&x) * value.real(), turned += pair::at(&x) * value.imag();
       else
-        behind += times(a_.values[p], x[column()]);
+        sum += value * x;
     }
-    return sparse::divisor<T>(unit_ ? T{1} : diagonal)(rest - (before + behind));
+    T get() const {
+      if constexpr (is_complex<T>)
+        return {sum[0] - turned[1], sum[1] + turned[0]};
+      else
+        return sum;
+    }
+  };
+
+  // The unknown is zero meanwhile. So the loop takes all entries alike, and has no branch where the diagonal stands: in a
+  // matrix without order that is somewhere else in each row.
+  template <bool finds_diagonal>
+  T solve_whole_row(index_t i, T rest, T* x, T& diagonal) const {
+    if (!some_are_long_ || !a_.lines({i, 1}).may_be_long()) {
+      const index_t end = a_.ends[i] - a_.origin;
+      const I own = static_cast<I>(i + a_.base);
+      const T* const unknowns = x - a_.base;
+      x[i] = T{};
+      sum_of_products products;
+      index_t place = 0, count = 0;
+#pragma clang loop unroll(disable)
+      for (index_t p = a_.starts[i] - a_.origin; p < end; ++p) {
+        const I column = a_.columns[p];
+        products.add(a_.values[p], unknowns[column]);
+        if (finds_diagonal) place = column == own ? p : place, count += column == own;
+      }
+      const T sum = products.get();
+      if (finds_diagonal && count == 1) diagonal = unit_ ? T{1} : a_.values[place];
+      if ((!finds_diagonal || count == 1) && sum == sum) return sparse::divisor<T>(diagonal)(rest - sum);
+    }
+    // Long rows, those with more than one entry on the diagonal, and infinite ones there.
+    diagonal = gather_in_slices(i, x, rest, [](index_t) { return true; });
+    return sparse::divisor<T>(diagonal)(rest);
   }
 
   void step_in_triangles(T alpha, const T* b, T* x, T* rest, T* above) const {
