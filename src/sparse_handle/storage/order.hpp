@@ -4,9 +4,9 @@
 
 #include <atomic>
 
-#include "sparse_blas/span_of_indices.hpp"
 #include "sparse_handle/storage/packed_copy.hpp"
 #include "sparse_handle/storage/sort_line.hpp"
+#include "sparse_handle/storage/sort_stretch.hpp"
 #include "sparse_handle/storage/transpose.hpp"
 
 // Entries sorted by index within their lines.
@@ -28,42 +28,25 @@ bool is_sorted(const line_view<T, I>& lines) {
   return sorted;
 }
 
-// A transpose has sorted lines, and so has its own transpose. In the nearer caches that takes half the time of sorting each
-// line. False for other matrices, or if memory is short.
-template <class T, class I>
-bool sort_by_transposing(storage_record<T, I>& record) {
-  constexpr double near_bytes = 4e6;
-  const line_view<T, I> lines = view_of(record);
-  const index_t entries = lines.entries();
-  if (entries < 1 || !record.is_packed() || lines.block_size > 1 || std::max(lines.lines, lines.width) > entries ||
-      static_cast<double>(entries) * (sizeof(I) + sizeof(T)) > near_bytes)
-    return false;
-  const I* const indices = lines.indices + lines.first(0);
-  const index_span<I> span = widened(index_span<I>{indices[0], indices[0]}, indices, entries);
-  if (span.lowest < lines.base || index_t{span.highest} - lines.base >= lines.width) return false;
-
-  const auto counters = make_work<I>(lines.lines), starts = make_work<I>(lines.lines + 1);
-  const record_ptr<storage_record<T, I>> transposed = counters && starts ? transposed_copy(record, false) : nullptr;
-  if (!transposed) return false;
-  transpose_lines(view_of(*transposed), false, 1, 1, counters.get(), starts.get(), record.indices.get() + lines.first(0),
-                  record.values ? record.values.get() + lines.first(0) : nullptr);
-  return true;
-}
-
 template <class T, class I>
 void sort_lines(storage_record<T, I>& record) {
   const line_view<T, I> lines = view_of(record);
   const index_t elements = lines.block_elements();
   const int threads = threads_for(lines, 8 * (sizeof(I) + sizeof(T) * elements));  // sorting reads an entry several times
-  if (threads < 2 && sort_by_transposing(record)) return;
+  const bool by_stretches = record.is_packed() && elements == 1;
+  I* const indices = record.indices.get();
   T* const values = record.values.get();
   run_team(threads, [&](int rank, int size) {
     const range part = lines.part(size, rank);
+    stretch_sorter<T, I> stretches;
     line_sorter<T, I> sorter;
-    for (index_t line = part.start; line < part.end(); ++line) {
-      const index_t first = lines.first(line);
-      sorter.sort(record.indices.get() + first, values ? values + first * elements : nullptr, lines.last(line) - first,
-                  elements);
+    for (range some{part.start, 0}; some.start < part.end(); some.start = some.end()) {
+      some = by_stretches ? stretches.stretch(lines.starts, {some.start, part.end() - some.start}) : part;
+      if (by_stretches && stretches.sort(lines.starts, some, lines.base, indices, values)) continue;
+      for (index_t line = some.start; line < some.end(); ++line) {
+        const index_t first = lines.first(line);
+        sorter.sort(indices + first, values ? values + first * elements : nullptr, lines.last(line) - first, elements);
+      }
     }
   });
 }
