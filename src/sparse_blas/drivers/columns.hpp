@@ -74,6 +74,12 @@ column_parts parts_by_work(index_t entries, index_t n) {
   const double elements = static_cast<double>(entries) * static_cast<double>(n);
   return parts_for(sparse_gate::of_columns(limits, cores, entries, n), time_for(elements, sizeof(T) / 2 * elements));
 }
+// A solve waits for one unknown after the other, and meanwhile does several columns in the time of one: sharing them gains
+// less.
+template <class T>
+column_parts parts_for_solve(index_t entries, index_t n) {
+  return parts_by_work<T>(entries / 2, n);
+}
 template <class T, class I>
 column_parts columns_by_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
   if (n <= 1) return {1, 1};
@@ -118,7 +124,7 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, con
 template <class T, class I>
 void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, const I* m, const I* n, const T* alpha,
                   const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc, const I* other_base) {
-  over_columns(f, of_solve(f), parts_by_work<T>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), parts_for_solve<T>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, alpha, values, columns, starts, ends, own, ld, other_base);
                });
@@ -127,16 +133,17 @@ void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, con
 template <class T, class I>
 void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, const I* m, const I* n, const I* same,
                   const T* alpha, const T* values, const I* rows, const I* columns, const I* nonzeros, T* c, const I* ldc) {
-  over_columns(f, of_solve(f), parts_by_work<T>(*nonzeros, *n), *m, *n, c, ldc, [&](range part, index_t, T* own, const I* ld) {
-    call_part<I>(kernel, part, m, same, alpha, values, rows, columns, nonzeros, own, ld);
-  });
+  over_columns(f, of_solve(f), parts_for_solve<T>(*nonzeros, *n), *m, *n, c, ldc,
+               [&](range part, index_t, T* own, const I* ld) {
+                 call_part<I>(kernel, part, m, same, alpha, values, rows, columns, nonzeros, own, ld);
+               });
 }
 
 template <class T, class I>
 void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, const I* m, const I* n, const T* values,
                   const I* ld, const I* distances, const I* diagonals, T* c, const I* ldc, const I* found1, const I* found2,
                   const I* found3, const I* found4) {
-  over_columns(f, of_solve(f), parts_by_work<T>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), parts_for_solve<T>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* own_ld) {
                  call_part<I>(kernel, part, m, values, ld, distances, diagonals, own, own_ld, found1, found2, found3, found4);
                });

@@ -12,9 +12,10 @@
 // calls give equal bits. Without memory for the outputs, one thread does it all.
 namespace nuq::sparse_driver {
 
+// Half of the work must pay: the outputs are cleared, and added in a region of their own.
 template <class T, class I>
 sized_parts parts_with_own_outputs(index_t rows, index_t entries) {
-  return {sparse_gate::with_own_outputs(limits_now(), rows), bytes_of<T, I>(entries)};
+  return {sparse_gate::with_own_outputs(limits_now(), rows), bytes_of<T, I>(entries) / 2};
 }
 
 // The rows of y that some entries may add to: those that their indices name. All, where looking takes longer than a whole copy.

@@ -44,7 +44,7 @@ template <class T, class I>
 int compressed_lines<format>::scattered_mv(int operation, I lines, I length, sparse_matrix_descriptor of, I base,
                                            const T* values, const I* indices, const I* starts, const I* ends, const T* x, T* y,
                                            T alpha, T beta) {
-  const sized_parts work(copies_now(), product_bytes<T, I>(entries_about(starts, ends, lines)));
+  const sized_parts work = scattered_parts<T, I>(copies_now(), entries_about(starts, ends, lines));
   scatter_lines<T, I>(work, {starts, ends, indices, base, lines, 1, length}, beta, y, [&](range part, T* output) {
     line_kernel<T, I, format>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output, operation, of,
                               alpha, T{1});
@@ -67,7 +67,7 @@ int xbsr_mv_t_def(int operation, I rows, I columns, sparse_matrix_descriptor of,
                   const T* values, const I* indices, const I* starts, const I* ends, const T* x, T* y, T alpha, T beta) {
   const index_t elements = index_t{block_size} * block_size, length = index_t{columns} * block_size;
   const int most = std::min(nuq_serv_get_max_threads(), most_copies);
-  const sized_parts work(most, product_bytes<T, I>(entries_about(starts, ends, rows), elements));
+  const sized_parts work = scattered_parts<T, I>(most, entries_about(starts, ends, rows), elements);
   scatter_lines<T, I>(work, {starts, ends, indices, base, rows, block_size, length}, beta, y, [&](range part, T* output) {
     sparse_kernel::bsr_mv_def_ker<T, I>(first<I>(part), last<I>(part), base, starts, ends, indices, values, x, output,
                                         operation, of, block_layout, block_size, alpha, T{1});
@@ -94,7 +94,7 @@ int xcsr_ng_n_mv(I rows, I, const I* starts, const I* indices, const T* values, 
 template <class T, class I>
 int xcsr_ng_t_mv(I rows, I columns, const I* starts, const I* indices, const T* values, const T* x, T* y, const I*, I base,
                  T alpha, T beta) {
-  const sized_parts work(copies_now(), product_bytes<T, I>(entries_about(starts, starts + 1, rows)));
+  const sized_parts work = scattered_parts<T, I>(copies_now(), entries_about(starts, starts + 1, rows));
   scatter_lines<T, I>(work, {starts, starts + 1, indices, base, rows, 1, columns}, beta, y, [&](range part, T* output) {
     const index_t from = part.start, position = part.length > 0 ? starts[from] - base : 0;
     sparse_kernel::csr_ng_t_mv_ker<T, I>(static_cast<I>(part.length), columns, base, output, x + from, values + position,

@@ -59,6 +59,16 @@ int paying_for(int threads, index_t entries, index_t block_elements = 1, index_t
   return paying_threads(threads, work, product_bytes<T, I>(entries, block_elements, columns));
 }
 
+// The same for work whose threads wait for each other after each of so many stages. That takes as long as to call a team: one
+// whose stages are short had better not be called.
+template <class T, class I>
+int paying_for_stages(index_t stages, index_t entries, index_t block_elements = 1) {
+  const int threads = nuq_serv_get_max_threads();
+  const double time = time_for(product_bytes<T, I>(entries, block_elements));
+  if (threads_by_size(threads, time / static_cast<double>(std::max<index_t>(stages, 1)), nuq_core_least_share) < 2) return 1;
+  return threads_that_pay_for(time, threads);
+}
+
 // Cut as `paying` threads need it, for the team that is called.
 template <class I>
 line_parts<I> cut_for(int paying, int threads, const I* partition, const I* starts, const I* ends, index_t lines) {

@@ -13,6 +13,12 @@ namespace nuq {
 // More copies cost more time than their threads save.
 inline constexpr int most_copies = 8;
 
+// Copies are cleared, and added in a region of their own: that has to pay, too.
+template <class T, class I>
+sized_parts scattered_parts(int most, index_t entries, index_t block_elements = 1) {
+  return {most, product_bytes<T, I>(entries, block_elements) / 4};
+}
+
 // A larger block isn't kept for the next call, and touching it anew takes longer than the last copies save. Where half of them
 // would have to go they stay all the same.
 template <class T>

@@ -68,7 +68,7 @@ int threads_for_step(const symgs_optimal_data<T, I>& a) {
   constexpr double ns_an_entry = 3;
   const int threads = nuq_serv_get_max_threads();
   if (!a.graph.may_be_shared()) return 1;
-  if (!a.numbering) return paying_for<T, I>(threads, a.entries);
+  if (!a.numbering) return paying_for_stages<T, I>(a.graph.meetings(), a.entries / 2);
   return threads_that_pay_for(ns_an_entry * static_cast<double>(a.entries), threads, std::numeric_limits<double>::infinity());
 }
 

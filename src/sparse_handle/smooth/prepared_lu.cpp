@@ -58,7 +58,7 @@ int prepared_lu_step(const storage_record<T, I>* matrix, const lu_smoother_optim
   const work_array<T> rest = make_work<T>(length), correction = make_work<T>(length);
   if (!rest || !correction) return NUQ_SPARSE_NO_MEMORY;
   const int threads =
-      data->graph.may_be_shared() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries(), a.block_elements()) : 1;
+      data->graph.may_be_shared() ? paying_for_stages<T, I>(data->graph.meetings(), a.entries() / 2, a.block_elements()) : 1;
   sweep_both_ways(data->graph, threads, block_step<T, I>{a, *data, added, inverses, x, b, rest.get(), correction.get()});
   return NUQ_SPARSE_SUCCESS;
 }

@@ -95,7 +95,7 @@ bool solve_by_level_rows(const level_rows<T, I>& a, bool unit, T alpha, const T*
   const I* const order = a.levels->row_order.get();
   level_walk<I> walk(*a.levels);
   nuq_barrier barrier;
-  run_team(paying_for<T, I>(nuq_serv_get_max_threads(), a.starts[a.rows()]), [&](int rank, int size) {
+  run_team(paying_for_stages<T, I>(a.levels->stages, a.starts[a.rows()]), [&](int rank, int size) {
     walk.run(rank, size, [&](range some) {
       for (index_t k = some.start; k < some.end(); ++k) unknowns[k] = times(alpha, x[order[k]]);
       a.solve(some, unknowns.get(), unit);

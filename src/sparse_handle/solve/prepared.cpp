@@ -44,7 +44,7 @@ struct triangle_sweep {
       else
         block.solve_upper(unit ? sparse_kernel::sv_bwd_ker0_u<T, I> : sparse_kernel::sv_bwd_ker0<T, I>, b, y);
     };
-    const int threads = a.graph.may_be_shared() ? paying_for<T, I>(nuq_serv_get_max_threads(), a.entries / 2) : 1;
+    const int threads = a.graph.may_be_shared() ? paying_for_stages<T, I>(a.graph.meetings(), a.entries / 2) : 1;
     if (threads > 1) {
       graph_walk<I> walk(a.graph, forward);
       run_team(threads, [&](int rank, int size) { walk.run(rank, size, solve_block); });

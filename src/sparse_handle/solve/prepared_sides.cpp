@@ -17,18 +17,13 @@ several_sides<T> make_sides(int layout, T alpha, const T* x, I columns, I ldx, T
   return {columns, alpha, columns_by(by_rows, x, ldx), columns_by(by_rows, y, ldy)};
 }
 
-// More sides don't make the rows more: in a small system each thread had better take some sides, which is the usual way.
-template <class T, class I>
-int threads_that_meet(index_t entries, index_t columns) {
-  return paying_for<T, I>(nuq_serv_get_max_threads(), entries, 1, std::min<index_t>(columns, 8));
-}
-
 template <class T, class I>
 int graph_trsm(const hint_node<I>*, int operation, const sparse_matrix_handle<I>* handle, sparse_matrix_descriptor of, T alpha,
                int layout, const T* x, I columns, I ldx, T* y, I ldy) {
   const symgs_optimal_data<T, I>& a = sweeps_of<T>(handle, of.fill);
   several_sides<T> sides = make_sides(layout, alpha, x, columns, ldx, y, ldy);
-  const int threads = threads_that_meet<T, I>(a.entries / 2, columns);
+  // More sides don't make the rows more: in a small system each thread had better take some sides, which is the usual way.
+  const int threads = paying_for_stages<T, I>(a.graph.meetings(), a.entries / 2);
   if (threads < 2 || !sides.provide_unknowns(a.rows, true))
     return default_trsm<T, I>(operation, handle, of, alpha, layout, x, columns, ldx, y, ldy);
   const bool forward = !solves_upper(operation, of);
@@ -62,7 +57,7 @@ int level_trsm(const hint_node<I>*, int operation, const sparse_matrix_handle<I>
   const level_rows<T, I>& a =
       *level_rows_of(record_of_solve(*typed<T>(handle), operation, of.type), solves_upper(operation, of));
   several_sides<T> sides = make_sides(layout, alpha, x, columns, ldx, y, ldy);
-  const int threads = threads_that_meet<T, I>(a.starts[a.rows()], columns);
+  const int threads = paying_for_stages<T, I>(a.levels->stages, a.starts[a.rows()]);
   if (threads < 2 || !sides.provide_unknowns(a.rows(), false))
     return default_trsm<T, I>(operation, handle, of, alpha, layout, x, columns, ldx, y, ldy);
   const triangle_rows<T, I> rows{true,

@@ -60,6 +60,8 @@ struct task_graph {
   }
   bool pays() const { return gain >= 1.5; }
   bool may_be_shared() const { return pays() || level_count > 0; }
+  // How often the threads of a walk wait for each other.
+  index_t meetings() const { return level_count > 0 ? level_count : stages; }
 };
 
 // The columns of a matrix, row by row. Those without a row of their own don't count.

@@ -44,13 +44,15 @@ form form_of_solve(int operation, sparse_matrix_descriptor of, bool lines_are_co
   return f;
 }
 
-constexpr index_t sides_at_once = 8;  // in solves by rows
+// In solves by rows, which take two cache lines of them as fast as one.
+template <class T>
+constexpr index_t sides_at_once = 128 / sizeof(T);
 
 // Right-hand sides by rows, in groups that stand apart: each thread solves for some without writing near what others write.
 // solve(vectors, their number, ld) works in place. False when memory is short.
 template <class T, class I, class Solve>
 bool solve_in_groups(const right_hand_sides<T, I>& sides, index_t rows, T alpha, int threads, const Solve& solve) {
-  constexpr index_t width = sides_at_once;
+  constexpr index_t width = sides_at_once<T>;
   const index_t groups = quotient_up(index_t{sides.columns}, width);
   const work_array<T> vectors = make_work<T>(groups * rows * width);
   if (!vectors) return false;
@@ -83,7 +85,7 @@ bool solve_in_groups(const right_hand_sides<T, I>& sides, index_t rows, T alpha,
 // solve(y, columns, ldy) works in place.
 template <class T, class I, class Solve>
 void solve_sides(const right_hand_sides<T, I>& sides, I rows, T alpha, index_t entries, const Solve& solve) {
-  if (sides.by_rows && sides.columns > sides_at_once) {
+  if (sides.by_rows && sides.columns > sides_at_once<T>) {
     const int threads = paying_for<T, I>(nuq_serv_get_max_threads(), entries, 1, sides.columns);
     if (threads > 1 && solve_in_groups<T, I>(sides, rows, alpha, threads, solve)) return;
   }

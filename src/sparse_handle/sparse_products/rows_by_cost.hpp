@@ -37,7 +37,11 @@ class rows_by_cost {
     });
     sums_[0] = 0;
     for (index_t row = 0; row < rows_; ++row) sums_[row + 1] += sums_[row];
-    threads_ = paying_threads(most, 0, element_bytes * static_cast<double>(sums_[rows_]));
+    const double bytes = element_bytes * static_cast<double>(sums_[rows_]);
+    threads_ = paying_threads(most, 0, bytes);
+    // One thread learns the lengths while it makes the rows. In small products two threads, which count first, take longer.
+    constexpr double small = 200e3;
+    if (always && threads_ == 2 && nuq_core_least_share > 0 && time_for(bytes) < small) threads_ = 1;
   }
   explicit operator bool() const { return is_ready_; }
   int threads() const { return threads_; }

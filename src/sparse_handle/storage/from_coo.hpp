@@ -142,11 +142,12 @@ bool fill_by_columns(int threads, const coo_view<T, I>& source, I base, index_t 
 // success means that nothing was written.
 template <class T, class I>
 int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, I* columns, T* values) {
-  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * source.entries, 1);
-  if (summed && is_by_rows(threads, source)) {
-    copy_rows(threads, source, base, starts, columns, values);
+  const int copying = threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * source.entries, 1);
+  if (summed && is_by_rows(copying, source)) {
+    copy_rows(copying, source, base, starts, columns, values);
     return NUQ_SPARSE_SUCCESS;
   }
+  const int threads = threads_for_scattering<T, I>(source.entries, 1);
   const index_t segments = line_counters<I>::segments(threads, source.rows, source.entries);
   const auto counters = make_work<I>(segments * source.rows);
   if (!counters) return NUQ_SPARSE_NO_MEMORY;

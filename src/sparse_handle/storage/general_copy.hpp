@@ -49,7 +49,7 @@ int make_general_copy(const storage_record<T, I>& source, const triangle_meaning
   if (source.lacks_values()) return NUQ_SPARSE_NOT_SUPPORTED;
   const index_t order = lines.block_size, elements = lines.block_elements(), entries = lines.entries();
   const bool index_above_line = meaning.upper != (source.format == storage_format::csc);
-  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), 2 * entries, elements);
+  const int threads = threads_for_scattering<T, I>(2 * entries, elements);
   const index_t segments = line_counters<I>::segments(threads, lines.lines, entries);
 
   // Every stored entry off the diagonal goes into its own line and into that of its index.

@@ -29,11 +29,13 @@ struct line_view {
     return split::one_pointer(starts, ends) ? split::rows_by_entries(starts, lines, parts, part)
                                             : split::proportional(lines, parts, part);
   }
-  // f(line, index, position), both counted from 0.
+  // f(line, index, position), both counted from 0. The base is a copy: f may write integers, and for all the compiler knows,
+  // this one.
   template <class F>
   void for_each_entry(range some, const F& f) const {
+    const I from = base;
     for (index_t line = some.start; line < some.end(); ++line)
-      for (index_t p = first(line), end = last(line); p < end; ++p) f(line, static_cast<index_t>(indices[p]) - base, p);
+      for (index_t p = first(line), end = last(line); p < end; ++p) f(line, static_cast<index_t>(indices[p]) - from, p);
   }
 };
 

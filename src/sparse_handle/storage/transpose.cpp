@@ -16,7 +16,7 @@ int transpose_matrix(I columns, I rows, I, int operation, I base, I block_size, 
                      const I* indices, const T* values, I* new_starts, I* new_indices, T* new_values, I* counters) {
   const line_view<T, I> source{rows, columns, base, std::max<I>(block_size, 1), starts, ends, indices, values};
   const index_t entries = source.entries();
-  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), entries, source.block_elements());
+  const int threads = threads_for_scattering<T, I>(entries, source.block_elements());
   const index_t segments = line_counters<I>::segments(threads, columns, entries);
   transpose_lines(source, operation == NUQ_SPARSE_CONJUGATED, threads, segments, counters, new_starts, new_indices, new_values);
   return NUQ_SPARSE_SUCCESS;

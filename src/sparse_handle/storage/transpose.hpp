@@ -24,6 +24,15 @@ int threads_for_entries(int threads, index_t entries, index_t block_elements) {
   return paying_threads(threads, 0, 3.0 * entries * (sizeof(I) + sizeof(T) * block_elements));
 }
 
+// For entries that go to lines anywhere: threads take cache lines from each other, until the lines are so many that this is
+// rare.
+template <class T, class I>
+int threads_for_scattering(index_t entries, index_t block_elements) {
+  constexpr double shortest = 100e3;  // nanoseconds
+  const double time = time_for(3.0 * entries * (sizeof(I) + sizeof(T) * block_elements));
+  return nuq_core_least_share > 0 && time < shortest ? 1 : threads_that_pay_for(time, nuq_serv_get_max_threads());
+}
+
 // The same entries with lines and indices exchanged: line c of the result lists the source's lines that have index c, in their
 // order. `starts` has an element more than the source's width. `counters` has room for `segments` times that width.
 template <class T, class I>
@@ -35,8 +44,9 @@ void transpose_lines(const line_view<T, I>& source, bool conjugated, int threads
     if (part.length < 1) return;
     if (!split::one_pointer(source.starts, source.ends))
       return source.for_each_entry(part, [&](index_t, index_t index, index_t) { send(index); });
+    const I base = source.base;  // or else read again after each count
     for (index_t p = source.first(part.start), end = source.last(part.end() - 1); p < end; ++p)
-      send(static_cast<index_t>(source.indices[p]) - source.base);
+      send(static_cast<index_t>(source.indices[p]) - base);
   };
   const auto entries_of = [source, segments](long segment, const auto& send) {
     source.for_each_entry(source.part(segments, segment),
@@ -68,7 +78,7 @@ template <class T, class I>
 record_ptr<storage_record<T, I>> transposed_copy(const storage_record<T, I>& source, bool conjugated) {
   const line_view<T, I> lines = view_of(source);
   const index_t entries = lines.entries();
-  const int threads = threads_for_entries<T, I>(nuq_serv_get_max_threads(), entries, lines.block_elements());
+  const int threads = threads_for_scattering<T, I>(entries, lines.block_elements());
   const index_t segments = line_counters<I>::segments(threads, lines.width, entries);
 
   auto counters = make_work<I>(segments * lines.width);
