@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <numeric>
+
 #include "platform/core/solver/analysis/rows_below.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
 #include "platform/core/solver/supernode/update.hpp"
@@ -80,17 +83,25 @@ class factor_structure {
     return true;
   }
 
+  double work(I first, I end) const {
+    return std::accumulate(order_.nonzeros.data() + first - 1, order_.nonzeros.data() + end - 1, 0.0,
+                           [](double sum, double nonzeros) { return sum + nonzeros * nonzeros; });
+  }
+
   // Into equal parts, groups whole. cut_(place) = 1 where a panel begins.
   bool cut(const analysis_settings& settings) {
     if (!panel_place_.allocate(order_.count + std::int64_t{1}, memory_)) return false;
+    // A separator with much of the work gets several panels even if it is narrow: threads wait for each of them.
+    const double heavy = 0.3 * work(1, order_.count + 1);
     I count = 0;
     for (I s = 0; s < partition_.count; ++s) {
       std::int64_t width = 0, done = 0;
       for (I place = partition_.first[s]; place < partition_.first[s + 1]; ++place) width += group_size(place);
       width *= a_.block_size;
       const bool in_leaf = order_.leaves == 1 || partition_.first[s] < order_.tree[2 * order_.leaves];
-      const std::int64_t panel_width =
-          in_leaf ? settings.panel_width : std::min(settings.panel_width, settings.separator_width);
+      std::int64_t panel_width = in_leaf ? settings.panel_width : std::min(settings.panel_width, settings.separator_width);
+      if (!in_leaf && work(partition_.first[s], partition_.first[s + 1]) > heavy)
+        panel_width = std::clamp(width / 12, std::min<std::int64_t>(panel_width, 64), panel_width);
       const std::int64_t parts = std::max<std::int64_t>((width + panel_width - 1) / panel_width, 1);
       std::int64_t part = 0;
       for (I place = partition_.first[s]; place < partition_.first[s + 1]; ++place) {
