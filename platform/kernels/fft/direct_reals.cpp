@@ -65,20 +65,38 @@ NUQ_INLINE_IN_CLONES void transform_line(const R* from, R* to, R scale) {
   for (int v = 0; v < sums::vectors; ++v) store_vector(to + sums::first_of(v), (even[v] + odd[v]) * scale);
 }
 
-// The same element of several lines side by side, or of one.
+// The same element of `lines` lines side by side.
+template <class R, int lines>
+struct neighbours {
+  typedef R type __attribute__((vector_size(lines * sizeof(R))));
+};
+template <class R>
+struct neighbours<R, 1> {
+  using type = R;
+};
 template <class V, class R>
 NUQ_INLINE_IN_CLONES cvec<R, V> load_elements(const R* from) {
-  if constexpr (std::is_same_v<V, R>)
+  if constexpr (std::is_same_v<V, R>) {
     return {from[0], from[1]};
-  else
-    return load_pairs(from);
+  } else {
+    constexpr int lines = sizeof(V) / sizeof(R);
+    const V a = load_vector<V>(from), b = load_vector<V>(from + lines);
+    return [=]<std::size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
+      return cvec<R, V>{__builtin_shufflevector(a, b, (2 * i)...), __builtin_shufflevector(a, b, (2 * i + 1)...)};
+    }(std::make_index_sequence<lines>());
+  }
 }
 template <class V, class R>
 NUQ_INLINE_IN_CLONES void store_elements(R* to, V re, V im) {
-  if constexpr (std::is_same_v<V, R>)
+  if constexpr (std::is_same_v<V, R>) {
     to[0] = re, to[1] = im;
-  else
-    store_pairs(to, cvec<R>{re, im});
+  } else {
+    constexpr int lines = sizeof(V) / sizeof(R);
+    [=]<std::size_t... i>(std::index_sequence<i...>) __attribute__((always_inline)) {
+      store_vector(to, __builtin_shufflevector(re, im, (i / 2 + i % 2 * lines)...));
+      store_vector(to + lines, __builtin_shufflevector(re, im, ((lines + i) / 2 + i % 2 * lines)...));
+    }(std::make_index_sequence<lines>());
+  }
 }
 
 template <int length, bool backward, class V, class R>
@@ -106,6 +124,26 @@ NUQ_INLINE_IN_CLONES void transform_columns(const R* from, index_t from_step, R*
   for (int k = 0; k <= length / 2 && !backward; ++k) store_elements<V>(to + k * to_step, sum(2 * k), sum(2 * k + 1));
 }
 
+// In vectors of `lines` lines, the last of which meets some again unless they stand in each other's place.
+template <int length, bool backward, int lines, class R>
+NUQ_INLINE_IN_CLONES void transform_all_columns(const R* from, index_t from_step, R* to, index_t to_step, index_t count,
+                                                R scale) {
+  using V = typename neighbours<R, lines>::type;
+  constexpr index_t in = backward ? 2 : 1, out = backward ? 1 : 2;
+  index_t line = 0;
+  for (; count - line >= lines; line += lines)
+    transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
+  if constexpr (lines > 1) {
+    if (line == count) return;
+    if (line > 0 && from != to) {
+      line = count - lines;
+      return transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
+    }
+    constexpr int fewer = lines > 4 ? lines / 2 : 1;
+    transform_all_columns<length, backward, fewer>(from + in * line, from_step, to + out * line, to_step, count - line, scale);
+  }
+}
+
 }  // namespace
 
 #define NUQ_DIRECT_REALS(R)                                                                                              \
@@ -118,21 +156,13 @@ NUQ_INLINE_IN_CLONES void transform_columns(const R* from, index_t from_step, R*
         for (index_t l = 0; l < lines; ++l) transform_line<n, false>(from + l * from_line, to + l * to_line, scale);     \
     });                                                                                                                  \
   }
-#define NUQ_DIRECT_COLUMNS(R)                                                                                               \
-  NUQ_PROCESSOR_CLONES void transform_direct_columns(int length, const R* from, index_t from_step, R* to, index_t to_step,  \
-                                                     index_t lines, bool backward, R scale) {                               \
-    with_constant(length, direct_columns(), [&](auto n) __attribute__((always_inline)) {                                    \
-      index_t line = 0;                                                                                                     \
-      if (backward) {                                                                                                       \
-        for (; lines - line >= width<R>; line += width<R>)                                                                  \
-          transform_columns<n, true, vec<R>>(from + 2 * line, from_step, to + line, to_step, scale);                        \
-        for (; line < lines; ++line) transform_columns<n, true, R>(from + 2 * line, from_step, to + line, to_step, scale);  \
-      } else {                                                                                                              \
-        for (; lines - line >= width<R>; line += width<R>)                                                                  \
-          transform_columns<n, false, vec<R>>(from + line, from_step, to + 2 * line, to_step, scale);                       \
-        for (; line < lines; ++line) transform_columns<n, false, R>(from + line, from_step, to + 2 * line, to_step, scale); \
-      }                                                                                                                     \
-    });                                                                                                                     \
+#define NUQ_DIRECT_COLUMNS(R)                                                                                              \
+  NUQ_PROCESSOR_CLONES void transform_direct_columns(int length, const R* from, index_t from_step, R* to, index_t to_step, \
+                                                     index_t lines, bool backward, R scale) {                              \
+    with_constant(length, direct_columns(), [&](auto n) __attribute__((always_inline)) {                                   \
+      backward ? transform_all_columns<n, true, width<R>>(from, from_step, to, to_step, lines, scale)                      \
+               : transform_all_columns<n, false, width<R>>(from, from_step, to, to_step, lines, scale);                    \
+    });                                                                                                                    \
   }
 #define NUQ_DIRECT_LINES(name, R, backward)                                                                              \
   NUQ_PROCESSOR_CLONES int name(void* input, void* output, dfti_descriptor* d) {                                         \
