@@ -103,6 +103,7 @@ enum : int {
 namespace parameter {
 enum : int {
   are_set = NUQ_PDS_ARE_SET,
+  factored_once = 1,  // -1, as our own callers say it: the best order is the one that is found first
   solution_replaces_rhs = NUQ_PDS_SOLUTION_REPLACES_B,
   refinement_done = NUQ_PDS_REFINEMENT_DONE,
   refinement_allowed = NUQ_PDS_REFINEMENT_ALLOWED,

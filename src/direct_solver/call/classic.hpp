@@ -37,9 +37,11 @@ class classic_phases {
     if (const int error = check_rows(matrix); error != status::done) return error;
     const T* const numbers = values_ != nullptr && !has_nan() ? values_ : nullptr;
     if (values_ != numbers && checks_values()) return status::stopped;
-    const analysis_settings settings = is_for_disk()         ? settings_for_disk
-                                       : helpers_ != nullptr ? helpers_->settings(threads_)
-                                                             : analysis_settings{.tries_minimum_degree = true};
+    const analysis_settings settings =
+        is_for_disk() ? settings_for_disk
+        : helpers_ != nullptr
+            ? helpers_->settings(threads_)
+            : analysis_settings{.tries_minimum_degree = true, .is_factored_once = parameters_[parameter::factored_once] == -1};
     array<I> group;
     const int error = prepare_pivots(record_, matrix, group, numbers, parameters_[parameter::scaling] > 0);
     return error != status::done ? error : solver::analyse(record_, matrix, settings);

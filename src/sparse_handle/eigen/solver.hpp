@@ -2,6 +2,7 @@
 
 #include <nuq/direct_solver.h>
 
+#include "platform/core/solver/records.hpp"
 #include "sparse_handle/eigen/handles.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 
@@ -14,7 +15,7 @@ template <class T, class I>
 void set_parameters(I* parameters) {
   std::fill_n(parameters, solver_words, I{});
   parameters[NUQ_PDS_ARE_SET] = 1;
-  parameters[1] = 2;  // order by nested dissection
+  parameters[solver::parameter::factored_once] = -1;
   parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
   parameters[NUQ_PDS_PIVOT_DIGITS] = 13;
   parameters[NUQ_PDS_PIVOTING] = 1;  // shifted matrices have no sign that pivots on the diagonal could rely on

@@ -50,15 +50,14 @@ class analysis {
     };
     if (settings_.tries_minimum_degree) {
       if (a_.last == nullptr && order_.keep_numbers(graph_, memory)) return with_leaves(true);
+      const auto by_degree = [&](I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& parts) {
+        parts = 1, tree[0] = 1, tree[1] = count;
+        return ordering::order_by_degree(count, start, neighbours, node_at, place_of, settings_.is_factored_once);
+      };
       if (nodes.order_with(by_degree)) return with_leaves(nodes.take_order() && order_.analyse(graph_, memory) == status::done);
     }
     order_.leaves = leaves;
     return nodes.run() ? order_.analyse(graph_, memory) : status::out_of_memory;
-  }
-
-  static bool by_degree(I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& leaves) {
-    leaves = 1, tree[0] = 1, tree[1] = count;
-    return ordering::order_by_degree(count, start, neighbours, node_at, place_of);
   }
 
   solver_record<I>& record_;

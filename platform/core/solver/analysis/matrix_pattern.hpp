@@ -31,6 +31,7 @@ struct analysis_settings {
   int panel_width = 128;              // wider supernodes are cut, so that threads can share them
   int separator_width = 128;          // the same above the leaf domains, where that is less
   bool tries_minimum_degree = false;  // in place of a dissection, whose separators not every phase needs
+  bool is_factored_once = false;      // then a heavier factor is worth it
 };
 
 // Whether row starts rise and columns are in range.

@@ -15,6 +15,7 @@ namespace {
 // Multiplications for each column of the factor. Grids in space pass it from some 20 points along each side on, flat ones at a
 // million points: then a dissection's factor takes half the work, and is made more than once.
 constexpr double most_work = 10'000;
+constexpr double most_work_once = 100'000;  // half of it takes less time than a dissection
 
 // The archive's functions below the one that users call: they take the graph as we have it, and all memory from us.
 void eliminate(int n, int* start, int* lists, int* length, int room, int used, int* nv, int* next, int* last, int* head,
@@ -136,24 +137,24 @@ bool is_tied_up(I n, const I* start, const I* neighbours) {
 }
 
 template <class I>
-bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of) {
+bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of, bool is_factored_once) {
   // That saves an order which only one thread can find, and which is given up in the end.
   constexpr I least_foreseen = 20'000;
   if (n >= least_foreseen && (has_heavy_part(n, start, neighbours) || is_tied_up(n, start, neighbours))) return false;
   const double work = find_order(n, start, neighbours, node_at, place_of), count = static_cast<double>(n);
   const bool is_nearly_full =
       std::isfinite(work) && work > count * count * count / 12;  // half of a full matrix: no order helps
-  return work <= most_work * count || is_nearly_full;
+  return work <= (is_factored_once ? most_work_once : most_work) * count || is_nearly_full;
 }
 
 }  // namespace
 }  // namespace nuq::solver::ordering
 
 bool nuq_core_order_by_degree(std::int64_t count, const std::int64_t* start, const std::int64_t* neighbours,
-                              std::int64_t* node_at, std::int64_t* place_of) {
-  return nuq::solver::ordering::order(count, start, neighbours, node_at, place_of);
+                              std::int64_t* node_at, std::int64_t* place_of, bool is_factored_once) {
+  return nuq::solver::ordering::order(count, start, neighbours, node_at, place_of, is_factored_once);
 }
 bool nuq_core_order_by_degree_lp64(std::int32_t count, const std::int32_t* start, const std::int32_t* neighbours,
-                                   std::int32_t* node_at, std::int32_t* place_of) {
-  return nuq::solver::ordering::order(count, start, neighbours, node_at, place_of);
+                                   std::int32_t* node_at, std::int32_t* place_of, bool is_factored_once) {
+  return nuq::solver::ordering::order(count, start, neighbours, node_at, place_of, is_factored_once);
 }
