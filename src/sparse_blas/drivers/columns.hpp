@@ -13,35 +13,32 @@ namespace nuq::sparse_driver {
 enum class writes { once, often };
 constexpr writes of_solve(const form& f) { return f.operation == 'n' || f.operation == 's' ? writes::once : writes::often; }
 
-// One column's numbers are added otherwise than those of several. So the size of the work alone says where columns are cut, and
-// however many threads come share the parts.
-struct column_parts {
-  index_t parts, threads;
-};
-
 // call(columns, skipped, c, ldc) does the work for some columns of c, which has m rows; `skipped` columns stand before those
 // that it sees. Threads that meet in the cache lines of a matrix by rows may be slower by far than a single thread. Cuts
 // between lines are enough where rows begin with one and are written once; else each thread has a copy of its columns, and then
 // they bring back whole rows.
+//
+// However many threads come, results are the same: only a column that stands alone has its numbers added otherwise than beside
+// others, and no cut leaves one alone.
 template <class T, class I, class Call>
-void over_columns(const form& f, writes rows, column_parts work, index_t m, index_t n, T* c, const I* ldc, const Call& call) {
+void over_columns(const form& f, writes rows, int paying, index_t m, index_t n, T* c, const I* ldc, const Call& call) {
   constexpr index_t line = 64 / sizeof(T);
   const bool by_rows = f.layout == 'c';
-  const index_t granule = !by_rows ? 1 : rows == writes::once ? 2 * line : line;  // solves take two lines as fast as one
-  const auto columns_of = [&](int parts, int part) { return split::proportional_granules(n, parts, part, granule); };
-  const index_t most = quotient_up(n, granule), threads = std::min(work.threads, most);
+  const index_t granule = !by_rows ? 2 : rows == writes::once ? 2 * line : line;  // solves take two lines as fast as one
+  const index_t granules = std::max<index_t>(n / granule, 1);                     // the last one has the rest, too
+  const auto columns_of = [&](int parts, int part) {
+    const range own = split::proportional(granules, parts, part);
+    const index_t start = own.start * granule;
+    return range{start, (own.end() == granules ? n : own.end() * granule) - start};
+  };
+  const int threads = static_cast<int>(std::min<index_t>(paying, granules));
   const bool whole_lines = reinterpret_cast<std::uintptr_t>(c) % 64 == 0 && *ldc % line == 0;
-  if (!by_rows || (whole_lines && rows == writes::once)) {
-    const int parts = static_cast<int>(std::min(work.parts, most));
-    run_team(static_cast<int>(threads), [&](int rank, int size) {
-      for (int part = rank; part < parts; part += size) call(columns_of(parts, part), 0, c, ldc);
-    });
-    return;
-  }
+  if (!by_rows || (whole_lines && rows == writes::once))
+    return run_team(threads, [&](int rank, int size) { call(columns_of(size, rank), 0, c, ldc); });
   const work_array<T> copies = threads > 2 ? make_work<T>(m * n) : nullptr;  // two threads don't win back what copies cost
   if (!copies) return call(range{0, n}, 0, c, ldc);
   int parts = 1;
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
+  run_team(threads, [&](int rank, int size) {
     if (rank == 0) parts = size;
     const range part = columns_of(size, rank);
     T* const own = &copies[m * part.start];
@@ -49,7 +46,7 @@ void over_columns(const form& f, writes rows, column_parts work, index_t m, inde
     const I ld = static_cast<I>(part.length);
     call(range{0, part.length}, part.start, own, &ld);
   });
-  run_team(static_cast<int>(threads), [&](int rank, int size) {
+  run_team(threads, [&](int rank, int size) {
     const range own_rows = split::proportional(m, size, rank);
     for (int p = 0; p < parts; ++p) {
       const range part = columns_of(parts, p);
@@ -60,31 +57,27 @@ void over_columns(const form& f, writes rows, column_parts work, index_t m, inde
   });
 }
 
-inline column_parts parts_for(index_t most, double time) {
-  const int threads = static_cast<int>(most);
-  return {threads_by_size(threads, time, nuq_core_least_share), threads_that_pay_for(time, threads)};
-}
-// The parts for n columns of a product or solve in which each of them meets so many entries. Each thread reads the whole
+// The threads for n columns of a product or solve in which each of them meets so many entries. Each thread reads the whole
 // matrix: only what the columns add to that is shared, which takes half the time that their bytes would elsewhere.
 template <class T>
-column_parts parts_by_work(index_t entries, index_t n) {
+int threads_by_work(index_t entries, index_t n) {
   const auto limits = limits_now();
-  if (n <= 1 || limits.most <= 1) return {1, 1};
+  if (n <= 1 || limits.most <= 1) return 1;
   const index_t cores = limits.dynamic ? nuq_serv_get_ncorespercpu() : 1;
   const double elements = static_cast<double>(entries) * static_cast<double>(n);
-  return parts_for(sparse_gate::of_columns(limits, cores, entries, n), time_for(elements, sizeof(T) / 2 * elements));
+  return paying_threads(static_cast<int>(sparse_gate::of_columns(limits, cores, entries, n)), elements,
+                        sizeof(T) / 2 * elements);
 }
 // A solve waits for one unknown after the other, and meanwhile does several columns in the time of one: sharing them gains
 // less.
 template <class T>
-column_parts parts_for_solve(index_t entries, index_t n) {
-  return parts_by_work<T>(entries / 2, n);
+int threads_for_solve(index_t entries, index_t n) {
+  return threads_by_work<T>(entries / 2, n);
 }
 template <class T, class I>
-column_parts columns_by_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
-  if (n <= 1) return {1, 1};
-  const double operations = 2 * static_cast<double>(entries) * static_cast<double>(n);
-  return parts_for(sparse_gate::of_pieces(limits_now(), m, pieces), time_for(operations, bytes_of<T, I>(entries, n)));
+int threads_by_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
+  if (n <= 1) return 1;
+  return paying<T, I>(sparse_gate::of_pieces(limits_now(), m, pieces), entries, n);
 }
 template <class T, class I>
 sized_parts parts_for_pieces(index_t m, index_t pieces, index_t entries, index_t n) {
@@ -115,7 +108,7 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, con
   if (f.layout == 'c' &&
       by_alternate_rows<T, I>(f, by_rows, kernel, m, n, k, alpha, values, columns, starts, ends, b, ldb, c, ldc, beta))
     return;
-  over_columns(f, writes::often, parts_by_work<T>(entries, *n), is_transposed(f) ? *k : *m, *n, c, ldc,
+  over_columns(f, writes::often, threads_by_work<T>(entries, *n), is_transposed(f) ? *k : *m, *n, c, ldc,
                [&](range part, index_t skipped, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, k, alpha, values, columns, starts, ends, b + skipped, ldb, own, ld, beta);
                });
@@ -124,7 +117,7 @@ void csr_mm_range(const form& f, family::spblas::csr_mm_range<T, I>* kernel, con
 template <class T, class I>
 void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, const I* m, const I* n, const T* alpha,
                   const T* values, const I* columns, const I* starts, const I* ends, T* c, const I* ldc, const I* other_base) {
-  over_columns(f, of_solve(f), parts_for_solve<T>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), threads_for_solve<T>(entries_of(*m, starts, ends), *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, n, alpha, values, columns, starts, ends, own, ld, other_base);
                });
@@ -133,7 +126,7 @@ void csr_sm_range(const form& f, family::spblas::csr_sm_range<T, I>* kernel, con
 template <class T, class I>
 void coo_sm_range(const form& f, family::spblas::coo_sm_range<T, I>* kernel, const I* m, const I* n, const I* same,
                   const T* alpha, const T* values, const I* rows, const I* columns, const I* nonzeros, T* c, const I* ldc) {
-  over_columns(f, of_solve(f), parts_for_solve<T>(*nonzeros, *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), threads_for_solve<T>(*nonzeros, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* ld) {
                  call_part<I>(kernel, part, m, same, alpha, values, rows, columns, nonzeros, own, ld);
                });
@@ -143,7 +136,7 @@ template <class T, class I>
 void dia_sm_range(const form& f, family::spblas::dia_sm_range<T, I>* kernel, const I* m, const I* n, const T* values,
                   const I* ld, const I* distances, const I* diagonals, T* c, const I* ldc, const I* found1, const I* found2,
                   const I* found3, const I* found4) {
-  over_columns(f, of_solve(f), parts_for_solve<T>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
+  over_columns(f, of_solve(f), threads_for_solve<T>(index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
                [&](range part, index_t, T* own, const I* own_ld) {
                  call_part<I>(kernel, part, m, values, ld, distances, diagonals, own, own_ld, found1, found2, found3, found4);
                });
@@ -153,7 +146,7 @@ template <class T, class I>
 void dia_mm_range(const form& f, family::spblas::dia_mm_range<T, I>* kernel, const I* m, const I* n, const I* k, const T* alpha,
                   const T* values, const I* ld, const I* distances, const I* diagonals, const T* b, const I* ldb, const T* beta,
                   T* c, const I* ldc) {
-  over_columns(f, writes::often, columns_by_pieces<T, I>(*m, *n, index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
+  over_columns(f, writes::often, threads_by_pieces<T, I>(*m, *n, index_t{*m} * *diagonals, *n), *m, *n, c, ldc,
                [&](range part, index_t skipped, T* own, const I* own_ld) {
                  call_part<I>(kernel, part, m, k, alpha, values, ld, distances, diagonals, b + skipped, ldb, beta, own, own_ld);
                });
@@ -184,8 +177,8 @@ void coo_mm_range(const form& f, family::spblas::coo_mm_range<T, I>* kernel, con
              general = f.base == 1 && f.kind == 'g' && f.operation == 'n';
   if (is_small && general && small_coo_product<T, I>(m, n, k, alpha, values, rows, columns, nonzeros, b, ldb, c, ldc, beta))
     return;
-  const column_parts work = columns_by_pieces<T, I>(*m, *n, *nonzeros, *n);
-  over_columns(f, writes::often, work, *m, *n, c, ldc, [&](range part, index_t skipped, T* own, const I* ld) {
+  const int threads = threads_by_pieces<T, I>(*m, *n, *nonzeros, *n);
+  over_columns(f, writes::often, threads, *m, *n, c, ldc, [&](range part, index_t skipped, T* own, const I* ld) {
     call_part<I>(kernel, part, m, k, alpha, values, rows, columns, nonzeros, b + skipped, ldb, own, ld, beta);
   });
 }
