@@ -46,8 +46,10 @@ template <class T, class I, class Shift, class A, class B, class Both>
     }
   }
   while (i < a_end && j < b_end) take_one();
-  for (; i < a_end; ++i) take_a(i, 1);
-  for (; j < b_end; ++j) take_b(j, 1);
+  // What is left is mostly so short that a call of memcpy, which the compiler would make of it, takes longer.
+  const auto as_it_stands = [](index_t& place) __attribute__((always_inline)) { asm("" : "+r"(place)); };
+  for (; i < a_end; ++i) take_a(i, 1), as_it_stands(i);
+  for (; j < b_end; ++j) take_b(j, 1), as_it_stands(j);
 }
 
 template <class T, class I>
