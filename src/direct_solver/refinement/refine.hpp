@@ -45,8 +45,9 @@ struct refinement {
     spares_exact = replaced_pivots == 0 && is_wide<T>;
   }
 
-  // multiply(x, y): y = op(A) x, both wide. solve(r, d): a status, and d near to the solution of op(A) d = r; they may be the
-  // same vectors. Answers with a status; after an error x has the corrections before it.
+  // multiply(x, y): y = op(A) x, both wide. It may have largest_terms(x), the largest element of |op(A)| |x| for one column, or
+  // no number. solve(r, d): a status, and d near to the solution of op(A) d = r; they may be the same vectors. Answers with a
+  // status; after an error x has the corrections before it.
   template <class Multiply, class Solve>
   int run(const Multiply& multiply, const Solve& solve, outcome& end) const;
 };
@@ -97,7 +98,7 @@ class refinement_run {
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
   static constexpr double fine_epsilon = std::numeric_limits<real_of<number>>::epsilon();  // and before
 
-  static constexpr double most_lost = 8;  // rounding errors of a solution that needs no correction
+  static constexpr double most_lost = 6;  // rounding errors of a solution that needs no correction
 
   bool allocate() {
     const std::int64_t length = n_ * columns_;
@@ -227,10 +228,24 @@ class refinement_run {
 
   // What rounding leaves may be much against b, where large terms are added up to it. No correction lowers that.
   void close_exact_columns() {
+    if (close_by_largest_terms()) return;
     find_terms(x_, next_.get(), r_.get(), &column_state::terms);
     for (std::int64_t c = 0; c < columns_; ++c)
       of_[c].is_open = of_[c].is_open && !(of_[c].left <= most_lost * epsilon * (of_[c].terms + 1));
     if (any_is_open()) find_residual(x_);
+  }
+  // False: nobody knows the terms, or they have left the range of numbers.
+  bool close_by_largest_terms() {
+    if constexpr (requires { multiply_.largest_terms(x_); }) {
+      for (std::int64_t c = 0; c < columns_; ++c) {
+        if (!of_[c].is_open || !std::isfinite(of_[c].left)) continue;
+        const double terms = multiply_.largest_terms(x_ + c * n_) + largest(n_, b_ + c * n_);
+        if (!std::isfinite(terms)) return false;
+        of_[c].is_open = !(largest(n_, r_.get() + c * n_) <= most_lost * epsilon * terms);
+      }
+      return true;
+    }
+    return false;
   }
 
   int correct() {

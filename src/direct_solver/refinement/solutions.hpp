@@ -15,6 +15,52 @@ inline transposition solved_by(const solve_rules& rules) {
   return rules.hermitian ? transposition::transposed : transposition::conjugate_transposed;
 }
 
+// op(A) times some vectors, for refinement.
+template <class T, class I>
+class kept_matrix {
+ public:
+  kept_matrix(const kept_system<I>& system, transposition op, const T* values)
+      : system_(system), letters_(system.record.kind, op), op_(op), values_(values) {}
+
+  std::int64_t vectors = 1;  // at once
+
+  void operator()(const T* x, T* y) const {
+    multiply(letters_, n(), system_.start.data(), system_.columns.data(), values_, vectors, x, T(0), y);
+  }
+
+  // The largest element of |op(A)| |x|, for one vector. No number without memory, and where one thread would take long.
+  double largest_terms(const T* x) const {
+    constexpr std::int64_t most_entries = 500'000;
+    if (!sums_ && system_.columns.size() <= most_entries) sums_ = make_work<double>(n());
+    if (!sums_) return std::numeric_limits<double>::quiet_NaN();
+    std::fill_n(sums_.get(), n(), 0.0);
+    const bool is_whole = is_unsymmetric(system_.record.kind), is_turned = is_whole && op_ != transposition::none;
+    for (std::int64_t row = 0; row < n(); ++row) {
+      double sum = 0;
+      const double own = size(x[row]);
+      for (I e = system_.start[row] - 1; e < system_.start[row + 1] - 1; ++e) {
+        const std::int64_t column = system_.columns[e] - 1;
+        const double value = size(values_[e]);
+        if (!is_turned) sum += value * size(x[column]);
+        if (is_turned || (!is_whole && column != row)) sums_[column] += value * own;
+      }
+      sums_[row] += sum;
+    }
+    return largest(n(), sums_.get());
+  }
+
+ private:
+  std::int64_t n() const { return system_.record.scalar_order; }
+  // std::abs takes ten times as long for complex numbers.
+  static double size(T value) { return is_complex<T> ? std::sqrt(std::norm(value)) : std::abs(std::real(value)); }
+
+  const kept_system<I>& system_;
+  product_letters letters_;
+  transposition op_;
+  const T* values_;
+  mutable work_array<double> sums_;
+};
+
 // Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
 // corrections, and the goal.
 template <class T, class I>
@@ -22,7 +68,6 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   const kept_system<I>& system = call.system;
   end = {};
   if (!system.has_factor(call.factor_number)) return status::invalid;
-  const product_letters letters(system.record.kind, solved_by(call.rules));
   factor_solve_call<T, I> correction = call;
   correction.factors = false;
   correction.solves = true;
@@ -33,15 +78,14 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   work_array<wide<T>> room;
   const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);
   if (values == nullptr) return status::out_of_memory;
+  kept_matrix<wide<T>, I> matrix(system, solved_by(call.rules), values);
   const auto correct = [&](std::int64_t first, std::int64_t columns) {
-    wanted.columns = correction.columns = columns;
+    wanted.columns = correction.columns = matrix.vectors = columns;
     wanted.b = call.b + first * wanted.n;
     wanted.x = call.x + first * wanted.n;
     typename refinement<T>::outcome of_block;
     const int result = wanted.run(
-        [&](const wide<T>* x, wide<T>* y) {
-          multiply(letters, wanted.n, system.start.data(), system.columns.data(), values, columns, x, wide<T>(0), y);
-        },
+        matrix,
         [&](const T* r, T* d) {
           std::int64_t replaced;
           correction.b = r;

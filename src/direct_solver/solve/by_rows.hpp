@@ -36,8 +36,10 @@ class solve_by_rows {
     const position below = p.below();
     const T* const factors = rules_.transposed ? p.u_values : p.values + p.width;
     const I* const rows = p.rows + p.column_count;
-    if (p.width == 1) {
-      for (position i = 0; i < below; ++i) subtract(own, factors[i], row(rows[i] - 1));
+    if (p.width * below <= few_factors) {
+      const position ld = rules_.transposed ? below : p.height;
+      each_factor(p.width, below, factors, ld,
+                  [&](position i, position k, T factor) { subtract(own + k * vectors_, factor, row(rows[i] - 1)); });
       return;
     }
     dense::multiply("N", "T", vectors_, below, p.width, T(1), own, vectors_, factors, rules_.transposed ? below : p.height,
@@ -50,8 +52,10 @@ class solve_by_rows {
     const position below = p.below();
     const T* const factors = has_lu() ? p.u_values : p.values + p.width;
     const I* const rows = p.rows + p.column_count;
-    if (p.width == 1) {
-      for (position i = 0; i < below; ++i) subtract(row(rows[i] - 1), factors[i], own);
+    if (p.width * below <= few_factors) {
+      const position ld = has_lu() ? below : p.height;
+      each_factor(p.width, below, factors, ld,
+                  [&](position i, position k, T factor) { subtract(row(rows[i] - 1), factor, own + k * vectors_); });
     } else if (below > 0) {
       for (position i = 0; i < below; ++i) std::copy_n(row(rows[i] - 1), vectors_, buffer_ + i * vectors_);
       dense::multiply("N", "N", vectors_, p.width, below, T(-1), buffer_, vectors_, factors, has_lu() ? below : p.height, T(1),
@@ -61,6 +65,14 @@ class solve_by_rows {
     exchange(true, p.width, has_lu() ? p.column_pivots : p.pivots, own);
   }
 
+  // Kernels are ahead of as many loops over the vectors, even where some of the factors are zeros.
+  static constexpr position few_factors = 64;
+  template <class Visit>
+  static void each_factor(position width, position below, const T* factors, position ld, const Visit& visit) {
+    for (position k = 0; k < width; ++k)
+      for (position i = 0; i < below; ++i)
+        if (factors[k * ld + i] != T(0)) visit(i, k, factors[k * ld + i]);
+  }
   void subtract(const T* from, T factor, T* to) const {
     for (index_t j = 0; j < vectors_; ++j) to[j] -= factor * from[j];
   }

@@ -10,6 +10,8 @@ namespace nuq::solver::dense {
 
 // With more multiplications kernels are ahead. Sums, which aren't vectorised, lose earlier.
 inline constexpr index_t most_by_columns = 256, most_by_sums = 64;
+// Triangles from the right: plain loops pass over their zeros.
+inline constexpr index_t most_from_right = 1024;
 
 // do_(at) once, where at(i, j) is what op(a) has there.
 template <class T, class Do>
@@ -99,7 +101,7 @@ void solve(const char* side, const char* uplo, const char* op, const char* diago
            index_t lda, T* b, index_t ldb) {
   if (m <= 0 || n <= 0) return;
   const bool from_left = *side == 'L';
-  if (m * n * (from_left ? m : n) <= most_by_columns)
+  if (from_left ? m * m * n <= most_by_columns : m * n * n <= most_from_right)
     return solve_few(from_left, (*uplo == 'L') == (*op == 'N'), op, *diagonal == 'U', m, n, a, lda, b, ldb);
   const index_t step = 1;
   if (from_left && n == 1) return xtrsv(uplo, op, diagonal, &m, a, &lda, b, &step);
