@@ -8,6 +8,7 @@
 #include "blas/drivers.hpp"
 #include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
+#include "blas/times.hpp"
 #include "lapack/common/divisor.hpp"
 #include "lapack/common/magnitude.hpp"
 #include "lapack/common/region.hpp"
@@ -88,21 +89,19 @@ class pivot_panel {
     index_t row;
     R size;
   };
+  // Of equal ones the first in the caller's matrix.
   largest largest_in_column(index_t column, range rows) const {
-    largest found{rows.start, 0};
-    for (index_t i = rows.start; i < rows.end(); ++i) {
-      const R size = abs1(w_(i, column));
-      // Of equal ones the first in the caller's matrix.
-      if (size > found.size || (is_reversed_ && size == found.size) || std::isnan(size)) found = {i, size};
-      if (std::isnan(size)) break;
-    }
-    return found;
+    if (rows.length < 1) return {rows.start, 0};
+    const index_t unit = 1, found = xiamax(&rows.length, w_.block(rows, {column, 1}), &unit) - 1;
+    const index_t row = is_reversed_ ? rows.end() - 1 - found : rows.start + found;
+    return {row, abs1(w_(row, column))};
   }
 
   // Column `source` of the matrix, from row k on, less what the k factored columns take from it.
   void bring_up_to_date(index_t source, index_t k, index_t column) const {
-    for (index_t i = k; i < source; ++i) w_(i, column) = mirrored(a_(source, i));
-    for (index_t i = source; i < n_; ++i) w_(i, column) = a_(i, source);
+    const auto updated = w_.column(column);
+    for (index_t i = k; i < source; ++i) updated[i] = mirrored(a_(source, i));
+    for (index_t i = source; i < n_; ++i) updated[i] = a_(i, source);
     const range rows{k, n_ - k}, done{0, k};
     const T one = 1, minus_one = -1;
     const index_t step = 1;
@@ -157,9 +156,10 @@ class pivot_panel {
   void store_one(index_t k) const {
     l_(k, k) = w_(k, k);
     const divisor<T> pivot(w_(k, k));
+    const auto l = l_.column(k), w = w_.column(k);
     for (index_t i = k + 1; i < n_; ++i) {
-      l_(i, k) = pivot.divide(w_(i, k));
-      w_(i, k) = mirrored(w_(i, k));
+      l[i] = pivot.divide(w[i]);
+      w[i] = mirrored(w[i]);
     }
   }
 
@@ -168,11 +168,12 @@ class pivot_panel {
     const T beside = w_(k + 1, k), lower = w_(k + 1, k + 1) / beside, upper = w_(k, k) / mirrored(beside);
     const divisor<T> pivot(beside * on_diagonal(lower * upper - T(1)));
     l_(k, k) = w_(k, k), l_(k + 1, k) = beside, l_(k + 1, k + 1) = w_(k + 1, k + 1);
+    const auto l1 = l_.column(k), l2 = l_.column(k + 1), w1 = w_.column(k), w2 = w_.column(k + 1);
     for (index_t i = k + 2; i < n_; ++i) {
-      const T first = w_(i, k), second = w_(i, k + 1);
-      l_(i, k) = mirrored(pivot.divide(mirrored(lower * first - second)));
-      l_(i, k + 1) = pivot.divide(upper * second - first);
-      w_(i, k) = mirrored(first), w_(i, k + 1) = mirrored(second);
+      const T first = w1[i], second = w2[i];
+      l1[i] = mirrored(pivot.divide(mirrored(times(lower, first) - second)));
+      l2[i] = pivot.divide(times(upper, second) - first);
+      w1[i] = mirrored(first), w2[i] = mirrored(second);
     }
     w_(k + 1, k) = mirrored(beside);
   }
