@@ -349,9 +349,12 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
     some.insert(some.end(), {{"complex", 0, {n}}, {"several", 0, {n}, 9}, {"with gaps", 0, {n}, 9, 1}, {"real", 39, {2 * n}}});
   }
   for (index_t n = 1; n < 100; ++n) {
-    some.insert(some.end(), {{"reals", 39, {n}}, {"lines of reals", 39, {n}, 9}, {"columns of reals", 39, {n}, 18, 0, true}});
+    some.insert(some.end(), {{"reals", 39, {n}},
+                             {"lines of reals", 39, {n}, 9},
+                             {"columns of reals", 39, {n}, 18, 0, true},
+                             {"few columns", 39, {n}, 7, 0, true}});
   }
-  for (const sizes& lengths : {sizes{4, 5, 3}, sizes{8, 8, 8}, sizes{7, 2, 3, 4}}) {
+  for (const sizes& lengths : {sizes{4, 5, 3}, sizes{8, 8, 8}, sizes{7, 2, 3, 4}, sizes{24, 10, 18}}) {
     some.insert(some.end(), {{"blocks", 0, lengths, 3}, {"blocks of reals", 39, lengths, 3}});
   }
   for (index_t n = 1; n <= 30; ++n) {

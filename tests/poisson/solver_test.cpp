@@ -144,6 +144,7 @@ TYPED_TEST(Poisson, RectanglesFulfilTheDiscreteEquations) {
       for (const double q : {0.0, 2.5}) expect_solution<TypeParam>({{12, 9 + (y == "PP")}, x + y, q});
     }
   }
+  for (const char* sides : {"DDND", "NNDD"}) expect_solution<TypeParam>({{48, 20}, sides, 0});  // lines that are halved
   // Too large for transforms out of the grid.
   for (const char* sides : {"PPDN", "PPPP"}) expect_solution<TypeParam>({{600, 220}, sides, 0});
 }

@@ -15,6 +15,7 @@
 #include "platform/core/memory_size.hpp"
 #include "platform/core/services.h"
 #include "threading/local_threads.hpp"
+#include "threading/near_work.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/work_array.hpp"
 
@@ -209,20 +210,11 @@ struct nuq_dft_transform {
       const nuq::local_threads limit(threads);
       return whole(input, output, sides);
     }
-    alignas(64) char near[32768];  // an allocation takes as long as a short transform
-    nuq::work_array<char> far;
-    const auto make_work = [&]() -> void* {
-      if (sides->work_size <= static_cast<index_t>(sizeof near)) return near;
-      far = nuq::make_work<char>(sides->work_size, 64);
-      return far.get();
-    };
-    if (threads <= 1) {
-      void* const work = make_work();
-      return work ? alone[backward](sides, input, output, transforms, work) : NUQ_DFT_NO_MEMORY;
-    }
+    const nuq::near_work<char> work(sides->work_size);
+    if (!work.get()) return NUQ_DFT_NO_MEMORY;
+    if (threads <= 1) return alone[backward](sides, input, output, transforms, work.get());
     const nuq::local_threads limit(threads);
-    void* const work = make_work();
-    return work ? with_threads(backward, sides, input, output, work) : NUQ_DFT_NO_MEMORY;
+    return with_threads(backward, sides, input, output, work.get());
   }
 
   int with_threads(bool backward, dfti_descriptor* d, void* input, void* output, void* work) const;

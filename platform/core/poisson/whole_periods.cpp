@@ -3,7 +3,7 @@
 #include <nuq/poisson.h>
 
 #include "platform/kernels/blas/processor_clones.hpp"
-#include "threading/work_array.hpp"
+#include "threading/near_work.hpp"
 
 namespace nuq::poisson {
 
@@ -68,13 +68,10 @@ bool whole_periods::plan(const problem& s) {
 template <class R>
 int whole_periods::solve_with(nuq_dft_handle transform, R* grid) const {
   const index_t count = static_cast<index_t>(reciprocals_.size());
-  constexpr index_t near_count = 512;  // an allocation takes as long as a tiny transform
-  alignas(64) R near[2 * near_count];
-  const work_array<R> far = count > near_count ? make_work<R>(2 * count) : nullptr;
-  R* const frequencies = count > near_count ? far.get() : near;
-  if (!frequencies || DftComputeForward(transform, grid, frequencies) != 0) return NUQ_POISSON_NO_MEMORY;
-  multiply(count, reciprocals_.data(), frequencies);
-  if (DftComputeBackward(transform, frequencies, grid) != 0) return NUQ_POISSON_NO_MEMORY;
+  const near_work<R> frequencies(2 * count);
+  if (!frequencies.get() || DftComputeForward(transform, grid, frequencies.get()) != 0) return NUQ_POISSON_NO_MEMORY;
+  multiply(count, reciprocals_.data(), frequencies.get());
+  if (DftComputeBackward(transform, frequencies.get(), grid) != 0) return NUQ_POISSON_NO_MEMORY;
 
   const index_t row = intervals_[0] + 1, plane = row * (intervals_[1] + 1), layers = dimensions_ == 3 ? intervals_[2] : 1;
   for (index_t k = 0; k < layers; ++k) {
