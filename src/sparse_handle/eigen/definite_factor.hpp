@@ -138,7 +138,7 @@ class definite_factor {
   }
   bool is_light() const {
     const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(system().record.value_count) / n;
-    return of_each_row <= (r_.b ? 300 : std::max(30.0, std::sqrt(n) / 2));
+    return of_each_row <= (r_.b ? 300 : std::max(40.0, std::sqrt(n) / 2));
   }
   const solver::kept_system<I>& system() const {
     return *static_cast<const solver::kept_system<I>*>(factor_.solver[solver::system_word]);
