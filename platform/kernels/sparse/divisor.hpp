@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <limits>
 
 #include "blas/times.hpp"
@@ -22,7 +23,7 @@ template <class T>
     return has_all_digits(square);
   } else {
     to[0] = R{1} / from[0];
-    return has_all_digits(to[0] < 0 ? -to[0] : to[0]);
+    return has_all_digits(std::abs(to[0]));
   }
 }
 

@@ -3,8 +3,7 @@
 #include "platform/kernels/sparse/divisor.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
-#include "platform/kernels/sparse/solve_by_rows.hpp"
-#include "platform/kernels/sparse/triangle_row.hpp"
+#include "platform/kernels/sparse/solve_usual_rows.hpp"
 #include "sparse_blas/solve_in_slices.hpp"
 
 // Solves T * x = alpha * c in place, for the rows of any storage in any order of their entries.
@@ -14,18 +13,17 @@ template <class Rows, bool by_rows>
 class solve {
   using T = typename Rows::value;
   using R = real_of<T>;
-  static constexpr bool has_triangle_rows = requires(const Rows& a) { triangle_row_of<true>(a, 0); };
+  static constexpr bool has_usual_rows =
+      requires(const Rows& a, dense<T, by_rows> c) { solve_usual_rows(a, {}, 0, {}, {}, c); };
   static constexpr index_t most_at_once = 8;  // columns that share a look at a row
-  static constexpr bool side_by_side = by_rows && has_triangle_rows;
 
  public:
   // Only diagonal matrices have an alpha. Where there are several columns, whoever solves for some of them, each is multiplied
   // by the reciprocals of the diagonal.
   solve(const Rows& a, const form& f, T alpha, T* c, index_t ldc, bool several = false)
       : a_(a),
-        kind_{f.upper, f.unit, usage_of(f).mirrored, usage_of(f).conjugate_direct},
+        kind_{f.upper, f.unit, usage_of(f).mirrored, usage_of(f).conjugate_direct, !is_complex<T> && !several},
         only_diagonal_(f.kind == 'd'),
-        several_(several),
         sign_(kind_.conjugated ? R{-1} : R{1}),
         alpha_(alpha),
         c_{c, ldc} {}
@@ -114,17 +112,12 @@ class solve {
     for (index_t w = 0; w < columns.length; ++w) c_(r, columns.start + w) = rest[w];
   }
 
-  // body<width>(first) for all columns. Only the storages that most solves have get all widths: each costs code and time to
-  // build.
+  // body<width>(first) for all columns.
   template <class Body>
   static void in_widths(range columns, const Body& body) {
+    constexpr int wide = by_rows ? most_at_once : 4;
     index_t j = columns.start;
-    if constexpr (by_rows || has_triangle_rows)
-      for (; j + most_at_once <= columns.end(); j += most_at_once) body.template operator()<most_at_once>(j);
-    if constexpr (!by_rows || has_triangle_rows)
-      for (; j + 4 <= columns.end(); j += 4) body.template operator()<4>(j);
-    if constexpr (has_triangle_rows)
-      if (j + 2 <= columns.end()) body.template operator()<2>(j), j += 2;
+    for (; j + wide <= columns.end(); j += wide) body.template operator()<wide>(j);
     for (; j < columns.end(); ++j) body.template operator()<1>(j);
   }
 
@@ -134,10 +127,10 @@ class solve {
       in_widths(columns, [&]<int width>(index_t j) { this->pass<transposed, upper, width>(order, some, j); });
     };
     constexpr index_t at_once = 64;  // steps whose rows stay in the caches for all columns
-    if constexpr (side_by_side) {
+    if constexpr (has_usual_rows) {
       // A row that isn't as they mostly are seldom comes alone.
       for (index_t i = steps.start; i < steps.end();) {
-        i = solve_by_rows(a_, kind_, order, {i, steps.end() - i}, columns, c_.data, c_.ld);
+        i = solve_usual_rows(a_, kind_, order, {i, steps.end() - i}, columns, c_);
         const index_t length = std::min(at_once, steps.end() - i);
         pass({i, length});
         i += length;
@@ -180,28 +173,6 @@ class solve {
       const T own = with_imaginary_sign(value, sign_);
       for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
     };
-    if constexpr (has_triangle_rows) {
-      const auto others = triangle_row_of<upper>(a_, r);
-      if (!transposed || others.template all_stand_beside<upper>()) {
-        if (others.has_diagonal) diagonal = with_imaginary_sign(*others.diagonal, sign_);
-        index_t i = 0;
-        // Towards the diagonal: what was found last is needed last. Two ways back to the loop's beginning would double its time
-        // where the code stands in some places.
-        const auto place = [&] { return upper ? others.count - 1 - i : i; };
-        if constexpr (!transposed) {
-#pragma clang loop unroll(disable)
-          for (; i < others.count && is_beside<upper>(r, others.column(place())); ++i)
-            subtract(others.column(place()), others.values[place()]);
-          for (; i < others.count; ++i) consider(others.column(place()), others.values[place()]);
-        }
-        write();
-        if constexpr (transposed) {
-#pragma clang loop unroll(disable)
-          for (; i < others.count; ++i) take_out(others.column(i), others.values[i]);
-        }
-        return;
-      }
-    }
     a_.for_each(r, consider);
     write();
     if constexpr (transposed)
@@ -213,7 +184,7 @@ class solve {
   // Complex numbers, and those of several columns, are multiplied by the reciprocal.
   [[gnu::always_inline]] void divide(T* rest, index_t count, T diagonal) const {
     T reciprocal;
-    if ((is_complex<T> || several_) && find_reciprocal(diagonal, reciprocal)) [[likely]] {
+    if (!kind_.divides && find_reciprocal(diagonal, reciprocal)) [[likely]] {
       for (index_t w = 0; w < count; ++w) rest[w] = times(rest[w], reciprocal);
       return;
     }
@@ -222,7 +193,7 @@ class solve {
 
   Rows a_;
   substitution kind_;
-  bool only_diagonal_, several_;
+  bool only_diagonal_;
   R sign_;
   T alpha_;
   dense<T, by_rows> c_;

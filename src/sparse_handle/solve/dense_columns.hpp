@@ -21,11 +21,11 @@ dense_columns<T> columns_by(bool by_rows, T* data, I ld) {
   return by_rows ? dense_columns<T>{data, ld, 1} : dense_columns<T>{data, 1, ld};
 }
 
-// y := alpha * x, through whichever index has neighbours in memory. Rows without gaps are one.
+// y := alpha * x, through whichever index has neighbours in memory. Rows without gaps are one column.
 template <class T>
 void copy_scaled(index_t rows, index_t columns, T alpha, dense_columns<const T> x, dense_columns<T> y) {
   if (x.column_step == 1 && y.column_step == 1 && x.row_step == columns && y.row_step == columns)
-    columns *= rows, rows = std::min<index_t>(rows, 1);
+    rows *= columns, columns = 1, x.row_step = y.row_step = 1;
   const auto copy = [&](index_t i, index_t j) { y(i, j) = alpha == T{1} ? x(i, j) : alpha * x(i, j); };
   if (y.row_step == 1)
     for (index_t j = 0; j < columns; ++j)

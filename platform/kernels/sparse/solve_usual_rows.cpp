@@ -1,0 +1,229 @@
+#include "platform/kernels/sparse/solve_usual_rows.hpp"
+
+#include "platform/kernels/sparse/divisor.hpp"
+#include "platform/kernels/sparse/side_by_side.hpp"
+
+// The sum of an equation waits for each of its terms, and a fused operation takes longer than an addition.
+#pragma clang fp contract(off)
+
+namespace nuq::sparse {
+namespace {
+
+template <class T>
+constexpr int parts = sizeof(T) / sizeof(real_of<T>);
+
+template <bool upper>
+NUQ_INLINE_IN_CLONES bool is_beside(index_t row, index_t column) {
+  return upper ? column > row : column < row;
+}
+
+// Whether the last `count` entries before `end` stand beside the diagonal. Sixteen are looked at together: those that belong to
+// the rows before don't count.
+template <bool upper, class I>
+NUQ_INLINE_IN_CLONES bool all_stand_beside(index_t row, const I* columns, index_t end, index_t count) {
+  constexpr int at_once = 16;
+  typedef I numbers __attribute__((vector_size(at_once * sizeof(I)), aligned(sizeof(I)), may_alias));
+  typedef bool answers __attribute__((ext_vector_type(at_once)));
+  for (; end >= at_once; end -= at_once, count -= at_once) {
+    const numbers& some = reinterpret_cast<const numbers&>(columns[end - at_once]);
+    const auto answer = upper ? some <= static_cast<I>(row) : some >= static_cast<I>(row);
+    const unsigned wrong = __builtin_bit_cast(std::uint16_t, __builtin_convertvector(answer, answers));
+    if (count <= at_once) [[likely]]
+      return wrong >> (at_once - count) == 0;
+    if (wrong != 0) return false;
+  }
+  for (; count > 0; --count)
+    if (!is_beside<upper>(row, columns[--end])) return false;
+  return true;
+}
+
+// Some columns of c, in which an equation's unknowns stand: by rows they are side by side in the widest registers that the
+// processor has, by columns each is alone. Whatever the width, a column's sum gets the same terms in the same order and is
+// rounded alike: results don't depend on how the columns are shared out.
+template <class T, int width, bool by_rows>
+struct unknowns {
+  static constexpr int groups = by_rows ? 1 : width;
+  using group = side_by_side<T, width / groups>;
+  using numbers = typename group::numbers;
+  numbers of[groups];
+
+  NUQ_INLINE_IN_CLONES static numbers& at(T* c, index_t ldc, index_t row, int g) {
+    return group::at(c + (by_rows ? row * ldc : row + g * ldc));
+  }
+  // False where the diagonal has no reciprocal with all digits.
+  NUQ_INLINE_IN_CLONES bool divide_by(const T& diagonal, const substitution& kind) {
+    real_of<T> by[parts<T>];
+    if (!by_rows && width == 1 && kind.divides) {
+      for (int g = 0; g < groups; ++g) of[g] /= reinterpret_cast<const real_of<T>&>(diagonal);
+      return true;
+    }
+    if (!find_reciprocal(diagonal, *reinterpret_cast<T*>(by))) [[unlikely]]
+      return false;
+    if constexpr (is_complex<T>) by[1] *= kind.sign();
+    for (int g = 0; g < groups; ++g) group::multiply(of[g], *reinterpret_cast<T*>(by));
+    return true;
+  }
+};
+
+// The solves count the rows of c and of the pointers like the columns of T, and entries like the pointers: what is stored leads
+// to its element at once.
+
+// One equation for some columns of c. False where the row isn't as most are; then c is as it was.
+template <bool upper, bool unit, class Unknowns, class T, class I>
+NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc) {
+  const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
+  const index_t first = a.starts[row], last = index_t{a.ends[row]} - 1;
+  const index_t near = upper ? first : last, step = upper ? -1 : 1;
+  // Towards the diagonal: what was found last is needed last. Where it is stored, it ends the loop.
+  if (!unit && (first > last || is_beside<upper>(row, a.columns[near]))) [[unlikely]]
+    return false;
+  Unknowns rest, turned{};
+  for (int g = 0; g < Unknowns::groups; ++g) rest.of[g] = Unknowns::at(c, ldc, row, g);
+  index_t p = upper ? last : first;
+#pragma clang loop unroll(disable)
+  for (; !unit || p != near + step; p += step) {
+    const index_t column = a.columns[p];
+    if (!is_beside<upper>(row, column)) break;
+    for (int g = 0; g < Unknowns::groups; ++g) {
+      rest.of[g] -= values[p][0] * Unknowns::at(c, ldc, column, g);
+      if constexpr (is_complex<T>) turned.of[g] += values[p][1] * Unknowns::at(c, ldc, column, g);
+    }
+  }
+  if constexpr (is_complex<T>)
+    for (int g = 0; g < Unknowns::groups; ++g) Unknowns::group::add_turned(rest.of[g], turned.of[g], -kind.sign());
+
+  if (!unit && (a.columns[p] != row || !rest.divide_by(a.values[p], kind))) [[unlikely]]
+    return false;
+  if (p != near + (unit ? step : 0)) {  // the other triangle may stand behind the diagonal
+    if (a.columns[p] == row) p += step;
+    const index_t others = upper ? p + 1 - first : last + 1 - p;
+    if (!all_stand_beside<!upper>(row, a.columns, upper ? p + 1 : last + 1, others)) return false;
+  }
+  for (int g = 0; g < Unknowns::groups; ++g) Unknowns::at(c, ldc, row, g) = rest.of[g];
+  return true;
+}
+
+// The same for a transposed matrix: its row is a column of the system, whose unknown is found first and then taken out of the
+// other equations.
+template <bool upper, bool unit, class Unknowns, class T, class I>
+NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc) {
+  const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
+  index_t p = a.starts[row], end = a.ends[row];
+  const index_t near = upper ? p : end - 1;
+  const bool has_diagonal = p < end && a.columns[near] == row;
+  if (!unit && !has_diagonal) [[unlikely]]
+    return false;
+  if (has_diagonal) upper ? ++p : --end;
+  if (!all_stand_beside<upper>(row, a.columns, end, end - p)) [[unlikely]]
+    return false;
+
+  Unknowns own, turned{};
+  for (int g = 0; g < Unknowns::groups; ++g) own.of[g] = Unknowns::at(c, ldc, row, g);
+  if (!unit && !own.divide_by(a.values[near], kind)) [[unlikely]]
+    return false;
+  for (int g = 0; g < Unknowns::groups; ++g) {
+    Unknowns::at(c, ldc, row, g) = own.of[g];
+    if constexpr (is_complex<T>) Unknowns::group::add_turned(turned.of[g], own.of[g], kind.sign());
+  }
+#pragma clang loop unroll(disable)
+  for (; p < end; ++p) {
+    const index_t column = a.columns[p];
+    for (int g = 0; g < Unknowns::groups; ++g) {
+      auto& other = Unknowns::at(c, ldc, column, g);
+      if constexpr (is_complex<T>)
+        other -= values[p][0] * own.of[g] + values[p][1] * turned.of[g];
+      else
+        other -= values[p][0] * own.of[g];
+    }
+  }
+  return true;
+}
+
+// Returns how many of the rows it did.
+template <int width, bool by_rows, bool upper, bool transposed, bool unit, class T, class I>
+NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, index_t first, index_t length, index_t columns,
+                                           T* c, index_t ldc) {
+  using some = unknowns<T, width, by_rows>;
+  for (; columns >= width; columns -= width, c += by_rows ? width : width * ldc) {
+    index_t row = first;
+    const index_t stop = upper == transposed ? first + length : first - length;
+    for (; row != stop; row += upper == transposed ? 1 : -1) {
+      bool solved;
+      if constexpr (transposed)
+        solved = solve_column<upper, unit, some>(a, kind, row, c, ldc);
+      else
+        solved = solve_row<upper, unit, some>(a, kind, row, c, ldc);
+      if (!solved) [[unlikely]]
+        break;
+    }
+    length = upper == transposed ? row - first : first - row;
+  }
+  if constexpr (width > 1)
+    if (columns > 0) return solve_columns<width / 2, by_rows, upper, transposed, unit>(a, kind, first, length, columns, c, ldc);
+  return length;
+}
+
+// A few steps at a time: their rows stay in the caches for all columns.
+template <bool by_rows, bool upper, bool transposed, bool unit, class T, class I>
+NUQ_INLINE_IN_CLONES index_t solve_steps(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps,
+                                         index_t columns, T* c, index_t ldc) {
+  constexpr int widest = by_rows ? 128 / sizeof(T) : is_complex<T> ? 1 : 8;
+  constexpr index_t at_once = 64;
+  const index_t end = steps.start + steps.length;
+  for (index_t i = steps.start; i < end;) {
+    const index_t length = end - i < at_once ? end - i : at_once;
+    const index_t row = (upper == transposed ? i : order - 1 - i) + a.base;
+    const index_t done = solve_columns<widest, by_rows, upper, transposed, unit>(a, kind, row, length, columns, c, ldc);
+    i += done;
+    if (done < length) return i;
+  }
+  return end;
+}
+
+// `known`: what the kind has said so far.
+template <bool by_rows, bool... known, class T, class I>
+NUQ_INLINE_IN_CLONES index_t solve_kind(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps,
+                                        index_t columns, T* c, index_t ldc) {
+  const bool says[] = {kind.upper, kind.transposed, kind.unit};
+  if constexpr (sizeof...(known) == 3)
+    return solve_steps<by_rows, known...>(a, kind, order, steps, columns, c, ldc);
+  else if (says[sizeof...(known)])
+    return solve_kind<by_rows, known..., true>(a, kind, order, steps, columns, c, ldc);
+  else
+    return solve_kind<by_rows, known..., false>(a, kind, order, steps, columns, c, ldc);
+}
+
+template <class T, class I>
+csr_rows<T, I> counted_as_stored(const csr_rows<T, I>& a) {
+  return {a.values - a.origin, a.columns - a.origin, a.starts - a.base, a.ends - a.base, a.base, 0};
+}
+
+}  // namespace
+
+// The attributes of clones follow a declaration without them.
+#define NUQ_SOLVE_USUAL_ROWS(T, I)                                                                                             \
+  index_t solve_by_rows(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps, index_t columns, T* c,  \
+                        index_t ldc);                                                                                          \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES index_t solve_by_rows(                                                 \
+      const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps, index_t columns, T* c, index_t ldc) {     \
+    return solve_kind<true>(a, kind, order, steps, columns, c, ldc);                                                           \
+  }                                                                                                                            \
+  index_t solve_by_columns(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps, index_t columns,     \
+                           T* c, index_t ldc);                                                                                 \
+  NUQ_PROCESSOR_CLONES index_t solve_by_columns(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps, \
+                                                index_t columns, T* c, index_t ldc) {                                          \
+    return solve_kind<false>(a, kind, order, steps, columns, c, ldc);                                                          \
+  }                                                                                                                            \
+  index_t solve_usual_rows(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps, range columns,       \
+                           dense<T, true> c) {                                                                                 \
+    return solve_by_rows(counted_as_stored(a), kind, order, steps, columns.length, c.data + columns.start - a.base * c.ld,     \
+                         c.ld);                                                                                                \
+  }                                                                                                                            \
+  index_t solve_usual_rows(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps, range columns,       \
+                           dense<T, false> c) {                                                                                \
+    return solve_by_columns(counted_as_stored(a), kind, order, steps, columns.length, c.data + columns.start * c.ld - a.base,  \
+                            c.ld);                                                                                             \
+  }
+NUQ_FOR_EACH_ROW_TYPE(NUQ_SOLVE_USUAL_ROWS)
+
+}  // namespace nuq::sparse
