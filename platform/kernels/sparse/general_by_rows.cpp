@@ -25,7 +25,7 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, const
   numbers sums{}, turned{};
   const index_t end = a.ends[i] - a.origin;
 #pragma clang loop unroll(disable)
-  for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
+  [[clang::code_align(code_line<T>)]] for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
     const numbers& from = columns::at(b + a.columns[p] * ldb);
     const real_of<T>* const value = reinterpret_cast<const real_of<T>*>(a.values + p);
     sums += value[0] * from;
@@ -42,9 +42,10 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, const
   to = sums;
 }
 
+// The matrix is a copy, which no store to c can change: it stays in registers.
 template <int width, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_columns(const csr_rows<T, I>& a, range rows, index_t columns, const factors<T>& by,
-                                           const T* b, index_t ldb, T* c, index_t ldc) {
+NUQ_INLINE_IN_CLONES void multiply_columns(csr_rows<T, I> a, range rows, index_t columns, factors<T> by, const T* b,
+                                           index_t ldb, T* c, index_t ldc) {
   for (; columns >= width; columns -= width, b += width, c += width)
     for (index_t i = rows.start; i < rows.start + rows.length; ++i) multiply_row<width>(a, i, by, b, ldb, c + i * ldc);
   if constexpr (width > 1)

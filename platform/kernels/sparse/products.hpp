@@ -8,7 +8,6 @@
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
 #include "platform/kernels/sparse/symmetric_by_rows.hpp"
-#include "platform/kernels/sparse/symmetric_vector.hpp"
 #include "platform/kernels/sparse/transposed_by_rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
 
@@ -201,8 +200,8 @@ bool run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, ra
     return true;
   }
   if (!is_complex<T> && columns.length > 1) return false;
-  for (index_t j = columns.start; j < columns.end(); ++j)
-    multiply_symmetric_vector(a, kind, rows, o.b + j * o.ldb, o.c + j * o.ldc);
+  for (index_t j = columns.start; j < columns.end(); ++j)  // a vector stands alike by rows
+    multiply_symmetric_by_rows(a, kind, rows, {0, 1}, o.b + j * o.ldb, 1, o.c + j * o.ldc, 1);
   return true;
 }
 
@@ -218,13 +217,17 @@ template <runs which, bool by_rows, class Rows, class T>
   if constexpr (!by_rows && requires { multiply_general_entries(a, rows, o.alpha, o.b, o.c); })
     if (columns.length == 1 && o.how.as_stored() && o.beta == T{1})
       return multiply_general_entries(a, rows, o.alpha, o.b + columns.start * o.ldb, o.c + columns.start * o.ldc);
-  if constexpr (!by_rows && requires { multiply_general_vector(a, rows, o.alpha, o.b, o.beta, o.c); })
-    if (columns.length == 1 && (o.how.as_stored() || o.how.as_transposed())) {
-      const T* const x = o.b + columns.start * o.ldb;
-      T* const y = o.c + columns.start * o.ldc;
-      if (o.how.as_stored()) return multiply_general_vector(a, rows, o.alpha, x, o.beta, y);
-      return multiply_transposed_vector(a, rows, o.alpha, o.how.conjugate_mirrored ? -1 : 1, x, y);
+  if constexpr (!by_rows && requires { multiply_general_vector(a, rows, o.alpha, o.b, o.beta, o.c); }) {
+    if (columns.length == 1 && o.how.as_stored())
+      return multiply_general_vector(a, rows, o.alpha, o.b + columns.start * o.ldb, o.beta, o.c + columns.start * o.ldc);
+    // One by one, however many a thread has: each would be rounded otherwise among others.
+    if (o.how.as_transposed()) {
+      const real_of<T> sign = o.how.conjugate_mirrored ? -1 : 1;
+      for (index_t j = columns.start; j < columns.end(); ++j)
+        multiply_transposed_vector(a, rows, o.alpha, sign, o.b + j * o.ldb, o.c + j * o.ldc);
+      return;
     }
+  }
   // One column has a way of its own.
   if constexpr (!by_rows && which != runs::column &&
                 requires { multiply_general_by_columns(a, rows, columns, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc); })

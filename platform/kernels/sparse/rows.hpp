@@ -155,6 +155,13 @@ struct sky_rows {
     return i + 1;
   }
 
+  const T& diagonal(index_t i) const { return values[index_t{pointers[i + 1]} - pointers[0] - 1]; }
+  template <class Body>
+  [[gnu::always_inline]] void for_each_beside(index_t i, const Body& body) const {
+    const index_t last = index_t{pointers[i + 1]} - pointers[0] - 1;
+    for (index_t p = index_t{pointers[i]} - pointers[0]; p < last; ++p) body(i + p - last, values[p]);
+  }
+
   // Columns are counted from the whole row's end.
   struct pieces {
     using value = T;

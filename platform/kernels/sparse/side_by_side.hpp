@@ -10,6 +10,11 @@
 // there. For functions that are compiled for several kinds of processor.
 namespace nuq::sparse {
 
+// Where short loops over entries begin. Those of real numbers just fit in one of the lines from which processors fetch code,
+// and take up to twice as long in two. Those of complex numbers never fit, and are slower from a line's beginning on.
+template <class T>
+inline constexpr int code_line = is_complex<T> ? 32 : 64;
+
 template <class T, int width>
 struct side_by_side {
   using part = real_of<T>;

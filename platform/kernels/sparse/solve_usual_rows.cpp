@@ -45,6 +45,7 @@ struct unknowns {
   static constexpr int groups = by_rows ? 1 : width;
   using group = side_by_side<T, width / groups>;
   using numbers = typename group::numbers;
+  static constexpr int code = by_rows ? code_line<T> : 32;  // for single vectors half a line suffices
   numbers of[groups];
 
   NUQ_INLINE_IN_CLONES static numbers& at(T* c, index_t ldc, index_t row, int g) {
@@ -81,7 +82,7 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
   for (int g = 0; g < Unknowns::groups; ++g) rest.of[g] = Unknowns::at(c, ldc, row, g);
   index_t p = upper ? last : first;
 #pragma clang loop unroll(disable)
-  for (; !unit || p != near + step; p += step) {
+  [[clang::code_align(Unknowns::code)]] for (; !unit || p != near + step; p += step) {
     const index_t column = a.columns[p];
     if (!is_beside<upper>(row, column)) break;
     for (int g = 0; g < Unknowns::groups; ++g) {
@@ -126,7 +127,7 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
     if constexpr (is_complex<T>) Unknowns::group::add_turned(turned.of[g], own.of[g], kind.sign());
   }
 #pragma clang loop unroll(disable)
-  for (; p < end; ++p) {
+  [[clang::code_align(code_line<T>)]] for (; p < end; ++p) {
     const index_t column = a.columns[p];
     for (int g = 0; g < Unknowns::groups; ++g) {
       auto& other = Unknowns::at(c, ldc, column, g);

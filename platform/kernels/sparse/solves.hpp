@@ -173,6 +173,13 @@ class solve {
       const T own = with_imaginary_sign(value, sign_);
       for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
     };
+    if constexpr (requires { a_.diagonal(r); }) {
+      diagonal = with_imaginary_sign(a_.diagonal(r), sign_);
+      if constexpr (!transposed) a_.for_each_beside(r, subtract);
+      write();
+      if constexpr (transposed) a_.for_each_beside(r, take_out);
+      return;
+    }
     a_.for_each(r, consider);
     write();
     if constexpr (transposed)

@@ -1,35 +1,36 @@
 #include "platform/kernels/sparse/symmetric_by_rows.hpp"
 
 #include "platform/kernels/sparse/side_by_side.hpp"
-#include "platform/kernels/sparse/triangle_row.hpp"
-
-// A sum waits for each of its terms, and a fused operation takes longer than an addition.
-#pragma clang fp contract(off)
 
 namespace nuq::sparse {
 namespace {
 
 // Whatever the width, a column's sum gets the same terms in the same order and is rounded alike: results don't depend on how
-// the columns are shared out.
-template <int width, bool upper, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_row(const triangle_row<T, I>& a, const symmetric_kind<T>& kind, bool adds_one, const T* b,
+// the columns are shared out. The diagonal mostly stands at the end next to the triangle: taken from there first, it leaves a
+// loop with a question that is nearly always answered alike.
+template <class columns, bool upper, class T, class I>
+NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, index_t i, const T* b,
                                        index_t ldb, T* c, index_t ldc) {
-  using columns = side_by_side<T, width>;
   using numbers = typename columns::numbers;
   const auto* const values = reinterpret_cast<const real_of<T>(*)[sizeof(T) / sizeof(real_of<T>)]>(a.values);
-  const numbers own = columns::at(b + a.row * ldb);
-  numbers factor = own, turned_factor{}, sums{}, turned{};
+  index_t p = a.starts[i] - a.origin, end = a.ends[i] - a.origin;
+  const index_t row = i + a.base;
+  const numbers own = columns::at(b + row * ldb);
+  numbers factor = own, turned_factor{}, sums = i < kind.ones ? own : numbers{}, turned{};
   columns::multiply(factor, kind.mirrored);
   if constexpr (is_complex<T>) columns::add_turned(turned_factor, factor, kind.mirrored_sign);
-  const auto* diagonal = a.has_diagonal ? reinterpret_cast<const real_of<T>*>(a.diagonal) : nullptr;
+  const auto add_diagonal = [&](const real_of<T>* value) __attribute__((always_inline)) {
+    if (!kind.has_diagonal) return;
+    sums += value[0] * own;
+    if constexpr (is_complex<T>) columns::add_turned(sums, own, value[1] * kind.diagonal_sign);
+  };
+  if (p < end && a.columns[upper ? p : end - 1] == row) [[likely]]
+    add_diagonal(values[upper ? p++ : --end]);
 #pragma clang loop unroll(disable)
-  for (index_t p = 0; p < a.count; ++p) {
-    const I column = a.columns[p];
-    if (upper ? column <= a.row : column >= a.row) [[unlikely]] {
-      if (column == a.row && kind.has_diagonal) {
-        sums += values[p][0] * own;
-        if constexpr (is_complex<T>) columns::add_turned(sums, own, values[p][1] * kind.diagonal_sign);
-      }
+  [[clang::code_align(code_line<T>)]] for (; p < end; ++p) {
+    const index_t column = a.columns[p];
+    if (upper ? column <= row : column >= row) [[unlikely]] {
+      if (column == row) add_diagonal(values[p]);
       continue;
     }
     const numbers& from = columns::at(b + column * ldb);
@@ -43,21 +44,17 @@ NUQ_INLINE_IN_CLONES void multiply_row(const triangle_row<T, I>& a, const symmet
     }
   }
   if constexpr (is_complex<T>) columns::add_turned(sums, turned, kind.direct_sign);
-  if (diagonal && kind.has_diagonal) {
-    sums += diagonal[0] * own;
-    if constexpr (is_complex<T>) columns::add_turned(sums, own, diagonal[1] * kind.diagonal_sign);
-  }
-  if (adds_one) sums += own;
   columns::multiply(sums, kind.direct);
-  columns::at(c + a.row * ldc) += sums;
+  columns::at(c + row * ldc) += sums;
 }
 
+// The matrix and its kind are copies, which no store to c can change: they stay in registers.
 template <int width, bool upper, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_columns(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns,
-                                           const T* b, index_t ldb, T* c, index_t ldc) {
+NUQ_INLINE_IN_CLONES void multiply_columns(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, index_t columns, const T* b,
+                                           index_t ldb, T* c, index_t ldc) {
   for (; columns >= width; columns -= width, b += width, c += width)
     for (index_t i = rows.start; i < rows.start + rows.length; ++i)
-      multiply_row<width, upper>(triangle_row_of<upper>(a, i), kind, i < kind.ones, b, ldb, c, ldc);
+      multiply_row<side_by_side<T, width>, upper>(a, kind, i, b, ldb, c, ldc);
   if constexpr (width > 1)
     if (columns > 0) multiply_columns<width / 2, upper>(a, kind, rows, columns, b, ldb, c, ldc);
 }
@@ -73,20 +70,29 @@ NUQ_INLINE_IN_CLONES void multiply_rows(const csr_rows<T, I>& a, const symmetric
 
 }  // namespace
 
-// The attributes of clones follow a declaration without them.
-#define NUQ_SYMMETRIC_BY_ROWS(T, I)                                                                                       \
-  void multiply_some(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,     \
-                     index_t ldb, T* c, index_t ldc);                                                                     \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_some(                                               \
-      const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b, index_t ldb, T* c, \
-      index_t ldc) {                                                                                                      \
-    kind.upper ? multiply_rows<true>(a, kind, rows, columns, b, ldb, c, ldc)                                              \
-               : multiply_rows<false>(a, kind, rows, columns, b, ldb, c, ldc);                                            \
-  }                                                                                                                       \
-  void multiply_symmetric_by_rows(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns,      \
-                                  const T* b, index_t ldb, T* c, index_t ldc) {                                           \
-    multiply_some(a, kind, rows, columns.length, b + columns.start - a.base * ldb, ldb, c + columns.start - a.base * ldc, \
-                  ldc);                                                                                                   \
+// A vector stands alike by rows. Its loop is so short that it needs a function of its own, where all it knows stays in
+// registers. The attributes of clones follow a declaration without them.
+#define NUQ_SYMMETRIC_BY_ROWS(T, I)                                                                                         \
+  void multiply_vector(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, const T* x, T* y);               \
+  NUQ_PROCESSOR_CLONES void multiply_vector(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, const T* x, \
+                                            T* y) {                                                                         \
+    kind.upper ? multiply_columns<1, true>(a, kind, rows, 1, x, 1, y, 1)                                                    \
+               : multiply_columns<1, false>(a, kind, rows, 1, x, 1, y, 1);                                                  \
+  }                                                                                                                         \
+  void multiply_some(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,       \
+                     index_t ldb, T* c, index_t ldc);                                                                       \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_some(                                                 \
+      const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b, index_t ldb, T* c,   \
+      index_t ldc) {                                                                                                        \
+    kind.upper ? multiply_rows<true>(a, kind, rows, columns, b, ldb, c, ldc)                                                \
+               : multiply_rows<false>(a, kind, rows, columns, b, ldb, c, ldc);                                              \
+  }                                                                                                                         \
+  void multiply_symmetric_by_rows(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns,        \
+                                  const T* b, index_t ldb, T* c, index_t ldc) {                                             \
+    if (columns.length == 1 && ldb == 1 && ldc == 1)                                                                        \
+      return multiply_vector(a, kind, rows, b + columns.start - a.base, c + columns.start - a.base);                        \
+    multiply_some(a, kind, rows, columns.length, b + columns.start - a.base * ldb, ldb, c + columns.start - a.base * ldc,   \
+                  ldc);                                                                                                     \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_SYMMETRIC_BY_ROWS)
 

@@ -17,7 +17,7 @@ NUQ_INLINE_IN_CLONES void add_row(const csr_rows<T, I>& a, index_t i, T alpha, r
   if constexpr (is_complex<T>) columns::add_turned(turned, factor, sign);
   const index_t end = a.ends[i] - a.origin;
 #pragma clang loop unroll(disable)
-  for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
+  [[clang::code_align(code_line<T>)]] for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
     numbers& to = columns::at(c + a.columns[p] * ldc);
     const real_of<T>* const value = reinterpret_cast<const real_of<T>*>(a.values + p);
     if constexpr (is_complex<T>)
@@ -27,9 +27,10 @@ NUQ_INLINE_IN_CLONES void add_row(const csr_rows<T, I>& a, index_t i, T alpha, r
   }
 }
 
+// The matrix is a copy, which no store to c can change: it stays in registers.
 template <int width, class T, class I>
-NUQ_INLINE_IN_CLONES void add_columns(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, real_of<T> sign,
-                                      const T* b, index_t ldb, T* c, index_t ldc) {
+NUQ_INLINE_IN_CLONES void add_columns(csr_rows<T, I> a, range rows, index_t columns, T alpha, real_of<T> sign, const T* b,
+                                      index_t ldb, T* c, index_t ldc) {
   for (; columns >= width; columns -= width, b += width, c += width)
     for (index_t i = rows.start; i < rows.start + rows.length; ++i) add_row<width>(a, i, alpha, sign, b + i * ldb, c, ldc);
   if constexpr (width > 1)
@@ -39,20 +40,20 @@ NUQ_INLINE_IN_CLONES void add_columns(const csr_rows<T, I>& a, range rows, index
 }  // namespace
 
 // The attributes of clones follow a declaration without them.
-#define NUQ_TRANSPOSED_BY_ROWS(T, I)                                                                                          \
-  void add_transposed(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, real_of<T> sign, const T* b,             \
-                      index_t ldb, T* c, index_t ldc);                                                                        \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void add_transposed(const csr_rows<T, I>& a, range rows,              \
-                                                                            index_t columns, T alpha, real_of<T> sign,        \
-                                                                            const T* b, index_t ldb, T* c, index_t ldc) {     \
-    constexpr int widest = 256 / sizeof(T);                                                                                   \
-    const index_t at_once = columns <= widest ? 64 : 1, end = rows.start + rows.length;                                       \
-    for (index_t i = rows.start; i < end; i += at_once)                                                                       \
-      add_columns<widest>(a, range{i, i + at_once < end ? at_once : end - i}, columns, alpha, sign, b, ldb, c, ldc);          \
-  }                                                                                                                           \
-  void multiply_transposed_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, real_of<T> sign, const T* b,  \
-                                   index_t ldb, T* c, index_t ldc) {                                                          \
-    add_transposed(a, rows, columns.length, alpha, sign, b + columns.start, ldb, c + columns.start - a.base * ldc, ldc);      \
+#define NUQ_TRANSPOSED_BY_ROWS(T, I)                                                                                           \
+  void add_transposed(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, real_of<T> sign, const T* b, index_t ldb, \
+                      T* c, index_t ldc);                                                                                      \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void add_transposed(const csr_rows<T, I>& a, range rows,               \
+                                                                            index_t columns, T alpha, real_of<T> sign,         \
+                                                                            const T* b, index_t ldb, T* c, index_t ldc) {      \
+    constexpr int widest = 256 / sizeof(T);                                                                                    \
+    const index_t at_once = columns <= widest ? 64 : 1, end = rows.start + rows.length;                                        \
+    for (index_t i = rows.start; i < end; i += at_once)                                                                        \
+      add_columns<widest>(a, range{i, i + at_once < end ? at_once : end - i}, columns, alpha, sign, b, ldb, c, ldc);           \
+  }                                                                                                                            \
+  void multiply_transposed_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, real_of<T> sign, const T* b,   \
+                                   index_t ldb, T* c, index_t ldc) {                                                           \
+    add_transposed(a, rows, columns.length, alpha, sign, b + columns.start, ldb, c + columns.start - a.base * ldc, ldc);       \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_TRANSPOSED_BY_ROWS)
 
