@@ -19,13 +19,13 @@ NUQ_INLINE_IN_CLONES bool is_beside(index_t row, index_t column) {
 
 // Whether the last `count` entries before `end` stand beside the diagonal. Sixteen are looked at together: those that belong to
 // the rows before don't count.
-template <bool upper, class I>
-NUQ_INLINE_IN_CLONES bool all_stand_beside(index_t row, const I* columns, index_t end, index_t count) {
+template <bool upper, class T, class I>
+NUQ_INLINE_IN_CLONES bool all_stand_beside(const csr_rows<T, I>& a, index_t row, index_t end, index_t count) {
   constexpr int at_once = 16;
   typedef I numbers __attribute__((vector_size(at_once * sizeof(I)), aligned(sizeof(I)), may_alias));
   typedef bool answers __attribute__((ext_vector_type(at_once)));
-  for (; end >= at_once; end -= at_once, count -= at_once) {
-    const numbers& some = reinterpret_cast<const numbers&>(columns[end - at_once]);
+  for (; end - a.origin >= at_once; end -= at_once, count -= at_once) {
+    const numbers& some = reinterpret_cast<const numbers&>(a.columns[end - at_once]);
     const auto answer = upper ? some <= static_cast<I>(row) : some >= static_cast<I>(row);
     const unsigned wrong = __builtin_bit_cast(std::uint16_t, __builtin_convertvector(answer, answers));
     if (count <= at_once) [[likely]]
@@ -33,7 +33,7 @@ NUQ_INLINE_IN_CLONES bool all_stand_beside(index_t row, const I* columns, index_
     if (wrong != 0) return false;
   }
   for (; count > 0; --count)
-    if (!is_beside<upper>(row, columns[--end])) return false;
+    if (!is_beside<upper>(row, a.columns[--end])) return false;
   return true;
 }
 
@@ -66,10 +66,8 @@ struct unknowns {
   }
 };
 
-// The solves count the rows of c and of the pointers like the columns of T, and entries like the pointers: what is stored leads
-// to its element at once.
-
-// One equation for some columns of c. False where the row isn't as most are; then c is as it was.
+// One equation for some columns of c. Rows are counted like the columns of T, and entries like the pointers to them: what is
+// stored leads to its element at once. False where the row isn't as most are; then c is as it was.
 template <bool upper, bool unit, class Unknowns, class T, class I>
 NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc) {
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
@@ -98,7 +96,7 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
   if (p != near + (unit ? step : 0)) {  // the other triangle may stand behind the diagonal
     if (a.columns[p] == row) p += step;
     const index_t others = upper ? p + 1 - first : last + 1 - p;
-    if (!all_stand_beside<!upper>(row, a.columns, upper ? p + 1 : last + 1, others)) return false;
+    if (!all_stand_beside<!upper>(a, row, upper ? p + 1 : last + 1, others)) return false;
   }
   for (int g = 0; g < Unknowns::groups; ++g) Unknowns::at(c, ldc, row, g) = rest.of[g];
   return true;
@@ -115,7 +113,7 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
   if (!unit && !has_diagonal) [[unlikely]]
     return false;
   if (has_diagonal) upper ? ++p : --end;
-  if (!all_stand_beside<upper>(row, a.columns, end, end - p)) [[unlikely]]
+  if (!all_stand_beside<upper>(a, row, end, end - p)) [[unlikely]]
     return false;
 
   Unknowns own, turned{};
@@ -196,7 +194,7 @@ NUQ_INLINE_IN_CLONES index_t solve_kind(const csr_rows<T, I>& a, const substitut
 
 template <class T, class I>
 csr_rows<T, I> counted_as_stored(const csr_rows<T, I>& a) {
-  return {a.values - a.origin, a.columns - a.origin, a.starts - a.base, a.ends - a.base, a.base, 0};
+  return {a.values - a.origin, a.columns - a.origin, a.starts - a.base, a.ends - a.base, a.base, a.origin};
 }
 
 }  // namespace
