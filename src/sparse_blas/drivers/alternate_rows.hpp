@@ -61,8 +61,9 @@ bool by_alternate_rows(const form& f, const sized_parts& work, family::spblas::c
                        const I* n, const I* k, const T* alpha, const T* values, const I* columns, const I* starts,
                        const I* ends, const T* b, const I* ldb, T* c, const I* ldc, const T* beta) {
   if (work.parts <= 1 || !split::one_pointer(starts, ends)) return false;
-  // Four regions and a look at all columns must pay, and what comes from the caches takes half as long as its bytes say.
-  if (time_for(bytes_of<T, I>(index_t{starts[*m]} - starts[0], *n)) < 60 * nuq_core_least_share) return false;
+  // Four regions and a look at all columns take as long as the shorter of these. Two threads win it back later than more do.
+  const double shares = work.parts > 2 ? 6 : 60;
+  if (time_for(bytes_of<T, I>(index_t{starts[*m]} - starts[0], *n)) < shares * nuq_core_least_share) return false;
   const index_t pairs = threads_for_reach(f, work.parts, *m, *k, columns, starts), parts = 2 * pairs;
   if (pairs < std::max<index_t>(2, *n * sizeof(T) / 64)) return false;  // more threads can share out the columns
   const work_array<part_of_rows> all = make_work<part_of_rows>(parts);
