@@ -249,7 +249,7 @@ index_t commit(R*, void* const* handle, const index_t* integers, const R*, index
   auto plan = std::make_unique<trig_plan<R>>();
   index_t length = section.length;
   if (section.kind == trig_kind::sine || section.kind == trig_kind::cosine) {
-    constexpr index_t shortest = 16;  // to halve
+    constexpr index_t shortest = 32;  // to halve
     for (; length >= shortest && length % 2 == 0; length /= 2) plan->halves.push_back(plan_lines<R>(length / 2, true));
     length *= 2;
   }
