@@ -7,10 +7,11 @@
 
 namespace nuq::poisson {
 
-// A group of rows of the grid, at least as long as a vector, and the same points of all side by side: to there or from there.
+// Up to a group of rows of the grid, at least as long as a vector, and the same points of all side by side: to there or back.
 // With a negative step the rows are read or written from their end on.
 template <class R>
-NUQ_INLINE_IN_CLONES void turn_group(R* rows, index_t step, index_t distance, R* points, index_t count, bool from_points) {
+NUQ_INLINE_IN_CLONES void turn_group(R* rows, index_t step, index_t distance, index_t lines, R* points, index_t count,
+                                     bool from_points) {
   constexpr index_t w = group_of_lines<R>;
   for (index_t next = 0; next < count; next += w) {
     const index_t first = std::min(next, count - w);  // the last block meets some points again
@@ -19,16 +20,19 @@ NUQ_INLINE_IN_CLONES void turn_group(R* rows, index_t step, index_t distance, R*
     const auto place = [&](index_t i)
                            __attribute__((always_inline)) { return points + (first + (step > 0 ? i : w - 1 - i)) * w; };
 #pragma clang loop unroll(full)
-    for (index_t i = 0; i < w; ++i) v[i] = fft::load(from_points ? place(i) : start + i * distance);
+    for (index_t i = 0; i < w; ++i) v[i] = fft::load(from_points ? place(i) : start + std::min(i, lines - 1) * distance);
     fft::transpose<R>(v);
 #pragma clang loop unroll(full)
-    for (index_t i = 0; i < w; ++i) fft::store(from_points ? start + i * distance : place(i), v[i]);
+    for (index_t i = 0; i < w; ++i) {
+      if (!from_points || i < lines) fft::store(from_points ? start + i * distance : place(i), v[i]);
+    }
   }
 }
-#define NUQ_TURN_ROWS(R)                                                                                                     \
-  NUQ_PROCESSOR_CLONES void turn_rows(R* rows, index_t step, index_t distance, R* points, index_t count, bool from_points) { \
-    from_points ? turn_group(rows, step, distance, points, count, true)                                                      \
-                : turn_group(rows, step, distance, points, count, false);                                                    \
+#define NUQ_TURN_ROWS(R)                                                                                                \
+  NUQ_PROCESSOR_CLONES void turn_rows(R* rows, index_t step, index_t distance, index_t lines, R* points, index_t count, \
+                                      bool from_points) {                                                               \
+    from_points ? turn_group(rows, step, distance, lines, points, count, true)                                          \
+                : turn_group(rows, step, distance, lines, points, count, false);                                        \
   }
 NUQ_TURN_ROWS(float)
 NUQ_TURN_ROWS(double)
@@ -129,11 +133,11 @@ class line_transform {
   struct layout {
     index_t step, line;  // from element to element, from line to line
   };
-  static void copy(R* from, layout in, R* to, layout out, index_t count, index_t lines) {
+  void copy(R* from, layout in, R* to, layout out, index_t count, index_t lines) const {
     constexpr index_t group = group_of_lines<R>;
-    const bool is_group = lines == group && count >= group;
-    if (is_group && std::abs(in.step) == 1 && out.line == 1) return turn_rows(from, in.step, in.line, to, count, false);
-    if (is_group && std::abs(out.step) == 1 && in.line == 1) return turn_rows(to, out.step, out.line, from, count, true);
+    const bool are_groups = width_ == group && count >= group;
+    if (are_groups && std::abs(in.step) == 1) return turn_rows(from, in.step, in.line, lines, to, count, false);
+    if (are_groups && std::abs(out.step) == 1) return turn_rows(to, out.step, out.line, lines, from, count, true);
     if (lines == 1 && in.step == 1 && out.step == 1) {
       std::copy_n(from, std::max<index_t>(count, 0), to);
     } else if (lines == group && in.line == 1 && out.line == 1) {

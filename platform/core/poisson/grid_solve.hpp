@@ -48,9 +48,10 @@ class grid_solve {
       bool is_done = true;
       for (int a = last_ - 1; a >= 0; --a) is_done &= transform(true, a, layers, own);
       for (int a = 0; a < last_; ++a) close_period(a, layers);
-      for (int a = 0; a <= last_; ++a) restore_ends(a, layers);
+      for (int a = 0; a < last_; ++a) restore_ends(a, layers);
       return is_done;
     });
+    restore_ends(last_, {0, layers()});
     return backward;
   }
 
@@ -214,16 +215,20 @@ class grid_solve {
     for_position(a, 0, layers, [=](R& point, index_t) { (&point)[period] = point; });
   }
 
+  // Layers whose values are given stay as they are.
   template <class Make>
   int run_layers(const Make& make) const {
+    const range all = s_.last().pair == ends::pp ? range{0, layers()} : range{s_.first_swept(), s_.swept_layers()};
     pdepl_parallel_block block = block_;
     for (int a = 0; a < last_; ++a) {
       if (s_.axes[a].pair != ends::pp) ask_for(block, transform_buffers<R>(s_.axes[a].pair, s_.axes[a].intervals));
     }
     const index_t together = is_box_ ? 1 : group_of_lines<R>;
-    const auto status = run_parts(
-        block, quotient_up(layers(), together), last_,
-        [&](index_t part, const pdepl_parallel_block& own) { return make(clipped(part * together, together, layers()), own); });
+    const auto status =
+        run_parts(block, quotient_up(all.length, together), last_, [&](index_t part, const pdepl_parallel_block& own) {
+          const range some = clipped(part * together, together, all.length);
+          return make({all.start + some.start, some.length}, own);
+        });
     return status == loop_status::done ? NUQ_POISSON_DONE : NUQ_POISSON_NO_MEMORY;
   }
 
