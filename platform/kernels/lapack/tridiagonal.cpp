@@ -1,6 +1,7 @@
 #include <array>
 #include <cmath>
 
+#include "blas/times.hpp"
 #include "lapack/kernels/stubs.hpp"
 #include "platform/core/lapack/kernel_library.hpp"
 #include "platform/kernels/registry.hpp"
@@ -43,12 +44,14 @@ void sweep(index_t first, index_t end, index_t step, T* b, index_t ldb, const St
 template <index_t columns, class T, class Lower, class Upper>
 void solve_some(index_t n, bool transposed, const T* d, const Lower& lower, const Upper& upper, T* b, index_t ldb) {
   if (transposed) {  // the pivots belong to the first factor
-    sweep<columns>(0, n, 1, b, ldb, [&](index_t i, T x, T before) { return (i > 0 ? x - lower(i) * before : x) * d[i]; });
-    sweep<columns>(n - 1, -1, -1, b, ldb, [&](index_t i, T x, T before) { return i + 1 < n ? x - upper(i) * before : x; });
-  } else {
-    sweep<columns>(0, n, 1, b, ldb, [&](index_t i, T x, T before) { return i > 0 ? x - lower(i) * before : x; });
+    sweep<columns>(0, n, 1, b, ldb,
+                   [&](index_t i, T x, T before) { return times(i > 0 ? x - times(lower(i), before) : x, d[i]); });
     sweep<columns>(n - 1, -1, -1, b, ldb,
-                   [&](index_t i, T x, T before) { return (i + 1 < n ? x - upper(i) * before : x) * d[i]; });
+                   [&](index_t i, T x, T before) { return i + 1 < n ? x - times(upper(i), before) : x; });
+  } else {
+    sweep<columns>(0, n, 1, b, ldb, [&](index_t i, T x, T before) { return i > 0 ? x - times(lower(i), before) : x; });
+    sweep<columns>(n - 1, -1, -1, b, ldb,
+                   [&](index_t i, T x, T before) { return times(i + 1 < n ? x - times(upper(i), before) : x, d[i]); });
   }
 }
 

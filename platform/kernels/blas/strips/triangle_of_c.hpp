@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "blas/round_up.hpp"
+#include "blas/times.hpp"
 #include "platform/kernels/blas/strips/product.hpp"
 
 namespace nuq {
@@ -21,7 +22,7 @@ void add_to_column(const T* sums, index_t first, index_t end, T beta, T* column,
   make_real();
   // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
   for (index_t i = first; i < end; ++i)
-    column[i] = beta == T{} ? sums[i] : sums[i] + (beta == T{1} ? column[i] : beta * column[i]);
+    column[i] = beta == T{} ? sums[i] : sums[i] + (beta == T{1} ? column[i] : times(beta, column[i]));
   make_real();
 }
 
