@@ -100,6 +100,13 @@ NUQ_INLINE_IN_CLONES index_t largest(index_t rows, const T* x) {
     const R size = *std::max_element(best, best + together);
     if (size > most) most = size, found = start;
   }
+  // Its place, again by vectors.
+  const auto is_among = [&](index_t start) __attribute__((always_inline)) {
+    bool is = false;
+    for (index_t l = 0; l < together; ++l) is |= abs1(x[start + l]) == most;
+    return is;
+  };
+  while (found + together <= rows && !is_among(found)) found += together;
   while (abs1(x[found]) != most) ++found;
   return found;
 }
