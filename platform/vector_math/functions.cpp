@@ -134,6 +134,7 @@ NUQ_INLINE_IN_CLONES void sincos(int n, const std::complex<R>* a, std::ptrdiff_t
 template <class R>
 NUQ_INLINE_IN_CLONES void mul(int n, const R* __restrict a, std::ptrdiff_t inca, const R* __restrict b, std::ptrdiff_t incb,
                               R* __restrict r, std::ptrdiff_t incr) {
+#pragma clang loop interleave_count(1)  // or else up to 31 products are made one by one
   for (std::ptrdiff_t i = 0; i < n; ++i) r[i * incr] = a[i * inca] * b[i * incb];
 }
 // Real and imaginary parts take turns.
