@@ -240,7 +240,7 @@ class refinement_run {
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (!of_[c].is_open || !std::isfinite(of_[c].left)) continue;
         const double terms = multiply_.largest_terms(x_ + c * n_) + largest(n_, b_ + c * n_);
-        if (!std::isfinite(terms)) return false;
+        if (!(terms > 1e-100 && std::isfinite(terms))) return false;  // else squares of the residual may seem to be 0
         of_[c].is_open = !(largest(n_, r_.get() + c * n_) <= most_lost * epsilon * terms);
       }
       return true;

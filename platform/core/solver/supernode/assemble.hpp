@@ -58,7 +58,7 @@ class assembly {
 
   void run(I first, I last) const {
     clear_columns(to_, first, last);
-    if (size_ == 1 && from_.scaling == nullptr) return copy_numbers(first, last);
+    if (size_ == 1 && (from_.scaling == nullptr || rules_.unsymmetric)) return copy_numbers(first, last);
     for (I column = first; column <= last; ++column) {
       for (I k = map_.column_start[column - 1] - 1; k < map_.column_start[column] - 1; ++k) {
         write_l(column, k, entry_place<T>(to_.values, to_.column_start, column, map_.target[k], size_));
@@ -70,15 +70,15 @@ class assembly {
     }
   }
 
-  // Without blocks and scale factors an entry's target is its place.
+  // Without blocks an entry's target is its place. Only mirrored entries need their column for scale factors.
   void copy_numbers(I first, I last) const {
     for (I k = map_.column_start[first - 1] - 1; k < map_.column_start[last] - 1; ++k) {
-      const T value = from_.values[map_.source[k] - 1];
+      const T value = scaled(map_.source[k] - 1, 0, map_.scale_index, k);
       to_.values[std::abs(map_.target[k]) - 1] = map_.target[k] < 0 ? mirrored(value) : value;
     }
     if (!rules_.unsymmetric) return;
     for (I k = map_.u_column_start[first - 1] - 1; k < map_.u_column_start[last] - 1; ++k)
-      to_.u_values[map_.u_target[k] - 1] = from_.values[map_.u_source[k] - 1];
+      to_.u_values[map_.u_target[k] - 1] = scaled(map_.u_source[k] - 1, 0, map_.u_scale_index, k);
   }
 
   // All entries as the factor takes them, in the order of the map: another process then needs only their targets.
