@@ -36,7 +36,7 @@ class analysis {
   int order() {
     memory_use& memory = record_.memory;
     array<I> exchanged;
-    if (a_.row_at != nullptr) {
+    if (a_.row_at != nullptr && !std::is_sorted(a_.row_at, a_.row_at + a_.order)) {
       if (!exchanged.allocate(a_.order, memory)) return status::out_of_memory;
       for (I place = 1; place <= a_.order; ++place) exchanged[a_.row_at[place - 1] - 1] = place;
     }

@@ -15,6 +15,9 @@ struct symmetric_graph {
     count = groups.count;
     if (!is_valid(a)) return status::invalid;
     if (!start.allocate(count + std::int64_t{2}, memory, 0)) return status::out_of_memory;
+    if (is_unsymmetric(a.kind) && a.group == nullptr && place_of_row == nullptr && has_both_triangles(a)) {
+      return copy(a, memory) ? status::done : status::out_of_memory;
+    }
     std::int64_t entries = 0;
     each_pair(a, groups, place_of_row, [&](I i, I j) {
       ++start[i + 1];
@@ -37,6 +40,39 @@ struct symmetric_graph {
   }
 
  private:
+  // Whether each entry has its mirror image, in rows that increase: then the matrix's rows are the graph's lists already. An
+  // entry right of the diagonal is the first of its column that no row above has, so its image is the first in its row that
+  // isn't found yet.
+  bool has_both_triangles(const matrix_pattern<I>& a) {
+    I* const next = start.data();
+    std::copy_n(a.start, count, next);
+    bool found = true;
+    for (I row = 1; row <= count && found; ++row) {
+      I e = next[row - 1], before = row;
+      if (e < a.start[row] && a.columns[e - 1] == row) ++e;
+      for (; e < a.start[row] && found; ++e) {
+        const I column = a.columns[e - 1];
+        found = column > before && next[column - 1] < a.start[column] && a.columns[next[column - 1]++ - 1] == row;
+        before = column;
+      }
+    }
+    if (!found) std::fill(start.begin(), start.end(), I{0});
+    return found;
+  }
+  bool copy(const matrix_pattern<I>& a, memory_use& memory) {
+    if (!neighbours.allocate(a.start[count] - 1, memory)) return false;
+    I next = 1;
+    for (I row = 1; row <= count; ++row) {
+      start[row - 1] = next;
+      for (I e = a.start[row - 1]; e < a.start[row]; ++e) {
+        neighbours[next - 1] = a.columns[e - 1];
+        next += a.columns[e - 1] != row;
+      }
+    }
+    start[count] = next;
+    return true;
+  }
+
   template <class Visit>
   static void each_pair(const matrix_pattern<I>& a, const row_groups<I>& groups, const I* place_of_row, Visit&& visit) {
     for (I row = 1; row <= a.order; ++row) {
