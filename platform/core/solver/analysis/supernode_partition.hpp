@@ -51,7 +51,7 @@ class supernode_partition {
       const double more_zeros = static_cast<double>(columns) * (columns + below - rows_[s]);
       const double zeros = static_cast<double>(zeros_[s] + zeros_[top]) + more_zeros;
       const I parent = order.parent[end - 2];
-      const bool is_child = parent != 0 && parent < first[top + 1] && order.domain[end - 2] == order.domain[end - 1];
+      const bool is_child = parent < first[top + 1] && order.domain[end - 2] == order.domain[end - 1];
       if (is_child && pays(first[top + 1] - begin, columns + below, zeros, more_zeros)) {
         rows_[top] = columns + below;
         zeros_[top] = static_cast<std::int64_t>(zeros);
