@@ -193,7 +193,7 @@ TYPED_TEST(AnalysisSteps, CountTheFactorsNonzeros) {
 TYPED_TEST(AnalysisSteps, LeaveTheRecordAsItWasWithoutMemory) {
   const std::int64_t blocks = controls().allocations;
   for (bool is_whole : {false, true}) {
-    analysis<TypeParam> a(uneven_pattern(10, !is_whole), is_whole, 2);
+    analysis<TypeParam> a(uneven_pattern(400, !is_whole), is_whole, 2);  // small arrays have a block in common
     auto& state = a.record.rows_to_order;
     int failures = 0;
     const auto run = [&](auto routine, const auto& unchanged) {

@@ -22,6 +22,7 @@ class analysis {
     if (a_.last != nullptr) record_.last_rows = std::count(a_.last, a_.last + a_.order, I{1}) * a_.block_size;
     if (!groups_.read(a_, record_.memory)) return status::out_of_memory;
     if (const int error = order(); error != status::done) return error;
+    partition_.joins_roots = true;
     if (!partition_.build(order_, record_.memory)) return status::out_of_memory;
     if (const int error = below_.build(graph_, order_, partition_, record_.memory); error != status::done) return error;
     graph_ = {};

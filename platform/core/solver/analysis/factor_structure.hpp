@@ -27,7 +27,7 @@ class factor_structure {
     using table = tree_table<I>;
     const I leaves = record_.part_count = order_.leaves, count = record_.supernode_count;
     const std::int64_t ways = 2 * std::int64_t{leaves} * tree_levels(leaves);
-    if (!record_.tree.allocate(table::by_thread + ways, memory_, 0)) return false;
+    if (!record_.tree.allocate(table::by_thread + ways, memory_)) return false;
     const auto write = [&](I pair, I first, I last) {
       record_.tree[2 * pair] = first;
       record_.tree[2 * pair + 1] = last;

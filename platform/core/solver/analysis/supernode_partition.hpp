@@ -10,7 +10,8 @@ template <class I>
 class supernode_partition {
  public:
   I count = 0;
-  array<I> first;  // place of each supernode's first column; count + 1
+  array<I> first;            // place of each supernode's first column; count + 1
+  bool joins_roots = false;  // a root has no rows below, and could join whatever stands behind it
 
   [[nodiscard]] bool build(const elimination<I>& order, memory_use& memory) {
     if (!first.allocate(order.count + std::int64_t{1}, memory) || !rows_.allocate(order.count, memory) ||
@@ -51,8 +52,9 @@ class supernode_partition {
       const double more_zeros = static_cast<double>(columns) * (columns + below - rows_[s]);
       const double zeros = static_cast<double>(zeros_[s] + zeros_[top]) + more_zeros;
       const I parent = order.parent[end - 2];
-      const bool is_child = parent < first[top + 1] && order.domain[end - 2] == order.domain[end - 1];
-      if (is_child && pays(first[top + 1] - begin, columns + below, zeros, more_zeros)) {
+      const bool fits =
+          (parent != 0 || joins_roots) && parent < first[top + 1] && order.domain[end - 2] == order.domain[end - 1];
+      if (fits && pays(first[top + 1] - begin, columns + below, zeros, more_zeros)) {
         rows_[top] = columns + below;
         zeros_[top] = static_cast<std::int64_t>(zeros);
       } else {
