@@ -166,7 +166,7 @@ NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, 
 template <bool by_rows, bool upper, bool transposed, bool unit, class T, class I>
 NUQ_INLINE_IN_CLONES index_t solve_steps(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps,
                                          index_t columns, T* c, index_t ldc) {
-  constexpr int widest = by_rows ? 128 / sizeof(T) : is_complex<T> ? 1 : 8;
+  constexpr int widest = by_rows ? 128 / sizeof(T) : is_complex<T> ? 4 : 8;
   constexpr index_t at_once = 64;
   const index_t end = steps.start + steps.length;
   for (index_t i = steps.start; i < end;) {
