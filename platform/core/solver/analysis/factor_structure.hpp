@@ -91,8 +91,8 @@ class factor_structure {
   // Into equal parts, groups whole. cut_(place) = 1 where a panel begins.
   bool cut(const analysis_settings& settings) {
     if (!panel_place_.allocate(order_.count + std::int64_t{1}, memory_)) return false;
-    // A separator with much of the work gets several panels even if it is narrow: threads wait for each of them.
-    const double heavy = 0.3 * work(1, order_.count + 1);
+    // A separator with a tenth of the work gets several panels even if it is narrow: threads wait for each of them.
+    const double heavy = 0.1 * work(1, order_.count + 1);
     I count = 0;
     for (I s = 0; s < partition_.count; ++s) {
       std::int64_t width = 0, done = 0;
