@@ -126,12 +126,15 @@ TYPED_TEST(EigenvalueExtremes, OfAPencil) {
           SCOPED_TRACE(testing::Message() << s.name << ", B " << name << ", " << which << ", method " << method);
           this->choose(method);
           this->parameters[NUQ_SPARSE_EIG_CHECK] = 1;
-          std::vector<T> values(6), vectors(6 * order);
+          std::vector<T> values(6), vectors(6 * order), residuals(6);
           ASSERT_EQ(TestFixture::routines::gv(&which, this->parameters, a.handle(), general, b.handle(), general, 6,
-                                              &this->found, values.data(), vectors.data(), nullptr),
+                                              &this->found, values.data(), vectors.data(), residuals.data()),
                     0);
           const std::vector<double> expected = at_end(all, which, 6);
-          for (index_t i = 0; i < 6; ++i) EXPECT_NEAR(values[i], expected[i], this->digits * all.back()) << i;
+          for (index_t i = 0; i < 6; ++i) {
+            EXPECT_NEAR(values[i], expected[i], this->digits * all.back()) << i;
+            EXPECT_TRUE(std::isfinite(residuals[i])) << i;  // also of zeros
+          }
         }
     }
   }

@@ -495,16 +495,23 @@ TYPED_TEST(Eigenvalues, MissingMemory) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
-  const matrix<double> dense = random_symmetric(8, 1), second = random_positive(8, 2);
+  const matrix<double> dense = random_positive(8, 1), second = random_positive(8, 2);
   const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows), b(stored_as<T>(second, general), rows);
   const std::vector<double> expected = all_eigenvalues(dense, second);
-  for (const method by : {krylov_schur, subspace}) {
-    const auto run = [&] {
-      typename TestFixture::request r('L', 2, by);
+  const struct {
+    char which;
+    method by;
+    I space;  // less than all vectors: then by the factor of a definite matrix
+  } ways[] = {{'L', krylov_schur, 0}, {'L', krylov_schur, 6}, {'S', krylov_schur, 6}, {'L', subspace, 0}};
+  for (const auto& [which, by, space] : ways) {
+    SCOPED_TRACE(testing::Message() << which << ", method " << by << ", space " << space);
+    const auto run = [&, which = which, by = by, space = space] {
+      typename TestFixture::request r(which, 2, by);
+      r.parameters[NUQ_SPARSE_EIG_SPACE] = space;
       r.make_room(8);
-      const int status = TestFixture::routines::gv("L", r.parameters, a.handle(), general, b.handle(), general, r.k, &r.found,
-                                                   r.values.data(), r.vectors.data(), r.residuals.data());
-      if (status == 0) this->expect_values(r, at_end(expected, 'L', 2));
+      const int status = TestFixture::routines::gv(&which, r.parameters, a.handle(), general, b.handle(), general, r.k,
+                                                   &r.found, r.values.data(), r.vectors.data(), r.residuals.data());
+      if (status == 0) this->expect_values(r, at_end(expected, which, 2));
     };
     run();  // leaves its hints on the handles
     const std::int64_t before = controls().allocations;

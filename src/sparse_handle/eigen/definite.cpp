@@ -39,8 +39,9 @@ class symmetric_pencil final : public linear_operator<T> {
     const double size = norm_of(n, defect);
     if (multiply_by_a(x, -value, defect)) return false;
     const auto largest = [n](const T* y) { return std::abs(static_cast<double>(y[driver::iamax(&n, y, &unit) - 1])); };
-    const double left = largest(defect), measure = r_.parameters[NUQ_SPARSE_EIG_ABSOLUTE] == 0 ? std::abs(value) : 1;
-    residual = static_cast<T>(left / size / measure);
+    const double left = largest(defect), value_size = std::abs(static_cast<double>(value));
+    const bool is_relative = r_.parameters[NUQ_SPARSE_EIG_ABSOLUTE] == 0 && value_size > std::numeric_limits<T>::min();
+    residual = static_cast<T>(left / size / (is_relative ? value_size : 1));
     const double rounding =
         10 * static_cast<double>(std::numeric_limits<T>::epsilon() * factor_.largest_element_of_a()) * largest(x);
     return left <= rounding ||

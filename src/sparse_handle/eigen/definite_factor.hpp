@@ -67,7 +67,9 @@ class definite_factor {
     work_ = make_work<T>(r_.n);
     if (!inverse_roots_ || !work_ || (is_of_a() && !has_positive_diagonal()) || !find_place()) return false;
     factor_.parameters[NUQ_PDS_PIVOTING] = 0;  // all are on the diagonal of a positive definite matrix
-    if (!factor() && !(is_singular_ && add_shift() && factor())) return false;
+    bool is_definite = factor();
+    if (is_singular_ && add_shift()) is_definite = factor();
+    if (!is_definite) return false;
     if (light_.take(system())) return true;
     T* const roots = inverse_roots_.get();
     for (index_t i = 0; i < r_.n; ++i) roots[i] = std::sqrt(roots[i]);
@@ -152,7 +154,7 @@ class definite_factor {
     if (!call(NUQ_PDS_FACTOR) || !call(NUQ_PDS_SOLVE_DIAGONAL, inverses)) return false;
     is_singular_ = factor_.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0;
     if (is_of_a()) each_on_diagonal([&](index_t i, index_t e) { is_singular_ |= std::abs(a_.values[e] * inverses[i]) > most; });
-    return !is_singular_ && factor_.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] == r_.n;
+    return factor_.parameters[NUQ_PDS_REPLACED_PIVOTS] == 0 && factor_.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] == r_.n;
   }
   // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
   // are the smaller the longer the way through the matrix is: so it keeps them apart. False where it would be too large.
@@ -161,14 +163,17 @@ class definite_factor {
     const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get()), entries = a_.rows[r_.n] - 1;
     if (length == 0) return false;
     const T* const b = r_.b ? r_.factor.values : nullptr;
-    shift_ = largest_ / static_cast<T>(length * length) / (b ? largest_of(b, entries) : T{1});
+    const T added = largest_ / static_cast<T>(length * length) / (b ? largest_of(b, entries) : T{1});
     bool is_small = true;
-    each_on_diagonal([&](index_t, index_t e) {
-      is_small &= a_.values[e] > shift_ * (b ? b[e] : T{1});
-      if (!b) a_.values[e] += shift_;
-    });
-    for (index_t e = 0; b && e < entries; ++e) a_.values[e] += shift_ * b[e];
-    return is_small;
+    each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * (b ? b[e] : T{1}); });
+    if (!is_small) return false;
+    shift_ = added;
+    if (b) {
+      for (index_t e = 0; e < entries; ++e) a_.values[e] += added * b[e];
+    } else {
+      each_on_diagonal([&](index_t, index_t e) { a_.values[e] += added; });
+    }
+    return true;
   }
 
   bool call(int phase, T* x = nullptr) const {
