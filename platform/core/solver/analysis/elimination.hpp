@@ -121,6 +121,9 @@ struct elimination {
   // One subtree after the other, children before their parents. A subtree ends at a place that isn't inner.
   template <class IsInner>
   void number_subtrees(I* first_child, I* sibling, I* number, const IsInner& is_inner) const {
+    I chain = 1;
+    while (chain <= count && (parent[chain - 1] == chain + 1 || !is_inner(chain))) ++chain;
+    if (chain > count) return std::iota(number, number + count, I{1});  // as they stand
     std::fill_n(first_child, count, I{0});
     for (I j = count; j > 0; --j) {
       if (!is_inner(j)) continue;

@@ -75,17 +75,18 @@ class leaf_domains {
   }
 
   void cut_chain() {
+    I* const leaf_begins = new_place_.data();  // for each column; it has no other use yet
     double done = 0;
-    for (I j = 1; j <= free_count_; ++j) order_.domain[j - 1] = leaf_at(done += own_work(j), all_);
-    for (I j = free_count_; j > 0; --j) {
-      const I node = order_.node_at[j - 1], leaf = order_.domain[j - 1];
-      const auto meets_earlier_leaf = [&](I other) {
-        const I place = order_.place_of[other - 1];
-        return place < j && order_.domain[place - 1] < leaf;
-      };
-      const I *const first = graph_.neighbours.data() + graph_.start[node - 1] - 1, *const last = graph_.neighbours.data() +
-                                                                                                  graph_.start[node] - 1;
-      if (std::any_of(first, last, meets_earlier_leaf)) order_.domain[j - 1] = leaves_;
+    for (I j = 1, leaf = 0, begin = 1; j <= free_count_; ++j) {
+      if (const I next = leaf_at(done += own_work(j), all_); next != leaf) leaf = next, begin = j;
+      order_.domain[j - 1] = leaf;
+      leaf_begins[j - 1] = begin;
+    }
+    for (I j = 1; j <= free_count_; ++j) {
+      bool meets_earlier_leaf = false;
+      graph_.each_neighbour(order_.node_at[j - 1],
+                            [&](I other) { meets_earlier_leaf |= order_.place_of[other - 1] < leaf_begins[j - 1]; });
+      if (meets_earlier_leaf) order_.domain[j - 1] = leaves_;
     }
   }
 
