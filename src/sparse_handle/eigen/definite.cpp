@@ -42,8 +42,9 @@ class symmetric_pencil final : public linear_operator<T> {
     const double left = largest(defect), value_size = std::abs(static_cast<double>(value));
     const bool is_relative = r_.parameters[NUQ_SPARSE_EIG_ABSOLUTE] == 0 && value_size > std::numeric_limits<T>::min();
     residual = static_cast<T>(left / size / (is_relative ? value_size : 1));
+    // Solves leave some dozens of units in the last place, and no other way does better for values near 0.
     const double rounding =
-        10 * static_cast<double>(std::numeric_limits<T>::epsilon() * factor_.largest_element_of_a()) * largest(x);
+        100 * static_cast<double>(std::numeric_limits<T>::epsilon() * factor_.largest_element_of_a()) * largest(x);
     return left <= rounding ||
            std::log10(static_cast<double>(residual)) < static_cast<double>(1 - accuracy_of<T>(r_.parameters));
   }
