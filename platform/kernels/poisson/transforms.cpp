@@ -59,12 +59,13 @@ struct trig_steps {
     }
   }
 
-  // A line of 2n intervals: what its odd frequencies are made of, and the line that has the even ones.
+  // A line of 2n intervals: what its odd frequencies are made of, and the line that has the even ones. The buffer of a line for
+  // sines has anything at its ends.
   NUQ_INLINE_IN_CLONES static void halve(bool is_sine, const V* line, index_t n, const std::complex<R>* quarter, element* odd,
                                          V* even) {
     const V middle = 2 * line[n];
     odd[0] = {is_sine ? middle : line[0] - line[2 * n], V{}};
-    even[0] = line[0] + line[2 * n];
+    if (!is_sine) even[0] = line[0] + line[2 * n];
     for (index_t j = 1; 2 * j <= n; ++j) {
       const V a = line[j], b = line[n - j], mirrored_a = line[2 * n - j], mirrored_b = line[n + j];
       const V sum_a = a + mirrored_a, sum_b = b + mirrored_b, difference_a = a - mirrored_a, difference_b = b - mirrored_b;
