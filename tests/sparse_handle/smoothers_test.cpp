@@ -85,6 +85,12 @@ TYPED_TEST(HandleSmoothers, GaussSeidelStepsAreTwoSweeps) {
           plain_step(whole, alpha, b, expected);
           ASSERT_EQ(call::symgs(10, a.handle(), of, alpha, b.data(), x.data()), 0);
           expect_close(x, expected);
+          if (of.type == NUQ_SPARSE_GENERAL)  // memory only makes it faster
+            with_each_allocation_failing([&] {
+              x = start;
+              ASSERT_EQ(call::symgs(10, a.handle(), of, alpha, b.data(), x.data()), 0);
+              expect_close(x, expected);
+            });
 
           std::vector<T> y(order, nan), product(order);
           ASSERT_EQ(call::symgs_mv(10, a.handle(), of, alpha, b.data(), again.data(), y.data()), 0);

@@ -34,15 +34,12 @@ class sweep {
   bool step(T alpha, const T* b, T* x) const {
     const bool takes_whole_rows = !mirrored_ && counted_.width == sparse::everything.width;
     const work_array<T> rest = make_work<T>(rows_), above = make_work<T>(takes_whole_rows ? 0 : rows_);
-    if (!rest || !above) return false;
+    if (!takes_whole_rows && (!rest || !above)) return false;
     for (index_t i = 0; i < rows_; ++i) x[i] = alpha == T{} ? T{} : alpha == T{1} ? x[i] : times(alpha, x[i]);
-    if (!takes_whole_rows) {
+    if (takes_whole_rows)
+      step_in_whole_rows(b, x, rest.get());
+    else
       step_in_triangles(alpha, b, x, rest.get(), above.get());
-      return true;
-    }
-    T* const diagonal = rest.get();  // for the way back, which needn't look for it
-    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row<true>(i, b[i], x, diagonal[i]);
-    for (index_t i = rows_ - 1; i >= 0; --i) x[i] = solve_whole_row<false>(i, b[i], x, diagonal[i]);
     return true;
   }
 
@@ -96,6 +93,14 @@ class sweep {
     // Long rows, those with more than one entry on the diagonal, and infinite ones there.
     diagonal = gather_in_slices(i, x, rest, [](index_t) { return true; });
     return sparse::divisor<T>(diagonal)(rest);
+  }
+
+  // The way back needn't look for the diagonal again, if there was memory to keep it.
+  void step_in_whole_rows(const T* b, T* x, T* kept) const {
+    T found;
+    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row<true>(i, b[i], x, kept ? kept[i] : found);
+    for (index_t i = rows_ - 1; i >= 0; --i)
+      x[i] = kept ? solve_whole_row<false>(i, b[i], x, kept[i]) : solve_whole_row<true>(i, b[i], x, found);
   }
 
   void step_in_triangles(T alpha, const T* b, T* x, T* rest, T* above) const {
