@@ -16,12 +16,17 @@ using handle = nuq_sparse_matrix_i8;
 
 constexpr integer order = 1500, n = 24;
 constexpr nuq_sparse_descriptor general{NUQ_SPARSE_GENERAL, 0, 0},
-    symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT};
+    symmetric{NUQ_SPARSE_SYMMETRIC, NUQ_SPARSE_LOWER, NUQ_SPARSE_NON_UNIT},
+    triangular{NUQ_SPARSE_TRIANGULAR, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT};
 
 // Nine entries in each line, `step` apart around a diagonal that outweighs them.
 struct entries {
   std::vector<integer> indices, starts{0};
   std::vector<double> values;
+  struct {
+    std::vector<integer> rows, columns;
+    std::vector<double> values;
+  } coordinates;  // the upper triangle, then the lower one
 
   explicit entries(integer step) {
     const std::vector<double> numbers = fractions<double>(9 * order, 1);
@@ -30,6 +35,14 @@ struct entries {
         if (j >= 0 && j < order) indices.push_back(j), values.push_back(i == j ? 16 : numbers[values.size()]);
       starts.push_back(static_cast<integer>(indices.size()));
     }
+    for (const bool upper : {true, false})
+      for (integer i = 0; i < order; ++i)
+        for (integer p = starts[i]; p < starts[i + 1]; ++p)
+          if ((indices[p] >= i) == upper) {
+            coordinates.rows.push_back(i);
+            coordinates.columns.push_back(indices[p]);
+            coordinates.values.push_back(values[p]);
+          }
   }
 };
 
@@ -70,6 +83,11 @@ const product products[] = {
     dense_product("mm", NUQ_SPARSE_AS_IS, general),
     dense_product("transposed mm", NUQ_SPARSE_TRANSPOSED, general),
     dense_product("symmetric mm", NUQ_SPARSE_AS_IS, symmetric),
+    {"trsv",
+     [](const handle* a, const double* x, double* y) {
+       return nuq_sparse_d_trsv_i8(NUQ_SPARSE_AS_IS, 0.3, a, triangular, x, y);
+     },
+     [](handle* a) { return nuq_sparse_set_sv_hint_i8(a, NUQ_SPARSE_AS_IS, triangular, 1000); }},
     {"symgs",
      [](const handle* a, const double* b, double* x) {
        return nuq_sparse_d_symgs_i8(NUQ_SPARSE_AS_IS, a, symmetric, 0.3, b, x);
@@ -96,6 +114,11 @@ const storage storages[] = {
      [](handle** a, entries& e) {
        return nuq_sparse_d_create_bsr_i8(a, 0, NUQ_SPARSE_ROW_MAJOR, order, order, 1, e.starts.data(), e.starts.data() + 1,
                                          e.indices.data(), e.values.data());
+     }},
+    {"coo",
+     [](handle** a, entries& e) {
+       auto& [rows, columns, values] = e.coordinates;
+       return nuq_sparse_d_create_coo_i8(a, 0, order, order, e.starts[order], rows.data(), columns.data(), values.data());
      }},
 };
 
