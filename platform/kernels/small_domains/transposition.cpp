@@ -89,20 +89,25 @@ NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, T* a, index_t ld, co
   };
   const index_t whole = order / tile * tile;
   for (index_t j = 0; j < whole; j += tile) {
-    for (index_t i = 0; i <= j; i += tile) {
-      fft::vec<R> above[tile], below[tile];
+    fft::vec<R> above[tile], below[tile];
+    for (index_t i = 0; i < j; i += tile) {
       turned(a + i + j * ld, above);
       turned(a + j + i * ld, below);
       store(above, a + j + i * ld);
       store(below, a + i + j * ld);
     }
+    turned(a + j + j * ld, above);
+    store(above, a + j + j * ld);
   }
   for (index_t j = whole; j < order; ++j) {
-    for (index_t i = 0; i <= j; ++i) {
-      const T above = a[i + j * ld];
-      a[i + j * ld] = convert(a[j + i * ld]);
-      a[j + i * ld] = convert(above);
+    T *column = a + j * ld, *row = a + j;
+#pragma clang loop vectorize(disable) unroll(disable)  // small matrices would take longer to find out that vectors don't fit
+    for (index_t i = 0; i < j; ++i, ++column, row += ld) {
+      const T above = *column;
+      *column = convert(*row);
+      *row = convert(above);
     }
+    *column = convert(*column);
   }
 }
 template <class R>
@@ -203,14 +208,11 @@ void transpose_in_cycles(index_t rows, index_t columns, T* a) {
   }
 }
 
+// Apart from the calls that need none of its memory: those take a few nanoseconds.
 template <class T>
-void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* ab, index_t lda, index_t ldb, int, int) {
-  const shape s(order, trans, rows, columns);
-  if (rows <= 0 || columns <= 0) return;
-  const index_t m = s.rows, n = s.columns, count = m * n;
-  if (lda == ldb && !s.is_transposed()) return copy_matrix(s.trans, m, n, alpha, ab, lda, ab, ldb);
-  if (m == n && lda == ldb) return transpose_square(n, alpha, s.is_conjugated(), ab, lda);
-  const work_array<T> copy = make_work<T>(count);
+[[gnu::noinline]] void change_shape_in_place(const shape& s, T alpha, T* ab, index_t lda, index_t ldb) {
+  const index_t m = s.rows, n = s.columns;
+  const work_array<T> copy = make_work<T>(m * n);
   T* const dense = copy ? copy.get() : ab;
   for (index_t j = 0; j < n; ++j) std::copy_n(ab + j * lda, m, dense + j * m);  // towards the front, if anywhere
   if (copy) return copy_matrix(s.trans, s.target_rows(), s.target_columns(), alpha, dense, m, ab, ldb);
@@ -221,6 +223,15 @@ void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* a
     for (index_t j = s.target_columns() - 1; j >= 0; --j)
       for (index_t i = height - 1; i >= 0; --i) ab[i + j * ldb] = convert(ab[i + j * height]);
   });
+}
+
+template <class T>
+void imatcopy(int order, int trans, index_t rows, index_t columns, T alpha, T* ab, index_t lda, index_t ldb, int, int) {
+  const shape s(order, trans, rows, columns);
+  if (rows <= 0 || columns <= 0) return;
+  if (lda == ldb && !s.is_transposed()) return copy_matrix(s.trans, s.rows, s.columns, alpha, ab, lda, ab, ldb);
+  if (lda == ldb && rows == columns) return transpose_square(rows, alpha, s.is_conjugated(), ab, lda);
+  change_shape_in_place(s, alpha, ab, lda, ldb);
 }
 
 // Elements within a line have strides too.
