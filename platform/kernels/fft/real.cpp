@@ -128,7 +128,8 @@ void load_half(const line_plan<R>& plan, index_t length, const half_spectrum<R>&
   const index_t count = (length + 1) / 2;
   const place<R> others{from.at.at - in_front * from.at.step, from.at.step, from.at.im, from.at.line};
   load_lines(even ? others : exchanged(others), count - 1 + in_front, lines, x + 1 - in_front);
-  if (even || !in_front) load_lines({from.zero, 0, even ? from.last - from.zero : 0, from.at.line}, 1, lines, x);
+  const bool has_pair = in_front && from.last == from.zero + from.at.im;  // then the highest came along as well
+  if (even ? !has_pair : !in_front) load_lines({from.zero, 0, even ? from.last - from.zero : 0, from.at.line}, 1, lines, x);
   if (even) return join_frequencies(x, plan.combining.data(), plan.length);
   x[0] = {{}, x[0].im / 2};
   std::fill(x + count, x + length, cvec<R>{});

@@ -10,6 +10,7 @@
 #include "platform/kernels/fft/sums.hpp"
 #include "platform/kernels/fft/transforms.hpp"
 #include "platform/kernels/registry.hpp"
+#include "threading/near_work.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::fft {
@@ -164,15 +165,10 @@ template <class R>
 int plane_through_copy(dfti_descriptor* d, void* input, R* output, void* work) {
   using T = std::complex<R>;
   const dfti_descriptor* const second = d->child;
-  const index_t n = d->length, m = second->length, columns = n / 2 + 1, size = columns * m;
-  alignas(64) char near[8192];  // an allocation takes as long as a row
-  work_array<T> far;
-  T* copy = reinterpret_cast<T*>(near);
-  if (size * sizeof(T) > sizeof near) {
-    far = make_work<T>(size);
-    copy = far.get();
-    if (!copy) return 1;
-  }
+  const index_t n = d->length, m = second->length, columns = n / 2 + 1;
+  const near_work<T> spectrum(columns * m);
+  T* const copy = spectrum.get();
+  if (!copy) return 1;
   const auto transform = [&](const place<R>& from, const place<R>& to, index_t lines) {
     transform_lines(complex_plan<R>(second), from, to, lines, true, second->scale<R>(true), work);
   };
