@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "platform/kernels/fft/plans.hpp"
 
 // Transforms of any number of lines, wherever their elements stand.
@@ -27,7 +29,10 @@ place<R> exchanged(place<R> p) {
 template <class R>
 bool go_alone(const line_plan<R>& plan, const place<R>& from, index_t lines) {
   constexpr index_t shortest_in_sequence = 256;
-  if (!plan.has_matrix()) return lines <= width<R> / 4;
+  if (!plan.has_matrix()) {
+    constexpr index_t short_columns = 60;  // four of them take less time side by side, as they stand in memory
+    return lines <= (from.line == 2 && plan.length < short_columns ? std::min(width<R> / 4, 3) : width<R> / 4);
+  }
   if (plan.length > longest_in_group<R>) return !plan.have_room_as_columns() || from.line >= from.step || lines < width<R> / 4;
   const bool in_sequence = from.step == 2 && plan.is_matrix();
   return (in_sequence && plan.length >= shortest_in_sequence) || lines < width<R> / 2;
