@@ -103,8 +103,8 @@ bool solve_side_by_side(const csr_rows<T, I>& a, const form& f, index_t order, r
   constexpr index_t fewest = is_complex<T> ? 1 : 8, cached = (index_t{1} << 24) / sizeof(T);
   if (f.kind == 'd' || columns.length < fewest || order * fewest > cached) return false;
   const bool short_rows = order > 0 && a.ends[order - 1] - a.origin < 4 * order;
-  if (short_rows && (!is_complex<T> || columns.length <= 4)) return false;
   const index_t most = std::clamp<index_t>(cached / std::max<index_t>(order, 1), fewest, 128 / sizeof(T));
+  if (short_rows && (!is_complex<T> || std::min(columns.length, most) <= 4)) return false;
   const work_array<T> turned = make_work<T>(order * std::min(columns.length, most));
   if (!turned) return false;
   for_each_block(columns, most, false, [&](range some) {
