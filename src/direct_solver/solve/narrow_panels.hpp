@@ -29,7 +29,7 @@ class narrow_panels {
     if (width_of(s) > 1) return forward_several(s, outside, first_outside);
     const position first = first_of(s), below = height_at(first) - 1;
     const T* const values = values_at(first);
-    const T own = has_ones(is_transposed_lu_) ? x_[first] : x_[first] * (T(1) / *values);
+    const T own = has_ones(is_transposed_lu_) ? x_[first] : divisor(*values).quotient(x_[first]);
     x_[first] = own;
     const T* const factors = is_transposed_lu_ ? u_values_at(first) : values + 1;
     const I* const rows = rows_of(s) + 1;
@@ -51,7 +51,7 @@ class narrow_panels {
     const I* const rows = rows_of(s) + 1;
     T own = x_[first];
     for (position i = 0; i < below; ++i) own -= mirrored(factors[i]) * x_[rows[i] - 1];
-    x_[first] = has_ones(is_lu_) ? own : own * (T(1) / *values);
+    x_[first] = has_ones(is_lu_) ? own : divisor(*values).quotient(own);
   }
 
  private:
@@ -116,7 +116,7 @@ class narrow_panels {
     const auto entry = [&](T value) { return step < 0 ? mirrored(value) : value; };
     T next = *x;
     for (position k = 0; k < n; ++k, a += right + down, x += step) {
-      const T solved = has_ones ? next : next * (T(1) / *a);
+      const T solved = has_ones ? next : divisor(*a).quotient(next);
       *x = solved;
       if (k + 1 < n) next = x[step] - entry(a[down]) * solved;
       for (position i = 2; i < n - k; ++i) x[i * step] -= entry(a[i * down]) * solved;

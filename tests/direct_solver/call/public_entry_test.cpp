@@ -297,6 +297,25 @@ TEST(PublicEntry, KnowsTheEndsOfTheRange) {
   expect(1e15F, 1e-25F, 0);
   expect(1.0F, 1e-42F, 0);
   expect(cfloat(1e15F), cfloat(1e-25F), 0);
+  expect(1e-310, 1e-310, 0);
+  expect(cdouble(1e-310), cdouble(1e-310), 0);
+}
+
+// The inverse of such a pivot is infinite. Columns of a diagonal matrix share a panel.
+TEST(PublicEntry, DividesByDenormalPivots) {
+  for (const int kind : {2, -2, 11}) {
+    for (const std::int64_t n : {1, 5}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", order " << n);
+      pattern rows(n);
+      for (std::int64_t i = 0; i < n; ++i) rows[i] = {i};
+      user<double, std::int64_t> u(rows, kind);
+      u.parameters[NUQ_PDS_SCALING] = 0;
+      for (double& value : u.values()) value = 1e-310;
+      std::fill(u.b.begin(), u.b.end(), 2e-310);
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      for (const double x : u.x) EXPECT_NEAR(x, 2, 1e-12);
+    }
+  }
 }
 
 // An equation with a penalty for its unknown, beside two ordinary ones whose right sides are far smaller. A residual that it

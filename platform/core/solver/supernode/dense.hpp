@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/shared_kernels.hpp"
+#include "platform/core/solver/supernode/divisor.hpp"
 
 // The dense kernels on blocks of panels, with numbers by value. Supernodes are often a few columns wide: there a loop is done
 // before a kernel has read its arguments.
@@ -84,8 +85,7 @@ void solve_few(bool from_left, bool is_lower, const char* op, bool has_ones, ind
         continue;
       }
       T* const own = b + k * ldb;
-      const T inverse = has_ones ? T(1) : T(1) / at(k, k);
-      for (index_t i = 0; i < m && !has_ones; ++i) own[i] *= inverse;
+      if (!has_ones) divisor(at(k, k)).divide(m, own);
       for (index_t l = begin; l < end; ++l) {
         const T factor = at(k, l);
         if (factor == T(0)) continue;

@@ -71,10 +71,11 @@ class panel_factorisation {
       const real_of<T> pivot = std::real(own[k]);
       if (!(pivot > 0)) return k + 1;
       // The next pivot waits for one division this way, and not for the root as well.
-      const real_of<T> share = 1 / pivot, root = std::sqrt(pivot), inverse = 1 / root;
+      const divisor by_pivot(pivot);
+      const real_of<T> root = std::sqrt(pivot), inverse = 1 / root;
       for (index_t j = k + 1; j < n; ++j) {
         if (own[j] == T(0)) continue;
-        const T factor = conjugate(own[j]) * share;
+        const T factor = by_pivot.quotient(conjugate(own[j]));
         T* const column = p_.values + j * ld;
         for (index_t i = j; i < ld; ++i) column[i] -= own[i] * factor;
       }

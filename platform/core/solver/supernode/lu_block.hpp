@@ -16,8 +16,7 @@ template <class T>
 void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, real_of<T> smallest, pivot_counts& counts) {
   T& pivot = a[k * ld + k];
   count_pivot(pivot, smallest, counts);
-  const T inverse = T(1) / pivot;
-  for (index_t i = k + 1; i < n; ++i) a[k * ld + i] *= inverse;
+  divisor(pivot).divide(n - k - 1, &pivot + 1);
 }
 
 // The columns from k + 1 up to `end` lose what the pivot at k takes from them.

@@ -54,8 +54,7 @@ class symmetric_block {
     for (index_t k = 0; k < n_; ++k) {
       T* first = b + k * ldb;
       if (entries_[k] > 0) {
-        const T inverse = T(1) / at(k, k);
-        for (index_t i = 0; i < rows; ++i) first[i] *= inverse;
+        divisor(at(k, k)).divide(rows, first);
         continue;
       }
       const pair_solver solver(at(k, k), mirror(at(k, k + 1)), at(k + 1, k + 1), hermitian_);
@@ -134,12 +133,12 @@ class symmetric_block {
     if (hermitian_) pivot = T(std::real(pivot));
     count_pivot(pivot, smallest_, counts_);
     if (!is_complex<T> || hermitian_) counts_.add_sign(std::real(pivot));
-    const T inverse = T(1) / pivot;
     for (index_t i = k + 1; i < n_; ++i) {
       const T value = column[i - k];
       at(k, i) = mirror(value);
-      at(i, k) = value * inverse;
+      at(i, k) = value;
     }
+    divisor(pivot).divide(n_ - k - 1, &at(k, k) + 1);
     at(k, k) = pivot;
   }
 
