@@ -228,6 +228,14 @@ TEST(SharedFactorisation, FailsTogetherWithoutMemoryAndWorksAfterwards) {
   shared_system<double, std::int64_t> other(grid_pattern(7, 6), -2, storage::scalar);
   ASSERT_EQ(system.factorise(1, 2), 0);
   const std::vector<double> expected = system.own_values();
+  const auto change_structure_and_back = [&] {
+    for (auto* next : {&other, &system}) {
+      ASSERT_EQ(system.shared.prepare(system.all.rank() == 0 ? &next->record : nullptr), 0);
+      std::swap(system.matrix, other.matrix);
+      ASSERT_EQ(system.factorise(1, 2), 0);
+    }
+  };
+  change_structure_and_back();  // arrays that leave a record's common block get blocks of their own
   const std::int64_t blocks = controls().allocations;
   with_each_allocation_failing_on_one(system.all, [&] {
     const std::int64_t status = system.shared.prepare(system.all.rank() == 0 ? &system.record : nullptr);
@@ -241,13 +249,7 @@ TEST(SharedFactorisation, FailsTogetherWithoutMemoryAndWorksAfterwards) {
     EXPECT_TRUE(system.all.rank() == 0 || system.shared.store().is_filled()) << "other matrices' factors are lost";
   };
   with_each_allocation_failing_on_one(system.all, fail_again, 3);
-  // Another structure in the same stores, then the first again.
-  ASSERT_EQ(system.shared.prepare(system.all.rank() == 0 ? &other.record : nullptr), 0);
-  std::swap(system.matrix, other.matrix);
-  ASSERT_EQ(system.factorise(1, 2), 0);
-  std::swap(system.matrix, other.matrix);
-  ASSERT_EQ(system.shared.prepare(system.all.rank() == 0 ? &system.record : nullptr), 0);
-  ASSERT_EQ(system.factorise(1, 2), 0);
+  change_structure_and_back();
   EXPECT_EQ(system.own_values(), expected);
   EXPECT_EQ(controls().allocations, blocks);
 }

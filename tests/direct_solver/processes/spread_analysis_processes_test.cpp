@@ -20,16 +20,24 @@ struct analysed_system : spread_system<T, I> {
   using spread_system<T, I>::record, spread_system<T, I>::matrix, spread_system<T, I>::rows;
 
   // Of what must be the same on all processes.
-  template <class E>
-  void expect_same(const char* what, const solver::array<E>& mine) {
-    std::vector<std::int64_t> numbers{mine.size()};
+  template <class Numbers>
+  void expect_same(const char* what, const Numbers& mine) {
+    const std::int64_t size = mine.size();
+    std::vector<std::int64_t> numbers{size};
     numbers.insert(numbers.end(), mine.begin(), mine.end());
     std::vector<std::int64_t> least = numbers;
-    std::int64_t length = mine.size();
+    std::int64_t length = size;
     record.processes.broadcast(&length, 1);
-    ASSERT_EQ(length, mine.size()) << what;
+    ASSERT_EQ(length, size) << what;
     record.processes.broadcast(least.data(), length + 1);
     EXPECT_EQ(numbers, least) << what;
+  }
+
+  // Without the gap between its two parts, which nobody writes.
+  static std::vector<I> tree_of(const solver::solver_record<I>& whole) {
+    std::vector<I> result(whole.tree.begin(), whole.tree.begin() + 4 * whole.part_count);
+    result.insert(result.end(), whole.tree.begin() + solver::tree_table<I>::by_thread, whole.tree.end());
+    return result;
   }
 
   // That one orders alike only if it finds the same neighbours in the same order.
@@ -51,7 +59,7 @@ struct analysed_system : spread_system<T, I> {
     };
     using whole = solver::solver_record<I>;
     EXPECT_TRUE(is_same(&whole::permutation));
-    EXPECT_TRUE(is_same(&whole::tree));
+    EXPECT_EQ(tree_of(record.whole), tree_of(alone));
     EXPECT_TRUE(is_same(&whole::rows));
     EXPECT_TRUE(is_same(&whole::update_source));
     EXPECT_TRUE(is_same(&whole::update_rows));
@@ -60,7 +68,7 @@ struct analysed_system : spread_system<T, I> {
   void expect_panels_of_one_process() {
     solver::solver_record<I>& whole = record.whole;
     expect_same("permutation", whole.permutation);
-    expect_same("tree", whole.tree);
+    expect_same("tree", tree_of(whole));
     expect_same("rows", whole.rows);
     expect_same("updates", whole.update_source);
 
