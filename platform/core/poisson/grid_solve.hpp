@@ -61,12 +61,15 @@ class grid_solve {
   // Of small layers, one call for all takes less time than a call for each. Given ones stay as they are.
   int run_periodic_layers() {
     const range all{0, layers()}, swept{s_.first_swept(), s_.swept_layers()};
-    for (const bool at_end : {false, true}) {
-      if (s_.last().is_given(at_end)) given_[2 * last_ + at_end] = grid_ + (at_end ? s_.last().intervals * stride_[last_] : 0);
-    }
     const index_t parts = s_.frequency_parts();
     const near_work<R> frequencies(parts * layers());
     if (!frequencies.get()) return NUQ_POISSON_NO_MEMORY;
+    for (const bool at_end : {false, true}) {
+      if (!s_.last().is_given(at_end)) continue;
+      const index_t layer = at_end ? s_.last().intervals : 0;
+      given_[2 * last_ + at_end] = grid_ + layer * stride_[last_];
+      std::fill_n(frequencies.get() + layer * parts, parts, R(0));  // sweeps with waves pass over it
+    }
     add_conditions(last_, all);
     halve_slopes(last_, all);
     const nuq_dft_handle transform = is_single ? s_.single_layers : s_.double_layers;
