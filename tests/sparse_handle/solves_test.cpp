@@ -331,7 +331,7 @@ TYPED_TEST(HandleSolves, TeamsSolveWithSeveralSides) {
       SCOPED_TRACE(testing::Message() << "order " << order << ", operation " << operation << ", fill " << of.fill
                                       << ", diagonal " << of.diagonal << ", " << c.columns << " columns");
       EXPECT_TRUE(find_prepared(*a, sm_hint, operation, of, c.layout));
-      const with_threads count(3);
+      const with_threads count(5);  // fewer don't take levels
       expect_close(solve(c), *next++, T{1});
     }
   };

@@ -57,8 +57,11 @@ int level_trsm(const hint_node<I>*, int operation, const sparse_matrix_handle<I>
   const level_rows<T, I>& a =
       *level_rows_of(record_of_solve(*typed<T>(handle), operation, of.type), solves_upper(operation, of));
   several_sides<T> sides = make_sides(layout, alpha, x, columns, ldx, y, ldy);
+  // Unknowns in the order of levels gather their right-hand sides from anywhere, and go back there: that takes as long as a few
+  // threads save.
+  constexpr int fewest_threads = 5;
   const int threads = paying_for_stages<T, I>(a.levels->stages, a.starts[a.rows()]);
-  if (threads < 2 || !sides.provide_unknowns(a.rows(), false))
+  if (threads < fewest_threads || !sides.provide_unknowns(a.rows(), false))
     return default_trsm<T, I>(operation, handle, of, alpha, layout, x, columns, ldx, y, ldy);
   const triangle_rows<T, I> rows{true,
                                  of.diagonal == NUQ_SPARSE_UNIT,
