@@ -262,7 +262,9 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
 template <class R>
 void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum<R>& from, real_place<R> to, index_t lines,
                    R scale, void* work, bool from_other_threads) {
-  if (go_by_sums(length, lines) && to.step == 1 && is_array(from))
+  // Backward the sums take longer than whole groups of lines whose length has small factors only.
+  const bool fill_groups = lines >= 16 && !has_large_prime(length);
+  if (!fill_groups && go_by_sums(length, lines) && to.step == 1 && is_array(from))
     return sum_reals(plan.sums.data(), length, from.zero, from.at.line, to.at, to.line, lines, true, scale);
   if (go_directly(length, lines) && to.step == 1 && is_array(from))
     return transform_direct_reals(static_cast<int>(length), from.zero, from.at.line, to.at, to.line, lines, true, scale);
