@@ -58,6 +58,7 @@ bool write_structure(distributed_record<I>& record) {
   memory_use& memory = record.whole.memory;
   supernode_partition<I> partition;
   rows_below<I> below;
+  partition.joins_roots = true;
   if (!partition.build(work.order, memory) || below.build(work.graph, work.order, partition, memory) != status::done)
     return false;
   work.graph = {};
