@@ -5,40 +5,30 @@
 
 #include "blas/slices.hpp"
 #include "blas/times.hpp"
-#include "platform/kernels/blas/processor_clones.hpp"
-
-// Vectors are returned by inlined functions only, so that no calling convention is concerned.
-#pragma GCC diagnostic ignored "-Wpsabi"
+#include "platform/kernels/blas/short_vectors.hpp"
 
 namespace nuq {
 namespace {
 
 template <class R, int count>
-struct vector_of {
-  typedef R type __attribute__((vector_size(count * sizeof(R))));
-  typedef R in_memory __attribute__((vector_size(count * sizeof(R)), aligned(sizeof(R)), may_alias));
-};
-template <class R, int count>
-using vector = typename vector_of<R, count>::type;
+using vector = typename group<R, count>::type;
 
-// Sums of every `parts`-th number.
-template <class R, int parts, int count, std::size_t... lane>
-NUQ_INLINE_IN_CLONES vector<R, parts> add_up(vector<R, count> v, std::index_sequence<lane...>) {
-  if constexpr (count == parts)
+// The sums of the numbers at even and at odd places.
+template <class R, int count, std::size_t... lane>
+NUQ_INLINE_IN_CLONES vector<R, 2> add_up(vector<R, count> v, std::index_sequence<lane...>) {
+  if constexpr (count == 2)
     return v;
   else
-    return add_up<R, parts, count / 2>(
-        __builtin_shufflevector(v, v, lane...) + __builtin_shufflevector(v, v, (lane + count / 2)...),
-        std::make_index_sequence<count / 4>());
+    return add_up<R, count / 2>(__builtin_shufflevector(v, v, lane...) + __builtin_shufflevector(v, v, (lane + count / 2)...),
+                                std::make_index_sequence<count / 4>());
 }
 
 // Some columns of A with some of B: enough sums to hide the time that an addition takes, and few enough to stay in registers.
 template <class T, int bytes, int from_a, int from_b>
 struct tile {
   using R = real_of<T>;
-  static constexpr int width = bytes / sizeof(R), parts = is_complex<T> ? 2 : 1;
+  static constexpr int width = bytes / sizeof(R), parts = parts_of<T>;
   using V = vector<R, width>;
-  using stored = typename vector_of<R, width>::in_memory;
   using lanes = std::make_index_sequence<width>;
 
   // Of complex numbers, which are pairs, `crossed` has the products of real parts with imaginary ones.
@@ -65,12 +55,12 @@ struct tile {
 
   NUQ_INLINE_IN_CLONES T sum(int r, int s, bool conjugated) const {
     using half = std::make_index_sequence<width / 2>;
-    const auto same = add_up<R, parts, width>(straight[r][s], half());
+    const auto same = add_up<R, width>(straight[r][s], half());
     if constexpr (is_complex<T>) {
-      const auto other = add_up<R, parts, width>(crossed[r][s], half());
+      const auto other = add_up<R, width>(crossed[r][s], half());
       return conjugated ? T(same[0] + same[1], other[0] - other[1]) : T(same[0] - same[1], other[0] + other[1]);
     } else {
-      return same[0];
+      return same[0] + same[1];
     }
   }
 };
@@ -87,7 +77,6 @@ template <class T, int bytes, int from_a, int from_b>
 NUQ_INLINE_IN_CLONES void multiply_tile(const column_products<T>& p, index_t i, index_t j) {
   using sums = tile<T, bytes, from_a, from_b>;
   using V = typename sums::V;
-  using stored = typename sums::stored;
   using R = real_of<T>;
   constexpr index_t width = sums::width;
   const R *a[from_a], *b[from_b];
@@ -97,7 +86,7 @@ NUQ_INLINE_IN_CLONES void multiply_tile(const column_products<T>& p, index_t i, 
   const index_t length = p.depth * sums::parts;
   index_t l = 0;
   for (; l + width <= length; l += width) {
-    all.add(a, b, [&](const R* x) __attribute__((always_inline)) { return V(*reinterpret_cast<const stored*>(x + l)); });
+    all.add(a, b, [&](const R* x) __attribute__((always_inline)) { return place<width>{l}.load(x); });
   }
   if (l < length) {
     all.add(a, b, [&](const R* x) __attribute__((always_inline)) {
@@ -113,7 +102,8 @@ NUQ_INLINE_IN_CLONES void multiply_tile(const column_products<T>& p, index_t i, 
   for (index_t s = 0; s < std::min<index_t>(from_b, p.columns_b - j); ++s)
     for (index_t r = 0; r < std::min<index_t>(from_a, p.columns_a - i); ++r) {
       T& c = p.c[i + r + (j + s) * p.ldc];
-      const T sum = times(p.alpha, results[s][r]);
+      // One isn't multiplied by: that would make NaN of the parts beside an infinite one.
+      const T sum = p.alpha == T{1} ? results[s][r] : times(p.alpha, results[s][r]);
       c = p.beta == T{} ? sum : p.beta == T{1} ? sum + c : sum + times(p.beta, c);
     }
 }

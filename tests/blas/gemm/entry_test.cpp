@@ -184,6 +184,21 @@ TYPED_TEST(Gemm, ZerosDontHideInfinity) {
   }
 }
 
+// Multiplied by a complex one, the parts beside it would be NaN.
+TYPED_TEST(Gemm, InfinityStaysInfinite) {
+  using T = TypeParam;
+  if (!__builtin_cpu_supports("avx2")) GTEST_SKIP() << "the library's own products do multiply";
+  const with_threads alone(1);
+  const T one = 1, zero = 0;
+  for (const index_t n : {8, 48}) {  // dot products of columns, and strips
+    const index_t k = 300;
+    std::vector<T> a(k * n), c(n * n);
+    a[0] = std::numeric_limits<real_of<T>>::max();
+    driver::gemm("C", "N", &n, &n, &k, &one, a.data(), &k, a.data(), &k, &zero, c.data(), &n);
+    EXPECT_EQ(c[0], T(std::numeric_limits<real_of<T>>::infinity())) << n << " columns";
+  }
+}
+
 TEST(GemmStrategy, StrictReproducibilityTakesNoShortcut) {
   if (omp_get_thread_limit() < 4) GTEST_SKIP() << "needs four threads";
   logged_kernels<double>::install();
