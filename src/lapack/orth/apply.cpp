@@ -114,11 +114,13 @@ struct call {
     Form::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info);
   }
 
-  // To join reflectors takes longer than to apply them to a few columns, unless many threads share it.
+  // To join reflectors takes longer than to apply them to a few columns, unless many threads share it. Short columns stay in
+  // the first cache from one reflector to the next.
   bool has_few_columns(int threads) const {
-    constexpr index_t few = 3;
+    constexpr index_t longest_short = 1500;
+    const index_t few = *m <= longest_short ? 4 : 2;
     const int sharing = threads_by_size(threads, time_for(operations(), 0), nuq_core_least_share);
-    return from_left() && Form::by_columns && others() * sharing <= std::min(few, std::max<index_t>(*k / 6, 1));
+    return from_left() && Form::by_columns && others() * sharing <= few;
   }
 
   // To join them takes longer the more there are in a block, too, which only many columns of C, or rows, make up for.
