@@ -234,11 +234,12 @@ class refinement_run {
       of_[c].is_open = of_[c].is_open && !(of_[c].left <= most_lost * epsilon * (of_[c].terms + 1));
     if (any_is_open()) find_residual(x_);
   }
-  // False: nobody knows the terms, or they have left the range of numbers.
+  // False: nobody knows the terms, they have left the range of numbers, or a search would measure the column in its own way.
   bool close_by_largest_terms() {
     if constexpr (requires { multiply_.largest_terms(x_); }) {
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (!of_[c].is_open || !std::isfinite(of_[c].left)) continue;
+        if (of_[c].left > usual_rest) return false;
         const double terms = multiply_.largest_terms(x_ + c * n_) + largest(n_, b_ + c * n_);
         if (!(terms > 1e-100 && std::isfinite(terms))) return false;  // else squares of the residual may seem to be 0
         of_[c].is_open = !(largest(n_, r_.get() + c * n_) <= most_lost * epsilon * terms);
