@@ -66,21 +66,6 @@ NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, range rows, T alpha, c
   }
 }
 
-template <class T, class I>
-NUQ_INLINE_IN_CLONES void add_rows(csr_rows<T, I> a, range rows, T alpha, real_of<T> sign, const T* x, T* y) {
-  using one = side_by_side<T, 1>;
-  for (index_t i = rows.start; i < rows.start + rows.length; ++i) {
-    typename one::numbers factor = one::at(x + i), turned{};
-    one::multiply(factor, alpha);
-    one::add_turned(turned, factor, sign);
-    const index_t end = a.ends[i] - a.origin;
-    for (index_t p = a.starts[i] - a.origin; p < end; ++p) {
-      const auto* const value = reinterpret_cast<const real_of<T>*>(a.values + p);
-      one::at(y + a.columns[p]) += value[0] * factor + value[1] * turned;
-    }
-  }
-}
-
 }  // namespace
 
 // The attributes of clones follow a declaration without them.
@@ -91,13 +76,6 @@ NUQ_INLINE_IN_CLONES void add_rows(csr_rows<T, I> a, range rows, T alpha, real_o
   }                                                                                                                       \
   void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y) {                  \
     multiply_some(a, rows, alpha, x - a.base, kept<T>{beta}, y);                                                          \
-  }                                                                                                                       \
-  void add_some(const csr_rows<T, I>& a, range rows, T alpha, real_of<T> sign, const T* x, T* y);                         \
-  NUQ_PROCESSOR_CLONES void add_some(const csr_rows<T, I>& a, range rows, T alpha, real_of<T> sign, const T* x, T* y) {   \
-    add_rows(a, rows, alpha, sign, x, y);                                                                                 \
-  }                                                                                                                       \
-  void multiply_transposed_vector(const csr_rows<T, I>& a, range rows, T alpha, real_of<T> sign, const T* x, T* y) {      \
-    add_some(a, rows, alpha, sign, x, y - a.base);                                                                        \
   }
 NUQ_FOR_EACH_COMPLEX_ROW_TYPE(NUQ_GENERAL_VECTOR)
 

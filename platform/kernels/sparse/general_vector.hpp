@@ -4,11 +4,10 @@
 
 namespace nuq::sparse {
 
-// y := alpha * A * x + beta * y, and y += alpha * transposed A * x, for some rows of a general complex matrix. `sign` is -1 for
-// conjugated entries. The parts of a number are multiplied together; real numbers are as fast one by one.
-#define NUQ_GENERAL_VECTOR(T, I)                                                                        \
-  void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y); \
-  void multiply_transposed_vector(const csr_rows<T, I>& a, range rows, T alpha, real_of<T> sign, const T* x, T* y);
+// y := alpha * A * x + beta * y for some rows of a general complex matrix. The parts of a number are multiplied together; real
+// numbers are as fast one by one.
+#define NUQ_GENERAL_VECTOR(T, I) \
+  void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y);
 #define NUQ_FOR_EACH_COMPLEX_ROW_TYPE(X) \
   X(cfloat, std::int32_t) X(cfloat, std::int64_t) X(cdouble, std::int32_t) X(cdouble, std::int64_t)
 NUQ_FOR_EACH_COMPLEX_ROW_TYPE(NUQ_GENERAL_VECTOR)

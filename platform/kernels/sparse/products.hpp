@@ -209,25 +209,22 @@ template <runs which, bool by_rows, class Rows, class T>
 [[gnu::noinline]] void run_product(const Rows& a, const operands<T>& o, range rows, range columns) {
   if constexpr (which != runs::general && requires { run_symmetric<by_rows>(a, o, rows, columns); })
     if (o.how.both() && run_symmetric<by_rows>(a, o, rows, columns)) return;
-  if constexpr (by_rows && requires { multiply_transposed_by_rows(a, rows, columns, o.alpha, {}, o.b, o.ldb, o.c, o.ldc); })
+  if constexpr ((by_rows || is_complex<T>) &&
+                requires { multiply_transposed_by_rows(a, rows, columns, o.alpha, {}, o.b, o.ldb, o.c, o.ldc); })
     if (o.how.as_transposed()) {
       const real_of<T> sign = o.how.conjugate_mirrored ? -1 : 1;
-      return multiply_transposed_by_rows(a, rows, columns, o.alpha, sign, o.b, o.ldb, o.c, o.ldc);
+      if constexpr (by_rows) return multiply_transposed_by_rows(a, rows, columns, o.alpha, sign, o.b, o.ldb, o.c, o.ldc);
+      // A vector stands alike by rows. One by one, columns are rounded alike however many a thread has.
+      for (index_t j = columns.start; j < columns.end(); ++j)
+        multiply_transposed_by_rows(a, rows, {0, 1}, o.alpha, sign, o.b + j * o.ldb, 1, o.c + j * o.ldc, 1);
+      return;
     }
   if constexpr (!by_rows && requires { multiply_general_entries(a, rows, o.alpha, o.b, o.c); })
     if (columns.length == 1 && o.how.as_stored() && o.beta == T{1})
       return multiply_general_entries(a, rows, o.alpha, o.b + columns.start * o.ldb, o.c + columns.start * o.ldc);
-  if constexpr (!by_rows && requires { multiply_general_vector(a, rows, o.alpha, o.b, o.beta, o.c); }) {
+  if constexpr (!by_rows && requires { multiply_general_vector(a, rows, o.alpha, o.b, o.beta, o.c); })
     if (columns.length == 1 && o.how.as_stored())
       return multiply_general_vector(a, rows, o.alpha, o.b + columns.start * o.ldb, o.beta, o.c + columns.start * o.ldc);
-    // One by one, however many a thread has: each would be rounded otherwise among others.
-    if (o.how.as_transposed()) {
-      const real_of<T> sign = o.how.conjugate_mirrored ? -1 : 1;
-      for (index_t j = columns.start; j < columns.end(); ++j)
-        multiply_transposed_vector(a, rows, o.alpha, sign, o.b + j * o.ldb, o.c + j * o.ldc);
-      return;
-    }
-  }
   // One column has a way of its own.
   if constexpr (!by_rows && which != runs::column &&
                 requires { multiply_general_by_columns(a, rows, columns, o.alpha, o.b, o.ldb, o.beta, o.c, o.ldc); })

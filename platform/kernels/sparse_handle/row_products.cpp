@@ -4,6 +4,7 @@
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/general_vector.hpp"
 #include "platform/kernels/sparse/meant.hpp"
+#include "platform/kernels/sparse/transposed_by_rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
@@ -92,8 +93,8 @@ template <class T, class I>
 [[gnu::noinline]] void add_transposed(I rows, I base, T* y, const T* x, const T* values, const I* starts, const I* columns,
                                       T alpha) {
   if constexpr (is_complex<T>)
-    return multiply_transposed_vector(sparse::csr_rows<T, I>{values, columns, starts, starts + 1, base, starts[0]}, {0, rows},
-                                      alpha, 1, x, y);
+    return multiply_transposed_by_rows(sparse::csr_rows<T, I>{values, columns, starts, starts + 1, base, starts[0]}, {0, rows},
+                                       {0, 1}, alpha, 1, x, 1, y, 1);
   // Stored numbers lead to places at once: the loop is so short that each instruction counts, and where it lies in memory.
   y -= base, values -= starts[0], columns -= starts[0];
   for (index_t i = 0; i < rows; ++i) {
