@@ -1,3 +1,5 @@
+#include <nuq/transposition.h>
+
 #include <atomic>
 
 #include "blas/round_up.hpp"
@@ -93,6 +95,10 @@ class application {
   nuq_barrier all_joined_;
 };
 
+constexpr detail::kernel_family<nuq_trans_nuq_somatcopy2_par, nuq_trans_nuq_domatcopy2_par, nuq_trans_nuq_comatcopy2_par,
+                                nuq_trans_nuq_zomatcopy2_par>
+    copy;
+
 template <class T, class Form>
 struct call {
   const char *side, *trans;
@@ -131,8 +137,24 @@ struct call {
     return others() > few ? tuned : std::min(tuned, block_for_few);
   }
 
+  // Products with few columns are dot products, for which reflectors must lie as C does. The products of the unthreaded BLAS
+  // that do without are as fast only with real ones that are short or stay in the second cache.
+  bool wants_columns() const {
+    constexpr index_t few = 24, second_cache = 1024 * 1024;
+    const bool is_slow_by_rows = is_complex<T> || (*m > 64 * *k && *m * *k * index_t{sizeof(T)} > second_cache);
+    return from_left() && others() <= few && is_slow_by_rows;
+  }
+
   // False when memory ran out.
   bool by_blocks(int threads, index_t nb, T* work, index_t lwork) const {
+    if constexpr (!Form::by_columns) {
+      if (const work_array<T> columns = wants_columns() ? make_work<T>(*m * *k) : nullptr) {
+        copy('C', 'C', *k, *m, T{1}, a, *lda, 1, columns.get(), *m, 1);
+        const char* const opposite = same_letter(trans, 'N') ? "C" : "N";
+        return call<T, typename Form::of_adjoint>{side, opposite, m, n, k, columns.get(), m, tau, c, ldc}.by_blocks(
+            threads, nb, work, lwork);
+      }
+    }
     const workspace<T> space(work, lwork, application<T, Form>::work_length(threads, *k, nb));
     if (!space) return false;
     application<T, Form> whole(from_left(), !same_letter(trans, 'N'), *m, *n, *k, a, *lda, tau, c, *ldc, nb, space.get());

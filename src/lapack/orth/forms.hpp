@@ -9,7 +9,8 @@
 // it, the first of each pair for the whole job and the second reflector by reflector.
 //
 // A reflector's vector is a line of A, a column or a row, with its places counted along that line. Forward ones have their 1 at
-// the place of their own number and zeros before it; of backward ones the last ends at the last place.
+// the place of their own number and zeros before it; of backward ones the last ends at the last place. The Q of rows is the
+// adjoint of the one that the adjoint of A has by columns.
 namespace nuq {
 
 struct qr_form {
@@ -36,6 +37,7 @@ struct ql_form {
 };
 struct rq_form {
   static constexpr bool is_forward = false, by_columns = false;
+  using of_adjoint = ql_form;
   static constexpr auto xgenerate = core::xungrq;
   static constexpr auto generate_unblocked = core::ungr2;
   static constexpr auto xapply = core::xunmrq;
@@ -47,6 +49,7 @@ struct rq_form {
 };
 struct lq_form {
   static constexpr bool is_forward = true, by_columns = false;
+  using of_adjoint = qr_form;
   static constexpr auto xgenerate = core::xunglq;
   static constexpr auto generate_unblocked = core::ungl2;
   static constexpr auto xapply = core::xunmlq;

@@ -140,6 +140,26 @@ TYPED_TEST(Orth, AppliesWhatOneThreadApplies) {
   });
 }
 
+// Reflectors that lie by rows are copied when they are long.
+TYPED_TEST(Orth, AppliesLongReflectorsToFewColumns) {
+  using T = TypeParam;
+  const index_t m = 140'000, n = 3, k = 2, lwork = 1000;
+  const matrix<T> c(m, n, fractions<T>(m * n, 1));
+  for_each_form([&]<class Form>(Form, const char* name, const auto&, const auto& apply) {
+    SCOPED_TRACE(name);
+    const reflectors<T, Form> r(m, k, k);
+    std::vector<T> work(lwork);
+    index_t info = 7;
+    matrix<T> expected = c, product = c;
+    Form::xapply("L", "N", &m, &n, &k, r.stored.data(), r.stored.ld(), r.tau.data(), expected.data(), c.ld(), work.data(),
+                 &lwork, &info);
+    apply("L", "N", &m, &n, &k, r.stored.data(), r.stored.ld(), r.tau.data(), product.data(), c.ld(), work.data(), &lwork,
+          &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_LT(error(product, expected), sound);
+  });
+}
+
 TYPED_TEST(Orth, NeedsNoMemoryOfItsOwn) {
   using T = TypeParam;
   const index_t length = 90, lines = 60, k = 60, others = 30;
