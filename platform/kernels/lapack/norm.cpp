@@ -1,5 +1,5 @@
-// Norms of matrices in single precision. The archive adds up in single precision too, which long rows and columns don't bear;
-// in double nothing is lost, and no square leaves the range.
+// Norms of matrices, whose elements are added up in vectors. For those in single precision sums are double: long rows and
+// columns need it, and no square leaves the range. Where that may happen in double precision the archive has the last word.
 
 #include <algorithm>
 #include <cmath>
@@ -24,13 +24,17 @@ struct elements {
   index_t lda;
 };
 
-NUQ_INLINE_IN_CLONES double square(const float* x, index_t i) { return double{x[i]} * x[i]; }
-NUQ_INLINE_IN_CLONES double square(const cfloat* x, index_t i) {
-  const float* const parts = reinterpret_cast<const float*>(x + i);
-  return double{parts[0]} * parts[0] + double{parts[1]} * parts[1];
+template <class T>
+NUQ_INLINE_IN_CLONES double square(const T* x, index_t i) {
+  const auto* const parts = reinterpret_cast<const real_of<T>*>(x + i);
+  if constexpr (is_complex<T>) return double{parts[0]} * parts[0] + double{parts[1]} * parts[1];
+  return double{parts[0]} * parts[0];
 }
-NUQ_INLINE_IN_CLONES double size(const float* x, index_t i) { return __builtin_fabs(double{x[i]}); }
-NUQ_INLINE_IN_CLONES double size(const cfloat* x, index_t i) { return __builtin_elementwise_sqrt(square(x, i)); }
+template <class T>
+NUQ_INLINE_IN_CLONES double size(const T* x, index_t i) {
+  if constexpr (is_complex<T>) return __builtin_elementwise_sqrt(square(x, i));
+  return __builtin_fabs(double{*reinterpret_cast<const real_of<T>*>(x + i)});
+}
 
 // A NaN is larger than all numbers.
 NUQ_INLINE_IN_CLONES double larger(double a, double b) { return a > b || a != a ? a : b; }
@@ -56,7 +60,7 @@ NUQ_INLINE_IN_CLONES double largest_column(const elements<T>& m) {
   return largest;
 }
 
-// Rows are added up in single precision, but only some columns at a time.
+// Rows are added up in the matrix's own precision, but only some columns at a time.
 template <class T>
 NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
   constexpr index_t rows_together = 1024, columns_together = 1024;
@@ -67,11 +71,11 @@ NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
     for (index_t i = 0; i < rows; ++i) sums[i] = 0;
     for (index_t first = 0; first < m.columns; first += columns_together) {
       const index_t end = std::min(first + columns_together, m.columns);
-      float part[rows_together];
+      real_of<T> part[rows_together];
       for (index_t i = 0; i < rows; ++i) part[i] = 0;
       for (index_t j = first; j < end; ++j) {
         const T* const column = m.a + start + j * m.lda;
-        for (index_t i = 0; i < rows; ++i) part[i] += static_cast<float>(size(column, i));
+        for (index_t i = 0; i < rows; ++i) part[i] += static_cast<real_of<T>>(size(column, i));
       }
       for (index_t i = 0; i < rows; ++i) sums[i] += part[i];
     }
@@ -82,39 +86,69 @@ NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
 
 template <class T>
 NUQ_INLINE_IN_CLONES double all_squares(const elements<T>& m) {
+  constexpr index_t parts = is_complex<T> ? 2 : 1;
   double sum = 0;
-  for (index_t j = 0; j < m.columns; ++j)
-    sum += sum_of_column(m.a + j * m.lda, m.rows, [](const T* x, index_t i) { return square(x, i); });
+  for (index_t j = 0; j < m.columns; ++j) {
+    const auto* const column = reinterpret_cast<const real_of<T>*>(m.a + j * m.lda);
+    sum += sum_of_column(column, parts * m.rows, [](const real_of<T>* x, index_t i) { return square(x, i); });
+  }
   return sum;
 }
 
-#define K(name, T, family)                                                                                 \
-  NUQ_PROCESSOR_CLONES double name##_columns(const elements<T>& matrix) { return largest_column(matrix); } \
-  NUQ_PROCESSOR_CLONES double name##_rows(const elements<T>& matrix) { return largest_row(matrix); }       \
+template <class T>
+NUQ_INLINE_IN_CLONES double largest_element(const elements<T>& m) {
+  constexpr index_t together = 16;
+  double largest[together] = {};
+  for (index_t j = 0; j < m.columns; ++j) {
+    const T* const column = m.a + j * m.lda;
+    const auto value = [=](index_t i) { return is_complex<T> ? square(column, i) : size(column, i); };
+    index_t i = 0;
+    for (; i + together <= m.rows; i += together)
+      for (index_t l = 0; l < together; ++l) largest[l] = larger(value(i + l), largest[l]);
+    for (; i < m.rows; ++i) largest[0] = larger(value(i), largest[0]);
+  }
+  for (index_t l = 1; l < together; ++l) largest[0] = larger(largest[l], largest[0]);
+  return is_complex<T> ? __builtin_elementwise_sqrt(largest[0]) : largest[0];
+}
+
+#define K(name, T, family)                                                                                  \
+  NUQ_PROCESSOR_CLONES double name##_columns(const elements<T>& matrix) { return largest_column(matrix); }  \
+  NUQ_PROCESSOR_CLONES double name##_rows(const elements<T>& matrix) { return largest_row(matrix); }        \
+  NUQ_PROCESSOR_CLONES double name##_largest(const elements<T>& matrix) { return largest_element(matrix); } \
   NUQ_PROCESSOR_CLONES double name##_squares(const elements<T>& matrix) { return all_squares(matrix); }
 K(s, float, )
+K(d, double, )
 K(c, cfloat, )
+K(z, cdouble, )
 #undef K
 
-template <auto* columns, auto* rows, auto* squares, auto* archive, class T>
-float lange(letter norm, ints m, ints n, const T* a, ints lda, float* work, int) {
-  constexpr index_t few_columns = 16;  // which the archive adds up as well
+template <auto* largest, auto* columns, auto* rows, auto* squares, auto* archive, class T>
+real_of<T> lange(letter norm, ints m, ints n, const T* a, ints lda, real_of<T>* work, int) {
+  constexpr double unknown = -1;
+  constexpr index_t small = 8;  // the archive has the sums of such rows sooner
   const elements<T> matrix{*m, *n, a, *lda};
-  switch (upper(*norm)) {
-    case 'O':
-    case upper('1'): return static_cast<float>(columns(matrix));
-    case 'I':
-      if (*n <= few_columns) break;
-      return static_cast<float>(rows(matrix));
-    case 'F':
-    case 'E': return static_cast<float>(std::sqrt(squares(matrix)));
-  }
-  return archive(norm, m, n, a, lda, work, 1);
+  const auto find = [&] {
+    switch (upper(*norm)) {
+      case 'M': return largest(matrix);
+      case 'O':
+      case upper('1'): return columns(matrix);
+      case 'I': return std::max(*m, *n) > small || is_complex<T> ? rows(matrix) : unknown;
+      case 'F':
+      case 'E': return std::sqrt(squares(matrix));
+    }
+    return unknown;
+  };
+  const double found = find();
+  // In double precision squares may have left the range on the way to any other norm.
+  const bool is_sound = sizeof(real_of<T>) == sizeof(float) ? !(found < 0) : found > 1e-140 && found < 1e150;
+  return is_sound ? static_cast<real_of<T>>(found) : archive(norm, m, n, a, lda, work, 1);
 }
 
 const kernel_rows table = {
-    NUQ_KERNEL(nuq_lapack_ps_xslange, (lange<s_columns, s_rows, s_squares, nuq_lapack_ref_slange, float>)),
-    NUQ_KERNEL(nuq_lapack_ps_xclange, (lange<c_columns, c_rows, c_squares, nuq_lapack_ref_clange, cfloat>)),
+    NUQ_KERNEL(nuq_lapack_ps_xslange, (lange<s_largest, s_columns, s_rows, s_squares, nuq_lapack_ref_slange, float>)),
+    NUQ_KERNEL(nuq_lapack_ps_xdlange, (lange<d_largest, d_columns, d_rows, d_squares, nuq_lapack_ref_dlange, double>)),
+    NUQ_KERNEL(nuq_lapack_ps_xclange, (lange<c_largest, c_columns, c_rows, c_squares, nuq_lapack_ref_clange, cfloat>)),
+    NUQ_KERNEL(nuq_lapack_ps_xzlange, (lange<z_largest, z_columns, z_rows, z_squares, nuq_lapack_ref_zlange, cdouble>)),
 };
 
 }  // namespace

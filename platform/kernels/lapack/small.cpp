@@ -83,8 +83,6 @@ const kernel_rows rows = {
     NUQ_SMALL(d),
     NUQ_SMALL(c),
     NUQ_SMALL(z),
-    NUQ_KERNEL(nuq_lapack_ps_xdlange, nuq_lapack_ref_dlange),
-    NUQ_KERNEL(nuq_lapack_ps_xzlange, nuq_lapack_ref_zlange),
     NUQ_KERNEL(nuq_lapack_ps_xclanhe, nuq_lapack_ref_clanhe),
     NUQ_KERNEL(nuq_lapack_ps_xzlanhe, nuq_lapack_ref_zlanhe),
     NUQ_KERNEL(nuq_lapack_ps_dlarfx, nuq_lapack_dlarfx),

@@ -7,7 +7,6 @@
 #include "lapack/common/region.hpp"
 #include "lapack/common/split.hpp"
 #include "lapack/kernels.hpp"
-#include "platform/core/lapack/routines.hpp"
 #include "threading/paying_threads.hpp"
 
 // Norms of general, symmetric and Hermitian matrices. Whatever contains a NaN has the norm NaN.
@@ -90,15 +89,6 @@ sum_of_squares squares_of(int threads, const AddColumns& add_columns) {
   return all;
 }
 
-// Without xnrm2, which takes five times as long for long columns.
-template <class T>
-double column_root(const T* column, index_t rows) {
-  const index_t incx = 1;
-  real_of<T> scale = 0, sum = 1;
-  core::lassq(&rows, column, &incx, &scale, &sum);
-  return double{scale} * std::sqrt(double{sum});
-}
-
 template <class T>
 real_of<T> lange(const char* norm, ints m, ints n, const T* a, ints lda, real_of<T>* work) {
   if (*m == 0 || *n == 0) return 0;
@@ -110,7 +100,7 @@ real_of<T> lange(const char* norm, ints m, ints n, const T* a, ints lda, real_of
   if (kind == norm_kind::squares) {
     const sum_of_squares all = squares_of(threads, [&](auto& sum, int rank, int size) {
       const range columns = split::balanced(*n, size, rank);
-      for (index_t j = columns.start; j < columns.end(); ++j) sum.add(column_root(a + j * *lda, *m));
+      if (columns.length > 0) sum.add(xlange(norm, m, &columns.length, a + columns.start * *lda, lda, work));
     });
     return static_cast<real_of<T>>(all.root());
   }
@@ -177,7 +167,8 @@ class triangle_norm {
       for (const range own : split::paired_halves(n_, size, split::spread(rank, size))) {
         for (index_t j = own.start; j < own.end(); ++j) {
           const range rows = off_diagonal(j);
-          sum.add(column_root(at(rows.start, j), rows.length));
+          const index_t one = 1;
+          if (rows.length > 0) sum.add(xlange("F", &rows.length, &one, at(rows.start, j), &lda_, nullptr));
         }
       }
     });
