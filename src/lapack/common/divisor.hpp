@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "blas/times.hpp"
 #include "lapack/common/magnitude.hpp"
 
 namespace nuq {
@@ -16,7 +17,7 @@ class divisor {
       : enlarged_(abs1(pivot) < std::numeric_limits<R>::min() ? 1 / std::numeric_limits<R>::epsilon() : R(1)),
         reciprocal_(T(1) / (pivot * enlarged_)) {}
 
-  T divide(T x) const { return x * enlarged_ * reciprocal_; }
+  T divide(T x) const { return times(x * enlarged_, reciprocal_); }
 
  private:
   R enlarged_;

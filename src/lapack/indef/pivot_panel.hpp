@@ -80,6 +80,17 @@ class pivot_panel {
   // Where row or column i stands in the caller's matrix, and the reverse.
   index_t place(index_t i) const { return is_reversed_ ? n_ - 1 - i : i; }
 
+  // In one column, from the lowest address on.
+  template <class Matrix>
+  T* elements(const Matrix& a, range rows, index_t column) const {
+    return &a(is_reversed_ ? rows.end() - 1 : rows.start, column);
+  }
+
+  template <class From, class To>
+  void copy(const From& a, index_t from, const To& b, index_t to, range rows) const {
+    std::copy_n(elements(a, rows, from), rows.length, elements(b, rows, to));
+  }
+
   static void swap_rows(const window<T>& a, index_t i, index_t j, index_t columns) {
     if (i == j || columns <= 0) return;
     xswap(&columns, a.block({i, 1}, {0, columns}), &a.ld, a.block({j, 1}, {0, columns}), &a.ld);
@@ -99,10 +110,9 @@ class pivot_panel {
 
   // Column `source` of the matrix, from row k on, less what the k factored columns take from it.
   void bring_up_to_date(index_t source, index_t k, index_t column) const {
-    const auto updated = w_.column(column);
-    for (index_t i = k; i < source; ++i) updated[i] = mirrored(a_(source, i));
-    for (index_t i = source; i < n_; ++i) updated[i] = a_(i, source);
     const range rows{k, n_ - k}, done{0, k};
+    for (index_t i = k; i < source; ++i) w_(i, column) = mirrored(a_(source, i));
+    copy(a_, source, w_, column, {source, n_ - source});
     const T one = 1, minus_one = -1;
     const index_t step = 1;
     if (k > 0) {
@@ -132,7 +142,7 @@ class pivot_panel {
       if (diagonal >= alpha * below.size * (below.size / beside)) {
         pivot = k;
       } else if (size_on_diagonal(w_(pivot, k + 1)) >= alpha * beside) {
-        for (index_t i = k; i < n_; ++i) w_(i, k) = w_(i, k + 1);
+        copy(w_, k + 1, w_, k, {k, n_ - k});
       } else {
         order = 2;
       }
@@ -148,7 +158,7 @@ class pivot_panel {
     if (from == pivot) return;
     a_(pivot, pivot) = on_diagonal(a_(from, from));
     for (index_t i = from + 1; i < pivot; ++i) a_(pivot, i) = mirrored(a_(i, from));
-    for (index_t i = pivot + 1; i < n_; ++i) a_(i, pivot) = a_(i, from);
+    copy(a_, from, a_, pivot, {pivot + 1, n_ - pivot - 1});
     swap_rows(l_, from, pivot, k);
     swap_rows(w_, from, pivot, from + 1);
   }
@@ -156,8 +166,9 @@ class pivot_panel {
   void store_one(index_t k) const {
     l_(k, k) = w_(k, k);
     const divisor<T> pivot(w_(k, k));
-    const auto l = l_.column(k), w = w_.column(k);
-    for (index_t i = k + 1; i < n_; ++i) {
+    const range below{k + 1, n_ - k - 1};
+    T *const l = elements(l_, below, k), *const w = elements(w_, below, k);
+    for (index_t i = 0; i < below.length; ++i) {
       l[i] = pivot.divide(w[i]);
       w[i] = mirrored(w[i]);
     }
@@ -168,8 +179,10 @@ class pivot_panel {
     const T beside = w_(k + 1, k), lower = w_(k + 1, k + 1) / beside, upper = w_(k, k) / mirrored(beside);
     const divisor<T> pivot(beside * on_diagonal(lower * upper - T(1)));
     l_(k, k) = w_(k, k), l_(k + 1, k) = beside, l_(k + 1, k + 1) = w_(k + 1, k + 1);
-    const auto l1 = l_.column(k), l2 = l_.column(k + 1), w1 = w_.column(k), w2 = w_.column(k + 1);
-    for (index_t i = k + 2; i < n_; ++i) {
+    const range below{k + 2, n_ - k - 2};
+    T *const l1 = elements(l_, below, k), *const l2 = elements(l_, below, k + 1);
+    T *const w1 = elements(w_, below, k), *const w2 = elements(w_, below, k + 1);
+    for (index_t i = 0; i < below.length; ++i) {
       const T first = w1[i], second = w2[i];
       l1[i] = mirrored(pivot.divide(mirrored(times(lower, first) - second)));
       l2[i] = pivot.divide(times(upper, second) - first);

@@ -20,17 +20,6 @@ struct window {
     return start + down + across * ld;
   }
   T& operator()(index_t i, index_t j) const { return *block({i, 1}, {j, 1}); }
-
-  // For loops along a column, whose address is found once.
-  struct line {
-    T* origin;
-    index_t step;
-    T& operator[](index_t i) const { return origin[i * step]; }
-  };
-  line column(index_t j) const {
-    const index_t step = is_reversed ? -1 : 1;
-    return {&(*this)(rows.start, j) - rows.start * step, step};
-  }
 };
 
 }  // namespace nuq
