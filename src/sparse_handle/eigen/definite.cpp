@@ -1,5 +1,5 @@
-// Where one of the matrices of A x = w B x is positive definite, its factor L D Lᵀ makes the problem symmetric. With that of B
-// it is M y = w y, where M = D^-½ L⁻¹ A L⁻ᵀ D^-½ and x = L⁻ᵀ D^-½ y. Steps of M cost less than those of B⁻¹ A, and fewer do.
+// Where one of the matrices of A x = w B x is positive definite, its factor L Lᵀ makes the problem symmetric. With that of B it
+// is M y = w y, where M = L⁻¹ A L⁻ᵀ and x = L⁻ᵀ y. Steps of M cost less than those of B⁻¹ A, and fewer do.
 // With that of A it is M y = y / w, where B stands between the factors: there the smallest eigenvalues are the largest and
 // stand apart, which others have close together at the end that a Krylov space finds last.
 
@@ -74,6 +74,7 @@ bool find_among_all(subspace_request<T, I> r) {
 template <class T, class I>
 bool find(const subspace_request<T, I>& r, definite_factor<T, I>& factor, const krylov_settings& set) {
   if (!factor.make()) return false;
+  if (r.b) eigen_routines<T, I>::optimize_krylov(factor.is_of_a() ? r.b : r.a, r.of_a, 0);  // one of them for each step
   const index_t n = r.n, k = r.k;
   symmetric_pencil<T, I> m(factor, r);
   const auto values = make_work<T>(k), residuals = make_work<T>(k), vectors = make_work<T>(k * n), defect = make_work<T>(n);
@@ -99,22 +100,19 @@ bool find(const subspace_request<T, I>& r, definite_factor<T, I>& factor, const 
 }  // namespace
 
 template <class T, class I>
-int find_by_definite_factor(const subspace_request<T, I>& r, bool& is_found) {
-  is_found = false;
+bool find_by_definite_factor(const subspace_request<T, I>& r) {
   krylov_settings set = krylov_settings::of("L", r.k, r.parameters, T{});
   // A space that has room for all vectors finds both ends at once.
-  if (set.space <= set.k || set.space >= r.n) return NUQ_SPARSE_SUCCESS;
-  if (r.b ? r.factor.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] != r.n : *r.which != 'S') return NUQ_SPARSE_SUCCESS;
+  if (set.space <= set.k || set.space >= r.n || (!r.b && *r.which != 'S')) return false;
   definite_factor<T, I> factor(r);
   set.vectors = 1;
   set.absolute = set.check = 0;
   set.applies_operator = factor.is_of_a();
   if (r.n <= core::dense_order) set.limit = std::min(set.limit, krylov_settings::patience);
-  is_found = find(r, factor, set);
-  return is_found ? NUQ_SPARSE_SUCCESS : factor.give_back();
+  return find(r, factor, set);
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I) template int find_by_definite_factor(const subspace_request<T, I>&, bool&);
+#define NUQ_INSTANTIATE(p, T, w, I) template bool find_by_definite_factor(const subspace_request<T, I>&);
 NUQ_EIGEN_EACH_TYPE(NUQ_INSTANTIATE)
 #undef NUQ_INSTANTIATE
 

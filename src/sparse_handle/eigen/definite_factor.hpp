@@ -43,15 +43,14 @@ index_t length_of(I n, const I* rows, const I* columns) {
   return steps[farthest] + 1;
 }
 
-// The factor L D Lᵀ of B for the largest eigenvalues of a pencil, and of A for the smallest ones. It takes the place of B's
-// factor where both matrices have the same pattern, which saves the analysis.
+// The Cholesky factor L of B for the largest eigenvalues of a pencil, and of A for the smallest ones.
 template <class T, class I>
 class definite_factor {
  public:
   explicit definite_factor(const subspace_request<T, I>& request) : r_(request) {}
   definite_factor(const definite_factor&) = delete;
   ~definite_factor() {
-    if (solver_) call(NUQ_PDS_RELEASE);
+    if (matrix_.solver) call(NUQ_PDS_RELEASE);
   }
 
   bool is_of_a() const { return *r_.which == 'S'; }
@@ -59,78 +58,61 @@ class definite_factor {
   T shift() const { return shift_; }
   T largest_element_of_a() const { return largest_; }
 
-  // False if the matrix isn't positive definite, or memory is missing.
+  // False if a matrix isn't positive definite that has to be, or memory is missing.
   bool make() {
     if (a_.take(r_.a, r_.of_a) != NUQ_SPARSE_SUCCESS) return false;
     largest_ = largest_of(a_.values.get(), a_.rows[r_.n] - 1);
-    inverse_roots_ = make_work<T>(r_.n);
+    solver_ = make_work<void*>(solver_words);
+    parameters_ = make_work<I>(solver_words);
     work_ = make_work<T>(r_.n);
-    if (!inverse_roots_ || !work_ || (is_of_a() && !has_positive_diagonal()) || !find_place()) return false;
-    factor_.parameters[NUQ_PDS_PIVOTING] = 0;  // all are on the diagonal of a positive definite matrix
-    bool is_definite = factor();
-    if (is_singular_ && add_shift()) is_definite = factor();
-    if (!is_definite) return false;
-    if (light_.take(system())) return true;
-    T* const roots = inverse_roots_.get();
-    for (index_t i = 0; i < r_.n; ++i) roots[i] = std::sqrt(roots[i]);
+    if (!solver_ || !parameters_ || !work_) return false;
+    std::fill_n(solver_.get(), solver_words, nullptr);
+    set_parameters<T>(parameters_.get());
+    use(a_.rows.get(), a_.columns.get(), a_.values.get());
+    if (is_of_a() && !(has_positive_diagonal() && (r_.b || is_long()))) return false;
+    if ((r_.b && !factor_b()) || (is_of_a() && !factor_a())) return false;
+    light_.take(system());
     return true;
   }
-  // B's factor, as it was. The answer is a status.
-  int give_back() {
-    if (solver_ || !factor_.solver) return NUQ_SPARSE_SUCCESS;
-    factor_.values = r_.factor.values;
-    set_parameters<T>(factor_.parameters);
-    return call(NUQ_PDS_FACTOR) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
-  }
 
-  // x := D^-½ L⁻¹ x
-  bool solve_forward(T* x) const {
-    if (light_.solve_forward(x)) return true;
-    const bool is_solved = call(NUQ_PDS_SOLVE_FORWARD, x);
-    scale(x);
-    return is_solved;
-  }
-  // x := L⁻ᵀ D^-½ x
-  bool solve_backward(T* x) const {
-    if (light_.solve_backward(x)) return true;
-    scale(x);
-    return call(NUQ_PDS_SOLVE_BACKWARD, x);
-  }
+  // x := L⁻¹ x
+  bool solve_forward(T* x) const { return light_.solve_forward(x) || call(NUQ_PDS_SOLVE_FORWARD, x); }
+  // x := L⁻ᵀ x
+  bool solve_backward(T* x) const { return light_.solve_backward(x) || call(NUQ_PDS_SOLVE_BACKWARD, x); }
 
  private:
   static T largest_of(const T* values, index_t count) { return std::abs(values[driver::iamax(&count, values, &unit) - 1]); }
 
-  // visit(row, place of its diagonal element) for those of A that are stored.
+  void use(I* rows, I* columns, T* values) { matrix_ = {rows, columns, values, solver_.get(), nullptr, parameters_.get()}; }
+
+  // visit(row, place of its diagonal element) for those of the matrix in use that are stored.
   template <class Visit>
   void each_on_diagonal(const Visit& visit) const {
     for (index_t i = 0; i < r_.n; ++i)
-      for (index_t e = a_.rows[i] - 1; e < a_.rows[i + 1] - 1; ++e)
-        if (a_.columns[e] == i + 1) visit(i, e);
+      for (index_t e = matrix_.rows[i] - 1; e < matrix_.rows[i + 1] - 1; ++e)
+        if (matrix_.columns[e] == i + 1) visit(i, e);
   }
   bool has_positive_diagonal() const {
     index_t positive = 0;
-    each_on_diagonal([&](index_t, index_t e) { positive += a_.values[e] > 0; });
+    each_on_diagonal([&](index_t, index_t e) { positive += matrix_.values[e] > 0; });
     return positive == r_.n;
   }
 
-  bool find_place() {
-    factor_ = r_.factor;
-    if (!is_of_a()) return true;
-    const I *const rows = a_.rows.get(), *const columns = a_.columns.get();
-    factor_.values = a_.values.get();
-    if (r_.b && std::equal(rows, rows + r_.n + 1, r_.factor.rows) &&
-        std::equal(columns, columns + rows[r_.n] - 1, r_.factor.columns))
-      return true;
-    factor_ = {};
-    if (!r_.b && !is_long()) return false;
-    solver_ = make_work<void*>(solver_words);
-    parameters_ = make_work<I>(solver_words);
-    if (!solver_ || !parameters_) return false;
-    std::fill_n(solver_.get(), solver_words, nullptr);
-    set_parameters<T>(parameters_.get());
-    factor_ = {a_.rows.get(), a_.columns.get(), a_.values.get(), solver_.get(), nullptr, parameters_.get()};
-    return call(NUQ_PDS_ANALYSE) && is_light();
+  bool factor_b() {
+    use(r_.factor.rows, r_.factor.columns, r_.factor.values);
+    return call(NUQ_PDS_ANALYSE) && call(NUQ_PDS_FACTOR) && !is_nearly_singular();
   }
+  // B's analysis serves A as well where both have the same pattern.
+  bool factor_a() {
+    use(a_.rows.get(), a_.columns.get(), a_.values.get());
+    const bool is_like_b = r_.b && std::equal(matrix_.rows, matrix_.rows + r_.n + 1, r_.factor.rows) &&
+                           std::equal(matrix_.columns, matrix_.columns + matrix_.rows[r_.n] - 1, r_.factor.columns);
+    if (!is_like_b && !(call(NUQ_PDS_ANALYSE) && is_light())) return false;
+    const bool is_definite = call(NUQ_PDS_FACTOR);
+    if (is_definite && !is_nearly_singular()) return true;
+    return (!r_.b || is_like_b) && add_shift() ? call(NUQ_PDS_FACTOR) : is_definite;
+  }
+
   // A Krylov space of one matrix itself takes the more products the longer a grid is, and one of the inverse some dozens of
   // solves, each of which reads the factor twice. That pays for rods and flat grids, not for those in space, which don't even
   // get an analysis. B⁻¹ A is so much slower that nothing but memory speaks against the inverse.
@@ -143,23 +125,29 @@ class definite_factor {
     return of_each_row <= (r_.b ? 300 : std::max(40.0, std::sqrt(n) / 2));
   }
   const solver::kept_system<I>& system() const {
-    return *static_cast<const solver::kept_system<I>*>(factor_.solver[solver::system_word]);
+    return *static_cast<const solver::kept_system<I>*>(solver_[solver::system_word]);
   }
 
-  // Leaves D⁻¹ in place of its root.
-  bool factor() {
-    constexpr T most = static_cast<T>(sizeof(T) == 8 ? 1e10 : 1e5);  // what rounding leaves of a row that others make up
-    T* const inverses = inverse_roots_.get();
-    std::fill_n(inverses, r_.n, T{1});
-    if (!call(NUQ_PDS_FACTOR) || !call(NUQ_PDS_SOLVE_DIAGONAL, inverses)) return false;
-    is_singular_ = factor_.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0;
-    if (is_of_a()) each_on_diagonal([&](index_t i, index_t e) { is_singular_ |= std::abs(a_.values[e] * inverses[i]) > most; });
-    return factor_.parameters[NUQ_PDS_REPLACED_PIVOTS] == 0 && factor_.parameters[NUQ_PDS_POSITIVE_EIGENVALUES] == r_.n;
+  // Whether a pivot is what rounding leaves of a row that others make up.
+  bool is_nearly_singular() const {
+    constexpr T most = static_cast<T>(sizeof(T) == 8 ? 1e10 : 1e5);
+    const solver::solver_record<I>& record = system().record;
+    const solver::factor<T, I> all = record.template factor<T>(system().factors[0]);
+    T* const pivots = work_.get();
+    for (I s = 1; s <= all.count; ++s) {
+      const solver::panel<T, I> p = solver::panel_of(all, s);
+      for (index_t j = 0; j < p.width; ++j) {
+        const T root = p.values[j * (p.height + 1)];
+        pivots[record.permutation[p.first_column - 1 + j] - 1] = root * root;
+      }
+    }
+    bool is_found = false;
+    each_on_diagonal([&](index_t i, index_t e) { is_found |= matrix_.values[e] > most * pivots[i]; });
+    return is_found;
   }
   // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
   // are the smaller the longer the way through the matrix is: so it keeps them apart. False where it would be too large.
   bool add_shift() {
-    if (!is_of_a() || (r_.b && solver_)) return false;  // B has another pattern
     const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get()), entries = a_.rows[r_.n] - 1;
     if (length == 0) return false;
     const T* const b = r_.b ? r_.factor.values : nullptr;
@@ -177,21 +165,16 @@ class definite_factor {
   }
 
   bool call(int phase, T* x = nullptr) const {
-    return call_solver(factor_, static_cast<I>(phase), r_.n, I{1}, x, work_.get()) == NUQ_PDS_DONE;
-  }
-  void scale(T* x) const {
-    const T* const by = inverse_roots_.get();
-    each_element<T>(r_.n, 3, [=](index_t i) { x[i] *= by[i]; });
+    return call_solver(matrix_, static_cast<I>(phase), r_.n, I{1}, x, work_.get(), I{NUQ_PDS_REAL_POSITIVE}) == NUQ_PDS_DONE;
   }
 
   const subspace_request<T, I>& r_;
   triangle_rows<T, I> a_;
+  b_factor_record<T, I> matrix_ = {};  // the one in use
   T largest_{}, shift_{};
-  bool is_singular_ = false;
-  b_factor_record<T, I> factor_ = {};
-  work_array<void*> solver_;  // of A alone
+  work_array<void*> solver_;
   work_array<I> parameters_;
-  work_array<T> inverse_roots_, work_;
+  work_array<T> work_;
   light_factor<T, I> light_;
 };
 

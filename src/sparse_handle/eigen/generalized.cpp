@@ -1,4 +1,4 @@
-// The largest or smallest eigenvalues of a pencil, whose second matrix is factored once for all that follows.
+// The largest or smallest eigenvalues of a pencil.
 
 #include "sparse_handle/eigen/definite.hpp"
 #include "sparse_handle/eigen/moderate_multiple.hpp"
@@ -21,14 +21,15 @@ class factored_matrix {
     nuq_serv_free(record_.parameters);
   }
 
-  int factor(I n, sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b) {
+  int take(I n, sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b) {
     n_ = n;
-    if (const int status = triangle_.take(b, of_b)) return status;
+    const int status = triangle_.take(b, of_b);
     record_.rows = triangle_.rows.get();
     record_.columns = triangle_.columns.get();
     record_.values = triangle_.values.get();
-    return eigen_routines<T, I>::factorize_matrix(n, &record_);
+    return status;
   }
+  int factor() { return eigen_routines<T, I>::factorize_matrix(n_, &record_); }
   const b_factor_record<T, I>& record() const { return record_; }
 
  private:
@@ -111,22 +112,23 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
   if (const int status = multiple.use(a)) return status;
   if (const int status = check_symmetry<T>(a, of_a, n)) return status;
   if (const int status = check_symmetry<T>(b, of_b, n)) return status;
-  factored_matrix<T, I> factor;
-  if (const int status = factor.factor(n, b, of_b)) return status;
-  const subspace_request<T, I> request{which,   parameters,         a, of_a, b, factor.record(), n, k, found, all_values.get(),
-                                       vectors, all_residuals.get()};
-  int status;
-  if (!takes_krylov_schur(parameters, k, n)) {
-    status = find_by_subspace<T, I>(request);
-  } else {
+  factored_matrix<T, I> second;
+  if (const int status = second.take(n, b, of_b)) return status;
+  subspace_request<T, I> request{which,   parameters,         a, of_a, b, second.record(), n, k, found, all_values.get(),
+                                 vectors, all_residuals.get()};
+  const bool is_one_by_one = takes_krylov_schur(parameters, k, n);
+  if (is_one_by_one) {
     if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
-    status = routines::optimize_krylov(a, of_a, 0);
-    if (status != NUQ_SPARSE_SUCCESS) return status;
     if (parameters[NUQ_SPARSE_EIG_VECTORS] == 0) vectors = nullptr;
-    bool is_found;
-    status = find_by_definite_factor(request, is_found);
-    if (status == NUQ_SPARSE_SUCCESS && !is_found) {
-      status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, factor.record(), k, found, all_values.get(), vectors,
+  }
+  int status = NUQ_SPARSE_SUCCESS;
+  if (!is_one_by_one || !find_by_definite_factor(request)) {
+    if (const int error = second.factor()) return error;
+    request.factor = second.record();
+    if (!is_one_by_one) {
+      status = find_by_subspace<T, I>(request);
+    } else if ((status = routines::optimize_krylov(a, of_a, 0)) == NUQ_SPARSE_SUCCESS) {
+      status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, request.factor, k, found, all_values.get(), vectors,
                                     all_residuals.get(), parameters, 1, 0);
     }
   }

@@ -11,10 +11,14 @@ namespace nuq {
 template <class T, class I>
 double length_of_matrix(const sparse_matrix_handle<I>* matrix) {
   const storage_record<T, I>& a = *typed<T>(matrix)->storage;
+  const index_t each = a.block_elements();
   double length = 0;
-  for (index_t line = 0; line < a.lines(); ++line) {
-    const index_t first = (a.starts[line] - a.base) * a.block_elements(), last = (a.ends()[line] - a.base) * a.block_elements();
-    if (last > first) length = std::hypot(length, norm_of(last - first, a.values.get() + first));
+  for (index_t line = 0; line < a.lines();) {
+    const index_t first = a.starts[line] - a.base;
+    index_t end;  // of all lines that follow without a gap
+    do end = a.ends()[line++] - a.base;
+    while (line < a.lines() && a.starts[line] - a.base == end);
+    length = std::hypot(length, norm_of((end - first) * each, a.values.get() + first * each));
   }
   return length;
 }

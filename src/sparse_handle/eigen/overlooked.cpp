@@ -25,7 +25,7 @@ class steps_outside {
     for (work_array<T>* const vector : {&y_, &image_, &last_image_, &next_}) *vector = make_work<T>(n_);
     if (!projections_ || !y_ || !image_ || !last_image_ || !next_ || !m_.make_room(1)) return NUQ_SPARSE_NO_MEMORY;
     if (const int status = m_.has_images() ? find_images() : 0; status != NUQ_SPARSE_SUCCESS || !is_definite_) return status;
-    random.fill(3, n_, y_.get());
+    random.fill(2, n_, y_.get());
     if (const int status = m_.find_image(y_.get(), next_.get())) return status;
     return take_next();
   }

@@ -6,7 +6,7 @@
 #include "sparse_handle/eigen/handles.hpp"
 #include "sparse_handle/eigen/settings.hpp"
 
-// How the eigensolvers use the direct solver: for one real symmetric matrix at a time, which may be indefinite.
+// How the eigensolvers use the direct solver: for one real symmetric matrix at a time.
 namespace nuq {
 
 inline constexpr int solver_words = 64;  // of the solver's handle, and of its parameters
@@ -24,9 +24,10 @@ void set_parameters(I* parameters) {
 
 // The answer is the solver's error, 0 for none.
 template <class T, class I>
-I call_solver(const b_factor_record<T, I>& matrix, I phase, I n, I right_sides = 1, T* b = nullptr, T* x = nullptr) {
+I call_solver(const b_factor_record<T, I>& matrix, I phase, I n, I right_sides = 1, T* b = nullptr, T* x = nullptr,
+              I kind = NUQ_PDS_REAL_INDEFINITE) {
   static constexpr driver::family<nuq_pds_zarelo, nuq_pds_lp64_zarelo> solver;
-  const I one = 1, kind = NUQ_PDS_REAL_INDEFINITE, silent = 0;
+  const I one = 1, silent = 0;
   I error = 0;
   solver(matrix.solver, &one, &one, &kind, &phase, &n, matrix.values, matrix.rows, matrix.columns, matrix.permutation,
          &right_sides, matrix.parameters, &silent, b, x, &error);

@@ -27,16 +27,12 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
 
   const subspace_request<T, I> request{which,   parameters,         a, of_a, nullptr, {}, n, k, found, all_values.get(),
                                        vectors, all_residuals.get()};
-  int status;
+  int status = NUQ_SPARSE_SUCCESS;
   if (!takes_krylov_schur(parameters, k, n)) {
     status = find_by_subspace<T, I>(request);
   } else {
     if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
-    status = routines::optimize_krylov(a, of_a, 0);
-    if (status != NUQ_SPARSE_SUCCESS) return status;
-    bool is_found;
-    status = find_by_definite_factor(request, is_found);
-    if (status == NUQ_SPARSE_SUCCESS && !is_found) {
+    if (!find_by_definite_factor(request) && (status = routines::optimize_krylov(a, of_a, 0)) == NUQ_SPARSE_SUCCESS) {
       status = routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, all_values.get(), vectors,
                                     all_residuals.get(), parameters, 0, 0);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 
 #include "blas/drivers.hpp"
 #include "blas/split.hpp"
@@ -15,12 +16,16 @@ namespace nuq {
 inline constexpr index_t unit = 1;
 
 template <class T>
-double norm_of(index_t n, const T* x) {
-  return static_cast<double>(driver::nrm2(&n, x, &unit));
-}
-template <class T>
 T dot(index_t n, const T* x, const T* y) {
   return driver::dot(&n, x, &unit, y, &unit);
+}
+template <class T>
+double norm_of(index_t n, const T* x) {
+  // Squares that are usual numbers are added in a fraction of the time.
+  const T squares = dot(n, x, x);
+  constexpr T least = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
+  if (squares >= least && squares <= std::numeric_limits<T>::max()) return std::sqrt(static_cast<double>(squares));
+  return static_cast<double>(driver::nrm2(&n, x, &unit));
 }
 // y := y + alpha x
 template <class T>
@@ -42,6 +47,8 @@ void each_element(index_t n, int arrays, const Body& body) {
 template <class T>
 void divide(index_t n, const T* x, T divisor, T* y) {
   if (divisor == T{}) divisor = T{1};
+  const T inverse = 1 / divisor;
+  if (std::isnormal(inverse)) return each_element<T>(n, 2, [=](index_t i) { y[i] = x[i] * inverse; });
   each_element<T>(n, 2, [=](index_t i) { y[i] = x[i] / divisor; });
 }
 
