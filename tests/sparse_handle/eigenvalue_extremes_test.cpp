@@ -141,6 +141,30 @@ TYPED_TEST(EigenvalueExtremes, OfAPencil) {
 }
 
 // Squares lose half of the digits of what is small.
+// B is the Laplacian of a chain and hardly more, A the same and the identity: so the largest value is close to infinite.
+TYPED_TEST(EigenvalueExtremes, SmallestOfANearlySingularPencil) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  const double more = this->is_double ? 1e-12 : 1e-6;
+  matrix<T> first(order, order), second(order, order);
+  for (index_t i = 0; i < order; ++i) {
+    const double links = i > 0 && i + 1 < order ? 2 : 1;
+    first(i, i) = static_cast<T>(links + 1);
+    second(i, i) = static_cast<T>(links + more);
+    if (i > 0) first(i, i - 1) = first(i - 1, i) = second(i, i - 1) = second(i - 1, i) = -1;
+  }
+  const matrix_under_test<T, I> a(first, whole), b(second, whole);
+  this->choose(1);
+  std::vector<T> values(6), vectors(6 * order), residuals(6);
+  ASSERT_EQ(TestFixture::routines::gv("S", this->parameters, a.handle(), general, b.handle(), general, 6, &this->found,
+                                      values.data(), vectors.data(), residuals.data()),
+            0);
+  for (index_t i = 0; i < 6; ++i) {
+    const double of_chain = 2 + 2 * std::cos(static_cast<double>(i + 1) * std::acos(-1) / order);
+    EXPECT_NEAR(values[i], 1 + 1 / of_chain, 10 * this->digits) << i;
+  }
+}
+
 TYPED_TEST(EigenvalueExtremes, SingularValues) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;

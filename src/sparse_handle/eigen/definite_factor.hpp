@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 
 #include "platform/core/solver/analysis/graph.hpp"
 #include "sparse_handle/eigen/light_factor.hpp"
@@ -98,9 +99,11 @@ class definite_factor {
     return positive == r_.n;
   }
 
+  // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
   bool factor_b() {
     use(r_.factor.rows, r_.factor.columns, r_.factor.values);
-    return call(NUQ_PDS_ANALYSE) && call(NUQ_PDS_FACTOR) && !is_nearly_singular();
+    return call(NUQ_PDS_ANALYSE) && call(NUQ_PDS_FACTOR) &&
+           smallest_rest() > (is_of_a() ? 100 * std::numeric_limits<T>::epsilon() : nearly_singular);
   }
   // B's analysis serves A as well where both have the same pattern.
   bool factor_a() {
@@ -109,7 +112,7 @@ class definite_factor {
                            std::equal(matrix_.columns, matrix_.columns + matrix_.rows[r_.n] - 1, r_.factor.columns);
     if (!is_like_b && !(call(NUQ_PDS_ANALYSE) && is_light())) return false;
     const bool is_definite = call(NUQ_PDS_FACTOR);
-    if (is_definite && !is_nearly_singular()) return true;
+    if (is_definite && smallest_rest() > nearly_singular) return true;
     return (!r_.b || is_like_b) && add_shift() ? call(NUQ_PDS_FACTOR) : is_definite;
   }
 
@@ -128,9 +131,10 @@ class definite_factor {
     return *static_cast<const solver::kept_system<I>*>(solver_[solver::system_word]);
   }
 
-  // Whether a pivot is what rounding leaves of a row that others make up.
-  bool is_nearly_singular() const {
-    constexpr T most = static_cast<T>(sizeof(T) == 8 ? 1e10 : 1e5);
+  // What the other rows have left of a diagonal element: of a singular matrix there is one of which only rounding is left.
+  // Below this limit the inverse has an eigenvalue so large that the next ones drown in its rounding.
+  static constexpr T nearly_singular = static_cast<T>(sizeof(T) == 8 ? 1e-7 : 1e-4);
+  T smallest_rest() const {
     const solver::solver_record<I>& record = system().record;
     const solver::factor<T, I> all = record.template factor<T>(system().factors[0]);
     T* const pivots = work_.get();
@@ -141,9 +145,9 @@ class definite_factor {
         pivots[record.permutation[p.first_column - 1 + j] - 1] = root * root;
       }
     }
-    bool is_found = false;
-    each_on_diagonal([&](index_t i, index_t e) { is_found |= matrix_.values[e] > most * pivots[i]; });
-    return is_found;
+    T smallest = 1;
+    each_on_diagonal([&](index_t i, index_t e) { smallest = std::min(smallest, pivots[i] / matrix_.values[e]); });
+    return smallest;
   }
   // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
   // are the smaller the longer the way through the matrix is: so it keeps them apart. False where it would be too large.
