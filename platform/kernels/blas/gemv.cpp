@@ -1,7 +1,6 @@
 // Products of a matrix and a vector. Small ones are done here, since the unthreaded BLAS prepares itself for large ones.
 
 #include <limits>
-#include <utility>
 
 #include "blas/kernels/stubs.hpp"
 #include "blas/slices.hpp"
@@ -25,14 +24,10 @@ struct small_gemv {
   T* y;
   index_t incy;
 
-  template <class V, std::size_t... i>
-  NUQ_INLINE_IN_CLONES static V times_i(const V& v, std::index_sequence<i...>) {
-    return V{(i % 2 ? R{1} : R{-1})...} * __builtin_shufflevector(v, v, (i ^ 1)...);
-  }
   template <int count, class V>
   NUQ_INLINE_IN_CLONES static V times(const V& v, const two<R>& factor) {
     if constexpr (is_complex<T>)
-      return v * factor.real + times_i(v, std::make_index_sequence<count>()) * factor.imaginary;
+      return v * factor.real + times_i<count>(v) * factor.imaginary;
     else
       return v * factor.real;
   }
@@ -51,7 +46,7 @@ struct small_gemv {
       sums += column * factor.real;
       if constexpr (is_complex<T>) imaginary += column * factor.imaginary;
     }
-    if constexpr (is_complex<T>) sums += times_i(imaginary, std::make_index_sequence<count>());
+    if constexpr (is_complex<T>) sums += times_i<count>(imaginary);
     sums = times<count>(sums, alpha);
     // One isn't multiplied by: that would make NaN of the part beside an infinite one.
     if (beta.is(1))

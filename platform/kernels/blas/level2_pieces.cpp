@@ -5,6 +5,7 @@
 #include "blas/kernels.hpp"
 #include "blas/split.hpp"
 #include "platform/core/reference/zero_factor.hpp"
+#include "platform/kernels/blas/outer_products.hpp"
 #include "platform/kernels/blas/reference.hpp"
 #include "platform/kernels/blas/symmetric/rectangle.hpp"
 #include "platform/kernels/registry.hpp"
@@ -87,38 +88,23 @@ void symv_kernel(const char* uplo, const index_t* n, const index_t* first, const
 }
 
 // Consecutive columns of a symmetric update: a triangle on the diagonal, and `offset` rows above it or below.
-struct column_block {
-  bool upper;
-  index_t total;
-  range triangle;
-  range rectangle;
-
-  column_block(const char* uplo, index_t columns, index_t offset)
-      : upper(same_letter(uplo, 'U')),
-        total(columns + offset),
-        triangle(upper ? range{offset, columns} : range{0, columns}),
-        rectangle(upper ? range{0, offset} : range{columns, offset}) {}
-};
+template <class T>
+symmetric_columns<T> column_block(const char* uplo, index_t columns, index_t offset, T* a, index_t lda) {
+  const bool is_upper = same_letter(uplo, 'U');
+  const range block{is_upper ? offset : 0, columns};
+  return {is_upper, columns + offset, block, a - block.start * lda, lda};
+}
 
 template <class T>
 void syr_in_thread(const char* uplo, const index_t* block, const T* alpha, const T* x, const index_t* incx, T* a,
                    const index_t* lda, const index_t* offset, int) {
-  const column_block part(uplo, *block, *offset);
-  const T* beside = part_of(x, part.total, part.triangle, *incx);
-  reference::syr(uplo, block, alpha, beside, incx, a + part.triangle.start, lda);
-  reference::ger(offset, block, alpha, part_of(x, part.total, part.rectangle, *incx), incx, beside, incx,
-                 a + part.rectangle.start, lda);
+  if (*alpha != T{}) add_rank_1(column_block(uplo, *block, *offset, a, *lda), *alpha, x, *incx);
 }
 
 template <class T>
 void syr2_in_thread(const char* uplo, const index_t* block, const T* alpha, const T* x, const index_t* incx, const T* y,
                     const index_t* incy, T* a, const index_t* lda, const index_t* offset, int) {
-  const column_block part(uplo, *block, *offset);
-  const T *x_beside = part_of(x, part.total, part.triangle, *incx), *y_beside = part_of(y, part.total, part.triangle, *incy);
-  reference::syr2(uplo, block, alpha, x_beside, incx, y_beside, incy, a + part.triangle.start, lda);
-  T* rectangle = a + part.rectangle.start;
-  reference::ger(offset, block, alpha, part_of(x, part.total, part.rectangle, *incx), incx, y_beside, incy, rectangle, lda);
-  reference::ger(offset, block, alpha, part_of(y, part.total, part.rectangle, *incy), incy, x_beside, incx, rectangle, lda);
+  if (*alpha != T{}) add_rank_2(column_block(uplo, *block, *offset, a, *lda), *alpha, x, *incx, y, *incy);
 }
 
 #define K(name, T, family) \

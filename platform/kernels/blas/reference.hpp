@@ -13,9 +13,6 @@ namespace nuq::reference {
 NUQ_REFERENCE_SDCZ(copy)
 NUQ_REFERENCE_SDCZ(axpy)
 NUQ_REFERENCE_SDCZ(axpby)
-inline constexpr detail::kernel_family<nuq_ref_sger, nuq_ref_dger> ger;
-inline constexpr detail::kernel_family<nuq_ref_ssyr, nuq_ref_dsyr> syr;
-inline constexpr detail::kernel_family<nuq_ref_ssyr2, nuq_ref_dsyr2> syr2;
 inline constexpr detail::kernel_family<nuq_ref_ssymv, nuq_ref_dsymv> symv;
 inline constexpr detail::kernel_family<nuq_ref_stpmv, nuq_ref_dtpmv> tpmv;
 NUQ_REFERENCE_SDCZ(gemv)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "blas/scalar.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 
@@ -61,6 +63,16 @@ NUQ_INLINE_IN_CLONES two<real_of<T>> parts_of_number(const T& value) {
     return {value.real(), value.imag()};
   else
     return {value, 0};
+}
+
+// Pairs of real and imaginary parts, times the imaginary unit.
+template <int count, class V, std::size_t... i>
+NUQ_INLINE_IN_CLONES V times_i(const V& v, std::index_sequence<i...>) {
+  return V{(i % 2 ? 1 : -1)...} * __builtin_shufflevector(v, v, (i ^ 1)...);
+}
+template <int count, class V>
+NUQ_INLINE_IN_CLONES V times_i(const V& v) {
+  return times_i<count>(v, std::make_index_sequence<count>());
 }
 
 template <class T>

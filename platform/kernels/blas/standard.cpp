@@ -13,8 +13,7 @@ const kernel_rows behind_threaded_drivers = {
     NUQ_SD(, asum, ) K(dzasum, , ) K(dsdot, , ) K(sdsdot, , ) NUQ_SDCZ(, axpby, )
     NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, )
 
-    NUQ_SD(, ger, ) NUQ_CZ(, gerc, ) NUQ_CZ(, geru, )
-    NUQ_SD(, symv, ) NUQ_SD(, syr, ) NUQ_SD(, syr2, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
+    NUQ_SD(, symv, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
 
     NUQ_CZ(, gemm3m, )
 };
@@ -24,7 +23,6 @@ const kernel_rows behind_threaded_drivers = {
 const kernel_rows exported_as_they_are = {
     NUQ_SD(, rotmg, ) K(scabs1, , ) K(dcabs1, , )
     NUQ_SD(, sbmv, ) NUQ_CZ(, hbmv, ) NUQ_SDCZ(, gbmv, )
-    NUQ_CZ(, her, ) NUQ_CZ(, her2, ) NUQ_SD(, spr, ) NUQ_CZ(, hpr, ) NUQ_SD(, spr2, ) NUQ_CZ(, hpr2, )
     NUQ_SDCZ(, tpmv, ) NUQ_SDCZ(, tpsv, ) NUQ_SDCZ(, tbmv, ) NUQ_SDCZ(, tbsv, )
 };
 #undef K

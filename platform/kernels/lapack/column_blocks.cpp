@@ -5,9 +5,8 @@
 
 #include "blas/split.hpp"
 #include "lapack/kernels/stubs.hpp"
-#include "platform/kernels/blas/processor_clones.hpp"
+#include "platform/kernels/blas/outer_products.hpp"
 #include "platform/kernels/blas/reference.hpp"
-#include "platform/kernels/blas/symmetric/triangle.hpp"
 #include "platform/kernels/registry.hpp"
 
 namespace nuq {
@@ -32,50 +31,11 @@ void hemv_nb(letter uplo, ints n, ints columns, const T* alpha, const T* a, ints
   add_product<T>({same_letter(uplo, 'U'), *n, stored_columns(uplo, *n, *columns), a, *lda}, *alpha, x, y);
 }
 
-// column += x_factor * x + y_factor * y
-template <class T>
-struct column_update {
-  index_t rows;
-  T x_factor, y_factor;
-  const T *x, *y;
-  T* column;
-};
-
-template <class R>
-NUQ_INLINE_IN_CLONES void add(const column_update<R>& u) {
-  const R x_factor = u.x_factor, y_factor = u.y_factor, *const x = u.x, *const y = u.y;
-  R* __restrict const column = u.column;
-  for (index_t i = 0; i < u.rows; ++i) column[i] += x_factor * x[i] + y_factor * y[i];
-}
-template <class R>
-NUQ_INLINE_IN_CLONES void add(const column_update<std::complex<R>>& u) {
-  const R *const x = reinterpret_cast<const R*>(u.x), *const y = reinterpret_cast<const R*>(u.y);
-  const R *const fx = reinterpret_cast<const R*>(&u.x_factor), *const fy = reinterpret_cast<const R*>(&u.y_factor);
-  const R x_re = fx[0], x_im = fx[1], y_re = fy[0], y_im = fy[1];
-  R* __restrict const column = reinterpret_cast<R*>(u.column);
-  for (index_t i = 0; i < 2 * u.rows; i += 2) {
-    column[i] += x_re * x[i] - x_im * x[i + 1] + y_re * y[i] - y_im * y[i + 1];
-    column[i + 1] += x_re * x[i + 1] + x_im * x[i] + y_re * y[i + 1] + y_im * y[i];
-  }
-}
-
-#define K(name, T, family) \
-  NUQ_PROCESSOR_CLONES void run(const column_update<T>& u) { add(u); }
-NUQ_SDCZ(, , )
-#undef K
-
 // The block := the block + alpha * x * y^H + conj(alpha) * y * x^H, for contiguous vectors.
 template <class T>
 void her2_nb(letter uplo, ints n, ints columns, const T* alpha, const T* x, ints, const T* y, ints, T* a, ints lda, int) {
-  const bool is_upper = same_letter(uplo, 'U');
-  const range block = stored_columns(uplo, *n, *columns);
-  for (index_t j = block.start; j < block.end(); ++j) {
-    const range rows = is_upper ? range{0, j + 1} : range{j, *n - j};
-    T* const column = a + j * *lda;
-    run(column_update<T>{rows.length, *alpha * conjugate(y[j]), conjugate(*alpha * x[j]), x + rows.start, y + rows.start,
-                         column + rows.start});
-    column[j] = std::real(column[j]);
-  }
+  const symmetric_columns<T> block{same_letter(uplo, 'U'), *n, stored_columns(uplo, *n, *columns), a, *lda};
+  add_rank_2(block, *alpha, x, 1, y, 1);
 }
 
 // The block := alpha * A * B^H + conj(alpha) * B * A^H + beta * the block, or with A^H * B and B^H * A.

@@ -8,22 +8,27 @@
 
 namespace nuq {
 
-// Some columns of a symmetric or Hermitian triangle of order n, full or packed.
+// Some columns of a symmetric or Hermitian triangle of order n, full or packed. T is const where they are only read.
 template <class T>
 struct symmetric_columns {
   bool is_upper;
   index_t n;
   range columns;
-  const T* a;
+  T* a;
   index_t lda;
   index_t growth = 0;
 
-  const T* at(index_t i, index_t j) const { return a + i + j * lda + j * (j - 1) / 2 * growth; }
+  T* at(index_t i, index_t j) const { return a + i + j * lda + j * (j - 1) / 2 * growth; }
+  range reached_rows() const { return is_upper ? range{0, columns.end()} : range{columns.start, n - columns.start}; }
 };
+template <class T>
+symmetric_columns<T> packed_triangle(bool is_upper, index_t n, T* a) {
+  return {is_upper, n, {0, n}, a, is_upper ? 1 : n - 1, is_upper ? 1 : -1};
+}
 
 // y += alpha * A * x. Narrow strips have a small triangle on the diagonal and a rectangle, in which nearly all elements lie.
 template <class T>
-void add_product(const symmetric_columns<T>& m, T alpha, const T* x, T* y) {
+void add_product(const symmetric_columns<const T>& m, T alpha, const T* x, T* y) {
   constexpr index_t strip_width = 4;
   for_each_block(m.columns, strip_width, false, [&](range strip) {
     for (index_t j = strip.start; j < strip.end(); ++j) {

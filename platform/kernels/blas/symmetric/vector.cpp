@@ -16,7 +16,7 @@ bool is_plain(const char* uplo, index_t n, index_t incx, index_t incy) {
 
 // y := beta * y + alpha * A * x. The scalars are copies, since a caller's may stand in y.
 template <class T>
-void multiply(const symmetric_columns<T>& a, T alpha, const T* x, T beta, T* y) {
+void multiply(const symmetric_columns<const T>& a, T alpha, const T* x, T beta, T* y) {
   if (beta == T{})
     std::fill_n(y, a.n, T{});
   else if (beta != T{1})
@@ -35,8 +35,7 @@ template <auto* library, class T>
 void packed(const char* uplo, const index_t* n, const T* alpha, const T* a, const T* x, const index_t* incx, const T* beta,
             T* y, const index_t* incy, int) {
   if (!is_plain(uplo, *n, *incx, *incy)) return library(uplo, n, alpha, a, x, incx, beta, y, incy, 1);
-  const bool is_upper = same_letter(uplo, 'U');
-  multiply({is_upper, *n, {0, *n}, a, is_upper ? 1 : *n - 1, is_upper ? 1 : -1}, *alpha, x, *beta, y);
+  multiply(packed_triangle(same_letter(uplo, 'U'), *n, a), *alpha, x, *beta, y);
 }
 
 const kernel_rows rows = {
