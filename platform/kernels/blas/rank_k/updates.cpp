@@ -30,10 +30,26 @@ void rank_k(const char* uplo, const char* trans, const index_t* n, const index_t
     reference::syrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
 }
 
+// Of a tiny real C: the second product is the first one's transpose.
+template <class T>
+void add_twice(const product<T>& update, triangle part, index_t n) {
+  T sums[tiny_order * tiny_order];
+  const auto& [k, alpha, a, b, beta, c, ldc, real_diagonal] = update;
+  gemm(a.trans, b.trans, n, n, k, alpha, a.base, a.ld, b.base, b.ld, T{}, sums, n);
+  for (index_t j = 0; j < n; ++j) {
+    const index_t first = part == triangle::lower ? j : 0, end = part == triangle::lower ? n : j + 1;
+    for (index_t i = first; i < end; ++i) sums[i + j * n] += sums[j + i * n];
+    add_to_column<T>(sums + j * n, first, end, beta, c + j * ldc, nullptr);
+  }
+}
+
 template <class T, bool hermitian, class Real = std::conditional_t<hermitian, real_of<T>, T>>
 void rank_2k(const char* uplo, const char* trans, const index_t* n, const index_t* k, const T* alpha, const T* a,
              const index_t* lda, const T* b, const index_t* ldb, const Real* beta, T* c, const index_t* ldc, int, int) {
   const auto update = update_of<T, hermitian>(trans, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
+  if constexpr (!is_complex<T>) {
+    if (*alpha != T{} && *k > 0 && std::max(*n, *k) <= tiny_order) return add_twice(update, triangle_of(uplo), *n);
+  }
   if (*alpha != T{} && (pays_as_products(*n * *n * *k) || update.is_by_columns(*n))) {
     const triangle part = triangle_of(uplo);
     T second = *alpha;

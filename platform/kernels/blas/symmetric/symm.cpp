@@ -19,6 +19,14 @@ struct symmetric_matrix {
   const T* a;
   index_t ld;
 
+  // All of it, where it is real.
+  void copy_all(T* target) const {
+    for (index_t j = 0; j < order; ++j)
+      for (index_t i = stored == triangle::lower ? j : 0; i < (stored == triangle::lower ? order : j + 1); ++i) {
+        target[i + j * order] = target[j + i * order] = a[i + j * ld];
+      }
+  }
+
   // Some columns in full: what isn't stored is the transpose of what is.
   void copy_columns(range columns, T* target) const {
     const index_t start = columns.start, width = columns.length, rest = order - columns.end();
@@ -47,6 +55,14 @@ void multiply_symmetric(const char* side, const char* uplo, const index_t* m, co
                         const index_t* lda, const T* b, const index_t* ldb, const T* beta, T* c, const index_t* ldc, int, int) {
   const bool left = same_letter(side, 'L');
   const symmetric_matrix<T> factor{triangle_of(uplo), hermitian, left ? *m : *n, a, *lda};
+  if constexpr (!is_complex<T>) {
+    if (*alpha != T{} && std::max(*m, *n) <= tiny_order) {
+      T all[tiny_order * tiny_order];
+      factor.copy_all(all);
+      if (left) return gemm('N', 'N', *m, *n, *m, *alpha, all, *m, b, *ldb, *beta, c, *ldc);
+      return gemm('N', 'N', *m, *n, *n, *alpha, b, *ldb, all, *n, *beta, c, *ldc);
+    }
+  }
   constexpr index_t depth = strip_depth;
   work_array<T> columns;
   if (*alpha != T{} && pays_as_products(*m * *n * factor.order)) columns = make_work<T>(factor.order * depth, 4096);

@@ -254,6 +254,28 @@ bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
   return all_finite(p.m * parts, p.n, reinterpret_cast<const real_of<T>*>(p.b), p.ldb * parts);
 }
 
+// With zeros beside the triangle, for a B without infinite numbers.
+template <class T>
+void multiply_tiny_triangle(const triangular_problem<T, op_trmm>& p) {
+  constexpr index_t most = tiny_order * tiny_order * (is_complex<T> ? 2 : 1);
+  real_of<T> triangle_room[most], b_room[most];  // not of T, whose constructor would be called
+  T *const triangle = reinterpret_cast<T*>(triangle_room), *const b = reinterpret_cast<T*>(b_room);
+  const index_t n = p.order(), down = p.transa == 'N' ? 1 : p.lda, right = p.transa == 'N' ? p.lda : 1;
+  std::fill_n(triangle, n * n, T{});
+  for (index_t j = 0; j < n; ++j) {
+    for (index_t i = p.is_lower() ? j : 0; i < (p.is_lower() ? n : j + 1); ++i) {
+      const T stored = p.a[i * down + j * right];
+      triangle[i + j * n] = p.transa == 'C' ? conjugate(stored) : stored;
+    }
+    if (p.diag == 'U') triangle[j + j * n] = 1;
+  }
+  for (index_t j = 0; j < p.n; ++j) std::copy_n(p.b + j * p.ldb, p.m, b + j * p.m);
+  if (p.left())
+    gemm('N', 'N', p.m, p.n, n, p.alpha, triangle, n, b, p.m, T{}, p.b, p.ldb);
+  else
+    gemm('N', 'N', p.m, p.n, n, p.alpha, b, p.m, triangle, n, T{}, p.b, p.ldb);
+}
+
 template <class T>
 void trmm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
           const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
@@ -270,7 +292,12 @@ void trmm(const char* side, const char* uplo, const char* transa, const char* di
     const index_t rest = p.others() - some.start;
     some.length = p.order() > small_order || rest < 2 * many_lines ? rest : many_lines;
     const auto part = p.lines_across(some);
-    suits_the_library(part) ? multiply_in_halves(part) : multiply_exactly(part);
+    if (!suits_the_library(part))
+      multiply_exactly(part);
+    else if (part.alpha != T{} && std::max(part.m, part.n) <= tiny_order)
+      multiply_tiny_triangle(part);
+    else
+      multiply_in_halves(part);
   }
 }
 

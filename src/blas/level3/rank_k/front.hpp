@@ -46,6 +46,7 @@ void add_products(const triangle_update<T, operation>& u, triangle_way way, cons
 
 template <class T, operation_code operation>
 void update_on_engine(const triangle_update<T, operation>& u) {
+  if (u.n <= 16 && u.k <= 16) return u.run_kernel();  // not worth asking for threads
   const int cpu_class = nuq_serv_cpu_detect(), available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
   const int threads = choose_team<T>(cpu_class, available, u.n, u.n, std::max<index_t>(u.k, 1)).team;
   if (threads <= 1 || update_fits_one_thread<T>(cpu_class, u.n, u.k)) return u.run_kernel();

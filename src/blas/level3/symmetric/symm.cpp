@@ -11,9 +11,10 @@ template <operation_code operation, class T>
 void multiply_on_engine(const symmetric_product<T, operation>& p) {
   // Asked once: threads that saw different answers would cut C differently.
   const bool strict = reproducibility::is_strict();
+  if (!strict && p.m <= 16 && p.n <= 16) return p.run_kernel();  // not worth asking for threads
   const int cpu_class = nuq_serv_cpu_detect(), available = nuq_serv_domain_get_max_threads(NUQ_DOMAIN_BLAS);
   const int threads = choose_team<T>(cpu_class, available, p.m, p.n, p.order()).team;
-  if (!strict && ((p.m <= 16 && p.n <= 16) || threads <= 1)) return p.run_kernel();
+  if (!strict && threads <= 1) return p.run_kernel();
   thread_info ti;
   initialize_thread_info(&ti, cpu_class, threads, threads);
   if (!strict && cpu_class == processor::many_core && p.m >= 1000 && p.n > 1000) return multiply_along_diagonal(p, ti);

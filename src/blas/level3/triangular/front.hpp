@@ -30,6 +30,7 @@ bool done_as_vector(const triangular_problem<T, operation>& p) {
 
 template <class T, operation_code operation>
 void run_on_engine(const triangular_problem<T, operation>& p) {
+  if (p.m <= 16 && p.n <= 16) return p.run_kernel();  // not worth asking for threads
   const int cpu_class = nuq_serv_cpu_detect();
   const int threads = blas_threads(product_work<T>(p.order(), p.order(), p.others()) / 2);
   const triangular_plan plan = plan_triangular<T>(operation, cpu_class, threads, {p.left(), p.m, p.n});
