@@ -111,11 +111,24 @@ class magnitude_search {
 };
 
 // The library's own sum is wrong from nine elements on where it uses 512-bit vectors.
+NUQ_PROCESSOR_CLONES float sum_of_distant_magnitudes(index_t n, const cfloat* x, index_t incx) {
+  constexpr int together = 4;  // each addition waits for the one before it
+  using pair = group<float, 2>::type;
+  pair sums[together] = {};
+  const auto add = [&](int sum, index_t i) __attribute__((always_inline)) {
+    sums[sum] += __builtin_elementwise_abs(place<2>{2 * i * incx}.load(parts(x)));
+  };
+  index_t i = 0;
+  for (; i + together <= n; i += together)
+    for (int sum = 0; sum < together; ++sum) add(sum, i + sum);
+  for (; i < n; ++i) add(0, i);
+  const pair all = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+  return all[0] + all[1];
+}
 float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
-  const float* parts = reinterpret_cast<const float*>(x);
-  const index_t length = 2 * *n, stride = 2 * *incx, one = 1;
-  if (*incx == 1) return nuq_ref_sasum(&length, parts, &one);
-  return nuq_ref_sasum(n, parts, &stride) + nuq_ref_sasum(n, parts + 1, &stride);
+  const index_t numbers = 2 * *n;
+  if (*incx == 1) return nuq_ref_sasum(&numbers, parts(x), incx);
+  return *incx > 0 ? sum_of_distant_magnitudes(*n, x, *incx) : 0;
 }
 
 #define NUQ_SEARCH(name, T, largest)                                                                 \

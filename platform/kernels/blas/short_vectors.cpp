@@ -87,10 +87,11 @@ NUQ_INLINE_IN_CLONES double square_root(double value) {
 NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const float* x, float& norm) {
   const double sum = sum_of<double>(n, [&](auto at, auto& sum) __attribute__((always_inline)) {
     const auto numbers = at.load(x);
-    if constexpr (sizeof(numbers) == sizeof(float)) {
+    constexpr int count = sizeof(numbers) / sizeof(float);
+    if constexpr (count == 1) {
       sum += double{numbers} * double{numbers};
     } else {
-      const auto exact = __builtin_convertvector(numbers, group<double, wide>::type);
+      const auto exact = __builtin_convertvector(numbers, typename group<double, count>::type);
       sum += exact * exact;
     }
   });

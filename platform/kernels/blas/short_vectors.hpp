@@ -83,10 +83,17 @@ NUQ_INLINE_IN_CLONES void write(const two<real_of<T>>& number, T* to) {
 
 // The sums of the numbers at even and at odd places.
 template <class R>
-NUQ_INLINE_IN_CLONES two<R> add_up(const typename group<R, wide>::type& all) {
-  const auto four = __builtin_shufflevector(all, all, 0, 1, 2, 3) + __builtin_shufflevector(all, all, 4, 5, 6, 7);
+NUQ_INLINE_IN_CLONES typename group<R, wide / 2>::type lower_half_plus_upper(const typename group<R, wide>::type& all) {
+  return __builtin_shufflevector(all, all, 0, 1, 2, 3) + __builtin_shufflevector(all, all, 4, 5, 6, 7);
+}
+template <class R>
+NUQ_INLINE_IN_CLONES two<R> add_up_half(const typename group<R, wide / 2>::type& four) {
   const auto both = __builtin_shufflevector(four, four, 0, 1) + __builtin_shufflevector(four, four, 2, 3);
   return {both[0], both[1]};
+}
+template <class R>
+NUQ_INLINE_IN_CLONES two<R> add_up(const typename group<R, wide>::type& all) {
+  return add_up_half<R>(lower_half_plus_upper<R>(all));
 }
 
 // The sum of what term(place, sum) adds to its second argument for each place: in eight sums, and then one by one.
@@ -107,7 +114,9 @@ NUQ_INLINE_IN_CLONES S sum_of(index_t n, const Term& term) {
   typename group<S, wide>::type sums{};
   index_t i = 0;
   for (; i + wide <= n; i += wide) term(place<wide>{i}, sums);
-  const two<S> both = add_up<S>(sums);
+  typename group<S, wide / 2>::type half = lower_half_plus_upper<S>(sums);
+  if (i + wide / 2 <= n) term(place<wide / 2>{i}, half), i += wide / 2;
+  const two<S> both = add_up_half<S>(half);
   return one_by_one(i, both.real + both.imaginary);
 }
 
