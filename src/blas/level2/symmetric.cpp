@@ -13,17 +13,6 @@
 namespace nuq {
 namespace {
 
-// Positions of the vector that columns of the stored triangle reach.
-range reached_by(range columns, index_t n, bool upper) {
-  return upper ? range{0, columns.end()} : range{columns.start, n - columns.start};
-}
-
-// What two ranges have in common; empty when that is nothing.
-range common(range a, range b) {
-  const index_t start = std::max(a.start, b.start);
-  return {start, std::max<index_t>(std::min(a.end(), b.end()) - start, 0)};
-}
-
 // Cuts that suit the width of the kernel's vectors.
 template <class T>
 index_t column_granule() {
@@ -60,18 +49,8 @@ void symv_omp(index_t threads, const char* uplo, const index_t* n, const T* alph
     const index_t first = columns.start + 1, last = columns.end(), overwrite = 1;
     if (columns.length > 0) xsymv_kernel(uplo, n, &first, &last, &factor, a, lda, near_x, &overwrite, &work[block * row]);
   });
-  // The block with the longest columns reaches every position.
-  const bool upper = same_letter(uplo, 'U');
-  const index_t full = upper ? blocks - 1 : 0;
-  T* total = &work[full * row];
-  add_partial_sums<T>(blocks, blocks, *n, [&](range share) {
-    for (index_t block = 0; block < blocks; ++block) {
-      const range columns = columns_of(block);
-      if (block == full || columns.length == 0) continue;
-      const range both = common(reached_by(columns, *n, upper), share);
-      xaxpy(&both.length, &unit, &work[block * row + both.start], &one, total + both.start, &one);
-    }
-    xaxpy(&share.length, &unit, total + share.start, &one, part_of(y, *n, share, *incy), incy);
+  add_sums_of_columns<T>(blocks, *n, same_letter(uplo, 'U'), work.get(), row, columns_of, [&](range share, const T* sums) {
+    xaxpy(&share.length, &unit, sums, &one, part_of(y, *n, share, *incy), incy);
   });
 }
 

@@ -3,6 +3,7 @@
 #include "blas/level1/frame.hpp"
 #include "blas/level2/gate.hpp"
 #include "blas/level2/letters.hpp"
+#include "blas/level2/partial_sums.hpp"
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
 #include "threading/work_array.hpp"
@@ -11,12 +12,45 @@
 namespace nuq {
 namespace {
 
+// The rows of a large A lie so far apart that a thread with some of them finds each element on another page. So each takes
+// columns, and their sums are added up afterwards. Without memory for these nothing is done.
+template <class T>
+bool multiply_by_columns(index_t threads, const char* uplo, const char* diag, index_t n, const T* a, index_t lda, T* x,
+                         index_t incx) {
+  constexpr index_t line = 64 / sizeof(T), least_columns = 32, one = 1;
+  const T unit = 1, zero = 0;
+  const index_t row = round_up(n, line);
+  const index_t pieces = std::min(threads, n / least_columns);  // narrower ones could be empty after rounding
+  const work_array<T> work = make_work<T>((pieces + 1) * row);
+  if (!work) return false;
+  T* const copy = &work[pieces * row];
+  xcopy(&n, x, &incx, copy, &one);
+  const bool upper = same_letter(uplo, 'U');
+  const auto columns_of = [&](index_t piece) { return split::equal_areas(n, n, pieces, piece, column_slope(uplo), line); };
+  for_each_piece(pieces, pieces, n * n / 2 * index_t{sizeof(T)}, [&](index_t piece) {
+    const range columns = columns_of(piece), others = upper ? range{0, columns.start} : range{columns.end(), n - columns.end()};
+    const T *const own_a = a + columns.start * lda, *const own_x = copy + columns.start;
+    T* const sums = &work[piece * row];
+    xcopy(&columns.length, own_x, &one, sums + columns.start, &one);
+    xtrmv(uplo, "N", diag, &columns.length, own_a + columns.start, &lda, sums + columns.start, &one);
+    if (others.length > 0)
+      xgemv("N", &others.length, &columns.length, &unit, own_a + others.start, &lda, own_x, &one, &zero, sums + others.start,
+            &one);
+  });
+  add_sums_of_columns<T>(pieces, n, upper, work.get(), row, columns_of, [&](range share, const T* sums) {
+    xcopy(&share.length, sums, &one, part_of(x, n, share, incx), &incx);
+  });
+  return true;
+}
+
 // All threads read a copy of x, since each writes its own part. It does so once, from a result that it has formed elsewhere:
 // where two parts meet, threads that add to x again and again would take the cache line from each other each time.
 template <class T>
 void trmv_omp(index_t threads, const char* uplo, const char* trans, const char* diag, const index_t* n, const T* a,
               const index_t* lda, T* x, const index_t* incx) {
   uplo = known_uplo(uplo), trans = known_trans(trans), diag = known_diag(diag);
+  const bool is_by_columns = threads > 2 && *n * index_t{sizeof(T)} >= 6000 && same_letter(trans, 'N') && *incx != 0;
+  if (is_by_columns && multiply_by_columns(threads, uplo, diag, *n, a, *lda, x, *incx)) return;
   const auto whole = [&] { xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
   constexpr index_t line = 64 / sizeof(T);
   const index_t row = round_up(*n, line), one = 1;
