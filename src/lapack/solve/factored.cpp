@@ -91,13 +91,15 @@ void complex_pttrs(const char* uplo, ints n, ints nrhs, const real_of<T>* d, con
                     [=](ints count, T* x, index_t* status) { core::xpttrs(uplo, n, count, d, e, x, ldb, status); });
 }
 
-// The unthreaded routines go through the factor column by column of A, for all of their columns of B at once.
+// The unthreaded routines go through the factor column by column of A, for all of their columns of B at once: by several short
+// calls, which each thread would make again for a few columns.
 template <class T, class Solve>
 void solve_indefinite(ints n, ints nrhs, T* b, ints ldb, index_t* info, const Solve& solve) {
-  constexpr index_t crossover = 4;
+  constexpr index_t crossover = 4, smallest_for_threads = 5000;  // columns and elements of B
   if (*n == 0 || *nrhs == 0) return;
   const double elements = static_cast<double>(*n) * *n;
-  solve_columns(solving_threads<T>(*nrhs, crossover, elements), nrhs, b, ldb, info, solve);
+  const int threads = *n * *nrhs < smallest_for_threads ? 1 : solving_threads<T>(*nrhs, crossover, elements);
+  solve_columns(threads, nrhs, b, ldb, info, solve);
 }
 
 template <class T, class Kernel>
