@@ -84,7 +84,7 @@ void pptrs(const char* uplo, ints n, ints nrhs, const T* ap, T* b, ints ldb, ind
     return;
   }
   if (*n <= self.tuning(query::crossover, "  ", *n, *nrhs)) return core::xpptrs(uplo, n, nrhs, ap, b, ldb, info);
-  const int threads = solving_threads<T>(*nrhs, 2, static_cast<double>(*n) * *n);
+  const int threads = solving_threads<T>(*nrhs, static_cast<double>(*n) * *n);
   const index_t width = std::min(self.tuning(query::block, "Memory", *n, *nrhs, threads), *n), length = *n * width;
   const work_array<T> work = *nrhs / threads >= fewest_for_panels ? make_work<T>(threads * length) : nullptr;
   run_region(threads, [&](int rank, int size) {

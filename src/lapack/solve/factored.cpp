@@ -17,8 +17,8 @@ void gttrs(const char* trans, ints n, ints nrhs, const T* dl, const T* d, const 
   constexpr routine<T> self("GTTRS");
   if (self.refuses(info, {{1, !is_one_of(trans, "NTC")}, {2, *n < 0}, {3, *nrhs < 0}, {10, *ldb < at_least_1(n)}})) return;
   if (*n == 0 || *nrhs == 0) return;
-  const index_t crossover = *nrhs > 1 ? self.tuning(query::crossover, " ", *n, *nrhs) : 2;
-  solve_columns(solving_threads<T>(*nrhs, crossover, 5.0 * *n), nrhs, b, ldb, info, [=](ints count, T* x, index_t* status) {
+  const auto crossover = [&] { return self.tuning(query::crossover, " ", *n, *nrhs); };
+  solve_columns(solving_threads<T>(*nrhs, 5.0 * *n, crossover), nrhs, b, ldb, info, [=](ints count, T* x, index_t* status) {
     core::xgttrs(trans, n, count, dl, d, du, du2, ipiv, x, ldb, status);
   });
 }
@@ -43,9 +43,9 @@ void gbtrs(const char* trans, ints n, ints kl, ints ku, ints nrhs, const T* ab, 
   }
   if (*n == 0 || *nrhs == 0) return;
   if (is_small_band(*n, *nrhs)) return core::gbts2(trans, n, kl, ku, nrhs, ab, ldab, ipiv, b, ldb, info);
-  const index_t crossover = *nrhs > 1 ? self.tuning(query::crossover, " ", *n, *kl + *ku, *nrhs) : 2;
+  const auto crossover = [&] { return self.tuning(query::crossover, " ", *n, *kl + *ku, *nrhs); };
   const double elements = static_cast<double>(*n) * (2 * *kl + *ku + 1);
-  solve_columns(solving_threads<T>(*nrhs, crossover, elements), nrhs, b, ldb, info, [=](ints count, T* x, index_t* status) {
+  solve_columns(solving_threads<T>(*nrhs, elements, crossover), nrhs, b, ldb, info, [=](ints count, T* x, index_t* status) {
     core::xgbtrs(trans, n, kl, ku, count, ab, ldab, ipiv, x, ldb, status);
   });
 }
@@ -62,17 +62,17 @@ void pbtrs(const char* uplo, ints n, ints kd, ints nrhs, const T* ab, ints ldab,
     return;
   }
   if (*n == 0 || *nrhs == 0) return;
-  const index_t crossover = *nrhs > 1 ? self.tuning(query::crossover, " ", *n, *kd, *nrhs) : 2;
+  const auto crossover = [&] { return self.tuning(query::crossover, " ", *n, *kd, *nrhs); };
   const double elements = 2.0 * *n * (*kd + 1);
-  solve_columns(solving_threads<T>(*nrhs, crossover, elements), nrhs, b, ldb, info,
+  solve_columns(solving_threads<T>(*nrhs, elements, crossover), nrhs, b, ldb, info,
                 [=](ints count, T* x, index_t* status) { core::xpbtrs(uplo, n, kd, count, ab, ldab, x, ldb, status); });
 }
 
 template <class T, class Solve>
 void solve_tridiagonal(const routine<T>& self, ints n, ints nrhs, T* b, ints ldb, index_t* info, const Solve& solve) {
   if (*n == 0 || *nrhs == 0) return;
-  const index_t crossover = *nrhs > 1 ? self.tuning(query::crossover, " ", *n, *nrhs) : 2;
-  solve_columns(solving_threads<T>(*nrhs, crossover, 3.0 * *n), nrhs, b, ldb, info, solve);
+  const auto crossover = [&] { return self.tuning(query::crossover, " ", *n, *nrhs); };
+  solve_columns(solving_threads<T>(*nrhs, 3.0 * *n, crossover), nrhs, b, ldb, info, solve);
 }
 
 template <class T>
@@ -97,8 +97,8 @@ template <class T, class Solve>
 void solve_indefinite(ints n, ints nrhs, T* b, ints ldb, index_t* info, const Solve& solve) {
   constexpr index_t crossover = 4, smallest_for_threads = 5000;  // columns and elements of B
   if (*n == 0 || *nrhs == 0) return;
-  const double elements = static_cast<double>(*n) * *n;
-  const int threads = *n * *nrhs < smallest_for_threads ? 1 : solving_threads<T>(*nrhs, crossover, elements);
+  const bool is_small = *nrhs < crossover || *n * *nrhs < smallest_for_threads;
+  const int threads = is_small ? 1 : solving_threads<T>(*nrhs, static_cast<double>(*n) * *n);
   solve_columns(threads, nrhs, b, ldb, info, solve);
 }
 
@@ -145,7 +145,7 @@ void dttrsb(const char* trans, ints n, ints nrhs, const T* dl, const T* d, const
   constexpr index_t smallest_for_threads = 8000;  // elements of B
   if (self.refuses(info, {{1, !is_one_of(trans, "NTC")}, {2, *n < 0}, {3, *nrhs < 0}, {8, *ldb < *n}})) return;
   if (*n == 0 || *nrhs == 0) return;
-  int threads = *n * *nrhs < smallest_for_threads ? 1 : solving_threads<T>(*nrhs, 2, 3.0 * *n);
+  int threads = *n * *nrhs < smallest_for_threads ? 1 : solving_threads<T>(*nrhs, 3.0 * *n);
   if (threads > 1) {
     const index_t available = threads, unused = -1, ask = query::crossover;
     const char name[] = {upper(type_letter<T>), 'D', 'T', 'T', 'R', 'S', 'B', 0};

@@ -15,11 +15,17 @@ inline bool is_one_of(const char* letter, const char* capitals) {
   return *capitals != 0;
 }
 
-// One thread below the crossover, a number of columns. Each column reads the factor's elements once.
+// One thread below the crossover, a number of columns that only work long enough for two threads asks for. Each column reads
+// the factor's elements once.
+template <class T, class Crossover>
+int solving_threads(index_t nrhs, double factor_elements, const Crossover& crossover) {
+  const double bytes = factor_elements * sizeof(T) * nrhs;
+  if (nrhs < 2 || threads_by_size(2, time_for(bytes), nuq_core_least_share) < 2 || nrhs < crossover()) return 1;
+  return paying_threads(nuq_serv_get_max_threads(), 0, bytes);
+}
 template <class T>
-int solving_threads(index_t nrhs, index_t crossover, double factor_elements) {
-  if (nrhs < 2 || nrhs < crossover) return 1;
-  return paying_threads(nuq_serv_get_max_threads(), 0, factor_elements * sizeof(T) * nrhs);
+int solving_threads(index_t nrhs, double factor_elements) {
+  return solving_threads<T>(nrhs, factor_elements, [] { return 2; });
 }
 
 // solve(count, b, info) is the unthreaded routine for some of the columns.

@@ -36,8 +36,8 @@ void tbtrs(const char* uplo, const char* trans, const char* diag, ints n, ints k
     return;
   }
   if (*n == 0) return;
-  const index_t crossover = *nrhs > 1 ? self.tuning(query::crossover, uplo, *n, *kd, *nrhs) : 2;
-  const int threads = solving_threads<T>(*nrhs, crossover, static_cast<double>(*n) * (*kd + 1));
+  const auto crossover = [&] { return self.tuning(query::crossover, uplo, *n, *kd, *nrhs); };
+  const int threads = solving_threads<T>(*nrhs, static_cast<double>(*n) * (*kd + 1), crossover);
   if (threads > 1) {
     const index_t row = same_letter(uplo, 'U') ? *kd : 0;
     *info = singular_column(diag, *n, [=](index_t i) { return ab[row + i * *ldab]; });
@@ -61,11 +61,12 @@ void tptrs(const char* uplo, const char* trans, const char* diag, ints n, ints n
     return;
   }
   if (*n == 0) return;
-  const bool is_upper = same_letter(uplo, 'U');
-  *info = singular_column(diag, *n, [=](index_t i) { return ap[is_upper ? i * (i + 3) / 2 : i * *n - i * (i - 1) / 2]; });
-  if (*info != 0) return;
-
-  const index_t threads = solving_threads<T>(*nrhs, 2, 0.5 * *n * *n);
+  const index_t threads = solving_threads<T>(*nrhs, 0.5 * *n * *n);
+  if (threads > 1) {
+    const bool is_upper = same_letter(uplo, 'U');
+    *info = singular_column(diag, *n, [=](index_t i) { return ap[is_upper ? i * (i + 3) / 2 : i * *n - i * (i - 1) / 2]; });
+    if (*info != 0) return;
+  }
   const index_t precision = type_index<T>, packed_solve = 5, columns_alone = 8;
   const bool one_by_one = threads > 1 && nuq_lapack_ilaenv_dt_f(&precision, &packed_solve, &columns_alone, n, &threads) > *nrhs;
   solve_columns(static_cast<int>(threads), nrhs, b, ldb, info, [=](ints count, T* x, index_t* status) {
