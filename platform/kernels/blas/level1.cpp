@@ -1,4 +1,4 @@
-// Vector kernels that the unthreaded BLAS lacks or has with other answers.
+// Vector kernels that the unthreaded BLAS lacks, has with other answers, or adds up number by number.
 
 #include <algorithm>
 #include <bit>
@@ -110,26 +110,38 @@ class magnitude_search {
   }
 };
 
-// The library's own sum is wrong from nine elements on where it uses 512-bit vectors.
-NUQ_PROCESSOR_CLONES float sum_of_distant_magnitudes(index_t n, const cfloat* x, index_t incx) {
-  constexpr int together = 4;  // each addition waits for the one before it
-  using pair = group<float, 2>::type;
-  pair sums[together] = {};
+// Sums of magnitudes, of |re| + |im| for complex elements. The library adds them up one by one, and pairs of floats wrong from
+// nine elements on where it uses 512-bit vectors.
+template <class R>
+NUQ_INLINE_IN_CLONES R sum_of_magnitudes(index_t n, const R* x) {
+  return sum_of<R>(n, [&](auto at, auto& sum) __attribute__((always_inline)) { sum += __builtin_elementwise_abs(at.load(x)); });
+}
+template <class T>
+NUQ_INLINE_IN_CLONES real_of<T> sum_of_distant_magnitudes(index_t n, const T* x, index_t incx) {
+  constexpr int together = 4, numbers = parts_of<T>;  // each addition waits for the one before it
+  typename group<real_of<T>, numbers>::type sums[together] = {};
   const auto add = [&](int sum, index_t i) __attribute__((always_inline)) {
-    sums[sum] += __builtin_elementwise_abs(place<2>{2 * i * incx}.load(parts(x)));
+    sums[sum] += __builtin_elementwise_abs(place<numbers>{numbers * i * incx}.load(parts(x)));
   };
   index_t i = 0;
   for (; i + together <= n; i += together)
     for (int sum = 0; sum < together; ++sum) add(sum, i + sum);
   for (; i < n; ++i) add(0, i);
-  const pair all = (sums[0] + sums[1]) + (sums[2] + sums[3]);
-  return all[0] + all[1];
+  const auto all = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+  if constexpr (is_complex<T>)
+    return all[0] + all[1];
+  else
+    return all;
 }
-float scasum(const index_t* n, const cfloat* x, const index_t* incx) {
-  const index_t numbers = 2 * *n;
-  if (*incx == 1) return nuq_ref_sasum(&numbers, parts(x), incx);
-  return *incx > 0 ? sum_of_distant_magnitudes(*n, x, *incx) : 0;
-}
+
+#define K(name, T, family)                                                                  \
+  NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) { \
+    if (*incx == 1) return sum_of_magnitudes(*n * parts_of<T>, parts(x));                   \
+    return *incx > 0 ? sum_of_distant_magnitudes(*n, x, *incx) : 0;                         \
+  }
+NUQ_SD(, asum, )
+NUQ_SC_DZ(, asum, )
+#undef K
 
 #define NUQ_SEARCH(name, T, largest)                                                                 \
   NUQ_PROCESSOR_CLONES index_t name##_in_blocks(const index_t* n, const T* x, const index_t* incx) { \
@@ -145,7 +157,10 @@ NUQ_SDCZ(, , )
 
 #define K(name, T, family) \
   NUQ_KERNEL(nuq_blas_xi##name##amax, name##_largest), NUQ_KERNEL(nuq_blas_xi##name##amin, name##_smallest),
-const kernel_rows rows = {NUQ_SDCZ(, , ) NUQ_KERNEL(nuq_blas_xscasum, scasum)};
+const kernel_rows searches = {NUQ_SDCZ(, , )};
+#undef K
+#define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, name),
+const kernel_rows sums = {NUQ_SD(, asum, ) NUQ_SC_DZ(, asum, )};
 #undef K
 
 }  // namespace

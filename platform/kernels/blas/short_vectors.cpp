@@ -1,5 +1,5 @@
 // Vector kernels that do short contiguous vectors themselves: there the way into the unthreaded BLAS takes longer than the
-// work.
+// work. Norms of long ones, too, which it finds one number after the other.
 
 #include "platform/kernels/blas/short_vectors.hpp"
 
@@ -83,9 +83,9 @@ NUQ_INLINE_IN_CLONES double square_root(double value) {
   return _mm_cvtsd_f64(_mm_sqrt_sd(both, both));
 }
 
-// Whether the squares neither overflow nor lose digits to underflow. Those of floats don't, as doubles.
-NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const float* x, float& norm) {
-  const double sum = sum_of<double>(n, [&](auto at, auto& sum) __attribute__((always_inline)) {
+// The sum of squares, as doubles.
+NUQ_INLINE_IN_CLONES double sum_of_squares(index_t n, const float* x) {
+  return sum_of<double>(n, [&](auto at, auto& sum) __attribute__((always_inline)) {
     const auto numbers = at.load(x);
     constexpr int count = sizeof(numbers) / sizeof(float);
     if constexpr (count == 1) {
@@ -95,14 +95,20 @@ NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const float* x, float& norm) {
       sum += exact * exact;
     }
   });
-  norm = static_cast<float>(square_root(sum));
-  return true;
 }
-NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const double* x, double& norm) {
+NUQ_INLINE_IN_CLONES double sum_of_squares(index_t n, const double* x) { return short_dot(n, x, x); }
+
+// Whether the squares neither overflow nor lose digits to underflow. Those of floats don't. Long vectors have a sum for each
+// part, so that it stays exact.
+template <class R>
+NUQ_INLINE_IN_CLONES bool find_norm(index_t n, const R* x, R& norm) {
   using limits = std::numeric_limits<double>;
-  const double sum = short_dot(n, x, x);
-  norm = square_root(sum);
-  return sum >= limits::min() / limits::epsilon() && sum <= limits::max();
+  constexpr index_t most = 1024;
+  double sum = 0;
+  for (; n > most; n -= most, x += most) sum += sum_of_squares(most, x);
+  sum += sum_of_squares(n, x);
+  norm = static_cast<R>(square_root(sum));
+  return sizeof(R) == sizeof(float) || (sum >= limits::min() / limits::epsilon() && sum <= limits::max());
 }
 
 #define K(name, T, family)                                                                                             \
@@ -157,11 +163,16 @@ NUQ_SD(, , )
 NUQ_CZ(, , )
 #undef K
 
-#define K(name, T, family)                                                                  \
-  NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) { \
-    real_of<T> norm;                                                                        \
-    if (are_short(*n, *incx) && find_norm(*n * parts_of<T>, parts(x), norm)) return norm;   \
-    return nuq_ref_##name(n, x, incx);                                                      \
+#define K(name, T, family)                                                                         \
+  NUQ_PROCESSOR_CLONES real_of<T> long_##name(const index_t* n, const T* x, const index_t* incx) { \
+    real_of<T> norm;                                                                               \
+    if (*n > 0 && *incx == 1 && find_norm(*n * parts_of<T>, parts(x), norm)) return norm;          \
+    return nuq_ref_##name(n, x, incx);                                                             \
+  }                                                                                                \
+  NUQ_PROCESSOR_CLONES real_of<T> name(const index_t* n, const T* x, const index_t* incx) {        \
+    real_of<T> norm;                                                                               \
+    if (are_short(*n, *incx) && find_norm(*n * parts_of<T>, parts(x), norm)) return norm;          \
+    return long_##name(n, x, incx);                                                                \
   }
 NUQ_SD(, nrm2, )
 NUQ_SC_DZ(, nrm2, )

@@ -10,7 +10,7 @@ namespace {
 // clang-format off
 #define K(name, T, family) NUQ_KERNEL(nuq_blas_x##name, nuq_ref_##name),
 const kernel_rows behind_threaded_drivers = {
-    NUQ_SD(, asum, ) K(dzasum, , ) K(dsdot, , ) K(sdsdot, , ) NUQ_SDCZ(, axpby, )
+    K(dsdot, , ) K(sdsdot, , ) NUQ_SDCZ(, axpby, )
     NUQ_SD(, rot, ) NUQ_CS_ZD(, rot, )
 
     NUQ_SD(, symv, ) NUQ_SDCZ(, trmv, ) NUQ_SDCZ(, trsv, )
