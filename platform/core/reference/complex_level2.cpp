@@ -70,6 +70,15 @@ void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha,
   const bool refused = *lda < *m || *incx == 0 || *incy == 0;
   if (refused || !same_letter(trans, 'N') || *m < 1 || *n < 1 || *alpha == T{})
     return reference::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+  // A copy of a short vector has room behind it.
+  constexpr index_t few = 32;
+  if (*n <= few) {
+    real_of<T> room[2 * (few + 1)];
+    T* const copy = reinterpret_cast<T*>(room);
+    x = part_of(x, *n, {0, 1}, *incx);
+    for (index_t i = 0; i < *n; ++i) copy[i] = x[i * *incx];
+    return reference::gemv(trans, m, n, alpha, a, lda, copy, &unit, beta, y, incy);
+  }
   const last_apart<const T> vector(*n, x, *incx);
   const index_t others = vector.others;
   if (others > 0) reference::gemv(trans, m, &others, alpha, a, lda, vector.first_others, incx, beta, y, incy);
