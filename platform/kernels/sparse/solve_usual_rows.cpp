@@ -51,6 +51,12 @@ struct unknowns {
   NUQ_INLINE_IN_CLONES static numbers& at(T* c, index_t ldc, index_t row, int g) {
     return group::at(c + (by_rows ? row * ldc : row + g * ldc));
   }
+  NUQ_INLINE_IN_CLONES void load(T* c, index_t ldc, index_t row) {
+    for (int g = 0; g < groups; ++g) of[g] = at(c, ldc, row, g);
+  }
+  NUQ_INLINE_IN_CLONES void store(T* c, index_t ldc, index_t row) const {
+    for (int g = 0; g < groups; ++g) at(c, ldc, row, g) = of[g];
+  }
   // False where the diagonal has no reciprocal with all digits.
   NUQ_INLINE_IN_CLONES bool divide_by(const T& diagonal, const substitution& kind) {
     real_of<T> by[parts<T>];
@@ -68,37 +74,54 @@ struct unknowns {
 
 // One equation for some columns of c. Rows are counted like the columns of T, and entries like the pointers to them: what is
 // stored leads to its element at once. False where the row isn't as most are; then c is as it was.
+//
+// `before` has the unknowns of the equation before this one, which needs them in grids and bands. Read back from c, where they
+// have only just been written, they would come later than all else.
 template <bool upper, bool unit, class Unknowns, class T, class I>
-NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc) {
+NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc,
+                                    Unknowns& before) {
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
   const index_t first = a.starts[row], last = index_t{a.ends[row]} - 1;
-  const index_t near = upper ? first : last, step = upper ? -1 : 1;
+  const index_t near = upper ? first : last, step = upper ? -1 : 1, neighbour = row - step;
   // Towards the diagonal: what was found last is needed last. Where it is stored, it ends the loop.
   if (!unit && (first > last || is_beside<upper>(row, a.columns[near]))) [[unlikely]]
     return false;
   Unknowns rest, turned{};
-  for (int g = 0; g < Unknowns::groups; ++g) rest.of[g] = Unknowns::at(c, ldc, row, g);
-  index_t p = upper ? last : first;
-#pragma clang loop unroll(disable)
-  [[clang::code_align(Unknowns::code)]] for (; !unit || p != near + step; p += step) {
-    const index_t column = a.columns[p];
-    if (!is_beside<upper>(row, column)) break;
+  rest.load(c, ldc, row);
+  index_t p = upper ? last : first, column = row;
+  const auto subtract = [&](const auto& unknown) __attribute__((always_inline)) {
     for (int g = 0; g < Unknowns::groups; ++g) {
-      rest.of[g] -= values[p][0] * Unknowns::at(c, ldc, column, g);
-      if constexpr (is_complex<T>) turned.of[g] += values[p][1] * Unknowns::at(c, ldc, column, g);
+      rest.of[g] -= values[p][0] * unknown(g);
+      if constexpr (is_complex<T>) turned.of[g] += values[p][1] * unknown(g);
     }
+    p += step;
+  };
+  const auto subtract_up_to = [&](index_t limit) __attribute__((always_inline)) {
+#pragma clang loop unroll(disable)
+    [[clang::code_align(Unknowns::code)]] while ((!unit || p != near + step) && is_beside<upper>(limit, column = a.columns[p]))
+      subtract([&](int g) -> auto& { return Unknowns::at(c, ldc, column, g); });
+  };
+  subtract_up_to(neighbour);
+  if (column != row) {
+    if (column == neighbour) {
+      subtract([&](int g) -> auto& { return before.of[g]; });
+      subtract_up_to(row);  // only rows without order have more
+    }
+    if (!unit && column != row) [[unlikely]]
+      return false;
   }
   if constexpr (is_complex<T>)
     for (int g = 0; g < Unknowns::groups; ++g) Unknowns::group::add_turned(rest.of[g], turned.of[g], -kind.sign());
 
-  if (!unit && (a.columns[p] != row || !rest.divide_by(a.values[p], kind))) [[unlikely]]
+  if (!unit && !rest.divide_by(a.values[p], kind)) [[unlikely]]
     return false;
   if (p != near + (unit ? step : 0)) {  // the other triangle may stand behind the diagonal
     if (a.columns[p] == row) p += step;
     const index_t others = upper ? p + 1 - first : last + 1 - p;
     if (!all_stand_beside<!upper>(a, row, upper ? p + 1 : last + 1, others)) return false;
   }
-  for (int g = 0; g < Unknowns::groups; ++g) Unknowns::at(c, ldc, row, g) = rest.of[g];
+  rest.store(c, ldc, row);
+  before = rest;
   return true;
 }
 
@@ -117,13 +140,12 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
     return false;
 
   Unknowns own, turned{};
-  for (int g = 0; g < Unknowns::groups; ++g) own.of[g] = Unknowns::at(c, ldc, row, g);
+  own.load(c, ldc, row);
   if (!unit && !own.divide_by(a.values[near], kind)) [[unlikely]]
     return false;
-  for (int g = 0; g < Unknowns::groups; ++g) {
-    Unknowns::at(c, ldc, row, g) = own.of[g];
-    if constexpr (is_complex<T>) Unknowns::group::add_turned(turned.of[g], own.of[g], kind.sign());
-  }
+  own.store(c, ldc, row);
+  if constexpr (is_complex<T>)
+    for (int g = 0; g < Unknowns::groups; ++g) Unknowns::group::add_turned(turned.of[g], own.of[g], kind.sign());
 #pragma clang loop unroll(disable)
   [[clang::code_align(code_line<T>)]] for (; p < end; ++p) {
     const index_t column = a.columns[p];
@@ -138,27 +160,30 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
   return true;
 }
 
-// Returns how many of the rows it did.
+// Returns how many of the rows it did. `earlier`: the row solved before the first one, or any where that is the first of all.
 template <int width, bool by_rows, bool upper, bool transposed, bool unit, class T, class I>
-NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, index_t first, index_t length, index_t columns,
-                                           T* c, index_t ldc) {
+NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, index_t earlier, index_t first, index_t length,
+                                           index_t columns, T* c, index_t ldc) {
   using some = unknowns<T, width, by_rows>;
   for (; columns >= width; columns -= width, c += by_rows ? width : width * ldc) {
     index_t row = first;
     const index_t stop = upper == transposed ? first + length : first - length;
+    some before;
+    before.load(c, ldc, earlier);
     for (; row != stop; row += upper == transposed ? 1 : -1) {
       bool solved;
       if constexpr (transposed)
         solved = solve_column<upper, unit, some>(a, kind, row, c, ldc);
       else
-        solved = solve_row<upper, unit, some>(a, kind, row, c, ldc);
+        solved = solve_row<upper, unit, some>(a, kind, row, c, ldc, before);
       if (!solved) [[unlikely]]
         break;
     }
     length = upper == transposed ? row - first : first - row;
   }
   if constexpr (width > 1)
-    if (columns > 0) return solve_columns<width / 2, by_rows, upper, transposed, unit>(a, kind, first, length, columns, c, ldc);
+    if (columns > 0)
+      return solve_columns<width / 2, by_rows, upper, transposed, unit>(a, kind, earlier, first, length, columns, c, ldc);
   return length;
 }
 
@@ -172,7 +197,9 @@ NUQ_INLINE_IN_CLONES index_t solve_steps(const csr_rows<T, I>& a, const substitu
   for (index_t i = steps.start; i < end;) {
     const index_t length = end - i < at_once ? end - i : at_once;
     const index_t row = (upper == transposed ? i : order - 1 - i) + a.base;
-    const index_t done = solve_columns<widest, by_rows, upper, transposed, unit>(a, kind, row, length, columns, c, ldc);
+    const index_t earlier = i == 0 ? row : upper == transposed ? row - 1 : row + 1;
+    const index_t done =
+        solve_columns<widest, by_rows, upper, transposed, unit>(a, kind, earlier, row, length, columns, c, ldc);
     i += done;
     if (done < length) return i;
   }
