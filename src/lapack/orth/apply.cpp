@@ -52,8 +52,9 @@ class application {
       for (index_t step = 0; step < count(); ++step) apply(block_at(step), piece.length, c, ldc, own_work);
     };
     // Rows of several threads share cache lines, which these would take from each other for every reflector: each works on a
-    // copy, if there is memory for one.
-    const work_array<T> copy = from_left_ || width >= total_ ? nullptr : make_work<T>(width * blocks_.length);
+    // copy, if there is memory for one. To a single thread that is worth its time only with many blocks.
+    const bool stays_in_place = from_left_ || width >= total_ || (size == 1 && count() <= 2);
+    const work_array<T> copy = stays_in_place ? nullptr : make_work<T>(width * blocks_.length);
     for (index_t piece; (piece = taken_.fetch_add(1, std::memory_order_relaxed)) * width < total_;) {
       const range own = clipped(piece * width, width, total_);
       T* const c = c_ + own.start * (from_left_ ? ldc_ : 1);
