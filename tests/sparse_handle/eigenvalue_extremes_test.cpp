@@ -96,6 +96,7 @@ TYPED_TEST(EigenvalueExtremes, OfOneMatrix) {
                     0);
           const std::vector<double> expected = at_end(all, which, 6);
           for (index_t i = 0; i < 6; ++i) EXPECT_NEAR(values[i] / scale, expected[i], this->digits * all.back()) << i;
+          EXPECT_TRUE(std::is_sorted(values.begin(), values.end()));  // also equal ones, which differ by rounding
         }
     }
   }
@@ -140,17 +141,16 @@ TYPED_TEST(EigenvalueExtremes, OfAPencil) {
   }
 }
 
-// Squares lose half of the digits of what is small.
 // B is the Laplacian of a chain and hardly more, A the same and the identity: so the largest value is close to infinite.
 TYPED_TEST(EigenvalueExtremes, SmallestOfANearlySingularPencil) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const double more = this->is_double ? 1e-12 : 1e-6;
+  const T more = 30 * std::numeric_limits<T>::epsilon();
   matrix<T> first(order, order), second(order, order);
   for (index_t i = 0; i < order; ++i) {
     const double links = i > 0 && i + 1 < order ? 2 : 1;
     first(i, i) = static_cast<T>(links + 1);
-    second(i, i) = static_cast<T>(links + more);
+    second(i, i) = static_cast<T>(links) + (i == 0 ? more : T{});
     if (i > 0) first(i, i - 1) = first(i - 1, i) = second(i, i - 1) = second(i - 1, i) = -1;
   }
   const matrix_under_test<T, I> a(first, whole), b(second, whole);
@@ -165,6 +165,7 @@ TYPED_TEST(EigenvalueExtremes, SmallestOfANearlySingularPencil) {
   }
 }
 
+// Squares lose half of the digits of what is small.
 TYPED_TEST(EigenvalueExtremes, SingularValues) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
@@ -207,6 +208,24 @@ TYPED_TEST(EigenvalueExtremes, SingularValues) {
             }
       }
     }
+}
+
+TYPED_TEST(EigenvalueExtremes, RefuseInfiniteEntries) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  matrix<T> dense = times<T>(with_values(spectra[4], 30, 30, true), 1);
+  dense(7, 7) = std::numeric_limits<T>::infinity();
+  const matrix_under_test<T, I> a(dense, whole), b(times<T>(diagonal(30, 2, 0), 1), whole);
+  for (const int method : {1, 2}) {
+    this->choose(method);
+    std::vector<T> values(3), residuals(3);
+    EXPECT_EQ(TestFixture::routines::ev("S", this->parameters, a.handle(), general, 3, &this->found, values.data(), nullptr,
+                                        residuals.data()),
+              NUQ_SPARSE_INTERNAL);
+    EXPECT_EQ(TestFixture::routines::gv("S", this->parameters, a.handle(), general, b.handle(), general, 3, &this->found,
+                                        values.data(), nullptr, residuals.data()),
+              NUQ_SPARSE_INTERNAL);
+  }
 }
 
 TYPED_TEST(EigenvalueExtremes, NullArraysAreLeftOut) {

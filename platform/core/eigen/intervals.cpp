@@ -18,6 +18,24 @@ template <class T>
 struct eigenpairs {
   index_t room, found = 0;
   T *values, *vectors, *residuals;
+
+  // In increasing order of what the vectors say of their values: that may exchange close ones.
+  void add(const pencil<T>& m, index_t count, T* columns) {
+    std::vector<std::pair<T, index_t>> order;
+    std::vector<T> left(count), product(m.n), work(m.n);
+    for (index_t i = 0; i < count; ++i) {
+      T value, *const x = columns + i * m.n;
+      divide(m.n, x, static_cast<T>(norm_of(m.n, x)), x);
+      left[i] = m.refine(value, x, product.data(), work.data());
+      order.emplace_back(value, i);
+    }
+    std::sort(order.begin(), order.end());
+    for (const auto& [value, i] : order) {
+      values[found] = value;
+      residuals[found] = left[i];
+      std::copy_n(columns + i * m.n, m.n, vectors + found++ * m.n);
+    }
+  }
 };
 
 // What a slice holds: vectors that are finished, and behind them the basis of the Krylov space at work. All are orthogonal in
@@ -50,7 +68,7 @@ class slice {
       if (least_margin_ < 0) return not_found;
       least_margin_ = -least_margin_;
     }
-    hand_over(result);
+    result.add(m_, count_, columns_.data());
     return 0;
   }
 
@@ -128,23 +146,6 @@ class slice {
     return -1;
   }
 
-  void hand_over(eigenpairs<T>& result) {
-    std::vector<std::pair<T, index_t>> order;
-    std::vector<T> residuals(count_);
-    for (index_t i = 0; i < count_; ++i) {
-      T value;
-      divide(n_, column(i), static_cast<T>(norm_of(n_, column(i))), column(i));
-      residuals[i] = m_.refine(value, column(i), product_.data(), work_.data());
-      order.emplace_back(value, i);
-    }
-    std::sort(order.begin(), order.end());
-    for (const auto& [value, i] : order) {
-      result.values[result.found] = value;
-      result.residuals[result.found] = residuals[i];
-      std::copy_n(column(i), n_, result.vectors + result.found++ * n_);
-    }
-  }
-
   pencil<T>& m_;
   index_t n_;
   T shift_, lower_, upper_;
@@ -183,7 +184,8 @@ class interval {
     const bool is_narrow = upper - lower <= std::sqrt(std::numeric_limits<T>::epsilon()) * size;
     if (count <= slice_size || is_narrow) {
       const bool is_outside = below == below_lower || below == below_upper;
-      const index_t error = solve_slice(is_outside && !is_narrow ? nearer_shift(lower, shift, upper) : shift, lower, upper, count);
+      const index_t error =
+          solve_slice(is_outside && !is_narrow ? nearer_shift(lower, shift, upper) : shift, lower, upper, count);
       if (error != not_found || is_narrow) return error;
     }
     if (const index_t error = cut(lower, below_lower, shift, below)) return error;
@@ -230,7 +232,7 @@ index_t solve_dense(const pencil<T>& matrices, const triangle<T>& a, const trian
     });
     return full;
   };
-  std::vector<T> full_a = dense(a), factor, vectors(n * n), values(n), work(2 * n);
+  std::vector<T> full_a = dense(a), factor, vectors(n * n), values(n), beside_diagonal(n);
   const T one{1};
   // With B = U'U, the eigenvalues are those of the one matrix U'⁻¹ A U⁻¹.
   if (b.values) {
@@ -241,20 +243,15 @@ index_t solve_dense(const pencil<T>& matrices, const triangle<T>& a, const trian
     driver::trsm("L", "U", "T", "N", &n, &n, &one, factor.data(), &n, full_a.data(), &n);
     driver::trsm("R", "U", "N", "N", &n, &n, &one, factor.data(), &n, full_a.data(), &n);
   }
-  if (make_tridiagonal(n, full_a.data(), n, vectors.data(), values.data(), work.data()) != NUQ_SPARSE_SUCCESS ||
-      diagonalise(n, values.data(), work.data(), vectors.data()) != NUQ_SPARSE_SUCCESS)
+  if (make_tridiagonal(n, full_a.data(), n, vectors.data(), values.data(), beside_diagonal.data()) != NUQ_SPARSE_SUCCESS ||
+      diagonalise(n, values.data(), beside_diagonal.data(), vectors.data()) != NUQ_SPARSE_SUCCESS)
     return not_found;
+  if (!std::all_of(values.begin(), values.end(), [](T value) { return std::isfinite(value); })) return not_found;
   if (b.values) driver::trsm("L", "U", "N", "N", &n, &n, &one, factor.data(), &n, vectors.data(), &n);
 
   const auto first = std::upper_bound(values.begin(), values.end(), lower), last = std::upper_bound(first, values.end(), upper);
   if (last - first > result.room) return not_enough_room;
-  for (auto value = first; value != last; ++value) {
-    T* const x = vectors.data() + (value - values.begin()) * n;
-    divide(n, x, static_cast<T>(norm_of(n, x)), x);
-    result.values[result.found] = *value;
-    result.residuals[result.found] = matrices.refine(result.values[result.found], x, work.data(), work.data() + n);
-    std::copy_n(x, n, result.vectors + result.found++ * n);
-  }
+  result.add(matrices, last - first, vectors.data() + (first - values.begin()) * n);
   return 0;
 }
 

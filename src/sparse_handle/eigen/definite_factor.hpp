@@ -82,7 +82,9 @@ class definite_factor {
   bool solve_backward(T* x) const { return light_.solve_backward(x) || call(NUQ_PDS_SOLVE_BACKWARD, x); }
 
  private:
-  static T largest_of(const T* values, index_t count) { return std::abs(values[driver::iamax(&count, values, &unit) - 1]); }
+  static T largest_of(const T* values, index_t count) {
+    return count > 0 ? std::abs(values[driver::iamax(&count, values, &unit) - 1]) : T{};
+  }
 
   void use(I* rows, I* columns, T* values) { matrix_ = {rows, columns, values, solver_.get(), nullptr, parameters_.get()}; }
 
@@ -99,11 +101,12 @@ class definite_factor {
     return positive == r_.n;
   }
 
-  // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
   bool factor_b() {
     use(r_.factor.rows, r_.factor.columns, r_.factor.values);
-    return call(NUQ_PDS_ANALYSE) && call(NUQ_PDS_FACTOR) &&
-           smallest_rest() > (is_of_a() ? 100 * std::numeric_limits<T>::epsilon() : nearly_singular);
+    if (!call(NUQ_PDS_ANALYSE) || !call(NUQ_PDS_FACTOR)) return false;
+    const T rest = smallest_rest();
+    is_b_singular_ = rest <= 100 * std::numeric_limits<T>::epsilon();
+    return is_of_a() || rest > nearly_singular;
   }
   // B's analysis serves A as well where both have the same pattern.
   bool factor_a() {
@@ -113,6 +116,8 @@ class definite_factor {
     if (!is_like_b && !(call(NUQ_PDS_ANALYSE) && is_light())) return false;
     const bool is_definite = call(NUQ_PDS_FACTOR);
     if (is_definite && smallest_rest() > nearly_singular) return true;
+    // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
+    if (is_b_singular_) return false;
     return (!r_.b || is_like_b) && add_shift() ? call(NUQ_PDS_FACTOR) : is_definite;
   }
 
@@ -176,6 +181,7 @@ class definite_factor {
   triangle_rows<T, I> a_;
   b_factor_record<T, I> matrix_ = {};  // the one in use
   T largest_{}, shift_{};
+  bool is_b_singular_ = false;
   work_array<void*> solver_;
   work_array<I> parameters_;
   work_array<T> work_;
