@@ -3,6 +3,7 @@
 #include <atomic>
 #include <limits>
 
+#include "direct_solver/refinement/accuracy.hpp"
 #include "direct_solver/refinement/least_residual.hpp"
 #include "direct_solver/refinement/wide.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
@@ -97,8 +98,6 @@ class refinement_run {
   };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
   static constexpr double fine_epsilon = std::numeric_limits<real_of<number>>::epsilon();  // and before
-
-  static constexpr double most_lost = 6;  // rounding errors of a solution that needs no correction
 
   bool allocate() {
     const std::int64_t length = n_ * columns_;
@@ -228,25 +227,10 @@ class refinement_run {
 
   // What rounding leaves may be much against b, where large terms are added up to it. No correction lowers that.
   void close_exact_columns() {
-    if (close_by_largest_terms()) return;
     find_terms(x_, next_.get(), r_.get(), &column_state::terms);
     for (std::int64_t c = 0; c < columns_; ++c)
       of_[c].is_open = of_[c].is_open && !(of_[c].left <= most_lost * epsilon * (of_[c].terms + 1));
     if (any_is_open()) find_residual(x_);
-  }
-  // False: nobody knows the terms, they have left the range of numbers, or a search would measure the column in its own way.
-  bool close_by_largest_terms() {
-    if constexpr (requires { multiply_.largest_terms(x_); }) {
-      for (std::int64_t c = 0; c < columns_; ++c) {
-        if (!of_[c].is_open || !std::isfinite(of_[c].left)) continue;
-        if (of_[c].left > usual_rest) return false;
-        const double terms = multiply_.largest_terms(x_ + c * n_) + largest(n_, b_ + c * n_);
-        if (!(terms > 1e-100 && std::isfinite(terms))) return false;  // else squares of the residual may seem to be 0
-        of_[c].is_open = !(largest(n_, r_.get() + c * n_) <= most_lost * epsilon * terms);
-      }
-      return true;
-    }
-    return false;
   }
 
   int correct() {

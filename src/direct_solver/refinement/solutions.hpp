@@ -1,6 +1,7 @@
 #pragma once
 
 #include "direct_solver/call/factor_and_solve.hpp"
+#include "direct_solver/refinement/accuracy.hpp"
 #include "direct_solver/refinement/refine.hpp"
 #include "direct_solver/refinement/residual.hpp"
 #include "direct_solver/solve/column_blocks.hpp"
@@ -20,7 +21,7 @@ template <class T, class I>
 class kept_matrix {
  public:
   kept_matrix(const kept_system<I>& system, transposition op, const T* values)
-      : system_(system), letters_(system.record.kind, op), op_(op), values_(values) {}
+      : system_(system), letters_(system.record.kind, op), values_(values) {}
 
   std::int64_t vectors = 1;  // at once
 
@@ -28,37 +29,12 @@ class kept_matrix {
     multiply(letters_, n(), system_.start.data(), system_.columns.data(), values_, vectors, x, T(0), y);
   }
 
-  // The largest element of |op(A)| |x|, for one vector. No number without memory, and where one thread would take long.
-  double largest_terms(const T* x) const {
-    constexpr std::int64_t most_entries = 500'000;
-    if (!sums_ && system_.columns.size() <= most_entries) sums_ = make_work<double>(n());
-    if (!sums_) return std::numeric_limits<double>::quiet_NaN();
-    std::fill_n(sums_.get(), n(), 0.0);
-    const bool is_whole = is_unsymmetric(system_.record.kind), is_turned = is_whole && op_ != transposition::none;
-    for (std::int64_t row = 0; row < n(); ++row) {
-      double sum = 0;
-      const double own = size(x[row]);
-      for (I e = system_.start[row] - 1; e < system_.start[row + 1] - 1; ++e) {
-        const std::int64_t column = system_.columns[e] - 1;
-        const double value = size(values_[e]);
-        if (!is_turned) sum += value * size(x[column]);
-        if (is_turned || (!is_whole && column != row)) sums_[column] += value * own;
-      }
-      sums_[row] += sum;
-    }
-    return largest(n(), sums_.get());
-  }
-
  private:
   std::int64_t n() const { return system_.record.scalar_order; }
-  // std::abs takes ten times as long for complex numbers.
-  static double size(T value) { return is_complex<T> ? std::sqrt(std::norm(value)) : std::abs(std::real(value)); }
 
   const kept_system<I>& system_;
   product_letters letters_;
-  transposition op_;
   const T* values_;
-  mutable work_array<double> sums_;
 };
 
 // Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
@@ -98,10 +74,26 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     return result;
   };
   const factor_place place = system.factors[call.factor_number - 1].place;
-  const factor_reads from = place == factor_place::disk ? factor_reads::disk : factor_reads::memory;
-  std::int64_t at_once = columns_at_once<T>(wanted.n, from);
-  if (wanted.spares_exact && from == factor_reads::memory) at_once = std::min(at_once, near_columns<T>(wanted.n, call.threads));
-  return each_column_block(call.columns, at_once, correct);
+  const std::int64_t at_once =
+      columns_at_once<T>(wanted.n, place == factor_place::disk ? factor_reads::disk : factor_reads::memory);
+  const work_array<accuracy> found = make_work<accuracy>(call.columns);
+  if (!found) return status::out_of_memory;
+  std::fill_n(found.get(), call.columns, accuracy::unknown);
+  const bool spares_exact = wanted.spares_exact;
+  if constexpr (is_wide<T>) {
+    const accuracy_check<T, I> check(system, solved_by(call.rules), values);
+    if (spares_exact) check.run(call.threads, call.columns, call.b, call.x, found.get());
+  }
+  // Neighbours of which the same is known go together.
+  for (std::int64_t first = 0, end = 0; first < call.columns; first = end) {
+    while (end < call.columns && found[end] == found[first]) ++end;
+    if (found[first] == accuracy::exact) continue;
+    wanted.spares_exact = spares_exact && found[first] == accuracy::unknown;
+    const int result = each_column_block(
+        end - first, at_once, [&](std::int64_t begin, std::int64_t columns) { return correct(first + begin, columns); });
+    if (result != status::done) return result;
+  }
+  return status::done;
 }
 
 }  // namespace nuq::solver

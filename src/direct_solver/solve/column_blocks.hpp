@@ -19,13 +19,6 @@ std::int64_t columns_at_once(std::int64_t n, factor_reads from) {
   return static_cast<std::int64_t>(from) * std::clamp(usual, least, most);
 }
 
-// The same where each vector is read a few times and seldom solved for: as many as the threads' own caches hold.
-template <class T>
-std::int64_t near_columns(std::int64_t n, int threads) {
-  constexpr std::int64_t least = 8, near_bytes = 1 << 19;
-  return std::max(near_bytes * threads / (n * static_cast<std::int64_t>(sizeof(T))), least);
-}
-
 // solve(first column, count) answers with a status; an error ends it. The blocks have nearly equal widths.
 template <class Solve>
 int each_column_block(std::int64_t columns, std::int64_t at_once, const Solve& solve) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/solve/panel_places.hpp"
 #include "platform/core/solver/supernode/sweep.hpp"
 
 namespace nuq::solver {
@@ -7,10 +8,10 @@ namespace nuq::solver {
 // Solves one vector with panels that hold few numbers, like those of chains, circuits and flat grids: there a kernel takes
 // longer to call than to work. Most of these panels have a single column, whose steps stand in the caller's loop.
 template <class T, class I>
-class narrow_panels {
+class narrow_panels : panel_places<T, I> {
  public:
   narrow_panels(const factor<T, I>& all, const solve_rules& rules, const columns_view<T>& x)
-      : all_(all),
+      : panel_places<T, I>{all},
         x_(x.values),
         is_one_vector_(x.count == 1 && all.shape.scalar()),
         has_pairs_(rules.bunch_kaufman()),
@@ -55,15 +56,9 @@ class narrow_panels {
   }
 
  private:
+  using panel_places<T, I>::all, panel_places<T, I>::first_of, panel_places<T, I>::width_of, panel_places<T, I>::height_at,
+      panel_places<T, I>::values_at, panel_places<T, I>::u_values_at, panel_places<T, I>::rows_of;
   static constexpr position most_numbers = 1024;
-
-  // Places count from 0.
-  position first_of(I s) const { return all_.first_column[s - 1] - 1; }
-  position width_of(I s) const { return all_.first_column[s] - all_.first_column[s - 1]; }
-  position height_at(position first) const { return all_.column_start[first + 1] - all_.column_start[first]; }
-  const T* values_at(position first) const { return all_.values + all_.column_start[first] - 1; }
-  const T* u_values_at(position first) const { return all_.u_values + all_.u_column_start[first] - 1; }
-  const I* rows_of(I s) const { return all_.rows + all_.row_start[s - 1] - 1; }
 
   bool has_ones(bool is_upper) const { return !is_positive_ && !is_upper; }
   T mirrored(T value) const { return is_hermitian_ ? conjugate(value) : value; }
@@ -72,7 +67,7 @@ class narrow_panels {
     const position first = first_of(s), width = width_of(s), height = height_at(first), below = height - width;
     const T* const values = values_at(first);
     T* const own = x_ + first;
-    exchange(false, is_transposed_lu_ ? all_.column_pivots : all_.pivots, first, width);
+    exchange(false, is_transposed_lu_ ? all.column_pivots : all.pivots, first, width);
     solve_triangle<1>(width, values, is_transposed_lu_ ? height : 1, is_transposed_lu_ ? 1 : height,
                       has_ones(is_transposed_lu_), own);
     const T* const factors = is_transposed_lu_ ? u_values_at(first) : values + width;
@@ -106,7 +101,7 @@ class narrow_panels {
     });
     solve_triangle<-1>(width, values + (width - 1) * (height + 1), is_lu_ ? -1 : -height, is_lu_ ? -height : -1,
                        has_ones(is_lu_), own + width - 1);
-    exchange(true, is_lu_ ? all_.column_pivots : all_.pivots, first, width);
+    exchange(true, is_lu_ ? all.column_pivots : all.pivots, first, width);
   }
 
   // From its first row downwards, or from the last one upwards. What the next row waits for comes first, and stays in a
@@ -140,7 +135,6 @@ class narrow_panels {
     if (k < width) visit(std::integral_constant<int, 1>(), k);
   }
 
-  const factor<T, I>& all_;
   T* x_;
   bool is_one_vector_, has_pairs_, is_positive_, is_hermitian_, is_lu_, is_transposed_lu_;
 };

@@ -20,7 +20,10 @@ class permuted_solve {
 
   // A status. b and x may be the same; after a failure x is as before, but for whole blocks of columns.
   int run(std::int64_t step, std::int64_t columns, const T* b, T* x) const {
-    if (step == step::all && goes_by_rows(columns)) return run_by_rows(columns, b, x);
+    if (step == step::all && goes_by_rows(columns)) {
+      const work_array<T> inverse = inverse_pivots();
+      if (inverse) return run_by_rows(inverse.get(), columns, b, x);
+    }
     return run(solve_part<I>(step, record_.supernode_count), columns, b, x);
   }
   int run(const solve_part<I>& part, std::int64_t columns, const T* b, T* x) const {
@@ -64,51 +67,57 @@ class permuted_solve {
 
  private:
   // Where a column of the factor has few numbers, its panels are narrow, and most time goes to the ways between them. But many
-  // threads that share one block's panels are ahead of one that has them all.
+  // threads that share one strip's panels are ahead of one that has them all.
   bool goes_by_rows(std::int64_t columns) const {
     constexpr std::int64_t least_columns = 4, most_numbers = 64, most_threads = 4;
     return columns >= least_columns && record_.value_count <= most_numbers * n_ &&
            solve_by_rows<T, I>::suits(rules_, record_.shape()) &&
-           threads_by_size(threads_, time_for(bytes_by_rows(columns)), nuq_core_least_share) <=
-               most_threads * blocks_by_rows(columns);
+           threads_by_size(threads_, time_for(bytes_by_rows(columns)), nuq_core_least_share) <= most_threads * strips(columns);
   }
   double bytes_by_rows(std::int64_t columns) const {
     return 2.0 * static_cast<double>((record_.value_count + record_.u_value_count) * columns) * sizeof(T);
   }
-  // Of some columns each, whose vectors the nearer caches hold.
-  std::int64_t blocks_by_rows(std::int64_t columns) const {
-    constexpr std::int64_t least = 8, most = 32, near_bytes = 1 << 19;
-    const std::int64_t at_once = std::clamp<std::int64_t>(near_bytes / (n_ * sizeof(T)), least, most);
-    return (columns + at_once - 1) / at_once;
-  }
-  // Each thread takes a block of columns at a time.
-  int run_by_rows(std::int64_t columns, const T* b, T* x) const {
-    const std::int64_t blocks = blocks_by_rows(columns), most_columns = (columns + blocks - 1) / blocks;
+  static std::int64_t strips(std::int64_t columns) { return (columns + strip<T>::width - 1) / strip<T>::width; }
+
+  // Each thread takes a strip at a time.
+  int run_by_rows(const T* inverse, std::int64_t columns, const T* b, T* x) const {
     const factor<T, I> all = record_.template factor<T>(set_);
-    position most_below = 0;
-    for (I s = 1; s <= all.count; ++s) most_below = std::max(most_below, panel_of(all, s).below());
-    const int threads = static_cast<int>(std::min<std::int64_t>(blocks, paying_threads(threads_, 0, bytes_by_rows(columns))));
-    const std::int64_t length = (n_ + most_below) * most_columns;
-    const work_array<T> rooms = make_work<T>(threads * length);
+    const int threads =
+        static_cast<int>(std::min<std::int64_t>(strips(columns), paying_threads(threads_, 0, bytes_by_rows(columns))));
+    const work_array<strip<T>> rooms = make_work<strip<T>>(threads * n_);
     if (!rooms) return status::out_of_memory;
     const side of_b = side_of(!rules_.transposed), of_x = side_of(rules_.transposed);
     run_team(threads, [&](int rank, int size) {
-      T* const inner = rooms.get() + rank * length;
-      for (std::int64_t block = rank; block < blocks; block += size) {
-        const std::int64_t first = columns * block / blocks, count = columns * (block + 1) / blocks - first;
-        const auto each_number = [&](const side& rows, const auto& visit) {
-          for (std::int64_t place = 0; place < n_; ++place) {
-            const std::int64_t row = row_at(place, rows);
-            const real_of<T> scale = rows.scaling != nullptr ? rows.scaling[row] : real_of<T>(1);
-            for (std::int64_t j = 0; j < count; ++j) visit(inner[place * count + j], (first + j) * n_ + row, scale);
-          }
-        };
-        each_number(of_b, [&](T& value, std::int64_t place, real_of<T> scale) { value = b[place] * scale; });
-        solve_by_rows<T, I>(all, rules_, count, inner, inner + n_ * count).run();
-        each_number(of_x, [&](const T& value, std::int64_t place, real_of<T> scale) { x[place] = value * scale; });
+      strip<T>* const inner = rooms.get() + rank * n_;
+      for (std::int64_t first = rank * strip<T>::width; first < columns; first += size * strip<T>::width) {
+        const auto from = strip_columns(b + first * n_, columns - first, n_);
+        const auto to = strip_columns(x + first * n_, columns - first, n_);
+        each_row(of_b, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
+          for (int j = 0; j < strip<T>::width; ++j) inner[place].set(j, from[j][row] * scale);
+        });
+        solve_by_rows<T, I>{all, rules_, inverse}.run(inner);
+        each_row(of_x, [&](std::int64_t place, std::int64_t row, real_of<T> scale) {
+          for (int j = 0; j < strip<T>::width; ++j) to[j][row] = inner[place].at(j) * scale;
+        });
       }
     });
     return status::done;
+  }
+
+  // Null: no memory, or some pivot has no inverse.
+  work_array<T> inverse_pivots() const {
+    work_array<T> inverse = make_work<T>(n_);
+    if (!inverse) return nullptr;
+    const factor<T, I> all = record_.template factor<T>(set_);
+    for (I s = 1; s <= all.count; ++s) {
+      const panel<T, I> p = panel_of(all, s);
+      for (position k = 0; k < p.width; ++k) {
+        const divisor<T> pivot(p.values[k * (p.height + 1)]);
+        if (pivot.inverse() == nullptr) return nullptr;
+        inverse[p.first_column - 1 + k] = *pivot.inverse();
+      }
+    }
+    return inverse;
   }
 
   // What the matrix's rows and columns went through on their way to the factor. A right-hand side belongs to the rows of op(A)
@@ -121,6 +130,15 @@ class permuted_solve {
     const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
     if (!rules_.unsymmetric) return {nullptr, scaling};
     return {rows ? record_.second_permutation.data() : nullptr, rows && scaling != nullptr ? scaling + n_ : scaling};
+  }
+
+  // visit(place in the factor's order, row of the matrix, its scale factor)
+  template <class Visit>
+  void each_row(const side& rows, const Visit& visit) const {
+    for (std::int64_t place = 0; place < n_; ++place) {
+      const std::int64_t row = row_at(place, rows);
+      visit(place, row, rows.scaling != nullptr ? rows.scaling[row] : real_of<T>(1));
+    }
   }
 
   // visit(column of the vectors, place in the factor's order, row of the matrix, its scale factor), on threads where that pays.

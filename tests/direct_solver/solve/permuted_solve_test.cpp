@@ -76,6 +76,36 @@ TEST(PermutedSolve, KeepsTheCallersOrder) {
   expect_solutions<cdouble>({4, -4, 6, 13});
 }
 
+// Many columns go through the factor side by side, in strips of which the last one isn't full.
+template <class T>
+void expect_columns_as_alone(std::initializer_list<int> kinds) {
+  constexpr std::int64_t columns = 19;
+  for (int kind : kinds) {
+    const factored_system<T> system(grid_pattern(14, 12), kind, storage::scalar);
+    const std::int64_t n = system.n();
+    std::vector<T> b(columns * n), x(columns * n), alone(columns * n);
+    for (std::int64_t i = 0; i < columns * n; ++i) b[i] = T(static_cast<real_of<T>>(i % 11) - 4);
+    for (int trans : {0, 1, 2}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", transposed " << trans);
+      const solver::permuted_solve<T, std::int64_t> solve(system.record, system.record.factored, system.rules(trans), 3);
+      ASSERT_EQ(solve.run(0, columns, b.data(), x.data()), 0);
+      for (std::int64_t j = 0; j < columns; ++j) ASSERT_EQ(solve.run(0, 1, &b[j * n], &alone[j * n]), 0);
+      double largest = 0, difference = 0;
+      for (std::int64_t i = 0; i < columns * n; ++i) {
+        largest = std::max<double>(largest, std::abs(alone[i]));
+        difference = std::max<double>(difference, std::abs(x[i] - alone[i]));
+      }
+      EXPECT_LE(difference, 1000 * std::numeric_limits<real_of<T>>::epsilon() * largest);
+    }
+  }
+}
+
+TEST(PermutedSolve, GivesManyColumnsWhatEachGetsAlone) {
+  expect_columns_as_alone<float>({2, 11});
+  expect_columns_as_alone<double>({2, -2, 11});
+  expect_columns_as_alone<cdouble>({4, -4, 6, 13});
+}
+
 // The first 10 rows of the matrix stand last in the factor.
 TEST(PermutedSolve, ReadsAndWritesChosenRowsAlone) {
   factored_system<double> system(grid_pattern(14, 12), 11, storage::scalar, 10);

@@ -19,6 +19,9 @@ class divisor {
     has_inverse_ = size >= least && size <= most;
   }
 
+  // Null: numbers have to be divided.
+  const T* inverse() const { return has_inverse_ ? &inverse_ : nullptr; }
+
   template <class Number>
   Number quotient(Number value) const {
     return has_inverse_ ? value * inverse_ : value / pivot_;

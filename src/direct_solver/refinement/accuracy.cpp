@@ -1,0 +1,219 @@
+#include "direct_solver/refinement/accuracy.hpp"
+
+#include "direct_solver/solve/strip.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
+#include "threading/paying_threads.hpp"
+#include "threading/team.hpp"
+#include "threading/work_array.hpp"
+
+namespace nuq::solver {
+namespace {
+
+// Wide vectors can't be returned where some processors have none.
+template <class N>
+NUQ_INLINE_IN_CLONES void make_positive(N& x) {
+  if constexpr (std::is_floating_point_v<N>) {
+    x = std::abs(x);
+  } else {
+    x = x < 0 ? -x : x;
+  }
+}
+template <class N>
+NUQ_INLINE_IN_CLONES void raise(N& largest, const N& x) {
+  largest = largest < x ? x : largest;
+}
+
+// Of complex numbers the parts' sizes are added up: that is within a factor of 1.5 of their own, and needs no root.
+template <class T, class N>
+NUQ_INLINE_IN_CLONES void find_size(const strip<T, N>& x, N& size) {
+  size = x.part[0];
+  make_positive(size);
+  if constexpr (is_complex<T>) {
+    N imaginary = x.part[1];
+    make_positive(imaginary);
+    size += imaginary;
+  }
+}
+
+template <class T, class N>
+struct row_sums {
+  strip<T, N> product;
+  N terms;
+
+  NUQ_INLINE_IN_CLONES void add(const T* value, real_of<T> sign, const strip<T, N>& x) {
+    const auto& factor = *reinterpret_cast<const strip<T, real_of<T>>*>(value);
+    product.part[0] += factor.part[0] * x.part[0];
+    if constexpr (is_complex<T>) {
+      const real_of<T> imaginary = sign * factor.part[1];
+      product.part[0] -= imaginary * x.part[1];
+      product.part[1] += factor.part[0] * x.part[1];
+      product.part[1] += imaginary * x.part[0];
+    }
+    real_of<T> factor_size;
+    N x_size;
+    find_size(factor, factor_size);
+    find_size(x, x_size);
+    terms += factor_size * x_size;
+  }
+};
+
+// Of some columns side by side.
+template <class N>
+struct column_sums {
+  N rest, b;                                 // squares
+  N largest_rest, largest_terms, largest_b;  // of a row
+};
+
+template <class T, class N>
+NUQ_INLINE_IN_CLONES void take_row(column_sums<N>& sums, const row_sums<T, N>& row, const strip<T, N>& b) {
+  strip<T, N> rest = row.product;
+  for (int p = 0; p < rest.parts; ++p) {
+    rest.part[p] -= b.part[p];
+    sums.rest += rest.part[p] * rest.part[p];
+    sums.b += b.part[p] * b.part[p];
+  }
+  raise(sums.largest_terms, row.terms);
+  N size;
+  find_size(rest, size);
+  raise(sums.largest_rest, size);
+  find_size(b, size);
+  raise(sums.largest_b, size);
+}
+
+// `waiting`: for each row what others give it, at first 0; not used where entries count in their own rows alone.
+template <bool has_own, bool has_mirrored, class T, class I, class N>
+NUQ_INLINE_IN_CLONES void take_rows(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x,
+                                    row_sums<T, N>* waiting, column_sums<N>& sums) {
+  for (std::int64_t i = 0; i < a.n; ++i) {
+    row_sums<T, N> own = {};
+    if constexpr (has_own && has_mirrored) own = waiting[i];  // a triangle's rows above have all given theirs
+    for (I e = a.start[i] - 1; e < a.start[i + 1] - 1; ++e) {
+      const std::int64_t column = a.columns[e] - 1;
+      if constexpr (has_own) own.add(a.values + e, a.sign_of_own, x[column]);
+      if constexpr (has_mirrored) {
+        if (!has_own || column != i) waiting[column].add(a.values + e, a.sign_of_mirrored, x[i]);
+      }
+    }
+    if constexpr (has_own) take_row(sums, own, b[i]);
+  }
+  if constexpr (!has_own)
+    for (std::int64_t i = 0; i < a.n; ++i) take_row(sums, waiting[i], b[i]);
+}
+template <class T, class I, class N>
+NUQ_INLINE_IN_CLONES void take_matrix(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x,
+                                      row_sums<T, N>* waiting, column_sums<N>& sums) {
+  if (!a.has_mirrored) return take_rows<true, false>(a, b, x, waiting, sums);
+  a.has_own ? take_rows<true, true>(a, b, x, waiting, sums) : take_rows<false, true>(a, b, x, waiting, sums);
+}
+
+// Compiled for several processors, whose marks follow a declaration without them.
+#define NUQ_LOOK_THROUGH(T, I, N)                                                                                              \
+  void look_through(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x, row_sums<T, N>* waiting,        \
+                    column_sums<N>& sums);                                                                                     \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void look_through(const accuracy_check<T, I>& a, const strip<T, N>* b, \
+                                                                          const strip<T, N>* x, row_sums<T, N>* waiting,       \
+                                                                          column_sums<N>& sums) {                              \
+    take_matrix(a, b, x, waiting, sums);                                                                                       \
+  }
+#define NUQ_LOOK_THROUGH_ONE_AND_SEVERAL(T, I) \
+  NUQ_LOOK_THROUGH(T, I, double)               \
+  NUQ_LOOK_THROUGH(T, I, strip_numbers<T>::type)
+NUQ_EACH_WIDE_MATRIX(NUQ_LOOK_THROUGH_ONE_AND_SEVERAL)
+
+// Large rests, and squares that may have left the range of numbers, are measured in other ways.
+accuracy judge(const column_sums<double>& column) {
+  constexpr double lost = most_lost * std::numeric_limits<double>::epsilon(), usual_rest = 1.5e-8;
+  const double terms = column.largest_terms + column.largest_b;
+  if (!(column.b > 1e-180 && column.b < 1e180 && terms < 1e180)) return accuracy::unknown;
+  if (!(column.rest <= usual_rest * usual_rest * column.b)) return accuracy::unknown;
+  return column.largest_rest <= lost * terms || column.rest <= lost * lost * column.b ? accuracy::exact : accuracy::improvable;
+}
+
+template <class N, class T, class I>
+void look_at(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x, std::int64_t count, accuracy* found) {
+  const work_array<row_sums<T, N>> waiting = make_work<row_sums<T, N>>(a.has_mirrored ? a.n : 0);
+  if (!waiting) return;
+  if (a.has_mirrored) std::fill_n(waiting.get(), a.n, row_sums<T, N>{});
+  column_sums<N> sums = {};
+  look_through(a, b, x, waiting.get(), sums);
+  const auto of = [](const N& numbers, std::int64_t column) { return reinterpret_cast<const double*>(&numbers)[column]; };
+  for (std::int64_t j = 0; j < count; ++j) {
+    found[j] =
+        judge({of(sums.rest, j), of(sums.b, j), of(sums.largest_rest, j), of(sums.largest_terms, j), of(sums.largest_b, j)});
+  }
+}
+
+// Whether the product alone tells that one solution is exact: the terms of a row are at least as large as what they add up to.
+template <class T, class I>
+bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>* b, const T* x) {
+  using row = strip<T, real_of<T>>;
+  const work_array<T> product = make_work<T>(a.n);
+  if (!product) return false;
+  multiply(a.letters, a.n, a.start, a.columns, a.values, 1, x, T(0), product.get());
+  column_sums<double> sums = {};
+  for (std::int64_t i = 0; i < a.n; ++i)
+    take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row*>(product.get())[i], 0}, b[i]);
+  sums.largest_terms = sums.largest_b;
+  return judge(sums) == accuracy::exact;
+}
+
+template <class T>
+void copy_strips(std::int64_t n, const T* columns, std::int64_t count, strip<T>* to) {
+  const auto from = strip_columns(columns, count, n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (int j = 0; j < strip<T>::width; ++j) to[i].set(j, from[j][i]);
+}
+
+}  // namespace
+
+template <class T, class I>
+accuracy_check<T, I>::accuracy_check(const kept_system<I>& system, transposition op, const T* values)
+    : letters(system.record.kind, op),
+      n(system.record.scalar_order),
+      start(system.start.data()),
+      columns(system.columns.data()),
+      values(values) {
+  const bool is_whole = is_unsymmetric(system.record.kind), is_hermitian = conj_sign(system.record.kind) < 0;
+  has_own = !is_whole || op == transposition::none;
+  has_mirrored = !is_whole || !has_own;
+  const bool conjugates = op == (is_hermitian ? transposition::transposed : transposition::conjugate_transposed);
+  sign_of_own = conjugates ? -1 : 1;
+  sign_of_mirrored = conjugates != is_hermitian ? -1 : 1;
+}
+
+template <class T, class I>
+void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, accuracy* found) const {
+  std::fill_n(found, count, accuracy::unknown);  // and so it stays without memory
+  if (count == 1) {
+    // A triangle gives two rows of each entry, which takes much longer than its product, and can't be shared by threads.
+    constexpr std::int64_t few_entries = 1000, most_entries = 500'000;
+    using row = strip<T, real_of<T>>;
+    const row* const own_b = reinterpret_cast<const row*>(b);
+    if (has_mirrored && start[n] > few_entries && is_exact_beside_b(*this, own_b, x)) {
+      *found = accuracy::exact;
+    } else if (!has_mirrored || start[n] <= most_entries) {
+      look_at(*this, own_b, reinterpret_cast<const row*>(x), 1, found);
+    }
+    return;
+  }
+  constexpr std::int64_t width = strip<T>::width, most_rows = 1 << 21;  // copied at once: each takes up to 512 bytes
+  const std::int64_t strips = (count + width - 1) / width;
+  const double bytes = static_cast<double>(start[n]) * static_cast<double>(2 * count * sizeof(T));
+  threads = static_cast<int>(
+      std::min<std::int64_t>({paying_threads(threads, 0, bytes), strips, std::max<std::int64_t>(most_rows / n, 1)}));
+  const work_array<strip<T>> rooms = make_work<strip<T>>(2 * threads * n);
+  if (!rooms) return;
+  run_team(threads, [&](int rank, int size) {
+    strip<T>*const own_b = rooms.get() + 2 * rank * n, *const own_x = own_b + n;
+    for (std::int64_t first = rank * width; first < count; first += size * width) {
+      copy_strips(n, b + first * n, count - first, own_b);
+      copy_strips(n, x + first * n, count - first, own_x);
+      look_at(*this, own_b, own_x, std::min(width, count - first), found + first);
+    }
+  });
+}
+
+#define NUQ_ACCURACY_CHECK(T, I) template class accuracy_check<T, I>;
+NUQ_EACH_WIDE_MATRIX(NUQ_ACCURACY_CHECK)
+
+}  // namespace nuq::solver
