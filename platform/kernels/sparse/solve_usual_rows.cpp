@@ -126,9 +126,10 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
 }
 
 // The same for a transposed matrix: its row is a column of the system, whose unknown is found first and then taken out of the
-// other equations.
+// other equations. `latest` is what is left of the one that was changed last, `is_next` whether it is solved next.
 template <bool upper, bool unit, class Unknowns, class T, class I>
-NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc) {
+NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc,
+                                       Unknowns& latest, bool& is_next) {
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
   index_t p = a.starts[row], end = a.ends[row];
   const index_t near = upper ? p : end - 1;
@@ -140,23 +141,29 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
     return false;
 
   Unknowns own, turned{};
-  own.load(c, ldc, row);
+  if (is_next)
+    own = latest;
+  else
+    own.load(c, ldc, row);
   if (!unit && !own.divide_by(a.values[near], kind)) [[unlikely]]
     return false;
   own.store(c, ldc, row);
   if constexpr (is_complex<T>)
     for (int g = 0; g < Unknowns::groups; ++g) Unknowns::group::add_turned(turned.of[g], own.of[g], kind.sign());
+  index_t column = row;
 #pragma clang loop unroll(disable)
   [[clang::code_align(code_line<T>)]] for (; p < end; ++p) {
-    const index_t column = a.columns[p];
+    column = a.columns[p];
+    latest.load(c, ldc, column);
     for (int g = 0; g < Unknowns::groups; ++g) {
-      auto& other = Unknowns::at(c, ldc, column, g);
       if constexpr (is_complex<T>)
-        other -= values[p][0] * own.of[g] + values[p][1] * turned.of[g];
+        latest.of[g] -= values[p][0] * own.of[g] + values[p][1] * turned.of[g];
       else
-        other -= values[p][0] * own.of[g];
+        latest.of[g] -= values[p][0] * own.of[g];
     }
+    latest.store(c, ldc, column);
   }
+  is_next = column == (upper ? row + 1 : row - 1);
   return true;
 }
 
@@ -168,14 +175,15 @@ NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, 
   for (; columns >= width; columns -= width, c += by_rows ? width : width * ldc) {
     index_t row = first;
     const index_t stop = upper == transposed ? first + length : first - length;
-    some before;
-    before.load(c, ldc, earlier);
+    some latest;
+    latest.load(c, ldc, earlier);
+    bool is_next = false;
     for (; row != stop; row += upper == transposed ? 1 : -1) {
       bool solved;
       if constexpr (transposed)
-        solved = solve_column<upper, unit, some>(a, kind, row, c, ldc);
+        solved = solve_column<upper, unit, some>(a, kind, row, c, ldc, latest, is_next);
       else
-        solved = solve_row<upper, unit, some>(a, kind, row, c, ldc, before);
+        solved = solve_row<upper, unit, some>(a, kind, row, c, ldc, latest);
       if (!solved) [[unlikely]]
         break;
     }
