@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/times.hpp"
 #include "direct_solver/solve/panel_places.hpp"
 #include "platform/core/solver/supernode/sweep.hpp"
 
@@ -34,7 +35,7 @@ class narrow_panels : panel_places<T, I> {
     x_[first] = own;
     const T* const factors = is_transposed_lu_ ? u_values_at(first) : values + 1;
     const I* const rows = rows_of(s) + 1;
-    for (position i = 0; i < below; ++i) (rows[i] < first_outside ? x_ : outside)[rows[i] - 1] -= factors[i] * own;
+    for (position i = 0; i < below; ++i) (rows[i] < first_outside ? x_ : outside)[rows[i] - 1] -= times(factors[i], own);
   }
   void forward(I s) const { forward(s, x_, std::numeric_limits<I>::max()); }
 
@@ -51,7 +52,7 @@ class narrow_panels : panel_places<T, I> {
     const T* const factors = is_lu_ ? u_values_at(first) : values + 1;
     const I* const rows = rows_of(s) + 1;
     T own = x_[first];
-    for (position i = 0; i < below; ++i) own -= mirrored(factors[i]) * x_[rows[i] - 1];
+    for (position i = 0; i < below; ++i) own -= times(mirrored(factors[i]), x_[rows[i] - 1]);
     x_[first] = has_ones(is_lu_) ? own : divisor(*values).quotient(own);
   }
 
@@ -77,8 +78,8 @@ class narrow_panels : panel_places<T, I> {
       T solved[columns];
       std::copy_n(own + k, columns(), solved);
       for (position i = 0; i < below; ++i) {
-        T sum = factors[k * ld + i] * solved[0];
-        for (int c = 1; c < columns; ++c) sum += factors[(k + c) * ld + i] * solved[c];
+        T sum = times(factors[k * ld + i], solved[0]);
+        for (int c = 1; c < columns; ++c) sum += times(factors[(k + c) * ld + i], solved[c]);
         (rows[i] < first_outside ? x_ : outside)[rows[i] - 1] -= sum;
       }
     });
@@ -95,7 +96,7 @@ class narrow_panels : panel_places<T, I> {
       T sums[columns] = {};
       for (position i = 0; i < below; ++i) {
         const T value = x_[rows[i] - 1];
-        for (int c = 0; c < columns; ++c) sums[c] += mirrored(factors[(k + c) * ld + i]) * value;
+        for (int c = 0; c < columns; ++c) sums[c] += times(mirrored(factors[(k + c) * ld + i]), value);
       }
       for (int c = 0; c < columns; ++c) own[k + c] -= sums[c];
     });
@@ -113,8 +114,8 @@ class narrow_panels : panel_places<T, I> {
     for (position k = 0; k < n; ++k, a += right + down, x += step) {
       const T solved = has_ones ? next : divisor(*a).quotient(next);
       *x = solved;
-      if (k + 1 < n) next = x[step] - entry(a[down]) * solved;
-      for (position i = 2; i < n - k; ++i) x[i * step] -= entry(a[i * down]) * solved;
+      if (k + 1 < n) next = x[step] - times(entry(a[down]), solved);
+      for (position i = 2; i < n - k; ++i) x[i * step] -= times(entry(a[i * down]), solved);
     }
   }
 
