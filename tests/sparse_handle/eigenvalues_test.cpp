@@ -141,6 +141,8 @@ TYPED_TEST(Eigenvalues, OfAPencil) {
       {{"upper triangle in blocks", random_symmetric(40, 3), upper, blocks, 4}},
       {{"smaller than the usual space", random_symmetric(12, 5), general, rows, 3}},
       {{"values that it has often", make_torus(10, 10), general, rows, 9}, make_torus(10, 10, 5)},
+      {{"free, with masses on the diagonal", make_torus(10, 10), general, rows, 9}, diagonal(100, 1, 0.01)},
+      {{"free, with masses elsewhere", make_torus(10, 10), upper, rows, 9}},
       {{"both positive", make_torus(8, 8, 0.1), general, rows, 9}, make_torus(8, 8, 5)},
       {{"positive, unlike the second", random_positive(150, 4), upper, rows, 5}},
       {{"indefinite with a positive diagonal", make_torus(8, 8, -3), general, rows, 5}, make_torus(8, 8, 5)},

@@ -118,7 +118,7 @@ class definite_factor {
     if (is_definite && smallest_rest() > nearly_singular) return true;
     // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
     if (is_b_singular_) return false;
-    return (!r_.b || is_like_b) && add_shift() ? call(NUQ_PDS_FACTOR) : is_definite;
+    return add_shift() ? call(NUQ_PDS_FACTOR) : is_definite;
   }
 
   // A Krylov space of one matrix itself takes the more products the longer a grid is, and one of the inverse some dozens of
@@ -158,19 +158,32 @@ class definite_factor {
   // are the smaller the longer the way through the matrix is: so it keeps them apart. False where it would be too large.
   bool add_shift() {
     const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get()), entries = a_.rows[r_.n] - 1;
-    if (length == 0) return false;
-    const T* const b = r_.b ? r_.factor.values : nullptr;
-    const T added = largest_ / static_cast<T>(length * length) / (b ? largest_of(b, entries) : T{1});
+    const work_array<T> b = b_in_places_of_a();
+    if (length == 0 || !b) return false;
+    const T added = largest_ / static_cast<T>(length * length) / largest_of(b.get(), entries);
     bool is_small = true;
-    each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * (b ? b[e] : T{1}); });
+    each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * b[e]; });
     if (!is_small) return false;
     shift_ = added;
-    if (b) {
-      for (index_t e = 0; e < entries; ++e) a_.values[e] += added * b[e];
-    } else {
-      each_on_diagonal([&](index_t, index_t e) { a_.values[e] += added; });
-    }
+    for (index_t e = 0; e < entries; ++e) a_.values[e] += added * b[e];
     return true;
+  }
+  // Null where A lacks one of B's entries or has them in another order, or memory is missing.
+  work_array<T> b_in_places_of_a() const {
+    const index_t entries = a_.rows[r_.n] - 1;
+    work_array<T> b = make_work<T>(entries);
+    if (!b) return nullptr;
+    std::fill_n(b.get(), entries, T{});
+    if (!r_.b) each_on_diagonal([&](index_t, index_t e) { b[e] = 1; });
+    for (index_t i = 0; r_.b && i < r_.n; ++i) {
+      index_t place = a_.rows[i] - 1;
+      for (index_t e = r_.factor.rows[i] - 1; e < r_.factor.rows[i + 1] - 1; ++e) {
+        while (place < a_.rows[i + 1] - 1 && a_.columns[place] != r_.factor.columns[e]) ++place;
+        if (place == a_.rows[i + 1] - 1) return nullptr;
+        b[place++] = r_.factor.values[e];
+      }
+    }
+    return b;
   }
 
   bool call(int phase, T* x = nullptr) const {
