@@ -243,10 +243,10 @@ index_t solve_dense(const pencil<T>& matrices, const triangle<T>& a, const trian
     driver::trsm("L", "U", "T", "N", &n, &n, &one, factor.data(), &n, full_a.data(), &n);
     driver::trsm("R", "U", "N", "N", &n, &n, &one, factor.data(), &n, full_a.data(), &n);
   }
+  if (!std::all_of(full_a.begin(), full_a.end(), [](T element) { return std::isfinite(element); })) return not_found;
   if (make_tridiagonal(n, full_a.data(), n, vectors.data(), values.data(), beside_diagonal.data()) != NUQ_SPARSE_SUCCESS ||
       diagonalise(n, values.data(), beside_diagonal.data(), vectors.data()) != NUQ_SPARSE_SUCCESS)
     return not_found;
-  if (!std::all_of(values.begin(), values.end(), [](T value) { return std::isfinite(value); })) return not_found;
   if (b.values) driver::trsm("L", "U", "N", "N", &n, &n, &one, factor.data(), &n, vectors.data(), &n);
 
   const auto first = std::upper_bound(values.begin(), values.end(), lower), last = std::upper_bound(first, values.end(), upper);
