@@ -74,7 +74,10 @@ struct strip {
 // The columns from the j-th on meet the diagonal in a corner, and have all other rows in common.
 template <int count, class T, int products>
 NUQ_INLINE_IN_CLONES void update_strip(const some_rows<T, products>& part, index_t j) {
-  constexpr int one = parts_of<T>, most = 64 / sizeof(real_of<T>);
+  // Where columns aren't aligned, every group of 64 bytes lies across two lines of the cache. That costs more than it saves
+  // where there is little to add to a group, and with one product of pairs of floats.
+  constexpr bool has_wide_groups = count > 1 && (products > 1 || !std::is_same_v<T, cfloat>);
+  constexpr int one = parts_of<T>, most = (has_wide_groups ? 64 : 32) / sizeof(real_of<T>);
   const bool is_upper = part.update.a.is_upper;
   const auto within = [&](index_t i) { return std::clamp<index_t>(i - part.rows.start, 0, part.rows.length); };
   const index_t corner = within(j), behind = within(j + count);
@@ -124,7 +127,7 @@ NUQ_INLINE_IN_CLONES void update_columns(const some_rows<T, products>& part) {
 NUQ_SDCZ(, , )
 #undef K
 
-// A matrix without gaps that stands in no cache is read fastest as what it is, one stream, and the unthreaded BLAS does so.
+// A matrix that stands in no cache is read fastest column by column, as one stream. The unthreaded BLAS does so, too.
 template <class T>
 bool is_one_stream(index_t elements) {
   return elements * index_t{sizeof(T)} > (16 << 20);
@@ -172,13 +175,15 @@ void packed_rank_2(const char* uplo, const index_t* n, const T* alpha, const T* 
 template <auto* library, bool conjugated, class T>
 void ger(const index_t* m, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y, const index_t* incy,
          T* a, const index_t* lda) {
-  if (!is_plain(*m, *n, *alpha, *incx, *incy) || *lda < *m) return library(m, n, alpha, x, incx, y, incy, a, lda);
+  const bool is_large = is_one_stream<T>(*m * *n), suits_the_library = is_complex<T> && is_large;
+  if (!is_plain(*m, *n, *alpha, *incx, *incy) || *lda < *m || suits_the_library)
+    return library(m, n, alpha, x, incx, y, incy, a, lda);
   const T *const first_x = part_of(x, *m, {0, 1}, *incx) - *n * *incx, *const first_y = part_of(y, *n, {0, 1}, *incy);
   add(outer_products<T, 1>{{false, *m + *n, {0, *n}, a - *n, *lda},
                            {*n, *m},
                            {{*alpha, first_x, *incx, first_y, *incy, conjugated}},
                            false,
-                           *lda == *m && is_one_stream<T>(*m * *n)});
+                           *lda == *m && is_large});
 }
 
 const kernel_rows triangles = {
