@@ -95,9 +95,9 @@ void complex_pttrs(const char* uplo, ints n, ints nrhs, const real_of<T>* d, con
 // calls, which each thread would make again for a few columns.
 template <class T, class Solve>
 void solve_indefinite(ints n, ints nrhs, T* b, ints ldb, index_t* info, const Solve& solve) {
-  constexpr index_t crossover = 4, smallest_for_threads = 5000;  // columns and elements of B
+  constexpr index_t crossover = 4, smallest_for_threads = 24'000;  // columns and bytes of B
   if (*n == 0 || *nrhs == 0) return;
-  const bool is_small = *nrhs < crossover || *n * *nrhs < smallest_for_threads;
+  const bool is_small = *nrhs < crossover || *n * *nrhs * index_t{sizeof(T)} < smallest_for_threads;
   const int threads = is_small ? 1 : solving_threads<T>(*nrhs, static_cast<double>(*n) * *n);
   solve_columns(threads, nrhs, b, ldb, info, solve);
 }
