@@ -324,8 +324,8 @@ class refinement_run {
 
   // Of the open columns. They go on from an x that leaves less of b than 0 does: corrections may have been near to their end.
   int find_solutions() {
-    const work_array<number> with_signs = make_work<number>(n_ * columns_), image = make_work<number>(n_ * columns_);
-    if (!team_.all_have(with_signs && image)) return status::out_of_memory;
+    const work_array<number> weighted = make_work<number>(n_ * columns_), image = make_work<number>(n_ * columns_);
+    if (!team_.all_have(weighted && image)) return status::out_of_memory;
     number *const r = r_.get(), *const found = next_.get();
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
@@ -342,7 +342,7 @@ class refinement_run {
       const double left = size / of_[c].b, most_terms = size_of_a_ * norm(team_, n_, found + c * n_) / of_[c].b;
       if (left > rounding(most_terms) / 10) return false;
       if (std::exchange(measured_at, steps) != steps)
-        find_terms(found, with_signs.get(), image.get(), &column_state::terms_of_found);
+        find_terms(found, weighted.get(), image.get(), &column_state::terms_of_found);
       return left <= rounding(of_[c].terms_of_found) / 10;
     };
     for (bool goes_on = true; goes_on;) {
@@ -352,7 +352,7 @@ class refinement_run {
           steps);
       if (error != status::done) return error;
       end_.corrections += steps;
-      find_terms(found, with_signs.get(), image.get(), &column_state::terms_of_found);
+      find_terms(found, weighted.get(), image.get(), &column_state::terms_of_found);
       find_residual(found);
       each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { r[i] = -r[i]; });
       goes_on = false;
@@ -376,25 +376,25 @@ class refinement_run {
   // Large numbers may cancel by chance and seem to leave nothing.
   static double really_left(double measured, double terms) { return std::max(measured, fine_epsilon * terms + epsilon); }
 
-  // Random signs make of A a vector that is about as large as all its entries together, and of the terms of A x one as large as
-  // these. A few equations with huge numbers count only as far as x meets them.
+  // Random weights from -1 to 1 make of A a vector that is about as large as all its entries together, and of the terms of A x
+  // one as large as these. Two large terms that cancel in A x would do so again with signs alone, half of the time. A few
+  // equations with huge numbers count only as far as x meets them.
   void find_size_of_a() {
     std::fill_n(r_.get(), n_ * columns_, number(1));
-    copy_with_signs(r_.get(), next_.get());
+    copy_weighted(r_.get(), next_.get());
     multiply_(next_.get(), r_.get());
     size_of_a_ = norm(team_, n_, r_.get()) / std::sqrt(team_.add(static_cast<double>(n_)));
   }
-  void find_terms(const number* x, number* with_signs, number* image, double column_state::* terms) {
-    copy_with_signs(x, with_signs);
-    multiply_(with_signs, image);
+  void find_terms(const number* x, number* weighted, number* image, double column_state::* terms) {
+    copy_weighted(x, weighted);
+    multiply_(weighted, image);
     for (std::int64_t c = 0; c < columns_; ++c) of_[c].*terms = norm(team_, n_, image + c * n_) / of_[c].b;
   }
-  void copy_with_signs(const number* from, number* to) const {
-    constexpr real_of<number> signs[] = {1, -1};
+  void copy_weighted(const number* from, number* to) const {
     each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) {
       std::uint64_t random = (static_cast<std::uint64_t>(i) + 1) * 0x9e3779b97f4a7c15;
       random = (random ^ random >> 32) * 0xd6e8feb86659fd93;
-      to[i] = from[i] * signs[random >> 63];
+      to[i] = from[i] * (0x1p-63 * static_cast<double>(static_cast<std::int64_t>(random)));
     });
   }
 

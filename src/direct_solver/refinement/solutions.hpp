@@ -85,12 +85,12 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     if (spares_exact) check.run(call.threads, call.columns, call.b, call.x, found.get());
   }
   // Neighbours of which the same is known go together.
-  for (std::int64_t first = 0, end = 0; first < call.columns; first = end) {
-    while (end < call.columns && found[end] == found[first]) ++end;
+  for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
+    while (next < call.columns && found[next] == found[first]) ++next;
     if (found[first] == accuracy::exact) continue;
     wanted.spares_exact = spares_exact && found[first] == accuracy::unknown;
     const int result = each_column_block(
-        end - first, at_once, [&](std::int64_t begin, std::int64_t columns) { return correct(first + begin, columns); });
+        next - first, at_once, [&](std::int64_t begin, std::int64_t columns) { return correct(first + begin, columns); });
     if (result != status::done) return result;
   }
   return status::done;

@@ -197,6 +197,20 @@ TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
   }
 }
 
+// Both equations are differences of large numbers, whose rounding leaves much of b. That excuses every column alike.
+TEST(PublicEntry, TakesEqualSolutionsInAllColumns) {
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u({{0, 1}, {0, 1}}, kind);
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i != j ? -1 : i == 0 ? 1 : 1 + 0x1p-42; });
+    u.columns = 8;
+    u.b.clear();
+    for (int column = 0; column < 8; ++column) u.b.insert(u.b.end(), {1.0 / 3, 0.7});
+    u.x = u.b;
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
+    EXPECT_LT(u.backward_error_of_x(), 10);
+  }
+}
+
 // A long beam under its own weight, held at both ends. It hardly resists a wide bend, and pivots get replaced for that.
 template <class T>
 void expect_sag_of_beam(std::int64_t n) {
