@@ -1,6 +1,7 @@
 // scale^2 * sumsq gains the squares of a vector's elements. The archive's version forgets what it has when a sum passes one of
 // its thresholds. Its norms call this one: the linker finds these names here before it looks into the archive.
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -56,7 +57,8 @@ void lassq(const index_t* n, const T* x, const index_t* incx, real_of<T>* scale,
   const wide<R> sum = total(wide<R>{*sumsq});
   // Any scale above 0 would make zeros of the small numbers that a caller adds by itself.
   if (sum == 0) return;
-  const int half = std::isfinite(sum) ? std::ilogb(sum) / 2 : 0;
+  // An infinite one would make NaN of them.
+  const int half = std::isfinite(sum) ? std::min(std::ilogb(sum) / 2, std::numeric_limits<R>::max_exponent - 1) : 0;
   *scale = static_cast<R>(std::scalbn(wide<R>(1), half));
   *sumsq = static_cast<R>(std::scalbn(sum, -2 * half));
 }

@@ -169,5 +169,20 @@ TYPED_TEST(Norms, SumsOfSquaresOfEverySize) {
   }
 }
 
+TYPED_TEST(Norms, AreInfiniteWhereNoNumberHoldsThem) {
+  using T = TypeParam;
+  using real = real_of<T>;
+  for (const index_t n : {4, 200}) {
+    SCOPED_TRACE(n);
+    const matrix<T> a = filled<T>(n, n, [](index_t, index_t) { return std::numeric_limits<real>::max(); });
+    std::vector<real> work(n);
+    EXPECT_EQ(driver::lange("F", &n, &n, a.data(), a.ld(), work.data()), infinity);
+    EXPECT_EQ(driver::lansy("F", "U", &n, a.data(), a.ld(), work.data()), infinity);
+    if constexpr (is_complex<T>) {
+      EXPECT_EQ(driver::lanhe("F", "U", &n, a.data(), a.ld(), work.data()), infinity);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace nuq::test
