@@ -3,17 +3,19 @@
 
 #include "lapack/copy/columns.hpp"
 #include "platform/core/lapack/routines.hpp"
+#include "threading/exported_function.hpp"
 
 namespace nuq {
 namespace {
 
 template <class T>
-void lacpy(const char* uplo, const index_t* m, const index_t* n, const T* a, const index_t* lda, T* b, const index_t* ldb) {
+void lacpy(const char* uplo, const index_t* m, const index_t* n, const T* a, const index_t* lda, T* b, const index_t* ldb,
+           int) {
   copy_columns(uplo, *m, {0, columns_of_part(uplo, *m, *n)}, a, *lda, b, *ldb);
 }
 
 template <class T>
-void laset(const char* uplo, const index_t* m, const index_t* n, const T* alpha, const T* beta, T* a, const index_t* lda) {
+void laset(const char* uplo, const index_t* m, const index_t* n, const T* alpha, const T* beta, T* a, const index_t* lda, int) {
   const T value = *alpha, diagonal = *beta;
   fill_columns(uplo, *m, {0, columns_of_part(uplo, *m, *n)}, value, a, *lda);
   fill_diagonal(*m, *n, diagonal, a, *lda);
@@ -22,15 +24,9 @@ void laset(const char* uplo, const index_t* m, const index_t* n, const T* alpha,
 }  // namespace
 }  // namespace nuq
 
-#define NUQ_COPIES(letter, T)                                                                                             \
-  extern "C" void nuq_lapack_x##letter##lacpy(const char* uplo, nuq::family::ints m, nuq::family::ints n, const T* a,     \
-                                              nuq::family::ints lda, T* b, nuq::family::ints ldb, int) {                  \
-    nuq::lacpy(uplo, m, n, a, lda, b, ldb);                                                                               \
-  }                                                                                                                       \
-  extern "C" void nuq_lapack_x##letter##laset(const char* uplo, nuq::family::ints m, nuq::family::ints n, const T* alpha, \
-                                              const T* beta, T* a, nuq::family::ints lda, int) {                          \
-    nuq::laset(uplo, m, n, alpha, beta, a, lda);                                                                          \
-  }
+#define NUQ_COPIES(letter, T)                                 \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##lacpy, ::nuq::lacpy<T>) \
+  NUQ_EXPORT_AS(nuq_lapack_x##letter##laset, ::nuq::laset<T>)
 NUQ_COPIES(s, float)
 NUQ_COPIES(d, double)
 NUQ_COPIES(c, nuq::cfloat)

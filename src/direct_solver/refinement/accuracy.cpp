@@ -37,21 +37,14 @@ NUQ_INLINE_IN_CLONES void find_size(const strip<T, N>& x, N& size) {
 
 template <class T, class N>
 struct row_sums {
-  strip<T, N> product;
+  strip<T, N> rest;  // b less the products, without b at first
   N terms;
 
   NUQ_INLINE_IN_CLONES void add(const T* value, real_of<T> sign, const strip<T, N>& x) {
-    const auto& factor = *reinterpret_cast<const strip<T, real_of<T>>*>(value);
-    product.part[0] += factor.part[0] * x.part[0];
-    if constexpr (is_complex<T>) {
-      const real_of<T> imaginary = sign * factor.part[1];
-      product.part[0] -= imaginary * x.part[1];
-      product.part[1] += factor.part[0] * x.part[1];
-      product.part[1] += imaginary * x.part[0];
-    }
+    subtract_product(rest, value, x, sign);
     real_of<T> factor_size;
     N x_size;
-    find_size(factor, factor_size);
+    find_size(*reinterpret_cast<const strip<T, real_of<T>>*>(value), factor_size);
     find_size(x, x_size);
     terms += factor_size * x_size;
   }
@@ -66,9 +59,9 @@ struct column_sums {
 
 template <class T, class N>
 NUQ_INLINE_IN_CLONES void take_row(column_sums<N>& sums, const row_sums<T, N>& row, const strip<T, N>& b) {
-  strip<T, N> rest = row.product;
+  strip<T, N> rest = row.rest;
   for (int p = 0; p < rest.parts; ++p) {
-    rest.part[p] -= b.part[p];
+    rest.part[p] += b.part[p];
     sums.rest += rest.part[p] * rest.part[p];
     sums.b += b.part[p] * b.part[p];
   }
@@ -151,8 +144,10 @@ bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>
   if (!product) return false;
   multiply(a.letters, a.n, a.start, a.columns, a.values, 1, x, T(0), product.get());
   column_sums<double> sums = {};
-  for (std::int64_t i = 0; i < a.n; ++i)
-    take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row*>(product.get())[i], 0}, b[i]);
+  for (std::int64_t i = 0; i < a.n; ++i) {
+    const T taken = -product[i];
+    take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row&>(taken), 0}, b[i]);
+  }
   sums.largest_terms = sums.largest_b;
   return judge(sums) == accuracy::exact;
 }

@@ -21,7 +21,7 @@ struct strip_sweeps {
     exchange(false, is_upper ? call.all.column_pivots : call.all.pivots, first, width);
     for (position i = 0; i < width; ++i) {
       strip<T> row = own[i];
-      for (position k = 0; k < i; ++k) subtract(row, triangle + (is_upper ? i * height + k : k * height + i), own[k]);
+      for (position k = 0; k < i; ++k) subtract_product(row, triangle + (is_upper ? i * height + k : k * height + i), own[k]);
       if (!has_ones) multiply(row, call.inverse + first + i);
       own[i] = row;
     }
@@ -30,7 +30,7 @@ struct strip_sweeps {
     const I* const rows = panels.rows_of(s) + width;
     for (position i = 0; i < below; ++i) {
       strip<T> row = x[rows[i] - 1];
-      for (position k = 0; k < width; ++k) subtract(row, factors + k * ld + i, own[k]);
+      for (position k = 0; k < width; ++k) subtract_product(row, factors + k * ld + i, own[k]);
       x[rows[i] - 1] = row;
     }
   }
@@ -47,9 +47,9 @@ struct strip_sweeps {
     strip<T>* const own = x + first;
     for (position i = width - 1; i >= 0; --i) {
       strip<T> row = own[i];
-      for (position k = 0; k < below; ++k) subtract(row, factors + i * ld + k, x[rows[k] - 1], sign);
+      for (position k = 0; k < below; ++k) subtract_product(row, factors + i * ld + k, x[rows[k] - 1], sign);
       for (position k = width - 1; k > i; --k)
-        subtract(row, triangle + (is_upper ? k * height + i : i * height + k), own[k], sign);
+        subtract_product(row, triangle + (is_upper ? k * height + i : i * height + k), own[k], sign);
       if (!has_ones) multiply(row, call.inverse + first + i);
       own[i] = row;
     }
@@ -57,17 +57,6 @@ struct strip_sweeps {
   }
 
  private:
-  // from -= factor x, or its conjugate
-  NUQ_INLINE_IN_CLONES static void subtract(strip<T>& from, const T* factor, const strip<T>& x, real_of<T> sign = 1) {
-    const auto* const parts = reinterpret_cast<const real_of<T>*>(factor);
-    from.part[0] -= parts[0] * x.part[0];
-    if constexpr (is_complex<T>) {
-      const real_of<T> imaginary = sign * parts[1];
-      from.part[0] += imaginary * x.part[1];
-      from.part[1] -= parts[0] * x.part[1];
-      from.part[1] -= imaginary * x.part[0];
-    }
-  }
   NUQ_INLINE_IN_CLONES static void multiply(strip<T>& x, const T* factor) {
     const auto* const parts = reinterpret_cast<const real_of<T>*>(factor);
     const auto real = x.part[0];

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "blas/scalar.hpp"
+#include "platform/kernels/blas/processor_clones.hpp"
 
 namespace nuq::solver {
 
@@ -32,6 +33,19 @@ struct strip {
     return all[vector];
   }
 };
+
+// from -= factor x, or its conjugate with the sign -1
+template <class T, class N>
+NUQ_INLINE_IN_CLONES void subtract_product(strip<T, N>& from, const T* factor, const strip<T, N>& x, real_of<T> sign = 1) {
+  const auto* const parts = reinterpret_cast<const real_of<T>*>(factor);
+  from.part[0] -= parts[0] * x.part[0];
+  if constexpr (is_complex<T>) {
+    const real_of<T> imaginary = sign * parts[1];
+    from.part[0] += imaginary * x.part[1];
+    from.part[1] -= parts[0] * x.part[1];
+    from.part[1] -= imaginary * x.part[0];
+  }
+}
 
 // The columns that a strip takes, from the first one on. Where there are fewer, the last one stands for those that are missing.
 template <class T>
