@@ -375,6 +375,33 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
   }
 }
 
+// Neighbouring reals are parts of complex elements, which then have their imaginary part first.
+TYPED_TEST(Transform, OfRealsWithStrideMinusOneIsThatOfTheirMirrorImage) {
+  using R = TypeParam;
+  for (const index_t n : {4, 15, 16, 42, 64, 100, 148, 1000}) {
+    SCOPED_TRACE(n);
+    std::vector<R> x = fractions<R>(n, 3), there(n);
+    std::vector<std::complex<R>> frequencies(n / 2 + 1), expected = frequencies;
+    const auto with_stride = [&](index_t stride, const auto& compute) {
+      nuq_dft_handle handle;
+      (sizeof(R) == 4 ? DftCreateDescriptor_s_1d : DftCreateDescriptor_d_1d)(&handle, NUQ_DFT_REAL, n);
+      DftSetValue(handle, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE);
+      DftSetValue(handle, NUQ_DFT_INPUT_STRIDES, &stride);
+      ASSERT_EQ(DftCommitDescriptor(handle), 0);
+      EXPECT_EQ(compute(handle), 0);
+      DftFreeDescriptor(&handle);
+    };
+    with_stride(-1, [&](auto handle) { return DftComputeForward(handle, &x[n - 1], frequencies.data()); });
+    with_stride(-1, [&](auto handle) { return DftComputeBackward(handle, frequencies.data(), &there[n - 1]); });
+    std::reverse(x.begin(), x.end());
+    with_stride(1, [&](auto handle) { return DftComputeForward(handle, x.data(), expected.data()); });
+    double worst = 0;
+    for (index_t k = 0; k <= n / 2; ++k) worst = larger(worst, std::abs(frequencies[k] - expected[k]));
+    for (index_t j = 0; j < n; ++j) worst = larger(worst, std::abs(there[n - 1 - j] / static_cast<R>(n) - x[j]));
+    EXPECT_LT(worst, 4 * std::sqrt(static_cast<double>(n)) * std::numeric_limits<R>::epsilon());
+  }
+}
+
 // However lines share vectors, what isn't a number in one of them stays there.
 TYPED_TEST(Transform, LeavesOtherLinesAlone) {
   const with gate(nuq_core_least_share, 2500);

@@ -101,7 +101,9 @@ bool goes_folded(const line_plan<R>& plan, const place<R>& from, const place<R>&
 template <class R>
 void transform_short(const line_plan<R>& plan, const place<R>& from, const place<R>& to, R scale, cvec<R>* work) {
   const bool has_fold = goes_folded(plan, from, to), are_together = from.step == 2 && to.step == 2;
-  if (!are_pairs(from) || !are_pairs(to) || (has_fold && !are_together)) {
+  // Parts exchanged at both ends make the transform a backward one. Reals with a stride of -1 have them at one end only.
+  const bool are_alike = are_pairs(from) && from.im == to.im;
+  if (!are_alike || (has_fold && !are_together)) {
     const place<R> own = complex_place<R>(work, 1, 0);
     copy_line(from, own, plan.length);
     transform_short(plan, own, own, scale, work + quotient_up<index_t>(plan.length, width<R>));
