@@ -45,7 +45,10 @@ double equation_error(const problem& p, const std::vector<double>& h, const std:
       const double h2 = h[a] * h[a];
       double before = at_begin ? 0 : u[i - step], after = at_end ? 0 : u[i + step];
       if (first == 'P' && at_begin) before = u[i + (n - 1) * step];
-      if (first == 'P' && at_end) after = u[i - (n - 1) * step];
+      if (first == 'P' && at_end) {
+        after = u[i - (n - 1) * step];
+        EXPECT_EQ(u[i], u[i - n * step]);
+      }
       if ((first == 'N' && at_begin) || (last == 'N' && at_end)) {
         // The slope tells the value beyond the end.
         index_t number = 0, stride = 1;
@@ -146,7 +149,7 @@ TYPED_TEST(Poisson, RectanglesFulfilTheDiscreteEquations) {
   }
   for (const char* sides : {"DDND", "NNDD"}) expect_solution<TypeParam>({{48, 20}, sides, 0});  // lines that are halved
   // Too large for transforms out of the grid.
-  for (const char* sides : {"PPDN", "PPPP"}) expect_solution<TypeParam>({{600, 220}, sides, 0});
+  for (const char* sides : {"PPDN", "PPPP", "NDPP"}) expect_solution<TypeParam>({{200, 200}, sides, 0});
 }
 
 TYPED_TEST(Poisson, BoxesFulfilTheDiscreteEquations) {

@@ -51,6 +51,7 @@ class grid_solve {
       for (int a = 0; a < last_; ++a) restore_ends(a, layers);
       return is_done;
     });
+    close_period(last_, {0, layers()});
     restore_ends(last_, {0, layers()});
     return backward;
   }
@@ -218,10 +219,10 @@ class grid_solve {
     for_position(a, 0, layers, [=](R& point, index_t) { (&point)[period] = point; });
   }
 
-  // Layers whose values are given stay as they are.
+  // Layers whose values are given stay as they are, and so does one that repeats the first.
   template <class Make>
   int run_layers(const Make& make) const {
-    const range all = s_.last().pair == ends::pp ? range{0, layers()} : range{s_.first_swept(), s_.swept_layers()};
+    const range all{s_.first_swept(), s_.swept_layers()};
     pdepl_parallel_block block = block_;
     for (int a = 0; a < last_; ++a) {
       if (s_.axes[a].pair != ends::pp) ask_for(block, transform_buffers<R>(s_.axes[a].pair, s_.axes[a].intervals));

@@ -87,9 +87,9 @@ struct problem {
   }
   bool transforms_layers() const { return double_layers != nullptr; }
   index_t half_row() const { return axes[0].intervals / 2 + 1; }
-  // The layers whose values aren't given.
-  index_t first_swept() const { return starts_with_neumann(last().pair) ? 0 : 1; }
-  index_t swept_layers() const { return last().intervals + ends_with_neumann(last().pair) - first_swept(); }
+  // The layers with unknowns of their own.
+  index_t first_swept() const { return last().is_given(false) ? 1 : 0; }
+  index_t swept_layers() const { return last().intervals + last().has_slope(true) - first_swept(); }
   // Numbers in a layer of frequencies.
   index_t frequency_parts() const { return 2 * half_row() * (dimensions == 3 ? axes[1].intervals : 1); }
 

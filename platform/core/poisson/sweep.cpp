@@ -80,6 +80,7 @@ NUQ_INLINE_IN_CLONES void sweep_open(const swept_lines<R>& g, double* room, Line
 
 // Periodic lines: the equations are (1 - r back)(1 - r on) u = r f, where "back" and "on" lead to a point's neighbours, and
 // r + 1/r = 2 + excess. So each factor is a sum along the line, which begins with what it has gathered in all rounds before.
+// The row that repeats the first is left to the caller.
 template <class R, class Lines>
 NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart, Lines n) {
   const index_t top = g.rows;
@@ -126,11 +127,7 @@ NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart,
       power[l] = next;
     }
   }
-  R* const end = g.values + top * g.stride;
-  for (index_t l = 0; l < n; ++l) {
-    u[l] = round_loss[l] == 0 ? 0 : u[l] / round_loss[l];
-    end[l] = static_cast<R>(u[l]);
-  }
+  for (index_t l = 0; l < n; ++l) u[l] = round_loss[l] == 0 ? 0 : u[l] / round_loss[l];
   for (index_t k = top - 1; k >= 0; --k) {
     R* const row = g.values + k * g.stride;
     const double* const kept = apart + k * n;
@@ -140,7 +137,6 @@ NUQ_INLINE_IN_CLONES void sweep_periodic(const swept_lines<R>& g, double* apart,
       row[l] = static_cast<R>(u[l]);
     }
   }
-  std::copy_n(g.values, n, end);
 }
 
 template <class Use>

@@ -22,7 +22,6 @@ class wave_line {
   void solve() const {
     follow_equations();
     for (int i = 0; i < 2; ++i) add_wave(closing_wave());  // the second one closes what rounding has opened
-    if (pair_ == ends::pp) u_[n_] = u_[0];
   }
 
  private:
