@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "platform/kernels/fft/vectors.hpp"
+#include "platform/kernels/vectors.hpp"
 
 // Elementary functions of a vector of numbers: what leads to numbers of the size of 1 and back is nearly exact, between them
 // stands a series whose coefficients are reciprocal factorials. They hold up to the sizes named here.

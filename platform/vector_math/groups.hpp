@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/kernels/fft/vectors.hpp"
+#include "platform/kernels/vectors.hpp"
 
 // Elements of a vector in groups, as many as fit into registers. A group that isn't whole or whose elements have an increment
 // goes through an array, filled up with zeros. The loops that copy neighbours run over the whole array, since the compiler

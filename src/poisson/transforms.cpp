@@ -1,7 +1,7 @@
 // Transforms of all lines along one axis, forward before the sweeps and backward after them. Each line goes through a buffer,
 // where the kernel finds it in the order that its boundary conditions ask for.
 
-#include "platform/kernels/fft/vectors.hpp"
+#include "platform/kernels/vectors.hpp"
 #include "poisson/kernels/stubs.hpp"
 #include "poisson/steps.hpp"
 

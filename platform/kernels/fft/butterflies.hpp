@@ -4,7 +4,7 @@
 #include <array>
 
 #include "platform/kernels/fft/root_of_unity.hpp"
-#include "platform/kernels/fft/vectors.hpp"
+#include "platform/kernels/vectors.hpp"
 
 // Transforms of a few elements, in registers: a(k) := sum of a(j) exp(-2 pi i j k / length).
 namespace nuq::fft {

@@ -6,7 +6,7 @@
 
 #include "platform/core/services.h"
 #include "platform/kernels/fft/root_table.hpp"
-#include "platform/kernels/fft/vectors.hpp"
+#include "platform/kernels/vectors.hpp"
 
 // How lines of one length are transformed. A plan is made once and only read afterwards.
 namespace nuq::fft {

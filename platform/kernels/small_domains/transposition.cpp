@@ -6,8 +6,8 @@
 
 #include "platform/core/services.h"
 #include "platform/kernels/blas/copy.hpp"
-#include "platform/kernels/fft/vectors.hpp"
 #include "platform/kernels/registry.hpp"
+#include "platform/kernels/vectors.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq {
