@@ -70,6 +70,19 @@ matrix<T> grid_differences(index_t width, index_t height) {
   return a;
 }
 
+// A square matrix with up to three entries a row: some rows and columns are empty, and others depend on each other.
+template <class T>
+matrix<T> hardly_filled(index_t order, unsigned seed) {
+  std::mt19937 engine(seed);
+  matrix<T> a(order, order);
+  for (index_t i = 0; i < order; ++i)
+    for (unsigned k = engine() % 4; k > 0; --k) {
+      const index_t j = engine() % order;
+      a(i, j) = T(engine() % 1000 + 1) / 1000;
+    }
+  return a;
+}
+
 template <class T>
 matrix<T> with_column(matrix<T> a, index_t column, T value) {
   for (index_t i = 0; i < *a.rows(); ++i) a(i, column) = value == T{} ? T{} : value + T(i % 7);
@@ -384,7 +397,8 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   for (const double scale : {1.0, 1e12, 1e-17}) {
     SCOPED_TRACE(scale);
     auto sums = random_rows<T>(120, 60, 3, 6), rank_one = matrix<T>(210, 200), same_row = matrix<T>(30, 30),
-         many_rows = matrix<T>(200'000, 4), differences = grid_differences<T>(25, 25), ring = matrix<T>(60, 60);
+         many_rows = matrix<T>(200'000, 4), differences = grid_differences<T>(25, 25), ring = matrix<T>(60, 60),
+         judged_twice = hardly_filled<T>(20, 430);  // the first dependent column spoils the limits of others
     // Differences of neighbours, of unequal weight: rounding leaves more than usual.
     for (index_t i = 0; i < 60; ++i) {
       ring(i, i) = T(1 + i * 7 % 5);
@@ -415,8 +429,8 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
                                        {same_row, 10},
                                        {many_rows, 3},
                                        {differences, 624},
-
-                                       {ring, 59}}) {
+                                       {ring, 59},
+                                       {judged_twice, 15}}) {
       SCOPED_TRACE(rank);
       for (index_t j = 0; j < *stored.columns(); ++j)
         for (index_t i = 0; i < *stored.rows(); ++i) stored(i, j) *= T(scale);

@@ -6,36 +6,34 @@
 // eliminates a few further rows that have no weight in the problem and random parts of the columns' lengths as entries: what is
 // left of them in a column is a random sum of the same terms.
 
-#include <random>
-
 #include "sparse_handle/qr/panels.hpp"
 #include "sparse_handle/qr/steps.hpp"
 
 namespace nuq {
 namespace {
 
-template <class T>
-constexpr int random_rows = 32 / sizeof(T);
+constexpr int random_rows = 8;  // of four, all parts may be small once in a million columns
 template <class T>
 struct random_entries {
-  typedef T type __attribute__((vector_size(32)));
+  typedef T type __attribute__((vector_size(random_rows * sizeof(T))));
   type all;
 };
 
 template <class T, class I>
 void fill_with_lengths(const sparse_qr_record<T, I>& qr, random_entries<T>* columns) {
-  std::minstd_rand engine;
-  constexpr T half = T(std::minstd_rand::max()) / 2;
+  std::uint64_t random = 1;
   for (std::int64_t k = 0; k < qr.factored_cols(); ++k)
-    for (int i = 0; i < random_rows<T>; ++i)
-      columns[k].all[i] = (static_cast<T>(engine()) - half) * (1 / half) * qr.col_lengths[k];
+    for (int i = 0; i < random_rows; ++i) {
+      random = random * 6364136223846793005 + 1442695040888963407;
+      columns[k].all[i] = T(0x1p-63) * static_cast<T>(static_cast<std::int64_t>(random)) * qr.col_lengths[k];
+    }
 }
 
-// What rounding leaves of one column, as part of its length: up to three units, and more in wide fronts, whose sums of products
-// are as long as these are high. Doubles have fewer random rows, which may show half of a length only, and digits to spare.
+// What rounding leaves of one column, as part of its length: up to three units, of which random sums may show half, and more in
+// wide fronts, whose sums of products are as long as these are high.
 template <class T, class I>
 T rounding_part(const sparse_qr_record<T, I>& qr) {
-  constexpr T units = sizeof(T) == sizeof(float) ? 4 : 8;
+  constexpr T units = 6;
   I longest = 0;
   for (std::int64_t s = 0; s < qr.num_fronts; ++s)
     if (front_factorization<T, I>::blocks_size(qr.fronts[s]) > 0) longest = std::max(longest, qr.fronts[s].num_rows);
@@ -46,8 +44,8 @@ T rounding_part(const sparse_qr_record<T, I>& qr) {
 template <class T>
 T length_of(const random_entries<T>& entries) {
   T sum = 0;
-  for (int i = 0; i < random_rows<T>; ++i) sum += std::abs(entries.all[i]);
-  return sum * 2 / random_rows<T>;
+  for (int i = 0; i < random_rows; ++i) sum += std::abs(entries.all[i]);
+  return sum * 2 / random_rows;
 }
 
 // Makes the first column zero with a row of R.
@@ -74,14 +72,14 @@ bool has_short_pivots(const sparse_qr_record<T, I>& qr) {
 }
 
 template <class T, class I>
-int judge_columns(sparse_qr_record<T, I>& qr, bool* were_right) {
+int judge_columns(sparse_qr_record<T, I>& qr, std::int64_t* right) {
   const std::int64_t columns = qr.factored_cols();
   const auto all = make_work<random_entries<T>>(columns), of_front = make_work<random_entries<T>>(qr.max_front_cols);
   if (!qr.pivot_limits) qr.pivot_limits = make_work<T>(columns);
   if (!all || !of_front || !qr.pivot_limits) return NUQ_SPARSE_NO_MEMORY;
   fill_with_lengths(qr, all.get());
   const T part = rounding_part(qr);
-  *were_right = true;
+  *right = columns;
   for (std::int64_t s = 0; s < qr.num_fronts; ++s) {
     const qr_front<I>& front = qr.fronts[s];
     for (I j = 0; j < front.num_cols; ++j) of_front[j] = all[front.cols[j]];
@@ -91,7 +89,7 @@ int judge_columns(sparse_qr_record<T, I>& qr, bool* were_right) {
       const bool was_rejected = front.pivot_rejected[p];
       const T limit = qr.pivot_limits[k] = part * std::max(qr.col_lengths[k], length_of(of_front[p]));
       const bool is_rejected = (was_rejected ? r[-1] : std::abs(r[p])) <= limit;
-      *were_right &= was_rejected == is_rejected;
+      if (was_rejected != is_rejected) *right = std::min(*right, k);
       if (!was_rejected && !is_rejected) eliminate(front.num_cols - p, r + p, of_front.get() + p);
     }
     for (I j = front.num_pivots; j < front.num_cols; ++j) all[front.cols[j]] = of_front[j];
@@ -103,6 +101,6 @@ int judge_columns(sparse_qr_record<T, I>& qr, bool* were_right) {
 
 #define NUQ_INSTANTIATE(p, T, w, I)                                        \
   template bool nuq::has_short_pivots(const nuq::sparse_qr_record<T, I>&); \
-  template int nuq::judge_columns(nuq::sparse_qr_record<T, I>&, bool*);
+  template int nuq::judge_columns(nuq::sparse_qr_record<T, I>&, std::int64_t*);
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_INSTANTIATE, s, float)
 NUQ_SPARSE_BOTH_WIDTHS(NUQ_INSTANTIATE, d, double)

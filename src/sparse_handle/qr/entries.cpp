@@ -51,14 +51,21 @@ int provide_factor(sparse_qr_record<T, I>& qr) {
   return qr.factor_data_ready || alloc_data(qr) == 0 ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NO_MEMORY;
 }
 
+// The limit of a column comes from the rows of R above it: a column that was judged wrongly spoils those behind it, and no
+// others. So each new factor is right for more columns than the last one, until all are. Only where values aren't numbers does
+// it stand still.
 template <class T, class I>
 int leave_out_dependent_columns(typed_handle<T, I>& matrix) {
   sparse_qr_record<T, I>& qr = *matrix.qr;
-  bool were_right;
-  if (const int status = judge_columns(qr, &were_right); status != NUQ_SPARSE_SUCCESS || were_right) return status;
-  if (const int status = expect_rejected_pivots(matrix)) return status;
-  if (const int status = provide_factor(qr)) return status;
-  return factor_within_limits(qr);
+  for (std::int64_t right_before = -1;;) {
+    std::int64_t right;
+    if (const int status = judge_columns(qr, &right)) return status;
+    if (right == qr.factored_cols() || right <= right_before) return NUQ_SPARSE_SUCCESS;
+    right_before = right;
+    if (const int status = expect_rejected_pivots(matrix)) return status;
+    if (const int status = provide_factor(qr)) return status;
+    if (const int status = factor_within_limits(qr)) return status;
+  }
 }
 
 }  // namespace

@@ -47,10 +47,10 @@ int num_fct(sparse_qr_record<T, I>& qr);
 // Whether columns that depend on others may be among the accepted ones.
 template <class T, class I>
 bool has_short_pivots(const sparse_qr_record<T, I>& qr);
-// Finds the length below which each column depends on earlier ones, and whether the factorization has decided like that. If
-// not, the last step makes a better one.
+// Finds the length below which each column depends on earlier ones, and how many columns the factorization has decided like
+// that before the first other one. The last step makes a better one.
 template <class T, class I>
-int judge_columns(sparse_qr_record<T, I>& qr, bool* were_right);
+int judge_columns(sparse_qr_record<T, I>& qr, std::int64_t* right);
 template <class T, class I>
 int factor_within_limits(sparse_qr_record<T, I>& qr);
 template <class T, class I>
