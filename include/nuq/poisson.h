@@ -32,7 +32,7 @@ NUQ_FUNCTIONS_BEGIN
  * P (periodic: an even number of intervals, and the last point repeats the first). At least two intervals an axis. If q is 0
  * and no side has a D, f must fit the slopes, and u is found up to a constant. Nobody checks that: where f doesn't fit, such as
  * 1 without slopes, the status is 0 too, and the equations stay unfulfilled by the difference: those at the end of the last
- * axis, or all of them by the mean of f on small grids that are periodic along all axes. */
+ * axis, or all of them by the mean of f on some small grids that are periodic along all axes. */
 int nuq_poisson_create(nuq_poisson_handle* handle, int dimensions, const int64_t* intervals, const double* lengths,
                        const char* sides, double q);
 /* `slopes` has an array for each end that `sides` names, or null where the outward slope is 0 or the end has none; all of

@@ -148,6 +148,7 @@ TYPED_TEST(Poisson, RectanglesFulfilTheDiscreteEquations) {
     }
   }
   for (const char* sides : {"DDND", "NNDD"}) expect_solution<TypeParam>({{48, 20}, sides, 0});  // lines that are halved
+  for (const double q : {0.0, 2.5, -30.7}) expect_solution<TypeParam>({{10, 94}, "PPPP", q});  // a small grid with long columns
   // Too large for transforms out of the grid.
   for (const char* sides : {"PPDN", "PPPP", "NDPP"}) expect_solution<TypeParam>({{200, 200}, sides, 0});
 }
@@ -276,6 +277,7 @@ TEST(PoissonSolver, RefusesWhatItCantSolveAndSaysWhenMemoryIsMissing) {
   for (const std::array<index_t, 3>& absurd : {std::array<index_t, 3>{index_t{1} << 40, 8, 8},
                                                {8, index_t{1} << 62, 8},
                                                {8, 8, std::numeric_limits<index_t>::max()},
+                                               {index_t{1} << 38, 2, 2},
                                                {1 << 20, 1 << 20, 1 << 20}}) {
     EXPECT_EQ(nuq_poisson_create(&handle, 3, absurd.data(), lengths, "DDNNDN", 0), NUQ_POISSON_NO_MEMORY);
   }

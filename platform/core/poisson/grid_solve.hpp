@@ -6,6 +6,7 @@
 
 #include "blas/round_up.hpp"
 #include "blas/split.hpp"
+#include "platform/core/poisson/plans.hpp"
 #include "platform/core/poisson/sweep.hpp"
 #include "platform/core/poisson/waves.hpp"
 #include "platform/core/poisson/workers.hpp"
@@ -19,7 +20,8 @@ namespace nuq::poisson {
 template <class R>
 class grid_solve {
  public:
-  grid_solve(const problem& s, R* grid, const R* const* slopes) : s_(s), grid_(grid), slopes_(slopes) {
+  grid_solve(const problem& s, const plans<R>& transforms, R* grid, const R* const* slopes)
+      : s_(s), transforms_(transforms), grid_(grid), slopes_(slopes) {
     for (int a = 0; a < s_.dimensions; ++a) {
       stride_[a] = points_;
       size_[a] = s_.axes[a].intervals + 1;
@@ -29,7 +31,6 @@ class grid_solve {
   }
 
   int run() {
-    if (!s_.has_solution) return NUQ_POISSON_NO_SOLUTION;
     if (s_.transforms_layers()) return run_periodic_layers();
     if (!make_room()) return NUQ_POISSON_NO_MEMORY;
     // The first and the last layer change before others ask for them.
@@ -73,13 +74,14 @@ class grid_solve {
     }
     add_conditions(last_, all);
     halve_slopes(last_, all);
-    const nuq_dft_handle transform = is_single ? s_.single_layers : s_.double_layers;
+    const nuq_dft_handle transform = transforms_.together;
     R *const first = grid_ + swept.start * stride_[last_], *const first_frequencies = frequencies.get() + swept.start * parts;
     const bool is_done = DftComputeForward(transform, first, first_frequencies) == 0 &&
                          sweep_frequencies(frequencies.get(), parts) &&
                          DftComputeBackward(transform, first_frequencies, first) == 0;
     if (!is_done) return NUQ_POISSON_NO_MEMORY;
     for (int a = 0; a < last_; ++a) close_period(a, swept);
+    close_period(last_, all);
     return NUQ_POISSON_DONE;
   }
   bool sweep_frequencies(R* values, index_t parts) const {
@@ -103,12 +105,11 @@ class grid_solve {
       block_.values_32 = grid_;
     else
       block_.values = grid_;
-    const auto& plans = is_single ? s_.single_plans : s_.double_plans;
     if (is_box_) {
-      block_.transform_x = plans[0];
-      block_.transform_y = plans[1];
+      block_.transform_x = transforms_.by_axis[0];
+      block_.transform_y = transforms_.by_axis[1];
     } else {
-      block_.transform_2d = plans[0];
+      block_.transform_2d = transforms_.by_axis[0];
     }
     block_.integers = const_cast<index_t*>(s_.integers.data());
     block_.nx = s_.axes[0].intervals;
@@ -200,14 +201,14 @@ class grid_solve {
       else
         return backward ? nuq_pdett_d_backward_trig_transform : nuq_pdett_d_forward_trig_transform;
     }();
-    const auto& plans = is_single ? s_.single_plans : s_.double_plans;
     period_section section{trig_kind::periods, s_.axes[a].intervals, stride_[a], size_[0], layers.length};
     if (is_box_) section.lines = a == 0 ? different_points(1) : different_points(0);
     if (a > 0) section.distance = 1;
     const index_t layer = stride_[last_], blocks = is_box_ ? layers.length : 1;
     index_t status = 0;
     for (index_t i = 0; i < blocks; ++i) {
-      transform(grid_ + (layers.start + i) * layer, &plans[a], reinterpret_cast<const index_t*>(&section), nullptr, &status);
+      transform(grid_ + (layers.start + i) * layer, &transforms_.by_axis[a], reinterpret_cast<const index_t*>(&section),
+                nullptr, &status);
     }
     return status == 0;
   }
@@ -318,6 +319,7 @@ class grid_solve {
   static constexpr bool is_single = sizeof(R) == sizeof(float);
   static constexpr const worker_table& table_ = is_single ? single_workers : double_workers;
   const problem& s_;
+  const plans<R>& transforms_;
   R* const grid_;
   const R* const* const slopes_;
   const int last_ = s_.dimensions - 1;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <nuq/fft.h>
-
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -10,9 +8,9 @@
 
 #include "platform/core/poisson/sweep.hpp"
 #include "poisson/buffers.hpp"
-#include "poisson/kernels/stubs.hpp"
+#include "poisson/trig_plan.hpp"
 
-// What is known before there are values: the grid, its ends, the transforms' plans and the diagonals of the swept systems.
+// What is known before there are values: the grid, its ends and the diagonals of the swept systems.
 namespace nuq::poisson {
 
 // Whether a place of the transformed line belongs to a mode, and by which part of half a turn that mode goes on from point to
@@ -58,34 +56,29 @@ struct problem {
   double q;
   bool is_singular = true;  // the solution has a free constant
   bool has_solution = true;
-  std::array<void*, 2> single_plans{}, double_plans{};
-  // Of small grids that have ends only along the last axis: all layers in one call, out of the grid. Frequencies are complex
-  // then, and their parts are swept side by side.
-  nuq_dft_handle single_layers = nullptr, double_layers = nullptr;
-  std::vector<double> layer_factors;         // of their sweeps, group by group, unless some solutions are waves
-  std::array<std::vector<double>, 2> modes;  // of each transformed axis, in units of the last axis' step
+  // How many axes of a small grid one call transforms, out of the grid: all, or all but the last. 0: each axis has its steps.
+  int together = 0;
+  std::vector<double> layer_factors;         // of the layers' sweeps, group by group, unless some solutions are waves
+  std::array<std::vector<double>, 3> modes;  // of each transformed axis, in units of the last axis' step
   std::vector<index_t> integers = std::vector<index_t>(128);
-
-  ~problem() {
-    for (nuq_dft_handle* layers : {&single_layers, &double_layers}) {
-      if (*layers) DftFreeDescriptor(layers);
-    }
-    for (void*& plan : single_plans) nuq_pdett__free_trig_transform(&plan, nullptr, nullptr);
-    for (void*& plan : double_plans) nuq_pdett_free_trig_transform(&plan, nullptr, nullptr);
-  }
 
   const axis& last() const { return axes[dimensions - 1]; }
 
-  bool suits_layers() const {
+  // They are periodic. A longer last axis is swept sooner than it is transformed, and may have a large prime factor.
+  void choose_together() {
     constexpr double most_points = 1 << 15;  // of more, threads do better with a layer each
+    constexpr index_t longest_last = 64;
     double points = static_cast<double>(last().intervals);
     for (int a = 0; a + 1 < dimensions; ++a) {
-      if (axes[a].pair != ends::pp) return false;
+      if (axes[a].pair != ends::pp) return;
       points *= static_cast<double>(axes[a].intervals);
     }
-    return points <= most_points;
+    if (points > most_points) return;
+    together = last().pair == ends::pp && last().intervals <= longest_last ? dimensions : dimensions - 1;
   }
-  bool transforms_layers() const { return double_layers != nullptr; }
+  bool transforms_all() const { return together == dimensions; }
+  // Frequencies are complex then, and their parts are swept side by side.
+  bool transforms_layers() const { return together == dimensions - 1; }
   index_t half_row() const { return axes[0].intervals / 2 + 1; }
   // The layers with unknowns of their own.
   index_t first_swept() const { return last().is_given(false) ? 1 : 0; }
@@ -93,45 +86,26 @@ struct problem {
   // Numbers in a layer of frequencies.
   index_t frequency_parts() const { return 2 * half_row() * (dimensions == 3 ? axes[1].intervals : 1); }
 
-  bool plan_layers() {
-    const index_t row = axes[0].intervals + 1, lengths[] = {axes[0].intervals, axes[1].intervals};
-    const index_t points[] = {1, row}, frequencies[] = {1, half_row()};
-    const index_t layer = dimensions == 3 ? row * (lengths[1] + 1) : row;
-    const double scale = last().h * last().h / static_cast<double>(lengths[0] * (dimensions == 3 ? lengths[1] : 1));
-    const auto is_made = [&](int64_t created, nuq_dft_handle layers) {
-      return created == 0 && DftSetValue(layers, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE) == 0 &&
-             DftSetValue(layers, NUQ_DFT_FORWARD_SCALE, scale) == 0 &&
-             DftSetValue(layers, NUQ_DFT_TRANSFORMS, swept_layers()) == 0 &&
-             DftSetValue(layers, NUQ_DFT_INPUT_STRIDES, points) == 0 &&
-             DftSetValue(layers, NUQ_DFT_OUTPUT_STRIDES, frequencies) == 0 &&
-             DftSetValue(layers, NUQ_DFT_INPUT_DISTANCE, layer) == 0 &&
-             DftSetValue(layers, NUQ_DFT_OUTPUT_DISTANCE, frequency_parts() / 2) == 0 && DftCommitDescriptor(layers) == 0;
-    };
-    return is_made(DftCreateDescriptor_s_md(&single_layers, NUQ_DFT_REAL, dimensions - 1, lengths), single_layers) &&
-           is_made(DftCreateDescriptor_d_md(&double_layers, NUQ_DFT_REAL, dimensions - 1, lengths), double_layers);
-  }
-
-  // The section of integers stands where the transform steps look for it; the real one is empty.
-  bool plan_axis(int a) {
+  // Where the transform steps look for what they do along an axis. The section of real numbers is empty.
+  static constexpr int section_of(int a) { return a == 0 ? 40 : 60; }
+  void describe_axes() {
     constexpr trig_kind kinds[] = {trig_kind::sine, trig_kind::staggered, trig_kind::staggered, trig_kind::cosine,
                                    trig_kind::periods};
-    index_t* const section = &integers[a == 0 ? 40 : 60];
-    section[0] = static_cast<index_t>(kinds[static_cast<int>(axes[a].pair)]);
-    section[1] = axes[a].intervals;
-    index_t status = 0;
-    nuq_pdett_s_commit_trig_transform(nullptr, &single_plans[a], section, nullptr, &status);
-    nuq_pdett_d_commit_trig_transform(nullptr, &double_plans[a], section, nullptr, &status);
-    return status == 0 && single_plans[a] && double_plans[a];
+    std::fill_n(integers.begin() + 19, 10, 1);  // where sections of reals begin
+    for (int a = 0; a + 1 < dimensions; ++a) {
+      integers[section_of(a)] = static_cast<index_t>(kinds[static_cast<int>(axes[a].pair)]);
+      integers[section_of(a) + 1] = axes[a].intervals;
+    }
   }
 
   void find_modes() {
     const double h2 = last().h * last().h;
     const double harmless = 4 + std::abs(q) * h2;  // no sweep stumbles over it
-    for (int a = 0; a + 1 < dimensions; ++a) {
+    for (int a = 0; a < std::max(together, dimensions - 1); ++a) {
       const axis& own = axes[a];
       const double ratio = h2 / (own.h * own.h);
       for (index_t i = 0; i <= own.intervals; ++i) {
-        const index_t number = transforms_layers() ? i : mode_at(own.pair, i, own.intervals);
+        const index_t number = together > 0 ? i : mode_at(own.pair, i, own.intervals);
         const double turn = turn_of_mode(own.pair, number, own.intervals);
         modes[a].push_back(has_mode(own.pair, i, own.intervals) ? ratio * mode(turn) : harmless);
       }

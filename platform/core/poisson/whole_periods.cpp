@@ -1,5 +1,6 @@
 #include "platform/core/poisson/whole_periods.hpp"
 
+#include <nuq/fft.h>
 #include <nuq/poisson.h>
 
 #include "platform/kernels/blas/processor_clones.hpp"
@@ -20,49 +21,23 @@ NUQ_INLINE_IN_CLONES void multiply_parts(index_t count, const double* factors, R
 NUQ_MULTIPLY(float)
 NUQ_MULTIPLY(double)
 
-bool whole_periods::suits(const problem& s) {
-  constexpr index_t most_points = 1 << 15;
-  index_t points = 1;
-  for (int a = 0; a < s.dimensions; ++a) {
-    if (s.axes[a].pair != ends::pp || s.axes[a].intervals > most_points / points) return false;
-    points *= s.axes[a].intervals;
-  }
-  return true;
-}
-
-whole_periods::~whole_periods() {
-  if (single_) DftFreeDescriptor(&single_);
-  if (double_) DftFreeDescriptor(&double_);
-}
-
-bool whole_periods::plan(const problem& s) {
+void whole_periods::plan(const problem& s) {
   dimensions_ = s.dimensions;
-  for (int a = 0; a < dimensions_; ++a) intervals_[a] = s.axes[a].intervals;
-  const auto& n = intervals_;
-  const index_t half = n[0] / 2 + 1, points[] = {1, n[0] + 1, (n[0] + 1) * (n[1] + 1)}, frequencies[] = {1, half, half * n[1]};
-  const auto is_made = [&](int64_t created, nuq_dft_handle transform) {
-    return created == 0 && DftSetValue(transform, NUQ_DFT_PLACEMENT, NUQ_DFT_NOT_IN_PLACE) == 0 &&
-           DftSetValue(transform, NUQ_DFT_INPUT_STRIDES, points) == 0 &&
-           DftSetValue(transform, NUQ_DFT_OUTPUT_STRIDES, frequencies) == 0 && DftCommitDescriptor(transform) == 0;
-  };
-  if (!is_made(DftCreateDescriptor_s_md(&single_, NUQ_DFT_REAL, dimensions_, n.data()), single_) ||
-      !is_made(DftCreateDescriptor_d_md(&double_, NUQ_DFT_REAL, dimensions_, n.data()), double_)) {
-    return false;
-  }
-  const index_t layers = dimensions_ == 3 ? n[2] : 1;
-  const double points_in_all = static_cast<double>(n[0] * n[1] * layers);
-  const auto eigenvalue = [&](int a, index_t i) { return mode(turn_of_mode(ends::pp, i, n[a])) / (s.axes[a].h * s.axes[a].h); };
-  reciprocals_.reserve(half * n[1] * layers);
+  index_t points = 1;
+  for (int a = 0; a < dimensions_; ++a) points *= intervals_[a] = s.axes[a].intervals;
+  const index_t half = s.half_row(), layers = dimensions_ == 3 ? intervals_[2] : 1;
+  const double h2 = s.last().h * s.last().h, scale = h2 / static_cast<double>(points);
+  reciprocals_.resize(half * intervals_[1] * layers);
+  double* row = reciprocals_.data();
   for (index_t k = 0; k < layers; ++k) {
-    for (index_t j = 0; j < n[1]; ++j) {
-      const double others = s.q + eigenvalue(1, j) + (layers > 1 ? eigenvalue(2, k) : 0);
+    for (index_t j = 0; j < intervals_[1]; ++j, row += half) {
+      const double others = s.q * h2 + s.modes[1][j] + (layers > 1 ? s.modes[2][k] : 0);
       for (index_t i = 0; i < half; ++i) {
-        const double sum = others + eigenvalue(0, i);
-        reciprocals_.push_back(sum == 0 ? 0 : 1 / (sum * points_in_all));  // 0: the solution has a free constant
+        const double sum = others + s.modes[0][i];
+        row[i] = sum == 0 ? 0 : scale / sum;  // 0: the solution has a free constant
       }
     }
   }
-  return true;
 }
 
 template <class R>
@@ -82,7 +57,7 @@ int whole_periods::solve_with(nuq_dft_handle transform, R* grid) const {
   if (dimensions_ == 3) std::copy_n(grid, plane, grid + layers * plane);
   return NUQ_POISSON_DONE;
 }
-int whole_periods::solve(float* grid) const { return solve_with(single_, grid); }
-int whole_periods::solve(double* grid) const { return solve_with(double_, grid); }
+int whole_periods::solve(nuq_dft_handle transform, float* grid) const { return solve_with(transform, grid); }
+int whole_periods::solve(nuq_dft_handle transform, double* grid) const { return solve_with(transform, grid); }
 
 }  // namespace nuq::poisson

@@ -10,14 +10,10 @@ namespace nuq::poisson {
 // Larger ones would come from memory more often than with sweeps along the last axis.
 class whole_periods {
  public:
-  static bool suits(const problem& s);
-  whole_periods() = default;
-  ~whole_periods();
-  bool plan(const problem& s);
-  bool is_planned() const { return !reciprocals_.empty(); }
+  void plan(const problem& s);
   // Returns a status of the solver.
-  int solve(float* grid) const;
-  int solve(double* grid) const;
+  int solve(nuq_dft_handle transform, float* grid) const;
+  int solve(nuq_dft_handle transform, double* grid) const;
 
  private:
   template <class R>
@@ -25,7 +21,6 @@ class whole_periods {
 
   int dimensions_ = 0;
   std::array<index_t, 3> intervals_{};
-  nuq_dft_handle single_ = nullptr, double_ = nullptr;
   std::vector<double> reciprocals_;  // of the eigenvalues, in the order of the frequencies
 };
 

@@ -42,10 +42,13 @@ bool plan_node(dfti_descriptor* node, bool has_reals) {
   node->complex_functions.of<R>(true) = complex_line<R, true>;
   node->real_functions.of<R>(false) = real_line<R, false>;
   node->real_functions.of<R>(true) = real_line<R, true>;
-  // The first dimension of real data has no complex lines, the others of packed data have both.
+  // The first dimension of real data has no complex lines. The others have real ones too if the data are packed, or a single
+  // column.
   const bool first_of_reals = has_reals && node->dimension == 0;
   if (!first_of_reals && !plan(make_plan<R>, node->complex_plan)) return false;
-  return !has_reals || plan(make_real_plan<R>, node->real_plan);
+  const bool has_real_lines =
+      first_of_reals || (has_reals && (node->storage != dft::complex_storage || node->parent->length == 1));
+  return !has_real_lines || plan(make_real_plan<R>, node->real_plan);
 }
 
 template <class R>
