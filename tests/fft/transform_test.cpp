@@ -338,6 +338,22 @@ TYPED_TEST(Transform, HasTheSameBitsHoweverManyThreadsCome) {
   }
 }
 
+// One thread makes all lines of such a block in one call, several share them.
+TYPED_TEST(Transform, OfBlocksOfRealsHasTheSameBitsOnAnyNumberOfThreads) {
+  for (const sizes& lengths : {sizes{30, 14, 30, 8}, sizes{27, 15, 27, 6}}) {
+    const transform_case c{"", 39, lengths, 3};
+    transform_problem<TypeParam> p(c, false);
+    const auto forward_on = [&](int threads) {
+      const with_threads count(threads);
+      p.put_data();
+      EXPECT_EQ(p.forward(), 0);
+      return p.arrays();
+    };
+    const auto expected = forward_on(1);
+    for (const int threads : {2, 3, 8}) EXPECT_TRUE(forward_on(threads) == expected) << threads;
+  }
+}
+
 // Short transforms have functions of their own, by length, which the other tests don't meet: they give all work to threads.
 TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
   const with gate(nuq_core_least_share, 2500);

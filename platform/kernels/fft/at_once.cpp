@@ -122,21 +122,17 @@ int real_block(void* input, void* output, dfti_descriptor* d) {
   for (index_t i = 0; i < d->transforms; ++i) {
     R* const from = static_cast<R*>(input) + i * d->input_distance * (backward ? 2 : 1);
     R* const to = static_cast<R*>(target(input, output, d)) + i * d->output_distance * (backward ? 1 : 2);
-    // All in one call, unless there is a gap between planes.
+    // All in one call, unless there are gaps between planes, or threads may share these: other groups have other bits.
     const auto rows = [&](R* reals) {
-      const int length = static_cast<int>(n);
-      const index_t row = backward ? second->output_stride : second->input_stride;
-      const index_t plane = backward ? last->output_stride : last->input_stride;
-      const bool have_gaps = d->rank == 3 && plane != row * second->length;
-      const index_t count = elements / columns, together = have_gaps ? second->length : count;
-      const auto transform = [&](const R* start, index_t line, R* end, index_t end_line) {
-        const auto scale = d->scale<R>(backward);
-        length <= (backward ? 10 : 7) ? transform_direct_reals(length, start, line, end, end_line, together, backward, scale)
-                                      : transform_row_pairs(length, start, line, end, end_line, together, backward, scale);
-      };
+      const index_t row = backward ? second->output_stride : second->input_stride, count = elements / columns;
+      const dfti_descriptor* const third = second->child;
+      const index_t plane = !third ? 0 : backward ? third->output_stride : third->input_stride;
+      const bool have_gaps = third && plane != row * second->length;
+      const index_t together = have_gaps || d->is_worth_threads ? second->length : count;
       R* frequencies = near;
       for (index_t done = 0; done < count; done += together, reals += plane, frequencies += together * 2 * columns)
-        backward ? transform(frequencies, 2 * columns, reals, row) : transform(reals, row, frequencies, 2 * columns);
+        backward ? transform_block_rows<R>(d, frequencies, 2 * columns, reals, row, together, true)
+                 : transform_block_rows<R>(d, reals, row, frequencies, 2 * columns, together, false);
     };
     const auto between = [&] {
       index_t inner = columns;
@@ -174,6 +170,17 @@ bool is_small_block(const dfti_descriptor* d, bool has_reals) {
 }
 
 }  // namespace
+
+template <class R>
+void transform_block_rows(const dfti_descriptor* d, const R* from, index_t from_line, R* to, index_t to_line, index_t rows,
+                          bool backward) {
+  const int n = static_cast<int>(d->length);
+  const R scale = d->scale<R>(backward);
+  n <= (backward ? 10 : 7) ? transform_direct_reals(n, from, from_line, to, to_line, rows, backward, scale)
+                           : transform_row_pairs(n, from, from_line, to, to_line, rows, backward, scale);
+}
+template void transform_block_rows(const dfti_descriptor*, const float*, index_t, float*, index_t, index_t, bool);
+template void transform_block_rows(const dfti_descriptor*, const double*, index_t, double*, index_t, index_t, bool);
 
 template <class R>
 void choose_function(dfti_descriptor* d, bool has_reals) {

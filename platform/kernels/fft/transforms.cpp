@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "platform/kernels/fft/at_once.hpp"
+
 namespace nuq::fft {
 namespace {
 
@@ -103,6 +105,9 @@ template <class R>
 void reals_to_frequencies(const dfti_descriptor* head, share part, void* reals, void* data, void* work) {
   for_line_sets(head, head, part, side::input, side::output,
                 [&](index_t from, index_t to, index_t lines, index_t from_line, index_t to_line) {
+                  if (has_block_rows<R>(head))
+                    return transform_block_rows<R>(head, static_cast<const R*>(reals) + from, from_line,
+                                                   complex_at<R>(data, to), 2 * to_line, lines, false);
                   real_forward(
                       real_plan<R>(head), head->length, {static_cast<R*>(reals) + from, head->input_stride, from_line},
                       frequencies<R>(dft::complex_storage, complex_at<R>(data, to), head->length, head->output_stride, to_line),
@@ -114,6 +119,9 @@ template <class R>
 void frequencies_to_reals(const dfti_descriptor* head, share part, void* data, void* reals, void* work) {
   for_line_sets(head, head, part, side::input, side::output,
                 [&](index_t from, index_t to, index_t lines, index_t from_line, index_t to_line) {
+                  if (has_block_rows<R>(head))
+                    return transform_block_rows<R>(head, complex_at<R>(data, from), 2 * from_line, static_cast<R*>(reals) + to,
+                                                   to_line, lines, true);
                   real_backward(real_plan<R>(head), head->length,
                                 frequencies<R>(dft::complex_storage, complex_at<R>(data, from), head->length,
                                                head->input_stride, from_line),
