@@ -18,6 +18,7 @@ struct format<double> {
   typedef std::int64_t bits __attribute__((vector_size(fft::vector_bytes)));
   static constexpr int digits = 52, bias = 1023;
   static constexpr double ln2_high = 0x1.62e42feep-1, ln2_low = 0x1.a39ef35793c76p-33;
+  static constexpr double largest_angle = 1 << 26;
   static constexpr double largest_power = 708;  // beyond it e^x or e^-x isn't a normal number
   // Terms of the series, by which their error is far below that of the last digit.
   static constexpr int last_of_exponential = 13, last_of_sine = 17;
@@ -27,7 +28,7 @@ struct format<float> {
   typedef std::int32_t bits __attribute__((vector_size(fft::vector_bytes)));
   static constexpr int digits = 23, bias = 127;
   static constexpr float ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7d1cp-20f;
-  static constexpr float largest_power = 87;
+  static constexpr float largest_angle = 1 << 20, largest_power = 87;
   static constexpr int last_of_exponential = 7, last_of_sine = 11;
 };
 template <class R>
@@ -92,15 +93,15 @@ struct angle {
   vec<R> rest, lost;
   bits<R> quarters;
 };
-inline constexpr double largest_angle = 1 << 20;  // products with the first two parts of a quarter turn are exact
 inline constexpr double quarters_in_1 = 0x1.45f306dc9c883p-1;
-inline constexpr double quarter[] = {0x1.921fb544p0, 0x1.0b4611a6p-34, 0x1.3198a2e037073p-69};
+// Products with the first three parts, of 27 bits each, are exact up to the largest angle.
+inline constexpr double quarter[] = {0x1.921fb54p0, 0x1.10b462p-30, -0x1.cb3b398p-55, -0x1.d747f23e32ed7p-83};
 
 NUQ_INLINE_IN_CLONES angle<double> split_angle(vec<double> x) {
   const vec<double> rounded = x * quarters_in_1 + rounding<double>, quarters = rounded - rounding<double>;
-  const vec<double> first = x - quarters * quarter[0], second = quarters * quarter[1], rest = first - second;
-  const vec<double> added = rest - first, lost = (first - (rest - added)) - (second + added);
-  return {rest, lost - quarters * quarter[2], reinterpret_cast<bits<double>>(rounded)};
+  const vec<double> near = x - quarters * quarter[0] - quarters * quarter[1];  // exact, too: a multiple of 2^-53 below 1
+  const vec<double> third = quarters * quarter[2], rest = near - third;
+  return {rest, near - rest - third - quarters * quarter[3], reinterpret_cast<bits<double>>(rounded)};
 }
 template <std::size_t... i>
 NUQ_INLINE_IN_CLONES angle<float> split_angle(vec<float> x, std::index_sequence<i...>) {
@@ -113,7 +114,7 @@ NUQ_INLINE_IN_CLONES angle<float> split_angle(vec<float> x, std::index_sequence<
   half_vector rest[2], lost[2];
 #pragma clang loop unroll(full)
   for (int half = 0; half < 2; ++half) {
-    const vec<double> turns = wide(quarters, half), r = wide(x, half) - turns * quarter[0] - turns * quarter[1];
+    const vec<double> turns = wide(quarters, half), r = wide(x, half) - turns * quarter[0] - turns * (quarter[1] + quarter[2]);
     rest[half] = __builtin_convertvector(r, half_vector);
     lost[half] = __builtin_convertvector(r - __builtin_convertvector(rest[half], vec<double>), half_vector);
   }

@@ -14,6 +14,7 @@ namespace {
 template <int group, class Vectors, class Single>
 NUQ_INLINE_IN_CLONES void in_groups(int n, const Vectors& vectors, const Single& single) {
   const auto one_by_one = [&](int first, int count) {
+#pragma clang loop vectorize(disable)  // nothing but calls
     for (int i = first; i < first + count; ++i) single(i);
   };
   const int whole = n / group * group;
@@ -63,8 +64,9 @@ NUQ_INLINE_IN_CLONES void exp(int n, const std::complex<R>* a, std::ptrdiff_t in
     const auto turn = turn_by<R>(x.im);
     return cvec<R>{size.times(turn.cosine), size.times(turn.sine)};
   };
-  one_to_one(n, a, inca, r, incr, NUQ_OF(cvec<R>, is_within(x.re, format<R>::largest_power) & is_within(x.im, largest_angle)),
-             of, [](std::complex<R> x) { return std::exp(x); });
+  one_to_one(n, a, inca, r, incr,
+             NUQ_OF(cvec<R>, is_within(x.re, format<R>::largest_power) & is_within(x.im, format<R>::largest_angle)), of,
+             [](std::complex<R> x) { return std::exp(x); });
 }
 
 template <class R>
@@ -73,17 +75,17 @@ NUQ_INLINE_IN_CLONES void cis(int n, const R* a, std::ptrdiff_t inca, std::compl
     const auto turn = turn_by<R>(x);
     return cvec<R>{turn.cosine, turn.sine};
   };
-  one_to_one(n, a, inca, r, incr, NUQ_OF(vec<R>, is_within(x, largest_angle)), of,
+  one_to_one(n, a, inca, r, incr, NUQ_OF(vec<R>, is_within(x, format<R>::largest_angle)), of,
              [](R x) { return std::complex<R>(std::cos(x), std::sin(x)); });
 }
 
 template <class R>
 NUQ_INLINE_IN_CLONES void abs(int n, const std::complex<R>* a, std::ptrdiff_t inca, R* r, std::ptrdiff_t incr) {
-  // Other squares are no normal numbers, or what they have lost is none.
-  constexpr R largest = is_single<R> ? R(0x1p120) : R(0x1p1000), smallest = is_single<R> ? R(0x1p-80) : R(0x1p-900);
+  // Other squares are no normal numbers, or what they have lost is none. These take processors many times as long.
+  constexpr R largest = is_single<R> ? R(0x1p60) : R(0x1p500), smallest = is_single<R> ? R(0x1p-39) : R(0x1p-449);
   const auto covers = [=](const cvec<R>& x) __attribute__((always_inline)) {
-    const auto s = squares<R>::of(x);
-    return (s.sum <= largest) & ((s.sum >= smallest) | (s.larger == 0));
+    const vec<R> sum = __builtin_elementwise_abs(x.re) + __builtin_elementwise_abs(x.im);
+    return (sum <= largest) & ((sum >= smallest) | (sum == 0));
   };
   one_to_one(n, a, inca, r, incr, covers, NUQ_OF(cvec<R>, length_of(squares<R>::of(x))),
              [](std::complex<R> x) { return std::abs(x); });
@@ -97,7 +99,7 @@ NUQ_INLINE_IN_CLONES void sincos(int n, const R* a, std::ptrdiff_t inca, R* r1, 
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
         const vec<R> x = load_group(a + i * inca, inca, count);
-        if (!all(is_within(x, largest_angle))) return false;
+        if (!all(is_within(x, format<R>::largest_angle))) return false;
         const auto turn = turn_by<R, !is_single<R>>(x);
         store_group(turn.sine, r1 + i * incr1, incr1, count);
         store_group(turn.cosine, r2 + i * incr2, incr2, count);
@@ -118,7 +120,7 @@ NUQ_INLINE_IN_CLONES void sincos(int n, const std::complex<R>* a, std::ptrdiff_t
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
         const cvec<R> x = load_group(a + i * inca, inca, count);
-        if (!all(is_within(x.re, largest_angle) & is_within(x.im, format<R>::largest_power))) return false;
+        if (!all(is_within(x.re, format<R>::largest_angle) & is_within(x.im, format<R>::largest_power))) return false;
         const auto turn = turn_by<R>(x.re), hyperbolic = hyperbolic_of<R>(x.im);
         store_group(cvec<R>{turn.sine * hyperbolic.cosine, turn.cosine * hyperbolic.sine}, r1 + i * incr1, incr1, count);
         store_group(cvec<R>{turn.cosine * hyperbolic.cosine, -turn.sine * hyperbolic.sine}, r2 + i * incr2, incr2, count);
@@ -154,9 +156,10 @@ NUQ_INLINE_IN_CLONES void mul(int n, const std::complex<R>* a, std::ptrdiff_t in
   in_groups<group>(
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
-        const source<group, std::complex<R>> x(a + i * inca, inca, count), y(b + i * incb, incb, count);
-        const vec<R> product =
-            product_of_pairs<R>(fft::load(x.numbers()), fft::load(y.numbers()), std::make_index_sequence<fft::width<R>>());
+        const auto load = [](const R* numbers) __attribute__((always_inline)) { return fft::load(numbers); };
+        const vec<R> x = with_numbers<group>(a + i * inca, inca, count, load),
+                     y = with_numbers<group>(b + i * incb, incb, count, load);
+        const vec<R> product = product_of_pairs<R>(x, y, std::make_index_sequence<fft::width<R>>());
         if (!all(product == product)) return false;
         store_numbers<group>(r + i * incr, incr, count, [=](R* at) __attribute__((always_inline)) { fft::store(at, product); });
         return true;
@@ -181,16 +184,21 @@ NUQ_INLINE_IN_CLONES void fraction(int n, const R* __restrict a, std::ptrdiff_t 
 #define NUQ_FUNCTION(name, ...) extern "C" NUQ_PROCESSOR_CLONES void nuq_vml_kernel_##name(int n, __VA_ARGS__)
 #define NUQ_ONE_TO_ONE(name, A, R, function)                                          \
   NUQ_FUNCTION(name, const A* a, R* r) { nuq::vector_math::function(n, a, 1, r, 1); } \
-  NUQ_FUNCTION(name##I, const A* a, int inca, R* r, int incr) { nuq::vector_math::function(n, a, inca, r, incr); }
+  NUQ_FUNCTION(name##I, const A* a, int inca, R* r, int incr) {                       \
+    if (inca == 1 && incr == 1) return nuq_vml_kernel_##name(n, a, r);                \
+    nuq::vector_math::function(n, a, inca, r, incr);                                  \
+  }
 
 #define NUQ_FUNCTIONS(t, T)                                                                              \
   NUQ_ONE_TO_ONE(t##exp, T, T, exp)                                                                      \
   NUQ_FUNCTION(t##sincos, const T* a, T* r1, T* r2) { nuq::vector_math::sincos(n, a, 1, r1, 1, r2, 1); } \
   NUQ_FUNCTION(t##sincosI, const T* a, int inca, T* r1, int incr1, T* r2, int incr2) {                   \
+    if (inca == 1 && incr1 == 1 && incr2 == 1) return nuq_vml_kernel_##t##sincos(n, a, r1, r2);          \
     nuq::vector_math::sincos(n, a, inca, r1, incr1, r2, incr2);                                          \
   }                                                                                                      \
   NUQ_FUNCTION(t##mul, const T* a, const T* b, T* r) { nuq::vector_math::mul(n, a, 1, b, 1, r, 1); }     \
   NUQ_FUNCTION(t##mulI, const T* a, int inca, const T* b, int incb, T* r, int incr) {                    \
+    if (inca == 1 && incb == 1 && incr == 1) return nuq_vml_kernel_##t##mul(n, a, b, r);                 \
     nuq::vector_math::mul(n, a, inca, b, incb, r, incr);                                                 \
   }                                                                                                      \
   NUQ_FUNCTION(t##shift, const T* a, T b, T* r) { nuq::vector_math::shift(n, a, 1, b, r, 1); }           \

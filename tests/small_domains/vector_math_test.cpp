@@ -152,6 +152,7 @@ std::vector<T> remarkable_numbers() {
   std::vector<R> parts{
       0,   1,    R(1e-30),       limits::min(), limits::denorm_min(), R(0.7853982), R(1.5707964), R(-3.1415927), 22,
       355, -707, largest / R(3), infinity,      limits::quiet_NaN(),  R(87.5),      R(-103.5),    R(1e15),       -89};
+  for (const double far : {3e6, 0x1.921fb54442d18p25}) parts.push_back(R(far));  // 2^25 quarter turns
   for (std::size_t i = parts.size(); i > 0; --i) parts.push_back(-parts[i - 1]);
   if constexpr (is_complex<T>) {
     std::vector<T> all;
