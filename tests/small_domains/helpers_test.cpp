@@ -136,16 +136,18 @@ T operated(char trans, const std::vector<T>& a, index_t ld, index_t i, index_t j
   return trans == 'C' || trans == 'R' ? conjugate(value) : value;
 }
 
-// Squares that fill registers and what is left of them, gaps between columns, results that replace an argument.
+// Squares that fill registers and what is left of them, gaps between columns, which may be whole pages apart, results that
+// replace an argument.
 template <class T, class Add, class InPlace>
 void expect_sums_and_exchanges(const Add& add, const InPlace& in_place) {
   const T alpha = make_value<T>(2, 1), beta = make_value<T>(-3, 2);
-  for (const auto& [rows, columns] : {std::pair<index_t, index_t>{1, 1}, {4, 4}, {16, 16}, {37, 37}, {19, 40}}) {
+  for (const auto& [rows, columns, ld] :
+       {std::array<index_t, 3>{1, 1, 43}, {4, 4, 43}, {16, 16, 43}, {37, 37, 43}, {19, 40, 43}, {70, 70, 1024}}) {
     for (const char trans : {'N', 'T', 'C', 'R'}) {
       SCOPED_TRACE(testing::Message() << trans << ' ' << rows << " by " << columns);
       const bool transposed = trans == 'T' || trans == 'C';
-      const index_t ld = 43;
-      const auto a = whole_numbers<T>(ld * ld, 3), b = whole_numbers<T>(ld * ld, 5);
+      const index_t size = ld * std::max(rows, columns);
+      const auto a = whole_numbers<T>(size, 3), b = whole_numbers<T>(size, 5);
       std::vector<T> sum = a, apart = b, expected = a, exchanged = a, expected_apart = b, expected_exchanged = a;
       for (index_t j = 0; j < columns; ++j) {
         for (index_t i = 0; i < rows; ++i) {
