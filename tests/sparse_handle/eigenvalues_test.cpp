@@ -1,3 +1,6 @@
+#include <barrier>
+#include <thread>
+
 #include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/support/dense_eigen.hpp"
 #include "support/switches.hpp"
@@ -92,6 +95,23 @@ matrix<double> make_torus(index_t width, index_t height, double added = 0) {
   return a;
 }
 
+// Some rows lie far below the others.
+matrix<double> with_deep_rows(matrix<double> a, int count) {
+  for (int row = 0; row < count; ++row) a(17 * row, 17 * row) = 6 + 0.1 * row;
+  return a;
+}
+
+// Its smallest eigenvalues are close to `added`, which no row tells.
+matrix<double> make_stiff_ring(index_t n, double added) {
+  matrix<double> a(n, n);
+  for (index_t i = 0; i < n; ++i) {
+    a(i, i) = 6 + added;
+    a(i, (i + 1) % n) = a((i + 1) % n, i) = -4;
+    a(i, (i + 2) % n) = a((i + 2) % n, i) = 1;
+  }
+  return a;
+}
+
 struct standard_case {
   const char* name;
   matrix<double> a;
@@ -112,6 +132,10 @@ TYPED_TEST(Eigenvalues, OfOneMatrix) {
       {"smaller than the usual space", random_symmetric(12, 5), general, rows, 3},
       {"every eigenvalue", random_symmetric(12, 6), upper, rows, 12},
       {"values far below 1", diagonal(64, 1e-6, 1e-6), general, rows, 5},
+      {"far from 0", make_torus(16, 10, 50), upper, rows, 9},
+      {"far from 0, which no row tells", make_stiff_ring(120, 3), lower, rows, 6},
+      {"far below the others", with_deep_rows(make_torus(16, 10, 50), 8), lower, rows, 5},
+      {"the first ones far below the others", with_deep_rows(make_torus(16, 10, 50), 3), upper, rows, 5},
   };
   for (const standard_case& c : cases)
     for (const char which : {'L', 'S'})
@@ -144,6 +168,7 @@ TYPED_TEST(Eigenvalues, OfAPencil) {
       {{"free, with masses on the diagonal", make_torus(10, 10), general, rows, 9}, diagonal(100, 1, 0.01)},
       {{"free, with masses elsewhere", make_torus(10, 10), upper, rows, 9}},
       {{"both positive", make_torus(8, 8, 0.1), general, rows, 9}, make_torus(8, 8, 5)},
+      {{"far from 0", make_torus(16, 10, 50), upper, rows, 6}, diagonal(160, 1, 0.001)},
       {{"positive, unlike the second", random_positive(150, 4), upper, rows, 5}},
       {{"indefinite with a positive diagonal", make_torus(8, 8, -3), general, rows, 5}, make_torus(8, 8, 5)},
       {{"diagonals of 1 that aren't stored", with_ones(random_symmetric(50, 2)), lower_with_ones, rows, 8},
@@ -163,6 +188,45 @@ TYPED_TEST(Eigenvalues, OfAPencil) {
         this->expect_values(r, at_end(all_eigenvalues(c.a, c.second), which, c.k));
         this->expect_residuals(r, c.a, c.second);
       }
+}
+
+// Matrices are there for several callers at once, and the second one may get other values between two calls.
+TYPED_TEST(Eigenvalues, OfSharedMatrices) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  constexpr int callers = 8, rounds = 20;
+  const matrix<double> first = make_torus(8, 8, 0.1), second = make_torus(8, 8, 5);
+  const std::vector<double> of_one = all_eigenvalues(first), of_both = all_eigenvalues(first, second);
+  for (int round = 0; round < rounds; ++round) {
+    const matrix_under_test<T, I> a(stored_as<T>(first, upper), rows), b(stored_as<T>(second, upper), rows);
+    const auto find = [&](char which, bool is_pencil, double size_of_b) {
+      typename TestFixture::request r(which, 3, krylov_schur);
+      r.make_room(64);
+      const int status = is_pencil ? TestFixture::routines::gv(&which, r.parameters, a.handle(), upper, b.handle(), upper, r.k,
+                                                               &r.found, r.values.data(), nullptr, r.residuals.data())
+                                   : TestFixture::routines::ev(&which, r.parameters, a.handle(), upper, r.k, &r.found,
+                                                               r.values.data(), nullptr, r.residuals.data());
+      EXPECT_EQ(status, 0);
+      std::vector<double> expected = at_end(is_pencil ? of_both : of_one, which, 3);
+      for (double& value : expected) value /= size_of_b;
+      this->expect_values(r, expected);
+    };
+    std::barrier start(callers);
+    {
+      std::vector<std::jthread> team;
+      for (int caller = 0; caller < callers; ++caller)
+        team.emplace_back([&, caller] {
+          const with_threads alone(1);
+          start.arrive_and_wait();
+          find(caller % 2 ? 'L' : 'S', caller % 4 < 2, 1);
+        });
+    }
+    const storage_record<T, I>& of_b = *typed<T>(b.handle())->storage;
+    for (const T size : {2, 1}) {
+      for (index_t e = 0; e < of_b.entries(); ++e) of_b.values[e] *= size == 2 ? T{2} : T{0.5};
+      for (const char which : {'L', 'S'}) find(which, true, size);
+    }
+  }
 }
 
 // So long that its inverse is the way to the smallest values, which are a millionth of the others.

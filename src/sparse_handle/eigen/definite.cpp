@@ -71,18 +71,49 @@ bool find_among_all(subspace_request<T, I> r) {
   return find_in_whole_spectrum(r) == NUQ_SPARSE_SUCCESS;
 }
 
+// Each step takes a product with one of both matrices. Others may be reading B: what is prepared is a copy of it.
 template <class T, class I>
-bool find(const subspace_request<T, I>& r, definite_factor<T, I>& factor, const krylov_settings& set) {
-  if (!factor.make()) return false;
-  if (r.b) eigen_routines<T, I>::optimize_krylov(factor.is_of_a() ? r.b : r.a, r.of_a, 0);  // one of them for each step
+bool prepare_products(subspace_request<T, I>& r, bool with_b, handles::own<I>& copy) {
+  if (!r.b) return true;
+  if (with_b) {
+    if (handles::to_rows(r.b, NUQ_SPARSE_AS_IS, copy)) return false;
+    r.b = copy.get();
+  }
+  eigen_routines<T, I>::optimize_krylov(with_b ? r.b : r.a, r.of_a, 0);
+  return true;
+}
+
+// Where the smallest eigenvalues lie far from 0 compared with their distances, they hardly stand apart in the inverse. A few
+// iterations tell about where they are: then the factored matrix is shifted until its own ones begin close to 0. False after an
+// error, and where steps with A itself tell them apart as well.
+template <class T, class I>
+bool iterate(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, bool is_pencil, krylov_settings set,
+             const eigenpair_arrays<T>& found, bool& has_converged) {
+  const T largest = factor.largest_element_of_a(), rounding = 1000 * std::numeric_limits<T>::epsilon() * largest;
+  for (set.trial = factor.is_of_a() ? 3 : 0;;) {
+    if (find_by_krylov_schur<T>(m, true, set, found.values.get(), found.vectors.get(), found.residuals.get(), has_converged))
+      return false;
+    if (has_converged || set.trial == 0) return true;
+    const T first = 1 / found.values[set.k - 1], last = 1 / found.values[0], error = first * found.residuals[set.k - 1];
+    const T wanted = std::max({last - first, error, rounding});
+    if (wanted < first / 2 && factor.shift_by(wanted - first)) continue;
+    if (!is_pencil && last > largest / 2) return false;
+    set.trial = 0;
+  }
+}
+
+template <class T, class I>
+bool find(subspace_request<T, I> r, definite_factor<T, I>& factor, const krylov_settings& set) {
+  handles::own<I> copy;
+  if (!factor.make() || !prepare_products(r, factor.is_of_a(), copy)) return false;
   const index_t n = r.n, k = r.k;
   symmetric_pencil<T, I> m(factor, r);
-  const auto values = make_work<T>(k), residuals = make_work<T>(k), vectors = make_work<T>(k * n), defect = make_work<T>(n);
+  eigenpair_arrays<T> found;
+  const auto defect = make_work<T>(n);
   bool has_converged = false;
-  if (!values || !residuals || !vectors || !defect ||
-      find_by_krylov_schur<T>(m, true, set, values.get(), vectors.get(), residuals.get(), has_converged))
-    return false;
+  if (!found.make_room(k, n) || !defect || !iterate(m, factor, r.b != nullptr, set, found, has_converged)) return false;
   if (!has_converged) return factor.is_of_a() && r.parameters[NUQ_SPARSE_EIG_LIMIT] > set.limit && find_among_all(r);
+  const auto& [values, vectors, residuals] = found;
   for (index_t i = 0; i < k; ++i) {
     if (factor.is_of_a()) values[i] = 1 / values[i] - factor.shift();
     if (!m.return_vector(values[i], vectors.get() + i * n, defect.get(), residuals[i])) return false;

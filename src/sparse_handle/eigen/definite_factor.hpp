@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "platform/core/solver/analysis/graph.hpp"
+#include "sparse_handle/eigen/krylov_schur.hpp"
 #include "sparse_handle/eigen/light_factor.hpp"
 #include "sparse_handle/eigen/solver.hpp"
 #include "sparse_handle/eigen/subspace.hpp"
@@ -70,10 +71,20 @@ class definite_factor {
     std::fill_n(solver_.get(), solver_words, nullptr);
     set_parameters<T>(parameters_.get());
     use(a_.rows.get(), a_.columns.get(), a_.values.get());
-    if (is_of_a() && !(has_positive_diagonal() && (r_.b || is_long()))) return false;
+    if (is_of_a() && !(has_positive_diagonal() && (r_.b || (is_long() && !are_in_few_rows())))) return false;
     if ((r_.b && !factor_b()) || (is_of_a() && !factor_a())) return false;
     light_.take(system());
     return true;
+  }
+
+  // Adds so much of B to what is factored. False, and all stays as it was, where A lacks one of B's entries or the sum isn't
+  // positive definite.
+  bool shift_by(T added) {
+    if (!add(added)) return false;
+    const bool is_definite = call(NUQ_PDS_FACTOR);
+    if (!is_definite && add(-added)) call(NUQ_PDS_FACTOR);
+    light_.take(system());
+    return is_definite;
   }
 
   // x := L⁻¹ x
@@ -114,6 +125,7 @@ class definite_factor {
     const bool is_like_b = r_.b && std::equal(matrix_.rows, matrix_.rows + r_.n + 1, r_.factor.rows) &&
                            std::equal(matrix_.columns, matrix_.columns + matrix_.rows[r_.n] - 1, r_.factor.columns);
     if (!is_like_b && !(call(NUQ_PDS_ANALYSE) && is_light())) return false;
+    if (bound_ > 0 && add_shift()) return call(NUQ_PDS_FACTOR);  // else it would hide how far the smallest ones are apart
     const bool is_definite = call(NUQ_PDS_FACTOR);
     if (is_definite && smallest_rest() > nearly_singular) return true;
     // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
@@ -127,6 +139,26 @@ class definite_factor {
   bool is_long() const {
     const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get());
     return length * length >= r_.n;
+  }
+  // Whether a few rows lie far below all others. Then the smallest eigenvalues are theirs, and a Krylov space of A has them
+  // before A is factored. All rows together tell below what there are none.
+  bool are_in_few_rows() {
+    T* const least = work_.get();  // that each row allows
+    std::fill_n(least, r_.n, T{});
+    for (index_t i = 0; i < r_.n; ++i)
+      for (index_t e = a_.rows[i] - 1; e < a_.rows[i + 1] - 1; ++e) {
+        const index_t j = a_.columns[e] - 1;
+        const T size = std::abs(a_.values[e]);
+        least[i] += i == j ? size : -size;
+        if (i != j) least[j] -= size;
+      }
+    const index_t few = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
+    std::nth_element(least, least + few, least + r_.n);
+    bound_ = *std::min_element(least, least + few + 1);
+    const T others = least[few], limit = others - (largest_ - others) / 4;
+    index_t below = 0;
+    each_on_diagonal([&](index_t, index_t e) { below += a_.values[e] < limit; });
+    return below >= r_.k;
   }
   bool is_light() const {
     const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(system().record.value_count) / n;
@@ -163,9 +195,13 @@ class definite_factor {
     const T added = largest_ / static_cast<T>(length * length) / largest_of(b.get(), entries);
     bool is_small = true;
     each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * b[e]; });
-    if (!is_small) return false;
-    shift_ = added;
-    for (index_t e = 0; e < entries; ++e) a_.values[e] += added * b[e];
+    return is_small && add(added - bound_);
+  }
+  bool add(T added) {
+    const work_array<T> b = b_in_places_of_a();
+    if (!b) return false;
+    shift_ += added;
+    for (index_t e = 0; e < a_.rows[r_.n] - 1; ++e) a_.values[e] += added * b[e];
     return true;
   }
   // Null where A lacks one of B's entries or has them in another order, or memory is missing.
@@ -193,7 +229,7 @@ class definite_factor {
   const subspace_request<T, I>& r_;
   triangle_rows<T, I> a_;
   b_factor_record<T, I> matrix_ = {};  // the one in use
-  T largest_{}, shift_{};
+  T largest_{}, shift_{}, bound_{};    // no eigenvalue of A lies below a positive bound
   bool is_b_singular_ = false;
   work_array<void*> solver_;
   work_array<I> parameters_;

@@ -28,9 +28,9 @@ class krylov_schur {
       if (status == NUQ_SPARSE_SUCCESS) status = reduce(iteration);
       if (status != NUQ_SPARSE_SUCCESS) return status;
 
-      const bool is_last = iteration >= set_.limit;
       const index_t converged = estimate(residuals);
       const bool is_enough = converged >= set_.k;
+      const bool is_last = iteration >= set_.limit || (iteration == set_.trial && has_failed(residuals));
       bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
       // Also where estimates decide, the caller gets true residuals.
       if (is_done || is_last || set_.check == 1 || (is_enough && set_.vectors == 1)) {
@@ -168,6 +168,12 @@ class krylov_schur {
       converged += has_converged(residuals[i], i);
     }
     return converged;
+  }
+
+  // In its trial, which it has passed when it looks for what it may have overlooked.
+  bool has_failed(const T* residuals) const {
+    const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k));
+    return std::isnan(found_before_[0]) && 2 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
   }
 
   // Forms the eigenvectors, in the other basis, and their true residuals. Or, where estimates are enough, what the operator
