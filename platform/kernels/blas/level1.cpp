@@ -110,28 +110,41 @@ class magnitude_search {
   }
 };
 
+// Adds up the magnitudes in every `step`-th group of numbers, place by place. There are four sums, since each addition waits
+// for the one before it, and since the larger a sum has grown, the more it loses of each term.
+template <int numbers, class R>
+NUQ_INLINE_IN_CLONES typename group<R, numbers>::type sum_of_groups(index_t groups, const R* x, index_t step) {
+  constexpr int together = 4;
+  typename group<R, numbers>::type sums[together] = {};
+  const auto add = [&](int sum, index_t i) __attribute__((always_inline)) {
+    sums[sum] += __builtin_elementwise_abs(place<numbers>{numbers * i * step}.load(x));
+  };
+  index_t i = 0;
+  for (; i + together <= groups; i += together)
+    for (int sum = 0; sum < together; ++sum) add(sum, i + sum);
+  for (; i < groups; ++i) add(0, i);
+  return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+}
+
 // Sums of magnitudes, of |re| + |im| for complex elements. The library adds them up one by one, and pairs of floats wrong from
 // nine elements on where it uses 512-bit vectors.
 template <class R>
 NUQ_INLINE_IN_CLONES R sum_of_magnitudes(index_t n, const R* x) {
-  return sum_of<R>(n, [&](auto at, auto& sum) __attribute__((always_inline)) { sum += __builtin_elementwise_abs(at.load(x)); });
+  constexpr index_t few = 128;
+  const auto add = [&](auto at, auto& sum) __attribute__((always_inline)) { sum += __builtin_elementwise_abs(at.load(x)); };
+  if (n <= few) return sum_of<R>(n, add);
+  const two<R> both = add_up<R>(sum_of_groups<wide>(n / wide, x, 1));
+  R sum = both.real + both.imaginary;
+  for (index_t i = n / wide * wide; i < n; ++i) add(place<1>{i}, sum);
+  return sum;
 }
 template <class T>
 NUQ_INLINE_IN_CLONES real_of<T> sum_of_distant_magnitudes(index_t n, const T* x, index_t incx) {
-  constexpr int together = 4, numbers = parts_of<T>;  // each addition waits for the one before it
-  typename group<real_of<T>, numbers>::type sums[together] = {};
-  const auto add = [&](int sum, index_t i) __attribute__((always_inline)) {
-    sums[sum] += __builtin_elementwise_abs(place<numbers>{numbers * i * incx}.load(parts(x)));
-  };
-  index_t i = 0;
-  for (; i + together <= n; i += together)
-    for (int sum = 0; sum < together; ++sum) add(sum, i + sum);
-  for (; i < n; ++i) add(0, i);
-  const auto all = (sums[0] + sums[1]) + (sums[2] + sums[3]);
+  const auto sum = sum_of_groups<parts_of<T>>(n, parts(x), incx);
   if constexpr (is_complex<T>)
-    return all[0] + all[1];
+    return sum[0] + sum[1];
   else
-    return all;
+    return sum;
 }
 
 #define K(name, T, family)                                                                  \

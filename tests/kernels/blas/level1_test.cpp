@@ -69,6 +69,16 @@ TYPED_TEST(Level1Kernels, SumsOfMagnitudes) {
   }
 }
 
+// Each addition to one growing sum is rounded the same way.
+TYPED_TEST(Level1Kernels, SumsOfEqualMagnitudesKeepTheirDigits) {
+  using R = real_of<TypeParam>;
+  const index_t n = 10000, unit = 1;
+  const R number = R{1} / 10;
+  const std::vector<TypeParam> x(n, test::make_value<TypeParam>(number, number));
+  const long double sum = (is_complex<TypeParam> ? 2 : 1) * n * static_cast<long double>(number);
+  EXPECT_LT(std::abs(xasum(&n, x.data(), &unit) / sum - 1), 64 * std::numeric_limits<R>::epsilon());
+}
+
 // The plain sum of their squares would be 0, infinite or short of digits.
 TYPED_TEST(Level1Kernels, NormsOfExtremeNumbers) {
   using limits = std::numeric_limits<real_of<TypeParam>>;
