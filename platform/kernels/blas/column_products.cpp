@@ -73,6 +73,13 @@ NUQ_INLINE_IN_CLONES void find(const T* first, index_t ld, index_t start, index_
   }
 }
 
+// All bits of the last `count` lanes.
+template <class R, int width, std::size_t... lane>
+NUQ_INLINE_IN_CLONES auto last_lanes(index_t count, std::index_sequence<lane...>) {
+  using whole = std::conditional_t<sizeof(R) == 4, std::int32_t, std::int64_t>;
+  return vector<whole, width>{lane...} >= static_cast<whole>(width - count);
+}
+
 template <class T, int bytes, int from_a, int from_b>
 NUQ_INLINE_IN_CLONES void multiply_tile(const column_products<T>& p, index_t i, index_t j) {
   using sums = tile<T, bytes, from_a, from_b>;
@@ -89,10 +96,10 @@ NUQ_INLINE_IN_CLONES void multiply_tile(const column_products<T>& p, index_t i, 
     all.add(a, b, [&](const R* x) __attribute__((always_inline)) { return place<width>{l}.load(x); });
   }
   if (l < length) {
+    // The last numbers fill a register together with some that have been added, and that are replaced by zeros.
+    const auto counts = last_lanes<R, width>(length - l, typename sums::lanes());
     all.add(a, b, [&](const R* x) __attribute__((always_inline)) {
-      V rest{};
-      for (index_t lane = 0; lane < length - l; ++lane) rest[lane] = x[l + lane];
-      return rest;
+      return (V)((decltype(counts))place<width>{length - width}.load(x) & counts);
     });
   }
   // The sums stay in registers only while every index into them is a constant.

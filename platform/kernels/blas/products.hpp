@@ -24,15 +24,15 @@ index_t largest_for_the_library() {
   return is_complex<T> ? 100'000 : 1'000'000;
 }
 
-// Whether A' B is faster as dot products of columns. Strips would copy both factors, which takes longer than to multiply few
-// columns, and so does the library with larger products and all complex ones.
+// Whether A' B is faster as dot products of columns. Strips would copy both factors, which pays when each number that is copied
+// has many uses: m * n / (m + n). The library copies them, too, in larger products and all complex ones. The end of a dot
+// product takes as long as some steps of its depth.
 template <class T>
-bool suits_columns(char transa, char transb, index_t m, index_t n, index_t k,
-                   index_t few_columns = std::is_same_v<T, cfloat> ? 50 : 24) {
-  constexpr index_t shortest = 64;
+bool suits_columns(char transa, char transb, index_t m, index_t n, index_t k) {
+  constexpr index_t shortest = 64, most_uses = is_complex<T> ? 25 : 16, steps_for_end = sizeof(real_of<T>) == 4 ? 12 : 4;
   const index_t least = is_complex<T> ? 16 * 16 * 16 : largest_for_the_library<T>();
-  return upper(transa) != 'N' && upper(transb) == 'N' && std::min(m, n) <= few_columns && k >= shortest && m * n * k > least &&
-         has_strips();
+  return upper(transa) != 'N' && upper(transb) == 'N' && k >= shortest &&
+         m * n <= std::min(most_uses, k / steps_for_end) * (m + n) && m * n * k > least && has_strips();
 }
 
 template <class T>
@@ -76,10 +76,7 @@ struct product {
          ldc);
   }
 
-  // Half of the dot products are left out, which suits more columns.
-  bool is_by_columns(index_t order) const {
-    return alpha != T{} && suits_columns<T>(a.trans, b.trans, order, order, depth, 2 * square);
-  }
+  bool is_by_columns(index_t order) const { return alpha != T{} && suits_columns<T>(a.trans, b.trans, order, order, depth); }
 
   // The triangle of `order` rows whose diagonal starts at (row, column).
   void triangle_at(triangle part, index_t row, index_t column, index_t order) const {
