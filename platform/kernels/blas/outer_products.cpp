@@ -13,6 +13,9 @@
 namespace nuq {
 namespace {
 
+// Vectors that aren't contiguous are copied in parts of so many elements.
+constexpr index_t most_copied = 512;
+
 // Rows of an update, with the parts of the vectors beside them as contiguous numbers.
 template <class T, int products>
 struct some_rows {
@@ -111,7 +114,7 @@ NUQ_INLINE_IN_CLONES void update_columns(const some_rows<T, products>& part) {
   constexpr int together = 4;
   const range columns = part.update.a.columns;
   for (index_t j = columns.start; j < columns.end();) {
-    if (!part.update.one_by_one && j + together <= columns.end() && !leaves_some_out<together>(part.update, j)) {
+    if (j + together <= columns.end() && !leaves_some_out<together>(part.update, j)) {
       update_strip<together>(part, j);
       j += together;
     } else {
@@ -127,7 +130,7 @@ NUQ_INLINE_IN_CLONES void update_columns(const some_rows<T, products>& part) {
 NUQ_SDCZ(, , )
 #undef K
 
-// A matrix that stands in no cache is read fastest column by column, as one stream. The unthreaded BLAS does so, too.
+// A matrix that stands in no cache is read fastest column by column, as one stream. The unthreaded BLAS does so.
 template <class T>
 bool is_one_stream(index_t elements) {
   return elements * index_t{sizeof(T)} > (16 << 20);
@@ -171,19 +174,17 @@ void packed_rank_2(const char* uplo, const index_t* n, const T* alpha, const T* 
   add_rank_2(packed_triangle(same_letter(uplo, 'U'), *n, a), *alpha, x, *incx, y, *incy);
 }
 
-// A rectangle is what lies below the diagonal of a triangle: its rows are counted from n on.
+// A rectangle is what lies below the diagonal of a triangle: its rows are counted from n on. It may be half of a matrix, with
+// the other half on another thread. Were x copied in parts, each would be another way through the columns.
 template <auto* library, bool conjugated, class T>
 void ger(const index_t* m, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y, const index_t* incy,
          T* a, const index_t* lda) {
-  const bool is_large = is_one_stream<T>(*m * *n), suits_the_library = is_complex<T> && is_large;
+  const bool suits_the_library = is_one_stream<T>(2 * *m * *n) || (*incx != 1 && *m > most_copied);
   if (!is_plain(*m, *n, *alpha, *incx, *incy) || *lda < *m || suits_the_library)
     return library(m, n, alpha, x, incx, y, incy, a, lda);
   const T *const first_x = part_of(x, *m, {0, 1}, *incx) - *n * *incx, *const first_y = part_of(y, *n, {0, 1}, *incy);
-  add(outer_products<T, 1>{{false, *m + *n, {0, *n}, a - *n, *lda},
-                           {*n, *m},
-                           {{*alpha, first_x, *incx, first_y, *incy, conjugated}},
-                           false,
-                           *lda == *m && is_large});
+  add(outer_products<T, 1>{
+      {false, *m + *n, {0, *n}, a - *n, *lda}, {*n, *m}, {{*alpha, first_x, *incx, first_y, *incy, conjugated}}});
 }
 
 const kernel_rows triangles = {
@@ -215,10 +216,9 @@ const kernel_rows rectangles = {
 
 }  // namespace
 
-// Vectors that aren't contiguous are copied in parts.
 template <class T, int count>
 void add(const outer_products<T, count>& update) {
-  constexpr index_t most_copied = 512, unit = 1;
+  constexpr index_t unit = 1;
   const auto& products = update.products;
   const bool is_contiguous = std::all_of(products, products + count, [](const auto& product) { return product.incx == 1; });
   for_each_block(update.rows, is_contiguous ? update.rows.length : most_copied, false, [&](range rows) {

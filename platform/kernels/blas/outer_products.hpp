@@ -22,8 +22,7 @@ struct outer_products {
   symmetric_columns<T> a;
   range rows;
   outer_product<T> products[count];
-  bool is_square = false;   // one vector with itself, times a real scale
-  bool one_by_one = false;  // the columns
+  bool is_square = false;  // one vector with itself, times a real scale
 };
 
 // For one and for two products.
