@@ -35,8 +35,8 @@ index_t best_of(const T* x, index_t incx, index_t count, const Position& positio
 
 template <wanted search, class T, class Kernel>
 index_t find(const index_t* n, const T* x, const index_t* incx, const Kernel& kernel) {
-  constexpr index_t few = 3;  // not worth a kernel call
   if (*n < 1 || *incx < 1) return 0;
+  const index_t few = *incx == 1 ? 5 : 24;  // not worth a kernel call, which would copy them if they are apart
   if (*n == 1) return 1;
   if (*n <= few) return best_of<search>(x, *incx, *n, [](index_t i) { return i + 1; });
   if (is_short<T>(*n)) return kernel(n, x, incx);

@@ -31,7 +31,7 @@ TYPED_TEST(Index, FirstNaNWinsThenTheFirstOfTheBest) {
            {"short, all equal", 20, {}, 1, 1},
            {"short, equal bests", 20, {{3, -5}, {7, 5}, {4, 1}, {8, -1}}, 3, 4},
            {"short, NaN before infinity", 20, {{5, nan}, {9, infinity}}, 5, 5},
-           {"one kernel call", 21, {{21, 5}, {20, 1}}, 21, 20},
+           {"one kernel call", 25, {{25, 5}, {24, 1}}, 25, 24},
            {"all equal", n, {}, 1, 1},
            {"equal bests in two parts", n, {{n / 2, 5}, {n / 2 + 1, -5}, {n / 4, 1}, {n / 4 + 1, 1}}, n / 2, n / 4},
            {"last element", n, {{n, 5}, {n - 1, 1}}, n, n - 1},
