@@ -56,7 +56,8 @@ void multiply_symmetric(const char* side, const char* uplo, const index_t* m, co
   const bool left = same_letter(side, 'L');
   const symmetric_matrix<T> factor{triangle_of(uplo), hermitian, left ? *m : *n, a, *lda};
   if constexpr (!is_complex<T>) {
-    if (*alpha != T{} && std::max(*m, *n) <= tiny_order) {
+    const bool is_tiny = std::max(*m, *n) <= tiny_order;
+    if (*alpha != T{} && is_tiny && !reaches_next_page(b, *m, *n, *ldb) && !reaches_next_page(c, *m, *n, *ldc)) {
       T all[tiny_order * tiny_order];
       factor.copy_all(all);
       if (left) return gemm('N', 'N', *m, *n, *m, *alpha, all, *m, b, *ldb, *beta, c, *ldc);

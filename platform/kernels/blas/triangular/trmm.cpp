@@ -254,18 +254,15 @@ bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
   return all_finite(p.m * parts, p.n, reinterpret_cast<const real_of<T>*>(p.b), p.ldb * parts);
 }
 
-// With zeros beside the triangle, for a B without infinite numbers.
+// With zeros beside the triangle, for a real B without infinite numbers.
 template <class T>
 void multiply_tiny_triangle(const triangular_problem<T, op_trmm>& p) {
-  constexpr index_t most = tiny_order * tiny_order * (is_complex<T> ? 2 : 1);
-  real_of<T> triangle_room[most], b_room[most];  // not of T, whose constructor would be called
-  T *const triangle = reinterpret_cast<T*>(triangle_room), *const b = reinterpret_cast<T*>(b_room);
+  T triangle[tiny_order * tiny_order], b[tiny_order * tiny_order];
   const index_t n = p.order(), down = p.transa == 'N' ? 1 : p.lda, right = p.transa == 'N' ? p.lda : 1;
   std::fill_n(triangle, n * n, T{});
   for (index_t j = 0; j < n; ++j) {
     for (index_t i = p.is_lower() ? j : 0; i < (p.is_lower() ? n : j + 1); ++i) {
-      const T stored = p.a[i * down + j * right];
-      triangle[i + j * n] = p.transa == 'C' ? conjugate(stored) : stored;
+      triangle[i + j * n] = p.a[i * down + j * right];
     }
     if (p.diag == 'U') triangle[j + j * n] = 1;
   }
@@ -274,6 +271,11 @@ void multiply_tiny_triangle(const triangular_problem<T, op_trmm>& p) {
     gemm('N', 'N', p.m, p.n, n, p.alpha, triangle, n, b, p.m, T{}, p.b, p.ldb);
   else
     gemm('N', 'N', p.m, p.n, n, p.alpha, b, p.m, triangle, n, T{}, p.b, p.ldb);
+}
+
+template <class T>
+bool is_tiny(const triangular_problem<T, op_trmm>& p) {
+  return !is_complex<T> && p.alpha != T{} && std::max(p.m, p.n) <= tiny_order && !reaches_next_page(p.b, p.m, p.n, p.ldb);
 }
 
 template <class T>
@@ -294,7 +296,7 @@ void trmm(const char* side, const char* uplo, const char* transa, const char* di
     const auto part = p.lines_across(some);
     if (!suits_the_library(part))
       multiply_exactly(part);
-    else if (part.alpha != T{} && std::max(part.m, part.n) <= tiny_order)
+    else if (is_tiny(part))
       multiply_tiny_triangle(part);
     else
       multiply_in_halves(part);
