@@ -70,7 +70,7 @@ class classic_phases {
                                        .factors = wanted.factorisation,
                                        .values = values_,
                                        .changed_rows = changed_rows,
-                                       .pivot_digits = parameters_.template pivot_digits_for<T>(record_),
+                                       .pivot_digits = parameters_[parameter::pivot_digits],
                                        .refuses_nan = checks_values(),
                                        .prints_progress = message_level != 0,
                                        .prints_times = message_level == 1,

@@ -23,14 +23,6 @@ class call_parameters {
     if (are_set()) return pivoting::from_parameter((*this)[parameter::pivoting_kind]);
     return is_unsymmetric(kind) ? pivoting::diagonal : pivoting::bunch_kaufman;
   }
-  // Small pivots of unsymmetric matrices come in groups. A replacement near to the rounding errors would make the next ones of
-  // nothing but these; a larger one costs some corrections more. Without scaling nobody knows what is small.
-  template <class T>
-  std::int64_t pivot_digits_for(const solver_record<I>& record) const {
-    const std::int64_t given = (*this)[parameter::pivot_digits];
-    if (given > 0 || !is_unsymmetric(record.kind) || !record.scaling) return given;
-    return sizeof(real_of<T>) == sizeof(float) ? 3 : 5;
-  }
   void report(int number, std::int64_t value) const {
     if (words_ != nullptr) words_[number] = static_cast<I>(value);
   }

@@ -49,6 +49,14 @@ lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t beg
   return found;
 }
 
+// The row for column k. The diagonal entry keeps its place unless another one is ten times as large: the analysis has put it
+// there. A row that takes another's place leaves rounding errors of its own terms there, and these may be far larger.
+template <class T>
+lu_place<T> best_row(index_t n, const T* a, index_t ld, index_t k, real_of<T> smallest) {
+  const lu_place<T> largest = largest_in(n, a, ld, k, k, k + 1), own{k, k, pivot_size(a[k * ld + k])};
+  return own.size > smallest && own.size >= largest.size / 10 ? own : largest;
+}
+
 template <class T, class I>
 void exchange(index_t n, index_t height, T* a, index_t ld, index_t k, const lu_place<T>& pivot, I* rows, I* columns) {
   rows[k] = static_cast<I>(pivot.row + 1);
@@ -68,7 +76,7 @@ void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns,
     const index_t behind = std::min(start + lu_group, n);  // columns that the group hasn't changed yet
     end = behind;
     for (index_t k = start; k < end; ++k) {
-      lu_place<T> pivot = largest_in(n, a, ld, k, k, k + 1);
+      lu_place<T> pivot = best_row(n, a, ld, k, smallest);
       if (pivot.size <= smallest && !all_small) {
         pivot = largest_in(n, a, ld, k, k, end);
         if (pivot.size <= smallest && end < n) {

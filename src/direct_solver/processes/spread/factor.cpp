@@ -35,7 +35,7 @@ class spread_factorisation {
     if (const int error = agree_on(record_, own_status); error != status::done) return error;
 
     const call_parameters<I> given(whole_.parameters);
-    own_.pivot_digits = given.template pivot_digits_for<T>(whole_);
+    own_.pivot_digits = given[parameter::pivot_digits];
     process_call<T, I> call{own_.call(nullptr, largest_value(), given.pivoting_of(whole_.kind), record_.prints), kept};
     call.permutation = nullptr;
     if (record_.on_disk) {
