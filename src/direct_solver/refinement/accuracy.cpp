@@ -53,8 +53,9 @@ struct row_sums {
 // Of some columns side by side.
 template <class N>
 struct column_sums {
-  N rest, b;                                 // squares
-  N largest_rest, largest_terms, largest_b;  // of a row
+  N rest, b;                      // squares
+  N largest_rest, largest_terms;  // of a row
+  N excess;                       // of a row's rest, where one has more than its own terms allow
 };
 
 template <class T, class N>
@@ -65,12 +66,14 @@ NUQ_INLINE_IN_CLONES void take_row(column_sums<N>& sums, const row_sums<T, N>& r
     sums.rest += rest.part[p] * rest.part[p];
     sums.b += b.part[p] * b.part[p];
   }
-  raise(sums.largest_terms, row.terms);
-  N size;
+  N size, size_of_b;
   find_size(rest, size);
+  find_size(b, size_of_b);
+  size_of_b += row.terms;
   raise(sums.largest_rest, size);
-  find_size(b, size);
-  raise(sums.largest_b, size);
+  raise(sums.largest_terms, size_of_b);
+  size -= rounding_limits::of_own * size_of_b;
+  raise(sums.excess, size);
 }
 
 // `waiting`: for each row what others give it, at first 0; not used where entries count in their own rows alone.
@@ -113,17 +116,16 @@ NUQ_INLINE_IN_CLONES void take_matrix(const accuracy_check<T, I>& a, const strip
   NUQ_LOOK_THROUGH(T, I, strip_numbers<T>::type)
 NUQ_EACH_WIDE_MATRIX(NUQ_LOOK_THROUGH_ONE_AND_SEVERAL)
 
-// Large rests, and squares that may have left the range of numbers, are measured in other ways.
-accuracy judge(const column_sums<double>& column) {
-  constexpr double lost = most_lost * std::numeric_limits<double>::epsilon(), usual_rest = 1.5e-8;
-  const double terms = column.largest_terms + column.largest_b;
-  if (!(column.b > 1e-180 && column.b < 1e180 && terms < 1e180)) return accuracy::unknown;
-  if (!(column.rest <= usual_rest * usual_rest * column.b)) return accuracy::unknown;
-  return column.largest_rest <= lost * terms || column.rest <= lost * lost * column.b ? accuracy::exact : accuracy::improvable;
+// Large rests, and squares that may have left the range of numbers, need a longer look. Where x fades away there are rows whose
+// numbers have no digits any more.
+bool is_right(const column_sums<double>& column, const rounding_limits& limits) {
+  constexpr double usual_rest = 1.5e-8, without_digits = 1e-290;
+  return column.b > 1e-180 && column.b < 1e180 && column.rest <= usual_rest * usual_rest * column.b &&
+         column.excess <= without_digits && column.largest_rest <= limits.of_largest * column.largest_terms;
 }
 
 template <class N, class T, class I>
-void look_at(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x, std::int64_t count, accuracy* found) {
+void look_at(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x, std::int64_t count, bool* is_exact) {
   const work_array<row_sums<T, N>> waiting = make_work<row_sums<T, N>>(a.has_mirrored ? a.n : 0);
   if (!waiting) return;
   if (a.has_mirrored) std::fill_n(waiting.get(), a.n, row_sums<T, N>{});
@@ -131,8 +133,8 @@ void look_at(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T,
   look_through(a, b, x, waiting.get(), sums);
   const auto of = [](const N& numbers, std::int64_t column) { return reinterpret_cast<const double*>(&numbers)[column]; };
   for (std::int64_t j = 0; j < count; ++j) {
-    found[j] =
-        judge({of(sums.rest, j), of(sums.b, j), of(sums.largest_rest, j), of(sums.largest_terms, j), of(sums.largest_b, j)});
+    is_exact[j] = is_right(
+        {of(sums.rest, j), of(sums.b, j), of(sums.largest_rest, j), of(sums.largest_terms, j), of(sums.excess, j)}, a.limits);
   }
 }
 
@@ -148,8 +150,7 @@ bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>
     const T taken = -product[i];
     take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row&>(taken), 0}, b[i]);
   }
-  sums.largest_terms = sums.largest_b;
-  return judge(sums) == accuracy::exact;
+  return is_right(sums, a.limits);
 }
 
 template <class T>
@@ -174,20 +175,23 @@ accuracy_check<T, I>::accuracy_check(const kept_system<I>& system, transposition
   const bool conjugates = op == (is_hermitian ? transposition::transposed : transposition::conjugate_transposed);
   sign_of_own = conjugates ? -1 : 1;
   sign_of_mirrored = conjugates != is_hermitian ? -1 : 1;
+  I longest = 0;
+  for (std::int64_t i = 0; i < n; ++i) longest = std::max(longest, start[i + 1] - start[i]);
+  limits.allow_rows_of(longest);
 }
 
 template <class T, class I>
-void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, accuracy* found) const {
-  std::fill_n(found, count, accuracy::unknown);  // and so it stays without memory
+void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, bool* is_exact) const {
+  std::fill_n(is_exact, count, false);  // and so it stays without memory
   if (count == 1) {
     // A triangle gives two rows of each entry, which takes much longer than its product, and can't be shared by threads.
     constexpr std::int64_t few_entries = 1000, most_entries = 500'000;
     using row = strip<T, real_of<T>>;
     const row* const own_b = reinterpret_cast<const row*>(b);
     if (has_mirrored && start[n] > few_entries && is_exact_beside_b(*this, own_b, x)) {
-      *found = accuracy::exact;
+      *is_exact = true;
     } else if (!has_mirrored || start[n] <= most_entries) {
-      look_at(*this, own_b, reinterpret_cast<const row*>(x), 1, found);
+      look_at(*this, own_b, reinterpret_cast<const row*>(x), 1, is_exact);
     }
     return;
   }
@@ -203,7 +207,7 @@ void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, cons
     for (std::int64_t first = rank * width; first < count; first += size * width) {
       copy_strips(n, b + first * n, count - first, own_b);
       copy_strips(n, x + first * n, count - first, own_x);
-      look_at(*this, own_b, own_x, std::min(width, count - first), found + first);
+      look_at(*this, own_b, own_x, std::min(width, count - first), is_exact + first);
     }
   });
 }

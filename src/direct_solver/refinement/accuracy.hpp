@@ -4,23 +4,25 @@
 
 namespace nuq::solver {
 
-// What one pass over the matrix says of a solution: it has nothing but rounding errors, a correction may gain some digits, or
-// it takes more to know.
-enum class accuracy : char { exact, improvable, unknown };
+// Rounding errors that a solution may leave without being worth a correction: in each row of its own terms, so that a huge one,
+// as a penalty makes it, excuses no other, and of the largest terms of all. Sums of long rows lose some more.
+struct rounding_limits {
+  static constexpr double of_own = 256 * std::numeric_limits<double>::epsilon();
+  double of_largest = 8 * std::numeric_limits<double>::epsilon();
 
-// Rounding errors of a solution that needs no correction. Of a long row as many come from adding up its residual.
-inline constexpr double most_lost = 8;
+  void allow_rows_of(std::int64_t length) { of_largest *= 1 + std::sqrt(static_cast<double>(length)) / 100; }
+};
 
-// Looks at solutions of op(A) x = b. The largest residual of a row counts against the largest sum of terms that any row adds
-// up: no correction lowers what rounding leaves of these.
+// Whether solutions of op(A) x = b have nothing but rounding errors, by one pass over the matrix.
 template <class T, class I>
 class accuracy_check {
  public:
   accuracy_check(const kept_system<I>& system, transposition op, const T* values);
 
-  // `found` gets an answer for each column.
-  void run(int threads, std::int64_t columns, const T* b, const T* x, accuracy* found) const;
+  // Answers for each column. It is false as well where only a longer look would tell.
+  void run(int threads, std::int64_t columns, const T* b, const T* x, bool* is_exact) const;
 
+  rounding_limits limits;
   product_letters letters;
   std::int64_t n;
   const I *start, *columns;

@@ -10,9 +10,19 @@
 
 namespace nuq::solver {
 
+// op(A), by a product(values, x, y) that makes y = op(A) x of any values in its pattern.
+template <class T, class Product>
+struct matrix_with_values {
+  const T* values;
+  std::int64_t entries;
+  Product product;
+
+  void operator()(const T* x, T* y) const { product(values, x, y); }
+};
+
 // Corrects solutions x of op(A) x = b, one column behind the other, by what an approximate solve makes of their residuals. What
-// counts for a column is the size of its residual against that of its b. A correction that doesn't lower it is taken back, and
-// the column is left as it is.
+// counts for a column is the size of its residual against that of its b, or each row's against its own terms. A correction that
+// doesn't lower it is taken back, and the column is left as it is.
 //
 // Where the factor belongs to a matrix that isn't near enough for that, x can be searched for instead: see least_residual.hpp.
 template <class T>
@@ -23,9 +33,10 @@ struct refinement {
   std::int64_t allowed = 0;          // corrections
   bool makes_all = false;            // of them, whether they help or not
   double goal = 1e-9;                // where two corrections are enough
-  bool spares_exact = false;         // no correction where x comes with nothing but rounding errors
+  bool measures_rows = false;        // by their own terms
+  rounding_limits limits = {};       // where they are measured: columns within these are left alone
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
-  bool doubts_all = false;           // a search also looks at columns that seem right
+  bool doubts_all = false;           // corrections and a search also look at columns that seem right
   summing_team team = {};
 
   struct outcome {
@@ -43,12 +54,12 @@ struct refinement {
     most_directions = std::min<std::int64_t>(replaced_pivots + (is_wide<T> ? 10 : 20), 50);
     doubts_all = replaced_pivots > 0;
     // A solution in single precision always has digits to gain: its residuals are wide.
-    spares_exact = replaced_pivots == 0 && is_wide<T>;
+    measures_rows = is_wide<T>;
   }
 
-  // multiply(x, y): y = op(A) x, both wide. It may have largest_terms(x), the largest element of |op(A)| |x| for one column, or
-  // no number. solve(r, d): a status, and d near to the solution of op(A) d = r; they may be the same vectors. Answers with a
-  // status; after an error x has the corrections before it.
+  // multiply(x, y): y = op(A) x, both wide; for `measures_rows` a matrix_with_values. solve(r, d): a status, and d near to the
+  // solution of op(A) d = r; they may be the same vectors. Answers with a status; after an error x has the corrections before
+  // it.
   template <class Multiply, class Solve>
   int run(const Multiply& multiply, const Solve& solve, outcome& end) const;
 };
@@ -76,9 +87,12 @@ class refinement_run {
     find_residual(x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
-      of_[c].is_open = wanted_.makes_all || !(of_[c].left <= (wanted_.spares_exact ? most_lost * epsilon : 0));
+      of_[c].of_rows = of_[c].left;
+      of_[c].is_open = wanted_.makes_all || of_[c].left != 0;
     }
-    if (wanted_.spares_exact && any_is_open()) close_exact_columns();
+    if constexpr (requires { multiply_.values; }) {
+      if (wanted_.measures_rows && any_is_open() && !measure_rows()) return status::out_of_memory;
+    }
     int error = correct();
     if (error == status::done && wanted_.most_directions > 0) error = search();
     hand_over_x();
@@ -89,6 +103,7 @@ class refinement_run {
   using number = wide<T>;
   struct column_state {
     double b, left;                   // sizes: of b, and of the residual against that
+    double of_rows;                   // or of all rows' residuals, each against its own terms, where these are measured
     int moved;                        // b and x are 2 to this power as large as the caller's,
     int moved_rest;                   // and what a solve in single precision gets as large as the residual
     double terms;                     // against that of b, the size of what is added up to it
@@ -225,12 +240,53 @@ class refinement_run {
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
 
-  // What rounding leaves may be much against b, where large terms are added up to it. No correction lowers that.
-  void close_exact_columns() {
-    find_terms(x_, next_.get(), r_.get(), &column_state::terms);
-    for (std::int64_t c = 0; c < columns_; ++c)
-      of_[c].is_open = of_[c].is_open && !(of_[c].left <= most_lost * epsilon * (of_[c].terms + 1));
-    if (any_is_open()) find_residual(x_);
+  // Finds what each row adds up, b included, against which its rest counts from here on: small corrections hardly change that.
+  // Unknowns that are 0 but for the rounding errors of others don't count, nor do rows that have no others. False: no memory.
+  bool measure_rows() {
+    const work_array<number> sizes = make_work<number>(multiply_.entries);
+    terms_ = make_work<number>(n_ * columns_);
+    if (!team_.all_have(sizes && terms_)) return false;
+    number* const size_of_x = next_.get();
+    each_element(team_.threads, multiply_.entries, 2 * sizeof(number),
+                 [&](std::int64_t i) { sizes[i] = rough_size(multiply_.values[i]); });
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      const double lost = epsilon * norm(team_, n_, x_ + c * n_);
+      each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
+        const double size = rough_size(x_[c * n_ + i]);
+        size_of_x[c * n_ + i] = size <= lost ? 0 : size;
+      });
+    }
+    multiply_.product(sizes.get(), size_of_x, terms_.get());
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      const std::int64_t first = c * n_;
+      each_element(team_.threads, n_, 3 * sizeof(number),
+                   [&](std::int64_t i) { terms_[first + i] += rough_size(b_[first + i]); });
+      of_[c].of_rows = rest_of_rows(c);
+      of_[c].is_open = of_[c].is_open && (wanted_.doubts_all || !has_rounding_errors_only(c));
+    }
+    return true;
+  }
+  bool has_rounding_errors_only(std::int64_t c) const {
+    const rounding_limits& limits = wanted_.limits;
+    const double most = limits.of_largest * team_.add(largest(n_, terms_.get() + c * n_));
+    std::atomic<bool> result = true;
+    each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
+      if (!(rest_of_row(c * n_ + i) <= limits.of_own && rough_size(r_[c * n_ + i]) <= most)) {
+        result.store(false, std::memory_order_relaxed);
+      }
+    });
+    return team_.all_have(result);
+  }
+  double rest_of_row(std::int64_t i) const {
+    const double terms = std::real(terms_[i]);
+    return terms == 0 ? 0 : rough_size(r_[i]) / terms;
+  }
+  double rest_of_rows(std::int64_t c) const {
+    if (!terms_) return norm(team_, n_, r_.get() + c * n_) / of_[c].b;
+    return std::sqrt(team_.add(ordered_sum<double>(team_.threads, n_, [&](std::int64_t i) {
+      const double rest = rest_of_row(c * n_ + i);
+      return rest * rest;
+    })));
   }
 
   int correct() {
@@ -242,12 +298,13 @@ class refinement_run {
       for (std::int64_t c = 0; c < columns_; ++c) {
         column_state& column = of_[c];
         if (!column.is_open) continue;
-        const double before = column.left, now = norm(team_, n_, r_.get() + c * n_) / column.b;
+        const double before = column.of_rows, now = rest_of_rows(c);
         column.is_open = wanted_.makes_all || now < before;
         if (!column.is_open) continue;
         convert(team_.threads, n_, next + c * n_, x_ + c * n_);
         end_.corrections = tried;
-        column.left = now;
+        column.of_rows = now;
+        column.left = terms_ ? norm(team_, n_, r_.get() + c * n_) / column.b : now;
         column.is_open = wanted_.makes_all || (now != 0 && !is_enough(tried, before, now));
       }
     }
@@ -408,6 +465,7 @@ class refinement_run {
 
   number* x_ = nullptr;
   work_array<number> r_, next_, wide_x_;
+  work_array<number> terms_;  // of each row; none: they aren't measured
   work_array<T> moved_b_;
   work_array<column_state> of_;
   double size_of_a_ = 0;  // of a row, on the average

@@ -16,27 +16,6 @@ inline transposition solved_by(const solve_rules& rules) {
   return rules.hermitian ? transposition::transposed : transposition::conjugate_transposed;
 }
 
-// op(A) times some vectors, for refinement.
-template <class T, class I>
-class kept_matrix {
- public:
-  kept_matrix(const kept_system<I>& system, transposition op, const T* values)
-      : system_(system), letters_(system.record.kind, op), values_(values) {}
-
-  std::int64_t vectors = 1;  // at once
-
-  void operator()(const T* x, T* y) const {
-    multiply(letters_, n(), system_.start.data(), system_.columns.data(), values_, vectors, x, T(0), y);
-  }
-
- private:
-  std::int64_t n() const { return system_.record.scalar_order; }
-
-  const kept_system<I>& system_;
-  product_letters letters_;
-  const T* values_;
-};
-
 // Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
 // corrections, and the goal.
 template <class T, class I>
@@ -54,9 +33,13 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   work_array<wide<T>> room;
   const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);
   if (values == nullptr) return status::out_of_memory;
-  kept_matrix<wide<T>, I> matrix(system, solved_by(call.rules), values);
+  const product_letters letters(system.record.kind, solved_by(call.rules));
+  const matrix_with_values matrix{values, system.columns.size(), [&](const wide<T>* any_values, const wide<T>* x, wide<T>* y) {
+                                    multiply(letters, wanted.n, system.start.data(), system.columns.data(), any_values,
+                                             wanted.columns, x, wide<T>(0), y);
+                                  }};
   const auto correct = [&](std::int64_t first, std::int64_t columns) {
-    wanted.columns = correction.columns = matrix.vectors = columns;
+    wanted.columns = correction.columns = columns;
     wanted.b = call.b + first * wanted.n;
     wanted.x = call.x + first * wanted.n;
     typename refinement<T>::outcome of_block;
@@ -76,19 +59,17 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   const factor_place place = system.factors[call.factor_number - 1].place;
   const std::int64_t at_once =
       columns_at_once<T>(wanted.n, place == factor_place::disk ? factor_reads::disk : factor_reads::memory);
-  const work_array<accuracy> found = make_work<accuracy>(call.columns);
-  if (!found) return status::out_of_memory;
-  std::fill_n(found.get(), call.columns, accuracy::unknown);
-  const bool spares_exact = wanted.spares_exact;
+  const work_array<bool> is_exact = make_work<bool>(call.columns);
+  if (!is_exact) return status::out_of_memory;
+  std::fill_n(is_exact.get(), call.columns, false);
   if constexpr (is_wide<T>) {
     const accuracy_check<T, I> check(system, solved_by(call.rules), values);
-    if (spares_exact) check.run(call.threads, call.columns, call.b, call.x, found.get());
+    wanted.limits = check.limits;
+    if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
-  // Neighbours of which the same is known go together.
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
-    while (next < call.columns && found[next] == found[first]) ++next;
-    if (found[first] == accuracy::exact) continue;
-    wanted.spares_exact = spares_exact && found[first] == accuracy::unknown;
+    while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
+    if (is_exact[first]) continue;
     const int result = each_column_block(
         next - first, at_once, [&](std::int64_t begin, std::int64_t columns) { return correct(first + begin, columns); });
     if (result != status::done) return result;

@@ -63,6 +63,13 @@ double norm(const summing_team& team, std::int64_t n, const T* x) {
   return std::sqrt(sum_of_squares(scale)) / scale;
 }
 
+// Of complex numbers the parts' sizes are added up: that is within a factor of 1.5 of their own, and needs no root.
+template <class T>
+real_of<T> rough_size(T x) {
+  if constexpr (is_complex<T>) return std::abs(x.real()) + std::abs(x.imag());
+  return std::abs(x);
+}
+
 // The size of the largest element, but for what isn't a number.
 template <class T>
 double largest(std::int64_t n, const T* x) {

@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <numeric>
 #include <sstream>
 #include <thread>
 
@@ -359,6 +360,42 @@ TEST(PublicEntry, PenaltiesExcuseNoOtherEquation) {
   expect(1e30, {1, 1e-200});
   expect(1e200, {1e150, 1, 1e-100, 1e-200});
   expect(cdouble(1e200), {1e-100});
+}
+
+// Here they share unknowns. What is left of an ordinary equation counts against its own numbers.
+TEST(PublicEntry, PenaltiesLeaveOtherEquationsTheirDigits) {
+  const struct {
+    const char* name;
+    int kind;
+    double a[3][3], x[3];
+  } cases[] = {{"rows that could change places", 11, {{-2, 0, 3}, {0, 3, -1}, {3, 1, 1e12}}, {1, 2, 1}},
+               {"a pivot of order 2", -2, {{1e12, 0, -1}, {0, 0, 2}, {-1, 2, 0}}, {1, 2, 3}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    user<double, std::int64_t> u({{0, 1, 2}, {0, 1, 2}, {0, 1, 2}}, c.kind);
+    u.columns = 1;
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return c.a[i][j]; });
+    for (int i = 0; i < 3; ++i) u.b[i] = std::inner_product(c.a[i], c.a[i] + 3, c.x, 0.0);
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    for (int i = 0; i < 3; ++i) {
+      double rest = -u.b[i], terms = std::abs(u.b[i]);
+      for (int j = 0; j < 3; ++j) rest += c.a[i][j] * u.x[j], terms += std::abs(c.a[i][j] * u.x[j]);
+      EXPECT_LT(std::abs(rest), 1e-14 * terms) << "row " << i;
+    }
+  }
+}
+
+// A pivot of a millionth costs x no more digits than the matrix itself does.
+TEST(PublicEntry, KeepsPivotsThatAreLargeEnough) {
+  user<double, std::int64_t> u({{0, 1}, {0, 1}}, 11);
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i + j == 2 ? 1 + 0x1p-20 : 1; });
+  u.columns = 1;
+  u.b = {3, 3 + 0x1p-19};
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
+  EXPECT_NEAR(u.x[0], 1, 1e-9);
+  EXPECT_NEAR(u.x[1], 2, 1e-9);
 }
 
 TEST(PublicEntry, FindsSolutionsOfSingularSystemsOfSmallNumbers) {

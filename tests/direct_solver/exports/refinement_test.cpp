@@ -120,6 +120,31 @@ TEST(Refinement, KeepsSolutionsOfUnequalColumns) {
   EXPECT_DOUBLE_EQ(x[0], 1e-14);
 }
 
+// The first equation's rest is far larger than the second one's, but next to nothing of its own terms.
+TEST(Refinement, MeasuresRowsByTheirOwnTerms) {
+  const double values[] = {1e12, 1}, b[] = {3e12, 3};
+  const auto error_of_last = [&](double first, double last, std::int64_t corrections) {
+    double x[] = {first, last};
+    solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
+    wanted.allow(2, 0);
+    solver::refinement<double>::outcome end;
+    const solver::matrix_with_values matrix{values, 2, [](const double* a, const double* from, double* to) {
+                                              for (int i = 0; i < 2; ++i) to[i] = a[i] * from[i];
+                                            }};
+    const auto solve = [&](const double* r, double* to) {
+      to[0] = -r[0] / values[0];  // of no use
+      to[1] = r[1] / values[1];
+      return 0;
+    };
+    EXPECT_EQ(wanted.run(matrix, solve, end), 0);
+    EXPECT_EQ(end.corrections, corrections);
+    return std::abs(x[1] - 3);
+  };
+  const double next = std::nextafter(3.0, 4.0);
+  EXPECT_EQ(error_of_last(next, 3 + 1e-6, 1), 0);
+  EXPECT_GT(error_of_last(next, next, 0), 0) << "nothing but rounding errors";
+}
+
 TEST(Refinement, DoesntDependOnThreads) {
   diagonal_system one, eight;
   one.refine(3, 1);

@@ -193,9 +193,11 @@ class spread_solutions {
                                           : transposition::transposed;
     const product_letters letters(whole_.kind, op);
     return wanted.run(
-        [&](const wide<T>* v, wide<T>* y) {
-          ways_.matrix.multiply(all_, letters, values_, columns, v, y, room_.template values<wide<T>>(), threads_);
-        },
+        matrix_with_values{values_, ways_.matrix.entries(),
+                           [&](const wide<T>* values, const wide<T>* v, wide<T>* y) {
+                             ways_.matrix.multiply(all_, letters, values, columns, v, y, room_.template values<wide<T>>(),
+                                                   threads_);
+                           }},
         [&](const T* r, T* d) { return solve(r, d, columns); }, end);
   }
 
