@@ -130,7 +130,9 @@ void factor_or_answer(const index_t* m, const index_t* n, T* a, const index_t* l
                       index_t* info) {
   const index_t order = std::min(*m, *n);
   if (*lwork != -1 && order > 0) {
-    const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
+    // Two rows are reduced as fast column by column.
+    const bool pays = *m > 2 && std::max(*m, *n) > largest_without_panels;
+    const bool is_done = pays && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
     if (!is_done) core::geqr2(m, n, a, lda, tau, work, info);
   }
   answer_length(work, order == 0 ? 1 : std::min(*n * asked_for_a_line, work_of_panels(order, *n)));
@@ -143,6 +145,13 @@ void geqrf_by_panels(const index_t* m, const index_t* n, T* a, const index_t* ld
   if (!refuses_geqrf<T>(m, n, lda, lwork, info)) factor_or_answer(m, n, a, lda, tau, work, lwork, info);
 }
 
+// Few short rows are reduced as fast one by one, where they lie.
+bool pays_by_row_panels(index_t m, index_t n) {
+  constexpr index_t many_elements = 2500;
+  if (std::max(m, n) <= largest_without_panels) return false;
+  return n > m ? m > 1 : n > 2 && m * n >= many_elements;
+}
+
 template <class T>
 void xgelqf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau, T* work, const index_t* lwork,
             index_t* info) {
@@ -153,7 +162,7 @@ void xgelqf(const index_t* m, const index_t* n, T* a, const index_t* lda, T* tau
     return;
   }
   if (!is_question && order > 0) {
-    const bool is_done = std::max(*m, *n) > largest_without_panels && factor_by_row_panels(*m, *n, a, *lda, tau, work, *lwork);
+    const bool is_done = pays_by_row_panels(*m, *n) && factor_by_row_panels(*m, *n, a, *lda, tau, work, *lwork);
     if (!is_done) core::gelq2(m, n, a, lda, tau, work, info);
   }
   answer_length(work, std::clamp(work_of_panels(order, *m), least, least * asked_for_a_line));

@@ -70,9 +70,9 @@ void gemv(const char* trans, const index_t* m, const index_t* n, const T* alpha,
   const bool refused = *lda < *m || *incx == 0 || *incy == 0;
   if (refused || !same_letter(trans, 'N') || *m < 1 || *n < 1 || *alpha == T{})
     return reference::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
-  // A copy of a short vector has room behind it.
+  // A copy of a short vector has room behind it. For a single column there are faster routines below.
   constexpr index_t few = 32;
-  if (*n <= few) {
+  if (*n > 1 && *n <= few) {
     real_of<T> room[2 * (few + 1)];
     T* const copy = reinterpret_cast<T*>(room);
     x = part_of(x, *n, {0, 1}, *incx);

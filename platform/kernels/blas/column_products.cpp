@@ -13,16 +13,6 @@ namespace {
 template <class R, int count>
 using vector = typename group<R, count>::type;
 
-// The sums of the numbers at even and at odd places.
-template <class R, int count, std::size_t... lane>
-NUQ_INLINE_IN_CLONES vector<R, 2> add_up(vector<R, count> v, std::index_sequence<lane...>) {
-  if constexpr (count == 2)
-    return v;
-  else
-    return add_up<R, count / 2>(__builtin_shufflevector(v, v, lane...) + __builtin_shufflevector(v, v, (lane + count / 2)...),
-                                std::make_index_sequence<count / 4>());
-}
-
 // Some columns of A with some of B: enough sums to hide the time that an addition takes, and few enough to stay in registers.
 template <class T, int bytes, int from_a, int from_b>
 struct tile {
@@ -34,11 +24,6 @@ struct tile {
   // Of complex numbers, which are pairs, `crossed` has the products of real parts with imaginary ones.
   V straight[from_a][from_b] = {}, crossed[from_a][from_b] = {};
 
-  template <std::size_t... lane>
-  NUQ_INLINE_IN_CLONES static V swapped(V v, std::index_sequence<lane...>) {
-    return __builtin_shufflevector(v, v, (lane ^ 1)...);
-  }
-
   template <class Load>
   NUQ_INLINE_IN_CLONES void add(const R* const (&a)[from_a], const R* const (&b)[from_b], const Load& load) {
     V x[from_a];
@@ -47,20 +32,19 @@ struct tile {
       const V y = load(b[s]);
       for (int r = 0; r < from_a; ++r) straight[r][s] += x[r] * y;
       if constexpr (is_complex<T>) {
-        const V turned = swapped(y, lanes());
+        const V turned = exchanged<width>(y);
         for (int r = 0; r < from_a; ++r) crossed[r][s] += x[r] * turned;
       }
     }
   }
 
   NUQ_INLINE_IN_CLONES T sum(int r, int s, bool conjugated) const {
-    using half = std::make_index_sequence<width / 2>;
-    const auto same = add_up<R, width>(straight[r][s], half());
+    const two<R> same = add_up<R, width>(straight[r][s]);
     if constexpr (is_complex<T>) {
-      const auto other = add_up<R, width>(crossed[r][s], half());
-      return conjugated ? T(same[0] + same[1], other[0] - other[1]) : T(same[0] - same[1], other[0] + other[1]);
+      const two<R> sum = complex_sum(same, add_up<R, width>(crossed[r][s]), conjugated);
+      return T(sum.real, sum.imaginary);
     } else {
-      return same[0] + same[1];
+      return same.real + same.imaginary;
     }
   }
 };

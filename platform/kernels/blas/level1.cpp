@@ -133,7 +133,7 @@ NUQ_INLINE_IN_CLONES R sum_of_magnitudes(index_t n, const R* x) {
   constexpr index_t few = 128;
   const auto add = [&](auto at, auto& sum) __attribute__((always_inline)) { sum += __builtin_elementwise_abs(at.load(x)); };
   if (n <= few) return sum_of<R>(n, add);
-  const two<R> both = add_up<R>(sum_of_groups<wide>(n / wide, x, 1));
+  const two<R> both = add_up<R, wide>(sum_of_groups<wide>(n / wide, x, 1));
   R sum = both.real + both.imaginary;
   for (index_t i = n / wide * wide; i < n; ++i) add(place<1>{i}, sum);
   return sum;

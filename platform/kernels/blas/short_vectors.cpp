@@ -48,7 +48,7 @@ NUQ_INLINE_IN_CLONES void add_multiple(index_t n, const std::complex<R>& alpha, 
   index_t i = 0;
   for (; i + wide <= 2 * n; i += wide) {
     const typename group<R, wide>::type a = place<wide>{i}.load(x);
-    const auto added = real * a + crossed * __builtin_shufflevector(a, a, 1, 0, 3, 2, 5, 4, 7, 6);
+    const auto added = real * a + crossed * exchanged<wide>(a);
     place<wide>{i}.store(y, place<wide>{i}.load(y) + added);
   }
 #pragma clang loop vectorize(disable) unroll(disable)

@@ -65,10 +65,19 @@ NUQ_INLINE_IN_CLONES two<real_of<T>> parts_of_number(const T& value) {
     return {value, 0};
 }
 
-// Pairs of real and imaginary parts, times the imaginary unit.
+// Pairs of real and imaginary parts, exchanged.
+template <int count, class V, std::size_t... i>
+NUQ_INLINE_IN_CLONES V exchanged(const V& v, std::index_sequence<i...>) {
+  return __builtin_shufflevector(v, v, (i ^ 1)...);
+}
+template <int count, class V>
+NUQ_INLINE_IN_CLONES V exchanged(const V& v) {
+  return exchanged<count>(v, std::make_index_sequence<count>());
+}
+// The same pairs times the imaginary unit.
 template <int count, class V, std::size_t... i>
 NUQ_INLINE_IN_CLONES V times_i(const V& v, std::index_sequence<i...>) {
-  return V{(i % 2 ? 1 : -1)...} * __builtin_shufflevector(v, v, (i ^ 1)...);
+  return V{(i % 2 ? 1 : -1)...} * exchanged<count>(v);
 }
 template <int count, class V>
 NUQ_INLINE_IN_CLONES V times_i(const V& v) {
@@ -81,19 +90,30 @@ NUQ_INLINE_IN_CLONES void write(const two<real_of<T>>& number, T* to) {
   if constexpr (is_complex<T>) parts(to)[1] = number.imaginary;
 }
 
+template <class R, int count, std::size_t... i>
+NUQ_INLINE_IN_CLONES typename group<R, count / 2>::type lower_half_plus_upper(const typename group<R, count>::type& all,
+                                                                              std::index_sequence<i...>) {
+  return __builtin_shufflevector(all, all, i...) + __builtin_shufflevector(all, all, (i + count / 2)...);
+}
+template <class R, int count>
+NUQ_INLINE_IN_CLONES typename group<R, count / 2>::type lower_half_plus_upper(const typename group<R, count>::type& all) {
+  return lower_half_plus_upper<R, count>(all, std::make_index_sequence<count / 2>());
+}
 // The sums of the numbers at even and at odd places.
-template <class R>
-NUQ_INLINE_IN_CLONES typename group<R, wide / 2>::type lower_half_plus_upper(const typename group<R, wide>::type& all) {
-  return __builtin_shufflevector(all, all, 0, 1, 2, 3) + __builtin_shufflevector(all, all, 4, 5, 6, 7);
+template <class R, int count>
+NUQ_INLINE_IN_CLONES two<R> add_up(const typename group<R, count>::type& all) {
+  if constexpr (count == 2)
+    return {all[0], all[1]};
+  else
+    return add_up<R, count / 2>(lower_half_plus_upper<R, count>(all));
 }
+
+// The sum of complex products, from sums of the products of their parts: of equal ones, and of real parts with imaginary ones
+// and the other way round. `conjugated`: the first factors.
 template <class R>
-NUQ_INLINE_IN_CLONES two<R> add_up_half(const typename group<R, wide / 2>::type& four) {
-  const auto both = __builtin_shufflevector(four, four, 0, 1) + __builtin_shufflevector(four, four, 2, 3);
-  return {both[0], both[1]};
-}
-template <class R>
-NUQ_INLINE_IN_CLONES two<R> add_up(const typename group<R, wide>::type& all) {
-  return add_up_half<R>(lower_half_plus_upper<R>(all));
+NUQ_INLINE_IN_CLONES two<R> complex_sum(const two<R>& same, const two<R>& crossed, bool conjugated) {
+  if (conjugated) return {same.real + same.imaginary, crossed.real - crossed.imaginary};
+  return {same.real - same.imaginary, crossed.real + crossed.imaginary};
 }
 
 // The sum of what term(place, sum) adds to its second argument for each place: in eight sums, and then one by one.
@@ -114,9 +134,9 @@ NUQ_INLINE_IN_CLONES S sum_of(index_t n, const Term& term) {
   typename group<S, wide>::type sums{};
   index_t i = 0;
   for (; i + wide <= n; i += wide) term(place<wide>{i}, sums);
-  typename group<S, wide / 2>::type half = lower_half_plus_upper<S>(sums);
+  typename group<S, wide / 2>::type half = lower_half_plus_upper<S, wide>(sums);
   if (i + wide / 2 <= n) term(place<wide / 2>{i}, half), i += wide / 2;
-  const two<S> both = add_up_half<S>(half);
+  const two<S> both = add_up<S, wide / 2>(half);
   return one_by_one(i, both.real + both.imaginary);
 }
 
@@ -129,7 +149,6 @@ NUQ_INLINE_IN_CLONES R short_dot(index_t n, const R* x, const R* y) {
 template <bool conjugated, class R>
 NUQ_INLINE_IN_CLONES two<R> short_dot(index_t n, const std::complex<R>* from_x, const std::complex<R>* from_y) {
   const R *const x = parts(from_x), *const y = parts(from_y);
-  // Products of real parts, of imaginary parts, of x's real with y's imaginary parts, and the other way round.
   two<R> same{}, crossed{};
   index_t i = 0;
   if (2 * n >= wide) {
@@ -137,10 +156,10 @@ NUQ_INLINE_IN_CLONES two<R> short_dot(index_t n, const std::complex<R>* from_x, 
     for (; i + wide <= 2 * n; i += wide) {
       const typename group<R, wide>::type a = place<wide>{i}.load(x), b = place<wide>{i}.load(y);
       same_parts += a * b;
-      other_parts += a * __builtin_shufflevector(b, b, 1, 0, 3, 2, 5, 4, 7, 6);
+      other_parts += a * exchanged<wide>(b);
     }
-    same = add_up<R>(same_parts);
-    crossed = add_up<R>(other_parts);
+    same = add_up<R, wide>(same_parts);
+    crossed = add_up<R, wide>(other_parts);
   }
 #pragma clang loop vectorize(disable) unroll(disable)
   for (; i < 2 * n; i += 2) {
@@ -149,8 +168,7 @@ NUQ_INLINE_IN_CLONES two<R> short_dot(index_t n, const std::complex<R>* from_x, 
     crossed.real += x[i] * y[i + 1];
     crossed.imaginary += x[i + 1] * y[i];
   }
-  if (conjugated) return {same.real + same.imaginary, crossed.real - crossed.imaginary};
-  return {same.real - same.imaginary, crossed.real + crossed.imaginary};
+  return complex_sum(same, crossed, conjugated);
 }
 
 }  // namespace nuq

@@ -124,7 +124,8 @@ NUQ_INLINE_IN_CLONES void transform_columns(const R* from, index_t from_step, R*
   for (int k = 0; k <= length / 2 && !backward; ++k) store_elements<V>(to + k * to_step, sum(2 * k), sum(2 * k + 1));
 }
 
-// In vectors of `lines` lines, the last of which meets some again unless they stand in each other's place.
+// In vectors of `lines` lines, the last of which meets some again. Short ones may stand in each other's place, and be fewer
+// than four: then the rest goes by smaller vectors.
 template <int length, bool backward, int lines, class R>
 NUQ_INLINE_IN_CLONES void transform_all_columns(const R* from, index_t from_step, R* to, index_t to_step, index_t count,
                                                 R scale) {
@@ -133,15 +134,15 @@ NUQ_INLINE_IN_CLONES void transform_all_columns(const R* from, index_t from_step
   index_t line = 0;
   for (; count - line >= lines; line += lines)
     transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
-  if constexpr (lines > 1) {
-    if (line == count) return;
-    if (line > 0 && from != to) {
-      line = count - lines;
-      return transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
-    }
-    constexpr int fewer = lines > 4 ? lines / 2 : 1;
-    transform_all_columns<length, backward, fewer>(from + in * line, from_step, to + out * line, to_step, count - line, scale);
+  if (line == count) return;
+  constexpr bool may_be_single = go_as_columns(length, 1, true);
+  if (line > 0 && (!may_be_single || from != to)) {
+    line = count - lines;
+    return transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
   }
+  constexpr int fewer = lines > 4 ? lines / 2 : 1;
+  if constexpr (fewer < lines && (fewer > 1 || may_be_single))
+    transform_all_columns<length, backward, fewer>(from + in * line, from_step, to + out * line, to_step, count - line, scale);
 }
 
 }  // namespace
@@ -164,25 +165,34 @@ NUQ_INLINE_IN_CLONES void transform_all_columns(const R* from, index_t from_step
                : transform_all_columns<n, false, width<R>>(from, from_step, to, to_step, lines, scale);                    \
     });                                                                                                                    \
   }
+
+// To hand on longer ones with all these arguments takes a few percent of their time.
+using shortest_reals = std::integer_sequence<int, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12>;
 #define NUQ_DIRECT_LINES(name, R, backward)                                                                              \
   NUQ_PROCESSOR_CLONES int name(void* input, void* output, dfti_descriptor* d) {                                         \
     const R* from = static_cast<const R*>(input);                                                                        \
     R* to = static_cast<R*>(target(input, output, d));                                                                   \
+    const R scale = d->scale<R>(backward);                                                                               \
+    const int length = static_cast<int>(d->length);                                                                      \
     const index_t from_line = d->input_distance * (backward ? 2 : 1), to_line = d->output_distance * (backward ? 1 : 2); \
-    with_constant(static_cast<int>(d->length), direct_lengths(), [&](auto n) __attribute__((always_inline)) {            \
+    if (!is_one_of(length, shortest_reals())) {                                                                          \
+      transform_direct_reals(length, from, from_line, to, to_line, d->transforms, backward, scale);                      \
+      return 0;                                                                                                          \
+    }                                                                                                                    \
+    with_constant(length, shortest_reals(), [&](auto n) __attribute__((always_inline)) {                                 \
       for (index_t l = 0; l < d->transforms; ++l, from += from_line, to += to_line)                                      \
-        transform_line<n, backward>(from, to, d->scale<R>(backward));                                                    \
+        transform_line<n, backward>(from, to, scale);                                                                    \
     });                                                                                                                  \
     return 0;                                                                                                            \
   }
+NUQ_DIRECT_REALS(float)
+NUQ_DIRECT_REALS(double)
+NUQ_DIRECT_COLUMNS(float)
+NUQ_DIRECT_COLUMNS(double)
 NUQ_DIRECT_LINES(direct_lines_forward_32, float, false)
 NUQ_DIRECT_LINES(direct_lines_backward_32, float, true)
 NUQ_DIRECT_LINES(direct_lines_forward, double, false)
 NUQ_DIRECT_LINES(direct_lines_backward, double, true)
-NUQ_DIRECT_COLUMNS(float)
-NUQ_DIRECT_COLUMNS(double)
-NUQ_DIRECT_REALS(float)
-NUQ_DIRECT_REALS(double)
 
 const dft_functions<dft_whole_fn> direct_lines{
     {direct_lines_backward_32, direct_lines_forward_32, direct_lines_backward, direct_lines_forward}};

@@ -231,7 +231,8 @@ void real_forward(const line_plan<R>& plan, index_t length, real_place<R> from, 
     return sum_reals(plan.sums.data(), length, from.at, from.line, to.zero, to.at.line, lines, false, scale);
   if (go_directly(length, lines) && from.step == 1 && is_array(to))
     return transform_direct_reals(static_cast<int>(length), from.at, from.line, to.zero, to.at.line, lines, false, scale);
-  if (go_as_columns(length, lines) && from.line == 1 && to.at.line == 2 && to.at.im == 1 && has_first_element(to))
+  if (go_as_columns(length, lines, from.at == to.zero) && from.line == 1 && to.at.line == 2 && to.at.im == 1 &&
+      has_first_element(to))
     return transform_direct_columns(static_cast<int>(length), from.at, from.step, to.zero, to.at.step, lines, false, scale);
   const place<R> parts = parts_of(from, length % 2 == 0);
   for (index_t line = 0; line < lines;) {
@@ -268,7 +269,8 @@ void real_backward(const line_plan<R>& plan, index_t length, const half_spectrum
     return sum_reals(plan.sums.data(), length, from.zero, from.at.line, to.at, to.line, lines, true, scale);
   if (go_directly(length, lines) && to.step == 1 && is_array(from))
     return transform_direct_reals(static_cast<int>(length), from.zero, from.at.line, to.at, to.line, lines, true, scale);
-  if (go_as_columns(length, lines) && to.line == 1 && from.at.line == 2 && from.at.im == 1 && has_first_element(from))
+  if (go_as_columns(length, lines, from.zero == to.at) && to.line == 1 && from.at.line == 2 && from.at.im == 1 &&
+      has_first_element(from))
     return transform_direct_columns(static_cast<int>(length), from.zero, from.at.step, to.at, to.step, lines, true, scale);
   const place<R> parts = parts_of(to, length % 2 == 0);
   for (index_t line = 0; line < lines;) {

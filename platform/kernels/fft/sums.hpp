@@ -21,9 +21,9 @@ constexpr bool go_directly(index_t reals, index_t lines) {
   const bool is_short = reals % 2 != 0 || reals <= 12;
   return is_one_of(reals, direct_lengths()) && (is_short || lines < (reals <= 16 ? 64 : many_lines));
 }
-// Fewer than four go one by one.
-constexpr bool go_as_columns(index_t reals, index_t lines) {
-  return is_one_of(reals, direct_columns()) && (reals <= 8 || lines >= 4);
+// Longer ones fill vectors, of which the last meets some lines again: they are at least four, and not in place.
+constexpr bool go_as_columns(index_t reals, index_t lines, bool in_place) {
+  return is_one_of(reals, direct_columns()) && (reals <= 8 || (lines >= 4 && !in_place));
 }
 
 // Others have a table in their plan.

@@ -111,8 +111,25 @@ struct call {
   const index_t* ldc;
 
   bool from_left() const { return same_letter(side, 'L'); }
+  index_t order() const { return from_left() ? *m : *n; }   // of Q
   index_t others() const { return from_left() ? *n : *m; }  // columns of C from the left, rows from the right
+  bool is_empty() const { return std::min({*m, *n, *k}) == 0; }
+  bool is_small() const { return std::max({*m, *n, *k}) < smallest_blocked_order<T>; }
   double operations() const { return 4.0 * static_cast<double>(*m) * static_cast<double>(*n) * static_cast<double>(*k); }
+
+  bool refuses(index_t lwork, index_t* info) const {
+    const bool is_side = from_left() || same_letter(side, 'R');
+    const bool is_trans = same_letter(trans, 'N') || same_letter(trans, is_complex<T> ? 'C' : 'T');
+    const index_t least_lda = std::max<index_t>(1, Form::by_columns ? order() : *k);
+    return Form::template applying<T>.refuses(info, {{1, !is_side},
+                                                     {2, !is_trans},
+                                                     {3, *m < 0},
+                                                     {4, *n < 0},
+                                                     {5, *k < 0 || *k > order()},
+                                                     {7, *lda < least_lda},
+                                                     {10, *ldc < std::max<index_t>(1, *m)},
+                                                     {12, lwork < std::max<index_t>(1, others()) && lwork != -1}});
+  }
 
   void in_one_thread(T* work, const index_t* lwork, index_t* info) const {
     Form::xapply(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
@@ -121,41 +138,66 @@ struct call {
     Form::apply_unblocked(side, trans, m, n, k, a, lda, tau, c, ldc, work, info);
   }
 
-  // To join reflectors takes longer than to apply them to a few columns, unless many threads share it. Short columns stay in
-  // the first cache from one reflector to the next.
-  bool has_few_columns(int threads) const {
-    constexpr index_t longest_short = 1500;
-    const index_t few = *m <= longest_short ? 4 : 2;
-    const int sharing = threads_by_size(threads, time_for(operations(), 0), nuq_core_least_share);
-    return from_left() && Form::by_columns && others() * sharing <= few;
+  index_t tuning(int query) const {
+    const char options[] = {*side, *trans, 0};
+    return Form::template applying<T>.tuning(query, options, *m, *n, *k);
   }
-
-  // To join them takes longer the more there are in a block, too, which only many columns of C, or rows, make up for.
+  index_t smallest_block() const { return std::max<index_t>(2, tuning(query::smallest_block)); }
+  // To join reflectors takes longer the more there are in a block, which only many columns of C, or rows, make up for.
   index_t best_block() const {
     constexpr index_t few = 300, block_for_few = 32;
-    const char options[] = {*side, *trans, 0};
-    const index_t tuned = Form::template applying<T>.tuning(query::block, options, *m, *n, *k);
+    const index_t tuned = tuning(query::block);
     return others() > few ? tuned : std::min(tuned, block_for_few);
   }
 
-  // Products with few columns are dot products, for which reflectors must lie as C does. The products of the unthreaded BLAS
-  // that do without are as fast only with real ones that are short or stay in the second cache.
+  // What several threads want. A single block takes more than they ask for, which would often be larger than the matrix.
+  index_t work_length(int threads) const {
+    if (is_empty()) return 1;
+    if (is_small()) return others();
+    // Only the routines for QR look at the smallest block before they answer.
+    constexpr bool is_qr = Form::is_forward && Form::by_columns;
+    const index_t nb = best_block();
+    const bool asks_for_blocks = nb < *k && (!is_qr || nb >= smallest_block());
+    return asks_for_blocks ? std::max(others(), application<T, Form>::work_length(threads, *k, nb)) : others();
+  }
+
+  // To join reflectors takes longer than to apply them to a small C, unless many threads share it.
+  bool pays_by_blocks(int threads) const {
+    if (is_small()) return false;
+    const int sharing = threads_by_size(threads, time_for(operations(), 0), nuq_core_least_share);
+    if (from_left() && Form::by_columns && others() * sharing <= few_columns()) return false;
+    if (sharing > 1) return best_block() >= smallest_block();
+    if (*k == 1) return false;
+    const index_t elements = *m * *n;
+    // Rows of C are read across, once for each reflector: blocks repay them sooner.
+    if (!from_left()) return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 128;
+    return elements * *k >= 12'000 && (elements >= 1600 || *m >= 400);
+  }
+  // Short ones stay in the first cache from one reflector to the next.
+  index_t few_columns() const {
+    constexpr index_t longest_short = 1500;
+    return *m <= longest_short ? 6 : 2;
+  }
+
+  // Reflectors that lie by rows are read across. A copy by columns is faster, but for real ones in the second cache that are
+  // many.
   bool wants_columns() const {
-    constexpr index_t few = 24, second_cache = 1024 * 1024;
-    const bool is_slow_by_rows = is_complex<T> || (*m > 64 * *k && *m * *k * index_t{sizeof(T)} > second_cache);
-    return from_left() && others() <= few && is_slow_by_rows;
+    constexpr index_t few = 10, second_cache = 1024 * 1024;
+    return is_complex<T> || *k <= few || *k * order() * index_t{sizeof(T)} > second_cache;
   }
 
   // False when memory ran out.
-  bool by_blocks(int threads, index_t nb, T* work, index_t lwork) const {
+  bool by_blocks(int threads, T* work, index_t lwork) const {
     if constexpr (!Form::by_columns) {
-      if (const work_array<T> columns = wants_columns() ? make_work<T>(*m * *k) : nullptr) {
-        copy('C', 'C', *k, *m, T{1}, a, *lda, 1, columns.get(), *m, 1);
+      const index_t length = order();
+      if (const work_array<T> columns = wants_columns() ? make_work<T>(length * *k) : nullptr) {
+        copy('C', 'C', *k, length, T{1}, a, *lda, 1, columns.get(), length, 1);
         const char* const opposite = same_letter(trans, 'N') ? "C" : "N";
-        return call<T, typename Form::of_adjoint>{side, opposite, m, n, k, columns.get(), m, tau, c, ldc}.by_blocks(
-            threads, nb, work, lwork);
+        return call<T, typename Form::of_adjoint>{side, opposite, m, n, k, columns.get(), &length, tau, c, ldc}.by_blocks(
+            threads, work, lwork);
       }
     }
+    const index_t nb = std::min(best_block(), *k);
     const workspace<T> space(work, lwork, application<T, Form>::work_length(threads, *k, nb));
     if (!space) return false;
     application<T, Form> whole(from_left(), !same_letter(trans, 'N'), *m, *n, *k, a, *lda, tau, c, *ldc, nb, space.get());
@@ -172,50 +214,27 @@ struct call {
   }
 };
 
-// The unthreaded routine answers questions and reports what is wrong, but takes up to four times as long.
-template <class T, class Form>
-void apply_alone(const call<T, Form>& q, T* work, const index_t* lwork, index_t* info) {
-  const bool is_small = std::max({*q.m, *q.n, *q.k}) < smallest_blocked_order<T>, is_empty = std::min({*q.m, *q.n, *q.k}) < 1;
-  if (is_small || is_empty || *lwork < q.others()) return q.in_one_thread(work, lwork, info);
-  constexpr index_t question = -1;
-  T answer;
-  q.in_one_thread(&answer, &question, info);
-  if (*info != 0) return;
-  if (q.has_few_columns(1)) {
-    q.one_by_one(work, info);
-  } else if (!q.by_blocks(1, std::min(q.best_block(), *q.k), work, *lwork)) {
-    return q.in_one_thread(work, lwork, info);
-  }
-  *work = answer;
-}
-
 template <class T, class Form>
 void apply(const char* side, const char* trans, const index_t* m, const index_t* n, const index_t* k, const T* a,
            const index_t* lda, const T* tau, T* c, const index_t* ldc, T* work, const index_t* lwork, index_t* info) {
   const call<T, Form> q{side, trans, m, n, k, a, lda, tau, c, ldc};
   const int threads = nuq_serv_get_max_threads();
-  if (threads <= 1) return apply_alone(q, work, lwork, info);
-  *info = 0;
   const bool is_question = *lwork == -1;
-  const index_t others = q.others();
-  if (*m == 0 || *n == 0 || *k == 0) return answer_length(work, 1);
-
-  const auto one_by_one = [&](index_t length) {
-    if (!is_question) q.one_by_one(work, info);
-    answer_length(work, length);
-  };
-  if (std::max({*m, *n, *k}) < smallest_blocked_order<T>) return one_by_one(others);
-  const char options[] = {*side, *trans, 0};
-  const index_t best_nb = q.best_block(), nb = std::min(best_nb, *k);
-  const index_t smallest = std::max<index_t>(2, Form::template applying<T>.tuning(query::smallest_block, options, *m, *n, *k));
-  // Only the routines for QR look at the smallest block before they answer.
-  constexpr bool is_qr = Form::is_forward && Form::by_columns;
-  const bool asks_for_blocks = best_nb < *k && (best_nb >= smallest || !is_qr);
-  const index_t length = asks_for_blocks ? std::max(others, application<T, Form>::work_length(threads, *k, nb)) : others;
-  if (is_question) return answer_length(work, length);
-  // A single block takes more than was asked for, which would often be larger than the matrix.
-  if (best_nb < smallest || q.has_few_columns(threads) || !q.by_blocks(threads, nb, work, *lwork)) return one_by_one(length);
-  answer_length(work, length);
+  if (q.refuses(*lwork, info)) return;
+  if (threads <= 1 && (is_question || q.is_small())) return q.in_one_thread(work, lwork, info);
+  T answer;
+  if (threads > 1) {
+    answer_length(&answer, q.work_length(threads));
+  } else {
+    constexpr index_t question = -1;
+    q.in_one_thread(&answer, &question, info);
+  }
+  if (!is_question && !q.is_empty()) {
+    const bool is_done = q.pays_by_blocks(threads) && q.by_blocks(threads, work, *lwork);
+    // The unthreaded routine makes blocks of many reflectors, which a few columns never repay.
+    if (!is_done) q.from_left() ? q.one_by_one(work, info) : q.in_one_thread(work, lwork, info);
+  }
+  *work = answer;
 }
 
 template <class T>

@@ -150,10 +150,8 @@ class generation {
   nuq_barrier meeting_;
 };
 
-// Routines for QR leave wrong arguments to the unthreaded ones.
 template <class T, class Form>
 bool refuses(index_t m, index_t n, index_t k, index_t lda, index_t lwork, index_t* info) {
-  if constexpr (Form::is_forward && Form::by_columns) return false;
   const index_t lines = Form::by_columns ? n : m;
   const bool is_wrong_n = Form::by_columns ? n < 0 || n > m : n < m;
   return Form::template generating<T>.refuses(info, {{1, m < 0},
@@ -172,7 +170,6 @@ void generate(const index_t* m, const index_t* n, const index_t* k, T* a, const 
   const auto on_one_thread = [&] { Form::xgenerate(m, n, k, a, lda, tau, work, lwork, info); };
   if (threads <= 1 || product <= largest_product_for_one_thread) return on_one_thread();
   if (refuses<T, Form>(*m, *n, *k, *lda, *lwork, info)) return;
-  *info = 0;
   const bool is_question = *lwork == -1;
   const index_t lines = Form::by_columns ? *n : *m, order = std::max({*m, *n, *k}), sum = std::max<index_t>(1, *m + *n + *k);
   if (lines <= 0) return answer_length(work, 1);

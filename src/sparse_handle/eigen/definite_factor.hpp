@@ -71,7 +71,7 @@ class definite_factor {
     std::fill_n(solver_.get(), solver_words, nullptr);
     set_parameters<T>(parameters_.get());
     use(a_.rows.get(), a_.columns.get(), a_.values.get());
-    if (is_of_a() && !(has_positive_diagonal() && (r_.b || (is_long() && !are_in_few_rows())))) return false;
+    if (is_of_a() && !(has_positive_diagonal() && (r_.b || (is_long() && !is_soon_found())))) return false;
     if ((r_.b && !factor_b()) || (is_of_a() && !factor_a())) return false;
     light_.take(system());
     return true;
@@ -140,9 +140,9 @@ class definite_factor {
     const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get());
     return length * length >= r_.n;
   }
-  // Whether a few rows lie far below all others. Then the smallest eigenvalues are theirs, and a Krylov space of A has them
-  // before A is factored. All rows together tell below what there are none.
-  bool are_in_few_rows() {
+  // Whether a Krylov space of A has the smallest eigenvalues before A is factored: those of a few rows that lie far below all
+  // others, and those that differ by little more than they may be wrong. The rows tell below what there are none.
+  bool is_soon_found() {
     T* const least = work_.get();  // that each row allows
     std::fill_n(least, r_.n, T{});
     for (index_t i = 0; i < r_.n; ++i)
@@ -152,10 +152,14 @@ class definite_factor {
         least[i] += i == j ? size : -size;
         if (i != j) least[j] -= size;
       }
-    const index_t few = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
-    std::nth_element(least, least + few, least + r_.n);
-    bound_ = *std::min_element(least, least + few + 1);
-    const T others = least[few], limit = others - (largest_ - others) / 4;
+    const auto set = krylov_settings::of(r_.which, r_.k, r_.parameters, T{});
+    std::nth_element(least, least + set.space, least + r_.n);
+    bound_ = *std::min_element(least, least + set.space + 1);
+    const double allowed = std::pow(10.0, 1 - set.accuracy) * (set.absolute == 0 ? static_cast<double>(bound_) : 1);
+    // Of what the eigenvalues lie apart altogether, a space still mixes up about the square of this part.
+    const double part = static_cast<double>(set.k) / static_cast<double>(2 * set.space);
+    if (static_cast<double>(largest_ - bound_) * part * part < allowed) return true;
+    const T others = least[set.space], limit = others - (largest_ - others) / 4;
     index_t below = 0;
     each_on_diagonal([&](index_t, index_t e) { below += a_.values[e] < limit; });
     return below >= r_.k;

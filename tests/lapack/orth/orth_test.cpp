@@ -256,7 +256,7 @@ TYPED_TEST(Orth, NarrowMatricesNeedNoMoreWorkSpaceThanTheyHave) {
   }
 }
 
-TYPED_TEST(Orth, RefusesWrongSizesOfAllFormsButQr) {
+TYPED_TEST(Orth, RefusesToGenerateFromWrongSizes) {
   using T = TypeParam;
   const with_reports reports;
   const with_threads count(4);
@@ -265,7 +265,6 @@ TYPED_TEST(Orth, RefusesWrongSizesOfAllFormsButQr) {
     int argument;
   };
   for_each_form([&]<class Form>(Form, const char* name, const auto& generate, const auto&) {
-    if constexpr (Form::is_forward && Form::by_columns) return;
     const std::string routine = std::string(1, upper(type_letter<T>)) + (is_complex<T> ? "UNG" : "ORG") + name;
     for (const wrong_case& c :
          {wrong_case{50, 60, 30, 0, 60, 2}, {60, 50, 51, 0, 60, 3}, {60, 50, 50, 1, 60, 5}, {60, 50, 50, 0, 49, 8}}) {
@@ -275,6 +274,42 @@ TYPED_TEST(Orth, RefusesWrongSizesOfAllFormsButQr) {
                &info);
       EXPECT_EQ(info, -c.argument);
       EXPECT_EQ(reports.take(), routine + " " + std::to_string(c.argument) + ";");
+    }
+  });
+}
+
+// On any number of threads, under the name of the routine that was called, with C as it was.
+TYPED_TEST(Orth, RefusesToApplyWithWrongArguments) {
+  using T = TypeParam;
+  const with_reports reports;
+  struct wrong_case {
+    char side, trans;
+    index_t m, n, k, lda_less, ldc_less, lwork;
+    int argument;
+  };
+  for_each_form([&]<class Form>(Form, const char* name, const auto&, const auto& apply) {
+    const std::string routine = std::string(1, upper(type_letter<T>)) + (is_complex<T> ? "UNM" : "ORM") + name;
+    for (const wrong_case& c : {wrong_case{'X', 'N', 60, 60, 20, 0, 0, 60, 1},
+                                {'L', 'X', 60, 50, 20, 0, 0, 50, 2},
+                                {'L', is_complex<T> ? 'T' : 'C', 60, 50, 20, 0, 0, 50, 2},
+                                {'L', 'N', 60, 50, -1, 0, 0, 50, 5},
+                                {'L', 'N', 60, 300, 61, 0, 0, 300, 5},
+                                {'R', 'N', 60, 50, 51, 0, 0, 60, 5},
+                                {'L', 'N', 60, 2, 20, 1, 0, 2, 7},
+                                {'L', 'N', 60, 300, 50, 1, 0, 300, 7},
+                                {'R', 'N', 60, 50, 20, 0, 1, 60, 10},
+                                {'L', 'N', 60, 50, 20, 0, 0, 49, 12}}) {
+      const index_t order = c.side == 'L' ? c.m : c.n, rows = Form::by_columns ? order : std::max<index_t>(c.k, 1);
+      const index_t lda = rows - c.lda_less, ldc = c.m - c.ldc_less;
+      for (const int threads : {1, 4}) {
+        SCOPED_TRACE(testing::Message() << routine << " on " << threads << ", argument " << c.argument);
+        const with_threads count(threads);
+        index_t info = 7;
+        apply(&c.side, &c.trans, &c.m, &c.n, &c.k, static_cast<T*>(nullptr), &lda, static_cast<T*>(nullptr),
+              static_cast<T*>(nullptr), &ldc, static_cast<T*>(nullptr), &c.lwork, &info);
+        EXPECT_EQ(info, -c.argument);
+        EXPECT_EQ(reports.take(), routine + " " + std::to_string(c.argument) + ";");
+      }
     }
   });
 }
