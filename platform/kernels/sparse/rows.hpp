@@ -134,8 +134,8 @@ struct dia_rows {
 };
 
 // A triangle by rows, each from its first entry to the diagonal; an upper triangle by columns looks the same. Where the matrix
-// has fewer columns than rows and so ends early, the last rows go on behind it: others needn't ask in each of their short rows.
-template <class T, class I, bool ends_early = false>
+// has fewer columns than rows, the last rows go on behind it.
+template <class T, class I>
 struct sky_rows {
   using value = T;
   static constexpr bool can_transpose = true;
@@ -143,7 +143,7 @@ struct sky_rows {
   const I* pointers;
   index_t columns = std::numeric_limits<index_t>::max();
 
-  index_t behind(index_t i) const { return ends_early ? std::max<index_t>(i + 1 - columns, 0) : 0; }
+  index_t behind(index_t i) const { return std::max<index_t>(i + 1 - columns, 0); }
 
   some_lines<I> lines(range rows) const { return {pointers, pointers + 1, rows}; }
   range rows_in(range lines) const { return lines; }

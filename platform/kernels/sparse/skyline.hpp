@@ -11,9 +11,9 @@ constexpr form skyline_form(char kind, bool plain, bool lower, bool non_unit) {
   return {0, plain == lower ? 'n' : 't', kind, false, !non_unit, 'f'};
 }
 
-template <class T, class I, bool ends_early>
-void add_skyline(const form& f, index_t order, index_t n, T alpha, const sky_rows<T, I, ends_early>& a, const T* b, index_t ldb,
-                 T* c, index_t ldc) {
+template <class T, class I>
+void add_skyline(const form& f, index_t order, index_t n, T alpha, const sky_rows<T, I>& a, const T* b, index_t ldb, T* c,
+                 index_t ldc) {
   multiply<runs::any, false>(a, operands<T>{usage_of(f, false), 0, alpha, b, ldb, T{1}, c, ldc}, {0, order}, {0, n});
 }
 
@@ -21,24 +21,21 @@ void add_skyline(const form& f, index_t order, index_t n, T alpha, const sky_row
 template <class T, class I>
 void skymmgk(const I* plain, const I*, const I* last, const I* n, const I* lower, const I* non_unit, const T* alpha,
              const T* values, const I* pointers, const T* b, const I* ldb, T* c, const I* ldc) {
-  const form f = skyline_form('t', *plain, *lower, *non_unit);
-  const index_t columns = *n == 1 ? std::min(*ldb, *ldc) : *last;
-  if (columns < *last)
-    add_skyline(f, *last, 1, *alpha, sky_rows<T, I, true>{values, pointers, columns}, b, 0, c, 0);
-  else
-    add_skyline(f, *last, *n, *alpha, sky_rows<T, I>{values, pointers}, b, *ldb, c, *ldc);
+  sky_rows<T, I> a{values, pointers};
+  if (*n == 1) a.columns = std::min(*ldb, *ldc);
+  add_skyline(skyline_form('t', *plain, *lower, *non_unit), *last, *n, *alpha, a, b, *ldb, c, *ldc);
 }
 
 template <class T, class I>
 void skymmsk(const I*, const I* last, const I* n, const I* non_unit, const T* alpha, const T* values, const I* pointers,
              const T* b, const I* ldb, T* c, const I* ldc) {
-  add_skyline(skyline_form('s', true, true, *non_unit), *last, *n, *alpha, sky_rows<T, I>{values, pointers}, b, *ldb, c, *ldc);
+  add_skyline<T, I>(skyline_form('s', true, true, *non_unit), *last, *n, *alpha, {values, pointers}, b, *ldb, c, *ldc);
 }
 
 template <class T, class I>
 void skymmkk(const I* plain, const I*, const I* last, const I* n, const I* lower, const T* alpha, const T* values,
              const I* pointers, const T* b, const I* ldb, T* c, const I* ldc) {
-  add_skyline(skyline_form('a', *plain, *lower, true), *last, *n, *alpha, sky_rows<T, I>{values, pointers}, b, *ldb, c, *ldc);
+  add_skyline<T, I>(skyline_form('a', *plain, *lower, true), *last, *n, *alpha, {values, pointers}, b, *ldb, c, *ldc);
 }
 
 template <class T, class I>

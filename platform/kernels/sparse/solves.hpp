@@ -154,22 +154,22 @@ class solve {
   [[gnu::always_inline]] void row(index_t r, index_t j) const {
     T rest[width], diagonal{};
     for (int w = 0; w < width; ++w) rest[w] = c_(r, j + w);
-    const auto subtract = [&](index_t column, T value) {
+    const auto subtract = [&](index_t column, T value) __attribute__((always_inline)) {
       const T own = with_imaginary_sign(value, sign_);
       for (int w = 0; w < width; ++w) rest[w] -= times(own, c_(column, j + w));
     };
-    const auto consider = [&](index_t column, T value) {
+    const auto consider = [&](index_t column, T value) __attribute__((always_inline)) {
       if (!transposed && is_beside<upper>(r, column))
         subtract(column, value);
       else if (column == r) [[unlikely]]
         diagonal += with_imaginary_sign(value, sign_);
     };
-    const auto write = [&] {
+    const auto write = [&]() __attribute__((always_inline)) {
       if (!kind_.unit) divide(rest, width, diagonal);
       for (int w = 0; w < width; ++w) c_(r, j + w) = rest[w];
     };
     // Transposed, a row of A is a column of the system: its unknown is found first and then taken out of the other equations.
-    const auto take_out = [&](index_t column, T value) {
+    const auto take_out = [&](index_t column, T value) __attribute__((always_inline)) {
       const T own = with_imaginary_sign(value, sign_);
       for (int w = 0; w < width; ++w) c_(column, j + w) -= times(own, rest[w]);
     };
