@@ -132,6 +132,8 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
                                        Unknowns& latest, bool& is_next) {
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
   index_t p = a.starts[row], end = a.ends[row];
+  // The other triangle may stand behind the diagonal.
+  while (p < end && is_beside<!upper>(row, a.columns[upper ? p : end - 1])) upper ? ++p : --end;
   const index_t near = upper ? p : end - 1;
   const bool has_diagonal = p < end && a.columns[near] == row;
   if (!unit && !has_diagonal) [[unlikely]]
