@@ -131,10 +131,10 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
   index_t p = a.starts[row], end = a.ends[row];
   while (p < end && is_beside<!upper>(row, a.columns[upper ? p : end - 1])) upper ? ++p : --end;
-  if (p >= end) [[unlikely]]
-    return false;
-  const index_t diagonal = upper ? p++ : --end;
-  if (a.columns[diagonal] != row || !all_stand_beside<upper>(a, row, end, end - p)) [[unlikely]]
+  const index_t diagonal = upper ? p : end - 1;
+  const bool has_diagonal = p < end && a.columns[diagonal] == row;
+  if (has_diagonal) upper ? ++p : --end;
+  if (!(has_diagonal || kind.unit) || !all_stand_beside<upper>(a, row, end, end - p)) [[unlikely]]
     return false;
 
   Unknowns own, turned{};

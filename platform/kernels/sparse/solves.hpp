@@ -72,6 +72,7 @@ class solve {
         if (is_beside<upper>(r, column)) note(column);
       });
     });
+    if (often.count() == 0) return passes<true, upper>(order, {0, order}, columns);
     for_each_pass<by_rows>(columns, [&](range some) {
       solve_in_slices<T>(
           order, upper, often, some.length, [&](range steps) { passes<true, upper>(order, steps, some); },
