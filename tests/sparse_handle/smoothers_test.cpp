@@ -104,6 +104,18 @@ TYPED_TEST(HandleSmoothers, GaussSeidelStepsAreTwoSweeps) {
   }
 }
 
+// From zero, the sweep forward has no use for what stands above the diagonal.
+TYPED_TEST(HandleSmoothers, InfiniteEntriesReachNoRowsBelow) {
+  NUQ_HANDLE_TYPES;
+  auto stored = some_grid<T>(40);
+  stored(20, 21) = std::numeric_limits<real_of<T>>::infinity();
+  const matrix_under_test<T, I> a(stored, {.sorted = true, .repeated = false});
+  const auto b = fractions<T>(40, 1);
+  std::vector<T> x(40);
+  ASSERT_EQ(call::symgs(10, a.handle(), {NUQ_SPARSE_GENERAL, 0, 0}, T{}, b.data(), x.data()), 0);
+  for (index_t i = 0; i < 40; ++i) EXPECT_EQ(std::isfinite(std::abs(x[i])), i > 20) << "row " << i;
+}
+
 // Products and solves with the whole matrix and its triangles, one after the other.
 template <class T, class I>
 std::vector<T> other_operations(const sparse_matrix_handle<I>* a, int fill, const std::vector<T>& x) {

@@ -319,6 +319,23 @@ TYPED_TEST(SparseProducts, SumsOfTwo) {
       }
 }
 
+// The plain product of infinite complex numbers isn't a number.
+TYPED_TEST(SparseProducts, SumsKeepInfiniteNumbers) {
+  NUQ_HANDLE_TYPES;
+  constexpr auto infinity = std::numeric_limits<real_of<T>>::infinity();
+  auto a = some_entries<T>(12, 12, 1);
+  a(3, 4) = a(8, 0) = make_value<T>(infinity, infinity);
+  for (const storage_case& c : {storage_case{.repeated = false}, storage_case{.sorted = true, .repeated = false}})
+    for (const int threads : {1, 3}) {
+      const with_threads use(threads);
+      const matrix_under_test<T, I> x(a, c), y(some_entries<T>(12, 12, 2), c);
+      sparse_matrix_handle<I>* sum = nullptr;
+      ASSERT_EQ(call::add(NUQ_SPARSE_AS_IS, x.handle(), T{1}, y.handle(), &sum), 0);
+      EXPECT_EQ(dense_of<T>(sum), ::nuq::test::sum(T{1}, a, some_entries<T>(12, 12, 2))) << c << ", threads " << threads;
+      call::destroy(sum);
+    }
+}
+
 TYPED_TEST(SparseProducts, SumsOfUnequalSizesLeaveTheCallersHandle) {
   NUQ_HANDLE_TYPES;
   const matrix_under_test<T, I> x(some_entries<T>(8, 6, 1), {}), y(some_entries<T>(8, 8, 2), {});

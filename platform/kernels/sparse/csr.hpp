@@ -96,8 +96,8 @@ template <class T, class I>
 }
 
 // Where columns lie one behind the other, each entry meets places that are far apart. Brought side by side they are solved in
-// less time than that takes, as long as they stay in the caches and rows have more than two or three entries, the last of them on
-// the diagonal: so solve_usual_rows takes them. False where that isn't so, or without memory for it.
+// less time than that takes, as long as they stay in the caches and rows have more than two or three entries, the last of them
+// on the diagonal: so solve_usual_rows takes them. False where that isn't so, or without memory for it.
 template <class T, class I>
 bool solve_side_by_side(const csr_rows<T, I>& a, const form& f, index_t order, range columns, T* c, index_t ldc) {
   constexpr index_t fewest = is_complex<T> ? 1 : 8, cached = (index_t{1} << 24) / sizeof(T);

@@ -203,8 +203,7 @@ NUQ_INLINE_IN_CLONES index_t solve_steps(const csr_rows<T, I>& a, const substitu
     const index_t length = end - i < at_once ? end - i : at_once;
     const index_t row = (upper == transposed ? i : order - 1 - i) + a.base;
     const index_t earlier = i == 0 ? row : upper == transposed ? row - 1 : row + 1;
-    const index_t done =
-        solve_columns<widest, by_rows, upper, transposed>(a, kind, earlier, row, length, columns, c, ldc);
+    const index_t done = solve_columns<widest, by_rows, upper, transposed>(a, kind, earlier, row, length, columns, c, ldc);
     i += done;
     if (done < length) return i;
   }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "blas/times.hpp"
 #include "platform/kernels/registry.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 
@@ -38,7 +37,7 @@ struct row_of_sum {
   index_t elements() const { return a.order * a.order; }
   void take_a(index_t i) {
     columns[end] = static_cast<I>(a.column(i) + base);
-    for (index_t e = 0; e < elements(); ++e) values[end * elements() + e] = times(alpha, a.value(i, e));
+    for (index_t e = 0; e < elements(); ++e) values[end * elements() + e] = alpha * a.value(i, e);
     ++end;
   }
   void take_b(index_t j) {
@@ -75,7 +74,7 @@ bool add_equal_columns(const row_of_sum<T, I>& row) {
   for (index_t i = 0; i < row.a.entries; ++i) columns[i] = a_columns[i] + row.base - row.a.base;
   const T *const a = row.a.values, *const b = row.b.values;
   T* __restrict const values = row.values;
-  for (index_t i = 0; i < row.a.entries * row.elements(); ++i) values[i] = times(row.alpha, a[i]) + b[i];
+  for (index_t i = 0; i < row.a.entries * row.elements(); ++i) values[i] = row.alpha * a[i] + b[i];
   return true;
 }
 

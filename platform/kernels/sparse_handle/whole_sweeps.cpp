@@ -37,7 +37,7 @@ class sweep {
     if (!takes_whole_rows && (!rest || !above)) return false;
     for (index_t i = 0; i < rows_; ++i) x[i] = alpha == T{} ? T{} : alpha == T{1} ? x[i] : times(alpha, x[i]);
     if (takes_whole_rows)
-      step_in_whole_rows(b, x, rest.get());
+      step_in_whole_rows(alpha == T{}, b, x, rest.get());
     else
       step_in_triangles(alpha, b, x, rest.get(), above.get());
     return true;
@@ -70,9 +70,9 @@ class sweep {
   };
 
   // The unknown is zero meanwhile. So the loop takes all entries alike, and has no branch where the diagonal stands: in a
-  // matrix without order that is somewhere else in each row.
+  // matrix without order that is somewhere else in each row. Unknowns from `unmet` on are zero, too.
   template <bool finds_diagonal>
-  T solve_whole_row(index_t i, T rest, T* x, T& diagonal) const {
+  T solve_whole_row(index_t i, T rest, T* x, T& diagonal, index_t unmet) const {
     if (!some_are_long_ || !a_.lines({i, 1}).may_be_long()) {
       const index_t end = a_.ends[i] - a_.origin;
       const I own = static_cast<I>(i + a_.base);
@@ -90,17 +90,18 @@ class sweep {
       if (finds_diagonal && count == 1) diagonal = unit_ ? T{1} : a_.values[place];
       if ((!finds_diagonal || count == 1) && sum == sum) return sparse::divisor<T>(diagonal)(rest - sum);
     }
-    // Long rows, those with more than one entry on the diagonal, and infinite ones there.
-    diagonal = gather_in_slices(i, x, rest, [](index_t) { return true; });
+    // Long rows, those with more than one entry on the diagonal, and those in which a zero has met what is infinite or no
+    // number.
+    diagonal = gather_in_slices(i, x, rest, [unmet](index_t j) { return j < unmet; });
     return sparse::divisor<T>(diagonal)(rest);
   }
 
   // The way back needn't look for the diagonal again, if there was memory to keep it.
-  void step_in_whole_rows(const T* b, T* x, T* kept) const {
+  void step_in_whole_rows(bool from_zero, const T* b, T* x, T* kept) const {
     T found;
-    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row<true>(i, b[i], x, kept ? kept[i] : found);
+    for (index_t i = 0; i < rows_; ++i) x[i] = solve_whole_row<true>(i, b[i], x, kept ? kept[i] : found, from_zero ? i : rows_);
     for (index_t i = rows_ - 1; i >= 0; --i)
-      x[i] = kept ? solve_whole_row<false>(i, b[i], x, kept[i]) : solve_whole_row<true>(i, b[i], x, found);
+      x[i] = kept ? solve_whole_row<false>(i, b[i], x, kept[i], rows_) : solve_whole_row<true>(i, b[i], x, found, rows_);
   }
 
   void step_in_triangles(T alpha, const T* b, T* x, T* rest, T* above) const {

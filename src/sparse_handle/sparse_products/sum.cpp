@@ -80,13 +80,12 @@ class sum_of_two {
     if (!columns || !values) return false;
     I* const starts = c.starts.get();
     starts[0] = base();
-    const line_view<T, I> sum{a_.lines, a_.width, base(), 1, starts, starts + 1, columns.get(), values.get()};
     index_t end = 0;
     for (index_t row = 0; row < a_.lines; row += rows_at_once) {
       const range rows = clipped(row, rows_at_once, a_.lines);
+      if (!are_rising(a_, rows) || !are_rising(b_, rows)) return false;
       end = add_numbers(rows, end, columns.get(), values.get(),
                         [starts, base = base()](index_t row, index_t end) { starts[row + 1] = static_cast<I>(end) + base; });
-      if (!are_rising(sum, rows)) return false;  // what falls or comes twice in A or B does so here too
     }
     is_sorted_ = true;
     c.columns = std::move(columns);
@@ -107,7 +106,7 @@ class sum_of_two {
       }
     });
     can_merge_ = can_merge;
-    is_sorted_ = can_merge_ || (nuq::is_sorted(a_) && nuq::is_sorted(b_));
+    is_sorted_ = can_merge_ || are_sorted();
     if (is_sorted_ && !can_merge_) share_rows(count_merged);
     if (is_sorted_) return NUQ_SPARSE_SUCCESS;
     return with_marks([&](range rows, I* marks) {
@@ -122,12 +121,27 @@ class sum_of_two {
     if (!is_sorted_) return with_marks(add_rows);
     share_rows([&](range rows) {
       if (!can_merge_ || a_.block_size > 1) return add_rows(rows, nullptr);
-      if (rows.length > 0) add_numbers(rows, starts[rows.start] - base(), columns, values, [](index_t, index_t) {});
+      for_each_block(rows, rows_at_once, false, [&](range some) {
+        add_numbers(some, starts[some.start] - base(), columns, values, [](index_t, index_t) {});
+      });
     });
     return NUQ_SPARSE_SUCCESS;
   }
 
  private:
+  // Also where columns come twice.
+  bool are_sorted() const {
+    std::atomic<bool> sorted = true;
+    const auto is_sorted = [](const line_view<T, I>& x, index_t row) {
+      return std::is_sorted(x.indices + x.first(row), x.indices + x.last(row));
+    };
+    share_rows([&](range rows) {
+      for (index_t row = rows.start; row < rows.end() && sorted.load(std::memory_order_relaxed); ++row)
+        if (!is_sorted(a_, row) || !is_sorted(b_, row)) sorted = false;
+    });
+    return sorted;
+  }
+
   static constexpr index_t rows_at_once = 64;  // that are still in the nearest cache when they are looked at once more
   I base() const { return a_.base & b_.base; }
 
@@ -150,8 +164,21 @@ class sum_of_two {
   template <class Note>
   index_t add_numbers(range rows, index_t end, I* columns, T* values, const Note& note) const {
     using none = std::integral_constant<I, 0>;
-    if (a_.base == b_.base) return add_numbers(rows, end, columns, values, none(), none(), note);
-    return add_numbers(rows, end, columns, values, base() - a_.base, base() - b_.base, note);
+    const index_t last = a_.base == b_.base ? add_numbers(rows, end, columns, values, none(), none(), note)
+                                            : add_numbers(rows, end, columns, values, base() - a_.base, base() - b_.base, note);
+    // Of infinite complex numbers the plain product often makes what isn't a number. The kernel doesn't, but takes twice as
+    // long.
+    if (is_complex<T> && !are_numbers(values + end, last - end)) [[unlikely]]
+      for (index_t row = rows.start; row < rows.end(); end += merged_length(row++))
+        call_kernel(row, end, columns, values, nullptr);
+    return last;
+  }
+  static bool are_numbers(const T* values, index_t count) {
+    using R = real_of<T>;
+    const R* const parts = reinterpret_cast<const R*>(values);
+    std::conditional_t<sizeof(R) == 8, std::int64_t, std::int32_t> others = 0;  // as wide as a part, for vectors
+    for (index_t i = 0; i < count * index_t{sizeof(T) / sizeof(R)}; ++i) others += parts[i] != parts[i];
+    return others == 0;
   }
   // All that the loops read is their own: with every entry written the compiler would have to read the members again.
   template <class Shift, class Note>

@@ -174,6 +174,20 @@ TYPED_TEST(SparsePairs, Multiply) {
       }
 }
 
+TYPED_TEST(SparsePairs, KeepInfiniteNumbers) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  constexpr auto infinity = std::numeric_limits<real_of<T>>::infinity();
+  T a = make_value<T>(infinity, infinity), b(2), c[2];
+  I one = 1, zero = 0, starts[] = {1, 2}, column = 1, new_starts[2], new_columns[2], status;
+  TypeParam::add("N", &zero, &zero, &one, &one, &b, &column, starts, &b, &a, &column, starts, c, new_columns, new_starts, &one,
+                 &status);
+  EXPECT_EQ(c[0], a);
+  TypeParam::multiply("N", &zero, &zero, &one, &one, &one, &a, &column, starts, &b, &column, starts, c, new_columns, new_starts,
+                      &one, &status);
+  EXPECT_EQ(c[0], a);
+}
+
 TYPED_TEST(SparsePairs, MultiplyIntoDense) {
   using T = typename TypeParam::value;
   using I = typename TypeParam::index;

@@ -64,7 +64,7 @@ class column_sums {
     I* const marks = marks_.get();
     T* const sums = sums_.get();
     for_each_product(entries, a, b, true, [&](index_t column, index_t i, index_t j) {
-      const T product = times(a.values[i], b.values[j]);
+      const T product = a.values[i] * b.values[j];
       if (marks[column] == mark) return void(sums[column] += product);
       marks[column] = mark;
       sums[column] = product;
@@ -122,7 +122,7 @@ class sorted_products {
     for (index_t i = a.begin(row); i < a.end(row); ++i) {
       const index_t middle = a.columns[i] - 1;
       for (index_t j = b.begin(middle); j < b.end(middle); ++j)
-        products_.push_back({b.columns[j], products_.size(), has_values ? times(a.values[i], b.values[j]) : T{}});
+        products_.push_back({b.columns[j], products_.size(), has_values ? a.values[i] * b.values[j] : T{}});
     }
     std::sort(products_.begin(), products_.end(), [](const product& x, const product& y) {
       return x.column < y.column || (x.column == y.column && x.place < y.place);

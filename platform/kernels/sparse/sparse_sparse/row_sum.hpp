@@ -50,7 +50,7 @@ class merged_rows {
       for (; a.column < a.end && *a.column == column; ++a.column)
         if constexpr (has_values) sum += *a.value++;
       for (; b.column < b.end && *b.column == column; ++b.column)
-        if constexpr (has_values) sum += times(beta_, *b.value++);
+        if constexpr (has_values) sum += beta_ * *b.value++;
       put(column, sum);
     }
   }

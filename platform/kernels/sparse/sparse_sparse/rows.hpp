@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "blas/times.hpp"
+#include "blas/scalar.hpp"
 #include "threading/work_array.hpp"
 
 // Rows of one-based CSR matrices, and how kernels that make new ones report.
