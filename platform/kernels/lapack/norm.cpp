@@ -139,8 +139,9 @@ real_of<T> lange(letter norm, ints m, ints n, const T* a, ints lda, real_of<T>* 
     return unknown;
   };
   const double found = find();
-  // In double precision squares may have left the range on the way to any other norm.
-  const bool is_sound = sizeof(real_of<T>) == sizeof(float) ? !(found < 0) : found > 1e-140 && found < 1e150;
+  // In double precision squares may have left the range.
+  const bool has_squares = is_complex<T> || upper(*norm) == 'F' || upper(*norm) == 'E';
+  const bool is_sound = sizeof(real_of<T>) == sizeof(float) || !has_squares ? !(found < 0) : found > 1e-140 && found < 1e150;
   return is_sound ? static_cast<real_of<T>>(found) : archive(norm, m, n, a, lda, work, 1);
 }
 

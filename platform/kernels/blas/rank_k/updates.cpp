@@ -48,8 +48,10 @@ void rank_2k(const char* uplo, const char* trans, const index_t* n, const index_
              const index_t* lda, const T* b, const index_t* ldb, const Real* beta, T* c, const index_t* ldc, int, int) {
   const auto update = update_of<T, hermitian>(trans, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);
   if constexpr (!is_complex<T>) {
-    const bool is_tiny = *k > 0 && std::max(*n, *k) <= tiny_order, as_stored = update.a.trans == 'N';
+    const bool as_stored = update.a.trans == 'N';
     const index_t rows = as_stored ? *n : *k, columns = as_stored ? *k : *n;
+    const bool is_sound = *lda >= rows && *ldb >= rows && *ldc >= *n;  // the BLAS underneath reports what isn't
+    const bool is_tiny = is_sound && *k > 0 && std::max(*n, *k) <= tiny_order;
     if (*alpha != T{} && is_tiny && !reaches_next_page(a, rows, columns, *lda) && !reaches_next_page(b, rows, columns, *ldb))
       return add_twice(update, triangle_of(uplo), *n);
   }

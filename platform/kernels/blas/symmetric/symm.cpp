@@ -56,7 +56,8 @@ void multiply_symmetric(const char* side, const char* uplo, const index_t* m, co
   const bool left = same_letter(side, 'L');
   const symmetric_matrix<T> factor{triangle_of(uplo), hermitian, left ? *m : *n, a, *lda};
   if constexpr (!is_complex<T>) {
-    const bool is_tiny = std::max(*m, *n) <= tiny_order;
+    const bool is_sound = *lda >= factor.order && *ldb >= *m && *ldc >= *m;  // the BLAS underneath reports what isn't
+    const bool is_tiny = is_sound && std::max(*m, *n) <= tiny_order;
     if (*alpha != T{} && is_tiny && !reaches_next_page(b, *m, *n, *ldb) && !reaches_next_page(c, *m, *n, *ldc)) {
       T all[tiny_order * tiny_order];
       factor.copy_all(all);

@@ -282,6 +282,8 @@ template <class T>
 void trmm(const char* side, const char* uplo, const char* transa, const char* diag, const index_t* m, const index_t* n,
           const T* alpha, const T* a, const index_t* lda, T* b, const index_t* ldb, int, int, int, int) {
   const auto p = make_triangular_problem<op_trmm, T>(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+  const bool is_sound = p.lda >= p.order() && p.ldb >= p.m;
+  if (!is_sound) return p.pass_to(reference::trmm);  // which reports it
   if (p.alpha != T{} && is_narrow<T>(p.order(), p.others())) {
     const bool left = p.left();
     const narrow_product<T> product{p.order(), a,       p.lda,  p.uplo == 'L', p.diag == 'U', left != (p.transa == 'N'),
