@@ -130,6 +130,15 @@ pattern band_with_far_entries(wide rows) {
   return sorted(a);
 }
 
+// A chain, with `count` rows that have `length` entries anywhere, or as many rows that all meet.
+pattern chain_with_long_rows(wide rows, wide count, wide length) {
+  pattern a = diagonal_pattern(rows);
+  for (wide i = 0; i + 1 < rows; ++i) join(a, i, i + 1);
+  for (wide i = 0; i < count; ++i)
+    for (wide k = 1; k < length; ++k) join(a, i, count == length ? k : (i + k * 7919) % rows);
+  return sorted(a);
+}
+
 TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
   const struct {
     const char* name;
@@ -139,6 +148,8 @@ TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
                {"in space", grid_pattern(22, 22, 22), false},
                {"in space, told by a part", grid_pattern(28, 28, 28), false},
                {"tied up by far entries", band_with_far_entries(20'000), false},
+               {"long rows, looked through often", chain_with_long_rows(3000, 40, 400), false},
+               {"long rows that meet", chain_with_long_rows(3000, 400, 400), true},
                {"full", dense_pattern(400), true}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -136,8 +136,27 @@ bool is_tied_up(I n, const I* start, const I* neighbours) {
   return picture.find_work() * scale > 2.5 * most_work * static_cast<double>(n);
 }
 
+// Minimum degree looks through a long row again whenever one of its neighbours is eliminated before it: those that have much
+// shorter rows. A dissection takes as long as some looks at all entries, and finds as light a factor.
+template <class I>
+bool has_long_rows(I n, const I* start, const I* neighbours) {
+  constexpr I most_looks = 75;
+  const double put_aside = 10 * std::sqrt(static_cast<double>(n));  // longer ones aren't looked at
+  const auto length = [&](I node) { return start[node + 1] - start[node]; };
+  double looks = 0;
+  for (I node = 0; node < n; ++node) {
+    const I own = length(node);
+    if (own <= most_looks || static_cast<double>(own) > put_aside) continue;
+    const I* const first = neighbours + start[node] - 1;
+    const auto times = std::count_if(first, first + own, [&](I other) { return length(other - 1) <= own / 2; });
+    looks += static_cast<double>(own) * static_cast<double>(times);
+  }
+  return looks > most_looks * (static_cast<double>(start[n]) + static_cast<double>(n));
+}
+
 template <class I>
 bool order(I n, const I* start, const I* neighbours, I* node_at, I* place_of, bool is_factored_once) {
+  if (has_long_rows(n, start, neighbours)) return false;
   // That saves an order which only one thread can find, and which is given up in the end.
   constexpr I least_foreseen = 20'000;
   if (n >= least_foreseen && (has_heavy_part(n, start, neighbours) || is_tied_up(n, start, neighbours))) return false;
