@@ -10,11 +10,8 @@ namespace {
 template <class T, class I>
 bool have_neighbours(const coo_entries<T, I>& a, range entries) {
   int found = 0;
-  for (index_t sample = 0; sample < 16; ++sample)
-    if (const range some = split::proportional(entries.length - 1, 16, sample); some.length > 0) {
-      const index_t i = entries.start + some.start;
-      found += a.rows[i] == a.rows[i + 1];
-    }
+  const index_t step = entries.length / 16 + 1;
+  for (index_t i = entries.start; i + 1 < entries.end(); i += step) found += a.rows[i] == a.rows[i + 1];
   return found > 4;
 }
 

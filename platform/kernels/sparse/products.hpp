@@ -214,10 +214,9 @@ template <runs which, bool by_rows, class Rows, class T>
     if (o.how.as_transposed()) {
       const real_of<T> sign = o.how.conjugate_mirrored ? -1 : 1;
       if constexpr (by_rows) return multiply_transposed_by_rows(a, rows, columns, o.alpha, sign, o.b, o.ldb, o.c, o.ldc);
-      // A vector stands alike by rows. One by one, columns are rounded alike however many a thread has.
-      for (index_t j = columns.start; j < columns.end(); ++j)
-        multiply_transposed_by_rows(a, rows, {0, 1}, o.alpha, sign, o.b + j * o.ldb, 1, o.c + j * o.ldc, 1);
-      return;
+      if (columns.length == 1)  // a vector stands alike by rows
+        return multiply_transposed_by_rows(a, rows, {0, 1}, o.alpha, sign, o.b + columns.start * o.ldb, 1,
+                                           o.c + columns.start * o.ldc, 1);
     }
   if constexpr (!by_rows && requires { multiply_general_entries(a, rows, o.alpha, o.b, o.c); })
     if (columns.length == 1 && o.how.as_stored() && o.beta == T{1})

@@ -35,15 +35,17 @@ class solve {
 
  private:
   void divide_all(index_t order, range columns) const {
+    if (kind_.unit && alpha_ == T{1}) return;
     for (index_t r = 0; r < order; ++r) {
-      T diagonal{};
+      T diagonal{}, reciprocal;
       if (!kind_.unit)
         a_.for_each(r, [&](index_t column, T value) {
           if (column == r) diagonal += with_imaginary_sign(value, sign_);
         });
+      const bool multiplies = !kind_.unit && !kind_.divides && find_reciprocal(diagonal, reciprocal);
       for (index_t j = columns.start; j < columns.end(); ++j) {
         T own = alpha_ == T{1} ? c_(r, j) : times(alpha_, c_(r, j));
-        if (!kind_.unit) divide(&own, 1, diagonal);
+        if (!kind_.unit) own = multiplies ? times(own, reciprocal) : own / diagonal;
         c_(r, j) = own;
       }
     }
@@ -116,7 +118,7 @@ class solve {
   // body<width>(first) for all columns.
   template <class Body>
   static void in_widths(range columns, const Body& body) {
-    constexpr int wide = by_rows ? most_at_once : 4;
+    constexpr int wide = by_rows && !is_complex<T> ? most_at_once : 4;
     index_t j = columns.start;
     for (; j + wide <= columns.end(); j += wide) body.template operator()<wide>(j);
     for (; j < columns.end(); ++j) body.template operator()<1>(j);

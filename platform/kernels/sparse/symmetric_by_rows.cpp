@@ -6,8 +6,8 @@ namespace nuq::sparse {
 namespace {
 
 // Whatever the width, a column's sum gets the same terms in the same order and is rounded alike: results don't depend on how
-// the columns are shared out. The diagonal mostly stands at the end next to the triangle: taken from there first, it leaves a
-// loop with a question that is nearly always answered alike.
+// the columns are shared out. The diagonal mostly stands at the end next to the triangle, or between this one and the other:
+// taken from there first, it leaves a loop with a question that is nearly always answered alike.
 template <class columns, bool upper, class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, index_t i, const T* b,
                                        index_t ldb, T* c, index_t ldc) {
@@ -24,6 +24,7 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, const symmetric_
     sums += value[0] * own;
     if constexpr (is_complex<T>) columns::add_turned(sums, own, value[1] * kind.diagonal_sign);
   };
+  while (p < end && (upper ? a.columns[p] < row : a.columns[end - 1] > row)) upper ? ++p : --end;
   if (p < end && a.columns[upper ? p : end - 1] == row) [[likely]]
     add_diagonal(values[upper ? p++ : --end]);
 #pragma clang loop unroll(disable)

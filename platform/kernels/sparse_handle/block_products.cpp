@@ -94,6 +94,7 @@ template <bool by_columns, class T, class I>
                                       const T* x, T* y, T alpha, T beta) {
   const auto with_order = [&]<int fixed>() { multiply_rows<fixed, by_columns>(a, triangle, rows, x, y, alpha, beta); };
   switch (a.order) {
+    case 1: return with_order.template operator()<1>();
     case 2: return with_order.template operator()<2>();
     case 3: return with_order.template operator()<3>();
     case 4: return with_order.template operator()<4>();

@@ -128,12 +128,15 @@ record_ptr<storage_record<T, I>> collect_rows(const coo_record<T, I>& a) {
 template <class T, class I>
 int solve_coordinates(const coo_record<T, I>& a, int operation, const sparse_matrix_descriptor& of, T alpha,
                       const right_hand_sides<T, I>& sides) {
+  if (a.rows < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) {
+    sides.copy(a.rows, alpha);
+    return NUQ_SPARSE_SUCCESS;
+  }
   // By the size alone, whoever comes: the classic solves add the terms of some rows in another order.
   const double time = time_for(product_bytes<T, I>(a.nonzeros));
   if (threads_by_size(nuq_serv_get_max_threads(), time, nuq_core_least_share) > 1)
     if (const auto rows = collect_rows(a)) return solve_compressed(*rows, operation, of, alpha, sides);
   sides.copy(a.rows, alpha);
-  if (a.rows < 1 || (of.type == NUQ_SPARSE_DIAGONAL && of.diagonal == NUQ_SPARSE_UNIT)) return NUQ_SPARSE_SUCCESS;
   const bool exchanged = operation != NUQ_SPARSE_AS_IS;
   const form f = form_of_solve<T>(operation, of, exchanged, sides.by_rows);
   const T one{1};

@@ -106,7 +106,7 @@ class sum_of_two {
       }
     });
     can_merge_ = can_merge;
-    is_sorted_ = can_merge_ || are_sorted();
+    is_sorted_ = can_merge_ || have_sorted_rows();
     if (is_sorted_ && !can_merge_) share_rows(count_merged);
     if (is_sorted_) return NUQ_SPARSE_SUCCESS;
     return with_marks([&](range rows, I* marks) {
@@ -129,15 +129,13 @@ class sum_of_two {
   }
 
  private:
-  // Also where columns come twice.
-  bool are_sorted() const {
+  // Rows in which columns come twice may be sorted, too. Where one isn't, no others are looked at.
+  bool have_sorted_rows() const {
     std::atomic<bool> sorted = true;
-    const auto is_sorted = [](const line_view<T, I>& x, index_t row) {
-      return std::is_sorted(x.indices + x.first(row), x.indices + x.last(row));
-    };
     share_rows([&](range rows) {
-      for (index_t row = rows.start; row < rows.end() && sorted.load(std::memory_order_relaxed); ++row)
-        if (!is_sorted(a_, row) || !is_sorted(b_, row)) sorted = false;
+      for_each_block(rows, rows_at_once, false, [&](range some) {
+        if (sorted.load(std::memory_order_relaxed) && !(are_sorted(a_, some) && are_sorted(b_, some))) sorted = false;
+      });
     });
     return sorted;
   }

@@ -111,18 +111,20 @@ template <class T, class I>
 int rows_from_coo(const coo_view<T, I>& source, I base, bool summed, I* starts, I* columns, T* values);
 
 // Entries that are sorted by column first stand in order when they have gone to their rows: that takes less time than sorting
-// each row. `counters` has room for `segments` times the rows. False if lines are too many for it, or memory is short.
+// each row, unless there are few entries or hardly two in a row. `counters` has room for `segments` times the rows. False if it
+// doesn't pay, or memory is short.
 template <class T, class I>
 bool fill_by_columns(int threads, const coo_view<T, I>& source, I base, index_t segments, I* counters, I* starts, I* columns,
                      T* values) {
-  const index_t most_lines = 4 * source.entries;
-  if (source.entries < 1 || source.rows > most_lines) return false;
+  constexpr index_t few = 500;
+  if (source.entries < std::max(few, 2 * source.rows)) return false;
+  const index_t most_columns = 4 * source.entries;
   const auto span_of = [&](const I* indices) {
     return widened(index_span<I>{indices[0], indices[0]}, indices, source.entries);
   };
   const index_span<I> all_rows = span_of(source.row_indices), all_columns = span_of(source.column_indices);
   if (std::min(all_rows.lowest, all_columns.lowest) < source.base || index_t{all_rows.highest} - source.base >= source.rows ||
-      index_t{all_columns.highest} - source.base >= most_lines)
+      index_t{all_columns.highest} - source.base >= most_columns)
     return false;
 
   const index_t width = index_t{all_columns.highest} - source.base + 1;

@@ -17,13 +17,21 @@ int threads_for(const line_view<T, I>& lines, index_t bytes_an_entry) {
   return paying_threads(nuq_serv_get_max_threads(), 0, static_cast<double>(lines.entries() * bytes_an_entry));
 }
 
+// Whether none of these lines falls: an index may come twice.
+template <class T, class I>
+bool are_sorted(const line_view<T, I>& lines, range some) {
+  for (index_t line = some.start; line < some.end(); ++line)
+    if (!std::is_sorted(lines.indices + lines.first(line), lines.indices + lines.last(line))) return false;
+  return true;
+}
+
 template <class T, class I>
 bool is_sorted(const line_view<T, I>& lines) {
   std::atomic<bool> sorted = true;
   run_team(threads_for(lines, sizeof(I)), [&](int rank, int size) {
-    const range part = lines.part(size, rank);
-    for (index_t line = part.start; line < part.end() && sorted.load(std::memory_order_relaxed); ++line)
-      if (!std::is_sorted(lines.indices + lines.first(line), lines.indices + lines.last(line))) sorted = false;
+    for_each_block(lines.part(size, rank), 64, false, [&](range some) {
+      if (sorted.load(std::memory_order_relaxed) && !are_sorted(lines, some)) sorted = false;
+    });
   });
   return sorted;
 }
@@ -42,6 +50,7 @@ void sort_lines(storage_record<T, I>& record) {
     line_sorter<T, I> sorter;
     for (range some{part.start, 0}; some.start < part.end(); some.start = some.end()) {
       some = by_stretches ? stretches.stretch(lines.starts, {some.start, part.end() - some.start}) : part;
+      if (are_sorted(lines, some)) continue;
       if (by_stretches && stretches.sort(lines.starts, some, lines.base, indices, values)) continue;
       for (index_t line = some.start; line < some.end(); ++line) {
         const index_t first = lines.first(line);

@@ -67,6 +67,7 @@ class line_sorter {
   // Each index has `elements` values; without values there are only indices.
   void sort(I* indices, T* values, index_t length, index_t elements = 1) {
     if (std::is_sorted(indices, indices + length)) return;
+    if (length <= 4) return sort_in_place(indices, values, length, elements);
     I *const old_indices = old_indices_.room_for(length), *const places = places_.room_for(length);
     T* const old_values = values ? old_values_.room_for(length * elements) : nullptr;
     if (!old_indices || !places || (values && !old_values)) return sort_in_place(indices, values, length, elements);
