@@ -14,13 +14,6 @@ constexpr range proportional(index_t total, index_t parts, index_t part) {
   return {cut(part), cut(part + 1) - cut(part)};
 }
 
-// As proportional, with inner cuts at whole granules.
-constexpr range proportional_granules(index_t total, index_t parts, index_t part, index_t granule) {
-  const range whole = proportional((total + granule - 1) / granule, parts, part);
-  const index_t start = std::min(whole.start * granule, total);
-  return {start, std::min(whole.end() * granule, total) - start};
-}
-
 // Rows that hold equal numbers of entries, not equal rows: one full row would keep a single thread busy while the others
 // wait. `pointer` has rows + 1 elements, of any base. A cut lies before the row in which its share of the entries ends.
 template <class I>

@@ -57,10 +57,8 @@ TEST(SparseSplit, RowsWithEqualNumbersOfEntries) {
     }
 }
 
-TEST(SparseSplit, ColumnsInProportionAndAtCacheLines) {
+TEST(SparseSplit, ColumnsInProportion) {
   EXPECT_EQ(ends(4, [](index_t t) { return split::proportional(10, 4, t); }), (std::vector<index_t>{2, 5, 7, 10}));
-  EXPECT_EQ(ends(3, [](index_t t) { return split::proportional_granules(30, 3, t, 8); }), (std::vector<index_t>{8, 16, 30}));
-  EXPECT_EQ(ends(3, [](index_t t) { return split::proportional_granules(9, 3, t, 8); }), (std::vector<index_t>{0, 8, 9}));
   const index_t many = index_t{1} << 61;
   EXPECT_EQ(split::proportional(many, 8, 7).end(), many);
 }

@@ -2,13 +2,13 @@
 
 #include <type_traits>
 
-#include "platform/kernels/sparse/general_by_columns.hpp"
-#include "platform/kernels/sparse/general_entries.hpp"
-#include "platform/kernels/sparse/general_vector.hpp"
+#include "platform/kernels/sparse/in_registers/general_by_columns.hpp"
+#include "platform/kernels/sparse/in_registers/general_entries.hpp"
+#include "platform/kernels/sparse/in_registers/general_vector.hpp"
+#include "platform/kernels/sparse/in_registers/symmetric_by_rows.hpp"
+#include "platform/kernels/sparse/in_registers/transposed_by_rows.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
-#include "platform/kernels/sparse/symmetric_by_rows.hpp"
-#include "platform/kernels/sparse/transposed_by_rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
 
 // c := alpha * A * b + beta * c for rows of any storage. The sums of a few columns stay in registers over a row. Where b and c

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "platform/kernels/sparse/divisor.hpp"
+#include "platform/kernels/sparse/in_registers/solve_usual_rows.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
-#include "platform/kernels/sparse/solve_usual_rows.hpp"
 #include "sparse_blas/solve_in_slices.hpp"
 
 // Solves T * x = alpha * c in place, for the rows of any storage in any order of their entries.

@@ -2,7 +2,7 @@
 
 #include "blas/split.hpp"
 #include "platform/kernels/registry.hpp"
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 #include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 

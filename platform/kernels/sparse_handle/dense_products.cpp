@@ -1,7 +1,7 @@
 // Products of general matrices with dense ones.
 
 #include "platform/kernels/registry.hpp"
-#include "platform/kernels/sparse/general_by_rows.hpp"
+#include "platform/kernels/sparse/in_registers/general_by_rows.hpp"
 #include "platform/kernels/sparse/products.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 

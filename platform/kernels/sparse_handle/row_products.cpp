@@ -2,9 +2,9 @@
 
 #include "blas/split.hpp"
 #include "platform/kernels/registry.hpp"
-#include "platform/kernels/sparse/general_vector.hpp"
+#include "platform/kernels/sparse/in_registers/general_vector.hpp"
+#include "platform/kernels/sparse/in_registers/transposed_by_rows.hpp"
 #include "platform/kernels/sparse/meant.hpp"
-#include "platform/kernels/sparse/transposed_by_rows.hpp"
 #include "sparse_blas/frequent_places.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 

@@ -1,8 +1,8 @@
 // Products with rows in slices, which vector registers take side by side: padded rows (ESB), or diagonals (DIA).
 
 #include "platform/kernels/registry.hpp"
+#include "platform/kernels/sparse/in_registers/eight_sums.hpp"
 #include "platform/kernels/sparse/meant.hpp"
-#include "platform/kernels/sparse/eight_sums.hpp"
 #include "sparse_blas/slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/optimize/filler.hpp"

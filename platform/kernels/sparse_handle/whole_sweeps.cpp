@@ -2,9 +2,9 @@
 
 #include "platform/kernels/registry.hpp"
 #include "platform/kernels/sparse/divisor.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 #include "platform/kernels/sparse/meant.hpp"
 #include "platform/kernels/sparse/rows.hpp"
-#include "platform/kernels/sparse/side_by_side.hpp"
 #include "sparse_blas/solve_in_slices.hpp"
 #include "sparse_handle/kernels/stubs.hpp"
 #include "sparse_handle/products/form_of.hpp"

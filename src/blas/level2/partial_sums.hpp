@@ -1,5 +1,6 @@
 #pragma once
 
+#include "blas/common_range.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level1/frame.hpp"
 #include "blas/split.hpp"
@@ -20,12 +21,6 @@ void add_partial_sums(index_t threads, index_t parts, index_t positions, const A
 // Positions of the vector that columns of a triangle reach.
 constexpr range reached_by(range columns, index_t n, bool upper) {
   return upper ? range{0, columns.end()} : range{columns.start, n - columns.start};
-}
-
-// What two ranges have in common; empty when that is nothing.
-constexpr range common(range a, range b) {
-  const index_t start = std::max(a.start, b.start);
-  return {start, std::max<index_t>(std::min(a.end(), b.end()) - start, 0)};
 }
 
 // The same for pieces that had columns of a triangle each, where the sums of each fill a row of `work` as far as its columns

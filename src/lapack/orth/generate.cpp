@@ -1,5 +1,6 @@
 #include <atomic>
 
+#include "blas/common_range.hpp"
 #include "blas/shared_kernels.hpp"
 #include "lapack/common/exports.hpp"
 #include "lapack/common/region.hpp"
@@ -112,11 +113,6 @@ class generation {
     xtrmm(Form::by_columns ? "R" : "L", Form::is_forward ? "U" : "L", Form::by_columns ? "N" : "C", "N",
           Form::by_columns ? &own.length : &order, Form::by_columns ? &order : &own.length, &one, m, &order,
           &at(own.start, lines.start), &lda_);
-  }
-
-  static range common(range a, range b) {
-    const index_t start = std::max(a.start, b.start);
-    return {start, std::max<index_t>(std::min(a.end(), b.end()) - start, 0)};
   }
 
   void make_identity(range places, range lines) const {

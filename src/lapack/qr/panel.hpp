@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blas/common_range.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
 #include "lapack/common/magnitude.hpp"
@@ -143,11 +144,6 @@ class reflector_panel {
     const range vector{i, panel_.length - i}, tail{i + 1, panel_.length - i - 1};
     const index_t first_used = joined_.t ? 0 : i;
     return {i, i, vector, tail, {first_used, panel_.lines - first_used}, up_to, from};
-  }
-
-  static range common(range a, range b) {
-    const index_t start = std::max(a.start, b.start);
-    return {start, std::max<index_t>(std::min(a.end(), b.end()) - start, 0)};
   }
 
   T* products_of(const line_plan& line) const { return sum_.first + line.number * sum_.step; }

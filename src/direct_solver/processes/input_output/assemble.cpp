@@ -148,7 +148,7 @@ class assembly {
     share = share_of(rank);
     for (int p = 0; p < size; ++p) {
       const matrix_piece<T, I> out = part_of(own, share_of(p));
-      in.pieces[p] = p == rank ? out : matrix_piece<T, I>{common_rows(holders_.of(p), share), nullptr, nullptr, nullptr};
+      in.pieces[p] = p == rank ? out : matrix_piece<T, I>{common(holders_.of(p), share), nullptr, nullptr, nullptr};
       const auto sent = [&](range rows) { return p != rank && rows.length > 0 ? rows.length + 1 : 0; };
       in.rows.counts()[p] = sent(in.pieces[p].rows);
       rows_out.set(p, out.start - own.start, sent(out.rows));
@@ -172,11 +172,11 @@ class assembly {
   }
 
   matrix_piece<T, I> part_of(const matrix_piece<T, I>& own, range rows) const {
-    const range common = common_rows(own.rows, rows);
-    if (common.length == 0) return {common, own.start, own.columns, own.values};
-    const I* const start = own.start + (common.start - own.rows.start);
+    const range both = common(own.rows, rows);
+    if (both.length == 0) return {both, own.start, own.columns, own.values};
+    const I* const start = own.start + (both.start - own.rows.start);
     const std::int64_t before = start[0] - base_;
-    return {common, start, own.columns + before, own.values + numbers_in(before)};
+    return {both, start, own.columns + before, own.values + numbers_in(before)};
   }
 
   // Answers the longest row that could come out.

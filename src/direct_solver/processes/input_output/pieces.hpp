@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "blas/common_range.hpp"
 #include "blas/split.hpp"
 #include "platform/core/processes/agreement.hpp"
 #include "platform/core/solver/records.hpp"
@@ -37,11 +38,6 @@ struct piece_parameters {
 
   enum : int { first_row = 40, last_row = 41 };
 };
-
-inline range common_rows(range a, range b) {
-  const std::int64_t start = std::max(a.start, b.start);
-  return {start, std::max<std::int64_t>(std::min(a.end(), b.end()) - start, 0)};
-}
 
 // How many elements each process sends or gets, and where they lie.
 class portions {

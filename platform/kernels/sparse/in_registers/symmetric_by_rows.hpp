@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/kernels/sparse/general_by_rows.hpp"
+#include "platform/kernels/sparse/in_registers/general_by_rows.hpp"
 
 namespace nuq::sparse {
 

@@ -1,6 +1,6 @@
-#include "platform/kernels/sparse/general_by_columns.hpp"
+#include "platform/kernels/sparse/in_registers/general_by_columns.hpp"
 
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 // A sum waits for each of its terms, and a fused operation takes longer than an addition.
 #pragma clang fp contract(off)
@@ -52,19 +52,19 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<std::complex<R>, I>& a, in
 }  // namespace
 
 // The attributes of clones follow a declaration without them.
-#define NUQ_GENERAL_BY_COLUMNS(T, I)                                                                                          \
-  void multiply_some(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c,    \
-                     index_t ldc);                                                                                            \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_some(                                                   \
-      const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) {    \
-    const index_t end = rows.start + rows.length;                                                                             \
-    for (; columns >= 4; columns -= 4, b += 4 * ldb, c += 4 * ldc)                                                            \
-      for (index_t i = rows.start; i < end; ++i) multiply_row<4>(a, i, alpha, b, ldb, beta, c, ldc);                          \
-    for (index_t i = rows.start; columns > 0 && i < end; ++i) multiply_row<2>(a, i, alpha, b, ldb, beta, c, ldc);             \
-  }                                                                                                                           \
-  void multiply_general_by_columns(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb,      \
-                                   T beta, T* c, index_t ldc) {                                                               \
-    multiply_some(a, rows, columns.length, alpha, b + columns.start * ldb - a.base, ldb, beta, c + columns.start * ldc, ldc); \
+#define NUQ_GENERAL_BY_COLUMNS(T, I)                                                                                           \
+  void multiply_pairs(const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c,    \
+                      index_t ldc);                                                                                            \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_pairs(                                                   \
+      const csr_rows<T, I>& a, range rows, index_t columns, T alpha, const T* b, index_t ldb, T beta, T* c, index_t ldc) {     \
+    const index_t end = rows.start + rows.length;                                                                              \
+    for (; columns >= 4; columns -= 4, b += 4 * ldb, c += 4 * ldc)                                                             \
+      for (index_t i = rows.start; i < end; ++i) multiply_row<4>(a, i, alpha, b, ldb, beta, c, ldc);                           \
+    for (index_t i = rows.start; columns > 0 && i < end; ++i) multiply_row<2>(a, i, alpha, b, ldb, beta, c, ldc);              \
+  }                                                                                                                            \
+  void multiply_general_by_columns(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb,       \
+                                   T beta, T* c, index_t ldc) {                                                                \
+    multiply_pairs(a, rows, columns.length, alpha, b + columns.start * ldb - a.base, ldb, beta, c + columns.start * ldc, ldc); \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_COLUMNS)
 

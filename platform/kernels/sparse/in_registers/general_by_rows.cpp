@@ -1,6 +1,6 @@
-#include "platform/kernels/sparse/general_by_rows.hpp"
+#include "platform/kernels/sparse/in_registers/general_by_rows.hpp"
 
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 // A sum waits for each of its terms, and a fused operation takes longer than an addition.
 #pragma clang fp contract(off)

@@ -1,7 +1,7 @@
-#include "platform/kernels/sparse/solve_usual_rows.hpp"
+#include "platform/kernels/sparse/in_registers/solve_usual_rows.hpp"
 
 #include "platform/kernels/sparse/divisor.hpp"
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 // The sum of an equation waits for each of its terms, and a fused operation takes longer than an addition.
 #pragma clang fp contract(off)

@@ -1,6 +1,6 @@
-#include "platform/kernels/sparse/general_vector.hpp"
+#include "platform/kernels/sparse/in_registers/general_vector.hpp"
 
-#include "platform/kernels/sparse/eight_sums.hpp"
+#include "platform/kernels/sparse/in_registers/eight_sums.hpp"
 
 namespace nuq::sparse {
 namespace {
@@ -69,13 +69,13 @@ NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, range rows, T alpha, c
 }  // namespace
 
 // The attributes of clones follow a declaration without them.
-#define NUQ_GENERAL_VECTOR(T, I)                                                                                          \
-  void multiply_some(const csr_rows<T, I>& a, range rows, T alpha, const T* x, kept<T> keep, T* y);                       \
-  NUQ_PROCESSOR_CLONES void multiply_some(const csr_rows<T, I>& a, range rows, T alpha, const T* x, kept<T> keep, T* y) { \
-    multiply_rows(a, rows, alpha, x, keep, y);                                                                            \
-  }                                                                                                                       \
-  void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y) {                  \
-    multiply_some(a, rows, alpha, x - a.base, kept<T>{beta}, y);                                                          \
+#define NUQ_GENERAL_VECTOR(T, I)                                                                                         \
+  void multiply_all(const csr_rows<T, I>& a, range rows, T alpha, const T* x, kept<T> keep, T* y);                       \
+  NUQ_PROCESSOR_CLONES void multiply_all(const csr_rows<T, I>& a, range rows, T alpha, const T* x, kept<T> keep, T* y) { \
+    multiply_rows(a, rows, alpha, x, keep, y);                                                                           \
+  }                                                                                                                      \
+  void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y) {                 \
+    multiply_all(a, rows, alpha, x - a.base, kept<T>{beta}, y);                                                          \
   }
 NUQ_FOR_EACH_COMPLEX_ROW_TYPE(NUQ_GENERAL_VECTOR)
 

@@ -1,6 +1,6 @@
-#include "platform/kernels/sparse/symmetric_by_rows.hpp"
+#include "platform/kernels/sparse/in_registers/symmetric_by_rows.hpp"
 
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 namespace nuq::sparse {
 namespace {
@@ -80,9 +80,9 @@ NUQ_INLINE_IN_CLONES void multiply_rows(const csr_rows<T, I>& a, const symmetric
     kind.upper ? multiply_columns<1, true>(a, kind, rows, 1, x, 1, y, 1)                                                    \
                : multiply_columns<1, false>(a, kind, rows, 1, x, 1, y, 1);                                                  \
   }                                                                                                                         \
-  void multiply_some(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,       \
-                     index_t ldb, T* c, index_t ldc);                                                                       \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_some(                                                 \
+  void multiply_matrix(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,     \
+                       index_t ldb, T* c, index_t ldc);                                                                     \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_matrix(                                               \
       const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b, index_t ldb, T* c,   \
       index_t ldc) {                                                                                                        \
     kind.upper ? multiply_rows<true>(a, kind, rows, columns, b, ldb, c, ldc)                                                \
@@ -92,8 +92,8 @@ NUQ_INLINE_IN_CLONES void multiply_rows(const csr_rows<T, I>& a, const symmetric
                                   const T* b, index_t ldb, T* c, index_t ldc) {                                             \
     if (columns.length == 1 && ldb == 1 && ldc == 1)                                                                        \
       return multiply_vector(a, kind, rows, b + columns.start - a.base, c + columns.start - a.base);                        \
-    multiply_some(a, kind, rows, columns.length, b + columns.start - a.base * ldb, ldb, c + columns.start - a.base * ldc,   \
-                  ldc);                                                                                                     \
+    multiply_matrix(a, kind, rows, columns.length, b + columns.start - a.base * ldb, ldb, c + columns.start - a.base * ldc, \
+                    ldc);                                                                                                   \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_SYMMETRIC_BY_ROWS)
 

@@ -1,6 +1,6 @@
-#include "platform/kernels/sparse/transposed_by_rows.hpp"
+#include "platform/kernels/sparse/in_registers/transposed_by_rows.hpp"
 
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 // Rounded as the products of other storages are.
 #pragma clang fp contract(off)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 // What products with rows and with slices of them have in common, for functions that are compiled for several kinds of
 // processor.

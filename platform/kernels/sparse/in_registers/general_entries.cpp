@@ -1,6 +1,6 @@
-#include "platform/kernels/sparse/general_entries.hpp"
+#include "platform/kernels/sparse/in_registers/general_entries.hpp"
 
-#include "platform/kernels/sparse/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
 namespace nuq::sparse {
 namespace {
