@@ -10,7 +10,7 @@
 #pragma GCC diagnostic ignored "-Wpsabi"
 
 // Element i of several lines at once: one vector of real parts and one of imaginary parts.
-namespace nuq::fft {
+namespace nuq::vectors {
 
 inline constexpr int vector_bytes = 64;
 // Lines that are transformed side by side.
@@ -121,4 +121,4 @@ NUQ_INLINE_IN_CLONES void transpose(vec<R>* rows) {
   if constexpr (distance > parts) transpose<R, parts, distance / 2>(rows);
 }
 
-}  // namespace nuq::fft
+}  // namespace nuq::vectors

@@ -8,14 +8,14 @@
 // stands a series whose coefficients are reciprocal factorials. They hold up to the sizes named here.
 namespace nuq::vector_math {
 
-using fft::cvec;
-using fft::vec;
+using vectors::cvec;
+using vectors::vec;
 
 template <class R>
 struct format;
 template <>
 struct format<double> {
-  typedef std::int64_t bits __attribute__((vector_size(fft::vector_bytes)));
+  typedef std::int64_t bits __attribute__((vector_size(vectors::vector_bytes)));
   static constexpr int digits = 52, bias = 1023;
   static constexpr double ln2_high = 0x1.62e42feep-1, ln2_low = 0x1.a39ef35793c76p-33;
   static constexpr double largest_angle = 1 << 26;
@@ -25,7 +25,7 @@ struct format<double> {
 };
 template <>
 struct format<float> {
-  typedef std::int32_t bits __attribute__((vector_size(fft::vector_bytes)));
+  typedef std::int32_t bits __attribute__((vector_size(vectors::vector_bytes)));
   static constexpr int digits = 23, bias = 127;
   static constexpr float ln2_high = 0x1.62e4p-1f, ln2_low = 0x1.7f7d1cp-20f;
   static constexpr float largest_angle = 1 << 20, largest_power = 87;
@@ -110,7 +110,7 @@ NUQ_INLINE_IN_CLONES angle<float> split_angle(vec<float> x, std::index_sequence<
     return half == 0 ? __builtin_convertvector(__builtin_shufflevector(v, v, i...), vec<double>)
                      : __builtin_convertvector(__builtin_shufflevector(v, v, (i + sizeof...(i))...), vec<double>);
   };
-  typedef float half_vector __attribute__((vector_size(fft::vector_bytes / 2)));
+  typedef float half_vector __attribute__((vector_size(vectors::vector_bytes / 2)));
   half_vector rest[2], lost[2];
 #pragma clang loop unroll(full)
   for (int half = 0; half < 2; ++half) {

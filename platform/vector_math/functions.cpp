@@ -39,7 +39,7 @@ NUQ_INLINE_IN_CLONES auto is_within(V x, double largest) {
 template <class A, class B, class Covers, class Of, class Single>
 NUQ_INLINE_IN_CLONES void one_to_one(int n, const A* a, std::ptrdiff_t inca, B* r, std::ptrdiff_t incr, const Covers& covers,
                                      const Of& of, const Single& single) {
-  in_groups<fft::width<real_of<A>>>(
+  in_groups<vectors::width<real_of<A>>>(
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
         const auto x = load_group(a + i * inca, inca, count);
@@ -95,7 +95,7 @@ NUQ_INLINE_IN_CLONES void abs(int n, const std::complex<R>* a, std::ptrdiff_t in
 template <class R>
 NUQ_INLINE_IN_CLONES void sincos(int n, const R* a, std::ptrdiff_t inca, R* r1, std::ptrdiff_t incr1, R* r2,
                                  std::ptrdiff_t incr2) {
-  in_groups<fft::width<R>>(
+  in_groups<vectors::width<R>>(
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
         const vec<R> x = load_group(a + i * inca, inca, count);
@@ -116,7 +116,7 @@ NUQ_INLINE_IN_CLONES void sincos(int n, const R* a, std::ptrdiff_t inca, R* r1, 
 template <class R>
 NUQ_INLINE_IN_CLONES void sincos(int n, const std::complex<R>* a, std::ptrdiff_t inca, std::complex<R>* r1,
                                  std::ptrdiff_t incr1, std::complex<R>* r2, std::ptrdiff_t incr2) {
-  in_groups<fft::width<R>>(
+  in_groups<vectors::width<R>>(
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
         const cvec<R> x = load_group(a + i * inca, inca, count);
@@ -152,16 +152,17 @@ NUQ_INLINE_IN_CLONES vec<R> product_of_pairs(vec<R> x, vec<R> y, std::index_sequ
 template <class R>
 NUQ_INLINE_IN_CLONES void mul(int n, const std::complex<R>* a, std::ptrdiff_t inca, const std::complex<R>* b,
                               std::ptrdiff_t incb, std::complex<R>* r, std::ptrdiff_t incr) {
-  constexpr int group = fft::width<R> / 2;
+  constexpr int group = vectors::width<R> / 2;
   in_groups<group>(
       n,
       [=](std::ptrdiff_t i, int count) __attribute__((always_inline)) {
-        const auto load = [](const R* numbers) __attribute__((always_inline)) { return fft::load(numbers); };
+        const auto load = [](const R* numbers) __attribute__((always_inline)) { return vectors::load(numbers); };
         const vec<R> x = with_numbers<group>(a + i * inca, inca, count, load),
                      y = with_numbers<group>(b + i * incb, incb, count, load);
-        const vec<R> product = product_of_pairs<R>(x, y, std::make_index_sequence<fft::width<R>>());
+        const vec<R> product = product_of_pairs<R>(x, y, std::make_index_sequence<vectors::width<R>>());
         if (!all(product == product)) return false;
-        store_numbers<group>(r + i * incr, incr, count, [=](R* at) __attribute__((always_inline)) { fft::store(at, product); });
+        store_numbers<group>(r + i * incr, incr, count,
+                             [=](R* at) __attribute__((always_inline)) { vectors::store(at, product); });
         return true;
       },
       [=](std::ptrdiff_t i) { r[i * incr] = a[i * inca] * b[i * incb]; });

@@ -9,8 +9,8 @@
 // access of them: loading what was stored element by element would wait for the stores.
 namespace nuq::vector_math {
 
-using fft::cvec;
-using fft::vec;
+using vectors::cvec;
+using vectors::vec;
 
 template <class T>
 inline constexpr int parts_of = is_complex<T> ? 2 : 1;
@@ -55,20 +55,21 @@ NUQ_INLINE_IN_CLONES void store_numbers(T* to, std::ptrdiff_t step, int count, c
 // Numbers as a vector, complex ones as one of real and one of imaginary parts.
 template <class T>
 NUQ_INLINE_IN_CLONES auto load_group(const T* from, std::ptrdiff_t step, int count) {
-  return with_numbers<fft::width<real_of<T>>>(from, step, count, [](const real_of<T>* numbers) __attribute__((always_inline)) {
-    if constexpr (is_complex<T>)
-      return fft::load_pairs(numbers);
-    else
-      return fft::load(numbers);
-  });
+  return with_numbers<vectors::width<real_of<T>>>(from, step, count,
+                                                  [](const real_of<T>* numbers) __attribute__((always_inline)) {
+                                                    if constexpr (is_complex<T>)
+                                                      return vectors::load_pairs(numbers);
+                                                    else
+                                                      return vectors::load(numbers);
+                                                  });
 }
 template <class T, class Group>
 NUQ_INLINE_IN_CLONES void store_group(Group values, T* to, std::ptrdiff_t step, int count) {
-  store_numbers<fft::width<real_of<T>>>(to, step, count, [=](real_of<T>* at) __attribute__((always_inline)) {
+  store_numbers<vectors::width<real_of<T>>>(to, step, count, [=](real_of<T>* at) __attribute__((always_inline)) {
     if constexpr (is_complex<T>)
-      fft::store_pairs(at, values);
+      vectors::store_pairs(at, values);
     else
-      fft::store(at, values);
+      vectors::store(at, values);
   });
 }
 

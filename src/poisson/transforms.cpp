@@ -16,15 +16,15 @@ NUQ_INLINE_IN_CLONES void turn_group(R* rows, index_t step, index_t distance, in
   for (index_t next = 0; next < count; next += w) {
     const index_t first = std::min(next, count - w);  // the last block meets some points again
     R* const start = step > 0 ? rows + first : rows - first - (w - 1);
-    fft::vec<R> v[w];
+    vectors::vec<R> v[w];
     const auto place = [&](index_t i)
                            __attribute__((always_inline)) { return points + (first + (step > 0 ? i : w - 1 - i)) * w; };
 #pragma clang loop unroll(full)
-    for (index_t i = 0; i < w; ++i) v[i] = fft::load(from_points ? place(i) : start + std::min(i, lines - 1) * distance);
-    fft::transpose<R>(v);
+    for (index_t i = 0; i < w; ++i) v[i] = vectors::load(from_points ? place(i) : start + std::min(i, lines - 1) * distance);
+    vectors::transpose<R>(v);
 #pragma clang loop unroll(full)
     for (index_t i = 0; i < w; ++i) {
-      if (!from_points || i < lines) fft::store(from_points ? start + i * distance : place(i), v[i]);
+      if (!from_points || i < lines) vectors::store(from_points ? start + i * distance : place(i), v[i]);
     }
   }
 }

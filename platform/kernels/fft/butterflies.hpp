@@ -9,6 +9,8 @@
 // Transforms of a few elements, in registers: a(k) := sum of a(j) exp(-2 pi i j k / length).
 namespace nuq::fft {
 
+using namespace vectors;
+
 // The lengths that have a butterfly of their own: others are divided by them in this order.
 using radices = std::integer_sequence<int, 8, 4, 2, 3, 5, 7, 11, 13, 17, 19, 23, 29, 31, 37>;
 

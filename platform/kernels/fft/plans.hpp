@@ -11,6 +11,8 @@
 // How lines of one length are transformed. A plan is made once and only read afterwards.
 namespace nuq::fft {
 
+using namespace vectors;
+
 // One pass takes `radix` elements that lie m·s apart, transforms and multiplies them and stores them s apart: after the last
 // one the frequencies stand in order.
 template <class R>

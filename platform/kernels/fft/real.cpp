@@ -99,6 +99,7 @@ void split(const line_plan<R>& plan, std::complex<R>* x) {
     split_frequencies(x, plan.length, k, factors, count);
   });
 }
+using fft::split_odd_frequencies;  // those of vectors
 template <class R>
 void split_odd_frequencies(std::complex<R>* x, index_t length) {
   for (index_t k = 1; 2 * k < length; ++k) x[k] *= std::complex<R>(1, -1);

@@ -16,8 +16,8 @@
 
 namespace nuq::poisson {
 
-using fft::cvec;
-using fft::vec;
+using vectors::cvec;
+using vectors::vec;
 
 template <class R>
 struct real_lines {

@@ -17,17 +17,17 @@ namespace nuq {
 template <class T, class Convert>
 NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, T* a, index_t ld, const Convert& convert) {
   using R = real_of<T>;
-  constexpr index_t parts = sizeof(T) / sizeof(R), tile = fft::width<R> / parts;
-  const auto turned = [&](const T* square, fft::vec<R>* columns) __attribute__((always_inline)) {
-    for (index_t k = 0; k < tile; ++k) columns[k] = convert(fft::load(reinterpret_cast<const R*>(square + k * ld)));
-    fft::transpose<R, parts>(columns);
+  constexpr index_t parts = sizeof(T) / sizeof(R), tile = vectors::width<R> / parts;
+  const auto turned = [&](const T* square, vectors::vec<R>* columns) __attribute__((always_inline)) {
+    for (index_t k = 0; k < tile; ++k) columns[k] = convert(vectors::load(reinterpret_cast<const R*>(square + k * ld)));
+    vectors::transpose<R, parts>(columns);
   };
-  const auto store = [&](const fft::vec<R>* columns, T* square) __attribute__((always_inline)) {
-    for (index_t k = 0; k < tile; ++k) fft::store(reinterpret_cast<R*>(square + k * ld), columns[k]);
+  const auto store = [&](const vectors::vec<R>* columns, T* square) __attribute__((always_inline)) {
+    for (index_t k = 0; k < tile; ++k) vectors::store(reinterpret_cast<R*>(square + k * ld), columns[k]);
   };
   const index_t whole = order / tile * tile;
   for (index_t j = 0; j < whole; j += tile) {
-    fft::vec<R> above[tile], below[tile];
+    vectors::vec<R> above[tile], below[tile];
     for (index_t i = 0; i < j; i += tile) {
       turned(a + i + j * ld, above);
       turned(a + j + i * ld, below);
@@ -55,17 +55,17 @@ NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, R alpha, bool, R* a,
 
 // Complex numbers as they stand in memory, or their conjugates, times a factor. One isn't multiplied by.
 template <class R, std::size_t... i>
-NUQ_INLINE_IN_CLONES fft::vec<R> times_pairs(std::complex<R> factor, bool conjugated, fft::vec<R> x,
-                                             std::index_sequence<i...>) {
+NUQ_INLINE_IN_CLONES vectors::vec<R> times_pairs(std::complex<R> factor, bool conjugated, vectors::vec<R> x,
+                                                 std::index_sequence<i...>) {
   const R sign = conjugated ? R(-1) : R(1);
-  const fft::vec<R> same = {(i % 2 == 0 ? factor.real() : sign * factor.real())...};
-  const fft::vec<R> crossed = {(i % 2 == 0 ? -sign * factor.imag() : factor.imag())...};
+  const vectors::vec<R> same = {(i % 2 == 0 ? factor.real() : sign * factor.real())...};
+  const vectors::vec<R> crossed = {(i % 2 == 0 ? -sign * factor.imag() : factor.imag())...};
   return factor == std::complex<R>(1) ? x * same : x * same + __builtin_shufflevector(x, x, (i ^ 1)...) * crossed;
 }
 template <class R>
 NUQ_INLINE_IN_CLONES void transpose_in_place(index_t order, std::complex<R> alpha, bool conjugated, std::complex<R>* a,
                                              index_t ld) {
-  constexpr auto lanes = std::make_index_sequence<fft::width<R>>();
+  constexpr auto lanes = std::make_index_sequence<vectors::width<R>>();
   with_factor(alpha, conjugated, [=](auto convert) __attribute__((always_inline)) {
     transpose_in_place(order, a, ld, [=](auto x) __attribute__((always_inline)) {
       if constexpr (std::is_same_v<decltype(x), std::complex<R>>)

@@ -48,23 +48,23 @@ struct operand {
     return factor * (is_transposed ? at[j + i * ld] : at[i + j * ld]);
   }
   // Columns of a square that fills registers.
-  NUQ_INLINE_IN_CLONES void load_square(index_t i, index_t j, fft::vec<R>* columns) const {
+  NUQ_INLINE_IN_CLONES void load_square(index_t i, index_t j, vectors::vec<R>* columns) const {
     const R* const first = is_transposed ? at + j + i * ld : at + i + j * ld;
-    for (index_t k = 0; k < fft::width<R>; ++k) columns[k] = factor * fft::load(first + k * ld);
-    if (is_transposed) fft::transpose<R>(columns);
+    for (index_t k = 0; k < vectors::width<R>; ++k) columns[k] = factor * vectors::load(first + k * ld);
+    if (is_transposed) vectors::transpose<R>(columns);
   }
 };
 
 template <class R>
 NUQ_INLINE_IN_CLONES void add_in_squares(index_t rows, index_t columns, operand<R> a, operand<R> b, R* c, index_t ldc) {
-  constexpr index_t width = fft::width<R>;
+  constexpr index_t width = vectors::width<R>;
   const index_t whole_rows = rows / width * width, whole_columns = columns / width * width;
   for (index_t j = 0; j < whole_columns; j += width) {
     for (index_t i = 0; i < whole_rows; i += width) {
-      fft::vec<R> x[width], y[width];
+      vectors::vec<R> x[width], y[width];
       a.load_square(i, j, x);
       b.load_square(i, j, y);
-      for (index_t k = 0; k < width; ++k) fft::store(c + i + (j + k) * ldc, x[k] + y[k]);
+      for (index_t k = 0; k < width; ++k) vectors::store(c + i + (j + k) * ldc, x[k] + y[k]);
     }
   }
   for (index_t j = 0; j < columns; ++j) {
