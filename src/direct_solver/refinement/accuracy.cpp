@@ -184,13 +184,13 @@ template <class T, class I>
 void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, bool* is_exact) const {
   std::fill_n(is_exact, count, false);  // and so it stays without memory
   if (count == 1) {
-    // A triangle gives two rows of each entry, which takes much longer than its product, and can't be shared by threads.
-    constexpr std::int64_t few_entries = 1000, most_entries = 500'000;
+    // A triangle gives two rows of each entry, which takes much longer than its product.
+    constexpr std::int64_t few_entries = 1000;
     using row = strip<T, real_of<T>>;
     const row* const own_b = reinterpret_cast<const row*>(b);
     if (has_mirrored && start[n] > few_entries && is_exact_beside_b(*this, own_b, x)) {
       *is_exact = true;
-    } else if (!has_mirrored || start[n] <= most_entries) {
+    } else {
       look_at(*this, own_b, reinterpret_cast<const row*>(x), 1, is_exact);
     }
     return;

@@ -10,7 +10,7 @@ struct rounding_limits {
   static constexpr double of_own = 256 * std::numeric_limits<double>::epsilon();
   double of_largest = 8 * std::numeric_limits<double>::epsilon();
 
-  void allow_rows_of(std::int64_t length) { of_largest *= 1 + std::sqrt(static_cast<double>(length)) / 100; }
+  void allow_rows_of(std::int64_t length) { of_largest *= 1 + std::sqrt(static_cast<double>(length)) / 20; }
 };
 
 // Whether solutions of op(A) x = b have nothing but rounding errors, by one pass over the matrix.

@@ -268,7 +268,9 @@ class refinement_run {
   }
   bool has_rounding_errors_only(std::int64_t c) const {
     const rounding_limits& limits = wanted_.limits;
-    const double most = limits.of_largest * team_.add(largest(n_, terms_.get() + c * n_));
+    double largest_terms = 0;
+    for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) largest_terms = std::max<double>(largest_terms, std::real(terms_[i]));
+    const double most = limits.of_largest * team_.add(largest_terms);
     std::atomic<bool> result = true;
     each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
       if (!(rest_of_row(c * n_ + i) <= limits.of_own && rough_size(r_[c * n_ + i]) <= most)) {

@@ -70,14 +70,6 @@ real_of<T> rough_size(T x) {
   return std::abs(x);
 }
 
-// The size of the largest element, but for what isn't a number.
-template <class T>
-double largest(std::int64_t n, const T* x) {
-  double squares[4] = {};  // a single one would wait for itself
-  for (std::int64_t i = 0; i < n; ++i) squares[i % 4] = std::max<double>(squares[i % 4], std::norm(x[i]));
-  return std::sqrt(std::max({squares[0], squares[1], squares[2], squares[3]}));
-}
-
 // With the second vector conjugated: so a vector's product with itself is only 0 when the vector is.
 template <class T>
 T scalar_product(const summing_team& team, std::int64_t n, const T* a, const T* b) {

@@ -167,8 +167,9 @@ class solve_worker {
   void forward_together(const panel<T, I>& p) {
     const panel_solve<T, I> solve = solve_with(p);
     if (!is_shared(p)) {
-      if (rank_ == 0) solve.forward_and_spread(x_, buffer_);
-      return;
+      if (rank_ != 0) return;
+      solve.forward(x_, buffer_);
+      return solve.spread(buffer_, p.column_count, p.row_count, x_);
     }
     meet();  // the first thread may still be at smaller panels
     each_own_part([&](int part) {

@@ -76,17 +76,6 @@ class panel_solve {
     find_changes(x, p_.column_count, p_.row_count, changes);
   }
 
-  // All that the panel does to a vector.
-  void forward_and_spread(const columns_view<T>& x, T* changes) const {
-    if (!is_single_column(x)) {
-      forward(x, changes);
-      return spread(changes, p_.column_count, p_.row_count, x);
-    }
-    forward_own(x);
-    const T own = x.values[own_], *const factors = lower();
-    each_row(p_.column_count, p_.row_count, [&](position place, position row) { x.values[row] -= factors[place] * own; });
-  }
-
   // Takes the changes from the rows at places `begin` to `end` of the panel's list, counted from 0, own rows included.
   void spread(const T* changes, I begin, I end, const columns_view<T>& x) const {
     // One column after the other: the same row of several may have the same place in the caches.
