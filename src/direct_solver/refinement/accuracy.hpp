@@ -5,12 +5,13 @@
 namespace nuq::solver {
 
 // Rounding errors that a solution may leave without being worth a correction: in each row of its own terms, so that a huge one,
-// as a penalty makes it, excuses no other, and of the largest terms of all. Sums of long rows lose some more.
+// as a penalty makes it, excuses no other, and of the largest terms of all. Long rows lose more, and their corrections take
+// longest.
 struct rounding_limits {
   static constexpr double of_own = 256 * std::numeric_limits<double>::epsilon();
   double of_largest = 8 * std::numeric_limits<double>::epsilon();
 
-  void allow_rows_of(std::int64_t length) { of_largest *= 1 + std::sqrt(static_cast<double>(length)) / 20; }
+  void allow_rows_of(std::int64_t length) { of_largest *= 1 + static_cast<double>(length) / 40; }
 };
 
 // Whether solutions of op(A) x = b have nothing but rounding errors, by one pass over the matrix.
