@@ -137,7 +137,7 @@ bool find_by_definite_factor(const subspace_request<T, I>& r) {
   if (set.space <= set.k || set.space >= r.n || (!r.b && *r.which != 'S')) return false;
   definite_factor<T, I> factor(r);
   set.vectors = 1;
-  set.absolute = set.check = 0;
+  set.absolute = 0;
   set.applies_operator = factor.is_of_a();
   if (r.n <= core::dense_order) set.limit = std::min(set.limit, krylov_settings::patience);
   return find(r, factor, set);
