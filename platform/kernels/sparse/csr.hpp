@@ -96,15 +96,17 @@ template <class T, class I>
 }
 
 // Where columns lie one behind the other, each entry meets places that are far apart. Brought side by side they are solved in
-// less time than that takes, as long as they stay in the caches and rows have more than two or three entries, the last of them
-// on the diagonal: so solve_usual_rows takes them. False where that isn't so, or without memory for it.
+// less time than that takes, as long as they stay in the caches and rows have three entries or more, the last of them on the
+// diagonal: so solve_usual_rows takes them. False where that isn't so, or without memory for it.
 template <class T, class I>
 bool solve_side_by_side(const csr_rows<T, I>& a, const form& f, index_t order, range columns, T* c, index_t ldc) {
   constexpr index_t fewest = is_complex<T> ? 1 : 8, cached = (index_t{1} << 24) / sizeof(T);
   if (f.kind == 'd' || columns.length < fewest || order < 1 || order * fewest > cached) return false;
   const index_t entries = a.ends[order - 1] - a.origin;
-  if (entries < 4 * order || a.columns[entries - 1] - a.base != order - 1) return false;
   const index_t most = std::clamp<index_t>(cached / order, fewest, 128 / sizeof(T));
+  const double shortest = is_complex<T> && std::min(columns.length, most) > 4 ? 2.5 : 4;
+  if (static_cast<double>(entries) < shortest * static_cast<double>(order) || a.columns[entries - 1] - a.base != order - 1)
+    return false;
   const work_array<T> turned = make_work<T>(order * std::min(columns.length, most));
   if (!turned) return false;
   for_each_block(columns, most, false, [&](range some) {
