@@ -77,14 +77,14 @@ struct unknowns {
 //
 // `before` has the unknowns of the equation before this one, which needs them in grids and bands. Read back from c, where they
 // have only just been written, they would come later than all else.
-template <bool upper, class Unknowns, class T, class I>
+template <bool upper, bool unit, class Unknowns, class T, class I>
 NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc,
                                     Unknowns& before) {
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
   const index_t first = a.starts[row], last = index_t{a.ends[row]} - 1;
   const index_t near = upper ? first : last, step = upper ? -1 : 1, neighbour = row - step;
-  // Towards the diagonal, which ends the loop: what was found last is needed last.
-  if (first > last || is_beside<upper>(row, a.columns[near])) [[unlikely]]
+  // Towards the diagonal: what was found last is needed last. Where it is stored, it ends the loop.
+  if (!unit && (first > last || is_beside<upper>(row, a.columns[near]))) [[unlikely]]
     return false;
   Unknowns rest, turned{};
   rest.load(c, ldc, row);
@@ -98,7 +98,7 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
   };
   const auto subtract_up_to = [&](index_t limit) __attribute__((always_inline)) {
 #pragma clang loop unroll(disable)
-    [[clang::code_align(Unknowns::code)]] while (is_beside<upper>(limit, column = a.columns[p]))
+    [[clang::code_align(Unknowns::code)]] while ((!unit || p != near + step) && is_beside<upper>(limit, column = a.columns[p]))
       subtract([&](int g) -> auto& { return Unknowns::at(c, ldc, column, g); });
   };
   subtract_up_to(neighbour);
@@ -107,17 +107,19 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
       subtract([&](int g) -> auto& { return before.of[g]; });
       subtract_up_to(row);  // only rows without order have more
     }
-    if (column != row) [[unlikely]]
+    if (!unit && column != row) [[unlikely]]
       return false;
   }
   if constexpr (is_complex<T>)
     for (int g = 0; g < Unknowns::groups; ++g) Unknowns::group::add_turned(rest.of[g], turned.of[g], -kind.sign());
 
-  if (!kind.unit && !rest.divide_by(a.values[p], kind)) [[unlikely]]
+  if (!unit && !rest.divide_by(a.values[p], kind)) [[unlikely]]
     return false;
-  // The other triangle may stand behind the diagonal.
-  if (p != near && !all_stand_beside<!upper>(a, row, upper ? p : last + 1, upper ? p - first : last - p)) [[unlikely]]
-    return false;
+  if (p != near + (unit ? step : 0)) {  // the other triangle may stand behind the diagonal
+    if (a.columns[p] == row) p += step;
+    const index_t others = upper ? p + 1 - first : last + 1 - p;
+    if (!all_stand_beside<!upper>(a, row, upper ? p + 1 : last + 1, others)) return false;
+  }
   rest.store(c, ldc, row);
   before = rest;
   return true;
@@ -125,16 +127,19 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
 
 // The same for a transposed matrix: its row is a column of the system, whose unknown is found first and then taken out of the
 // other equations. `latest` is what is left of the one that was changed last, `is_next` whether it is solved next.
-template <bool upper, class Unknowns, class T, class I>
+template <bool upper, bool unit, class Unknowns, class T, class I>
 NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substitution& kind, index_t row, T* c, index_t ldc,
                                        Unknowns& latest, bool& is_next) {
   const auto* const values = reinterpret_cast<const real_of<T>(*)[parts<T>]>(a.values);
   index_t p = a.starts[row], end = a.ends[row];
+  // The other triangle may stand behind the diagonal.
   while (p < end && is_beside<!upper>(row, a.columns[upper ? p : end - 1])) upper ? ++p : --end;
-  const index_t diagonal = upper ? p : end - 1;
-  const bool has_diagonal = p < end && a.columns[diagonal] == row;
+  const index_t near = upper ? p : end - 1;
+  const bool has_diagonal = p < end && a.columns[near] == row;
+  if (!unit && !has_diagonal) [[unlikely]]
+    return false;
   if (has_diagonal) upper ? ++p : --end;
-  if (!(has_diagonal || kind.unit) || !all_stand_beside<upper>(a, row, end, end - p)) [[unlikely]]
+  if (!all_stand_beside<upper>(a, row, end, end - p)) [[unlikely]]
     return false;
 
   Unknowns own, turned{};
@@ -142,7 +147,7 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
     own = latest;
   else
     own.load(c, ldc, row);
-  if (!kind.unit && !own.divide_by(a.values[diagonal], kind)) [[unlikely]]
+  if (!unit && !own.divide_by(a.values[near], kind)) [[unlikely]]
     return false;
   own.store(c, ldc, row);
   if constexpr (is_complex<T>)
@@ -165,7 +170,7 @@ NUQ_INLINE_IN_CLONES bool solve_column(const csr_rows<T, I>& a, const substituti
 }
 
 // Returns how many of the rows it did. `earlier`: the row solved before the first one, or any where that is the first of all.
-template <int width, bool by_rows, bool upper, bool transposed, class T, class I>
+template <int width, bool by_rows, bool upper, bool transposed, bool unit, class T, class I>
 NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, index_t earlier, index_t first, index_t length,
                                            index_t columns, T* c, index_t ldc) {
   using some = unknowns<T, width, by_rows>;
@@ -178,9 +183,9 @@ NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, 
     for (; row != stop; row += upper == transposed ? 1 : -1) {
       bool solved;
       if constexpr (transposed)
-        solved = solve_column<upper, some>(a, kind, row, c, ldc, latest, is_next);
+        solved = solve_column<upper, unit, some>(a, kind, row, c, ldc, latest, is_next);
       else
-        solved = solve_row<upper, some>(a, kind, row, c, ldc, latest);
+        solved = solve_row<upper, unit, some>(a, kind, row, c, ldc, latest);
       if (!solved) [[unlikely]]
         break;
     }
@@ -188,12 +193,12 @@ NUQ_INLINE_IN_CLONES index_t solve_columns(csr_rows<T, I> a, substitution kind, 
   }
   if constexpr (width > 1)
     if (columns > 0)
-      return solve_columns<width / 2, by_rows, upper, transposed>(a, kind, earlier, first, length, columns, c, ldc);
+      return solve_columns<width / 2, by_rows, upper, transposed, unit>(a, kind, earlier, first, length, columns, c, ldc);
   return length;
 }
 
 // A few steps at a time: their rows stay in the caches for all columns.
-template <bool by_rows, bool upper, bool transposed, class T, class I>
+template <bool by_rows, bool upper, bool transposed, bool unit, class T, class I>
 NUQ_INLINE_IN_CLONES index_t solve_steps(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps,
                                          index_t columns, T* c, index_t ldc) {
   constexpr int widest = by_rows ? 128 / sizeof(T) : is_complex<T> ? 4 : 8;
@@ -203,21 +208,25 @@ NUQ_INLINE_IN_CLONES index_t solve_steps(const csr_rows<T, I>& a, const substitu
     const index_t length = end - i < at_once ? end - i : at_once;
     const index_t row = (upper == transposed ? i : order - 1 - i) + a.base;
     const index_t earlier = i == 0 ? row : upper == transposed ? row - 1 : row + 1;
-    const index_t done = solve_columns<widest, by_rows, upper, transposed>(a, kind, earlier, row, length, columns, c, ldc);
+    const index_t done =
+        solve_columns<widest, by_rows, upper, transposed, unit>(a, kind, earlier, row, length, columns, c, ldc);
     i += done;
     if (done < length) return i;
   }
   return end;
 }
 
-template <bool by_rows, class T, class I>
+// `known`: what the kind has said so far.
+template <bool by_rows, bool... known, class T, class I>
 NUQ_INLINE_IN_CLONES index_t solve_kind(const csr_rows<T, I>& a, const substitution& kind, index_t order, range steps,
                                         index_t columns, T* c, index_t ldc) {
-  if (kind.transposed)
-    return kind.upper ? solve_steps<by_rows, true, true>(a, kind, order, steps, columns, c, ldc)
-                      : solve_steps<by_rows, false, true>(a, kind, order, steps, columns, c, ldc);
-  return kind.upper ? solve_steps<by_rows, true, false>(a, kind, order, steps, columns, c, ldc)
-                    : solve_steps<by_rows, false, false>(a, kind, order, steps, columns, c, ldc);
+  const bool says[] = {kind.upper, kind.transposed, kind.unit};
+  if constexpr (sizeof...(known) == 3)
+    return solve_steps<by_rows, known...>(a, kind, order, steps, columns, c, ldc);
+  else if (says[sizeof...(known)])
+    return solve_kind<by_rows, known..., true>(a, kind, order, steps, columns, c, ldc);
+  else
+    return solve_kind<by_rows, known..., false>(a, kind, order, steps, columns, c, ldc);
 }
 
 template <class T, class I>
