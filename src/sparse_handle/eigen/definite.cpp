@@ -83,22 +83,20 @@ bool prepare_products(subspace_request<T, I>& r, bool with_b, handles::own<I>& c
   return true;
 }
 
-// Where the smallest eigenvalues lie far from 0 compared with their distances, they hardly stand apart in the inverse. A few
-// iterations tell about where they are: then the factored matrix is shifted until its own ones begin close to 0. False after an
-// error, and where steps with A itself tell them apart as well.
+// Where the smallest eigenvalues lie far from 0 compared with their distances, they hardly stand apart in the inverse. The
+// first space tells about where they are: then the factored matrix is shifted until its own ones begin close to 0. False after
+// an error.
 template <class T, class I>
-bool iterate(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, bool is_pencil, krylov_settings set,
-             const eigenpair_arrays<T>& found, bool& has_converged) {
-  const T largest = factor.largest_element_of_a(), rounding = 1000 * std::numeric_limits<T>::epsilon() * largest;
-  for (set.trial = factor.is_of_a() ? 3 : 0;;) {
+bool iterate(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, krylov_settings set, const eigenpair_arrays<T>& found,
+             bool& has_converged) {
+  const T rounding = 1000 * std::numeric_limits<T>::epsilon() * factor.largest_element_of_a();
+  for (set.ends_if_close = factor.is_of_a();;) {
     if (find_by_krylov_schur<T>(m, true, set, found.values.get(), found.vectors.get(), found.residuals.get(), has_converged))
       return false;
-    if (has_converged || set.trial == 0) return true;
+    if (has_converged || !set.ends_if_close) return true;
     const T first = 1 / found.values[set.k - 1], last = 1 / found.values[0], error = first * found.residuals[set.k - 1];
-    const T wanted = std::max({last - first, error, rounding});
-    if (wanted < first / 2 && factor.shift_by(wanted - first)) continue;
-    if (!is_pencil && last > largest / 2) return false;
-    set.trial = 0;
+    const T left = std::max({(last - first) / 8, 2 * error, rounding});
+    set.ends_if_close = left < first / 2 && factor.shift_by(left - first);
   }
 }
 
@@ -111,7 +109,7 @@ bool find(subspace_request<T, I> r, definite_factor<T, I>& factor, const krylov_
   eigenpair_arrays<T> found;
   const auto defect = make_work<T>(n);
   bool has_converged = false;
-  if (!found.make_room(k, n) || !defect || !iterate(m, factor, r.b != nullptr, set, found, has_converged)) return false;
+  if (!found.make_room(k, n) || !defect || !iterate(m, factor, set, found, has_converged)) return false;
   if (!has_converged) return factor.is_of_a() && r.parameters[NUQ_SPARSE_EIG_LIMIT] > set.limit && find_among_all(r);
   const auto& [values, vectors, residuals] = found;
   for (index_t i = 0; i < k; ++i) {
@@ -133,7 +131,7 @@ bool find(subspace_request<T, I> r, definite_factor<T, I>& factor, const krylov_
 template <class T, class I>
 bool find_by_definite_factor(const subspace_request<T, I>& r) {
   krylov_settings set = krylov_settings::of("L", r.k, r.parameters, T{});
-  // A space that has room for all vectors finds both ends at once. One matrix of few rows takes no longer than its factor would.
+  // A space that has room for all vectors finds both ends at once, and one matrix of few rows takes less time than its factor.
   constexpr index_t few_rows = 30;
   if (set.space <= set.k || set.space >= r.n || (!r.b && (*r.which != 'S' || r.n <= few_rows))) return false;
   definite_factor<T, I> factor(r);

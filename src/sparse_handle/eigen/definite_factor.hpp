@@ -199,7 +199,7 @@ class definite_factor {
     const T added = largest_ / static_cast<T>(length * length) / largest_of(b.get(), entries);
     bool is_small = true;
     each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * b[e]; });
-    return is_small && add(added - bound_);
+    return is_small && add(added - std::max(bound_, T{}));
   }
   bool add(T added) {
     const work_array<T> b = b_in_places_of_a();

@@ -30,7 +30,7 @@ class krylov_schur {
 
       const index_t converged = estimate(residuals);
       const bool is_enough = converged >= set_.k;
-      const bool is_last = iteration >= set_.limit || (iteration == set_.trial && has_failed(residuals));
+      const bool is_last = iteration >= set_.limit || (iteration == 1 && set_.ends_if_close && are_close(residuals));
       bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
       // Also where estimates decide, the caller gets true residuals.
       if (is_done || is_last || set_.check == 1 || (is_enough && set_.vectors == 1)) {
@@ -170,10 +170,10 @@ class krylov_schur {
     return converged;
   }
 
-  // In its trial, which it has passed when it looks for what it may have overlooked.
-  bool has_failed(const T* residuals) const {
+  // The wanted values, compared with their distance from 0: so that the first space knows next to nothing of the last one.
+  bool are_close(const T* residuals) const {
     const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k));
-    return std::isnan(found_before_[0]) && 2 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
+    return 3 * h(set_.k - 1, set_.k - 1) > 2 * h(0, 0) && 6 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
   }
 
   // Forms the eigenvectors, in the other basis, and their true residuals. Or, where estimates are enough, what the operator
