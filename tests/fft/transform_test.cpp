@@ -381,12 +381,15 @@ TYPED_TEST(Transform, OfShortLinesNeedsNoThreads) {
       if (in_place && c.are_neighbours) continue;
       SCOPED_TRACE(testing::Message() << testing::PrintToString(c.lengths) << ", " << c.name << (in_place ? ", in place" : ""));
       transform_problem<TypeParam> p(c, in_place);
-      p.put_data();
-      EXPECT_EQ(p.forward(), 0);
-      EXPECT_LT(p.frequency_error(), 8);
-      EXPECT_EQ(p.backward(), 0);
-      EXPECT_LT(p.data_error(), 8);
-      EXPECT_TRUE(p.leave_the_rest_alone());
+      for (const int cpu_class : {0, 5, 4}) {  // shorter registers have functions of their own
+        const with_cpu_class as_if(cpu_class);
+        p.put_data();
+        EXPECT_EQ(p.forward(), 0) << cpu_class;
+        EXPECT_LT(p.frequency_error(), 8) << cpu_class;
+        EXPECT_EQ(p.backward(), 0) << cpu_class;
+        EXPECT_LT(p.data_error(), 8) << cpu_class;
+        EXPECT_TRUE(p.leave_the_rest_alone()) << cpu_class;
+      }
     }
   }
 }

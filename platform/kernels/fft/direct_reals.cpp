@@ -3,6 +3,7 @@
 #include "platform/kernels/fft/at_once.hpp"
 #include "platform/kernels/fft/pairs.hpp"
 #include "platform/kernels/fft/sums.hpp"
+#include "platform/kernels/own_registers.hpp"
 
 // Reals by sums with constants. Each number of a line meets a column of them, one for each result.
 namespace nuq::fft {
@@ -131,19 +132,33 @@ NUQ_INLINE_IN_CLONES void transform_all_columns(const R* from, index_t from_step
                                                 R scale) {
   using V = typename neighbours<R, lines>::type;
   constexpr index_t in = backward ? 2 : 1, out = backward ? 1 : 2;
-  index_t line = 0;
-  for (; count - line >= lines; line += lines)
-    transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
-  if (line == count) return;
   constexpr bool may_be_single = go_as_columns(length, 1, true);
-  if (line > 0 && (!may_be_single || from != to)) {
-    line = count - lines;
-    return transform_columns<length, backward, V>(from + in * line, from_step, to + out * line, to_step, scale);
+  const bool may_meet_again = count >= lines && (!may_be_single || from != to);
+  index_t line = 0;
+  for (; may_meet_again ? line < count : count - line >= lines; line += lines) {
+    const index_t first = std::min(line, count - lines);
+    transform_columns<length, backward, V>(from + in * first, from_step, to + out * first, to_step, scale);
   }
   constexpr int fewer = lines > 4 ? lines / 2 : 1;
-  if constexpr (fewer < lines && (fewer > 1 || may_be_single))
-    transform_all_columns<length, backward, fewer>(from + in * line, from_step, to + out * line, to_step, count - line, scale);
+  if constexpr (fewer < lines && (fewer > 1 || may_be_single)) {
+    if (line < count)
+      transform_all_columns<length, backward, fewer>(from + in * line, from_step, to + out * line, to_step, count - line,
+                                                     scale);
+  }
 }
+
+template <class R>
+struct direct_columns_of {
+  template <int register_bytes>
+  NUQ_INLINE_IN_CLONES static void run(int length, const R* from, index_t from_step, R* to, index_t to_step, index_t lines,
+                                       bool backward, R scale) {
+    constexpr int together = register_bytes / sizeof(R);
+    with_constant(length, direct_columns(), [&](auto n) __attribute__((always_inline)) {
+      backward ? transform_all_columns<n, true, together>(from, from_step, to, to_step, lines, scale)
+               : transform_all_columns<n, false, together>(from, from_step, to, to_step, lines, scale);
+    });
+  }
+};
 
 }  // namespace
 
@@ -157,13 +172,10 @@ NUQ_INLINE_IN_CLONES void transform_all_columns(const R* from, index_t from_step
         for (index_t l = 0; l < lines; ++l) transform_line<n, false>(from + l * from_line, to + l * to_line, scale);     \
     });                                                                                                                  \
   }
-#define NUQ_DIRECT_COLUMNS(R)                                                                                              \
-  NUQ_PROCESSOR_CLONES void transform_direct_columns(int length, const R* from, index_t from_step, R* to, index_t to_step, \
-                                                     index_t lines, bool backward, R scale) {                              \
-    with_constant(length, direct_columns(), [&](auto n) __attribute__((always_inline)) {                                   \
-      backward ? transform_all_columns<n, true, width<R>>(from, from_step, to, to_step, lines, scale)                      \
-               : transform_all_columns<n, false, width<R>>(from, from_step, to, to_step, lines, scale);                    \
-    });                                                                                                                    \
+#define NUQ_DIRECT_COLUMNS(R)                                                                                        \
+  void transform_direct_columns(int length, const R* from, index_t from_step, R* to, index_t to_step, index_t lines, \
+                                bool backward, R scale) {                                                            \
+    own_registers<direct_columns_of<R>>::run(length, from, from_step, to, to_step, lines, backward, scale);          \
   }
 
 // To hand on longer ones with all these arguments takes a few percent of their time.

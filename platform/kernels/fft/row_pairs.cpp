@@ -2,6 +2,7 @@
 
 #include "platform/kernels/fft/pairs.hpp"
 #include "platform/kernels/fft/short_lines.hpp"
+#include "platform/kernels/own_registers.hpp"
 
 // The rows of a small plane of reals. Two of them are the parts of one complex line, whose frequencies k and n - k have what
 // belongs to either row.
@@ -122,17 +123,28 @@ NUQ_INLINE_IN_CLONES void transform_rows(const plane_rows<const R>& from, const 
   if constexpr (lines > 1) transform_rows<n, lines / 2>(from, to, row, backward, scale);
 }
 
+template <class R>
+struct row_pairs {
+  template <int register_bytes>
+  NUQ_INLINE_IN_CLONES static void run(int n, const R* from, index_t from_line, R* to, index_t to_line, index_t rows,
+                                       bool backward, R scale) {
+    const plane_rows<const R> source{from, from_line, rows - 1};
+    const plane_rows<R> target{to, to_line, rows - 1};
+    with_constant(n, row_lengths(), [&](auto length) __attribute__((always_inline)) {
+      transform_rows<length, register_bytes / (2 * sizeof(R))>(source, target, 0, backward, scale);
+    });
+  }
+};
+
 }  // namespace
 
-#define NUQ_ROW_PAIRS(R)                                                                                                       \
-  NUQ_PROCESSOR_CLONES void transform_row_pairs(int n, const R* from, index_t from_line, R* to, index_t to_line, index_t rows, \
-                                                bool backward, R scale) {                                                      \
-    with_constant(n, row_lengths(), [&](auto length) __attribute__((always_inline)) {                                          \
-      transform_rows<length, vector_bytes / (2 * sizeof(R))>(plane_rows<const R>{from, from_line, rows - 1},                   \
-                                                             plane_rows<R>{to, to_line, rows - 1}, 0, backward, scale);        \
-    });                                                                                                                        \
-  }
-NUQ_ROW_PAIRS(float)
-NUQ_ROW_PAIRS(double)
+void transform_row_pairs(int n, const float* from, index_t from_line, float* to, index_t to_line, index_t rows, bool backward,
+                         float scale) {
+  own_registers<row_pairs<float>>::run(n, from, from_line, to, to_line, rows, backward, scale);
+}
+void transform_row_pairs(int n, const double* from, index_t from_line, double* to, index_t to_line, index_t rows, bool backward,
+                         double scale) {
+  own_registers<row_pairs<double>>::run(n, from, from_line, to, to_line, rows, backward, scale);
+}
 
 }  // namespace nuq::fft

@@ -1,6 +1,7 @@
 #include "platform/kernels/fft/short_lines.hpp"
 
 #include "platform/kernels/fft/pairs.hpp"
+#include "platform/kernels/own_registers.hpp"
 
 namespace nuq::fft {
 namespace {
@@ -103,20 +104,42 @@ NUQ_INLINE_IN_CLONES void transform_columns_of(const R* from, index_t from_line,
     transform_columns_of<length, together / 2>(from, from_line, to, to_line, column, columns, highest, scale);
 }
 
+// Elements of the shortest lines fill the registers only if a vector lies in several.
+template <class R>
+constexpr int lines_together(int length, int register_bytes) {
+  return std::max<int>((length <= 4 ? vector_bytes : register_bytes) / (2 * sizeof(R)), 1);
+}
+
+template <class R>
+struct short_lines {
+  template <int register_bytes>
+  NUQ_INLINE_IN_CLONES static void run(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward,
+                                       R scale) {
+    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {
+      transform_lines_of<n, lines_together<R>(n, register_bytes)>(from, to, lines, backward, scale);
+    });
+  }
+};
+template <class R>
+struct short_columns {
+  template <int register_bytes>
+  NUQ_INLINE_IN_CLONES static void run(int length, const R* from, index_t from_line, R* to, index_t to_line, index_t columns,
+                                       index_t highest, R scale) {
+    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {
+      transform_columns_of<n, lines_together<R>(n, register_bytes)>(from, from_line, to, to_line, 0, columns, highest, scale);
+    });
+  }
+};
+
 }  // namespace
 
-#define NUQ_SHORT_LINES(R)                                                                                                \
-  NUQ_PROCESSOR_CLONES void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines,    \
-                                                  bool backward, R scale) {                                               \
-    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                   \
-      transform_lines_of<n, vector_bytes / (2 * sizeof(R))>(from, to, lines, backward, scale);                            \
-    });                                                                                                                   \
-  }                                                                                                                       \
-  NUQ_PROCESSOR_CLONES void transform_short_columns(int length, const R* from, index_t from_line, R* to, index_t to_line, \
-                                                    index_t columns, index_t highest, R scale) {                          \
-    with_constant(length, short_lengths(), [&](auto n) __attribute__((always_inline)) {                                   \
-      transform_columns_of<n, vector_bytes / (2 * sizeof(R))>(from, from_line, to, to_line, 0, columns, highest, scale);  \
-    });                                                                                                                   \
+#define NUQ_SHORT_LINES(R)                                                                                                  \
+  void transform_short_lines(int length, const place<R>& from, const place<R>& to, index_t lines, bool backward, R scale) { \
+    own_registers<short_lines<R>>::run(length, from, to, lines, backward, scale);                                           \
+  }                                                                                                                         \
+  void transform_short_columns(int length, const R* from, index_t from_line, R* to, index_t to_line, index_t columns,       \
+                               index_t highest, R scale) {                                                                  \
+    own_registers<short_columns<R>>::run(length, from, from_line, to, to_line, columns, highest, scale);                    \
   }
 NUQ_SHORT_LINES(float)
 NUQ_SHORT_LINES(double)

@@ -1,5 +1,6 @@
 #include "platform/kernels/fft/pairs.hpp"
 #include "platform/kernels/fft/steps.hpp"
+#include "platform/kernels/own_registers.hpp"
 
 // One line in passes. Where its elements follow each other and their number is even, a vector has two or four of them, the
 // columns of a matrix, which are transformed side by side. Then the columns become rows.
@@ -46,11 +47,14 @@ NUQ_INLINE_IN_CLONES void any_pass(const pass_plan<R>& p, vectors<R> from, vecto
 }
 
 // After the first pass, elements that meet the same factors stand side by side.
-template <int columns, class R>
+template <int register_bytes, int columns, class R>
 NUQ_INLINE_IN_CLONES void widest_pass(const pass_plan<R>& p, vectors<R> from, vectors<R> to, bool backward) {
-  if constexpr (columns == 1) {
-    const bool are_together = from.step == 2 && to.step == 2;
+  constexpr int most = register_bytes / (2 * sizeof(R));
+  const bool are_together = from.step == 2 && to.step == 2;
+  if constexpr (columns == 1 && most >= 4) {
     if (are_together && p.s >= 4) return any_pass<1, 4>(p, from, to, backward);
+  }
+  if constexpr (columns == 1 && most >= 2) {
     if (are_together && p.s >= 2) return any_pass<1, 2>(p, from, to, backward);
   }
   any_pass<columns, 1>(p, from, to, backward);
@@ -83,12 +87,12 @@ NUQ_INLINE_IN_CLONES void transform_rows(const single_plan<R>& plan, const R* x,
   }
 }
 
-template <int columns, class R>
+template <int register_bytes, int columns, class R>
 NUQ_INLINE_IN_CLONES void transform(const single_plan<R>& plan, vectors<R> from, vectors<R> to, bool backward, R scale, R* x) {
   vectors<R> source = from, buffer{x, 2 * columns}, other{x + 2 * columns * plan.rows, 2 * columns};
   for (int i = 0; i < plan.count; ++i) {
     const vectors<R> target = columns == 1 && i + 1 == plan.count ? to : buffer;
-    widest_pass<columns>(plan.passes[i], source, target, backward);
+    widest_pass<register_bytes, columns>(plan.passes[i], source, target, backward);
     buffer = other;
     other = source = target;
   }
@@ -104,21 +108,25 @@ NUQ_INLINE_IN_CLONES void transform(const single_plan<R>& plan, vectors<R> from,
 }
 
 template <class R>
-NUQ_INLINE_IN_CLONES void transform_any(const single_plan<R>& plan, vectors<R> from, vectors<R> to, bool backward, R scale,
-                                        R* x) {
-  switch (plan.columns) {
-    case 4: return transform<4>(plan, from, to, backward, scale, x);
-    case 2: return transform<2>(plan, from, to, backward, scale, x);
-    default: return transform<1>(plan, from, to, backward, scale, x);
+struct single_lines {
+  template <int register_bytes>
+  NUQ_INLINE_IN_CLONES static void run(const single_plan<R>& plan, vectors<R> from, vectors<R> to, bool backward, R scale,
+                                       R* x) {
+    switch (plan.columns) {
+      case 4: return transform<register_bytes, 4>(plan, from, to, backward, scale, x);
+      case 2: return transform<register_bytes, 2>(plan, from, to, backward, scale, x);
+      default: return transform<register_bytes, 1>(plan, from, to, backward, scale, x);
+    }
   }
-}
+};
 
 }  // namespace
 
-#define NUQ_SINGLE_LINES(R)                                                                                            \
-  NUQ_PROCESSOR_CLONES void transform_single_line(const single_plan<R>& plan, const R* from, index_t from_step, R* to, \
-                                                  index_t to_step, bool backward, R scale, R* work) {                  \
-    transform_any(plan, {const_cast<R*>(from), from_step * plan.columns}, {to, to_step}, backward, scale, work);       \
+#define NUQ_SINGLE_LINES(R)                                                                                              \
+  void transform_single_line(const single_plan<R>& plan, const R* from, index_t from_step, R* to, index_t to_step,       \
+                             bool backward, R scale, R* work) {                                                          \
+    own_registers<single_lines<R>>::run(plan, {const_cast<R*>(from), from_step * plan.columns}, {to, to_step}, backward, \
+                                        scale, work);                                                                    \
   }
 NUQ_SINGLE_LINES(float)
 NUQ_SINGLE_LINES(double)

@@ -155,8 +155,6 @@ void multiply_here(const strip_product<T>& p) {
 
 }  // namespace
 
-bool has_strips() { return nuq_serv_cpu_detect() >= processor::avx2 && nuq_core_runs_class(processor::avx2); }
-
 void multiply_strips(const strip_product<float>& product) { multiply_here(product); }
 void multiply_strips(const strip_product<double>& product) { multiply_here(product); }
 void multiply_strips(const strip_product<cfloat>& product) { multiply_here(product); }

@@ -1,9 +1,7 @@
 #pragma once
 
 #include "blas/scalar.hpp"
-#include "platform/core/services.h"
-#include "platform/core/test_controls.h"
-#include "threading/processor.hpp"
+#include "platform/kernels/own_registers.hpp"
 
 // Factors of a product in the order in which the processor reads them. A tile of C that fits into the registers takes a strip
 // of rows of op(A) and a strip of columns of op(B); step by step along the depth, a strip holds the elements of all its lanes
@@ -16,12 +14,10 @@ template <class T>
 inline constexpr index_t strip_columns = is_complex<T> ? 4 : 8;
 
 // Processors without fused multiply-add are left to the unthreaded BLAS.
-bool has_strips();
+inline bool has_strips() { return has_registers_of_32_bytes(); }
 // Registers of 512 bits: the tiles reach the processor's full speed. With shorter ones the unthreaded BLAS is a tenth faster,
-// unless copying the factors costs it more. Tiny products ask too, so that this calls no function. Tests choose a class.
-inline const bool runs_wide_strips = nuq_core_runs_class(processor::avx512);
-inline const int& chosen_class = nuq_core_test_controls()->cpu_class;
-inline bool has_wide_strips() { return runs_wide_strips && (chosen_class == 0 || chosen_class >= processor::many_core); }
+// unless copying the factors costs it more.
+inline bool has_wide_strips() { return has_registers_of_64_bytes(); }
 
 // A part of a matrix to put into strips. A lane is a row of op(A), or a column of op(B).
 template <class T>
