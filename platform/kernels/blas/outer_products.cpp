@@ -3,6 +3,8 @@
 
 #include "platform/kernels/blas/outer_products.hpp"
 
+#include <omp.h>
+
 #include <algorithm>
 
 #include "blas/kernels/stubs.hpp"
@@ -130,10 +132,11 @@ NUQ_INLINE_IN_CLONES void update_columns(const some_rows<T, products>& part) {
 NUQ_SDCZ(, , )
 #undef K
 
-// A matrix that stands in no cache is read fastest column by column, as one stream. The unthreaded BLAS does so.
+// A matrix that stands in no cache is read fastest column by column, as one stream. The unthreaded BLAS does so. Threads of a
+// region share the cache, and mostly the matrix.
 template <class T>
 bool is_one_stream(index_t elements) {
-  return elements * index_t{sizeof(T)} > (16 << 20);
+  return elements * index_t{sizeof(T)} * omp_get_num_threads() > (16 << 20);
 }
 
 // Whether there is something to do, and nothing to be refused.
@@ -174,12 +177,12 @@ void packed_rank_2(const char* uplo, const index_t* n, const T* alpha, const T* 
   add_rank_2(packed_triangle(same_letter(uplo, 'U'), *n, a), *alpha, x, *incx, y, *incy);
 }
 
-// A rectangle is what lies below the diagonal of a triangle: its rows are counted from n on. It may be half of a matrix, with
-// the other half on another thread. Were x copied in parts, each would be another way through the columns.
+// A rectangle is what lies below the diagonal of a triangle: its rows are counted from n on. Were x copied in parts, each would
+// be another way through the columns.
 template <auto* library, bool conjugated, class T>
 void ger(const index_t* m, const index_t* n, const T* alpha, const T* x, const index_t* incx, const T* y, const index_t* incy,
          T* a, const index_t* lda) {
-  const bool suits_the_library = is_one_stream<T>(2 * *m * *n) || (*incx != 1 && *m > most_copied);
+  const bool suits_the_library = is_one_stream<T>(*m * *n) || (*incx != 1 && *m > most_copied);
   if (!is_plain(*m, *n, *alpha, *incx, *incy) || *lda < *m || suits_the_library)
     return library(m, n, alpha, x, incx, y, incy, a, lda);
   const T *const first_x = part_of(x, *m, {0, 1}, *incx) - *n * *incx, *const first_y = part_of(y, *n, {0, 1}, *incy);

@@ -24,15 +24,15 @@ index_t largest_for_the_library() {
   return is_complex<T> ? 100'000 : 1'000'000;
 }
 
-// Whether A' B is faster as dot products of columns. Strips would copy both factors, which pays when each number that is copied
-// has many uses: m * n / (m + n). The library copies them, too, in larger products and all complex ones. The end of a dot
-// product takes as long as some steps of its depth.
+// Whether A' B is faster as dot products of columns, of which a triangle wants half. Strips would copy both factors, which pays
+// when each number that is copied has many uses: wanted / (m + n). The library copies them, too, in larger products and all
+// complex ones. The end of a dot product takes as long as some steps of its depth.
 template <class T>
-bool suits_columns(char transa, char transb, index_t m, index_t n, index_t k) {
+bool suits_columns(char transa, char transb, index_t m, index_t n, index_t k, index_t wanted) {
   constexpr index_t shortest = 64, most_uses = is_complex<T> ? 25 : 16, steps_for_end = sizeof(real_of<T>) == 4 ? 12 : 4;
   const index_t least = is_complex<T> ? 16 * 16 * 16 : largest_for_the_library<T>();
   return upper(transa) != 'N' && upper(transb) == 'N' && k >= shortest &&
-         m * n <= std::min(most_uses, k / steps_for_end) * (m + n) && m * n * k > least && has_strips();
+         wanted <= std::min(most_uses, k / steps_for_end) * (m + n) && m * n * k > least && has_strips();
 }
 
 template <class T>
@@ -45,7 +45,7 @@ void gemm(char transa, char transb, index_t m, index_t n, index_t k, T alpha, co
     if (as_stored && std::max({m, n, k}) <= tiny_order && has_wide_strips())
       return multiply_tiny(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   }
-  if (suits_columns<T>(transa, transb, m, n, k)) {
+  if (suits_columns<T>(transa, transb, m, n, k, m * n)) {
     return multiply_columns(column_products<T>{k, a, lda, m, upper(transa) == 'C', b, ldb, n, alpha, beta, c, ldc});
   }
   const bool is_large = m * n * k > largest_for_the_library<T>();
@@ -76,7 +76,9 @@ struct product {
          ldc);
   }
 
-  bool is_by_columns(index_t order) const { return alpha != T{} && suits_columns<T>(a.trans, b.trans, order, order, depth); }
+  bool is_by_columns(index_t order) const {
+    return alpha != T{} && suits_columns<T>(a.trans, b.trans, order, order, depth, order * order / 2);
+  }
 
   // The triangle of `order` rows whose diagonal starts at (row, column).
   void triangle_at(triangle part, index_t row, index_t column, index_t order) const {

@@ -1,5 +1,5 @@
 // Norms of matrices, whose elements are added up in vectors. For those in single precision sums are double: long rows and
-// columns need it, and no square leaves the range. Where that may happen in double precision the archive has the last word.
+// columns need it, and no square leaves the range. Where that has happened in double precision, elements are scaled.
 
 #include <algorithm>
 #include <cmath>
@@ -16,24 +16,33 @@ namespace {
 using family::ints;
 using family::letter;
 
-template <class T>
+// What elements are multiplied by, a power of 2, or nothing.
+struct unscaled {};
+NUQ_INLINE_IN_CLONES double operator*(double x, unscaled) { return x; }
+
+template <class T, class Scale>
 struct elements {
   index_t rows;
   index_t columns;
   const T* a;
   index_t lda;
+  Scale scale;
 };
 
-template <class T>
-NUQ_INLINE_IN_CLONES double square(const T* x, index_t i) {
+template <class T, class Scale>
+NUQ_INLINE_IN_CLONES double square(const T* x, index_t i, Scale scale) {
   const auto* const parts = reinterpret_cast<const real_of<T>*>(x + i);
-  if constexpr (is_complex<T>) return double{parts[0]} * parts[0] + double{parts[1]} * parts[1];
-  return double{parts[0]} * parts[0];
+  const double re = double{parts[0]} * scale;
+  if constexpr (is_complex<T>) {
+    const double im = double{parts[1]} * scale;
+    return re * re + im * im;
+  }
+  return re * re;
 }
-template <class T>
-NUQ_INLINE_IN_CLONES double size(const T* x, index_t i) {
-  if constexpr (is_complex<T>) return __builtin_elementwise_sqrt(square(x, i));
-  return __builtin_fabs(double{*reinterpret_cast<const real_of<T>*>(x + i)});
+template <class T, class Scale>
+NUQ_INLINE_IN_CLONES double size(const T* x, index_t i, Scale scale) {
+  if constexpr (is_complex<T>) return __builtin_elementwise_sqrt(square(x, i, scale));
+  return __builtin_fabs(double{*reinterpret_cast<const real_of<T>*>(x + i)} * scale);
 }
 
 // A NaN is larger than all numbers.
@@ -52,17 +61,18 @@ NUQ_INLINE_IN_CLONES double sum_of_column(const T* column, index_t rows, const T
   return sums[0];
 }
 
-template <class T>
-NUQ_INLINE_IN_CLONES double largest_column(const elements<T>& m) {
+template <class T, class Scale>
+NUQ_INLINE_IN_CLONES double largest_column(const elements<T, Scale>& m) {
   double largest = 0;
   for (index_t j = 0; j < m.columns; ++j)
-    largest = larger(sum_of_column(m.a + j * m.lda, m.rows, [](const T* x, index_t i) { return size(x, i); }), largest);
+    largest =
+        larger(sum_of_column(m.a + j * m.lda, m.rows, [&](const T* x, index_t i) { return size(x, i, m.scale); }), largest);
   return largest;
 }
 
 // Rows are added up in the matrix's own precision, but only some columns at a time.
-template <class T>
-NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
+template <class T, class Scale>
+NUQ_INLINE_IN_CLONES double largest_row(const elements<T, Scale>& m) {
   constexpr index_t rows_together = 1024, columns_together = 1024;
   double largest = 0;
   for (index_t start = 0; start < m.rows; start += rows_together) {
@@ -75,7 +85,7 @@ NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
       for (index_t i = 0; i < rows; ++i) part[i] = 0;
       for (index_t j = first; j < end; ++j) {
         const T* const column = m.a + start + j * m.lda;
-        for (index_t i = 0; i < rows; ++i) part[i] += static_cast<real_of<T>>(size(column, i));
+        for (index_t i = 0; i < rows; ++i) part[i] += static_cast<real_of<T>>(size(column, i, m.scale));
       }
       for (index_t i = 0; i < rows; ++i) sums[i] += part[i];
     }
@@ -84,24 +94,26 @@ NUQ_INLINE_IN_CLONES double largest_row(const elements<T>& m) {
   return largest;
 }
 
-template <class T>
-NUQ_INLINE_IN_CLONES double all_squares(const elements<T>& m) {
+template <class T, class Scale>
+NUQ_INLINE_IN_CLONES double all_squares(const elements<T, Scale>& m) {
   constexpr index_t parts = is_complex<T> ? 2 : 1;
   double sum = 0;
   for (index_t j = 0; j < m.columns; ++j) {
     const auto* const column = reinterpret_cast<const real_of<T>*>(m.a + j * m.lda);
-    sum += sum_of_column(column, parts * m.rows, [](const real_of<T>* x, index_t i) { return square(x, i); });
+    sum += sum_of_column(column, parts * m.rows, [&](const real_of<T>* x, index_t i) { return square(x, i, m.scale); });
   }
   return sum;
 }
 
-template <class T>
-NUQ_INLINE_IN_CLONES double largest_element(const elements<T>& m) {
+template <class T, class Scale>
+NUQ_INLINE_IN_CLONES double largest_element(const elements<T, Scale>& m) {
   constexpr index_t together = 16;
   double largest[together] = {};
   for (index_t j = 0; j < m.columns; ++j) {
     const T* const column = m.a + j * m.lda;
-    const auto value = [=](index_t i) { return is_complex<T> ? square(column, i) : size(column, i); };
+    const auto value = [=, scale = m.scale](index_t i) {
+      return is_complex<T> ? square(column, i, scale) : size(column, i, scale);
+    };
     index_t i = 0;
     for (; i + together <= m.rows; i += together)
       for (index_t l = 0; l < together; ++l) largest[l] = larger(value(i + l), largest[l]);
@@ -111,45 +123,54 @@ NUQ_INLINE_IN_CLONES double largest_element(const elements<T>& m) {
   return is_complex<T> ? __builtin_elementwise_sqrt(largest[0]) : largest[0];
 }
 
-#define K(name, T, family)                                                                                  \
-  NUQ_PROCESSOR_CLONES double name##_columns(const elements<T>& matrix) { return largest_column(matrix); }  \
-  NUQ_PROCESSOR_CLONES double name##_rows(const elements<T>& matrix) { return largest_row(matrix); }        \
-  NUQ_PROCESSOR_CLONES double name##_largest(const elements<T>& matrix) { return largest_element(matrix); } \
-  NUQ_PROCESSOR_CLONES double name##_squares(const elements<T>& matrix) { return all_squares(matrix); }
-K(s, float, )
-K(d, double, )
-K(c, cfloat, )
-K(z, cdouble, )
-#undef K
+#define NUQ_NORMS(T, Scale)                                                                                   \
+  NUQ_PROCESSOR_CLONES double by_columns(const elements<T, Scale>& matrix) { return largest_column(matrix); } \
+  NUQ_PROCESSOR_CLONES double by_rows(const elements<T, Scale>& matrix) { return largest_row(matrix); }       \
+  NUQ_PROCESSOR_CLONES double largest(const elements<T, Scale>& matrix) { return largest_element(matrix); }   \
+  NUQ_PROCESSOR_CLONES double squares(const elements<T, Scale>& matrix) { return all_squares(matrix); }
+NUQ_NORMS(float, unscaled)
+NUQ_NORMS(double, unscaled)
+NUQ_NORMS(cfloat, unscaled)
+NUQ_NORMS(cdouble, unscaled)
+NUQ_NORMS(double, double)
+NUQ_NORMS(cdouble, double)
 
-template <auto* largest, auto* columns, auto* rows, auto* squares, auto* archive, class T>
-real_of<T> lange(letter norm, ints m, ints n, const T* a, ints lda, real_of<T>* work, int) {
-  constexpr double unknown = -1;
+constexpr double unknown = -1;
+
+template <class T, class Scale>
+double norm_of(char norm, const elements<T, Scale>& matrix) {
   constexpr index_t small = 8;  // the archive has the sums of such rows sooner
-  const elements<T> matrix{*m, *n, a, *lda};
-  const auto find = [&] {
-    switch (upper(*norm)) {
-      case 'M': return largest(matrix);
-      case 'O':
-      case upper('1'): return columns(matrix);
-      case 'I': return std::max(*m, *n) > small || is_complex<T> ? rows(matrix) : unknown;
-      case 'F':
-      case 'E': return std::sqrt(squares(matrix));
+  switch (norm) {
+    case 'M': return largest(matrix);
+    case 'O':
+    case upper('1'): return by_columns(matrix);
+    case 'I': return std::max(matrix.rows, matrix.columns) > small || is_complex<T> ? by_rows(matrix) : unknown;
+    case 'F':
+    case 'E': return std::sqrt(squares(matrix));
+  }
+  return unknown;
+}
+
+template <auto* archive, class T>
+real_of<T> lange(letter letter_of_norm, ints m, ints n, const T* a, ints lda, real_of<T>* work, int) {
+  const char norm = upper(*letter_of_norm);
+  const double found = norm_of(norm, elements<T, unscaled>{*m, *n, a, *lda, {}});
+  if (found < 0) return archive(letter_of_norm, m, n, a, lda, work, 1);
+  if constexpr (std::is_same_v<real_of<T>, double>) {
+    const bool has_squares = is_complex<T> || norm == 'F' || norm == 'E';
+    if (has_squares && !(found > 1e-140 && found < 1e150)) {
+      const double scale = found < 1 ? 0x1p600 : 0x1p-600;
+      return norm_of(norm, elements<T, double>{*m, *n, a, *lda, scale}) / scale;
     }
-    return unknown;
-  };
-  const double found = find();
-  // In double precision squares may have left the range.
-  const bool has_squares = is_complex<T> || upper(*norm) == 'F' || upper(*norm) == 'E';
-  const bool is_sound = sizeof(real_of<T>) == sizeof(float) || !has_squares ? !(found < 0) : found > 1e-140 && found < 1e150;
-  return is_sound ? static_cast<real_of<T>>(found) : archive(norm, m, n, a, lda, work, 1);
+  }
+  return static_cast<real_of<T>>(found);
 }
 
 const kernel_rows table = {
-    NUQ_KERNEL(nuq_lapack_ps_xslange, (lange<s_largest, s_columns, s_rows, s_squares, nuq_lapack_ref_slange, float>)),
-    NUQ_KERNEL(nuq_lapack_ps_xdlange, (lange<d_largest, d_columns, d_rows, d_squares, nuq_lapack_ref_dlange, double>)),
-    NUQ_KERNEL(nuq_lapack_ps_xclange, (lange<c_largest, c_columns, c_rows, c_squares, nuq_lapack_ref_clange, cfloat>)),
-    NUQ_KERNEL(nuq_lapack_ps_xzlange, (lange<z_largest, z_columns, z_rows, z_squares, nuq_lapack_ref_zlange, cdouble>)),
+    NUQ_KERNEL(nuq_lapack_ps_xslange, (lange<nuq_lapack_ref_slange, float>)),
+    NUQ_KERNEL(nuq_lapack_ps_xdlange, (lange<nuq_lapack_ref_dlange, double>)),
+    NUQ_KERNEL(nuq_lapack_ps_xclange, (lange<nuq_lapack_ref_clange, cfloat>)),
+    NUQ_KERNEL(nuq_lapack_ps_xzlange, (lange<nuq_lapack_ref_zlange, cdouble>)),
 };
 
 }  // namespace
