@@ -196,10 +196,11 @@ class definite_factor {
     const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get()), entries = a_.rows[r_.n] - 1;
     const work_array<T> b = b_in_places_of_a();
     if (length == 0 || !b) return false;
-    const T added = largest_ / static_cast<T>(length * length) / largest_of(b.get(), entries);
+    const T below = std::max(bound_, T{});
+    const T added = (largest_ - below) / static_cast<T>(length * length) / largest_of(b.get(), entries);
     bool is_small = true;
     each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * b[e]; });
-    return is_small && add(added - std::max(bound_, T{}));
+    return is_small && add(added - below);
   }
   bool add(T added) {
     const work_array<T> b = b_in_places_of_a();
