@@ -44,11 +44,15 @@ class least_residual {
       if (const int error = solve(from.get(), next.step.get()); error != status::done) return error;
       // Where the other directions leave little of an image, most of its digits are lost with the rest. The second product
       // brings them back.
-      for (const int round : {1, 2}) {
-        static_cast<void>(round);
+      bool lacks_digits = true;
+      for (int round = 0; round < 2 && lacks_digits; ++round) {
         multiply(next.step.get(), next.image.get());
+        lacks_digits = false;
         for (std::int64_t c = 0; c < columns_; ++c) {
-          if (sizes[c] != 0 && !make_orthogonal(all.get(), steps, c)) sizes[c] = 0;
+          if (sizes[c] == 0) continue;
+          const double kept = make_orthogonal(all.get(), steps, c);
+          if (kept == 0) sizes[c] = 0;
+          lacks_digits = lacks_digits || (kept != 0 && kept < 0.1);
         }
       }
       for (std::int64_t c = 0; c < columns_; ++c) {
@@ -74,8 +78,8 @@ class least_residual {
     each_element(team_.threads, n_, 3 * sizeof(T), [&](std::int64_t i) { to[i] += factor * from[i]; });
   }
 
-  // False: the new direction leads nowhere that the others don't.
-  bool make_orthogonal(direction* all, std::int64_t last, std::int64_t column) const {
+  // What part of its image the others have left. 0: it leads nowhere that they don't.
+  double make_orthogonal(direction* all, std::int64_t last, std::int64_t column) const {
     T *const step = all[last].step.get() + column * n_, *const image = all[last].image.get() + column * n_;
     const double whole = norm(team_, n_, image);
     for (std::int64_t k = 0; k < last; ++k) {
@@ -85,10 +89,10 @@ class least_residual {
       add(-share, all[k].step.get() + column * n_, step);
     }
     const double rest = norm(team_, n_, image);
-    if (!(rest > 10 * std::numeric_limits<real_of<T>>::epsilon() * whole) || !std::isfinite(rest)) return false;
+    if (!(rest > 10 * std::numeric_limits<real_of<T>>::epsilon() * whole) || !std::isfinite(rest)) return 0;
     const real_of<T> factor = static_cast<real_of<T>>(1 / rest);
     each_element(team_.threads, n_, 4 * sizeof(T), [&](std::int64_t i) { step[i] *= factor, image[i] *= factor; });
-    return true;
+    return rest / whole;
   }
 
   std::int64_t n_, columns_;

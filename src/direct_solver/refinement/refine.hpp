@@ -88,7 +88,8 @@ class refinement_run {
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
       of_[c].of_rows = of_[c].left;
-      of_[c].is_open = wanted_.makes_all || of_[c].left != 0;
+      of_[c].is_right = false;
+      of_[c].is_open = wanted_.makes_all || (of_[c].left != 0 && std::isfinite(of_[c].b));
     }
     if constexpr (requires { multiply_.values; }) {
       if (wanted_.measures_rows && any_is_open() && !measure_rows()) return status::out_of_memory;
@@ -109,6 +110,7 @@ class refinement_run {
     double terms;                     // against that of b, the size of what is added up to it
     double again;                     // the size of what the rest makes of x once more
     double of_found, terms_of_found;  // the same of a solution that is searched for
+    bool is_right;                    // where rows are measured: it needs no further step
     bool is_open;
   };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
@@ -262,9 +264,15 @@ class refinement_run {
       each_element(team_.threads, n_, 3 * sizeof(number),
                    [&](std::int64_t i) { terms_[first + i] += rough_size(b_[first + i]); });
       of_[c].of_rows = rest_of_rows(c);
-      of_[c].is_open = of_[c].is_open && (wanted_.doubts_all || !has_rounding_errors_only(c));
+      of_[c].terms = norm(team_, n_, terms_.get() + first) / of_[c].b;
+      of_[c].is_right = has_right_rows(c);
+      of_[c].is_open = of_[c].is_open && !of_[c].is_right;
     }
     return true;
+  }
+  // Of the x whose residual has just been found: each row has nothing but rounding errors, and these are little of b.
+  bool has_right_rows(std::int64_t c) const {
+    return terms_ && really_left(of_[c].left, of_[c].terms) <= usual_rest && has_rounding_errors_only(c);
   }
   bool has_rounding_errors_only(std::int64_t c) const {
     const rounding_limits& limits = wanted_.limits;
@@ -307,20 +315,25 @@ class refinement_run {
         end_.corrections = tried;
         column.of_rows = now;
         column.left = terms_ ? norm(team_, n_, r_.get() + c * n_) / column.b : now;
-        column.is_open = wanted_.makes_all || (now != 0 && !is_enough(tried, before, now));
+        column.is_right = has_right_rows(c);
+        column.is_open = wanted_.makes_all || (now != 0 && !column.is_right && !is_enough(tried, before, now));
       }
     }
     return status::done;
   }
   // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
-  // shows at once that it's beyond them.
+  // shows at once that it's beyond them. With the factor of another matrix a search needs fewer steps than corrections that
+  // leave more than a tenth.
   bool is_enough(std::int64_t tried, double before, double now) const {
+    if (wanted_.doubts_all && now > before / 10) return true;
     return ((tried >= 2 || !is_wide<T>) && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
   }
 
   // For columns that corrections have left with more than rounding errors. A solution that isn't sound stays as it was.
   int search() {
-    const auto may_be_wrong = [&](const column_state& column) { return wanted_.doubts_all || !(column.left <= usual_rest); };
+    const auto may_be_wrong = [&](const column_state& column) {
+      return wanted_.doubts_all ? !column.is_right : !(column.left <= usual_rest);
+    };
     if (std::none_of(of_.get(), of_.get() + columns_, may_be_wrong)) return status::done;
     find_size_of_a();
     if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
