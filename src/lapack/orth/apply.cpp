@@ -161,22 +161,22 @@ struct call {
     return asks_for_blocks ? std::max(others(), application<T, Form>::work_length(threads, *k, nb)) : others();
   }
 
+  int sharing(int threads) const { return threads_by_size(threads, time_for(operations(), 0), nuq_core_least_share); }
+  // Short ones stay in the first cache from one reflector to the next.
+  bool has_few_columns(int threads) const {
+    constexpr index_t longest_short = 1500;
+    return from_left() && others() * sharing(threads) <= (*m <= longest_short ? 6 : 2);
+  }
+
   // To join reflectors takes longer than to apply them to a small C, unless many threads share it.
   bool pays_by_blocks(int threads) const {
-    if (is_small()) return false;
-    const int sharing = threads_by_size(threads, time_for(operations(), 0), nuq_core_least_share);
-    if (from_left() && Form::by_columns && others() * sharing <= few_columns()) return false;
-    if (sharing > 1) return best_block() >= smallest_block();
+    if (is_small() || (Form::by_columns && has_few_columns(threads))) return false;
+    if (sharing(threads) > 1) return best_block() >= smallest_block();
     if (*k == 1) return false;
     const index_t elements = *m * *n;
     // Rows of C are read across, once for each reflector: blocks repay them sooner.
     if (!from_left()) return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 128;
     return elements * *k >= 12'000 && (elements >= 1600 || *m >= 400);
-  }
-  // Short ones stay in the first cache from one reflector to the next.
-  index_t few_columns() const {
-    constexpr index_t longest_short = 1500;
-    return *m <= longest_short ? 6 : 2;
   }
 
   // Reflectors that lie by rows are read across. A copy by columns is faster, but for real ones in the second cache that are
@@ -193,8 +193,10 @@ struct call {
       if (const work_array<T> columns = wants_columns() ? make_work<T>(length * *k) : nullptr) {
         copy('C', 'C', *k, length, T{1}, a, *lda, 1, columns.get(), length, 1);
         const char* const opposite = same_letter(trans, 'N') ? "C" : "N";
-        return call<T, typename Form::of_adjoint>{side, opposite, m, n, k, columns.get(), &length, tau, c, ldc}.by_blocks(
-            threads, work, lwork);
+        const call<T, typename Form::of_adjoint> same{side, opposite, m, n, k, columns.get(), &length, tau, c, ldc};
+        if (!same.has_few_columns(threads)) return same.by_blocks(threads, work, lwork);
+        index_t info;
+        return same.one_by_one(work, &info), true;
       }
     }
     const index_t nb = std::min(best_block(), *k);
