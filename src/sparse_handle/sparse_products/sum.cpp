@@ -14,19 +14,26 @@
 namespace nuq {
 namespace {
 
-// Two rows with rising columns as one: take_a(i, n) for n entries that only A has, take_b(j, n), or take_both(i, j, n). Columns
-// mostly come in runs from one row or from both: branches foresee them, and four entries at once save a part of the work.
-// from_a and from_b turn either matrix's columns into those of the sum.
-template <class T, class I, class Shift, class A, class B, class Both>
+// Two sorted rows as one: take_a(i, n) for n entries that only A has, take_b(j, n), or take_both(i, j, n). Then add_b(j) for
+// those of B that have the last column once more. Columns mostly come in runs from one row or from both: branches foresee them,
+// and four entries at once save a part of the work. from_a and from_b turn either matrix's columns into those of the sum.
+template <class T, class I, class Shift, class A, class B, class Both, class Again>
 [[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, Shift from_a,
-                                         Shift from_b, const A& take_a, const B& take_b, const Both& take_both) {
+                                         Shift from_b, const A& take_a, const B& take_b, const Both& take_both,
+                                         const Again& add_b) {
   constexpr index_t run = 4;
   const index_t a_end = index_t{a.ends[row]} - a.base, b_end = index_t{b.ends[row]} - b.base;
   index_t i = a.first(row), j = b.first(row);
+  const auto take_common = [&](index_t n) __attribute__((always_inline)) {
+    take_both(i, j, n);
+    i += n, j += n;
+    while (j < b_end && b.indices[j] == b.indices[j - 1]) [[unlikely]]
+      add_b(j++);
+  };
   const auto take_one = [&] {
     const I of_a = a.indices[i] + from_a, of_b = b.indices[j] + from_b;
     if (of_a == of_b)
-      take_both(i++, j++, 1);
+      take_common(1);
     else if (of_a < of_b)
       take_a(i++, 1);
     else
@@ -39,8 +46,7 @@ template <class T, class I, class Shift, class A, class B, class Both>
       take_a(i, run);
       i += run;
     } else if (differences == 0) {
-      take_both(i, j, run);
-      i += run, j += run;
+      take_common(run);
     } else {
       for (index_t k = 0; k < run && i < a_end && j < b_end; ++k) take_one();
     }
@@ -83,7 +89,7 @@ class sum_of_two {
     index_t end = 0;
     for (index_t row = 0; row < a_.lines; row += rows_at_once) {
       const range rows = clipped(row, rows_at_once, a_.lines);
-      if (!are_rising(a_, rows) || !are_rising(b_, rows)) return false;
+      if (!are_sorted(rows)) return false;
       end = add_numbers(rows, end, columns.get(), values.get(),
                         [starts, base = base()](index_t row, index_t end) { starts[row + 1] = static_cast<I>(end) + base; });
     }
@@ -94,20 +100,15 @@ class sum_of_two {
   }
 
   int count(I* starts) {
-    const auto count_merged = [&](range rows) {
-      for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(merged_length(row));
-    };
-    std::atomic<bool> can_merge = true;
+    std::atomic<bool> sorted = true;
     share_rows([&](range part) {
       for (index_t first = part.start; first < part.end(); first += rows_at_once) {
         const range rows = clipped(first, rows_at_once, part.end());
-        if (!are_rising(a_, rows) || !are_rising(b_, rows)) return can_merge.store(false, std::memory_order_relaxed);
-        count_merged(rows);
+        if (!sorted.load(std::memory_order_relaxed) || !are_sorted(rows)) return sorted.store(false, std::memory_order_relaxed);
+        for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(merged_length(row));
       }
     });
-    can_merge_ = can_merge;
-    is_sorted_ = can_merge_ || have_sorted_rows();
-    if (is_sorted_ && !can_merge_) share_rows(count_merged);
+    is_sorted_ = sorted;
     if (is_sorted_) return NUQ_SPARSE_SUCCESS;
     return with_marks([&](range rows, I* marks) {
       for (index_t row = rows.start; row < rows.end(); ++row) starts[row + 1] = static_cast<I>(length_by_marks(row, marks));
@@ -120,7 +121,7 @@ class sum_of_two {
     };
     if (!is_sorted_) return with_marks(add_rows);
     share_rows([&](range rows) {
-      if (!can_merge_ || a_.block_size > 1) return add_rows(rows, nullptr);
+      if (a_.block_size > 1) return add_rows(rows, nullptr);
       for_each_block(rows, rows_at_once, false, [&](range some) {
         add_numbers(some, starts[some.start] - base(), columns, values, [](index_t, index_t) {});
       });
@@ -129,16 +130,7 @@ class sum_of_two {
   }
 
  private:
-  // Rows in which columns come twice may be sorted, too. Where one isn't, no others are looked at.
-  bool have_sorted_rows() const {
-    std::atomic<bool> sorted = true;
-    share_rows([&](range rows) {
-      for_each_block(rows, rows_at_once, false, [&](range some) {
-        if (sorted.load(std::memory_order_relaxed) && !(are_sorted(a_, some) && are_sorted(b_, some))) sorted = false;
-      });
-    });
-    return sorted;
-  }
+  bool are_sorted(range rows) const { return are_rising(a_, rows, I{0}) && are_rising(b_, rows, I{0}); }
 
   static constexpr index_t rows_at_once = 64;  // that are still in the nearest cache when they are looked at once more
   I base() const { return a_.base & b_.base; }
@@ -201,7 +193,8 @@ class sum_of_two {
             for (index_t k = 0; k < n; ++k) columns[end + k] = b.indices[j + k] + from_b;
             for (index_t k = 0; k < n; ++k) values[end + k] = times(alpha, a.values[i + k]) + b.values[j + k];
             end += n;
-          });
+          },
+          [&](index_t j) __attribute__((always_inline)) { values[end - 1] += b.values[j]; });
       note(row, end);
     }
     return end;
@@ -251,7 +244,7 @@ class sum_of_two {
   I a_layout_, b_layout_;
   T alpha_;
   int threads_ = 1;
-  bool can_merge_ = false, is_sorted_ = false;
+  bool is_sorted_ = false;
 };
 
 template <class T, class I>
