@@ -125,7 +125,7 @@ TYPED_TEST(Conversions, RowsBecomeBlocksAndRowsAgain) {
   const I n = 11;
   const auto stored = some_entries<T>(n, n, 5);
   in_every_team([&] {
-    for (const I order : {1, 3, 4, 12})
+    for (const I order : {1, 3, 4, 9, 12})
       for (const I layout : {0, 1}) {
         SCOPED_TRACE(testing::Message() << "blocks of " << order << ", layout " << layout);
         matrix_under_test<T, I> a(stored, {.base = layout ? 1 : 0, .repeated = false});

@@ -74,18 +74,24 @@ class block_merger {
       // Places grow from row to row: what a marker tells of an earlier row isn't behind this row's first place.
       const index_t first = starts[row] - lines_.base;
       if (fill_in_order(row, first, columns, to)) return true;
+      // Columns are sorted before there are values: large blocks take long to move.
       index_t last = first;
-      const bool valid = for_each_block(row, [&](index_t line, index_t column, index_t block) {
+      const bool valid = for_each_block(row, [&](index_t, index_t column, index_t) {
         const index_t new_column = factor_.quotient(column);
-        I& mark = place_behind[new_column];
-        if (mark <= first) {
-          columns[last] = static_cast<I>(new_column) + lines_.base;
-          if (to.values) std::fill_n(&to.at(last, 0, 0), to.order * to.order, T{});
-          mark = static_cast<I>(++last);
-        }
-        if (to.values) put(block, to, mark - 1, line - row * factor_.value, column - new_column * factor_.value, rule);
+        if (place_behind[new_column] > first) return;
+        columns[last] = static_cast<I>(new_column) + lines_.base;
+        place_behind[new_column] = static_cast<I>(++last);
       });
-      sorter.sort(columns + first, to.values ? to.values + first * to.stride : nullptr, last - first, to.stride);
+      sorter.sort(columns + first, nullptr, last - first);
+      if (!to.values) return valid;
+      for (index_t p = first; p < last; ++p) {
+        std::fill_n(&to.at(p, 0, 0), to.order * to.order, T{});
+        place_behind[columns[p] - lines_.base] = static_cast<I>(p + 1);
+      }
+      for_each_block(row, [&](index_t line, index_t column, index_t block) {
+        const index_t new_column = factor_.quotient(column);
+        put(block, to, place_behind[new_column] - 1, line - row * factor_.value, column - new_column * factor_.value, rule);
+      });
       return valid;
     });
   }
