@@ -15,7 +15,8 @@ class solve {
   using R = real_of<T>;
   static constexpr bool has_usual_rows =
       requires(const Rows& a, dense<T, by_rows> c) { solve_usual_rows(a, {}, 0, {}, {}, c); };
-  static constexpr index_t most_at_once = 8;  // columns that share a look at a row
+  static constexpr index_t most_at_once = 8;   // columns that share a look at a row
+  static constexpr index_t rows_at_once = 64;  // that stay in the caches for all columns
 
  public:
   // Only diagonal matrices have an alpha. Where there are several columns, whoever solves for some of them, each is multiplied
@@ -36,18 +37,23 @@ class solve {
  private:
   void divide_all(index_t order, range columns) const {
     if (kind_.unit && alpha_ == T{1}) return;
-    for (index_t r = 0; r < order; ++r) {
-      T diagonal{}, reciprocal;
-      if (!kind_.unit)
-        a_.for_each(r, [&](index_t column, T value) {
-          if (column == r) diagonal += with_imaginary_sign(value, sign_);
+    for_each_block({0, order}, by_rows ? rows_at_once : std::max<index_t>(order, 1), false,
+                   [&](range rows) { in_widths(columns, [&]<int width>(index_t j) { this->divide_rows<width>(rows, j); }); });
+  }
+  template <int width>
+  void divide_rows(range rows, index_t j) const {
+    const solve own = *this;  // as in pass()
+    for (index_t r = rows.start; r < rows.end(); ++r) {
+      T rest[width], diagonal{};
+      for (int w = 0; w < width; ++w) rest[w] = own.alpha_ == T{1} ? own.c_(r, j + w) : times(own.alpha_, own.c_(r, j + w));
+      if (!own.kind_.unit) {
+        own.a_.for_each(r, [&](index_t column, T value) {
+          if (column == r) [[unlikely]]
+            diagonal += with_imaginary_sign(value, own.sign_);
         });
-      const bool multiplies = !kind_.unit && !kind_.divides && find_reciprocal(diagonal, reciprocal);
-      for (index_t j = columns.start; j < columns.end(); ++j) {
-        T own = alpha_ == T{1} ? c_(r, j) : times(alpha_, c_(r, j));
-        if (!kind_.unit) own = multiplies ? times(own, reciprocal) : own / diagonal;
-        c_(r, j) = own;
+        own.divide(rest, width, diagonal);
       }
+      for (int w = 0; w < width; ++w) own.c_(r, j + w) = rest[w];
     }
   }
 
@@ -129,17 +135,16 @@ class solve {
     const auto pass = [&](range some) {
       in_widths(columns, [&]<int width>(index_t j) { this->pass<transposed, upper, width>(order, some, j); });
     };
-    constexpr index_t at_once = 64;  // steps whose rows stay in the caches for all columns
     if constexpr (has_usual_rows) {
       // A row that isn't as they mostly are seldom comes alone.
       for (index_t i = steps.start; i < steps.end();) {
         i = solve_usual_rows(a_, kind_, order, {i, steps.end() - i}, columns, c_);
-        const index_t length = std::min(at_once, steps.end() - i);
+        const index_t length = std::min(rows_at_once, steps.end() - i);
         pass({i, length});
         i += length;
       }
     } else {
-      for_each_block(steps, by_rows ? at_once : std::max<index_t>(steps.length, 1), false, pass);
+      for_each_block(steps, by_rows ? rows_at_once : std::max<index_t>(steps.length, 1), false, pass);
     }
   }
 
