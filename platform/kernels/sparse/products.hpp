@@ -191,7 +191,8 @@ symmetric_kind<T> symmetric_kind_of(const operands<T>& o) {
           sign(how.conjugate_mirrored),
           sign(how.conjugate_diagonal)};
 }
-// False where the general way is faster: four columns of real numbers, one behind the other, share a pass.
+// False where the general way is faster: there four columns that lie one behind the other share a pass over the matrix. Two of
+// real numbers win by that, too; complex ones of double precision fill the registers, and never do.
 template <bool by_rows, class T, class I>
 bool run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, range columns) {
   const symmetric_kind<T> kind = symmetric_kind_of(o);
@@ -199,7 +200,8 @@ bool run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, ra
     multiply_symmetric_by_rows(a, kind, rows, columns, o.b, o.ldb, o.c, o.ldc);
     return true;
   }
-  if (!is_complex<T> && columns.length > 1) return false;
+  constexpr index_t fewest = is_complex<T> ? 4 : 2;
+  if (sizeof(T) <= 8 && columns.length >= fewest) return false;
   for (index_t j = columns.start; j < columns.end(); ++j)  // a vector stands alike by rows
     multiply_symmetric_by_rows(a, kind, rows, {0, 1}, o.b + j * o.ldb, 1, o.c + j * o.ldc, 1);
   return true;
