@@ -17,17 +17,17 @@ NUQ_INLINE_IN_CLONES bool is_beside(index_t row, index_t column) {
   return upper ? column > row : column < row;
 }
 
-// Whether the last `count` entries before `end` stand beside the diagonal. Sixteen are looked at together: those that belong to
+// Whether the last `count` entries before `end` stand beside the diagonal. Eight are looked at together: those that belong to
 // the rows before don't count.
 template <bool upper, class T, class I>
 NUQ_INLINE_IN_CLONES bool all_stand_beside(const csr_rows<T, I>& a, index_t row, index_t end, index_t count) {
-  constexpr int at_once = 16;
+  constexpr int at_once = 8;
   typedef I numbers __attribute__((vector_size(at_once * sizeof(I)), aligned(sizeof(I)), may_alias));
   typedef bool answers __attribute__((ext_vector_type(at_once)));
   for (; end - a.origin >= at_once; end -= at_once, count -= at_once) {
     const numbers& some = reinterpret_cast<const numbers&>(a.columns[end - at_once]);
     const auto answer = upper ? some <= static_cast<I>(row) : some >= static_cast<I>(row);
-    const unsigned wrong = __builtin_bit_cast(std::uint16_t, __builtin_convertvector(answer, answers));
+    const unsigned wrong = __builtin_bit_cast(std::uint8_t, __builtin_convertvector(answer, answers));
     if (count <= at_once) [[likely]]
       return wrong >> (at_once - count) == 0;
     if (wrong != 0) return false;
