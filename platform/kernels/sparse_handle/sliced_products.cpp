@@ -91,25 +91,26 @@ struct diagonal_slices {
 
 // Slices of 8 rows from `first` on, up to one with a sum that isn't finite. Returns that, or `last`.
 template <class Slices, class T>
-NUQ_INLINE_IN_CLONES index_t multiply_finite(const Slices& a, index_t first, index_t last, const T* x, T* y, T alpha, T beta) {
+NUQ_INLINE_IN_CLONES index_t multiply_finite(const Slices& a, index_t first, index_t last, const T* x, T* y,
+                                             sparse::factors<T> by) {
   for (index_t i = first; i < last; ++i) {
     eight_sums<T> sums{};
     a[i].add_to(sums, x);
     sums.join();
     if (!sums.are_numbers()) [[unlikely]]
       return i;
-    sums.write(y + 8 * i, alpha, beta);
+    sums.write(y + 8 * i, by);
   }
   return last;
 }
 #define NUQ_CLONES(p, T, w, I)                                                                                                \
   NUQ_PROCESSOR_CLONES index_t multiply_slices(const padded_slices<T, I>& a, index_t first, index_t last, const T* x, T* y,   \
-                                               T alpha, T beta) {                                                             \
-    return multiply_finite(a, first, last, x, y, alpha, beta);                                                                \
+                                               const sparse::factors<T>& by) {                                                \
+    return multiply_finite(a, first, last, x, y, by);                                                                         \
   }                                                                                                                           \
   NUQ_PROCESSOR_CLONES index_t multiply_slices(const diagonal_slices<T, I>& a, index_t first, index_t last, const T* x, T* y, \
-                                               T alpha, T beta) {                                                             \
-    return multiply_finite(a, first, last, x, y, alpha, beta);                                                                \
+                                               const sparse::factors<T>& by) {                                                \
+    return multiply_finite(a, first, last, x, y, by);                                                                         \
   }
 NUQ_SPARSE_EACH_TYPE(NUQ_CLONES)
 
@@ -124,7 +125,7 @@ template <class Slices, class T>
 void multiply(const Slices& a, index_t height, index_t slices, index_t rest, const T* x, T* y, T alpha, T beta) {
   const index_t whole = slices - (rest ? 1 : 0);
   for (index_t i = 0; i < slices; ++i) {
-    if (height == 8) i = multiply_slices(a, i, whole, x, y, alpha, beta);
+    if (height == 8) i = multiply_slices(a, i, whole, x, y, sparse::factors<T>{alpha, beta});
     if (i < slices) multiply_rows(a, i, height, i < whole ? height : rest, x, y, alpha, beta);
   }
 }

@@ -75,18 +75,12 @@ struct eight_sums {
     for (index_t i = 0; i < 8 * parts; ++i) all &= is_number(part(sums[0][i]));
     return all;
   }
-  NUQ_INLINE_IN_CLONES void write(T* y, T alpha, T beta) {
+  NUQ_INLINE_IN_CLONES void write(T* y, const sparse::factors<T>& by) {
     numbers& old = *reinterpret_cast<numbers*>(y);
-    eight::multiply(sums[0], alpha);
-    if (!is(beta, 0)) {
-      numbers kept = old;
-      if (!is(beta, 1)) eight::multiply(kept, beta);
-      sums[0] += kept;
-    }
+    eight::multiply(sums[0], by.alpha);
+    eight::add_old(sums[0], by, old);
     old = sums[0];
   }
-
-  NUQ_INLINE_IN_CLONES static bool is(T a, part b) { return std::real(a) == b && std::imag(a) == 0; }
 };
 
 }  // namespace nuq

@@ -1,19 +1,12 @@
 #include "platform/kernels/sparse/in_registers/general_by_rows.hpp"
 
-#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/row_walk.hpp"
 
 // A sum waits for each of its terms, and a fused operation takes longer than an addition.
 #pragma clang fp contract(off)
 
 namespace nuq::sparse {
 namespace {
-
-// c := alpha * sums + beta * c. Most callers have 1 and 0, which short rows would notice otherwise.
-template <class T>
-struct factors {
-  T alpha, beta;
-  bool alpha_is_one, beta_is_zero, beta_is_one;
-};
 
 // Whatever the width, a column's sum gets the same terms in the same order and is rounded alike: results don't depend on how
 // the columns are shared out.
@@ -32,48 +25,37 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, const
     if constexpr (is_complex<T>) turned += value[1] * from;
   }
   if constexpr (is_complex<T>) columns::add_turned(sums, turned, 1);
-  if (!by.alpha_is_one) columns::multiply(sums, by.alpha);
   numbers& to = columns::at(c);
-  if (!by.beta_is_zero) {
-    numbers kept = to;
-    if (!by.beta_is_one) columns::multiply(kept, by.beta);
-    sums += kept;
-  }
+  if (!by.alpha_is_one) columns::multiply(sums, by.alpha);
+  columns::add_old(sums, by, to);
   to = sums;
 }
 
 // The matrix is a copy, which no store to c can change: it stays in registers.
-template <int width, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_columns(csr_rows<T, I> a, range rows, index_t columns, factors<T> by, const T* b,
-                                           index_t ldb, T* c, index_t ldc) {
-  for (; columns >= width; columns -= width, b += width, c += width)
-    for (index_t i = rows.start; i < rows.start + rows.length; ++i) multiply_row<width>(a, i, by, b, ldb, c + i * ldc);
-  if constexpr (width > 1)
-    if (columns > 0) multiply_columns<width / 2>(a, rows, columns, by, b, ldb, c, ldc);
+template <class T, class I>
+NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb,
+                                        T* c, index_t ldc) {
+  pass_rows<128 / sizeof(T)>(rows, columns, [&]<int width>(index_t i, index_t j) __attribute__((always_inline)) {
+    multiply_row<width>(a, i, by, b + j, ldb, c + i * ldc + j);
+  });
 }
 
 }  // namespace
 
-// Few columns have loops of their own over the rows; of many, those of one row go on where the last ones ended. The attributes
-// of clones follow a declaration without them.
-#define NUQ_GENERAL_BY_ROWS(T, I)                                                                                              \
-  void multiply_uncut(const csr_rows<T, I>& a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb, T* c,      \
-                      index_t ldc);                                                                                            \
-  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_uncut(                                                   \
-      const csr_rows<T, I>& a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb, T* c, index_t ldc) {       \
-    constexpr int widest = 128 / sizeof(T);                                                                                    \
-    const index_t at_once = columns <= widest ? 64 : 1, end = rows.start + rows.length;                                        \
-    for (index_t i = rows.start; i < end; i += at_once)                                                                        \
-      multiply_columns<widest>(a, range{i, i + at_once < end ? at_once : end - i}, columns, by, b, ldb, c, ldc);               \
-  }                                                                                                                            \
-  void multiply_general_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta,  \
-                                T* c, index_t ldc) {                                                                           \
-    cut_long_lines(a.lines(rows), [&](const some_lines<I>& some) {                                                             \
-      const T kept = some.begins ? beta : T{1};                                                                                \
-      multiply_uncut(a.with(some), some.lines, columns.length,                                                                 \
-                     factors<T>{alpha, kept, alpha == T{1}, kept == T{}, kept == T{1}}, b + columns.start - a.base * ldb, ldb, \
-                     c + columns.start, ldc);                                                                                  \
-    });                                                                                                                        \
+// The attributes of clones follow a declaration without them.
+#define NUQ_GENERAL_BY_ROWS(T, I)                                                                                             \
+  void multiply_uncut(const csr_rows<T, I>& a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb, T* c,     \
+                      index_t ldc);                                                                                           \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void multiply_uncut(                                                  \
+      const csr_rows<T, I>& a, range rows, index_t columns, factors<T> by, const T* b, index_t ldb, T* c, index_t ldc) {      \
+    multiply_rows(a, rows, columns, by, b, ldb, c, ldc);                                                                      \
+  }                                                                                                                           \
+  void multiply_general_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, const T* b, index_t ldb, T beta, \
+                                T* c, index_t ldc) {                                                                          \
+    cut_long_lines(a.lines(rows), [&](const some_lines<I>& some) {                                                            \
+      multiply_uncut(a.with(some), some.lines, columns.length, factors<T>{alpha, some.begins ? beta : T{1}},                  \
+                     b + columns.start - a.base * ldb, ldb, c + columns.start, ldc);                                          \
+    });                                                                                                                       \
   }
 NUQ_FOR_EACH_ROW_TYPE(NUQ_GENERAL_BY_ROWS)
 

@@ -43,25 +43,14 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, index_t i, const
   side_by_side<T, 1>::add_turned(sum, even.imaginary + odd.imaginary, 1);
 }
 
-// beta * y, where beta is mostly 0 or 1: the first doesn't read y, and the second leaves infinite elements as they are.
-template <class T>
-struct kept {
-  T beta;
-  bool nothing = beta == T{}, everything = beta == T{1};
-};
-
 template <class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, range rows, T alpha, const T* x, kept<T> keep, T* y) {
+NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, range rows, factors<T> by, const T* x, T* y) {
   using one = side_by_side<T, 1>;
   for (index_t i = rows.start; i < rows.start + rows.length; ++i) {
     typename one::numbers sum;
     multiply_row(a, i, x, sum);
-    one::multiply(sum, alpha);
-    if (!keep.nothing) {
-      typename one::numbers old = one::at(y + i);
-      if (!keep.everything) one::multiply(old, keep.beta);
-      sum += old;
-    }
+    one::multiply(sum, by.alpha);
+    one::add_old(sum, by, one::at(y + i));
     one::at(y + i) = sum;
   }
 }
@@ -69,13 +58,13 @@ NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, range rows, T alpha, c
 }  // namespace
 
 // The attributes of clones follow a declaration without them.
-#define NUQ_GENERAL_VECTOR(T, I)                                                                                         \
-  void multiply_all(const csr_rows<T, I>& a, range rows, T alpha, const T* x, kept<T> keep, T* y);                       \
-  NUQ_PROCESSOR_CLONES void multiply_all(const csr_rows<T, I>& a, range rows, T alpha, const T* x, kept<T> keep, T* y) { \
-    multiply_rows(a, rows, alpha, x, keep, y);                                                                           \
-  }                                                                                                                      \
-  void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y) {                 \
-    multiply_all(a, rows, alpha, x - a.base, kept<T>{beta}, y);                                                          \
+#define NUQ_GENERAL_VECTOR(T, I)                                                                                 \
+  void multiply_all(const csr_rows<T, I>& a, range rows, factors<T> by, const T* x, T* y);                       \
+  NUQ_PROCESSOR_CLONES void multiply_all(const csr_rows<T, I>& a, range rows, factors<T> by, const T* x, T* y) { \
+    multiply_rows(a, rows, by, x, y);                                                                            \
+  }                                                                                                              \
+  void multiply_general_vector(const csr_rows<T, I>& a, range rows, T alpha, const T* x, T beta, T* y) {         \
+    multiply_all(a, rows, factors<T>{alpha, beta}, x - a.base, y);                                               \
   }
 NUQ_FOR_EACH_COMPLEX_ROW_TYPE(NUQ_GENERAL_VECTOR)
 

@@ -15,6 +15,13 @@ namespace nuq::sparse {
 template <class T>
 inline constexpr int code_line = is_complex<T> ? 32 : 64;
 
+// c := alpha * sums + beta * c. Most callers have 1 and 0, which short rows would notice otherwise.
+template <class T>
+struct factors {
+  T alpha, beta;
+  bool alpha_is_one = alpha == T{1}, beta_is_zero = beta == T{}, beta_is_one = beta == T{1};
+};
+
 template <class T, int width>
 struct side_by_side {
   using part = real_of<T>;
@@ -54,6 +61,13 @@ struct side_by_side {
     } else {
       all *= by;
     }
+  }
+  // sums += beta * old, which isn't read where beta is 0.
+  NUQ_INLINE_IN_CLONES static void add_old(numbers& sums, const factors<T>& by, const numbers& old) {
+    if (by.beta_is_zero) return;
+    numbers kept = old;
+    if (!by.beta_is_one) multiply(kept, by.beta);
+    sums += kept;
   }
 
  private:

@@ -1,6 +1,6 @@
 #include "platform/kernels/sparse/in_registers/symmetric_by_rows.hpp"
 
-#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/row_walk.hpp"
 
 namespace nuq::sparse {
 namespace {
@@ -50,23 +50,17 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, const symmetric_
 }
 
 // The matrix and its kind are copies, which no store to c can change: they stay in registers.
-template <int width, bool upper, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_columns(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, index_t columns, const T* b,
-                                           index_t ldb, T* c, index_t ldc) {
-  for (; columns >= width; columns -= width, b += width, c += width)
-    for (index_t i = rows.start; i < rows.start + rows.length; ++i)
-      multiply_row<side_by_side<T, width>, upper>(a, kind, i, b, ldb, c, ldc);
-  if constexpr (width > 1)
-    if (columns > 0) multiply_columns<width / 2, upper>(a, kind, rows, columns, b, ldb, c, ldc);
-}
-
 template <bool upper, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_rows(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns,
-                                        const T* b, index_t ldb, T* c, index_t ldc) {
-  constexpr int widest = 128 / sizeof(T);
-  const index_t at_once = columns <= widest ? 64 : 1, end = rows.start + rows.length;
-  for (index_t i = rows.start; i < end; i += at_once)
-    multiply_columns<widest, upper>(a, kind, range{i, i + at_once < end ? at_once : end - i}, columns, b, ldb, c, ldc);
+NUQ_INLINE_IN_CLONES void multiply_column(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, const T* x, T* y) {
+  for (index_t i = rows.start; i < rows.start + rows.length; ++i)
+    multiply_row<side_by_side<T, 1>, upper>(a, kind, i, x, 1, y, 1);
+}
+template <bool upper, class T, class I>
+NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, index_t columns, const T* b,
+                                        index_t ldb, T* c, index_t ldc) {
+  pass_rows<128 / sizeof(T)>(rows, columns, [&]<int width>(index_t i, index_t j) __attribute__((always_inline)) {
+    multiply_row<side_by_side<T, width>, upper>(a, kind, i, b + j, ldb, c + j, ldc);
+  });
 }
 
 }  // namespace
@@ -77,8 +71,7 @@ NUQ_INLINE_IN_CLONES void multiply_rows(const csr_rows<T, I>& a, const symmetric
   void multiply_vector(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, const T* x, T* y);               \
   NUQ_PROCESSOR_CLONES void multiply_vector(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, const T* x, \
                                             T* y) {                                                                         \
-    kind.upper ? multiply_columns<1, true>(a, kind, rows, 1, x, 1, y, 1)                                                    \
-               : multiply_columns<1, false>(a, kind, rows, 1, x, 1, y, 1);                                                  \
+    kind.upper ? multiply_column<true>(a, kind, rows, x, y) : multiply_column<false>(a, kind, rows, x, y);                  \
   }                                                                                                                         \
   void multiply_matrix(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,     \
                        index_t ldb, T* c, index_t ldc);                                                                     \

@@ -1,6 +1,6 @@
 #include "platform/kernels/sparse/in_registers/transposed_by_rows.hpp"
 
-#include "platform/kernels/sparse/in_registers/side_by_side.hpp"
+#include "platform/kernels/sparse/in_registers/row_walk.hpp"
 
 // Rounded as the products of other storages are.
 #pragma clang fp contract(off)
@@ -28,13 +28,12 @@ NUQ_INLINE_IN_CLONES void add_row(const csr_rows<T, I>& a, index_t i, T alpha, r
 }
 
 // The matrix is a copy, which no store to c can change: it stays in registers.
-template <int width, class T, class I>
-NUQ_INLINE_IN_CLONES void add_columns(csr_rows<T, I> a, range rows, index_t columns, T alpha, real_of<T> sign, const T* b,
-                                      index_t ldb, T* c, index_t ldc) {
-  for (; columns >= width; columns -= width, b += width, c += width)
-    for (index_t i = rows.start; i < rows.start + rows.length; ++i) add_row<width>(a, i, alpha, sign, b + i * ldb, c, ldc);
-  if constexpr (width > 1)
-    if (columns > 0) add_columns<width / 2>(a, rows, columns, alpha, sign, b, ldb, c, ldc);
+template <class T, class I>
+NUQ_INLINE_IN_CLONES void add_rows(csr_rows<T, I> a, range rows, index_t columns, T alpha, real_of<T> sign, const T* b,
+                                   index_t ldb, T* c, index_t ldc) {
+  pass_rows<256 / sizeof(T)>(rows, columns, [&]<int width>(index_t i, index_t j) __attribute__((always_inline)) {
+    add_row<width>(a, i, alpha, sign, b + i * ldb + j, c + j, ldc);
+  });
 }
 
 }  // namespace
@@ -46,10 +45,7 @@ NUQ_INLINE_IN_CLONES void add_columns(csr_rows<T, I> a, range rows, index_t colu
   [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void add_transposed(const csr_rows<T, I>& a, range rows,               \
                                                                             index_t columns, T alpha, real_of<T> sign,         \
                                                                             const T* b, index_t ldb, T* c, index_t ldc) {      \
-    constexpr int widest = 256 / sizeof(T);                                                                                    \
-    const index_t at_once = columns <= widest ? 64 : 1, end = rows.start + rows.length;                                        \
-    for (index_t i = rows.start; i < end; i += at_once)                                                                        \
-      add_columns<widest>(a, range{i, i + at_once < end ? at_once : end - i}, columns, alpha, sign, b, ldb, c, ldc);           \
+    add_rows(a, rows, columns, alpha, sign, b, ldb, c, ldc);                                                                   \
   }                                                                                                                            \
   void multiply_transposed_by_rows(const csr_rows<T, I>& a, range rows, range columns, T alpha, real_of<T> sign, const T* b,   \
                                    index_t ldb, T* c, index_t ldc) {                                                           \
