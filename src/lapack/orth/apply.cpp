@@ -192,11 +192,12 @@ struct call {
       const index_t length = order();
       if (const work_array<T> columns = wants_columns() ? make_work<T>(length * *k) : nullptr) {
         copy('C', 'C', *k, length, T{1}, a, *lda, 1, columns.get(), length, 1);
-        const char* const opposite = same_letter(trans, 'N') ? "C" : "N";
+        const char* const opposite = !same_letter(trans, 'N') ? "N" : is_complex<T> ? "C" : "T";
         const call<T, typename Form::of_adjoint> same{side, opposite, m, n, k, columns.get(), &length, tau, c, ldc};
         if (!same.has_few_columns(threads)) return same.by_blocks(threads, work, lwork);
         index_t info;
-        return same.one_by_one(work, &info), true;
+        same.one_by_one(work, &info);
+        return info == 0;
       }
     }
     const index_t nb = std::min(best_block(), *k);

@@ -140,24 +140,34 @@ TYPED_TEST(Orth, AppliesWhatOneThreadApplies) {
   });
 }
 
-// Reflectors that lie by rows are copied when they are long.
+// Reflectors that lie by rows are copied when they are long, and applied one by one where one thread has few columns.
 TYPED_TEST(Orth, AppliesLongReflectorsToFewColumns) {
   using T = TypeParam;
-  const index_t m = 140'000, n = 3, k = 2, lwork = 1000;
-  const matrix<T> c(m, n, fractions<T>(m * n, 1));
-  for_each_form([&]<class Form>(Form, const char* name, const auto&, const auto& apply) {
-    SCOPED_TRACE(name);
-    const reflectors<T, Form> r(m, k, k);
-    std::vector<T> work(lwork);
-    index_t info = 7;
-    matrix<T> expected = c, product = c;
-    Form::xapply("L", "N", &m, &n, &k, r.stored.data(), r.stored.ld(), r.tau.data(), expected.data(), c.ld(), work.data(),
-                 &lwork, &info);
-    apply("L", "N", &m, &n, &k, r.stored.data(), r.stored.ld(), r.tau.data(), product.data(), c.ld(), work.data(), &lwork,
-          &info);
-    EXPECT_EQ(info, 0);
-    EXPECT_LT(error(product, expected), sound);
-  });
+  struct size {
+    int threads;
+    index_t m, n, k;
+  };
+  const char adjoint_letter = is_complex<T> ? 'C' : 'T';
+  for (const size s : {size{8, 140'000, 3, 2}, size{1, 1000, 2, 300}}) {
+    const with_threads count(s.threads);
+    const index_t lwork = 1000;
+    const matrix<T> c(s.m, s.n, fractions<T>(s.m * s.n, 1));
+    for_each_form([&]<class Form>(Form, const char* name, const auto&, const auto& apply) {
+      const reflectors<T, Form> r(s.m, s.k, s.k);
+      for (const char trans : {'N', adjoint_letter}) {
+        SCOPED_TRACE(testing::Message() << name << ", " << trans << ", " << s.k << " reflectors");
+        std::vector<T> work(lwork);
+        index_t info = 7;
+        matrix<T> expected = c, product = c;
+        Form::xapply("L", &trans, &s.m, &s.n, &s.k, r.stored.data(), r.stored.ld(), r.tau.data(), expected.data(), c.ld(),
+                     work.data(), &lwork, &info);
+        apply("L", &trans, &s.m, &s.n, &s.k, r.stored.data(), r.stored.ld(), r.tau.data(), product.data(), c.ld(), work.data(),
+              &lwork, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_LT(error(product, expected), sound);
+      }
+    });
+  }
 }
 
 TYPED_TEST(Orth, NeedsNoMemoryOfItsOwn) {
