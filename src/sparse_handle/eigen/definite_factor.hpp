@@ -130,7 +130,9 @@ class definite_factor {
     if (is_definite && smallest_rest() > nearly_singular) return true;
     // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
     if (is_b_singular_) return false;
-    return add_shift() ? call(NUQ_PDS_FACTOR) : is_definite;
+    if (!add_shift()) return is_definite;
+    // By the bound only where nothing less will do: it may lie far below the smallest ones.
+    return call(NUQ_PDS_FACTOR) || (bound_ < 0 && add(-bound_) && call(NUQ_PDS_FACTOR));
   }
 
   // A Krylov space of one matrix itself takes the more products the longer a grid is, and one of the inverse some dozens of
