@@ -48,6 +48,10 @@ struct row_sums {
     find_size(x, x_size);
     terms += factor_size * x_size;
   }
+  NUQ_INLINE_IN_CLONES void add(const row_sums& other) {
+    for (int p = 0; p < rest.parts; ++p) rest.part[p] += other.rest.part[p];
+    terms += other.terms;
+  }
 };
 
 // Of some columns side by side.
@@ -83,7 +87,20 @@ NUQ_INLINE_IN_CLONES void take_rows(const accuracy_check<T, I>& a, const strip<T
   for (std::int64_t i = 0; i < a.n; ++i) {
     row_sums<T, N> own = {};
     if constexpr (has_own && has_mirrored) own = waiting[i];  // a triangle's rows above have all given theirs
-    for (I e = a.start[i] - 1; e < a.start[i + 1] - 1; ++e) {
+    I e = a.start[i] - 1;
+    const I end = a.start[i + 1] - 1;
+    if constexpr (!has_mirrored) {
+      constexpr I long_row = 16;
+      if (end - e >= long_row) {
+        row_sums<T, N> others[3] = {};  // a single sum would wait for itself
+        for (; e + 4 <= end; e += 4) {
+          own.add(a.values + e, a.sign_of_own, x[a.columns[e] - 1]);
+          for (int k = 0; k < 3; ++k) others[k].add(a.values + e + k + 1, a.sign_of_own, x[a.columns[e + k + 1] - 1]);
+        }
+        for (const row_sums<T, N>& other : others) own.add(other);
+      }
+    }
+    for (; e < end; ++e) {
       const std::int64_t column = a.columns[e] - 1;
       if constexpr (has_own) own.add(a.values + e, a.sign_of_own, x[column]);
       if constexpr (has_mirrored) {
