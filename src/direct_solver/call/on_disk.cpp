@@ -6,6 +6,7 @@
 #include "direct_solver/disk/disk_factor.hpp"
 #include "direct_solver/disk/factorisation_buffers.hpp"
 #include "direct_solver/disk/solve_steps.hpp"
+#include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 #include "threading/paying_threads.hpp"
 
@@ -52,11 +53,8 @@ class disk_phases {
     if (error != status::done) return error;
     factorisation_buffers<T, I> buffers(record_, disk_);
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
-    real_of<T> largest = 0;
-    for (std::int64_t i = 0; i < entries; ++i) largest = std::max(largest, std::abs(call_.values[i]));
-    const real_of<T> smallest = call_.smallest_pivot != nullptr
-                                    ? *call_.smallest_pivot
-                                    : smallest_pivot(record_.scaling ? real_of<T>(1) : largest, call_.pivot_digits);
+    const real_of<T> smallest =
+        call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot_of(record_, call_.values, call_.pivot_digits);
     pivot_counts counts;
     const ooc_factor_call<T, I> call =
         buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);

@@ -19,6 +19,15 @@ bool allocate_factor(solver_record<I>& record, factor_set<I>& set) {
   return false;
 }
 
+// Up to which size this matrix's pivots are replaced; positive ones stay as they are. `digits`: as the caller's parameter says.
+template <class T, class I>
+real_of<T> smallest_pivot_of(const solver_record<I>& record, const T* values, std::int64_t digits) {
+  if (record.scaling || is_positive(record.kind)) return smallest_pivot(real_of<T>(1), digits);
+  value_sizes sizes;
+  sizes.add(values, record.entries * record.block_size * record.block_size);
+  return smallest_pivot_of<real_of<T>>(sizes, digits);
+}
+
 template <class T, class I>
 class record_factorisation {
  public:
@@ -36,18 +45,16 @@ class record_factorisation {
   }
 
   factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) {
-    const bool is_needed = !record_.scaling && !is_positive(record_.kind);  // positive pivots stay as they are
-    return call(values, is_needed ? largest_size(values) : real_of<T>(1), pivoting_kind, prints);
+    return call(values, smallest_pivot_of(record_, values, pivot_digits), pivoting_kind, prints);
   }
-  // `largest`: of all values, in size.
-  factor_call<T, I> call(const T* values, real_of<T> largest, int pivoting_kind, bool prints) {
+  factor_call<T, I> call(const T* values, real_of<T> smallest_pivot, int pivoting_kind, bool prints) {
     set_.pivoting = pivoting_kind;
     const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
     return {
         .all = record_.template factor<T>(set_),
         .order = record_.order,
         .rules = {record_.kind, pivoting_kind},
-        .smallest_pivot = solver::smallest_pivot(largest, pivot_digits),
+        .smallest_pivot = smallest_pivot,
         .entries = record_.map(),
         .from = {values, scaling, false},
         .permutation = record_.permutation.data(),
@@ -67,11 +74,6 @@ class record_factorisation {
  private:
   std::int64_t area() const { return record_.block_size * record_.block_size; }
   position work_length() const { return record_.work_length * area(); }
-  real_of<T> largest_size(const T* values) const {
-    real_of<T> largest = 0;
-    for (std::int64_t i = 0; i < record_.entries * area(); ++i) largest = std::max(largest, std::abs(values[i]));
-    return largest;
-  }
 
   solver_record<I>& record_;
   factor_set<I>& set_;

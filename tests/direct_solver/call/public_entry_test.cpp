@@ -420,16 +420,22 @@ TEST(PublicEntry, ADiagonalThatIsNoNumberIsAnError) {
   }
 }
 
+// That counts from the largest value. The default doesn't: a penalty makes no other pivot small.
 TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
+  const struct {
+    double value;
+    int digits, replaced;
+  } cases[] = {{1e-10, 0, 1}, {1e-10, 13, 0}, {1e-10, 9, 1}, {1e12, 0, 0}, {1e12, 9, 4}};
   for (const int way : {NUQ_PDS_ARE_SET, NUQ_PDS_OUT_OF_CORE, NUQ_PDS_INVERTED_BLOCKS}) {
     user<double, std::int64_t> u(diagonal_pattern(5), -2);
     u.parameters[way] = 1;
     u.parameters[NUQ_PDS_SCALING] = 0;
-    u.values()[2] = 1e-10;
-    for (const auto& [digits, replaced] : {std::pair{0, 1}, {13, 0}, {9, 1}}) {
+    for (const auto& [value, digits, replaced] : cases) {
+      u.values()[2] = value;
       u.parameters[NUQ_PDS_PIVOT_DIGITS] = digits;
       ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], replaced) << digits << " digits, parameter " << way;
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], replaced)
+          << "beside " << value << ", " << digits << " digits, parameter " << way;
     }
   }
 }

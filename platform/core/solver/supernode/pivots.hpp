@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "platform/core/solver/records.hpp"
+#include "platform/core/solver/supernode/value_sizes.hpp"
 
 // Pivots of one diagonal block: their replacement when they are too small, and the exchanges that they stand for. Entries are
 // local, from 1.
@@ -50,12 +51,17 @@ struct pivot_counts {
   }
 };
 
-// Pivots up to this size are replaced: 10^-digits times the matrix's largest value, where the caller says how many, otherwise
-// the square root of the rounding error. Refinement mends what that changes.
+// Pivots up to this size are replaced: 10^-digits times `size`, where the caller says how many, otherwise the square root of
+// the rounding error. Refinement mends what that changes.
 template <class R>
-R smallest_pivot(R largest_value, std::int64_t digits = 0) {
+R smallest_pivot(R size, std::int64_t digits = 0) {
   const double share = digits > 0 ? std::pow(10.0, -static_cast<double>(digits)) : std::sqrt(std::numeric_limits<R>::epsilon());
-  return static_cast<R>(share * static_cast<double>(largest_value));
+  return static_cast<R>(share * static_cast<double>(size));
+}
+// The same for a matrix that isn't scaled.
+template <class R>
+R smallest_pivot_of(const value_sizes& sizes, std::int64_t digits) {
+  return smallest_pivot(static_cast<R>(digits > 0 ? sizes.largest : sizes.usual()), digits);
 }
 
 template <class T>

@@ -49,14 +49,13 @@ std::int32_t send_values(distributed_record<I>& record) {
 
   const T* const values = static_cast<const T*>(record.own.values);
   const bool conjugates = conj_sign(record.whole.kind) < 0;
-  real_of<T> largest = 0;
   for (std::int64_t k = 0; k < out.size(); ++k) {
     const I entry = route.entry[k];
     const T value = values[std::abs(entry) - 1];
     out[k] = entry < 0 && conjugates ? conjugate(value) : value;
-    largest = std::max(largest, std::abs(value));
   }
-  record.largest_value = largest;
+  record.sizes = {};
+  record.sizes.add(out.data(), out.size());
   record.processes.exchange(out.data(), route.send_count.data(), route.send_start.data(), in.data(), route.receive_count.data(),
                             route.receive_start.data());
   if (record.on_disk) {

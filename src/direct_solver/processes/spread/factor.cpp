@@ -36,7 +36,7 @@ class spread_factorisation {
 
     const call_parameters<I> given(whole_.parameters);
     own_.pivot_digits = given[parameter::pivot_digits];
-    process_call<T, I> call{own_.call(nullptr, largest_value(), given.pivoting_of(whole_.kind), record_.prints), kept};
+    process_call<T, I> call{own_.call(nullptr, smallest_pivot(), given.pivoting_of(whole_.kind), record_.prints), kept};
     call.permutation = nullptr;
     if (record_.on_disk) {
       call.waiting = &record_.waiting;
@@ -85,11 +85,14 @@ class spread_factorisation {
   }
 
   // Every process has to find the same pivots too small.
-  real_of<T> largest_value() const {
-    if (whole_.scaling) return 1;
-    double negative = -record_.largest_value;
+  real_of<T> smallest_pivot() const {
+    if (whole_.scaling) return solver::smallest_pivot(real_of<T>(1), own_.pivot_digits);
+    value_sizes sizes = record_.sizes;
+    double negative = -sizes.largest;
     all_.least(&negative, 1);
-    return static_cast<real_of<T>>(-negative);
+    sizes.largest = -negative;
+    all_.sum(sizes.counts.data(), static_cast<std::int64_t>(sizes.counts.size()));
+    return smallest_pivot_of<real_of<T>>(sizes, own_.pivot_digits);
   }
 
   // All processes get the pivots of all panels.
