@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/shared_kernels.hpp"
+#include "blas/times.hpp"
 #include "platform/core/solver/supernode/divisor.hpp"
 
 // The dense kernels on blocks of panels, with numbers by value. Supernodes are often a few columns wide: there a loop is done
@@ -113,11 +114,13 @@ void solve(const char* side, const char* uplo, const char* op, const char* diago
 template <class T>
 void add_product(index_t m, index_t n, T alpha, const T* a, index_t lda, const T* x, index_t incx, T* y) {
   if (m <= 0 || n <= 0) return;
-  if (n < 4 || m < 8) {
+  constexpr index_t few = 64;  // the most that a block of 16 columns has
+  if (n < 4 || m * n <= few) {
     for (index_t j = 0; j < n; ++j) {
       const T factor = alpha * x[j * incx];
+      if (factor == T(0)) continue;  // most are where supernodes were joined
       const T* column = a + j * lda;
-      for (index_t i = 0; i < m; ++i) y[i] += column[i] * factor;
+      for (index_t i = 0; i < m; ++i) y[i] += times(column[i], factor);
     }
     return;
   }

@@ -26,12 +26,12 @@ struct value_sizes {
     }
   }
 
-  // What a quarter of the values reach; at most 16 times less.
+  // What more than a quarter of the values reach; at most 16 times less.
   double usual() const {
     const std::int64_t all = std::accumulate(counts.begin() + 1, counts.end() - 1, std::int64_t{0});
     if (all == 0) return 0;
     int k = 512;
-    for (std::int64_t larger = 0; 4 * larger < all;) larger += counts[--k];
+    for (std::int64_t larger = 0; 4 * larger <= all;) larger += counts[--k];
     return std::ldexp(1.0, 4 * k - 1024);
   }
 };
