@@ -152,8 +152,7 @@ struct call {
 
   // What several threads want. A single block takes more than they ask for, which would often be larger than the matrix.
   index_t work_length(int threads) const {
-    if (is_empty()) return 1;
-    if (is_small()) return others();
+    if (is_empty() || is_small()) return std::max<index_t>(1, others());
     // Only the routines for QR look at the smallest block before they answer.
     constexpr bool is_qr = Form::is_forward && Form::by_columns;
     const index_t nb = best_block();

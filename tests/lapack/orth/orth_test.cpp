@@ -230,6 +230,7 @@ TYPED_TEST(Orth, TellsTheLengthOfItsWorkArray) {
       return as_length(answer);
     };
     EXPECT_EQ(answer_to_application(100, 0, 10), 1);
+    EXPECT_EQ(answer_to_application(100, 20, 0), 20);  // less would be refused
     EXPECT_EQ(answer_to_application(limit - 1, 20, 20), 20);
     EXPECT_EQ(answer_to_application(limit, 20, 16), 20);  // one block
     EXPECT_EQ(answer_to_application(limit, 20, 17), (256 * 8 + 17) * 16);
