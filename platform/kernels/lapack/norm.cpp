@@ -158,7 +158,7 @@ real_of<T> lange(letter letter_of_norm, ints m, ints n, const T* a, ints lda, re
   if (found < 0) return archive(letter_of_norm, m, n, a, lda, work, 1);
   if constexpr (std::is_same_v<real_of<T>, double>) {
     const bool has_squares = is_complex<T> || norm == 'F' || norm == 'E';
-    if (has_squares && !(found > 1e-140 && found < 1e150)) {
+    if (has_squares && (found < 1e-140 || found > 1e150)) {
       const double scale = found < 1 ? 0x1p600 : 0x1p-600;
       return norm_of(norm, elements<T, double>{*m, *n, a, *lda, scale}) / scale;
     }
