@@ -24,8 +24,21 @@ void omatcopy2_seq(int order, int trans, index_t rows, index_t columns, T alpha,
   if (inca == 1 && incb == 1) return copy_matrix(s.trans, s.target_rows(), s.target_columns(), alpha, a, lda, b, ldb);
   const index_t down = s.is_transposed() ? ldb : incb, right = s.is_transposed() ? incb : ldb;
   with_factor(alpha, s.is_conjugated(), [=](auto convert) {
-    for (index_t j = 0; j < s.columns; ++j)
-      for (index_t i = 0; i < s.rows; ++i) b[i * down + j * right] = convert(a[i * inca + j * lda]);
+    // Strides rule vectors out; code that tries them nevertheless makes the loops slower.
+    const auto copy_rows = [=](index_t first, index_t count) __attribute__((always_inline)) {
+      const T* const from = a + first * inca;
+      T* const to = b + first * down;
+#pragma clang loop vectorize(disable)
+      for (index_t j = 0; j < s.columns; ++j)
+#pragma clang loop vectorize(disable)
+        for (index_t i = 0; i < count; ++i) to[i * down + j * right] = convert(from[i * inca + j * lda]);
+    };
+    // Transposed, each row of A is a line of B. Eight lines stay in the cache until the next column at any distance; more of
+    // them, a multiple of 4 KB apart, would drive each other out.
+    index_t done = 0;
+    if (s.is_transposed())
+      for (; done + 8 <= s.rows; done += 8) copy_rows(done, 8);
+    copy_rows(done, s.rows - done);
   });
 }
 template <class T>
