@@ -7,8 +7,8 @@
 #include "support/teams.hpp"
 
 // Sorted triangles have ways of their own, which a few rows leave: those in another order, with a diagonal in two parts, with
-// entries on its other side, and with one that has no reciprocal. All numbers are whole or powers of two, so that results are
-// exact.
+// entries on its other side, with one that has no reciprocal, and without the ones that a unit diagonal needn't store. All
+// numbers are whole or powers of two, so that results are exact.
 namespace nuq::test {
 namespace {
 
@@ -33,7 +33,7 @@ struct triangle {
   std::vector<int> columns, starts;
   matrix<T> dense{order, order};
 
-  triangle(bool upper, int base) {
+  triangle(bool upper, bool unit, int base) {
     std::mt19937 engine(3);
     const T values_here[] = {T(1), T(-2), make_value<T>(3, 1)};
     for (int i = 0; i < order; ++i) {
@@ -49,7 +49,7 @@ struct triangle {
       }
       std::vector<int> others;
       for (int distance = i == 91 ? 0 : 1 + static_cast<int>(engine() % 4); distance > 0 && distance < 40;
-           distance += 1 + static_cast<int>(engine() % 9))
+           distance += 1 + static_cast<int>(engine() % 7))
         if (const int column = upper ? i + distance : i - distance; column >= 0 && column < order && column != 90)
           others.push_back(column);
       if (i == 80) {
@@ -58,11 +58,12 @@ struct triangle {
         continue;
       }
       std::sort(others.begin(), others.end());
-      if (upper) add(i, i == 81 ? diagonal - T(1) : diagonal);
+      const bool is_stored = !unit || i % 4 != 0;
+      if (upper && is_stored) add(i, i == 81 ? diagonal - T(1) : diagonal);
       if (i == 81) add(i, T(1));
       if (i == 82) add(upper ? i - 1 : i + 1, T(5), false);
       for (const int column : others) add(column, values_here[column % 3]);
-      if (!upper) add(i, i == 81 ? diagonal - T(1) : diagonal);
+      if (!upper && is_stored) add(i, i == 81 ? diagonal - T(1) : diagonal);
     }
     starts.push_back(static_cast<int>(values.size()) + base);
   }
@@ -93,7 +94,7 @@ TYPED_TEST(Triangles, SolvesBearUnusualRows) {
   for (const triangle_case& c : all_cases())
     for (const char operation : {'N', 'T', 'C'}) {
       SCOPED_TRACE(testing::Message() << operation << ' ' << c.letters('T') << ", " << c.columns << " columns");
-      const triangle<T> a(c.upper, !c.by_rows);
+      const triangle<T> a(c.upper, c.unit, !c.by_rows);
       const char layout = c.by_rows ? 'c' : 'f';
       const operand<T> solution(order, c.columns, layout, 5);
       operand<T> b(order, c.columns, layout, 7), before(order, c.columns, layout, 8), expected = before;
@@ -136,7 +137,7 @@ TYPED_TEST(Triangles, SymmetricProductsBearUnusualRows) {
   for (const triangle_case& c : all_cases())
     for (const char kind : {'S', 'A'}) {
       SCOPED_TRACE(testing::Message() << c.letters(kind) << ", " << c.columns << " columns");
-      const triangle<T> a(c.upper, !c.by_rows);
+      const triangle<T> a(c.upper, c.unit, !c.by_rows);
       const char layout = c.by_rows ? 'c' : 'f';
       const operand<T> b(order, c.columns, layout, 5), before(order, c.columns, layout, 6);
       operand<T> expected = before;

@@ -115,11 +115,10 @@ NUQ_INLINE_IN_CLONES bool solve_row(const csr_rows<T, I>& a, const substitution&
 
   if (!unit && !rest.divide_by(a.values[p], kind)) [[unlikely]]
     return false;
-  if (p != near + (unit ? step : 0)) {  // the other triangle may stand behind the diagonal
-    if (a.columns[p] == row) p += step;
-    const index_t others = upper ? p + 1 - first : last + 1 - p;
-    if (!all_stand_beside<!upper>(a, row, upper ? p + 1 : last + 1, others)) return false;
-  }
+  // The other triangle may stand behind the diagonal, or in its place.
+  const index_t others = upper ? p - first : last - p;
+  if (others > 0 && !all_stand_beside<!upper>(a, row, upper ? p : last + 1, others)) [[unlikely]]
+    return false;
   rest.store(c, ldc, row);
   before = rest;
   return true;
