@@ -349,7 +349,8 @@ TYPED_TEST(Eigenvalues, OfTheIdentity) {
 TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
-  const matrix<double> square = make_torus(12, 12), oblong = make_torus(11, 10);
+  const matrix<double> square = make_torus(12, 12), oblong = make_torus(11, 10), longer = make_torus(10, 12),
+                       small = make_torus(4, 5, -1);
   matrix<double> rank_one(17, 17);
   for (index_t i = 0; i < 17; ++i)
     for (index_t j = 0; j < 17; ++j) rank_one(i, j) = static_cast<double>((i % 3 + 1) * (j % 3 + 1));
@@ -364,18 +365,23 @@ TYPED_TEST(Eigenvalues, ThatTheMatrixHasOften) {
   for (const auto& [name, dense, by, k, space] : {often{"square torus", square, krylov_schur, 9, 0},
                                                   {"torus in a small space", oblong, krylov_schur, 6, 11},
                                                   {"torus in the smallest space", oblong, krylov_schur, 3, 4},
+                                                  {"torus with two more vectors", longer, krylov_schur, 3, 5},
+                                                  {"most values of a small torus", small, krylov_schur, 16, 0},
                                                   {"rank 1", rank_one, krylov_schur, 9, 0},
                                                   {"rank 1, by subspace", rank_one, subspace, 9, 0}})
-    for (const char which : {'L', 'S'}) {
-      SCOPED_TRACE(testing::Message() << name << ", " << which);
+    for (const auto& [which, is_pencil] : {std::pair{'L', false}, {'S', false}, {'L', true}, {'S', true}}) {
+      SCOPED_TRACE(testing::Message() << name << ", " << which << (is_pencil ? ", with the identity" : ""));
       const index_t n = *dense.rows();
-      const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+      const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows), b(stored_as<T>(diagonal(n, 1, 0), general), rows);
       typename TestFixture::request r(which, k, by);
       r.parameters[NUQ_SPARSE_EIG_SPACE] = space;
       r.make_room(n);
-      ASSERT_EQ(TestFixture::routines::ev(&which, r.parameters, a.handle(), general, r.k, &r.found, r.values.data(),
-                                          r.vectors.data(), r.residuals.data()),
-                0);
+      const int status = is_pencil
+                             ? TestFixture::routines::gv(&which, r.parameters, a.handle(), general, b.handle(), general, r.k,
+                                                         &r.found, r.values.data(), r.vectors.data(), r.residuals.data())
+                             : TestFixture::routines::ev(&which, r.parameters, a.handle(), general, r.k, &r.found,
+                                                         r.values.data(), r.vectors.data(), r.residuals.data());
+      ASSERT_EQ(status, 0);
       const std::vector<double> all = all_eigenvalues(dense);
       const double allowed = this->tolerance * all.back();
       ASSERT_EQ(r.found, r.k);

@@ -131,9 +131,11 @@ bool find(subspace_request<T, I> r, definite_factor<T, I>& factor, const krylov_
 template <class T, class I>
 bool find_by_definite_factor(const subspace_request<T, I>& r) {
   krylov_settings set = krylov_settings::of("L", r.k, r.parameters, T{});
-  // A space that has room for all vectors finds both ends at once, and one matrix of few rows takes less time than its factor.
+  // A space that has room for all vectors finds both ends at once.
+  if (set.space <= set.k || set.space >= r.n) return false;
+  // One matrix of few rows takes less time than its factor, and of half of its eigenvalues the inverse has most close to 0.
   constexpr index_t few_rows = 30;
-  if (set.space <= set.k || set.space >= r.n || (!r.b && (*r.which != 'S' || r.n <= few_rows))) return false;
+  if (!r.b && (*r.which != 'S' || r.n <= few_rows || r.n < 2 * set.k)) return false;
   definite_factor<T, I> factor(r);
   set.vectors = 1;
   set.absolute = 0;

@@ -23,31 +23,29 @@ class krylov_schur {
 
   int run(T* values, T* vectors, T* residuals) {
     if (!make_room()) return NUQ_SPARSE_NO_MEMORY;
-    for (index_t iteration = 1;; ++iteration) {
+    for (index_t iteration = 1, waited = 0;; ++iteration) {
       int status = expand();
       if (status == NUQ_SPARSE_SUCCESS) status = reduce(iteration);
       if (status != NUQ_SPARSE_SUCCESS) return status;
 
       const index_t converged = estimate(residuals);
-      const bool is_enough = converged >= set_.k;
       const bool is_last = iteration >= set_.limit || (iteration == 1 && set_.ends_if_close && are_close(residuals));
-      bool is_done = is_enough && set_.vectors == 0 && set_.check == 0;
-      // Also where estimates decide, the caller gets true residuals.
-      if (is_done || is_last || set_.check == 1 || (is_enough && set_.vectors == 1)) {
-        bool is_confirmed;
-        status = check(residuals, is_confirmed);
-        if (status != NUQ_SPARSE_SUCCESS) return status;
-        is_done |= is_confirmed;
-      }
-      if (is_done && has_complex_values()) return NUQ_SPARSE_INTERNAL;
+      bool is_done;
+      status = confirm(converged >= set_.k, is_last, residuals, is_done);
+      if (status != NUQ_SPARSE_SUCCESS) return status;
       if (is_done || is_last) {
         has_converged_ = is_done;
         status = hand_over(values, vectors, residuals);
-        if (status != NUQ_SPARSE_SUCCESS || is_last || space_ == n_ || are_as_before(values)) return status;
-        bool are_more = false;
-        status = look_for_others(values, (set_.limit - iteration) * space_, are_more);
-        if (status != NUQ_SPARSE_SUCCESS || !are_more) return status;
-        continue;
+        if (status != NUQ_SPARSE_SUCCESS || !is_done || space_ == n_) return status;
+        if (!are_as_before(values)) {
+          bool are_more = false;
+          status = look_for_others(values, set_.limit * space_, are_more);
+          if (status != NUQ_SPARSE_SUCCESS || !are_more) return status;
+          continue;
+        }
+        // The space grows towards what was overlooked. That comes among the wanted ones, or proves to be behind them.
+        has_converged_ = is_next_one_known();
+        if (has_converged_ || is_last || ++waited > set_.patience) return status;
       }
       restart(converged);
     }
@@ -170,10 +168,29 @@ class krylov_schur {
     return converged;
   }
 
+  // Behind the wanted ones.
+  bool is_next_one_known() const {
+    index_t next = set_.k;
+    for (index_t i = next + 1; i < space_; ++i)
+      if (*set_.which == 'L' ? h(i, i) > h(next, next) : h(i, i) < h(next, next)) next = i;
+    return has_converged(relative(estimated(next), next), next);
+  }
+
   // The wanted values, compared with their distance from 0: so that the first space knows next to nothing of the last one.
   bool are_close(const T* residuals) const {
     const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k));
     return 3 * h(set_.k - 1, set_.k - 1) > 2 * h(0, 0) && 6 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
+  }
+
+  // Also where estimates decide, the caller gets true residuals.
+  int confirm(bool is_enough, bool is_last, T* residuals, bool& is_done) {
+    is_done = is_enough && set_.vectors == 0 && set_.check == 0;
+    if (is_done || is_last || set_.check == 1 || (is_enough && set_.vectors == 1)) {
+      bool is_confirmed;
+      if (const int status = check(residuals, is_confirmed)) return status;
+      is_done |= is_confirmed;
+    }
+    return is_done && has_complex_values() ? NUQ_SPARSE_INTERNAL : NUQ_SPARSE_SUCCESS;
   }
 
   // Forms the eigenvectors, in the other basis, and their true residuals. Or, where estimates are enough, what the operator

@@ -13,7 +13,7 @@
 namespace nuq {
 namespace {
 
-constexpr double least_part = 1.0 / 1000;  // of the usual share
+constexpr double least_part = 1.0 / 10000;  // of the usual share
 
 template <class T>
 class steps_outside {

@@ -35,14 +35,28 @@ class front_selection {
       selected_[i] = 1;
       --missing;
     }
-    index_t moved = 0, info = 0;
+    index_t moved;
+    const index_t info = move_selected(moved);
+    if (info != 0 || moved <= count) return info;
+    // A complex pair came as a whole. It has to be the last, or another wanted one would stand behind the front.
+    T farthest = h_[0];
+    for (index_t i = 1; i < moved; ++i) {
+      const T value = h_[i + i * ldh_];
+      farthest = largest_ ? std::min(farthest, value) : std::max(farthest, value);
+    }
+    for (index_t i = 0; i < m_; ++i) selected_[i] = i < moved && h_[i + i * ldh_] != farthest;
+    return move_selected(moved);
+  }
+
+ private:
+  index_t move_selected(index_t& moved) {
+    index_t info = 0;
     T unused;
     core::trsen("N", "V", selected_.get(), &m_, h_, &ldh_, q_, &m_, real_, imaginary_, &moved, &unused, &unused, work_.get(),
                 &m_, integers_.get(), &m_, &info);
     return info;
   }
 
- private:
   bool largest_;
   index_t m_;
   T* h_;
