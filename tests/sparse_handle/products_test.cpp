@@ -67,6 +67,20 @@ TYPED_TEST(HandleProducts, VectorsMeetTheMatrixThatIsMeant) {
   });
 }
 
+// The rows of large blocks are multiplied some at a time.
+TYPED_TEST(HandleProducts, LargeBlocksTimesAVector) {
+  NUQ_HANDLE_TYPES;
+  for (const int order : {8, 15})
+    for (const int layout : {NUQ_SPARSE_ROW_MAJOR, NUQ_SPARSE_COLUMN_MAJOR})
+      for (const int type : {NUQ_SPARSE_GENERAL, NUQ_SPARSE_TRIANGULAR}) {
+        SCOPED_TRACE(testing::Message() << "blocks of " << order << ", layout " << layout << ", type " << type);
+        const matrix_under_test<T, I> a(some_entries<T>(3 * order, 3 * order, 3),
+                                        {.format = storage_format::bsr, .block_size = order, .block_layout = layout});
+        product_call<T, I>(a, dense_of<T>(a.handle()), NUQ_SPARSE_AS_IS, {type, NUQ_SPARSE_UPPER, NUQ_SPARSE_NON_UNIT})
+            .expect_mv({T{2}, T{3}}, 0);
+      }
+}
+
 // Threads that add to a part of y only have to know which.
 TYPED_TEST(HandleProducts, BandsReachTheirPartOfTheResult) {
   NUQ_HANDLE_TYPES;

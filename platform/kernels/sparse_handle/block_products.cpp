@@ -58,35 +58,50 @@ template <class T>
   sum += value * x;
 }
 
-// Rows of elements in groups, whose sums stay in registers while the block row is passed; `fixed` is the blocks' order if it is
-// known to the compiler, and then they are one group.
+// Rows of elements from `first` on, whose sums stay in registers while the block row is passed.
+template <int width, bool by_columns, class T, class I>
+[[gnu::always_inline]] inline void multiply_together(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle,
+                                                     index_t order, index_t row, index_t first, const T* x, T* y, T alpha,
+                                                     T beta) {
+  std::conditional_t<is_complex<T>, parted_sum<T>, T> sums[width] = {};
+  for (index_t p = a.first(row), end = a.end(row); p < end; ++p) {
+    const index_t column = a.columns[p] - a.base;
+    if (!a.counted.holds(row, column)) continue;
+    const T *const block = a.values + p * order * order, *const from = x + column * order;
+    if constexpr (by_columns) {
+      for (index_t j = 0; j < order; ++j)
+        for (index_t i = 0; i < width; ++i) add_product(sums[i], block[j * order + first + i], from[j]);
+    } else {
+      for (index_t i = 0; i < width; ++i)
+        for (index_t j = 0; j < order; ++j) add_product(sums[i], block[(first + i) * order + j], from[j]);
+    }
+  }
+  for (index_t i = 0; i < width; ++i) {
+    T sum = sums[i];
+    if (triangle) sum += diagonal_share<by_columns>(a, *triangle, row, first + i, x);
+    update(y[row * order + first + i], beta, times(alpha, sum));
+  }
+}
+
+// `fixed` is the blocks' order if it is known to the compiler. Eight complex sums have no room in the registers.
 template <int fixed, bool by_columns, class T, class I>
 void multiply_rows(const block_matrix<T, I>& a, const sparse_matrix_descriptor* triangle, range rows, const T* x, T* y, T alpha,
                    T beta) {
-  constexpr index_t widest = fixed ? fixed : 8;
+  constexpr int widest = fixed % 8 ? fixed : is_complex<T> ? 4 : 8;
   const index_t order = fixed ? fixed : a.order;
-  for (index_t row = rows.start; row < rows.end(); ++row)
-    for (index_t group = 0; group < order; group += widest) {
-      const index_t width = fixed ? fixed : std::min(widest, order - group);
-      std::conditional_t<is_complex<T>, parted_sum<T>, T> sums[widest] = {};
-      for (index_t p = a.first(row), end = a.end(row); p < end; ++p) {
-        const index_t column = a.columns[p] - a.base;
-        if (!a.counted.holds(row, column)) continue;
-        const T *const block = a.values + p * order * order, *const from = x + column * order;
-        if constexpr (by_columns) {
-          for (index_t j = 0; j < order; ++j)
-            for (index_t i = 0; i < width; ++i) add_product(sums[i], block[j * order + group + i], from[j]);
-        } else {
-          for (index_t i = 0; i < width; ++i)
-            for (index_t j = 0; j < order; ++j) add_product(sums[i], block[(group + i) * order + j], from[j]);
-        }
-      }
-      for (index_t i = 0; i < width; ++i) {
-        T sum = sums[i];
-        if (triangle) sum += diagonal_share<by_columns>(a, *triangle, row, group + i, x);
-        update(y[row * order + group + i], beta, times(alpha, sum));
-      }
+  for (index_t row = rows.start; row < rows.end(); ++row) {
+    index_t i = 0;
+    const auto take = [&]<int width>() {
+      for (; i + width <= order; i += width)
+        multiply_together<width, by_columns>(a, triangle, order, row, i, x, y, alpha, beta);
+    };
+    take.template operator()<widest>();
+    if constexpr (fixed == 0) {
+      if constexpr (widest > 4) take.template operator()<4>();
+      take.template operator()<2>();
+      take.template operator()<1>();
     }
+  }
 }
 
 template <bool by_columns, class T, class I>
