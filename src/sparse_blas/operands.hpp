@@ -37,21 +37,13 @@ void over_lines(lines all, const Body& body) {
   });
 }
 
-// to := alpha * from; both may be the same. Two complex numbers at once: a loop for one reaches just beyond a line from which
-// processors fetch code, and takes twice as long wherever it begins with one.
-template <class T>
-void multiply(T alpha, const T* from, T* to, index_t count) {
-#pragma clang loop unroll_count(is_complex<T> ? 2 : 1)
-  for (index_t i = 0; i < count; ++i) to[i] = times(alpha, from[i]);
-}
-
 // A beta of 0 doesn't read c, which may hold anything.
 template <class T>
 void scale(T beta, T* c, index_t count) {
   if (beta == T{}) {
     std::fill_n(c, count, T{});
   } else if (beta != T{1}) {
-    multiply(beta, c, c, count);
+    for (index_t i = 0; i < count; ++i) c[i] = times(beta, c[i]);
   }
 }
 template <class T>
@@ -61,17 +53,18 @@ void scale(lines all, T beta, T* c, index_t ldc) {
                 [&](index_t line, index_t first, index_t count) { scale(beta, c + line * ldc + first, count); });
 }
 
-// b and c may be the same.
+// b and c may be the same. Then the loop for two arrays would find that they overlap, and take one number at a time.
 template <class T>
 void copy(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
-  if (alpha == T{}) return scale(all, alpha, c, ldc);
+  if (alpha == T{} || (b == c && ldb == ldc)) return scale(all, alpha, c, ldc);
   over_lines<T>(joined(all, ldb, ldc), [&](index_t line, index_t first, index_t count) {
     const T* from = b + line * ldb + first;
     T* to = c + line * ldc + first;
-    if (alpha == T{1})
+    if (alpha == T{1}) {
       std::copy_n(from, count, to);
-    else
-      multiply(alpha, from, to, count);
+    } else {
+      for (index_t i = 0; i < count; ++i) to[i] = times(alpha, from[i]);
+    }
   });
 }
 
