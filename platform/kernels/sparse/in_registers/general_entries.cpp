@@ -2,17 +2,21 @@
 
 #include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
+// A sum waits for each of its terms, and a fused operation takes longer than an addition.
+#pragma clang fp contract(off)
+
 namespace nuq::sparse {
 namespace {
 
 // Neighbours in one row share a sum, where there are some: each would wait for the element that the one before has changed.
-// Without them, the look at the next row takes as long as an entry does.
+// Without them, the look at the next row takes as long as an entry does. A few are enough: one full row among short ones has no
+// more, and makes half of all entries wait.
 template <class T, class I>
 bool have_neighbours(const coo_entries<T, I>& a, range entries) {
   int found = 0;
-  const index_t step = entries.length / 16 + 1;
+  const index_t step = entries.length / 32 + 1;
   for (index_t i = entries.start; i + 1 < entries.end(); i += step) found += a.rows[i] == a.rows[i + 1];
-  return found > 4;
+  return found > 2;
 }
 
 template <bool alpha_is_one, class T, class I>
