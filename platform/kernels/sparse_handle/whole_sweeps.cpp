@@ -87,13 +87,22 @@ class sweep {
         if (finds_diagonal) place = column == own ? p : place, count += column == own;
       }
       const T sum = products.get();
-      if (finds_diagonal && count == 1) diagonal = unit_ ? T{1} : a_.values[place];
-      if ((!finds_diagonal || count == 1) && sum == sum) return sparse::divisor<T>(diagonal)(rest - sum);
+      if (finds_diagonal) diagonal = unit_ ? T{1} : count == 1 ? a_.values[place] : diagonal_sum(i);
+      if (sum == sum) return sparse::divisor<T>(diagonal)(rest - sum);
     }
-    // Long rows, those with more than one entry on the diagonal, and those in which a zero has met what is infinite or no
-    // number.
+    // Long rows, and those in which a zero has met what is infinite or no number.
     diagonal = gather_in_slices(i, x, rest, [unmet](index_t j) { return j < unmet; });
     return sparse::divisor<T>(diagonal)(rest);
+  }
+
+  // Of a row that has several entries on the diagonal, or none.
+  [[gnu::noinline]] T diagonal_sum(index_t i) const {
+    T sum{};
+    a_.for_each(i, [&](index_t j, T value) {
+      if (j == i) [[unlikely]]
+        sum += value;
+    });
+    return sum;
   }
 
   // The way back needn't look for the diagonal again, if there was memory to keep it.
