@@ -159,8 +159,11 @@ class sum_of_two {
     // Of infinite complex numbers the plain product often makes what isn't a number. The kernel doesn't, but takes twice as
     // long.
     if (is_complex<T> && !are_numbers(values + end, last - end)) [[unlikely]]
-      for (index_t row = rows.start; row < rows.end(); end += merged_length(row++))
-        call_kernel(row, end, columns, values, nullptr);
+      for (index_t row = rows.start; row < rows.end(); ++row) {
+        const index_t length = merged_length(row);
+        if (!are_numbers(values + end, length)) call_kernel(row, end, columns, values, nullptr);
+        end += length;
+      }
     return last;
   }
   static bool are_numbers(const T* values, index_t count) {
