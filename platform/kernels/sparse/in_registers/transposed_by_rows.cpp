@@ -31,6 +31,11 @@ NUQ_INLINE_IN_CLONES void add_row(const csr_rows<T, I>& a, index_t i, T alpha, r
 template <class T, class I>
 NUQ_INLINE_IN_CLONES void add_rows(csr_rows<T, I> a, range rows, index_t columns, T alpha, real_of<T> sign, const T* b,
                                    index_t ldb, T* c, index_t ldc) {
+  // A vector's places are known without a product for each, in time for what the next rows add to them.
+  if (columns == 1 && ldc == 1) {
+    for (index_t i = rows.start; i < rows.start + rows.length; ++i) add_row<1>(a, i, alpha, sign, b + i * ldb, c, 1);
+    return;
+  }
   pass_rows<256 / sizeof(T)>(rows, columns, [&]<int width>(index_t i, index_t j) __attribute__((always_inline)) {
     add_row<width>(a, i, alpha, sign, b + i * ldb + j, c + j, ldc);
   });
