@@ -42,8 +42,11 @@ template <class T>
 lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t begin, index_t end) {
   lu_place<T> found{k, begin, 0};
   for (index_t j = begin; j < end; ++j) {
+    const T* const column = a + j * ld;
+    // Most columns have none, which a loop that keeps nothing sees in half the time.
+    if (std::none_of(column + k, column + n, [&](T value) { return pivot_size(value) > found.size; })) continue;
     for (index_t i = k; i < n; ++i) {
-      if (const real_of<T> size = pivot_size(a[j * ld + i]); size > found.size) found = {i, j, size};
+      if (const real_of<T> size = pivot_size(column[i]); size > found.size) found = {i, j, size};
     }
   }
   return found;
