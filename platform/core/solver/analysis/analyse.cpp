@@ -23,6 +23,7 @@ class analysis {
     if (!groups_.read(a_, record_.memory)) return status::out_of_memory;
     if (const int error = order(); error != status::done) return error;
     partition_.joins_roots = true;
+    partition_.group_size = groups_.average_size(a_.order);
     if (!partition_.build(order_, record_.memory)) return status::out_of_memory;
     if (const int error = below_.build(graph_, order_, partition_, record_.memory); error != status::done) return error;
     graph_ = {};

@@ -66,6 +66,7 @@ struct row_groups {
   }
   I of(I row) const { return of_row ? of_row[row - 1] : row; }
   I size(I group) const { return start ? start[group] - start[group - 1] : 1; }
+  double average_size(I row_count) const { return static_cast<double>(row_count) / static_cast<double>(count); }
   I row(I group, I i) const { return start ? rows[start[group - 1] + i] : group; }
 };
 

@@ -12,6 +12,7 @@ class supernode_partition {
   I count = 0;
   array<I> first;            // place of each supernode's first column; count + 1
   bool joins_roots = false;  // a root has no rows below, and could join whatever stands behind it
+  double group_size = 1;     // rows that share a place, on the average
 
   [[nodiscard]] bool build(const elimination<I>& order, memory_use& memory) {
     if (!first.allocate(order.count + std::int64_t{1}, memory) || !rows_.allocate(order.count, memory) ||
@@ -37,9 +38,10 @@ class supernode_partition {
 
   // A wide supernode's products run faster for each number. Of narrow ones each takes as long as some more zeros would; where
   // there are many, that also saves as much memory as those zeros need.
-  static bool pays(double columns, double rows, double zeros, double more_zeros) {
-    const double all = columns * rows - columns * (columns - 1) / 2;
-    return zeros < all * (columns <= 48 ? 0.1 : 0.05) || (columns <= 16 && more_zeros <= 32 && zeros < all * 0.8);
+  bool pays(double columns, double rows, double zeros, double more_zeros) const {
+    const double all = columns * rows - columns * (columns - 1) / 2, width = columns * group_size;
+    return zeros < all * (width <= 48 ? 0.1 : 0.05) ||
+           (width <= 16 && more_zeros * group_size * group_size <= 32 && zeros < all * 0.8);
   }
 
   // From the last to the first, so that a parent is complete when its children come. They join it one after the other, from the

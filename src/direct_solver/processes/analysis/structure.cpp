@@ -59,6 +59,7 @@ bool write_structure(distributed_record<I>& record) {
   supernode_partition<I> partition;
   rows_below<I> below;
   partition.joins_roots = true;
+  partition.group_size = work.groups.average_size(work.rows.order);
   if (!partition.build(work.order, memory) || below.build(work.graph, work.order, partition, memory) != status::done)
     return false;
   work.graph = {};
