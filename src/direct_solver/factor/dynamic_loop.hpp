@@ -15,6 +15,7 @@ class dynamic_loop {
   // factored.
   std::int64_t run(int threads, pivot_counts& counts) const {
     if (threads > 1 && !sources_come_first()) return status::invalid;
+    threads = paying_threads_for(call_, threads);  // one alone goes from the first panel on, and so ends at once where it fails
     std::atomic<std::int64_t> next{0};
     panel_runs<I> runs;
     if (threads > 1 && runs.find(call_, threads)) {

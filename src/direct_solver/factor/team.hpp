@@ -27,12 +27,12 @@ int paying_threads_for(const factor_call<T, I>& call, int threads) {
 
 // take_panels(worker, rank, size) runs on each thread and together takes every panel once. Answers with a status, or the
 // matrix's row at which a positive definite factorisation failed; `counts` are those of all panels that were factored.
+// `threads`: no more than pay.
 template <class T, class I, class TakePanels>
 std::int64_t factor_on_team(const factor_call<T, I>& call, int threads, pivot_counts& counts, TakePanels&& take_panels) {
   panel_states<I> states(call.done);
   std::int64_t work_done = 0;
   std::int32_t percent = 0;
-  threads = paying_threads_for(call, threads);
   factor_progress progress(call.total_work, call.prints, work_done, percent, "Zarelo: factorization phase", threads <= 1);
   progress.open();
   run_team(threads, [&](int rank, int size) {

@@ -56,6 +56,7 @@ class tree_groups {
   // As dynamic_loop.
   std::int64_t run(int threads, pivot_counts& counts) const {
     if (!has_all_panels()) return status::invalid;
+    threads = paying_threads_for(call_, threads);
     std::int64_t next[3] = {ranges_[0].first, ranges_[1].first, ranges_[2].first};
     return factor_on_team(call_, threads, counts, [&](panel_worker<T, I>& worker, int rank, int size) {
       const int own = 2 * rank / size;
