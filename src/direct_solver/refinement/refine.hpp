@@ -224,6 +224,8 @@ class refinement_run {
       const double size = norm(team_, n_, r + c * n_);
       of_[c].moved_rest = size != 0 && std::isfinite(size) ? std::clamp(length - std::ilogb(size), -1000, 1000) : 0;
       move(c, of_[c].moved_rest, r, narrow);
+      // Nothing corrects a column whose b isn't finite, and here it would look like an overflow.
+      if (!std::isfinite(of_[c].b)) std::fill_n(narrow + c * n_, n_, T(0));
     }
     const int error = solve_(narrow, narrow);
     if (error != status::done) return error;
@@ -332,7 +334,7 @@ class refinement_run {
   // For columns that corrections have left with more than rounding errors. A solution that isn't sound stays as it was.
   int search() {
     const auto may_be_wrong = [&](const column_state& column) {
-      return wanted_.doubts_all ? !column.is_right : !(column.left <= usual_rest);
+      return std::isfinite(column.b) && (wanted_.doubts_all ? !column.is_right : !(column.left <= usual_rest));
     };
     if (std::none_of(of_.get(), of_.get() + columns_, may_be_wrong)) return status::done;
     find_size_of_a();

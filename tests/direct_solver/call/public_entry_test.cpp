@@ -316,6 +316,26 @@ TEST(PublicEntry, KnowsTheEndsOfTheRange) {
   expect(cdouble(1e-310), cdouble(1e-310), 0);
 }
 
+TEST(PublicEntry, ARightHandSideThatIsNoNumberChangesNoOther) {
+  const auto expect = [](auto odd) {
+    using T = decltype(odd);
+    for (const int kind : is_complex<T> ? std::vector{4, -4, 6, 13} : std::vector{2, -2, 11}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", " << odd);
+      user<T, std::int64_t> u(grid_pattern(9, 8), kind);
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      const std::vector<T> usual = u.x;
+      const std::size_t n = usual.size() / 2;
+      u.b[3] = odd;
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      EXPECT_TRUE(std::any_of(u.x.begin(), u.x.begin() + n, [](T x) { return !std::isfinite(std::abs(x)); }));
+      EXPECT_TRUE(std::equal(u.x.begin() + n, u.x.end(), usual.begin() + n));
+    }
+  };
+  expect(NAN);
+  expect(double{INFINITY});
+  expect(cfloat(NAN));
+}
+
 // The inverse of such a pivot is infinite. Columns of a diagonal matrix share a panel.
 TEST(PublicEntry, DividesByDenormalPivots) {
   for (const int kind : {2, -2, 11}) {
