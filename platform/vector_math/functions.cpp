@@ -127,9 +127,12 @@ NUQ_INLINE_IN_CLONES void sincos(int n, const std::complex<R>* a, std::ptrdiff_t
         return true;
       },
       [=](std::ptrdiff_t i) {
-        const std::complex<R> x = a[i * inca];
-        r1[i * incr1] = std::sin(x);
-        r2[i * incr2] = std::cos(x);
+        const std::complex<R> x = a[i * inca], sine = std::sin(x);
+        // Far from the real axis |sinh y| = cosh y, and the cosine is the sine turned by a right angle.
+        const bool is_far = std::abs(x.imag()) > 20 && std::isfinite(x.imag());
+        const R side = std::copysign(R(1), x.imag());
+        r1[i * incr1] = sine;
+        r2[i * incr2] = is_far ? std::complex<R>(side * sine.imag(), -side * sine.real()) : std::cos(x);
       });
 }
 

@@ -186,6 +186,23 @@ void expect_function(const opened_library& library, const std::string& name, con
   }
 }
 
+// The sines take the place of their arguments, which the cosines still need.
+template <class T>
+void expect_sines_and_cosines_in_place(const opened_library& library, const std::string& name) {
+  SCOPED_TRACE(name);
+  auto* const function = library.function<void (*)(int, const T*, T*, T*)>(name);
+  for (const T number : remarkable_numbers<T>()) {
+    std::vector<T> a(19, T(0.3)), cosines(19);
+    a[5] = a[18] = number;
+    function(19, a.data(), a.data(), cosines.data());
+    for (const int i : {4, 5, 18}) {
+      const T x = i == 4 ? T(0.3) : number;
+      EXPECT_TRUE(is_like(a[i], std::sin(x)) && is_like(cosines[i], std::cos(x)))
+          << x << ": " << a[i] << ", " << cosines[i] << ", not " << std::sin(x) << ", " << std::cos(x);
+    }
+  }
+}
+
 template <class R>
 void expect_the_c_librarys_results(const std::string& real, const std::string& complex) {
   using C = std::complex<R>;
@@ -194,6 +211,8 @@ void expect_the_c_librarys_results(const std::string& real, const std::string& c
   expect_function<C, C>(library, complex + "exp", [](C x) { return std::exp(x); });
   expect_function<R, C>(library, real + "cis", [](R x) { return C(std::cos(x), std::sin(x)); });
   expect_function<C, R>(library, complex + "abs", [](C x) { return std::abs(x); });
+  expect_sines_and_cosines_in_place<R>(library, real + "sincos");
+  expect_sines_and_cosines_in_place<C>(library, complex + "sincos");
 }
 TEST(VectorMath, RemarkableNumbersHaveTheResultsOfTheCLibrary) {
   expect_the_c_librarys_results<float>("s", "c");
