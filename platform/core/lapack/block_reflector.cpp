@@ -4,6 +4,8 @@
 // V holds a unit triangle V1, first or last, and a full part V2, by columns or, conjugated, by rows. The work array W is
 // C^H V or C V. V1's diagonal and other half hold foreign data.
 
+#include <nuq/transposition.h>
+
 #include <algorithm>
 
 #include "blas/drivers.hpp"
@@ -14,6 +16,9 @@ namespace nuq {
 namespace {
 
 using driver::gemm, driver::trmm;
+constexpr detail::kernel_family<nuq_trans_nuq_somatcopy, nuq_trans_nuq_domatcopy, nuq_trans_nuq_comatcopy,
+                                nuq_trans_nuq_zomatcopy>
+    copy;
 
 // The k rows (from the left) or columns of C that meet V1, as columns of W: conjugated when they are rows.
 template <class T, class Visit>
@@ -66,8 +71,8 @@ void larfb(const char* side, const char* trans, const char* direct, const char* 
       add_one();
       const T zero = 0;
       if (left) {
-        core::xlacpy("A", k, n, c, ldc, work, k);
-        gemm("C", "N", k, n, k, &one, block, k, work, k, &zero, c, ldc);
+        copy('C', 'T', *k, *n, T{1}, c, *ldc, work, *n);
+        gemm("C", "T", k, n, k, &one, block, k, work, n, &zero, c, ldc);
       } else {
         core::xlacpy("A", m, k, c, ldc, work, ldwork);
         gemm("N", "N", m, k, k, &one, work, ldwork, block, k, &zero, c, ldc);

@@ -46,10 +46,9 @@ void lassq(const index_t* n, const T* x, const index_t* incx, real_of<T>* scale,
   const auto total = [&]<class Sum>(Sum before) {
     return before * *scale * *scale + sum_of_squares<Sum>(*n, x, std::abs(*incx));
   };
-  // Ordinary sums need neither wide numbers nor a scale, which take longer than a short vector does. Without a scale there is
-  // room for those of very many vectors.
+  // Ordinary sums need neither wide numbers nor a scale, which take longer than a short vector does. Callers may double them.
   const double ordinary = total(double{*sumsq});
-  if (ordinary >= static_cast<R>(*n) * core::smallest_square<R> && ordinary <= 1 / core::smallest_square<R>) {
+  if (ordinary >= static_cast<R>(*n) * core::smallest_square<R> && ordinary <= std::numeric_limits<R>::max() / 4) {
     *scale = 1;
     *sumsq = static_cast<R>(ordinary);
     return;

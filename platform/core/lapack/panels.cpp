@@ -130,8 +130,9 @@ void factor_or_answer(const index_t* m, const index_t* n, T* a, const index_t* l
                       index_t* info) {
   const index_t order = std::min(*m, *n);
   if (*lwork != -1 && order > 0) {
-    // Two rows are reduced as fast column by column.
-    const bool pays = *m > 2 && std::max(*m, *n) > largest_without_panels;
+    // One row needs no more than a look at it, and two are reduced sooner column by column up to some length.
+    const index_t largest = *m > 2 ? largest_without_panels : is_complex<T> ? 100 : 200;
+    const bool pays = *m > 1 && std::max(*m, *n) > largest;
     const bool is_done = pays && factor_by_panels(*m, *n, a, *lda, tau, work, *lwork);
     if (!is_done) core::geqr2(m, n, a, lda, tau, work, info);
   }

@@ -173,9 +173,12 @@ struct call {
     if (sharing(threads) > 1) return best_block() >= smallest_block();
     if (*k == 1) return false;
     const index_t elements = *m * *n;
-    // Rows of C are read across, once for each reflector: blocks repay them sooner.
-    if (!from_left()) return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 128;
-    return elements * *k >= 12'000 && (elements >= 1600 || *m >= 400);
+    // Rows of C are read across, once for each reflector: blocks repay them sooner. Later reflectors reach fewer elements.
+    if (!from_left()) {
+      const index_t reached = others() * (order() - *k / 2);
+      return reached >= (is_complex<T> ? 250 : 190) && order() * *k >= 128;
+    }
+    return elements * *k >= 12'000 && elements * others() >= 30'000;
   }
 
   // Reflectors that lie by rows are read across. A copy by columns is faster, but for real ones in the second cache that are

@@ -247,7 +247,8 @@ bool suits_the_library(const triangular_problem<T, op_trmm>& p) {
   if (p.alpha == T{}) return true;
   constexpr index_t parts = is_complex<T> ? 2 : 1;
   constexpr index_t width = sides<real_of<T>>::count;
-  if (!p.left() && p.others() >= width && p.order() <= small_order) return false;
+  const bool fills_rows = p.order() >= (is_complex<T> ? 1 : 6);  // that are multiplied together
+  if (!p.left() && p.others() >= width && fills_rows && p.order() <= small_order) return false;
   const bool fills_registers = p.others() >= width && (is_complex<T> || p.order() >= 32);
   const bool is_wide = !is_complex<T> && p.others() >= many_lines && p.order() <= small_order;
   if (sizeof(real_of<T>) == sizeof(double) && fills_registers && !is_wide) return false;
