@@ -93,6 +93,7 @@ template <class T>
 void omatadd(int order, int transa, int transb, index_t rows, index_t columns, T alpha, const T* a, index_t lda, T beta,
              const T* b, index_t ldb, T* c, index_t ldc, int, int, int) {
   const shape target(order, 'N', rows, columns), first(order, transa, rows, columns), second(order, transb, rows, columns);
+  if (rows <= 0 || columns <= 0) return;
   const auto is_plain = [](const shape& s) { return !s.is_transposed() && !(is_complex<T> && s.is_conjugated()); };
   if (is_plain(first) && is_plain(second)) return add(target.rows, target.columns, alpha, a, lda, beta, b, ldb, c, ldc);
   if constexpr (!is_complex<T>) {

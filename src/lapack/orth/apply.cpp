@@ -173,10 +173,12 @@ struct call {
     if (sharing(threads) > 1) return best_block() >= smallest_block();
     if (*k == 1) return false;
     const index_t elements = *m * *n;
-    // Rows of C are read across, once for each reflector: blocks repay them sooner. Later reflectors reach fewer elements.
+    // Rows of C are read across, once for each reflector: blocks repay them sooner. But of a small Q the last reflectors reach
+    // few elements, and a block all of them, unless there are so many rows that it becomes one matrix.
     if (!from_left()) {
       const index_t reached = others() * (order() - *k / 2);
-      return reached >= (is_complex<T> ? 250 : 190) && order() * *k >= 128;
+      const bool gets_short = order() - *k * 3 / 4 < 12 && others() <= 4 * *k;
+      return reached >= (is_complex<T> ? 250 : 190) && order() * *k >= 250 && !gets_short;
     }
     return elements * *k >= 12'000 && elements * others() >= 30'000;
   }
