@@ -25,10 +25,12 @@ template <class T, class Term>
 }
 
 // add(sum, p) for each term of a line. Callers who know that none of their lines is long save the look at each.
+// Short lines take up to twice as long where the loop's code begins in the middle of what processors fetch at once.
 template <bool may_be_long = true, class T, class Add>
 [[gnu::always_inline]] inline void add_terms(index_t first, index_t last, T& sum, const Add& add) {
   if (!may_be_long || last - first <= long_line) [[likely]] {
-    for (index_t p = first; p < last; ++p) add(sum, p);
+    [[clang::code_align(32)]] for (index_t p = first; p < last; ++p)
+      add(sum, p);
     return;
   }
   for (index_t p = first; p < last;) {

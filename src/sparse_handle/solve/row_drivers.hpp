@@ -98,7 +98,9 @@ struct row_sweep {
           while (first <= p && columns[first] - base == row) ++first;
           add_terms(0, p + 1 - first, sum, [&](T& s, index_t i) { add(s, p - i); });
         } else {
-          for (; p >= first && columns[p] - base != row; --p) add(sum, p);  // faster than to look for the last one
+          // Faster than to look for the last one. As in add_terms, it matters where the loop's code begins.
+          [[clang::code_align(32)]] for (; p >= first && columns[p] - base != row; --p)
+            add(sum, p);
         }
       }
       const T rest = times(alpha, x[row]) - sum;
