@@ -43,17 +43,19 @@ template <class T>
 void lassq(const index_t* n, const T* x, const index_t* incx, real_of<T>* scale, real_of<T>* sumsq) {
   using R = real_of<T>;
   if (*n < 1 || std::isnan(*scale) || std::isnan(*sumsq)) return;
-  const auto total = [&]<class Sum>(Sum before) {
-    return before * *scale * *scale + sum_of_squares<Sum>(*n, x, std::abs(*incx));
+  const auto total = [&]<class Sum>(Sum own) { return Sum{*sumsq} * *scale * *scale + own; };
+  const auto holds = [&](double sum, double largest) {
+    return sum >= static_cast<double>(*n) * core::smallest_square<R> && sum <= largest;
   };
   // Ordinary sums need neither wide numbers nor a scale, which take longer than a short vector does. Callers may double them.
-  const double ordinary = total(double{*sumsq});
-  if (ordinary >= static_cast<R>(*n) * core::smallest_square<R> && ordinary <= std::numeric_limits<R>::max() / 4) {
+  constexpr R largest = std::numeric_limits<R>::max();
+  const double own = sum_of_squares<double>(*n, x, std::abs(*incx)), ordinary = total(own);
+  if (holds(ordinary, largest / 4)) {
     *scale = 1;
     *sumsq = static_cast<R>(ordinary);
     return;
   }
-  const wide<R> sum = total(wide<R>{*sumsq});
+  const wide<R> sum = total(holds(own, largest) ? wide<R>{own} : sum_of_squares<wide<R>>(*n, x, std::abs(*incx)));
   // Any scale above 0 would make zeros of the small numbers that a caller adds by itself.
   if (sum == 0) return;
   // An infinite one would make NaN of them.

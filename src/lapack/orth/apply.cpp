@@ -174,11 +174,11 @@ struct call {
     if (*k == 1) return false;
     const index_t elements = *m * *n;
     // Rows of C are read across, once for each reflector: blocks repay them sooner. But of a small Q the last reflectors reach
-    // few elements, and a block all of them, unless there are so many rows that it becomes one matrix.
+    // few elements, and a block all of them, unless there are so many rows that a block of them all becomes one matrix.
     if (!from_left()) {
       const index_t reached = others() * (order() - *k / 2);
-      const bool gets_short = order() - *k * 3 / 4 < 12 && others() <= 4 * *k;
-      return reached >= (is_complex<T> ? 250 : 190) && order() * *k >= 250 && !gets_short;
+      const bool is_one_matrix = *k == order() && others() > 4 * *k, gets_short = order() - *k * 3 / 4 < 12;
+      return reached >= (is_complex<T> ? 250 : 190) && order() * *k >= 250 && (is_one_matrix || !gets_short);
     }
     return elements * *k >= 12'000 && elements * others() >= 30'000;
   }
