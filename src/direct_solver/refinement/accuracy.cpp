@@ -40,13 +40,11 @@ struct row_sums {
   strip<T, N> rest;  // b less the products, without b at first
   N terms;
 
-  NUQ_INLINE_IN_CLONES void add(const T* value, real_of<T> sign, const strip<T, N>& x) {
+  NUQ_INLINE_IN_CLONES void add(const T* value, real_of<T> sign, const strip<T, N>& x, const N& size_of_x) {
     subtract_product(rest, value, x, sign);
     real_of<T> factor_size;
-    N x_size;
     find_size(*reinterpret_cast<const strip<T, real_of<T>>*>(value), factor_size);
-    find_size(x, x_size);
-    terms += factor_size * x_size;
+    terms += factor_size * size_of_x;
   }
   NUQ_INLINE_IN_CLONES void add(const row_sums& other) {
     for (int p = 0; p < rest.parts; ++p) rest.part[p] += other.rest.part[p];
@@ -80,10 +78,31 @@ NUQ_INLINE_IN_CLONES void take_row(column_sums<N>& sums, const row_sums<T, N>& r
   raise(sums.excess, size);
 }
 
-// `waiting`: for each row what others give it, at first 0; not used where entries count in their own rows alone.
-template <bool has_own, bool has_mirrored, class T, class I, class N>
-NUQ_INLINE_IN_CLONES void take_rows(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x,
-                                    row_sums<T, N>* waiting, column_sums<N>& sums) {
+// Vectors side by side, whose sizes are found where they are needed.
+template <class T, class N>
+struct measured_rows {
+  const strip<T, N>* x;
+
+  NUQ_INLINE_IN_CLONES void add(row_sums<T, N>& sums, const T* value, real_of<T> sign, std::int64_t row) const {
+    N size;
+    find_size(x[row], size);
+    sums.add(value, sign, x[row], size);
+  }
+};
+// Or those that have them already.
+template <class T, class N>
+struct rows_with_sizes {
+  const strip<T, N>*x, *sizes;
+
+  NUQ_INLINE_IN_CLONES void add(row_sums<T, N>& sums, const T* value, real_of<T> sign, std::int64_t row) const {
+    sums.add(value, sign, x[row], sizes[row].part[0]);
+  }
+};
+
+// take(row, its sums) for all rows. `waiting`: for each row what others give it, at first 0; not used where entries count in
+// their own rows alone.
+template <bool has_own, bool has_mirrored, class T, class I, class N, class Rows, class Take>
+NUQ_INLINE_IN_CLONES void take_rows(const accuracy_check<T, I>& a, const Rows& x, row_sums<T, N>* waiting, const Take& take) {
   for (std::int64_t i = 0; i < a.n; ++i) {
     row_sums<T, N> own = {};
     if constexpr (has_own && has_mirrored) own = waiting[i];  // a triangle's rows above have all given theirs
@@ -94,29 +113,28 @@ NUQ_INLINE_IN_CLONES void take_rows(const accuracy_check<T, I>& a, const strip<T
       if (end - e >= long_row) {
         row_sums<T, N> others[3] = {};  // a single sum would wait for itself
         for (; e + 4 <= end; e += 4) {
-          own.add(a.values + e, a.sign_of_own, x[a.columns[e] - 1]);
-          for (int k = 0; k < 3; ++k) others[k].add(a.values + e + k + 1, a.sign_of_own, x[a.columns[e + k + 1] - 1]);
+          x.add(own, a.values + e, a.sign_of_own, a.columns[e] - 1);
+          for (int k = 0; k < 3; ++k) x.add(others[k], a.values + e + k + 1, a.sign_of_own, a.columns[e + k + 1] - 1);
         }
         for (const row_sums<T, N>& other : others) own.add(other);
       }
     }
     for (; e < end; ++e) {
       const std::int64_t column = a.columns[e] - 1;
-      if constexpr (has_own) own.add(a.values + e, a.sign_of_own, x[column]);
+      if constexpr (has_own) x.add(own, a.values + e, a.sign_of_own, column);
       if constexpr (has_mirrored) {
-        if (!has_own || column != i) waiting[column].add(a.values + e, a.sign_of_mirrored, x[i]);
+        if (!has_own || column != i) x.add(waiting[column], a.values + e, a.sign_of_mirrored, i);
       }
     }
-    if constexpr (has_own) take_row(sums, own, b[i]);
+    if constexpr (has_own) take(i, own);
   }
   if constexpr (!has_own)
-    for (std::int64_t i = 0; i < a.n; ++i) take_row(sums, waiting[i], b[i]);
+    for (std::int64_t i = 0; i < a.n; ++i) take(i, waiting[i]);
 }
-template <class T, class I, class N>
-NUQ_INLINE_IN_CLONES void take_matrix(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T, N>* x,
-                                      row_sums<T, N>* waiting, column_sums<N>& sums) {
-  if (!a.has_mirrored) return take_rows<true, false>(a, b, x, waiting, sums);
-  a.has_own ? take_rows<true, true>(a, b, x, waiting, sums) : take_rows<false, true>(a, b, x, waiting, sums);
+template <class T, class I, class N, class Rows, class Take>
+NUQ_INLINE_IN_CLONES void take_matrix(const accuracy_check<T, I>& a, const Rows& x, row_sums<T, N>* waiting, const Take& take) {
+  if (!a.has_mirrored) return take_rows<true, false>(a, x, waiting, take);
+  a.has_own ? take_rows<true, true>(a, x, waiting, take) : take_rows<false, true>(a, x, waiting, take);
 }
 
 // Compiled for several processors, whose marks follow a declaration without them.
@@ -126,7 +144,13 @@ NUQ_INLINE_IN_CLONES void take_matrix(const accuracy_check<T, I>& a, const strip
   [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void look_through(const accuracy_check<T, I>& a, const strip<T, N>* b, \
                                                                           const strip<T, N>* x, row_sums<T, N>* waiting,       \
                                                                           column_sums<N>& sums) {                              \
-    take_matrix(a, b, x, waiting, sums);                                                                                       \
+    take_matrix(a, measured_rows<T, N>{x}, waiting,                                                                            \
+                [&](std::int64_t i, const row_sums<T, N>& row) __attribute__((always_inline)) { take_row(sums, row, b[i]); }); \
+  }                                                                                                                            \
+  void find_sums(const accuracy_check<T, I>& a, const rows_with_sizes<T, N>& x, row_sums<T, N>* sums);                         \
+  [[clang::min_vector_width(512)]] NUQ_PROCESSOR_CLONES void find_sums(const accuracy_check<T, I>& a,                          \
+                                                                       const rows_with_sizes<T, N>& x, row_sums<T, N>* sums) { \
+    take_matrix(a, x, sums, [&](std::int64_t i, const row_sums<T, N>& row) __attribute__((always_inline)) { sums[i] = row; }); \
   }
 #define NUQ_LOOK_THROUGH_ONE_AND_SEVERAL(T, I) \
   NUQ_LOOK_THROUGH(T, I, double)               \
@@ -170,6 +194,20 @@ bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>
   return is_right(sums, a.limits);
 }
 
+// Of some columns side by side, to where these stand one behind the other. `sums` is room for them.
+template <class N, class T, class I>
+void add_up(const accuracy_check<T, I>& a, const rows_with_sizes<T, N>& x, row_sums<T, N>* sums, std::int64_t count, T* y,
+            T* terms) {
+  std::fill_n(sums, a.n, row_sums<T, N>{});
+  find_sums(a, x, sums);
+  for (std::int64_t i = 0; i < a.n; ++i) {
+    for (std::int64_t j = 0; j < count; ++j) {
+      y[j * a.n + i] = -sums[i].rest.at(static_cast<int>(j));
+      terms[j * a.n + i] = reinterpret_cast<const double*>(&sums[i].terms)[j];
+    }
+  }
+}
+
 template <class T>
 void copy_strips(std::int64_t n, const T* columns, std::int64_t count, strip<T>* to) {
   const auto from = strip_columns(columns, count, n);
@@ -197,6 +235,25 @@ accuracy_check<T, I>::accuracy_check(const kept_system<I>& system, transposition
   limits.allow_rows_of(longest);
 }
 
+// visit(room, first column, columns) for as many columns as a strip has, on threads of their own, each with room for some
+// strips of all rows. False: no memory.
+template <class T, class I>
+template <class Visit>
+bool accuracy_check<T, I>::each_strip(int threads, std::int64_t count, std::int64_t strips_of_room, const Visit& visit) const {
+  constexpr std::int64_t width = strip<T>::width, most_rows = 1 << 22;  // copied at once: each takes up to 128 bytes
+  const std::int64_t strips = (count + width - 1) / width;
+  const double bytes = static_cast<double>(start[n]) * static_cast<double>(2 * count * sizeof(T));
+  threads = static_cast<int>(std::min<std::int64_t>(
+      {paying_threads(threads, 0, bytes), strips, std::max<std::int64_t>(most_rows / (strips_of_room * n), 1)}));
+  const work_array<strip<T>> rooms = make_work<strip<T>>(strips_of_room * threads * n);
+  if (!rooms) return false;
+  run_team(threads, [&](int rank, int size) {
+    for (std::int64_t first = rank * width; first < count; first += size * width)
+      visit(rooms.get() + strips_of_room * rank * n, first, std::min(width, count - first));
+  });
+  return true;
+}
+
 template <class T, class I>
 void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, bool* is_exact) const {
   std::fill_n(is_exact, count, false);  // and so it stays without memory
@@ -212,20 +269,29 @@ void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, cons
     }
     return;
   }
-  constexpr std::int64_t width = strip<T>::width, most_rows = 1 << 21;  // copied at once: each takes up to 512 bytes
-  const std::int64_t strips = (count + width - 1) / width;
-  const double bytes = static_cast<double>(start[n]) * static_cast<double>(2 * count * sizeof(T));
-  threads = static_cast<int>(
-      std::min<std::int64_t>({paying_threads(threads, 0, bytes), strips, std::max<std::int64_t>(most_rows / n, 1)}));
-  const work_array<strip<T>> rooms = make_work<strip<T>>(2 * threads * n);
-  if (!rooms) return;
-  run_team(threads, [&](int rank, int size) {
-    strip<T>*const own_b = rooms.get() + 2 * rank * n, *const own_x = own_b + n;
-    for (std::int64_t first = rank * width; first < count; first += size * width) {
-      copy_strips(n, b + first * n, count - first, own_b);
-      copy_strips(n, x + first * n, count - first, own_x);
-      look_at(*this, own_b, own_x, std::min(width, count - first), is_exact + first);
-    }
+  each_strip(threads, count, 2, [&](strip<T>* room, std::int64_t first, std::int64_t columns) {
+    copy_strips(n, b + first * n, columns, room);
+    copy_strips(n, x + first * n, columns, room + n);
+    look_at(*this, room, room + n, columns, is_exact + first);
+  });
+}
+
+template <class T, class I>
+bool accuracy_check<T, I>::multiply_with_terms(int threads, std::int64_t count, const T* x, const T* sizes, T* y,
+                                               T* terms) const {
+  if (count == 1) {
+    using row = strip<T, real_of<T>>;
+    const work_array<row_sums<T, real_of<T>>> sums = make_work<row_sums<T, real_of<T>>>(n);
+    if (!sums) return false;
+    add_up(*this, {reinterpret_cast<const row*>(x), reinterpret_cast<const row*>(sizes)}, sums.get(), 1, y, terms);
+    return true;
+  }
+  static_assert(sizeof(row_sums<T, typename strip_numbers<T>::type>) <= 2 * sizeof(strip<T>));
+  return each_strip(threads, count, 4, [&](strip<T>* room, std::int64_t first, std::int64_t columns) {
+    copy_strips(n, x + first * n, columns, room);
+    copy_strips(n, sizes + first * n, columns, room + n);
+    add_up(*this, {room, room + n}, reinterpret_cast<row_sums<T, typename strip_numbers<T>::type>*>(room + 2 * n), columns,
+           y + first * n, terms + first * n);
   });
 }
 

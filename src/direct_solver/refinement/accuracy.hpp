@@ -23,6 +23,9 @@ class accuracy_check {
   // Answers for each column. It is false as well where only a longer look would tell.
   void run(int threads, std::int64_t columns, const T* b, const T* x, bool* is_exact) const;
 
+  // y = op(A) x, and what each row adds up where the elements of x have these sizes, by one pass as well. False: no memory.
+  bool multiply_with_terms(int threads, std::int64_t columns, const T* x, const T* sizes, T* y, T* terms) const;
+
   rounding_limits limits;
   product_letters letters;
   std::int64_t n;
@@ -30,6 +33,10 @@ class accuracy_check {
   const T* values;
   bool has_own, has_mirrored;                // an entry counts in its own row, and in that of its column
   real_of<T> sign_of_own, sign_of_mirrored;  // of imaginary parts
+
+ private:
+  template <class Visit>
+  bool each_strip(int threads, std::int64_t columns, std::int64_t strips_of_room, const Visit& visit) const;
 };
 
 #define NUQ_ACCURACY_CHECK(T, I) extern template class accuracy_check<T, I>;

@@ -17,11 +17,12 @@ class least_residual {
  public:
   least_residual(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
 
-  // Adds to x what r = b - op(A) x asks for, and keeps r up to date. multiply(x, y): y = op(A) x. solve(r, d): a status, and d
-  // near to the solution of op(A) d = r. is_done(column, size of its r) ends a column. `steps` gets how many there were.
+  // Takes from x what r = op(A) x - b asks for, and keeps r up to date. `first` is the first direction, if it is known already.
+  // multiply(x, y): y = op(A) x. solve(r, d): a status, and d near to the solution of op(A) d = r. is_done(column, size of its
+  // r) ends a column. `steps` gets how many there were.
   template <class Multiply, class Solve, class IsDone>
-  int run(T* x, T* r, std::int64_t most_steps, const Multiply& multiply, const Solve& solve, const IsDone& is_done,
-          std::int64_t& steps) const {
+  int run(T* x, T* r, const T* first, std::int64_t most_steps, const Multiply& multiply, const Solve& solve,
+          const IsDone& is_done, std::int64_t& steps) const {
     const std::int64_t length = n_ * columns_;
     const std::unique_ptr<direction[]> all(new (std::nothrow) direction[most_steps]);
     const work_array<T> from = make_work<T>(length);
@@ -41,7 +42,11 @@ class least_residual {
       next.step = make_work<T>(length);
       next.image = make_work<T>(length);
       if (!team_.all_have(next.step && next.image)) break;  // x is as good as the directions so far
-      if (const int error = solve(from.get(), next.step.get()); error != status::done) return error;
+      if (steps == 0 && first != nullptr) {
+        std::copy_n(first, length, next.step.get());
+      } else if (const int error = solve(from.get(), next.step.get()); error != status::done) {
+        return error;
+      }
       // Where the other directions leave little of an image, most of its digits are lost with the rest. The second product
       // brings them back.
       bool lacks_digits = true;
@@ -59,7 +64,7 @@ class least_residual {
         if (sizes[c] == 0) continue;
         T *const own_r = r + c * n_, *const image = next.image.get() + c * n_;
         const T share = scalar_product(team_, n_, own_r, image);
-        add(share, next.step.get() + c * n_, x + c * n_);
+        add(-share, next.step.get() + c * n_, x + c * n_);
         add(-share, image, own_r);
         const double before = std::exchange(sizes[c], norm(team_, n_, own_r));
         // A residual that has hardly changed would lead to the same direction again; the last image leads to a new one.

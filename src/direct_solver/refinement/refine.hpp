@@ -18,6 +18,16 @@ struct matrix_with_values {
   Product product;
 
   void operator()(const T* x, T* y) const { product(values, x, y); }
+
+  // y = op(A) x, and what each row adds up where the elements of x have these sizes. False: no memory.
+  bool with_terms(const summing_team& team, const T* x, const T* sizes_of_x, T* y, T* terms) const {
+    const work_array<T> sizes = make_work<T>(entries);
+    if (!team.all_have(sizes != nullptr)) return false;
+    each_element(team.threads, entries, 2 * sizeof(T), [&](std::int64_t i) { sizes[i] = rough_size(values[i]); });
+    product(values, x, y);
+    product(sizes.get(), sizes_of_x, terms);
+    return true;
+  }
 };
 
 // Corrects solutions x of op(A) x = b, one column behind the other, by what an approximate solve makes of their residuals. What
@@ -57,9 +67,9 @@ struct refinement {
     measures_rows = is_wide<T>;
   }
 
-  // multiply(x, y): y = op(A) x, both wide; for `measures_rows` a matrix_with_values. solve(r, d): a status, and d near to the
-  // solution of op(A) d = r; they may be the same vectors. Answers with a status; after an error x has the corrections before
-  // it.
+  // multiply(x, y): y = op(A) x, both wide; what `allow` allows needs one that also finds terms, as matrix_with_values does.
+  // solve(r, d): a status, and d near to the solution of op(A) d = r; they may be the same vectors. Answers with a status;
+  // after an error x has the corrections before it.
   template <class Multiply, class Solve>
   int run(const Multiply& multiply, const Solve& solve, outcome& end) const;
 };
@@ -84,18 +94,11 @@ class refinement_run {
     if constexpr (is_wide<T>) {
       if (!move_from_ends()) return status::out_of_memory;
     }
-    find_residual(x_);
-    for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].left = of_[c].b == 0 ? 0 : norm(team_, n_, r_.get() + c * n_) / of_[c].b;
-      of_[c].of_rows = of_[c].left;
-      of_[c].is_right = false;
-      of_[c].is_open = wanted_.makes_all || (of_[c].left != 0 && std::isfinite(of_[c].b));
-    }
-    if constexpr (requires { multiply_.values; }) {
-      if (wanted_.measures_rows && any_is_open() && !measure_rows()) return status::out_of_memory;
-    }
+    if (!start()) return status::out_of_memory;
     int error = correct();
-    if (error == status::done && wanted_.most_directions > 0) error = search();
+    if constexpr (has_terms) {
+      if (error == status::done && wanted_.most_directions > 0) error = search();
+    }
     hand_over_x();
     return error;
   }
@@ -108,24 +111,29 @@ class refinement_run {
     int moved;                        // b and x are 2 to this power as large as the caller's,
     int moved_rest;                   // and what a solve in single precision gets as large as the residual
     double terms;                     // against that of b, the size of what is added up to it
+    double terms_by_x;                // and for each 1 of the size of x
     double again;                     // the size of what the rest makes of x once more
     double of_found, terms_of_found;  // the same of a solution that is searched for
     bool is_right;                    // where rows are measured: it needs no further step
     bool is_open;
   };
+  static constexpr bool has_terms = requires { &Multiply::with_terms; };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();            // what x is rounded to in the end,
   static constexpr double fine_epsilon = std::numeric_limits<real_of<number>>::epsilon();  // and before
 
   bool allocate() {
     const std::int64_t length = n_ * columns_;
-    r_ = make_work<number>(length);
-    next_ = make_work<number>(length);
+    room_ = make_work<number>(4 * length);
+    r_ = room_.get();
+    next_ = r_ + length;
+    left_ = next_ + length;
+    step_ = left_ + length;
     of_ = make_work<column_state>(columns_);
     if constexpr (!is_wide<T>) {
       wide_x_ = make_work<number>(length);
       if (!wide_x_) return false;
     }
-    return r_ && next_ && of_;
+    return room_ && of_;
   }
 
   void take_x() {
@@ -237,40 +245,58 @@ class refinement_run {
     return std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return column.is_open; });
   }
 
-  // op(A) x - b
-  void find_residual(const number* x) const {
-    number* const r = r_.get();
+  // Opens the columns that corrections are for. False: no memory.
+  bool start() {
+    bool is_measured = false;
+    if constexpr (has_terms) {
+      if (wanted_.measures_rows && !(is_measured = measure(x_))) return false;
+    }
+    if (!is_measured) find_residual(x_, r_);
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      column_state& column = of_[c];
+      take_measures(c);
+      column.is_right = has_right_rows(c);
+      column.is_open = wanted_.makes_all || (column.left != 0 && std::isfinite(column.b) && !column.is_right);
+    }
+    return true;
+  }
+
+  // r = op(A) x - b
+  void find_residual(const number* x, number* r) const {
     multiply_(x, r);
+    subtract_b(r);
+  }
+  void subtract_b(number* r) const {
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
 
-  // Finds what each row adds up, b included, against which its rest counts from here on: small corrections hardly change that.
-  // Unknowns that are 0 but for the rounding errors of others don't count, nor do rows that have no others. False: no memory.
-  bool measure_rows() {
-    const work_array<number> sizes = make_work<number>(multiply_.entries);
-    terms_ = make_work<number>(n_ * columns_);
-    if (!team_.all_have(sizes && terms_)) return false;
-    number* const size_of_x = next_.get();
-    each_element(team_.threads, multiply_.entries, 2 * sizeof(number),
-                 [&](std::int64_t i) { sizes[i] = rough_size(multiply_.values[i]); });
+  // Finds the residual, and what each row adds up, b included, against which its rest counts from here on: small corrections
+  // hardly change that. Unknowns that are 0 but for the rounding errors of others don't count, nor do rows that have no others.
+  // False: no memory.
+  bool measure(const number* x) {
+    if (!terms_) terms_ = make_work<number>(n_ * columns_);
+    if (!team_.all_have(terms_ != nullptr)) return false;
+    number* const sizes = left_;
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const double lost = epsilon * norm(team_, n_, x_ + c * n_);
+      const double lost = epsilon * norm(team_, n_, x + c * n_);
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-        const double size = rough_size(x_[c * n_ + i]);
-        size_of_x[c * n_ + i] = size <= lost ? 0 : size;
+        const double size = rough_size(x[c * n_ + i]);
+        sizes[c * n_ + i] = size <= lost ? 0 : size;
       });
     }
-    multiply_.product(sizes.get(), size_of_x, terms_.get());
-    for (std::int64_t c = 0; c < columns_; ++c) {
-      const std::int64_t first = c * n_;
-      each_element(team_.threads, n_, 3 * sizeof(number),
-                   [&](std::int64_t i) { terms_[first + i] += rough_size(b_[first + i]); });
-      of_[c].of_rows = rest_of_rows(c);
-      of_[c].terms = norm(team_, n_, terms_.get() + first) / of_[c].b;
-      of_[c].is_right = has_right_rows(c);
-      of_[c].is_open = of_[c].is_open && !of_[c].is_right;
-    }
+    if (!multiply_.with_terms(team_, x, sizes, r_, terms_.get())) return false;
+    subtract_b(r_);
+    each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { terms_[i] += rough_size(b_[i]); });
     return true;
+  }
+  void take_measures(std::int64_t c) {
+    column_state& column = of_[c];
+    const auto against_b = [&](const number* vector) {
+      return column.b == 0 ? 0 : norm(team_, n_, vector + c * n_) / column.b;
+    };
+    column.left = against_b(r_);
+    column.terms = terms_ ? against_b(terms_.get()) : 0;
+    column.of_rows = terms_ ? rest_of_rows(c, r_) : column.left;
   }
   // Of the x whose residual has just been found: each row has nothing but rounding errors, and these are little of b.
   bool has_right_rows(std::int64_t c) const {
@@ -283,42 +309,42 @@ class refinement_run {
     const double most = limits.of_largest * team_.add(largest_terms);
     std::atomic<bool> result = true;
     each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-      if (!(rest_of_row(c * n_ + i) <= limits.of_own && rough_size(r_[c * n_ + i]) <= most)) {
+      if (!(rest_of_row(r_, c * n_ + i) <= limits.of_own && rough_size(r_[c * n_ + i]) <= most)) {
         result.store(false, std::memory_order_relaxed);
       }
     });
     return team_.all_have(result);
   }
-  double rest_of_row(std::int64_t i) const {
+  double rest_of_row(const number* r, std::int64_t i) const {
     const double terms = std::real(terms_[i]);
-    return terms == 0 ? 0 : rough_size(r_[i]) / terms;
+    return terms == 0 ? 0 : rough_size(r[i]) / terms;
   }
-  double rest_of_rows(std::int64_t c) const {
-    if (!terms_) return norm(team_, n_, r_.get() + c * n_) / of_[c].b;
+  double rest_of_rows(std::int64_t c, const number* r) const {
+    if (!terms_) return norm(team_, n_, r + c * n_) / of_[c].b;
     return std::sqrt(team_.add(ordered_sum<double>(team_.threads, n_, [&](std::int64_t i) {
-      const double rest = rest_of_row(c * n_ + i);
+      const double rest = rest_of_row(r, c * n_ + i);
       return rest * rest;
     })));
   }
 
   int correct() {
-    number* const next = next_.get();
-    for (std::int64_t tried = 1; tried <= wanted_.allowed && any_is_open(); ++tried) {
-      if (const int error = solve(r_.get(), next); error != status::done) return error;
-      each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { next[i] = x_[i] - next[i]; });
-      find_residual(next);
+    number *const next = next_, *const left = left_;
+    for (; rounds_ < wanted_.allowed && any_is_open(); ++rounds_) {
+      if (const int error = solve(r_, step_); error != status::done) return error;
+      each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { next[i] = x_[i] - step_[i]; });
+      find_residual(next, left);
       for (std::int64_t c = 0; c < columns_; ++c) {
         column_state& column = of_[c];
-        if (!column.is_open) continue;
-        const double before = column.of_rows, now = rest_of_rows(c);
-        column.is_open = wanted_.makes_all || now < before;
+        const double before = column.of_rows, now = column.is_open ? rest_of_rows(c, left) : before;
+        column.is_open = column.is_open && (wanted_.makes_all || now < before);
         if (!column.is_open) continue;
         convert(team_.threads, n_, next + c * n_, x_ + c * n_);
-        end_.corrections = tried;
+        convert(team_.threads, n_, left + c * n_, r_ + c * n_);
+        end_.corrections = rounds_ + 1;
         column.of_rows = now;
-        column.left = terms_ ? norm(team_, n_, r_.get() + c * n_) / column.b : now;
+        column.left = terms_ ? norm(team_, n_, r_ + c * n_) / column.b : now;
         column.is_right = has_right_rows(c);
-        column.is_open = wanted_.makes_all || (now != 0 && !column.is_right && !is_enough(tried, before, now));
+        column.is_open = wanted_.makes_all || (now != 0 && !column.is_right && !is_enough(before, now));
       }
     }
     return status::done;
@@ -326,18 +352,18 @@ class refinement_run {
   // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
   // shows at once that it's beyond them. With the factor of another matrix a search needs fewer steps than corrections that
   // leave more than a tenth.
-  bool is_enough(std::int64_t tried, double before, double now) const {
+  bool is_enough(double before, double now) const {
     if (wanted_.doubts_all && now > before / 10) return true;
-    return ((tried >= 2 || !is_wide<T>) && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
+    return ((rounds_ >= 1 || !is_wide<T>) && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
   }
 
   // For columns that corrections have left with more than rounding errors. A solution that isn't sound stays as it was.
   int search() {
     const auto may_be_wrong = [&](const column_state& column) {
-      return std::isfinite(column.b) && (wanted_.doubts_all ? !column.is_right : !(column.left <= usual_rest));
+      if (column.b == 0 || !std::isfinite(column.b)) return false;
+      return wanted_.doubts_all ? !column.is_right : !(column.left <= usual_rest);
     };
     if (std::none_of(of_.get(), of_.get() + columns_, may_be_wrong)) return status::done;
-    find_size_of_a();
     if (const int error = open_wrong_columns(); error != status::done || !any_is_open()) return error;
     if (const int error = find_solutions(); error != status::done) return error;
     for (std::int64_t c = 0; c < columns_; ++c) {
@@ -345,7 +371,7 @@ class refinement_run {
       if (!column.is_open) continue;
       const double of_found = really_left(column.of_found, column.terms_of_found);
       if (of_found < column.left && is_sound(of_found, column.terms_of_found)) {
-        std::copy_n(next_.get() + c * n_, n_, x_ + c * n_);
+        std::copy_n(next_ + c * n_, n_, x_ + c * n_);
       } else if (!is_sound(column.left, column.terms)) {
         end_.is_useless = true;
       }
@@ -360,7 +386,11 @@ class refinement_run {
     if (!wanted_.doubts_all) {
       if (const int error = solve_rest_again(); error != status::done) return error;
     }
-    find_terms(x_, next_.get(), r_.get(), &column_state::terms);
+    // One correction that hardly helped has left the terms as they were.
+    if (!wanted_.doubts_all || !terms_ || rounds_ > 1) {
+      if (!measure(x_)) return status::out_of_memory;
+      for (std::int64_t c = 0; c < columns_; ++c) take_measures(c);
+    }
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       column.is_open = false;
@@ -380,7 +410,7 @@ class refinement_run {
 
   // A rest may be small by chance. Those of fractions of x have other rounding errors: the largest counts.
   int solve_rest_again() {
-    number *const r = r_.get(), *const next = next_.get();
+    number *const r = r_, *const next = next_;
     for (std::int64_t c = 0; c < columns_; ++c) of_[c].again = 0;
     for (const real_of<number> part : {1.0, 1.0 / 3, 1.0 / 7}) {
       each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { next[i] = part * x_[i]; });
@@ -397,80 +427,59 @@ class refinement_run {
   }
 
   // Of the open columns. They go on from an x that leaves less of b than 0 does: corrections may have been near to their end.
+  // Where that begins is known already: with the last correction, or from 0 with x itself.
   int find_solutions() {
-    const work_array<number> weighted = make_work<number>(n_ * columns_), image = make_work<number>(n_ * columns_);
-    if (!team_.all_have(weighted && image)) return status::out_of_memory;
-    number *const r = r_.get(), *const found = next_.get();
+    number *const r = r_, *const found = next_;
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       const bool starts_from_x = column.is_open && column.left < 1;
       column.of_found = starts_from_x ? column.left : 1;
-      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) found[i] = starts_from_x ? x_[i] : number(0);
+      column.terms_by_x = column.terms / norm(team_, n_, x_ + c * n_);
+      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) {
+        found[i] = starts_from_x ? x_[i] : number(0);
+        if (starts_from_x) continue;
+        step_[i] = x_[i];
+        r[i] = column.is_open ? -number(b_[i]) : number(0);
+      }
     }
-    find_residual(found);
-    for (std::int64_t c = 0; c < columns_; ++c)
-      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) r[i] = of_[c].is_open ? -r[i] : number(0);
     const least_residual<number> by_directions(n_, columns_, team_);
-    std::int64_t steps, measured_at;
-    const auto is_done = [&](std::int64_t c, double size) {
-      const double left = size / of_[c].b, most_terms = size_of_a_ * norm(team_, n_, found + c * n_) / of_[c].b;
-      if (left > rounding(most_terms) / 10) return false;
-      if (std::exchange(measured_at, steps) != steps)
-        find_terms(found, weighted.get(), image.get(), &column_state::terms_of_found);
-      return left <= rounding(of_[c].terms_of_found) / 10;
+    const auto is_done = [&](std::int64_t c, double size) {  // as far as x tells without a further pass over the matrix
+      return size / of_[c].b <= std::min(rounding(of_[c].terms_by_x * norm(team_, n_, found + c * n_)), most_rest) / 10;
     };
+    const number* first = rounds_ > 0 ? step_ : nullptr;
     for (bool goes_on = true; goes_on;) {
-      measured_at = -1;
+      std::int64_t steps;
       const int error = by_directions.run(
-          found, r, wanted_.most_directions, multiply_, [&](const number* from, number* d) { return solve(from, d); }, is_done,
-          steps);
+          found, r, std::exchange(first, nullptr), wanted_.most_directions + 1, multiply_,
+          [&](const number* from, number* d) { return solve(from, d); }, is_done, steps);
       if (error != status::done) return error;
       end_.corrections += steps;
-      find_terms(found, weighted.get(), image.get(), &column_state::terms_of_found);
-      find_residual(found);
-      each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { r[i] = -r[i]; });
+      if (!measure(found)) return status::out_of_memory;
       goes_on = false;
       for (std::int64_t c = 0; c < columns_; ++c) {
-        if (!of_[c].is_open) continue;
-        const double now = norm(team_, n_, r + c * n_) / of_[c].b, before = std::exchange(of_[c].of_found, now);
-        goes_on = goes_on || (now > rounding(of_[c].terms_of_found) && now < before / 10);
+        column_state& column = of_[c];
+        if (!column.is_open) continue;
+        const double before = column.of_found;
+        column.of_found = norm(team_, n_, r + c * n_) / column.b;
+        column.terms_of_found = norm(team_, n_, terms_.get() + c * n_) / column.b;
+        goes_on = goes_on || (column.of_found > rounding(column.terms_of_found) && column.of_found < before / 10);
       }
     }
     return status::done;
   }
 
   // Residuals against b. A solution in single precision has all digits of a wide one until the end: much less of b is left.
-  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
+  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6, most_rest = 0.01;
 
-  // What rounding leaves of b, where these terms are added up to it. Of singular matrices they may be much larger.
+  // Rounding errors have either sign: of what a row adds up about a third of their sum is left.
+  static double usual_rounding(double terms) { return fine_epsilon * terms / 3 + epsilon; }
+  // What rounding may leave of b, where these terms are added up to it. Of singular matrices they may be much larger.
   static double rounding(double terms) {
-    return is_wide<T> ? 10 * (fine_epsilon * terms + epsilon) : sound_rest;  // the latter has double precision to reach it
+    return is_wide<T> ? 10 * usual_rounding(terms) : sound_rest;  // the latter has double precision to reach it
   }
-  static bool is_sound(double left, double terms) { return left <= std::max(sound_rest, std::min(rounding(terms), 0.01)); }
+  static bool is_sound(double left, double terms) { return left <= std::max(sound_rest, std::min(rounding(terms), most_rest)); }
   // Large numbers may cancel by chance and seem to leave nothing.
-  static double really_left(double measured, double terms) { return std::max(measured, fine_epsilon * terms + epsilon); }
-
-  // Random weights from -1 to 1 make of A a vector that is about as large as all its entries together, and of the terms of A x
-  // one as large as these. Two large terms that cancel in A x would do so again with signs alone, half of the time. A few
-  // equations with huge numbers count only as far as x meets them.
-  void find_size_of_a() {
-    std::fill_n(r_.get(), n_ * columns_, number(1));
-    copy_weighted(r_.get(), next_.get());
-    multiply_(next_.get(), r_.get());
-    size_of_a_ = norm(team_, n_, r_.get()) / std::sqrt(team_.add(static_cast<double>(n_)));
-  }
-  void find_terms(const number* x, number* weighted, number* image, double column_state::* terms) {
-    copy_weighted(x, weighted);
-    multiply_(weighted, image);
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].*terms = norm(team_, n_, image + c * n_) / of_[c].b;
-  }
-  void copy_weighted(const number* from, number* to) const {
-    each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) {
-      std::uint64_t random = (static_cast<std::uint64_t>(i) + 1) * 0x9e3779b97f4a7c15;
-      random = (random ^ random >> 32) * 0xd6e8feb86659fd93;
-      to[i] = from[i] * (0x1p-63 * static_cast<double>(static_cast<std::int64_t>(random)));
-    });
-  }
+  static double really_left(double measured, double terms) { return std::max(measured, usual_rounding(terms)); }
 
   const refinement<T>& wanted_;
   const Multiply& multiply_;
@@ -481,11 +490,13 @@ class refinement_run {
   const T* b_;
 
   number* x_ = nullptr;
-  work_array<number> r_, next_, wide_x_;
+  number *r_ = nullptr, *next_ = nullptr, *left_ = nullptr;  // x's residual, what may become x, and the residual of that
+  number* step_ = nullptr;                                   // the last correction
+  work_array<number> wide_x_, room_;
   work_array<number> terms_;  // of each row; none: they aren't measured
   work_array<T> moved_b_;
   work_array<column_state> of_;
-  double size_of_a_ = 0;  // of a row, on the average
+  std::int64_t rounds_ = 0;  // of corrections
 };
 
 template <class T>

@@ -16,6 +16,29 @@ inline transposition solved_by(const solve_rules& rules) {
   return rules.hermitian ? transposition::transposed : transposition::conjugate_transposed;
 }
 
+// op(A) for any number of vectors, one behind the other, as refinement wants it.
+template <class T, class I>
+struct refined_matrix {
+  const accuracy_check<T, I>& matrix;
+  const std::int64_t& columns;
+
+  void operator()(const T* x, T* y) const { multiply_values(matrix.values, x, y); }
+  bool with_terms(const summing_team& team, const T* x, const T* sizes_of_x, T* y, T* terms) const {
+    // Threads share two products better than one pass. The size alone decides: results don't depend on their number.
+    constexpr std::int64_t few_entries = 1 << 18;
+    if (matrix.start[matrix.n] <= few_entries)
+      return matrix.multiply_with_terms(team.threads, columns, x, sizes_of_x, y, terms);
+    return matrix_with_values{matrix.values, matrix.start[matrix.n] - 1,
+                              [this](const T* values, const T* from, T* to) { multiply_values(values, from, to); }}
+        .with_terms(team, x, sizes_of_x, y, terms);
+  }
+
+ private:
+  void multiply_values(const T* values, const T* x, T* y) const {
+    multiply(matrix.letters, matrix.n, matrix.start, matrix.columns, values, columns, x, T(0), y);
+  }
+};
+
 // Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
 // corrections, and the goal.
 template <class T, class I>
@@ -33,11 +56,9 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   work_array<wide<T>> room;
   const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);
   if (values == nullptr) return status::out_of_memory;
-  const product_letters letters(system.record.kind, solved_by(call.rules));
-  const matrix_with_values matrix{values, system.columns.size(), [&](const wide<T>* any_values, const wide<T>* x, wide<T>* y) {
-                                    multiply(letters, wanted.n, system.start.data(), system.columns.data(), any_values,
-                                             wanted.columns, x, wide<T>(0), y);
-                                  }};
+  const accuracy_check<wide<T>, I> check(system, solved_by(call.rules), values);
+  wanted.limits = check.limits;
+  const refined_matrix<wide<T>, I> matrix{check, wanted.columns};
   const auto correct = [&](std::int64_t first, std::int64_t columns) {
     wanted.columns = correction.columns = columns;
     wanted.b = call.b + first * wanted.n;
@@ -63,8 +84,6 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   if (!is_exact) return status::out_of_memory;
   std::fill_n(is_exact.get(), call.columns, false);
   if constexpr (is_wide<T>) {
-    const accuracy_check<T, I> check(system, solved_by(call.rules), values);
-    wanted.limits = check.limits;
     if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {

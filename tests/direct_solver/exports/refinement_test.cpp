@@ -88,16 +88,17 @@ TEST(Refinement, IsntDeceivedByLargeNumbersThatCancel) {
   solver::refinement<double> wanted{.n = 3, .b = b, .x = x};
   wanted.allow(2, 1);
   solver::refinement<double>::outcome end;
-  const auto multiply = [](const double* from, double* to) {
-    to[0] = (from[0] + from[1]) + from[2];
-    to[1] = (from[2] + from[1]) + from[0];
-    to[2] = from[2];
-  };
+  const double ones[] = {1, 1, 1, 1, 1, 1, 1};
+  const solver::matrix_with_values matrix{ones, 7, [](const double* a, const double* from, double* to) {
+                                            to[0] = (a[0] * from[0] + a[1] * from[1]) + a[2] * from[2];
+                                            to[1] = (a[5] * from[2] + a[4] * from[1]) + a[3] * from[0];
+                                            to[2] = a[6] * from[2];
+                                          }};
   const auto solve = [](const double* r, double* to) {
     std::copy_n(r, 3, to);
     return 0;
   };
-  EXPECT_EQ(wanted.run(multiply, solve, end), 0);
+  EXPECT_EQ(wanted.run(matrix, solve, end), 0);
   EXPECT_TRUE(end.is_useless);
 }
 
@@ -108,14 +109,14 @@ TEST(Refinement, KeepsSolutionsOfUnequalColumns) {
   solver::refinement<double> wanted{.n = 3, .b = b, .x = x};
   wanted.allow(2, 1);
   solver::refinement<double>::outcome end;
-  const auto multiply = [&](const double* from, double* to) {
-    for (int i = 0; i < 3; ++i) to[i] = sizes[i] * from[i];
-  };
+  const solver::matrix_with_values matrix{sizes, 3, [](const double* a, const double* from, double* to) {
+                                            for (int i = 0; i < 3; ++i) to[i] = a[i] * from[i];
+                                          }};
   const auto solve = [&](const double* r, double* to) {
     for (int i = 0; i < 3; ++i) to[i] = r[i] / sizes[i];
     return 0;
   };
-  EXPECT_EQ(wanted.run(multiply, solve, end), 0);
+  EXPECT_EQ(wanted.run(matrix, solve, end), 0);
   EXPECT_FALSE(end.is_useless);
   EXPECT_DOUBLE_EQ(x[0], 1e-14);
 }
