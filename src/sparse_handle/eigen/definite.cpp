@@ -140,6 +140,8 @@ bool find_by_definite_factor(const subspace_request<T, I>& r) {
   set.vectors = 1;
   set.absolute = 0;
   set.applies_operator = factor.is_of_a();
+  // A few of the inverse's largest eigenvalues stand so far apart that a small space has them.
+  if (factor.is_of_a() && r.parameters[NUQ_SPARSE_EIG_SPACE] == 0) set.space = std::min<index_t>(set.space, 3 * r.k + 10);
   if (r.n <= core::dense_order) set.limit = std::min(set.limit, krylov_settings::patience);
   return find(r, factor, set);
 }

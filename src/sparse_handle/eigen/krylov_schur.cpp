@@ -176,10 +176,10 @@ class krylov_schur {
     return has_converged(relative(estimated(next), next), next);
   }
 
-  // The wanted values, compared with their distance from 0: so that the first space knows next to nothing of the last one.
+  // The wanted values, compared with their distance from 0: so that the first space has few digits of the last one.
   bool are_close(const T* residuals) const {
     const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k));
-    return 3 * h(set_.k - 1, set_.k - 1) > 2 * h(0, 0) && 6 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
+    return 3 * h(set_.k - 1, set_.k - 1) > 2 * h(0, 0) && 3 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
   }
 
   // Also where estimates decide, the caller gets true residuals.
