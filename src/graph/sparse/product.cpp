@@ -90,14 +90,17 @@ void add_products(const operands& given, const selected_columns<typename Ring::r
                   Table table) {
   using R = typename Ring::result;
   const I* const rows = static_cast<const I*>(given.row_idx);
+  // Columns are short: they take up to twice as long where a loop's code begins in the middle of what processors fetch at once.
   const auto walk = [&](const auto& product) {
     if constexpr (any_product_will_do<Ring>)
       columns.for_each_piece_backward(first, last, [&](R x, int64_t begin, int64_t end) {
-        while (begin < end--) table.add(rows[end], product(end, x));
+        [[clang::code_align(32)]] while (begin < end--)
+          table.add(rows[end], product(end, x));
       });
     else
       columns.for_each_piece(first, last, [&](R x, int64_t begin, int64_t end) {
-        for (int64_t k = begin; k < end; ++k) table.add(rows[k], product(k, x));
+        [[clang::code_align(32)]] for (int64_t k = begin; k < end; ++k)
+          table.add(rows[k], product(k, x));
       });
   };
   if constexpr (has_values<Ring>)
