@@ -176,9 +176,9 @@ struct call {
     // Rows of C are read across, once for each reflector: blocks repay them sooner. But of a small Q the last reflectors reach
     // few elements, and a block all of them, unless there are so many rows that a block of them all becomes one matrix.
     if (!from_left()) {
-      const index_t reached = others() * (order() - *k / 2);
-      const bool is_one_matrix = *k == order() && others() > 4 * *k, gets_short = order() - *k * 3 / 4 < 12;
-      return reached >= (is_complex<T> ? 250 : 190) && order() * *k >= 250 && (is_one_matrix || !gets_short);
+      const index_t shortest = others() < 16 ? 18 : 12;
+      const bool is_one_matrix = *k == order() && others() > 4 * *k, gets_short = order() - *k * 3 / 4 < shortest;
+      return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 250 && (is_one_matrix || !gets_short);
     }
     return elements * *k >= 12'000 && elements * others() >= 30'000;
   }
