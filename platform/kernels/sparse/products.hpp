@@ -202,7 +202,8 @@ bool run_symmetric(const csr_rows<T, I>& a, const operands<T>& o, range rows, ra
   }
   constexpr index_t fewest = is_complex<T> ? 4 : 2;
   if (sizeof(T) <= 8 && columns.length >= fewest) return false;
-  multiply_symmetric_by_columns(a, kind, rows, columns, o.b, o.ldb, o.c, o.ldc);
+  for (index_t j = columns.start; j < columns.end(); ++j)  // a vector stands alike by rows
+    multiply_symmetric_by_rows(a, kind, rows, {0, 1}, o.b + j * o.ldb, 1, o.c + j * o.ldc, 1);
   return true;
 }
 

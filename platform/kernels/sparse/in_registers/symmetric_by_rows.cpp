@@ -51,15 +51,9 @@ NUQ_INLINE_IN_CLONES void multiply_row(const csr_rows<T, I>& a, const symmetric_
 
 // The matrix and its kind are copies, which no store to c can change: they stay in registers.
 template <bool upper, class T, class I>
-NUQ_INLINE_IN_CLONES void multiply_columns(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, index_t columns, const T* b,
-                                           index_t ldb, T* c, index_t ldc) {
-  const index_t end = rows.start + rows.length;
-  if (columns == 1) {
-    for (index_t i = rows.start; i < end; ++i) multiply_row<side_by_side<T, 1>, upper>(a, kind, i, b, 1, c, 1);
-  } else if constexpr (is_complex<T>) {
-    for (index_t i = rows.start; i < end; ++i)
-      for (index_t j = 0; j < columns; ++j) multiply_row<side_by_side<T, 1>, upper>(a, kind, i, b + j * ldb, 1, c + j * ldc, 1);
-  }
+NUQ_INLINE_IN_CLONES void multiply_column(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, const T* x, T* y) {
+  for (index_t i = rows.start; i < rows.start + rows.length; ++i)
+    multiply_row<side_by_side<T, 1>, upper>(a, kind, i, x, 1, y, 1);
 }
 template <bool upper, class T, class I>
 NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, symmetric_kind<T> kind, range rows, index_t columns, const T* b,
@@ -71,21 +65,13 @@ NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, symmetric_kind<T> kind
 
 }  // namespace
 
-// Columns that lie one behind the other take turns at each row: what the processor has foreseen wrong for the first one it
-// knows for the others. Of real numbers there is never more than one. The loop for that is so short that it needs a function of
-// its own, where all it knows stays in registers. The attributes of clones follow a declaration without them.
+// A vector stands alike by rows. Its loop is so short that it needs a function of its own, where all it knows stays in
+// registers. The attributes of clones follow a declaration without them.
 #define NUQ_SYMMETRIC_BY_ROWS(T, I)                                                                                         \
-  void multiply_apart(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,      \
-                      index_t ldb, T* c, index_t ldc);                                                                      \
-  NUQ_PROCESSOR_CLONES void multiply_apart(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows,              \
-                                           index_t columns, const T* b, index_t ldb, T* c, index_t ldc) {                   \
-    kind.upper ? multiply_columns<true>(a, kind, rows, columns, b, ldb, c, ldc)                                             \
-               : multiply_columns<false>(a, kind, rows, columns, b, ldb, c, ldc);                                           \
-  }                                                                                                                         \
-  void multiply_symmetric_by_columns(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns,     \
-                                     const T* b, index_t ldb, T* c, index_t ldc) {                                          \
-    multiply_apart(a, kind, rows, columns.length, b + columns.start * ldb - a.base, ldb, c + columns.start * ldc - a.base,  \
-                   ldc);                                                                                                    \
+  void multiply_vector(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, const T* x, T* y);               \
+  NUQ_PROCESSOR_CLONES void multiply_vector(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, const T* x, \
+                                            T* y) {                                                                         \
+    kind.upper ? multiply_column<true>(a, kind, rows, x, y) : multiply_column<false>(a, kind, rows, x, y);                  \
   }                                                                                                                         \
   void multiply_matrix(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, index_t columns, const T* b,     \
                        index_t ldb, T* c, index_t ldc);                                                                     \
@@ -97,6 +83,8 @@ NUQ_INLINE_IN_CLONES void multiply_rows(csr_rows<T, I> a, symmetric_kind<T> kind
   }                                                                                                                         \
   void multiply_symmetric_by_rows(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns,        \
                                   const T* b, index_t ldb, T* c, index_t ldc) {                                             \
+    if (columns.length == 1 && ldb == 1 && ldc == 1)                                                                        \
+      return multiply_vector(a, kind, rows, b + columns.start - a.base, c + columns.start - a.base);                        \
     multiply_matrix(a, kind, rows, columns.length, b + columns.start - a.base * ldb, ldb, c + columns.start - a.base * ldc, \
                     ldc);                                                                                                   \
   }

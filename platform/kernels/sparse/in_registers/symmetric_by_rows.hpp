@@ -15,12 +15,10 @@ struct symmetric_kind {
 };
 
 // c := c + alpha * A * b for some rows of the triangle and some columns of b and c, which lie by rows and so stand side by side
-// in the widest registers that the processor has; or for columns that lie one behind the other, of real numbers at most one.
-#define NUQ_SYMMETRIC_BY_ROWS(T, I)                                                                                     \
-  void multiply_symmetric_by_rows(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns,    \
-                                  const T* b, index_t ldb, T* c, index_t ldc);                                          \
-  void multiply_symmetric_by_columns(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns, \
-                                     const T* b, index_t ldb, T* c, index_t ldc);
+// in the widest registers that the processor has.
+#define NUQ_SYMMETRIC_BY_ROWS(T, I)                                                                                  \
+  void multiply_symmetric_by_rows(const csr_rows<T, I>& a, const symmetric_kind<T>& kind, range rows, range columns, \
+                                  const T* b, index_t ldb, T* c, index_t ldc);
 NUQ_FOR_EACH_ROW_TYPE(NUQ_SYMMETRIC_BY_ROWS)
 #undef NUQ_SYMMETRIC_BY_ROWS
 
