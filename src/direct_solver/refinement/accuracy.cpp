@@ -258,15 +258,15 @@ template <class T, class I>
 void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, bool* is_exact) const {
   std::fill_n(is_exact, count, false);  // and so it stays without memory
   if (count == 1) {
-    // A triangle gives two rows of each entry, which takes much longer than its product.
-    constexpr std::int64_t few_entries = 1000;
+    // A triangle gives two rows of each entry, which takes much longer than its product. Where rows are long, refinement looks
+    // as fast, and needn't look again.
+    constexpr std::int64_t few_entries = 1000, long_row = 32;
+    const bool tries_product = has_mirrored && start[n] > few_entries;
     using row = strip<T, real_of<T>>;
     const row* const own_b = reinterpret_cast<const row*>(b);
-    if (has_mirrored && start[n] > few_entries && is_exact_beside_b(*this, own_b, x)) {
-      *is_exact = true;
-    } else {
+    if (tries_product) *is_exact = is_exact_beside_b(*this, own_b, x);
+    if (!*is_exact && !(tries_product && start[n] > long_row * n))
       look_at(*this, own_b, reinterpret_cast<const row*>(x), 1, is_exact);
-    }
     return;
   }
   each_strip(threads, count, 2, [&](strip<T>* room, std::int64_t first, std::int64_t columns) {
