@@ -32,16 +32,17 @@ template <class Sum, class Term>
 Sum ordered_sum(int threads, std::int64_t n, const Term& term) {
   constexpr std::int64_t most_blocks = 64, least_length = 2048;
   const std::int64_t blocks = std::clamp<std::int64_t>(n / least_length, 1, most_blocks);
-  std::array<Sum, most_blocks> partial{};
-  run_parts(paying_threads(threads, 0, static_cast<double>(n) * 2 * sizeof(Sum)), blocks, [&](long block) {
+  const auto sum_of = [&](std::int64_t i, std::int64_t end) {
     Sum sums[4] = {};  // a single one would wait for itself
-    std::int64_t i = n * block / blocks;
-    const std::int64_t end = n * (block + 1) / blocks;
     for (; i + 4 <= end; i += 4)
       for (int k = 0; k < 4; ++k) sums[k] += term(i + k);
     for (; i < end; ++i) sums[0] += term(i);
-    partial[block] = (sums[0] + sums[1]) + (sums[2] + sums[3]);
-  });
+    return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+  };
+  if (blocks == 1) return sum_of(0, n);
+  std::array<Sum, most_blocks> partial;
+  run_parts(paying_threads(threads, 0, static_cast<double>(n) * 2 * sizeof(Sum)), blocks,
+            [&](long block) { partial[block] = sum_of(n * block / blocks, n * (block + 1) / blocks); });
   Sum sum{};
   for (std::int64_t block = 0; block < blocks; ++block) sum += partial[block];
   return sum;
@@ -81,9 +82,11 @@ T scalar_product(const summing_team& team, std::int64_t n, const T* a, const T* 
 // visit(i) for i from 0 to n - 1; `bytes` are what each one reads and writes.
 template <class Visit>
 void each_element(int threads, std::int64_t n, std::int64_t bytes, const Visit& visit) {
-  run_team(paying_threads(threads, 0, static_cast<double>(n) * static_cast<double>(bytes)), [&](int rank, int size) {
+  const auto visit_part = [&](int rank, int size) {
     for (std::int64_t i = n * rank / size; i < n * (rank + 1) / size; ++i) visit(i);
-  });
+  };
+  const int paying = paying_threads(threads, 0, static_cast<double>(n) * static_cast<double>(bytes));
+  paying == 1 ? visit_part(0, 1) : run_team(paying, visit_part);
 }
 
 }  // namespace nuq::solver
