@@ -427,14 +427,15 @@ class refinement_run {
   }
 
   // Of the open columns. They go on from an x that leaves less of b than 0 does: corrections may have been near to their end.
-  // Where that begins is known already: with the last correction, or from 0 with x itself.
+  // Where that begins is known already: with the last correction, or from 0 with x itself, which leads nowhere where it is 0.
   int find_solutions() {
     number *const r = r_, *const found = next_;
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
-      const bool starts_from_x = column.is_open && column.left < 1;
+      const double size_of_x = norm(team_, n_, x_ + c * n_);
+      const bool starts_from_x = column.is_open && (column.left < 1 || size_of_x == 0);
       column.of_found = starts_from_x ? column.left : 1;
-      column.terms_by_x = column.terms / norm(team_, n_, x_ + c * n_);
+      column.terms_by_x = size_of_x == 0 ? 0 : column.terms / size_of_x;  // b alone tells nothing of A
       for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) {
         found[i] = starts_from_x ? x_[i] : number(0);
         if (starts_from_x) continue;
