@@ -53,6 +53,14 @@ void scale(lines all, T beta, T* c, index_t ldc) {
                 [&](index_t line, index_t first, index_t count) { scale(beta, c + line * ldc + first, count); });
 }
 
+// to := alpha * from, which don't overlap. Alpha is a copy: no store can change it. Two complex numbers at once: a loop for one
+// reaches just beyond a line from which processors fetch code, and takes twice as long wherever it begins with one.
+template <class T>
+void multiply(T alpha, const T* from, T* to, index_t count) {
+#pragma clang loop unroll_count(is_complex<T> ? 2 : 1)
+  for (index_t i = 0; i < count; ++i) to[i] = times(alpha, from[i]);
+}
+
 // b and c may be the same. Then the loop for two arrays would find that they overlap, and take one number at a time.
 template <class T>
 void copy(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
@@ -60,11 +68,10 @@ void copy(lines all, T alpha, const T* b, index_t ldb, T* c, index_t ldc) {
   over_lines<T>(joined(all, ldb, ldc), [&](index_t line, index_t first, index_t count) {
     const T* from = b + line * ldb + first;
     T* to = c + line * ldc + first;
-    if (alpha == T{1}) {
+    if (alpha == T{1})
       std::copy_n(from, count, to);
-    } else {
-      for (index_t i = 0; i < count; ++i) to[i] = times(alpha, from[i]);
-    }
+    else
+      multiply(alpha, from, to, count);
   });
 }
 

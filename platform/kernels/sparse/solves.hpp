@@ -127,7 +127,8 @@ class solve {
     constexpr int wide = by_rows && !is_complex<T> ? most_at_once : 4;
     index_t j = columns.start;
     for (; j + wide <= columns.end(); j += wide) body.template operator()<wide>(j);
-    for (; j + 4 <= columns.end(); j += 4) body.template operator()<4>(j);
+    if constexpr (wide > 4)
+      for (; j + 4 <= columns.end(); j += 4) body.template operator()<4>(j);
     for (; j < columns.end(); ++j) body.template operator()<1>(j);
   }
 
