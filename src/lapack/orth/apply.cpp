@@ -180,7 +180,9 @@ struct call {
       const bool is_one_matrix = *k == order() && others() > 4 * *k, gets_short = order() - *k * 3 / 4 < shortest;
       return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 250 && (is_one_matrix || !gets_short);
     }
-    return elements * *k >= 12'000 && elements * others() >= 30'000;
+    // Long reflectors that lie by rows are worth their copy by columns, even for a single column of C.
+    const bool is_read_across = !Form::by_columns && (elements >= 1600 || *m >= (is_complex<T> ? 200 : 500));
+    return elements * *k >= 12'000 && (is_read_across || elements * others() >= 30'000);
   }
 
   // Reflectors that lie by rows are read across. A copy by columns is faster, but for real ones in the second cache that are
