@@ -1,13 +1,45 @@
 #pragma once
 
-#include <memory>
-#include <new>
+#include <bit>
 
+#include "blas/times.hpp"
 #include "direct_solver/refinement/sums.hpp"
 #include "platform/core/solver/records.hpp"
 #include "threading/work_array.hpp"
 
 namespace nuq::solver {
+
+// Vectors and what op(A) makes of them. Their memory comes in blocks that grow: what is touched for the first time costs a
+// small system more than the rest of a step, and the core layer keeps large blocks for the next search.
+template <class T>
+class direction_list {
+ public:
+  struct direction {
+    T *step, *image;  // image = op(A) step; those of one column are orthogonal and have length 1
+  };
+
+  explicit direction_list(std::int64_t length) : length_(length) {}
+
+  direction operator[](std::int64_t k) const {
+    const int block = block_of(k);
+    T* const step = blocks_[block].get() + 2 * length_ * (k - first_of(block));
+    return {step, step + length_};
+  }
+  // False: no memory for this one.
+  bool make_room_for(std::int64_t k) {
+    const int block = block_of(k);
+    if (!blocks_[block]) blocks_[block] = make_work<T>(2 * length_ * (first_of(block + 1) - first_of(block)));
+    return blocks_[block] != nullptr;
+  }
+
+ private:
+  static constexpr std::int64_t first_block = 4;
+  static int block_of(std::int64_t k) { return std::bit_width(static_cast<std::uint64_t>(k / first_block)); }
+  static std::int64_t first_of(int block) { return block == 0 ? 0 : first_block << (block - 1); }
+
+  std::int64_t length_;
+  work_array<T> blocks_[8];
+};
 
 // Solves op(A) x = b with the factor of another matrix, some columns at a time. Each step finds a direction with the factor,
 // and x becomes the combination of all directions that leaves the smallest residual: so this never diverges. Where the factor's
@@ -24,10 +56,10 @@ class least_residual {
   int run(T* x, T* r, const T* first, std::int64_t most_steps, const Multiply& multiply, const Solve& solve,
           const IsDone& is_done, std::int64_t& steps) const {
     const std::int64_t length = n_ * columns_;
-    const std::unique_ptr<direction[]> all(new (std::nothrow) direction[most_steps]);
+    direction_list<T> all(length);
     const work_array<T> from = make_work<T>(length);
     const work_array<double> sizes = make_work<double>(columns_);
-    if (!team_.all_have(all && from && sizes)) return status::out_of_memory;
+    if (!team_.all_have(from && sizes)) return status::out_of_memory;
     std::copy_n(r, length, from.get());
     for (std::int64_t c = 0; c < columns_; ++c) sizes[c] = norm(team_, n_, r + c * n_);
     for (steps = 0; steps < most_steps; ++steps) {
@@ -38,34 +70,31 @@ class least_residual {
         all_done = all_done && sizes[c] == 0;
       }
       if (all_done) break;
-      direction& next = all[steps];
-      next.step = make_work<T>(length);
-      next.image = make_work<T>(length);
-      if (!team_.all_have(next.step && next.image)) break;  // x is as good as the directions so far
+      if (!team_.all_have(all.make_room_for(steps))) break;  // x is as good as the directions so far
+      const direction next = all[steps];
       if (steps == 0 && first != nullptr) {
-        std::copy_n(first, length, next.step.get());
-      } else if (const int error = solve(from.get(), next.step.get()); error != status::done) {
+        std::copy_n(first, length, next.step);
+      } else if (const int error = solve(from.get(), next.step); error != status::done) {
         return error;
       }
       // Where the other directions leave little of an image, most of its digits are lost with the rest. The second product
       // brings them back.
       bool lacks_digits = true;
       for (int round = 0; round < 2 && lacks_digits; ++round) {
-        multiply(next.step.get(), next.image.get());
+        multiply(next.step, next.image);
         lacks_digits = false;
         for (std::int64_t c = 0; c < columns_; ++c) {
           if (sizes[c] == 0) continue;
-          const double kept = make_orthogonal(all.get(), steps, c);
+          const double kept = make_orthogonal(all, steps, c);
           if (kept == 0) sizes[c] = 0;
           lacks_digits = lacks_digits || (kept != 0 && kept < 0.1);
         }
       }
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (sizes[c] == 0) continue;
-        T *const own_r = r + c * n_, *const image = next.image.get() + c * n_;
+        T *const own_r = r + c * n_, *const image = next.image + c * n_;
         const T share = scalar_product(team_, n_, own_r, image);
-        add(-share, next.step.get() + c * n_, x + c * n_);
-        add(-share, image, own_r);
+        subtract(share, next, c, x + c * n_, own_r);
         const double before = std::exchange(sizes[c], norm(team_, n_, own_r));
         // A residual that has hardly changed would lead to the same direction again; the last image leads to a new one.
         std::copy_n(sizes[c] < 0.9 * before ? own_r : image, n_, from.get() + c * n_);
@@ -75,23 +104,23 @@ class least_residual {
   }
 
  private:
-  struct direction {
-    work_array<T> step, image;  // image = op(A) step; those of one column are orthogonal and have length 1
-  };
+  using direction = direction_list<T>::direction;
 
-  void add(T factor, const T* from, T* to) const {
-    each_element(team_.threads, n_, 3 * sizeof(T), [&](std::int64_t i) { to[i] += factor * from[i]; });
+  // Takes so much of one column's direction from a step or x, and from its image or residual.
+  void subtract(T share, direction from, std::int64_t column, T* step, T* image) const {
+    const T *const from_step = from.step + column * n_, *const from_image = from.image + column * n_;
+    each_element(team_.threads, n_, 6 * sizeof(T), [=](std::int64_t i) {
+      step[i] -= times(share, from_step[i]);
+      image[i] -= times(share, from_image[i]);
+    });
   }
 
   // What part of its image the others have left. 0: it leads nowhere that they don't.
-  double make_orthogonal(direction* all, std::int64_t last, std::int64_t column) const {
-    T *const step = all[last].step.get() + column * n_, *const image = all[last].image.get() + column * n_;
+  double make_orthogonal(const direction_list<T>& all, std::int64_t last, std::int64_t column) const {
+    T *const step = all[last].step + column * n_, *const image = all[last].image + column * n_;
     const double whole = norm(team_, n_, image);
     for (std::int64_t k = 0; k < last; ++k) {
-      const T* const other = all[k].image.get() + column * n_;
-      const T share = scalar_product(team_, n_, image, other);
-      add(-share, other, image);
-      add(-share, all[k].step.get() + column * n_, step);
+      subtract(scalar_product(team_, n_, image, all[k].image + column * n_), all[k], column, step, image);
     }
     const double rest = norm(team_, n_, image);
     if (!(rest > 10 * std::numeric_limits<real_of<T>>::epsilon() * whole) || !std::isfinite(rest)) return 0;

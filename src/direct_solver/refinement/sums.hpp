@@ -3,6 +3,7 @@
 #include <array>
 
 #include "blas/scalar.hpp"
+#include "blas/times.hpp"
 #include "platform/core/processes/agreement.hpp"
 #include "threading/paying_threads.hpp"
 #include "threading/team.hpp"
@@ -76,7 +77,7 @@ template <class T>
 T scalar_product(const summing_team& team, std::int64_t n, const T* a, const T* b) {
   using sum = std::conditional_t<is_complex<T>, cdouble, double>;
   return static_cast<T>(
-      team.add(ordered_sum<sum>(team.threads, n, [&](std::int64_t i) { return sum(a[i]) * conjugate(sum(b[i])); })));
+      team.add(ordered_sum<sum>(team.threads, n, [&](std::int64_t i) { return times(sum(a[i]), conjugate(sum(b[i]))); })));
 }
 
 // visit(i) for i from 0 to n - 1; `bytes` are what each one reads and writes.
