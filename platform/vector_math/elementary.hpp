@@ -129,7 +129,8 @@ NUQ_INLINE_IN_CLONES sine_and_cosine<R> turn_by(vec<R> x) {
   constexpr int last = format<R>::last_of_sine;
   const angle<R> a = split_angle(x);
   // Smaller squares change nothing, but lead to products that are no normal numbers, which take processors many times as long.
-  const vec<R> r = a.rest, square = __builtin_elementwise_max(r * r, vec<R>{} + R(0x1p-60)), half = square / 2, rest = 1 - half;
+  constexpr R least = is_single<R> ? R(0x1p-30) : R(0x1p-60);
+  const vec<R> r = a.rest, square = __builtin_elementwise_max(r * r, vec<R>{} + least), half = square / 2, rest = 1 - half;
   const vec<R> of_sine = r * square * series<3, 2, last>(square), of_cosine = square * square * series<4, 2, last - 1>(square);
   const vec<R> sine = r + (with_lost ? a.lost * rest - of_sine : -of_sine);
   const vec<R> cosine = rest + ((1 - rest - half) + (with_lost ? of_cosine - r * a.lost : of_cosine));

@@ -178,7 +178,7 @@ struct call {
     if (!from_left()) {
       const index_t shortest = others() < 16 ? 18 : 12;
       const bool is_one_matrix = *k == order() && others() > 4 * *k, gets_short = order() - *k * 3 / 4 < shortest;
-      return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 250 && (is_one_matrix || !gets_short);
+      return elements >= (is_complex<T> ? 300 : 200) && order() * *k >= 128 && (is_one_matrix || !gets_short);
     }
     // Long reflectors that lie by rows are worth their copy by columns, even for a single column of C.
     const bool is_read_across = !Form::by_columns && (elements >= 1600 || *m >= (is_complex<T> ? 200 : 500));
