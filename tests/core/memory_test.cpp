@@ -73,6 +73,20 @@ TEST(Allocator, KeepsLargeBlocksForTheNextCallWithinItsBound) {
   EXPECT_LE(mallinfo2().hblkhd, 513 * megabyte);
 }
 
+// A call that makes the same requests again gets its own blocks, whichever it asks for first.
+TEST(Allocator, GivesTheSmallestKeptBlockThatFits) {
+  if (nuq_serv_get_fast_mm_status() != 0) GTEST_SKIP() << "off under the address sanitizer";
+  for (const std::size_t unit : {megabyte / 16, megabyte}) {
+    void *const large = nuq_serv_allocate(9 * unit, 128), *const small = nuq_serv_allocate(5 * unit, 128);
+    nuq_serv_deallocate(large);
+    nuq_serv_deallocate(small);
+    EXPECT_EQ(nuq_serv_allocate(5 * unit, 128), small) << unit;
+    EXPECT_EQ(nuq_serv_allocate(9 * unit, 128), large) << unit;
+    nuq_serv_deallocate(small);
+    nuq_serv_deallocate(large);
+  }
+}
+
 std::size_t resident_bytes() {
   std::size_t all, resident;
   std::ifstream("/proc/self/statm") >> all >> resident;

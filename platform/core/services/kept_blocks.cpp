@@ -37,12 +37,14 @@ void give_back(void* block) {
 // here, but others may take out what it doesn't use.
 class own_blocks {
  public:
+  // The smallest that is large enough: others are for whoever asks next, as in the call before.
   void* take(std::size_t bytes) {
+    place* best = nullptr;
     for (place& one : places_) {
       if (!one.start.load(std::memory_order_relaxed) || one.bytes < bytes || one.bytes / 2 > bytes) continue;
-      if (void* const start = one.start.exchange(nullptr)) return start;
+      if (!best || one.bytes < best->bytes) best = &one;
     }
-    return nullptr;
+    return best ? best->start.exchange(nullptr) : nullptr;
   }
   void keep(void* start, std::size_t bytes);
 
