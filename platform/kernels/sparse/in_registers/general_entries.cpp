@@ -2,27 +2,28 @@
 
 #include "platform/kernels/sparse/in_registers/side_by_side.hpp"
 
-// A sum waits for each of its terms, and a fused operation takes longer than an addition.
-#pragma clang fp contract(off)
-
 namespace nuq::sparse {
 namespace {
 
 // Neighbours in one row share a sum, where there are some: each would wait for the element that the one before has changed.
-// Without them, the look at the next row takes as long as an entry does. A few are enough: one full row among short ones has no
-// more, and makes half of all entries wait.
+// Without them, or with pairs here and there, the look at the next row takes longer than that. A few long rows are enough: one
+// full row among short ones makes half of all entries wait.
 template <class T, class I>
 bool have_neighbours(const coo_entries<T, I>& a, range entries) {
+  constexpr index_t far = 4;
   int found = 0;
   const index_t step = entries.length / 32 + 1;
-  for (index_t i = entries.start; i + 1 < entries.end(); i += step) found += a.rows[i] == a.rows[i + 1];
-  return found > 2;
+  for (index_t i = entries.start; i + far < entries.end(); i += step)
+    if (a.rows[i] == a.rows[i + 1]) found += a.rows[i] == a.rows[i + far] ? 5 : 1;
+  return found > 12;
 }
 
 template <bool alpha_is_one, class T, class I>
 NUQ_INLINE_IN_CLONES void add_each(coo_entries<T, I> a, range entries, T alpha, const T* x, T* y) {
   using one = side_by_side<T, 1>;
   const auto* const values = reinterpret_cast<const real_of<T>(*)[one::parts]>(a.values);
+  // A loop for one complex number reaches just beyond a line from which processors fetch code.
+#pragma clang loop unroll_count(is_complex<T> ? 2 : 1)
   for (index_t i = entries.start; i < entries.start + entries.length; ++i) {
     const auto& from = one::at(x + a.columns[i]);
     auto product = values[i][0] * from;
@@ -34,6 +35,7 @@ NUQ_INLINE_IN_CLONES void add_each(coo_entries<T, I> a, range entries, T alpha, 
 
 template <class T, class I>
 NUQ_INLINE_IN_CLONES void add_rows(coo_entries<T, I> a, range entries, T alpha, const T* x, T* y) {
+#pragma clang fp contract(off)  // a sum waits for each of its terms, and a fused operation takes longer than an addition
   using one = side_by_side<T, 1>;
   const auto* const values = reinterpret_cast<const real_of<T>(*)[one::parts]>(a.values);
   const index_t end = entries.start + entries.length;
