@@ -444,8 +444,11 @@ class refinement_run {
       }
     }
     const least_residual<number> by_directions(n_, columns_, team_);
-    const auto is_done = [&](std::int64_t c, double size) {  // as far as x tells without a further pass over the matrix
-      return size / of_[c].b <= std::min(rounding(of_[c].terms_by_x * norm(team_, n_, found + c * n_)), most_rest) / 10;
+    // As far as x tells without a further pass over the matrix. Rounding may leave a few times what is usual: a smaller limit
+    // would then cost all further directions, which don't help.
+    const auto is_done = [&](std::int64_t c, double size) {
+      const double most = rounding(of_[c].terms_by_x * norm(team_, n_, found + c * n_));
+      return size / of_[c].b <= std::min(most / (is_wide<T> ? 2 : 10), most_rest / 10);
     };
     const number* first = rounds_ > 0 ? step_ : nullptr;
     for (bool goes_on = true; goes_on;) {
