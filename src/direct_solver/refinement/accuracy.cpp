@@ -1,5 +1,6 @@
 #include "direct_solver/refinement/accuracy.hpp"
 
+#include "direct_solver/refinement/sums.hpp"
 #include "direct_solver/solve/strip.hpp"
 #include "platform/kernels/blas/processor_clones.hpp"
 #include "threading/paying_threads.hpp"
@@ -179,7 +180,8 @@ void look_at(const accuracy_check<T, I>& a, const strip<T, N>* b, const strip<T,
   }
 }
 
-// Whether the product alone tells that one solution is exact: the terms of a row are at least as large as what they add up to.
+// Whether the product alone tells that one solution is exact: the terms of a row are at least as large as what they add up to
+// and as the diagonal's, with which a triangle's row begins.
 template <class T, class I>
 bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>* b, const T* x) {
   using row = strip<T, real_of<T>>;
@@ -189,7 +191,10 @@ bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>
   column_sums<double> sums = {};
   for (std::int64_t i = 0; i < a.n; ++i) {
     const T taken = -product[i];
-    take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row&>(taken), 0}, b[i]);
+    const I first = a.start[i] - 1;
+    const bool is_diagonal = a.start[i] < a.start[i + 1] && a.columns[first] == i + 1;
+    const real_of<T> diagonal_term = is_diagonal ? rough_size(a.values[first]) * rough_size(x[i]) : 0;
+    take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row&>(taken), diagonal_term}, b[i]);
   }
   return is_right(sums, a.limits);
 }
@@ -258,15 +263,15 @@ template <class T, class I>
 void accuracy_check<T, I>::run(int threads, std::int64_t count, const T* b, const T* x, bool* is_exact) const {
   std::fill_n(is_exact, count, false);  // and so it stays without memory
   if (count == 1) {
-    // A triangle gives two rows of each entry, which takes much longer than its product. Where rows are long, refinement looks
-    // as fast, and needn't look again.
-    constexpr std::int64_t few_entries = 1000, long_row = 32;
-    const bool tries_product = has_mirrored && start[n] > few_entries;
+    // A triangle gives two rows of each entry, which takes much longer than its product.
+    constexpr std::int64_t few_entries = 1000;
     using row = strip<T, real_of<T>>;
     const row* const own_b = reinterpret_cast<const row*>(b);
-    if (tries_product) *is_exact = is_exact_beside_b(*this, own_b, x);
-    if (!*is_exact && !(tries_product && start[n] > long_row * n))
+    if (has_mirrored && start[n] > few_entries && is_exact_beside_b(*this, own_b, x)) {
+      *is_exact = true;
+    } else {
       look_at(*this, own_b, reinterpret_cast<const row*>(x), 1, is_exact);
+    }
     return;
   }
   each_strip(threads, count, 2, [&](strip<T>* room, std::int64_t first, std::int64_t columns) {
