@@ -70,7 +70,7 @@ class least_residual {
         all_done = all_done && sizes[c] == 0;
       }
       if (all_done) break;
-      if (!team_.all_have(all.make_room_for(steps))) break;  // x is as good as the directions so far
+      if (!team_.all_have(all.make_room_for(steps))) return status::out_of_memory;
       const direction next = all[steps];
       if (steps == 0 && first != nullptr) {
         std::copy_n(first, length, next.step);
