@@ -96,16 +96,17 @@ template <class T, class I>
 }
 
 // Where columns lie one behind the other, each entry meets places that are far apart. Bringing them side by side and back takes
-// as long as that costs with eight entries a row, or with sixteen for four columns alone. It pays above that, as long as the
-// columns stay in the caches and the last row ends with its diagonal: so solve_usual_rows takes them. False where that isn't
-// so, or without memory for it.
+// as long as that costs with some entries a row: more where the diagonal is ones, as such rows are done without a division. It
+// pays above that, as long as the columns stay in the caches and the last row ends with its diagonal: so solve_usual_rows takes
+// them. False where that isn't so, or without memory for it.
 template <class T, class I>
 bool solve_side_by_side(const csr_rows<T, I>& a, const form& f, index_t order, range columns, T* c, index_t ldc) {
   constexpr index_t fewest = is_complex<T> ? 4 : 8, cached = (index_t{1} << 24) / sizeof(T);
   if (f.kind == 'd' || columns.length < fewest || order < 1 || order * fewest > cached) return false;
   const index_t entries = a.ends[order - 1] - a.origin;
   const index_t width = std::min(columns.length, std::clamp<index_t>(cached / order, fewest, 128 / sizeof(T)));
-  if (entries * std::min<index_t>(width, 8) < 64 * order || a.columns[entries - 1] - a.base != order - 1) return false;
+  const index_t shortest = (f.unit ? 64 : 32) / std::min<index_t>(width, 8);
+  if (entries < shortest * order || a.columns[entries - 1] - a.base != order - 1) return false;
   const work_array<T> turned = make_work<T>(order * width);
   if (!turned) return false;
   for_each_block(columns, width, false, [&](range some) {
