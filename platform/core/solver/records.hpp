@@ -221,11 +221,19 @@ struct tree_table {
 // What a factorisation leaves: the values, and what it counted.
 template <class I>
 struct factor_set {
+  value_array scaling;  // as in the record, for the values of this matrix; none: those of the record count
   value_array values, u_values;
   array<I> pivots, column_pivots;
   bool complete = false;
   int pivoting = pivoting::diagonal;  // of this factor: a solve has to go by it, whatever the caller's parameters say then
   std::int64_t replaced_pivots = 0, negative = 0, positive = 0;
+
+  // Leaves the scaling, which the next factorisation has already.
+  void release_values() {
+    value_array next = std::move(scaling);
+    *this = {};
+    scaling = std::move(next);
+  }
 };
 
 // Everything that the solver knows of one matrix. The analysis fills it, all factorisations and solves read it. What only one
@@ -250,7 +258,7 @@ struct solver_record {
   array<I> permutation;  // the matrix row at each place of the factor, and the reverse
   array<I> inverse_permutation;
   array<I> second_permutation;  // a matrix that is scaled has it too, if only as the identity
-  value_array scaling;          // real, one for each scalar; two for unsymmetric matrices
+  value_array scaling;          // real, one for each scalar; two for unsymmetric matrices. Of the values that it knew
 
   I supernode_count = 0;
   array<I> first_column;
@@ -310,6 +318,11 @@ struct solver_record {
             u_map_column_start.data(), u_map_target.data(), entry_column.data()};
   }
   tree_table<I> dissection() const { return {tree.data(), part_count}; }
+  // Null: the factor's matrix is as it was.
+  template <class R>
+  const R* scaling_of(const factor_set<I>& set) const {
+    return (set.scaling ? set.scaling : scaling).template values<R>();
+  }
   template <class T>
   solver::factor<T, I> factor(const factor_set<I>& set) const {
     return {structure(),

@@ -2,6 +2,7 @@
 
 #include "direct_solver/call/on_disk.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
+#include "direct_solver/factor/equilibrate.hpp"
 
 namespace nuq::solver {
 namespace {
@@ -55,6 +56,9 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   }
   if (!call.system.record.rows) return status::invalid;  // a factor on disk has taken the record's lists along
   if (!call.set.move_to(factor_place::memory)) return status::out_of_memory;
+  if (call.values != nullptr && !equilibrate(call.system, call.set, call.values, factorisation.schur_mode() == 1)) {
+    return status::out_of_memory;
+  }
   call.set.matrix.release();
   call.set.counts.release();  // the next factorisation can't begin with this one
   factorisation.folder = folder_for_factors();

@@ -4,6 +4,7 @@
 #include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/shared_panels.hpp"
+#include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 
 namespace nuq::solver {
@@ -66,7 +67,10 @@ class factor_of_crew : public factor_elsewhere {
     if (call.refuses_nan && std::any_of(call.values, call.values + entries, [](const T& value) { return value != value; })) {
       return status::stopped;
     }
-    if (!set.matrix && !set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
+    if ((!set.matrix && !set.matrix.template allocate<T>(entries, call.system.record.memory)) ||
+        !equilibrate(call.system, set, call.values)) {
+      return status::out_of_memory;
+    }
     if (const int error = begin(call); error != status::done) return error;
 
     crew_task factorisation = task(call, crew_task::factor);
@@ -75,7 +79,8 @@ class factor_of_crew : public factor_elsewhere {
     call.helpers->ask(factorisation);
     pivot_counts counts;
     const std::int64_t result =
-        panels_->factorise(call.values, call.rules.pivoting, crew_threads(), call.prints_progress, counts, call.pivot_digits);
+        panels_->factorise(call.values, call.rules.pivoting, crew_threads(), call.prints_progress, counts, call.pivot_digits,
+                           call.system.record.template scaling_of<real_of<T>>(set));
     set.pivoting = call.rules.pivoting;
     std::copy_n(call.values, entries, set.matrix.template values<T>());
     return finish_factor(set, result, counts, [](int, std::int64_t) {});

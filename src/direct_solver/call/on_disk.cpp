@@ -6,7 +6,7 @@
 #include "direct_solver/disk/disk_factor.hpp"
 #include "direct_solver/disk/factorisation_buffers.hpp"
 #include "direct_solver/disk/solve_steps.hpp"
-#include "direct_solver/factor/of_record.hpp"
+#include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 #include "threading/paying_threads.hpp"
 
@@ -53,11 +53,17 @@ class disk_phases {
     if (error != status::done) return error;
     factorisation_buffers<T, I> buffers(record_, disk_);
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
+    if (call_.smallest_pivot != nullptr) {
+      set_.scaling.release();
+    } else if (!equilibrate(system_, set_, call_.values)) {
+      return status::out_of_memory;
+    }
     const real_of<T> smallest =
-        call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot_of(record_, call_.values, call_.pivot_digits);
+        call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot(real_of<T>(1), call_.pivot_digits);
     pivot_counts counts;
-    const ooc_factor_call<T, I> call =
+    ooc_factor_call<T, I> call =
         buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, smallest, call_.prints_progress, counts);
+    call.scaling = record_.template scaling_of<real_of<T>>(set_);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
     if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
     if (result == status::done && counts.unusable > 0) result = status::not_positive;

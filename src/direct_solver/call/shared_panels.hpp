@@ -48,9 +48,9 @@ class shared_panels {
     return status::done;
   }
 
-  // A status, or the matrix's row at which it isn't positive definite. `counts` are for process 0, `pivot_digits` come from it.
+  // A status, or the matrix's row at which it isn't positive definite. `counts` are for process 0, what follows comes from it.
   std::int64_t factorise(const T* values, int pivoting_kind, int threads, bool prints, pivot_counts& counts,
-                         std::int64_t pivot_digits = 0) {
+                         std::int64_t pivot_digits = 0, const real_of<T>* scaling = nullptr) {
     factor_call<T, I> call{
         .all = {{panels_}, nullptr, nullptr, nullptr, nullptr, {block_size_}, {}},
         .order = order_,
@@ -62,6 +62,7 @@ class shared_panels {
     if (!distributed::all_have(all_, !is_root_ || own->allocate())) return status::out_of_memory;
     if (is_root_) own->pivot_digits = pivot_digits;
     if (is_root_) call = own->call(values, pivoting_kind, prints);
+    if (scaling != nullptr) call.from.scaling = scaling;
     shared_call<T, I> shared{
         call,
         store(),

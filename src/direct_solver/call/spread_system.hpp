@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/processes/analysis/analyse.hpp"
 #include "direct_solver/processes/analysis/together.hpp"
@@ -73,13 +74,12 @@ class spread_system {
     take(number);
     value_array& kept = factors_[number - 1].matrix;
     array<T> scaled;
-    const bool is_scaled = static_cast<bool>(record_.whole.scaling);
-    const bool has_memory = (kept || kept.template allocate<T>(entries, record_.whole.memory)) &&
-                            (!is_scaled || scaled.allocate(entries, record_.whole.memory));
+    const bool has_memory =
+        (kept || kept.template allocate<T>(entries, record_.whole.memory)) && scaled.allocate(entries, record_.whole.memory);
     if ((error = agree_on_memory(record_, has_memory)) != status::done) return error;
     std::copy_n(values, entries, kept.template values<T>());
-    if (is_scaled) scale(values, scaled.data());
-    record_.own.values = is_scaled ? scaled.data() : values;
+    if ((error = scale(values, scaled.data())) != status::done) return error;
+    record_.own.values = scaled.data();
     error = spread::send_values<T, I>(&record_);
     scaled.release();
     return error != status::done ? error : spread::factor<T, I>(&record_);
@@ -123,11 +123,25 @@ class spread_system {
 
   // What the factor is made of.
   template <class T>
-  void scale(const T* values, T* scaled) const {
-    const solver_record<I>& whole = record_.whole;
-    const real_of<T>* const of_columns = whole.scaling.template values<real_of<T>>();
+  int scale(const T* values, T* scaled) {
+    solver_record<I>& whole = record_.whole;
+    if (is_positive(whole.kind)) {
+      std::copy_n(values, matrix().entries(), scaled);
+      return status::done;
+    }
+    equilibration<T, I> factors(whole, whole.factored, schur_mode(whole, whole.parameters) == 1);
+    if (const int error = agree_on_memory(record_, factors.allocate()); error != status::done) return error;
+    factors.run(values, matrix(), [&](double* sizes, std::int64_t count) {
+      for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
+      record_.processes.least(sizes, count);
+      for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
+    });
+    const real_of<T>* const of_columns = whole.factored.scaling.template values<real_of<T>>();
     const real_of<T>* const of_rows = of_columns + (is_unsymmetric(whole.kind) ? whole.scalar_order : 0);
-    matrix().each_entry([&](I e, I row, I column) { scaled[e] = values[e] * (of_columns[column] * of_rows[row]); });
+    matrix().each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
+      for (std::int64_t e = first; e < end; ++e) scaled[e] = values[e] * of_columns[matrix().column(e)] * of_rows[row];
+    });
+    return status::done;
   }
 
   bool make_factors(I count) {

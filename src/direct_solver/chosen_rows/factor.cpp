@@ -19,7 +19,7 @@ class phase_factorisation {
   int run() {
     set_.complete = false;
     if (call_.values == nullptr) return status::invalid;
-    if (on_disk_ || extras_.paged.in_use) set_ = {};
+    if (on_disk_ || extras_.paged.in_use) set_.release_values();
     extras_ = {};
     record_factorisation<T, I> work(record_, set_, call_.threads);
     if (!allocate_values() || !work.allocate()) return status::out_of_memory;
@@ -32,6 +32,7 @@ class phase_factorisation {
     pivot_counts counts;
     const std::int64_t result = on_disk_ ? factor_on_disk(factorisation, counts) : factor_in_memory(factorisation, counts);
     if (result != status::done) extras_.paged.in_use = false;
+    if (result == status::done && call_.schur_mode() != 0) factorisation.schur.unscale(record_, set_);
     return finish_factor(set_, result, counts,
                          [&](int number, std::int64_t value) { call_.parameters[number] = static_cast<I>(value); });
   }

@@ -64,7 +64,7 @@ class disk_factor {
   void each_list(Visit&& visit) const {
     const solver_record<I>& s = *system_;
     const I* const first = s.first_column.data();
-    const bool is_scaled = static_cast<bool>(s.scaling);
+    const bool is_scaled = !is_positive(s.kind);
     const panel_starts<I> entries(s.map_column_start.data(), first), ancestors(ancestor_start.data());
     visit(panel_data::rows, panel_starts<I>(s.row_start.data()), s.rows.data());
     visit(panel_data::ancestors, ancestors, ancestors_.data());

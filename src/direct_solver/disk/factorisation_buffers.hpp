@@ -20,11 +20,11 @@ class factorisation_buffers {
     return rows_.allocate(disk_.plan.buffer[0], memory) && values_.allocate(disk_.plan.buffer[1], memory) &&
            u_values_.allocate(disk_.plan.buffer[2], memory) && targets_.allocate(slices, memory) &&
            u_targets_.allocate(has_u() ? slices : 0, memory) && sources_.allocate(lists * slices, memory) &&
-           scale_indices_.allocate(system_.scaling ? lists * slices : 0, memory) && ancestors_.allocate(ancestors, memory) &&
-           ancestor_rows_.allocate(ancestors, memory) && update_column_.allocate(updates, memory) &&
-           update_rows_.allocate(updates, memory) && update_fill_.allocate(system_.supernode_count, memory) &&
-           maps_.allocate(numbers, memory) && places_.allocate(numbers, memory) &&
-           work_.allocate(threads * system_.work_length, memory);
+           scale_indices_.allocate(is_positive(system_.kind) ? 0 : lists * slices, memory) &&
+           ancestors_.allocate(ancestors, memory) && ancestor_rows_.allocate(ancestors, memory) &&
+           update_column_.allocate(updates, memory) && update_rows_.allocate(updates, memory) &&
+           update_fill_.allocate(system_.supernode_count, memory) && maps_.allocate(numbers, memory) &&
+           places_.allocate(numbers, memory) && work_.allocate(threads * system_.work_length, memory);
   }
 
   // What ooc_factorisation works on. `a_columns`: of the matrix's entries.

@@ -19,15 +19,6 @@ bool allocate_factor(solver_record<I>& record, factor_set<I>& set) {
   return false;
 }
 
-// Up to which size this matrix's pivots are replaced; positive ones stay as they are. `digits`: as the caller's parameter says.
-template <class T, class I>
-real_of<T> smallest_pivot_of(const solver_record<I>& record, const T* values, std::int64_t digits) {
-  if (record.scaling || is_positive(record.kind)) return smallest_pivot(real_of<T>(1), digits);
-  value_sizes sizes;
-  sizes.add(values, record.entries * record.block_size * record.block_size);
-  return smallest_pivot_of<real_of<T>>(sizes, digits);
-}
-
 template <class T, class I>
 class record_factorisation {
  public:
@@ -44,17 +35,16 @@ class record_factorisation {
            work_.allocate(threads_ * work_length(), memory) && done_.allocate(record_.supernode_count, memory, 0);
   }
 
+  // `values` null: they are in the panels already, and near to 1.
   factor_call<T, I> call(const T* values, int pivoting_kind, bool prints) {
-    return call(values, smallest_pivot_of(record_, values, pivot_digits), pivoting_kind, prints);
-  }
-  factor_call<T, I> call(const T* values, real_of<T> smallest_pivot, int pivoting_kind, bool prints) {
     set_.pivoting = pivoting_kind;
-    const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
+    const real_of<T>* const scaling = record_.template scaling_of<real_of<T>>(set_);
+    const bool is_near = scaling != nullptr || values == nullptr || is_positive(record_.kind);
     return {
         .all = record_.template factor<T>(set_),
         .order = record_.order,
         .rules = {record_.kind, pivoting_kind},
-        .smallest_pivot = smallest_pivot,
+        .smallest_pivot = smallest_pivot(is_near ? real_of<T>(1) : largest(values), pivot_digits),
         .entries = record_.map(),
         .from = {values, scaling, false},
         .permutation = record_.permutation.data(),
@@ -72,6 +62,12 @@ class record_factorisation {
   }
 
  private:
+  // Values that nobody has scaled are all measured by the largest one.
+  real_of<T> largest(const T* values) const {
+    real_of<T> found = 0;
+    for (std::int64_t i = 0; i < record_.entries * area(); ++i) found = std::max(found, std::abs(values[i]));
+    return found;
+  }
   std::int64_t area() const { return record_.block_size * record_.block_size; }
   position work_length() const { return record_.work_length * area(); }
 

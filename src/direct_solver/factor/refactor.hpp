@@ -2,6 +2,7 @@
 
 #include "direct_solver/factor/changed_rows.hpp"
 #include "direct_solver/factor/dynamic_loop.hpp"
+#include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/factor/of_record.hpp"
 
 namespace nuq::solver {
@@ -35,7 +36,7 @@ class refactorisation {
       : system_(system), record_(system.record), set_(set), threads_(threads) {}
 
   int pivoting_kind = pivoting::diagonal;
-  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values and `pivot_digits`
+  const real_of<T>* smallest_pivot = nullptr;  // for the values as they are; null: `pivot_digits` say it of those near to 1
   std::int64_t pivot_digits = 0;
   bool refuses_nan = false;
   bool prints = false;
@@ -47,18 +48,20 @@ class refactorisation {
     if (rows != nullptr && !rows->is_valid(record_.order)) return status::invalid;
     set_.complete = false;
     if (!was_complete) set_.extras = {};
-    const int pivoting_before = set_.pivoting;
     record_factorisation<T, I> work(record_, set_, threads_);
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
-    work.pivot_digits = pivot_digits;
+    const real_of<T> limit = smallest_pivot != nullptr ? *smallest_pivot : solver::smallest_pivot(real_of<T>(1), pivot_digits);
+    const bool some_stay = rows != nullptr && was_complete && is_as_before(limit);
+    if (smallest_pivot != nullptr) {
+      set_.scaling.release();
+    } else if (!some_stay && !equilibrate(system_, set_, values)) {
+      return status::out_of_memory;
+    }
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);
-    if (smallest_pivot != nullptr) call.smallest_pivot = *smallest_pivot;
+    call.smallest_pivot = limit;
 
-    // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
-    const bool may_stay = was_complete && (is_positive(record_.kind) ||
-                                           (pivoting_before == pivoting_kind && set_.smallest_pivot == call.smallest_pivot));
     array<I> stays;
-    if (rows != nullptr && may_stay) {
+    if (some_stay) {
       if (!stays.allocate(record_.supernode_count, record_.memory)) return status::out_of_memory;
       const int found = changed_panels<T, I>(system_, set_).find(*rows, values, refuses_nan, stays.data());
       if (found != status::done) return found;
@@ -78,7 +81,7 @@ class refactorisation {
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
     for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
       if (!stays || stays[s] == 0) counts_ += set_.counts[s];
-    return finish(result, static_cast<bool>(stays));
+    return finish(result, some_stay);
   }
 
   // What the panels of this call counted, and what they took, if it was wanted.
@@ -86,6 +89,12 @@ class refactorisation {
   double operations() const { return operations_; }
 
  private:
+  // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
+  bool is_as_before(real_of<T> limit) const {
+    if (is_positive(record_.kind)) return true;
+    return set_.pivoting == pivoting_kind && set_.smallest_pivot == limit && !set_.scaling == (smallest_pivot != nullptr);
+  }
+
   // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.
   bool keep(const T* values) {
     const std::int64_t entries = record_.entries;

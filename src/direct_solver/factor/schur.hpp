@@ -31,6 +31,16 @@ struct schur_part {
     }
   }
 
+  // What was stored belongs to a scaled matrix. Once all of it is there, the caller gets it in the matrix's own units.
+  void unscale(const solver_record<I>& record, const factor_set<I>& set) const {
+    const real_of<T>* const of_columns = record.template scaling_of<real_of<T>>(set);
+    if (values == nullptr || of_columns == nullptr) return;
+    const real_of<T>* const of_rows = of_columns + (is_unsymmetric(record.kind) ? record.scalar_order : 0);
+    const I* const rows = record.permutation.data() + first_column - 1;
+    for (I i = 0; i < size; ++i)
+      for (I j = 0; j < size; ++j) (values[position{i} * size + j] /= of_rows[rows[i] - 1]) /= of_columns[rows[j] - 1];
+  }
+
  private:
   T& at(I row, I column) const { return values[position{row - first_column} * size + (column - first_column)]; }
 };

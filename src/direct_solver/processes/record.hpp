@@ -81,7 +81,6 @@ struct distributed_record {
   std::unique_ptr<panels_on_disk> on_disk;  // instead of the values in `factored`
   waiting_values<I> waiting;                // for a factorisation on disk
   bool lacks_last_rows = false;             // the factor has their panels as they are once all others are eliminated
-  value_sizes sizes;                        // of those that this process gave for the factor
   solve_vectors vectors;
 
   process_tree<I> tree() const { return {whole.dissection(), shares, whole.structure()}; }

@@ -127,7 +127,7 @@ class permuted_solve {
     const real_of<T>* scaling;  // null: as they were
   };
   side side_of(bool rows) const {
-    const real_of<T>* const scaling = record_.scaling.template values<real_of<T>>();
+    const real_of<T>* const scaling = record_.template scaling_of<real_of<T>>(set_);
     if (!rules_.unsymmetric) return {nullptr, scaling};
     return {rows ? record_.second_permutation.data() : nullptr, rows && scaling != nullptr ? scaling + n_ : scaling};
   }

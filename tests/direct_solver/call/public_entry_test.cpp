@@ -440,22 +440,23 @@ TEST(PublicEntry, ADiagonalThatIsNoNumberIsAnError) {
   }
 }
 
-// That counts from the largest value. The default doesn't: a penalty makes no other pivot small.
+// That counts from the largest value of the pivot's row, whatever unit this has: one unknown's makes no other pivot small.
 TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
+  constexpr double left = 0x1p-33;  // of the second row
   const struct {
-    double value;
+    double unit;
     int digits, replaced;
-  } cases[] = {{1e-10, 0, 1}, {1e-10, 13, 0}, {1e-10, 9, 1}, {1e12, 0, 0}, {1e12, 9, 4}};
+  } cases[] = {{1, 0, 1}, {1, 13, 0}, {1, 9, 1}, {1e-12, 0, 1}, {1e-12, 13, 0}, {1e12, 9, 1}};
   for (const int way : {NUQ_PDS_ARE_SET, NUQ_PDS_OUT_OF_CORE, NUQ_PDS_INVERTED_BLOCKS}) {
-    user<double, std::int64_t> u(diagonal_pattern(5), -2);
+    user<double, std::int64_t> u({{0, 1}, {0, 1}, {2}}, -2);
     u.parameters[way] = 1;
     u.parameters[NUQ_PDS_SCALING] = 0;
-    for (const auto& [value, digits, replaced] : cases) {
-      u.values()[2] = value;
+    for (const auto& [unit, digits, replaced] : cases) {
+      u.values() = {1, 1, 1 + left, unit};
       u.parameters[NUQ_PDS_PIVOT_DIGITS] = digits;
       ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
       EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], replaced)
-          << "beside " << value << ", " << digits << " digits, parameter " << way;
+          << "beside " << unit << ", " << digits << " digits, parameter " << way;
     }
   }
 }
@@ -538,10 +539,9 @@ TEST(PublicEntry, NoOldFactorIsLeftWhereMemoryForNewValuesIsMissing) {
 
 TEST(PublicEntry, AFactorThatStaysTellsItsReplacedPivots) {
   for (const int on_disk : {0, 1}) {
-    user<double, std::int64_t> u(diagonal_pattern(5), -2);
+    user<double, std::int64_t> u({{0, 1}, {0, 1}}, -2);
     u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
-    u.parameters[NUQ_PDS_SCALING] = 0;
-    u.values()[2] = 1e-10;
+    u.values() = {1, 1, 1};
     ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
     u.changes = {0};
     u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;

@@ -124,7 +124,8 @@ class assembly {
     const real_of<T>* s = from_.scaling;
     if (s == nullptr) return value;
     const real_of<T>* rows = rules_.unsymmetric ? s + order_ : s;
-    return value * (s[(column != 0 ? column : map_.entry_column[source]) - 1] * rows[scale_index[k] - 1]);
+    // The factors' product may leave the range of numbers.
+    return value * s[(column != 0 ? column : map_.entry_column[source]) - 1] * rows[scale_index[k] - 1];
   }
 
   void write_block(I source, entry_place<T> to, bool transposed, bool mirrors) const {

@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "platform/core/solver/records.hpp"
-#include "platform/core/solver/supernode/value_sizes.hpp"
 
 // Pivots of one diagonal block: their replacement when they are too small, and the exchanges that they stand for. Entries are
 // local, from 1.
@@ -57,11 +56,6 @@ template <class R>
 R smallest_pivot(R size, std::int64_t digits = 0) {
   const double share = digits > 0 ? std::pow(10.0, -static_cast<double>(digits)) : std::sqrt(std::numeric_limits<R>::epsilon());
   return static_cast<R>(share * static_cast<double>(size));
-}
-// The same for a matrix that isn't scaled.
-template <class R>
-R smallest_pivot_of(const value_sizes& sizes, std::int64_t digits) {
-  return smallest_pivot(static_cast<R>(digits > 0 ? sizes.largest : sizes.usual()), digits);
 }
 
 template <class T>

@@ -16,7 +16,7 @@ int clear_factor(distributed_record<I>& record, position l, position u) {
   const bool on_disk = whole.parameters[parameter::out_of_core] != 0;
   set.complete = false;
   if (on_disk || !set.values) {
-    set = {};
+    set.release_values();
     record.on_disk.reset();
     if (!set.pivots.allocate(whole.scalar_order, whole.memory) || !set.column_pivots.allocate(whole.scalar_order, whole.memory))
       return status::out_of_memory;
@@ -54,8 +54,6 @@ std::int32_t send_values(distributed_record<I>& record) {
     const T value = values[std::abs(entry) - 1];
     out[k] = entry < 0 && conjugates ? conjugate(value) : value;
   }
-  record.sizes = {};
-  record.sizes.add(out.data(), out.size());
   record.processes.exchange(out.data(), route.send_count.data(), route.send_start.data(), in.data(), route.receive_count.data(),
                             route.receive_start.data());
   if (record.on_disk) {

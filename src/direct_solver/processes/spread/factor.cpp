@@ -36,7 +36,7 @@ class spread_factorisation {
 
     const call_parameters<I> given(whole_.parameters);
     own_.pivot_digits = given[parameter::pivot_digits];
-    process_call<T, I> call{own_.call(nullptr, smallest_pivot(), given.pivoting_of(whole_.kind), record_.prints), kept};
+    process_call<T, I> call{own_.call(nullptr, given.pivoting_of(whole_.kind), record_.prints), kept};
     call.permutation = nullptr;
     if (record_.on_disk) {
       call.waiting = &record_.waiting;
@@ -82,17 +82,6 @@ class spread_factorisation {
   bool finish_disk() const {
     record_.waiting = {};
     return distributed::all_have(all_, record_.on_disk->write_changes() == transfer::done);
-  }
-
-  // Every process has to find the same pivots too small.
-  real_of<T> smallest_pivot() const {
-    if (whole_.scaling) return solver::smallest_pivot(real_of<T>(1), own_.pivot_digits);
-    value_sizes sizes = record_.sizes;
-    double negative = -sizes.largest;
-    all_.least(&negative, 1);
-    sizes.largest = -negative;
-    all_.sum(sizes.counts.data(), static_cast<std::int64_t>(sizes.counts.size()));
-    return smallest_pivot_of<real_of<T>>(sizes, own_.pivot_digits);
   }
 
   // All processes get the pivots of all panels.

@@ -70,13 +70,12 @@ class own_matrix {
     return all_have(all, has_pattern_of({first_ + 1, count_, start.get(), columns.get()})) ? status::done : status::invalid;
   }
   std::int64_t entries() const { return columns_.size(); }
-  // visit(entry, row, column) for all, from 0.
+  // visit(row, its first entry, one past its last), and where an entry stands, all from 0.
   template <class Visit>
-  void each_entry(const Visit& visit) const {
-    for (I row = 0; row < count_; ++row)
-      for (I e = start_[before_ + row] - 1; e < start_[before_ + row + 1] - 1; ++e)
-        visit(e, first_ + row, known_[columns_[e] - 1]);
+  void each(const Visit& visit) const {
+    for (I row = 0; row < count_; ++row) visit(first_ + row, start_[before_ + row] - 1, start_[before_ + row + 1] - 1);
   }
+  std::int64_t column(std::int64_t entry) const { return known_[columns_[entry] - 1]; }
 
   // Numbers that a product needs for each column.
   std::int64_t room() const { return 2 * known_.size() + others_.message_length(); }

@@ -41,6 +41,7 @@ class spread_schur {
     std::int64_t is_wanted = part_.values != nullptr;
     record_.processes.broadcast(&is_wanted, 1);
     if (is_wanted != 0) record_.processes.sum_at(0, part_.values, size_ * size_);
+    if (record_.processes.rank() == 0) part_.unscale(record_.whole, record_.whole.factored);
   }
 
  private:

@@ -175,7 +175,7 @@ class spread_solutions {
     const real_of<T>* scaling;  // null: as they were
   };
   side side_of(bool rows, bool scales) const {
-    const real_of<T>* const scaling = scales ? whole_.scaling.template values<real_of<T>>() : nullptr;
+    const real_of<T>* const scaling = scales ? whole_.template scaling_of<real_of<T>>(whole_.factored) : nullptr;
     const bool has_own_factors = rows && is_unsymmetric(whole_.kind);
     return {ways_.in_panels(rows),
             scaling != nullptr ? scaling + own_.start + (has_own_factors ? whole_.scalar_order : 0) : nullptr};

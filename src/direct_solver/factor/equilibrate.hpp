@@ -1,0 +1,113 @@
+#pragma once
+
+#include <cmath>
+
+#include "direct_solver/call/kept_system.hpp"
+#include "direct_solver/refinement/sums.hpp"
+
+// Unknowns and equations have units, and whether a pivot is small can only be said against its own row and column. So each
+// factorisation brings its matrix's values near to 1, beginning with what the analysis has found for the values that it knew.
+// All factors are powers of two: scaling rounds nothing.
+namespace nuq::solver {
+
+// Of a matrix that stands in one place.
+template <class I>
+struct whole_rows {
+  const array<I>&start, &columns;
+
+  template <class Visit>
+  void each(const Visit& visit) const {
+    for (std::int64_t row = 0; row + 1 < start.size(); ++row) visit(row, start[row] - 1, start[row + 1] - 1);
+  }
+  std::int64_t column(std::int64_t entry) const { return columns[entry] - 1; }
+};
+
+// Finds the scaling of a factor's next values: the largest one of each row and column then lies between 1/4 and 4.
+template <class T, class I>
+class equilibration {
+ public:
+  // With `keeps_last_rows` those that come last aren't factored, and come out as they are.
+  equilibration(solver_record<I>& record, factor_set<I>& set, bool keeps_last_rows)
+      : record_(record), set_(set), n_(record.scalar_order), first_kept_(keeps_last_rows ? n_ - record.last_rows : n_) {}
+
+  [[nodiscard]] bool allocate() {
+    return (set_.scaling || set_.scaling.template allocate<R>(count(), record_.memory)) &&
+           (sizes_ = make_work<double>(count()));
+  }
+
+  // `rows` are those of this process: each(visit) calls visit(row, first entry, one past the last), column(entry) says where
+  // one stands, all from 0. share_largest(sizes, count): of all processes that find the same factors.
+  template <class Rows, class ShareLargest>
+  void run(const T* values, const Rows& rows, const ShareLargest& share_largest) {
+    R* const of_columns = set_.scaling.template values<R>();
+    R* const of_rows = is_unsymmetric(record_.kind) ? of_columns + n_ : of_columns;
+    const R* const found = record_.scaling.template values<R>();
+    found != nullptr ? std::copy_n(found, count(), of_columns) : std::fill_n(of_columns, count(), R(1));
+    set_kept(of_columns, of_rows, 0);  // so that their values don't count for others
+    constexpr int most_rounds = 10;
+    bool changes = true;
+    for (int round = 0; round < most_rounds && changes; ++round) {
+      find_sizes(values, rows, of_columns, of_rows);
+      share_largest(sizes_.get(), count());
+      changes = false;
+      for (std::int64_t i = 0; i < count(); ++i) changes |= adjust(of_columns[i], sizes_[i]);
+    }
+    set_kept(of_columns, of_rows, 1);
+  }
+
+ private:
+  using R = real_of<T>;
+
+  std::int64_t count() const { return is_unsymmetric(record_.kind) ? 2 * n_ : n_; }
+
+  void set_kept(R* of_columns, R* of_rows, R factor) const {
+    for (std::int64_t place = first_kept_; place < n_; ++place) {
+      const I row = record_.permutation[place] - 1;
+      of_columns[row] = of_rows[row] = factor;
+    }
+  }
+
+  // The largest scaled ones of each column and row.
+  template <class Rows>
+  void find_sizes(const T* values, const Rows& rows, const R* of_columns, const R* of_rows) {
+    double* const in_columns = sizes_.get();
+    double* const in_rows = is_unsymmetric(record_.kind) ? in_columns + n_ : in_columns;
+    std::fill_n(in_columns, count(), 0.0);
+    rows.each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
+      const double own = of_rows[row];
+      double largest = 0;
+      for (std::int64_t e = first; e < end; ++e) {
+        const std::int64_t column = rows.column(e);
+        const double size = static_cast<double>(rough_size(values[e])) * of_columns[column] * own;
+        largest = std::max(largest, size);
+        in_columns[column] = std::max(in_columns[column], size);
+      }
+      in_rows[row] = std::max(in_rows[row], largest);
+    });
+  }
+
+  // A row and its columns share what they need: each takes half.
+  static bool adjust(R& factor, double size) {
+    if ((size >= 0.25 && size <= 4) || size == 0 || !std::isfinite(size)) return false;
+    constexpr int most = std::numeric_limits<R>::max_exponent - 4;
+    const int power = std::ilogb(factor) - static_cast<int>(std::lround(std::log2(size) / 2));
+    return std::exchange(factor, std::ldexp(R(1), std::clamp(power, -most, most))) != factor;
+  }
+
+  solver_record<I>& record_;
+  factor_set<I>& set_;
+  std::int64_t n_, first_kept_;
+  work_array<double> sizes_;
+};
+
+// Of a matrix that stands in one place. False: no memory.
+template <class T, class I>
+[[nodiscard]] bool equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, bool keeps_last_rows = false) {
+  if (is_positive(system.record.kind)) return true;
+  equilibration<T, I> factors(system.record, set, keeps_last_rows);
+  if (!factors.allocate()) return false;
+  factors.run(values, whole_rows<I>{system.start, system.columns}, [](double*, std::int64_t) {});
+  return true;
+}
+
+}  // namespace nuq::solver
