@@ -122,6 +122,29 @@ TEST(Analysis, MinimumDegreeLeavesWorkForAllThreads) {
   }
 }
 
+// Optimal control by collocation: place, speed and their multipliers at each step, and the slopes of all four at two points
+// between. Minimum degree takes most slopes before the chain that they hang on.
+TEST(Analysis, CutsNoChainWhosePiecesManyRowsTieTogether) {
+  constexpr wide steps = 500, depends_on[] = {1, 3, 2, 2};
+  pattern rows = diagonal_pattern(12 * steps + 4);
+  const auto tie = [&](wide row, wide column) {
+    if (row != column) join(rows, row, column);
+  };
+  for (wide first = 0; first < 12 * steps; first += 12) {
+    for (wide i = 0; i < 4; ++i) {
+      for (const wide slope : {4, 8}) {
+        tie(first + slope - 2 + i, first + slope + i);
+        for (const wide part : {0, 4, 8}) tie(first + slope - 2 + i, first + part + depends_on[i]);
+      }
+      for (const wide part : {0, 4, 8, 12}) tie(first + 10 + i, first + part + i);
+    }
+  }
+  const stored_matrix<double, wide> a(sorted(rows), 2, storage::scalar);
+  record r;
+  ASSERT_EQ(solver::analyse(r, a.pattern_view(), {.tries_minimum_degree = true}), 0);
+  EXPECT_LT(r.value_count, 30 * a.order);
+}
+
 pattern band_with_far_entries(wide rows) {
   pattern a = diagonal_pattern(rows);
   for (wide i = 0; i + 4 < rows; ++i)

@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <map>
 #include <numeric>
 #include <sstream>
 #include <thread>
@@ -237,6 +238,35 @@ TEST(PublicEntry, SolvesLongBeams) {
   expect_sag_of_beam<float>(500);
   expect_sag_of_beam<double>(3000);
   expect_sag_of_beam<double>(4000);
+}
+
+// y'' = -rate y' with y given at both ends, by collocation at two points of each step. Most rows get their pivot from a
+// neighbour, so that no piece of the chain can be eliminated by itself.
+TEST(PublicEntry, SolvesBoundaryValueProblems) {
+  constexpr std::int64_t steps = 1000;
+  constexpr double rate = 3 * steps, h = 1.0 / steps;
+  const double weights[2][2] = {{0.25, 0.25 - std::sqrt(3) / 6}, {0.25 + std::sqrt(3) / 6, 0.25}};
+  std::vector<std::map<std::int64_t, double>> a{{{0, 1}}};
+  for (std::int64_t y = 0; y < 6 * steps; y += 6) {  // and behind it y', then the slopes of both at each point
+    for (const int point : {0, 1}) {
+      const std::int64_t slope = y + 2 + 2 * point;
+      a.push_back({{slope, 1}, {y + 1, -1}, {y + 3, -h * weights[point][0]}, {y + 5, -h * weights[point][1]}});
+      a.push_back({{y + 1, rate}, {y + 3, h * rate * weights[point][0]}, {y + 5, h * rate * weights[point][1]}});
+      a.back()[slope + 1] += 1;
+    }
+    for (const int i : {0, 1}) a.push_back({{y + i, -1}, {y + 2 + i, -h / 2}, {y + 4 + i, -h / 2}, {y + 6 + i, 1}});
+  }
+  a.push_back({{6 * steps, 1}});
+  pattern rows;
+  for (const auto& row : a) {
+    rows.emplace_back();
+    for (const auto& entry : row) rows.back().push_back(entry.first);
+  }
+  user<double, std::int64_t> u(rows, 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_LT(u.backward_error_of_x(), 100);
 }
 
 // Sums of a long row lose digits in single precision. What they leave mustn't correct x.

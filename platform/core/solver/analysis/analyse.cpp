@@ -48,7 +48,8 @@ class analysis {
     if (!nodes.prepare(settings_.leaf_domains)) return status::out_of_memory;
     const I leaves = order_.leaves;
     const auto with_leaves = [&](bool is_ready) {
-      return is_ready && leaf_domains<I>(graph_, order_, leaves, memory).cut() ? status::done : status::out_of_memory;
+      return is_ready && leaf_domains<I>(graph_, order_, leaves, memory).cut(has_own_pivots()) ? status::done
+                                                                                               : status::out_of_memory;
     };
     if (settings_.tries_minimum_degree) {
       if (a_.last == nullptr && order_.keep_numbers(graph_, memory)) return with_leaves(true);
@@ -60,6 +61,13 @@ class analysis {
     }
     order_.leaves = leaves;
     return nodes.run() ? order_.analyse(graph_, memory) : status::out_of_memory;
+  }
+
+  // Not where rows were paired for want of them, or exchanged: then entries don't have their mirror images any more. Nor do
+  // those of equations that are solved step by step, and a piece of these may add up all their errors.
+  bool has_own_pivots() const {
+    if (!is_unsymmetric(a_.kind)) return groups_.count == a_.order;
+    return graph_.start[graph_.count] - 1 == a_.start[a_.order] - 1 - a_.order;
   }
 
   solver_record<I>& record_;

@@ -10,7 +10,8 @@ namespace nuq::solver {
 //
 // Beams, bands and lines make a chain instead. It is cut into pieces, and the few rows that tie them together come last. That
 // costs some nonzeros, but threads can share the work, and what makes long beams nearly singular gathers in a few small pivots,
-// which can be replaced.
+// which can be replaced. A piece may be singular by itself where rows get their pivots from neighbours: such chains stay whole,
+// as those of boundary value problems.
 template <class I>
 class leaf_domains {
  public:
@@ -18,18 +19,19 @@ class leaf_domains {
   leaf_domains(const symmetric_graph<I>& graph, elimination<I>& order, I leaves, memory_use& memory)
       : graph_(graph), order_(order), leaves_(leaves), memory_(memory) {}
 
-  // False: no memory.
-  [[nodiscard]] bool cut() {
+  // `has_own_pivots`: no row needs a neighbour's. False: no memory.
+  [[nodiscard]] bool cut(bool has_own_pivots) {
     if (leaves_ == 1 || order_.count < shortest_chain) return true;
     if (!work_.allocate(order_.count, memory_) || !new_place_.allocate(order_.count, memory_)) return false;
     while (free_count_ > 0 && order_.domain[free_count_ - 1] == order_.last_domain()) --free_count_;
     add_work();
     const bool is_chain = is_mostly_above();
-    if (!is_chain && order_.count < smallest_tree) return true;
-    if (is_chain)
-      cut_chain();
-    else
+    if (is_chain) {
+      if (!has_own_pivots || !cut_chain()) return true;
+    } else {
+      if (order_.count < smallest_tree) return true;
       pack_subtrees();
+    }
     place_domains();
     if (!move_columns()) return false;
     return !is_chain || order_.analyse(graph_, memory_) == status::done;
@@ -74,7 +76,9 @@ class leaf_domains {
     }
   }
 
-  void cut_chain() {
+  // False: it stays whole. An order may take what hangs on the chain before the chain itself. Then nearly all other rows would
+  // tie the pieces together, and fill up.
+  bool cut_chain() {
     I* const leaf_begins = new_place_.data();  // for each column; it has no other use yet
     double done = 0;
     for (I j = 1, leaf = 0, begin = 1; j <= free_count_; ++j) {
@@ -82,12 +86,17 @@ class leaf_domains {
       order_.domain[j - 1] = leaf;
       leaf_begins[j - 1] = begin;
     }
+    I ties = 0;
     for (I j = 1; j <= free_count_; ++j) {
       bool meets_earlier_leaf = false;
       graph_.each_neighbour(order_.node_at[j - 1],
                             [&](I other) { meets_earlier_leaf |= order_.place_of[other - 1] < leaf_begins[j - 1]; });
-      if (meets_earlier_leaf) order_.domain[j - 1] = leaves_;
+      if (meets_earlier_leaf) order_.domain[j - 1] = leaves_, ++ties;
     }
+    // Along a chain no more rows tie two pieces together than a column has.
+    if (ties <= leaves_ * *std::max_element(order_.nonzeros.begin(), order_.nonzeros.begin() + free_count_)) return true;
+    std::fill_n(order_.domain.data(), free_count_, I{0});
+    return false;
   }
 
   void place_domains() {
