@@ -17,9 +17,9 @@ namespace {
 // Two sorted rows as one: take_a(i, n) for n entries that only A has, take_b(j, n), or take_both(i, j, n). Then add_b(j) for
 // those of B that have the last column once more. Columns mostly come in runs from one row or from both: branches foresee them,
 // and four entries at once save a part of the work. from_a and from_b turn either matrix's columns into those of the sum.
-template <class T, class I, class Shift, class A, class B, class Both, class Again>
-[[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, Shift from_a,
-                                         Shift from_b, const A& take_a, const B& take_b, const Both& take_both,
+template <class T, class I, class FromA, class FromB, class A, class B, class Both, class Again>
+[[gnu::always_inline]] inline void merge(const line_view<T, I>& a, const line_view<T, I>& b, index_t row, FromA from_a,
+                                         FromB from_b, const A& take_a, const B& take_b, const Both& take_both,
                                          const Again& add_b) {
   constexpr index_t run = 4;
   const index_t a_end = index_t{a.ends[row]} - a.base, b_end = index_t{b.ends[row]} - b.base;
@@ -149,13 +149,14 @@ class sum_of_two {
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // Rows that are merged, each behind the one before, from place `end` on; note(row, end) is told where each ends. Where both
-  // matrices count alike, the loops needn't keep two more numbers in registers, of which they have too few.
+  // Rows that are merged, each behind the one before, from place `end` on; note(row, end) is told where each ends. The shifts
+  // are known to the compiler: the loops needn't keep two more numbers in registers, of which they have too few.
   template <class Note>
   index_t add_numbers(range rows, index_t end, I* columns, T* values, const Note& note) const {
-    using none = std::integral_constant<I, 0>;
-    const index_t last = a_.base == b_.base ? add_numbers(rows, end, columns, values, none(), none(), note)
-                                            : add_numbers(rows, end, columns, values, base() - a_.base, base() - b_.base, note);
+    constexpr std::integral_constant<I, 0> none;
+    constexpr std::integral_constant<I, -1> down;  // from 1 to 0, where the other matrix counts from 0
+    const auto add = [&](auto from_a, auto from_b) { return add_numbers(rows, end, columns, values, from_a, from_b, note); };
+    const index_t last = a_.base == b_.base ? add(none, none) : a_.base == 1 ? add(down, none) : add(none, down);
     // Of infinite complex numbers the plain product often makes what isn't a number. The kernel doesn't, but takes twice as
     // long.
     if (is_complex<T> && !are_numbers(values + end, last - end)) [[unlikely]]
@@ -174,8 +175,8 @@ class sum_of_two {
     return others == 0;
   }
   // All that the loops read is their own: with every entry written the compiler would have to read the members again.
-  template <class Shift, class Note>
-  index_t add_numbers(range rows, index_t end, I* __restrict columns, T* __restrict values, Shift from_a, Shift from_b,
+  template <class FromA, class FromB, class Note>
+  index_t add_numbers(range rows, index_t end, I* __restrict columns, T* __restrict values, FromA from_a, FromB from_b,
                       const Note& note) const {
     const line_view<T, I> a = a_, b = b_;
     const T alpha = alpha_;
