@@ -162,6 +162,17 @@ pattern chain_with_long_rows(wide rows, wide count, wide length) {
   return sorted(a);
 }
 
+// Long rows that are alike in sixes, as the unknowns of a camera are: each point behind them is seen by four.
+pattern points_and_cameras() {
+  pattern a = diagonal_pattern(1020);
+  for (wide i = 0; i < 120; ++i) {
+    const wide camera = i / 6;
+    for (wide k = 6 * camera; k < i; ++k) join(a, i, k);
+    for (wide k = 0; k < 180; ++k) join(a, i, 120 + (45 * camera + k) % 900);
+  }
+  return sorted(a);
+}
+
 TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
   const struct {
     const char* name;
@@ -172,6 +183,7 @@ TEST(Analysis, MinimumDegreeLeavesHeavyFactorsToTheDissection) {
                {"in space, told by a part", grid_pattern(28, 28, 28), false},
                {"tied up by far entries", band_with_far_entries(20'000), false},
                {"long rows, looked through often", chain_with_long_rows(3000, 40, 400), false},
+               {"long rows that are alike", points_and_cameras(), true},
                {"long rows that meet", chain_with_long_rows(3000, 400, 400), true},
                {"full", dense_pattern(400), true}};
   for (const auto& c : cases) {

@@ -143,10 +143,16 @@ bool has_long_rows(I n, const I* start, const I* neighbours) {
   constexpr I most_looks = 75;
   const double put_aside = 10 * std::sqrt(static_cast<double>(n));  // longer ones aren't looked at
   const auto length = [&](I node) { return start[node + 1] - start[node]; };
+  // Nodes with the same neighbours, as the unknowns of one point have, are soon one to it.
+  const auto is_like_last = [&](I node) {
+    if (node == 0 || length(node) != length(node - 1)) return false;
+    const I *const own = neighbours + start[node] - 1, *const last = neighbours + start[node - 1] - 1;
+    return std::equal(own, own + length(node), last, [&](I a, I b) { return a == b || (a == node && b == node + 1); });
+  };
   double looks = 0;
   for (I node = 0; node < n; ++node) {
     const I own = length(node);
-    if (own <= most_looks || static_cast<double>(own) > put_aside) continue;
+    if (own <= most_looks || static_cast<double>(own) > put_aside || is_like_last(node)) continue;
     const I* const first = neighbours + start[node] - 1;
     const auto times = std::count_if(first, first + own, [&](I other) { return length(other - 1) <= own / 2; });
     looks += static_cast<double>(own) * static_cast<double>(times);
