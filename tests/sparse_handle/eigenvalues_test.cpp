@@ -167,6 +167,7 @@ TYPED_TEST(Eigenvalues, OfAPencil) {
       {{"values that it has often", make_torus(10, 10), general, rows, 9}, make_torus(10, 10, 5)},
       {{"free, with masses on the diagonal", make_torus(10, 10), general, rows, 9}, diagonal(100, 1, 0.01)},
       {{"free, with masses elsewhere", make_torus(10, 10), upper, rows, 9}},
+      {{"free, in blocks", make_torus(10, 10), lower, blocks, 9}, diagonal(100, 1, 0.01)},
       {{"both positive", make_torus(8, 8, 0.1), general, rows, 9}, make_torus(8, 8, 5)},
       {{"far from 0", make_torus(16, 10, 50), upper, rows, 6}, diagonal(160, 1, 0.001)},
       {{"positive, unlike the second", random_positive(150, 4), upper, rows, 5}},
@@ -439,6 +440,13 @@ TYPED_TEST(Eigenvalues, WrongRequests) {
   EXPECT_EQ(ev(wide, "L", 3), NUQ_SPARSE_INVALID);
   EXPECT_EQ(ev(by_columns, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
   EXPECT_EQ(ev(pattern, "L", 3), NUQ_SPARSE_NOT_SUPPORTED);
+  for (const char which : {'L', 'S'}) {
+    typename TestFixture::request r(which, 3, krylov_schur);
+    EXPECT_EQ(TestFixture::routines::gv(&which, r.parameters, a.handle(), general, a.handle(), general, r.k, &r.found,
+                                        r.values.data(), nullptr, nullptr),
+              NUQ_SPARSE_NOT_SUPPORTED)
+        << which << ": the second matrix isn't positive definite";
+  }
 }
 
 // One triangle is a matrix of its own: only a symmetric descriptor makes a whole matrix of it.
@@ -567,25 +575,33 @@ TYPED_TEST(Eigenvalues, MissingMemory) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
-  const matrix<double> dense = random_positive(8, 1), second = random_positive(8, 2);
-  const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows), b(stored_as<T>(second, general), rows);
-  const std::vector<double> expected = all_eigenvalues(dense, second);
+  const matrix<double> second = random_positive(9, 2);
+  const matrix_under_test<T, I> b(stored_as<T>(second, general), rows);
   const struct {
+    const char* name;
+    matrix<double> a;
     char which;
     method by;
-    I space;  // less than all vectors: then by the factor of a definite matrix
-  } ways[] = {{'L', krylov_schur, 0}, {'L', krylov_schur, 6}, {'S', krylov_schur, 6}, {'L', subspace, 0}};
-  for (const auto& [which, by, space] : ways) {
-    SCOPED_TRACE(testing::Message() << which << ", method " << by << ", space " << space);
+    I space = 0;
+  } ways[] = {{"largest", random_positive(9, 1), 'L', krylov_schur},
+              {"largest, in a small space", random_positive(9, 1), 'L', krylov_schur, 6},
+              {"smallest, in a small space", random_positive(9, 1), 'S', krylov_schur, 6},
+              {"smallest, with a shift", make_torus(3, 3), 'S', krylov_schur},
+              {"largest, by subspace", random_positive(9, 1), 'L', subspace}};
+  for (const auto& [name, dense, which, by, space] : ways) {
+    SCOPED_TRACE(name);
+    const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+    const std::vector<double> expected = all_eigenvalues(dense, second);
     const auto run = [&, which = which, by = by, space = space] {
       typename TestFixture::request r(which, 2, by);
       r.parameters[NUQ_SPARSE_EIG_SPACE] = space;
-      r.make_room(8);
+      r.make_room(9);
       const int status = TestFixture::routines::gv(&which, r.parameters, a.handle(), general, b.handle(), general, r.k,
                                                    &r.found, r.values.data(), r.vectors.data(), r.residuals.data());
       if (status == 0) this->expect_values(r, at_end(expected, which, 2));
     };
-    run();  // leaves its hints on the handles
+    ASSERT_EQ(TestFixture::routines::optimize_krylov(a.handle(), general, 0), 0);  // else some ways leave their hints
+    run();
     const std::int64_t before = controls().allocations;
     with_each_allocation_failing(run);
     EXPECT_EQ(controls().allocations, before);

@@ -4,9 +4,12 @@
 
 namespace nuq {
 
-// The smallest eigenvalues, or the largest ones of a pencil, by way of the factor of a positive definite matrix. False, and no
-// result is written, where this way isn't open to the request or wouldn't pay. Of B's factor it needs the matrix alone.
+// Eigenvalues at one end of a pencil, of whose second matrix no factor is needed. The answer is a status.
 template <class T, class I>
-bool find_by_definite_factor(const subspace_request<T, I>& request);
+int find_by_definite_factor(const subspace_request<T, I>& request);
+
+// The smallest eigenvalues of one matrix. False, and no result is written, where the matrix itself has them sooner.
+template <class T, class I>
+bool find_by_inverse(const subspace_request<T, I>& request);
 
 }  // namespace nuq

@@ -45,46 +45,69 @@ index_t length_of(I n, const I* rows, const I* columns) {
   return steps[farthest] + 1;
 }
 
-// The Cholesky factor L of B for the largest eigenvalues of a pencil, and of A for the smallest ones.
+// The Cholesky factor L of B, or of A + shift B with a shift that makes this positive definite. Without B there is the
+// identity.
 template <class T, class I>
 class definite_factor {
  public:
-  explicit definite_factor(const subspace_request<T, I>& request) : r_(request) {}
+  definite_factor(const subspace_request<T, I>& request, bool of_a) : r_(request), is_of_a_(of_a) {}
   definite_factor(const definite_factor&) = delete;
   ~definite_factor() {
     if (matrix_.solver) call(NUQ_PDS_RELEASE);
   }
 
-  bool is_of_a() const { return *r_.which == 'S'; }
-  // What was factored is A + shift B.
+  bool is_of_a() const { return is_of_a_; }
   T shift() const { return shift_; }
-  T largest_element_of_a() const { return largest_; }
+  // The smallest quotient of both diagonals, counted from `below`: no less than the smallest eigenvalue. Tiny masses don't show
+  // in it. Points that nothing holds are left out.
+  T smallest_quotient(T below = T{}) const {
+    T smallest = std::numeric_limits<T>::infinity();
+    for (index_t i = 0; i < r_.n; ++i) {
+      const T quotient = std::abs(diagonal_[i]) / of_b_[i], above = quotient - below;
+      if (above > 1000 * std::numeric_limits<T>::epsilon() * quotient) smallest = std::min(smallest, above);
+    }
+    return std::isfinite(smallest) ? smallest : std::max(below, T{1});
+  }
+  // Of the sums in A x.
+  T largest_term(const T* x) const {
+    T largest{};
+    for (index_t i = 0; i < r_.n; ++i) largest = std::max(largest, std::abs(diagonal_[i] * x[i]));
+    return largest;
+  }
 
-  // False if a matrix isn't positive definite that has to be, or memory is missing.
-  bool make() {
-    if (a_.take(r_.a, r_.of_a) != NUQ_SPARSE_SUCCESS) return false;
-    largest_ = largest_of(a_.values.get(), a_.rows[r_.n] - 1);
+  // Not supported is a matrix that isn't positive definite and has to be.
+  int make() {
     solver_ = make_work<void*>(solver_words);
     parameters_ = make_work<I>(solver_words);
     work_ = make_work<T>(r_.n);
-    if (!solver_ || !parameters_ || !work_) return false;
+    if (!solver_ || !parameters_ || !work_) return NUQ_SPARSE_NO_MEMORY;
     std::fill_n(solver_.get(), solver_words, nullptr);
     set_parameters<T>(parameters_.get());
-    use(a_.rows.get(), a_.columns.get(), a_.values.get());
-    if (is_of_a() && !(has_positive_diagonal() && (r_.b || (is_long() && !is_soon_found())))) return false;
-    if ((r_.b && !factor_b()) || (is_of_a() && !factor_a())) return false;
+    if (r_.b) {
+      use(r_.factor.rows, r_.factor.columns, r_.factor.values);
+      if (!call(NUQ_PDS_ANALYSE) || !call(NUQ_PDS_FACTOR)) return NUQ_SPARSE_NOT_SUPPORTED;
+    }
+    if (is_of_a()) {
+      if (const int status = a_.take(r_.a, r_.of_a)) return status;
+      if (!take_diagonals()) return NUQ_SPARSE_NO_MEMORY;
+      if (!std::isfinite(norm_of(r_.n, diagonal_.get()))) return NUQ_SPARSE_INTERNAL;
+      const T least = *std::min_element(diagonal_.get(), diagonal_.get() + r_.n);
+      if (!r_.b && !(least > 0 && is_long() && !is_soon_found())) return NUQ_SPARSE_NOT_SUPPORTED;
+      if (!factor_a()) return NUQ_SPARSE_NOT_SUPPORTED;
+    }
     light_.take(system());
-    return true;
+    return NUQ_SPARSE_SUCCESS;
   }
 
-  // Adds so much of B to what is factored. False, and all stays as it was, where A lacks one of B's entries or the sum isn't
-  // positive definite.
+  // Adds so much of B to what is factored. False, and all stays as it was, where the sum isn't positive definite.
   bool shift_by(T added) {
-    if (!add(added)) return false;
-    const bool is_definite = call(NUQ_PDS_FACTOR);
-    if (!is_definite && add(-added)) call(NUQ_PDS_FACTOR);
+    const T before = shift_;
+    if (!factor(before + added)) {
+      factor(before);
+      return false;
+    }
     light_.take(system());
-    return is_definite;
+    return true;
   }
 
   // x := L⁻¹ x
@@ -93,46 +116,70 @@ class definite_factor {
   bool solve_backward(T* x) const { return light_.solve_backward(x) || call(NUQ_PDS_SOLVE_BACKWARD, x); }
 
  private:
-  static T largest_of(const T* values, index_t count) {
-    return count > 0 ? std::abs(values[driver::iamax(&count, values, &unit) - 1]) : T{};
-  }
-
   void use(I* rows, I* columns, T* values) { matrix_ = {rows, columns, values, solver_.get(), nullptr, parameters_.get()}; }
 
-  // visit(row, place of its diagonal element) for those of the matrix in use that are stored.
+  // visit(row, diagonal element) for those that are stored.
   template <class Visit>
-  void each_on_diagonal(const Visit& visit) const {
+  void each_on_diagonal(const I* rows, const I* columns, T* values, const Visit& visit) const {
     for (index_t i = 0; i < r_.n; ++i)
-      for (index_t e = matrix_.rows[i] - 1; e < matrix_.rows[i + 1] - 1; ++e)
-        if (matrix_.columns[e] == i + 1) visit(i, e);
+      for (index_t e = rows[i] - 1; e < rows[i + 1] - 1; ++e)
+        if (columns[e] == i + 1) visit(i, values[e]);
   }
-  bool has_positive_diagonal() const {
-    index_t positive = 0;
-    each_on_diagonal([&](index_t, index_t e) { positive += matrix_.values[e] > 0; });
-    return positive == r_.n;
+  bool take_diagonals() {
+    diagonal_ = make_work<T>(r_.n);
+    of_b_ = make_work<T>(r_.n);
+    if (!diagonal_ || !of_b_) return false;
+    std::fill_n(diagonal_.get(), r_.n, T{});
+    std::fill_n(of_b_.get(), r_.n, T{1});
+    each_on_diagonal(a_.rows.get(), a_.columns.get(), a_.values.get(), [&](index_t i, T element) { diagonal_[i] = element; });
+    if (r_.b)
+      each_on_diagonal(r_.factor.rows, r_.factor.columns, r_.factor.values, [&](index_t i, T element) { of_b_[i] = element; });
+    return true;
   }
 
-  bool factor_b() {
-    use(r_.factor.rows, r_.factor.columns, r_.factor.values);
-    if (!call(NUQ_PDS_ANALYSE) || !call(NUQ_PDS_FACTOR)) return false;
-    const T rest = smallest_rest();
-    is_b_singular_ = rest <= 100 * std::numeric_limits<T>::epsilon();
-    return is_of_a() || rest > nearly_singular;
-  }
-  // B's analysis serves A as well where both have the same pattern.
   bool factor_a() {
+    const auto is_fit = [&](T shift) { return factor(shift) && smallest_rest() > nearly_singular; };
+    // A positive bound would hide how far the smallest ones are apart.
+    if (!(bound_ > 0) && is_fit(T{})) return true;
+    // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
+    // are the smaller the longer the way through the matrix is. Negative ones need more, but a bound may lie far below them.
+    const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get());
+    if (length == 0 || !is_possible_) return false;
+    T above = smallest_quotient(std::max(bound_, T{})) / static_cast<T>(length * length);
+    if (is_fit(above - std::max(bound_, T{}))) return true;
+    constexpr int most_steps = 12;
+    for (int step = 0; step < most_steps && is_possible_; ++step)
+      if (is_fit((above *= 8) - bound_)) return true;
+    return false;
+  }
+
+  // A + shift B. Its pattern may have been analysed before, if only for B.
+  bool factor(T shift) {
+    triangle_rows<T, I> sum;
+    if (shift == shift_)
+      std::swap(sum, a_);
+    else if (!add(shift, sum))
+      return false;
+    const bool is_known = matrix_.rows && std::equal(matrix_.rows, matrix_.rows + r_.n + 1, sum.rows.get()) &&
+                          std::equal(matrix_.columns, matrix_.columns + matrix_.rows[r_.n] - 1, sum.columns.get());
+    std::swap(sum, a_);
     use(a_.rows.get(), a_.columns.get(), a_.values.get());
-    const bool is_like_b = r_.b && std::equal(matrix_.rows, matrix_.rows + r_.n + 1, r_.factor.rows) &&
-                           std::equal(matrix_.columns, matrix_.columns + matrix_.rows[r_.n] - 1, r_.factor.columns);
-    if (!is_like_b && !(call(NUQ_PDS_ANALYSE) && is_light())) return false;
-    if (bound_ > 0 && add_shift()) return call(NUQ_PDS_FACTOR);  // else it would hide how far the smallest ones are apart
-    const bool is_definite = call(NUQ_PDS_FACTOR);
-    if (is_definite && smallest_rest() > nearly_singular) return true;
-    // The smallest eigenvalues don't mind infinite ones, as long as A isn't singular in the same place.
-    if (is_b_singular_) return false;
-    if (!add_shift()) return is_definite;
-    // By the bound only where nothing less will do: it may lie far below the smallest ones.
-    return call(NUQ_PDS_FACTOR) || (bound_ < 0 && add(-bound_) && call(NUQ_PDS_FACTOR));
+    shift_ = shift;
+    if (!is_known) is_possible_ = call(NUQ_PDS_ANALYSE) && is_light();
+    return is_possible_ && call(NUQ_PDS_FACTOR);
+  }
+  bool add(T shift, triangle_rows<T, I>& sum) const {
+    if (!r_.b) {
+      if (sum.take(r_.a, r_.of_a)) return false;
+      each_on_diagonal(sum.rows.get(), sum.columns.get(), sum.values.get(), [&](index_t, T& element) { element += shift; });
+      return true;
+    }
+    sparse_matrix_handle<I>*a = r_.a, *b = r_.b, *made = nullptr;
+    handles::own<I> rows_of_a, rows_of_b;  // one may be a copy without blocks already
+    if (handles::use_rows(a, rows_of_a) || handles::use_rows(b, rows_of_b)) return false;
+    const int status = handles::add(NUQ_SPARSE_AS_IS, b, shift, a, &made);
+    const handles::own<I> whole(made);
+    return status == NUQ_SPARSE_SUCCESS && sum.take(made, r_.of_a, 1 + shift) == NUQ_SPARSE_SUCCESS;
   }
 
   // A Krylov space of one matrix itself takes the more products the longer a grid is, and one of the inverse some dozens of
@@ -160,11 +207,10 @@ class definite_factor {
     const double allowed = std::pow(10.0, 1 - set.accuracy) * (set.absolute == 0 ? static_cast<double>(bound_) : 1);
     // Of what the eigenvalues lie apart altogether, a space still mixes up about the square of this part.
     const double part = static_cast<double>(set.k) / static_cast<double>(2 * set.space);
-    if (static_cast<double>(largest_ - bound_) * part * part < allowed) return true;
-    const T others = least[set.space], limit = others - (largest_ - others) / 4;
-    index_t below = 0;
-    each_on_diagonal([&](index_t, index_t e) { below += a_.values[e] < limit; });
-    return below >= r_.k;
+    const T largest = *std::max_element(diagonal_.get(), diagonal_.get() + r_.n);
+    if (static_cast<double>(largest - bound_) * part * part < allowed) return true;
+    const T others = least[set.space], limit = others - (largest - others) / 4;
+    return std::count_if(diagonal_.get(), diagonal_.get() + r_.n, [limit](T element) { return element < limit; }) >= r_.k;
   }
   bool is_light() const {
     const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(system().record.value_count) / n;
@@ -189,44 +235,8 @@ class definite_factor {
       }
     }
     T smallest = 1;
-    each_on_diagonal([&](index_t i, index_t e) { smallest = std::min(smallest, pivots[i] / matrix_.values[e]); });
+    for (index_t i = 0; i < r_.n; ++i) smallest = std::min(smallest, pivots[i] / (diagonal_[i] + shift_ * of_b_[i]));
     return smallest;
-  }
-  // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
-  // are the smaller the longer the way through the matrix is: so it keeps them apart. False where it would be too large.
-  bool add_shift() {
-    const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get()), entries = a_.rows[r_.n] - 1;
-    const work_array<T> b = b_in_places_of_a();
-    if (length == 0 || !b) return false;
-    const T below = std::max(bound_, T{});
-    const T added = (largest_ - below) / static_cast<T>(length * length) / largest_of(b.get(), entries);
-    bool is_small = true;
-    each_on_diagonal([&](index_t, index_t e) { is_small &= a_.values[e] > added * b[e]; });
-    return is_small && add(added - below);
-  }
-  bool add(T added) {
-    const work_array<T> b = b_in_places_of_a();
-    if (!b) return false;
-    shift_ += added;
-    for (index_t e = 0; e < a_.rows[r_.n] - 1; ++e) a_.values[e] += added * b[e];
-    return true;
-  }
-  // Null where A lacks one of B's entries or has them in another order, or memory is missing.
-  work_array<T> b_in_places_of_a() const {
-    const index_t entries = a_.rows[r_.n] - 1;
-    work_array<T> b = make_work<T>(entries);
-    if (!b) return nullptr;
-    std::fill_n(b.get(), entries, T{});
-    if (!r_.b) each_on_diagonal([&](index_t, index_t e) { b[e] = 1; });
-    for (index_t i = 0; r_.b && i < r_.n; ++i) {
-      index_t place = a_.rows[i] - 1;
-      for (index_t e = r_.factor.rows[i] - 1; e < r_.factor.rows[i + 1] - 1; ++e) {
-        while (place < a_.rows[i + 1] - 1 && a_.columns[place] != r_.factor.columns[e]) ++place;
-        if (place == a_.rows[i + 1] - 1) return nullptr;
-        b[place++] = r_.factor.values[e];
-      }
-    }
-    return b;
   }
 
   bool call(int phase, T* x = nullptr) const {
@@ -234,13 +244,14 @@ class definite_factor {
   }
 
   const subspace_request<T, I>& r_;
+  const bool is_of_a_;
   triangle_rows<T, I> a_;
   b_factor_record<T, I> matrix_ = {};  // the one in use
-  T largest_{}, shift_{}, bound_{};    // no eigenvalue of A lies below a positive bound
-  bool is_b_singular_ = false;
+  T shift_{}, bound_{};                // no eigenvalue of A lies below a positive bound
+  bool is_possible_ = true;            // there is memory for the factor, and it is light
   work_array<void*> solver_;
   work_array<I> parameters_;
-  work_array<T> work_;
+  work_array<T> work_, diagonal_, of_b_;
   light_factor<T, I> light_;
 };
 

@@ -1,6 +1,6 @@
 // The largest or smallest eigenvalues of a pencil.
 
-#include "sparse_handle/eigen/definite.hpp"
+#include "platform/core/eigen/routines.hpp"
 #include "sparse_handle/eigen/moderate_multiple.hpp"
 #include "sparse_handle/eigen/operator_symmetry.hpp"
 #include "sparse_handle/eigen/settings.hpp"
@@ -114,23 +114,17 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
   if (const int status = check_symmetry<T>(b, of_b, n)) return status;
   factored_matrix<T, I> second;
   if (const int status = second.take(n, b, of_b)) return status;
-  subspace_request<T, I> request{which,   parameters,         a, of_a, b, second.record(), n, k, found, all_values.get(),
-                                 vectors, all_residuals.get()};
-  const bool is_one_by_one = takes_krylov_schur(parameters, k, n);
-  if (is_one_by_one) {
+  int status;
+  if (takes_krylov_schur(parameters, k, n)) {
     if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
     if (parameters[NUQ_SPARSE_EIG_VECTORS] == 0) vectors = nullptr;
-  }
-  int status = NUQ_SPARSE_SUCCESS;
-  if (!is_one_by_one || !find_by_definite_factor(request)) {
-    if (const int error = second.factor()) return error;
-    request.factor = second.record();
-    if (!is_one_by_one) {
-      status = find_by_subspace<T, I>(request);
-    } else if ((status = routines::optimize_krylov(a, of_a, 0)) == NUQ_SPARSE_SUCCESS) {
-      status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, request.factor, k, found, all_values.get(), vectors,
-                                    all_residuals.get(), parameters, 1, 0);
-    }
+    status = routines::krylovshur(which, which, n, n, a, b, of_a, of_b, second.record(), k, found, all_values.get(), vectors,
+                                  all_residuals.get(), parameters, 1, 0);
+  } else {
+    // An interval is counted with the factor. Small pencils need none.
+    if (const int error = n > core::dense_order ? second.factor() : NUQ_SPARSE_SUCCESS) return error;
+    status = find_by_subspace<T, I>(
+        {which, parameters, a, of_a, b, second.record(), n, k, found, all_values.get(), vectors, all_residuals.get()});
   }
   if (status != NUQ_SPARSE_SUCCESS) return status;
   if (vectors) scaled.return_vectors(n, *found, vectors);

@@ -7,10 +7,10 @@
 #include <numeric>
 
 #include "platform/core/eigen/routines.hpp"
+#include "sparse_handle/eigen/definite.hpp"
 #include "sparse_handle/eigen/expand.hpp"
 #include "sparse_handle/eigen/overlooked.hpp"
 #include "sparse_handle/eigen/projected.hpp"
-#include "sparse_handle/eigen/subspace.hpp"
 
 namespace nuq {
 namespace {
@@ -18,8 +18,8 @@ namespace {
 template <class T>
 class krylov_schur {
  public:
-  krylov_schur(linear_operator<T>& m, bool is_symmetric, const krylov_settings& set)
-      : m_(m), is_symmetric_(is_symmetric), set_(set), n_(m.size), space_(std::min(set.space, m.size)) {}
+  krylov_schur(linear_operator<T>& m, const krylov_settings& set)
+      : m_(m), set_(set), n_(m.size), space_(std::min(set.space, m.size)) {}
 
   int run(T* values, T* vectors, T* residuals) {
     if (!make_room()) return NUQ_SPARSE_NO_MEMORY;
@@ -63,10 +63,7 @@ class krylov_schur {
     found_before_ = make_work<T>(set_.k);
     h_ = make_work<T>(space_ * space_);
     q_ = make_work<T>(space_ * space_);
-    if (!is_symmetric_) y_ = make_work<T>(space_ * space_);
-    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !h_ || !q_ ||
-        !(is_symmetric_ || y_))
-      return false;
+    if (!basis_ || !other_basis_ || !next_ || !defect_ || !alpha_ || !beta_ || !found_before_ || !h_ || !q_) return false;
     std::fill_n(found_before_.get(), set_.k, std::numeric_limits<T>::quiet_NaN());
     std::fill_n(h_.get(), space_ * space_, T{});
     std::fill_n(q_.get(), space_ * space_, T{});
@@ -80,15 +77,11 @@ class krylov_schur {
       if (!has_next_) start_anew(from);
       // The first step alone tells how large the products are, and which remainder is nothing but rounding.
       index_t reached = digits_ == 0 ? 1 : space_;
-      const int status =
-          is_symmetric_ ? lanczos(from, reached)
-                        : arnoldi_steps(m_, from, reached, basis_.get(), next_.get(), digits_ + 1, h_.get(), space_, coupling_);
-      if (status != NUQ_SPARSE_SUCCESS) return status;
+      if (const int status = lanczos(from, reached)) return status;
       if (!std::isfinite(coupling_)) return NUQ_SPARSE_INTERNAL;
-      if (digits_ == 0) measure(std::hypot(is_symmetric_ ? alpha_[0] : h_[0], coupling_));
+      if (digits_ == 0) measure(std::hypot(alpha_[0], coupling_));
       has_next_ = std::log10(static_cast<double>(coupling_)) >= static_cast<double>(-digits_);
       if (!has_next_) coupling_ = T{};
-      if (!is_symmetric_ && reached < space_) h(reached, reached - 1) = coupling_;
       from = reached;
     }
     return NUQ_SPARSE_SUCCESS;
@@ -123,32 +116,16 @@ class krylov_schur {
   }
 
   int reduce(index_t iteration) {
-    int status = is_symmetric_ ? reduce_to_diag_form(set_.which, space_, h_.get(), space_, q_.get(), iteration)
-                               : reduce_to_shur_form(set_.which, set_.k, space_, h_.get(), space_, q_.get());
-    if (status == NUQ_SPARSE_SUCCESS && !is_symmetric_) status = find_vectors_of_triangle();
+    const int status = reduce_to_diag_form(set_.which, space_, h_.get(), space_, q_.get(), iteration);
     T largest{};
     for (index_t i = 0; i < space_; ++i) largest = std::max(largest, std::abs(h(i, i)));
     measure(largest);
     return status;
   }
-  int find_vectors_of_triangle() {
-    index_t found = 0, info = 0;
-    std::copy_n(q_.get(), space_ * space_, y_.get());
-    const auto work = make_work<T>(3 * space_);
-    if (!work) return NUQ_SPARSE_NO_MEMORY;
-    core::trevc("R", "B", nullptr, &space_, h_.get(), &space_, nullptr, &unit, y_.get(), &space_, &space_, &found, work.get(),
-                &info);
-    for (index_t j = 0; j < space_; ++j) {
-      T* const column = y_.get() + j * space_;
-      divide(space_, column, static_cast<T>(norm_of(space_, column)), column);
-    }
-    return info == 0 ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
-  }
-  const T* projected_vectors() const { return is_symmetric_ ? q_.get() : y_.get(); }
 
   // What the coupling to the rest of the space makes of each vector.
   double estimated(index_t i) const {
-    return std::abs(static_cast<double>(projected_vectors()[space_ - 1 + i * space_])) * static_cast<double>(coupling_);
+    return std::abs(static_cast<double>(q_[space_ - 1 + i * space_])) * static_cast<double>(coupling_);
   }
   T relative(double residual, index_t i) const {
     const double value = std::abs(static_cast<double>(h(i, i)));
@@ -190,18 +167,18 @@ class krylov_schur {
       if (const int status = check(residuals, is_confirmed)) return status;
       is_done |= is_confirmed;
     }
-    return is_done && has_complex_values() ? NUQ_SPARSE_INTERNAL : NUQ_SPARSE_SUCCESS;
+    return NUQ_SPARSE_SUCCESS;
   }
 
   // Forms the eigenvectors, in the other basis, and their true residuals. Or, where estimates are enough, what the operator
   // makes of them: the space knows that without a product.
   int check(T* residuals, bool& all_converged) {
-    multiply("N", n_, set_.k, space_, basis_.get(), n_, projected_vectors(), space_, other_basis_.get(), n_);
+    multiply("N", n_, set_.k, space_, basis_.get(), n_, q_.get(), space_, other_basis_.get(), n_);
     all_converged = true;
     for (index_t i = 0; i < set_.k; ++i) {
       T* const vector = other_basis_.get() + i * n_;
       if (set_.applies_operator) {
-        add(n_, projected_vectors()[space_ - 1 + i * space_] * coupling_ / h(i, i), next_.get(), vector);
+        add(n_, q_[space_ - 1 + i * space_] * coupling_ / h(i, i), next_.get(), vector);
       } else {
         const int status = m_.defect(h(i, i), vector, defect_.get());
         if (status != NUQ_SPARSE_SUCCESS) return status;
@@ -213,19 +190,6 @@ class krylov_schur {
     return NUQ_SPARSE_SUCCESS;
   }
 
-  // On the way there may be some. In the end only a pencil that isn't definite has them; but rounding parts a double eigenvalue
-  // into a pair that is as far apart as the root of its error.
-  bool has_complex_values() const {
-    const double size = rounding_ / (10 * static_cast<double>(std::numeric_limits<T>::epsilon()));
-    const double rounding = 10 * std::sqrt(static_cast<double>(std::numeric_limits<T>::epsilon())) * size;
-    for (index_t i = 0; i < set_.k && i + 1 < space_; ++i) {
-      const double below = static_cast<double>(h(i + 1, i)), above = static_cast<double>(h(i, i + 1));
-      const bool is_pair = (below < 0 && above > 0) || (below > 0 && above < 0);
-      if (is_pair && std::sqrt(std::abs(below)) * std::sqrt(std::abs(above)) > rounding) return true;
-    }
-    return false;
-  }
-
   void restart(index_t converged) {
     // A space that is hardly larger than k has to keep all wanted ones, or would look for the others in vain.
     const bool is_tight = space_ < set_.k + set_.k / 2;
@@ -235,10 +199,7 @@ class krylov_schur {
   }
   void shrink(index_t kept) {
     kept_ = kept;
-    // Not through the middle of a pair.
-    if (kept_ > 0 && h(kept_, kept_ - 1) != T{}) kept_ += kept_ + 1 < space_ ? 1 : -1;
     std::fill(h_.get() + kept_ * space_, h_.get() + space_ * space_, T{});
-    for (index_t j = 0; j < kept_ && !is_symmetric_; ++j) h(kept_, j) = coupling_ * q_[space_ - 1 + j * space_];
     if (kept_ > 0) multiply("N", n_, kept_, space_, basis_.get(), n_, q_.get(), space_, other_basis_.get(), n_);
     std::swap(basis_, other_basis_);
   }
@@ -258,16 +219,16 @@ class krylov_schur {
     // The more of the spectrum's end is known, the sooner the rest shows that there is nothing more. Further vectors serve as
     // well, if their coupling to the rest is too small to lift a value from behind the bound to the one before the last.
     index_t known = k;
-    for (double coupled = 0; is_symmetric_ && known < space_ - 1; ++known) {
+    for (double coupled = 0; known < space_ - 1; ++known) {
       coupled = std::hypot(coupled, estimated(known));
       const double distance = std::abs(before_last - static_cast<double>(h(k, k)));
       if (coupled > std::sqrt(distance) * std::sqrt(std::abs(before_last - bound))) break;
     }
     coupling_ = T{};
     shrink(known);
-    const found_space<T> found{kept_, basis_.get(), other_basis_.get()};
-    const int status = look_for_overlooked(m_, found, bound, largest, most_products, random_, next_.get(), are_more);
-    if (is_symmetric_) kept_ = k;
+    const int status =
+        look_for_overlooked(m_, kept_, basis_.get(), bound, largest, most_products, random_, next_.get(), are_more);
+    kept_ = k;
     std::fill(h_.get() + kept_ * space_, h_.get() + space_ * space_, T{});
     orthonormalise_next(kept_);
     has_next_ = true;
@@ -305,7 +266,6 @@ class krylov_schur {
   }
 
   linear_operator<T>& m_;
-  bool is_symmetric_;
   krylov_settings set_;
   index_t n_, space_, kept_ = 0;
   index_t digits_ = 0;   // remainders below 10 to the power -digits are rounding; 0 while unknown
@@ -313,22 +273,29 @@ class krylov_schur {
   bool has_next_ = false, has_converged_ = false;
   T coupling_{};  // of the space with the next vector
   random_numbers random_{{1254, 234, 154, 2001}};
-  work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_, y_;
+  work_array<T> basis_, other_basis_, next_, defect_, alpha_, beta_, found_before_, h_, q_;
 };
 
 }  // namespace
 
 template <class T>
-int find_by_krylov_schur(linear_operator<T>& m, bool is_symmetric, const krylov_settings& set, T* values, T* vectors,
-                         T* residuals, bool& has_converged) {
-  krylov_schur<T> iteration(m, is_symmetric, set);
-  const int status = iteration.run(values, vectors, residuals);
-  has_converged = iteration.has_converged();
-  return status;
+int find_by_krylov_schur(linear_operator<T>& m, const krylov_settings& set, T* values, T* vectors, T* residuals,
+                         bool& has_converged) {
+  const auto run = [&](index_t space, index_t limit) {
+    krylov_settings own = set;
+    own.space = space;
+    own.limit = limit;
+    krylov_schur<T> iteration(m, own);
+    const int status = iteration.run(values, vectors, residuals);
+    has_converged = iteration.has_converged();
+    return status;
+  };
+  const bool may_have_all = m.size <= core::dense_order && set.limit > krylov_settings::patience;
+  const int status = run(set.space, may_have_all ? krylov_settings::patience : set.limit);
+  return status != NUQ_SPARSE_SUCCESS || has_converged || set.ends_if_close || !may_have_all ? status : run(m.size, 1);
 }
 
-#define NUQ_INSTANTIATE(T) \
-  template int find_by_krylov_schur(linear_operator<T>&, bool, const krylov_settings&, T*, T*, T*, bool&);
+#define NUQ_INSTANTIATE(T) template int find_by_krylov_schur(linear_operator<T>&, const krylov_settings&, T*, T*, T*, bool&);
 NUQ_INSTANTIATE(float)
 NUQ_INSTANTIATE(double)
 #undef NUQ_INSTANTIATE
@@ -337,41 +304,25 @@ namespace {
 
 template <class T, class I>
 int krylovshur(const char* which, const char* side, I rows, I columns, sparse_matrix_handle<I>* a, sparse_matrix_handle<I>* b,
-               sparse_matrix_descriptor of_a, sparse_matrix_descriptor of_b, b_factor_record<T, I> factor, I k, I* found,
-               T* values, T* vectors, T* residuals, const I* parameters, I of_pencil, I of_gram_matrix) {
+               sparse_matrix_descriptor of_a, sparse_matrix_descriptor, b_factor_record<T, I> factor, I k, I* found, T* values,
+               T* vectors, T* residuals, const I* parameters, I of_pencil, I of_gram_matrix) {
   if (*which != 'L' && *which != 'S') return NUQ_SPARSE_INVALID;
   if (of_gram_matrix == 1 && *side != 'L' && *side != 'R') return NUQ_SPARSE_INVALID;
   const gram form = of_gram_matrix != 1 ? gram::none : *side == 'L' ? gram::of_rows : gram::of_columns;
   const auto set = krylov_settings::of(which, k, parameters, T{});
-  const auto run = [&](linear_operator<T>& m) {
-    if (k < 1 || k > m.size || set.space <= k) return int{NUQ_SPARSE_INVALID};
-    const auto iterate = [&](index_t space, index_t limit, bool& has_converged) {
-      krylov_settings own = set;
-      own.space = space;
-      own.limit = limit;
-      return find_by_krylov_schur(m, of_pencil != 1, own, values, vectors, residuals, has_converged);
-    };
-    const bool may_have_all = m.size <= core::dense_order && set.limit > set.patience;
-    bool has_converged;
-    const int status = iterate(set.space, may_have_all ? set.patience : set.limit, has_converged);
-    if (status != NUQ_SPARSE_SUCCESS || has_converged || !may_have_all) return status;
-    if (form != gram::none) return iterate(m.size, 1, has_converged);
+  const index_t n = form == gram::of_columns ? columns : rows;
+  if (k < 1 || k > n || set.space <= k) return NUQ_SPARSE_INVALID;
+  if (of_pencil == 1) {
     I own_parameters[NUQ_SPARSE_EIG_PARAMETERS];
     std::copy_n(parameters, NUQ_SPARSE_EIG_PARAMETERS, own_parameters);
-    return find_in_whole_spectrum<T, I>({which, own_parameters, a, of_a, of_pencil == 1 ? b : nullptr, factor, rows, k, found,
-                                         values, set.vectors != 0 ? vectors : nullptr, residuals});
-  };
-  if (of_pencil != 1) {
-    matrix_operator<T, I> m(a, of_a, form, rows, columns);
-    const int status = run(m);
-    if (status == NUQ_SPARSE_SUCCESS) *found = k;
-    return status;
+    return find_by_definite_factor<T, I>(
+        {which, own_parameters, a, of_a, b, factor, rows, k, found, values, vectors, residuals});
   }
-  pencil_operator<T, I> m(a, of_a, factor, rows);
-  m.set_second(b, of_b);
-  const int status = run(m);
+  matrix_operator<T, I> m(a, of_a, form, rows, columns);
+  bool has_converged;
+  const int status = find_by_krylov_schur<T>(m, set, values, vectors, residuals, has_converged);
   if (status == NUQ_SPARSE_SUCCESS) *found = k;
-  return status == m.unsolved ? NUQ_SPARSE_INTERNAL : status;
+  return status;
 }
 
 }  // namespace

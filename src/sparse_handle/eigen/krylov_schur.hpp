@@ -29,10 +29,10 @@ struct krylov_settings {
   }
 };
 
-// Eigenvalues at one end of the operator's spectrum, in increasing order. Running out of iterations is no failure, but shows in
-// `has_converged`. The answer is a status.
+// Eigenvalues at one end of a symmetric operator's spectrum, in increasing order. Running out of iterations is no failure, but
+// shows in `has_converged`. The answer is a status.
 template <class T>
-int find_by_krylov_schur(linear_operator<T>& m, bool is_symmetric, const krylov_settings& set, T* values, T* vectors,
-                         T* residuals, bool& has_converged);
+int find_by_krylov_schur(linear_operator<T>& m, const krylov_settings& set, T* values, T* vectors, T* residuals,
+                         bool& has_converged);
 
 }  // namespace nuq

@@ -18,7 +18,7 @@ class light_factor {
   // False if the factor isn't light, or memory is missing.
   bool take(const solver::kept_system<I>& system) {
     constexpr index_t most_of_each_row = 64, most_values = 1 << 19;  // threads share larger ones
-    size_ = backward_size_ = 0;
+    size_ = count_ = backward_size_ = 0;
     const solver::solver_record<I>& record = system.record;
     const index_t n = record.scalar_order;
     if (record.value_count > std::min(most_of_each_row * n, most_values)) return false;

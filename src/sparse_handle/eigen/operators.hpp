@@ -17,22 +17,12 @@ class linear_operator {
   virtual bool make_room(index_t vectors) = 0;
   // y := M x for vectors in a block, whose layout is the operator's own. All answer with a status.
   virtual int apply(index_t vectors, const T* x, T* y) = 0;
-  // y := M x - value x for one vector. A pencil needs no solution for it: there it is (A x - value B x) / |B x|.
-  virtual int defect(T value, const T* x, T* y) {
+  // y := M x - value x for one vector.
+  int defect(T value, const T* x, T* y) {
     const int status = apply(1, x, y);
     if (status == NUQ_SPARSE_SUCCESS) add(size, -value, x, y);
     return status;
   }
-
-  // A pencil's M = B⁻¹A is symmetric in the product x'By. Whoever uses that needs images By of vectors y, and those of products
-  // before the solution with B.
-  virtual bool has_images() const { return false; }  // other than the vectors themselves
-  virtual int find_image(const T* x, T* image) {
-    std::copy_n(x, size, image);
-    return NUQ_SPARSE_SUCCESS;
-  }
-  virtual int find_image_of_product(const T* x, T* image) { return apply(1, x, image); }
-  virtual int return_from_image(T*) { return NUQ_SPARSE_SUCCESS; }
 
   const index_t size;  // of the vectors
 };
@@ -90,11 +80,6 @@ class pencil_operator final : public linear_operator<T> {
  public:
   pencil_operator(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, const b_factor_record<T, I>& factor, index_t n)
       : linear_operator<T>(n), a_(a), of_a_(of_a), factor_(factor) {}
-  // Only defects need B itself.
-  void set_second(sparse_matrix_handle<I>* b, sparse_matrix_descriptor of_b) {
-    b_ = b;
-    of_b_ = of_b;
-  }
 
   static constexpr int unsolved = -11;
 
@@ -106,26 +91,10 @@ class pencil_operator final : public linear_operator<T> {
   int apply(index_t vectors, const T* x, T* y) override {
     const I n = static_cast<I>(this->size), count = static_cast<I>(vectors);
     const int status = count == 1
-                           ? find_image_of_product(x, y)
+                           ? handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, T{}, y)
                            : handles::mm(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, NUQ_SPARSE_COLUMN_MAJOR, x, count, n, T{}, y, n);
     return status != NUQ_SPARSE_SUCCESS ? status : solve(count, y);
   }
-
-  int defect(T value, const T* x, T* y) override {
-    int status = find_image(x, y);
-    if (status != NUQ_SPARSE_SUCCESS) return status;
-    const T size = static_cast<T>(norm_of(this->size, y));
-    status = handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, -value, y);
-    divide(this->size, y, size, y);
-    return status;
-  }
-
-  bool has_images() const override { return true; }
-  int find_image(const T* x, T* image) override { return handles::mv(NUQ_SPARSE_AS_IS, T{1}, b_, of_b_, x, T{}, image); }
-  int find_image_of_product(const T* x, T* image) override {
-    return handles::mv(NUQ_SPARSE_AS_IS, T{1}, a_, of_a_, x, T{}, image);
-  }
-  int return_from_image(T* y) override { return solve(1, y); }
 
  private:
   int solve(I vectors, T* y) {
@@ -133,8 +102,8 @@ class pencil_operator final : public linear_operator<T> {
     return error == NUQ_PDS_DONE ? NUQ_SPARSE_SUCCESS : unsolved;
   }
 
-  const sparse_matrix_handle<I>*a_, *b_ = nullptr;
-  sparse_matrix_descriptor of_a_, of_b_ = {};
+  const sparse_matrix_handle<I>* a_;
+  sparse_matrix_descriptor of_a_;
   b_factor_record<T, I> factor_;
   work_array<T> solver_work_;
 };

@@ -7,8 +7,7 @@
 // They grow until the operator shows such a value, and then change their sign. None of the vectors is longer than 1. So the
 // larger the multiples, the less is left for y0, until hardly any random vector has so little of u: then there is none.
 //
-// No vector is kept: what rounding does to their orthogonality only shows values again that are known. For pencils, lengths and
-// angles are those of x'By, in which M = B⁻¹A is symmetric; beside each vector y stands its image By.
+// No vector is kept: what rounding does to their orthogonality only shows values again that are known.
 
 namespace nuq {
 namespace {
@@ -18,27 +17,20 @@ constexpr double least_part = 1.0 / 10000;  // of the usual share
 template <class T>
 class steps_outside {
  public:
-  steps_outside(linear_operator<T>& m, const found_space<T>& found) : m_(m), n_(m.size), found_(found), images_(found.basis) {}
+  steps_outside(linear_operator<T>& m, index_t columns, const T* basis) : m_(m), n_(m.size), columns_(columns), basis_(basis) {}
 
   int begin(random_numbers& random) {
-    projections_ = make_work<T>(found_.columns);
-    for (work_array<T>* const vector : {&y_, &image_, &last_image_, &next_}) *vector = make_work<T>(n_);
-    if (!projections_ || !y_ || !image_ || !last_image_ || !next_ || !m_.make_room(1)) return NUQ_SPARSE_NO_MEMORY;
-    if (const int status = m_.has_images() ? find_images() : 0; status != NUQ_SPARSE_SUCCESS || !is_definite_) return status;
-    random.fill(2, n_, y_.get());
-    if (const int status = m_.find_image(y_.get(), next_.get())) return status;
+    projections_ = make_work<T>(columns_);
+    for (work_array<T>* const vector : {&last_, &y_, &next_}) *vector = make_work<T>(n_);
+    if (!projections_ || !last_ || !y_ || !next_ || !m_.make_room(1)) return NUQ_SPARSE_NO_MEMORY;
+    random.fill(2, n_, next_.get());
     return take_next();
   }
-  // If not, there are no lengths, and nothing can be said.
-  bool is_definite() const { return is_definite_; }
-  // Of an eigenvector in the first vector.
-  double usual_share() const { return usual_part_ / length; }
-
   int advance() {
-    if (const int status = m_.find_image_of_product(y_.get(), next_.get())) return status;
+    if (const int status = m_.apply(1, y_.get(), next_.get())) return status;
     value = static_cast<double>(dot(n_, y_.get(), next_.get()));
-    add(n_, static_cast<T>(-value), image_.get(), next_.get());
-    if (!is_first_) add(n_, static_cast<T>(-length), last_image_.get(), next_.get());
+    add(n_, static_cast<T>(-value), y_.get(), next_.get());
+    if (!is_first_) add(n_, static_cast<T>(-length), last_.get(), next_.get());
     is_first_ = false;
     return take_next();
   }
@@ -48,58 +40,31 @@ class steps_outside {
   double length = 0;  // of what was left for the newest one
 
  private:
-  // The image of the next vector stands in next_.
   int take_next() {
-    project(n_, found_.columns, found_.basis, images_, next_.get(), projections_.get());
-    std::swap(last_image_, image_);
-    std::swap(image_, next_);
-    const double size = norm_of(n_, image_.get());  // its square may be too large for a number
-    divide(n_, image_.get(), static_cast<T>(size), image_.get());
-    std::copy_n(image_.get(), n_, y_.get());
-    if (const int status = m_.return_from_image(y_.get())) return status;
-    const double rest = std::sqrt(std::max(static_cast<double>(dot(n_, y_.get(), image_.get())), 0.0));
-    for (T* const x : {y_.get(), image_.get()}) divide(n_, x, static_cast<T>(rest), x);
-    length = size * rest;
+    project(n_, columns_, basis_, next_.get(), projections_.get());
+    std::swap(last_, y_);
+    std::swap(y_, next_);
+    length = norm_of(n_, y_.get());
+    divide(n_, y_.get(), static_cast<T>(length), y_.get());
     return std::isfinite(length) ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_INTERNAL;
-  }
-  // The found basis's images, made such that the basis's products with them are 0 and 1.
-  int find_images() {
-    const index_t k = found_.columns;
-    const auto products = make_work<T>(k * k);
-    if (!products) return NUQ_SPARSE_NO_MEMORY;
-    for (index_t j = 0; j < k; ++j)
-      if (const int status = m_.find_image(found_.basis + j * n_, found_.scratch + j * n_)) return status;
-    multiply("T", k, k, n_, found_.basis, n_, found_.scratch, n_, products.get(), k);
-    usual_part_ = norm_of(n_, found_.scratch) / std::sqrt(std::abs(static_cast<double>(products[0])));
-    const T one{1};
-    index_t info = 0;
-    driver::potrf("U", &k, products.get(), &k, &info);
-    is_definite_ = info == 0;
-    if (!is_definite_) return NUQ_SPARSE_SUCCESS;
-    for (const char* const operation : {"N", "T"})
-      driver::trsm("R", "U", operation, "N", &n_, &k, &one, products.get(), &k, found_.scratch, &n_);
-    images_ = found_.scratch;
-    return NUQ_SPARSE_SUCCESS;
   }
 
   linear_operator<T>& m_;
-  const index_t n_;
-  const found_space<T>& found_;
-  const T* images_;
-  work_array<T> projections_, y_, image_, last_image_, next_;
-  double usual_part_ = 1;
-  bool is_definite_ = true, is_first_ = true;
+  const index_t n_, columns_;
+  const T* basis_;
+  work_array<T> projections_, last_, y_, next_;
+  bool is_first_ = true;
 };
 
 }  // namespace
 
 template <class T>
-int look_for_overlooked(linear_operator<T>& m, const found_space<T>& found, double bound, bool above, index_t most_products,
+int look_for_overlooked(linear_operator<T>& m, index_t columns, const T* basis, double bound, bool above, index_t most_products,
                         random_numbers& random, T* witness, bool& is_there) {
   is_there = false;
-  steps_outside<T> steps(m, found);
-  if (const int status = steps.begin(random); status != NUQ_SPARSE_SUCCESS || !steps.is_definite()) return status;
-  const double most = 1 / (least_part * steps.usual_share());
+  steps_outside<T> steps(m, columns, basis);
+  if (const int status = steps.begin(random)) return status;
+  const double most = steps.length / least_part;  // the usual share of an eigenvector in the first vector is 1 / length
   std::copy_n(steps.vector(), m.size, witness);
   double multiple = 1, last_multiple = 0, size = 0;
   for (index_t product = 0; product < most_products; ++product) {
@@ -118,9 +83,8 @@ int look_for_overlooked(linear_operator<T>& m, const found_space<T>& found, doub
   return NUQ_SPARSE_SUCCESS;
 }
 
-#define NUQ_INSTANTIATE(T)                                                                                                 \
-  template int look_for_overlooked(linear_operator<T>&, const found_space<T>&, double, bool, index_t, random_numbers&, T*, \
-                                   bool&);
+#define NUQ_INSTANTIATE(T) \
+  template int look_for_overlooked(linear_operator<T>&, index_t, const T*, double, bool, index_t, random_numbers&, T*, bool&);
 NUQ_INSTANTIATE(float)
 NUQ_INSTANTIATE(double)
 #undef NUQ_INSTANTIATE

@@ -6,17 +6,10 @@
 // has found can only be trusted when another vector agrees.
 namespace nuq {
 
+// Whether there are eigenvalues above `bound`, or below it, whose vectors are orthogonal to those found, of which `basis` is an
+// orthonormal basis. If so, `witness` is near these: a search that begins with it finds them soon. The answer is a status.
 template <class T>
-struct found_space {
-  index_t columns;
-  const T* basis;  // orthonormal
-  T* scratch;      // as large as the basis
-};
-
-// Whether there are eigenvalues above `bound`, or below it, whose vectors are orthogonal to the found ones. If so, `witness` is
-// near these: a search that begins with it finds them soon. The answer is a status.
-template <class T>
-int look_for_overlooked(linear_operator<T>& m, const found_space<T>& found, double bound, bool above, index_t most_products,
+int look_for_overlooked(linear_operator<T>& m, index_t columns, const T* basis, double bound, bool above, index_t most_products,
                         random_numbers& random, T* witness, bool& is_there);
 
 }  // namespace nuq

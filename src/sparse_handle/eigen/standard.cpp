@@ -32,7 +32,7 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
     status = find_by_subspace<T, I>(request);
   } else {
     if (parameters[NUQ_SPARSE_EIG_LIMIT] == 0) parameters[NUQ_SPARSE_EIG_LIMIT] = krylov_limit;
-    if (!find_by_definite_factor(request) && (status = routines::optimize_krylov(a, of_a, 0)) == NUQ_SPARSE_SUCCESS) {
+    if (!find_by_inverse(request) && (status = routines::optimize_krylov(a, of_a, 0)) == NUQ_SPARSE_SUCCESS) {
       status = routines::krylovshur(which, which, n, n, a, a, of_a, of_a, {}, k, found, all_values.get(), vectors,
                                     all_residuals.get(), parameters, 0, 0);
     }

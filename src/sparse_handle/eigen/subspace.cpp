@@ -79,17 +79,29 @@ int solve_interval(const subspace_request<T, I>& r, const counted_interval<T, I>
   return NUQ_SPARSE_SUCCESS;
 }
 
-}  // namespace
-
+// That needs no interval.
 template <class T, class I>
-int find_in_whole_spectrum(const subspace_request<T, I>& r) {
-  return solve_interval<T, I>(r, {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max(), r.n});
+int find_one_by_one(const subspace_request<T, I>& r) {
+  I parameters[NUQ_SPARSE_EIG_PARAMETERS];
+  std::copy_n(r.parameters, NUQ_SPARSE_EIG_PARAMETERS, parameters);
+  parameters[NUQ_SPARSE_EIG_SPACE] = parameters[NUQ_SPARSE_EIG_LIMIT] = 0;
+  parameters[NUQ_SPARSE_EIG_VECTORS] = r.vectors != nullptr;
+  return eigen_routines<T, I>::krylovshur(r.which, r.which, r.n, r.n, r.a, r.b ? r.b : r.a, r.of_a, r.of_a, r.factor, r.k,
+                                          r.found, r.values, r.vectors, r.residuals, parameters, r.b != nullptr, 0);
 }
+
+}  // namespace
 
 template <class T, class I>
 int find_by_subspace(subspace_request<T, I> r) {
   if (r.parameters[NUQ_SPARSE_EIG_LIMIT] == 0) r.parameters[NUQ_SPARSE_EIG_LIMIT] = subspace_limit;
-  if (r.n <= core::dense_order) return find_in_whole_spectrum(r);
+  if (r.n <= core::dense_order) {
+    const int status = solve_interval<T, I>(r, {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max(), r.n});
+    if (status != NUQ_SPARSE_SUCCESS || !r.b) return status;
+    // A dense pencil is solved with the factor of B: there small eigenvalues drown beside those of tiny masses.
+    const bool has_drowned = r.residuals[r.k - 1] > std::sqrt(std::numeric_limits<T>::epsilon());
+    return has_drowned ? find_one_by_one(r) : status;
+  }
   // Products with several vectors need rows of entries.
   handles::own<I> rows_of_a, rows_of_b;
   if (const int status = handles::use_rows(r.a, rows_of_a)) return status;
@@ -97,19 +109,13 @@ int find_by_subspace(subspace_request<T, I> r) {
   if (const int status = eigen_routines<T, I>::optimize_subiter(r.a, r.of_a, 0)) return status;
 
   counted_interval<T, I> interval;
-  if (!choose_interval(r, interval)) {
-    // Of a multiple of the identity there is none to choose. The other way needs none.
-    return eigen_routines<T, I>::krylovshur(r.which, r.which, r.n, r.n, r.a, r.b ? r.b : r.a, r.of_a, r.of_a, r.factor, r.k,
-                                            r.found, r.values, r.vectors, r.residuals, r.parameters, r.b != nullptr, 0);
-  }
+  if (!choose_interval(r, interval)) return find_one_by_one(r);  // there is none for a multiple of the identity
   if (interval.count > 0) return solve_interval(r, interval);
   nuq_serv_print(0, no_eigenvalues, 0);
   return NUQ_SPARSE_INTERNAL;
 }
 
-#define NUQ_INSTANTIATE(p, T, w, I)                      \
-  template int find_by_subspace(subspace_request<T, I>); \
-  template int find_in_whole_spectrum(const subspace_request<T, I>&);
+#define NUQ_INSTANTIATE(p, T, w, I) template int find_by_subspace(subspace_request<T, I>);
 NUQ_EIGEN_EACH_TYPE(NUQ_INSTANTIATE)
 #undef NUQ_INSTANTIATE
 

@@ -46,8 +46,4 @@ struct subspace_request {
 template <class T, class I>
 int find_by_subspace(subspace_request<T, I> request);
 
-// The same without a choice, for matrices of moderate order: all eigenvalues are found as those of a dense matrix.
-template <class T, class I>
-int find_in_whole_spectrum(const subspace_request<T, I>& request);
-
 }  // namespace nuq
