@@ -1,7 +1,9 @@
 #include "direct_solver/call/chosen_rows.hpp"
 
-#include "direct_solver/call/on_disk.hpp"
+#include "direct_solver/call/classic.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
+#include "direct_solver/chosen_rows/other_rows.hpp"
+#include "direct_solver/chosen_rows/part_of_whole.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
 
 namespace nuq::solver {
@@ -39,6 +41,45 @@ phase_call<I> describe(const parallel_call<T, I>& call) {
   return result;
 }
 
+// With the values that the factor was made of: those of a later call may be missing.
+template <class T, class I>
+other_rows<T, I> others_of(const parallel_call<T, I>& call, const T* values, std::int64_t transposed) {
+  factor_solve_call<T, I> solve{.system = call.system,
+                                .factor_number = call.number,
+                                .rules = solve_rules(call.system.record.kind, call.set.pivoting),
+                                .threads = call.threads,
+                                .values = values};
+  solve.rules.solve_with(transposed != 0, transposed == 1);
+  return other_rows<T, I>(solve);
+}
+
+// The steps of later solves need corrections too.
+template <class T, class I>
+int correct_complement(const parallel_call<T, I>& call, T* complement) {
+  const std::int64_t entries = call.system.columns.size();
+  if (call.set.extras.lacks_last_rows) {
+    if (!call.set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
+    std::copy_n(call.values, entries, call.set.matrix.template values<T>());
+  }
+  return complement != nullptr ? others_of(call, call.values, 0).write_complement(complement) : +status::done;
+}
+
+template <class T, class I>
+int solve_step_for_others(const parallel_call<T, I>& call) {
+  const T* const values = call.set.matrix.template values<T>();
+  const std::int64_t transposed = call.parameters[parameter::transposed],
+                     numbers = call.system.record.scalar_order * call.columns;
+  int error = status::done;
+  switch (call.phase) {
+    case phase::forward: error = others_of(call, values, transposed).reduce(call.columns, call.b, call.x); break;
+    case phase::backward: error = others_of(call, values, transposed).complete(call.columns, call.b, call.x); break;
+    default: std::copy_n(call.b, numbers, call.x);
+  }
+  call.parameters[parameter::refinement_done] = 0;
+  if (error == status::done && call.parameters[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, numbers, call.b);
+  return error;
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -65,13 +106,19 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   // L and U, each with the panels that are factored and those that update them.
   factorisation.buffer_length =
       memory_for_buffers() / static_cast<std::int64_t>(sizeof(T)) / (is_unsymmetric(call.system.record.kind) ? 4 : 2);
-  return as_status(phase_drivers<T, I>::factor(&factorisation));
+  const int result = as_status(phase_drivers<T, I>::factor(&factorisation));
+  if (result != status::done || call.set.replaced_pivots == 0 || factorisation.schur_mode() == 0) return result;
+  const int corrected = correct_complement(call, static_cast<T*>(factorisation.x));
+  call.set.complete = corrected == status::done;
+  return corrected;
 }
 
 template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
   if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
+  if (call.set.extras.lacks_last_rows && call.set.replaced_pivots > 0 && wanted_phases(call.phase).step != step::all)
+    return solve_step_for_others(call);
   const work_array<T> inner = make_work<T>(call.system.record.scalar_order * std::int64_t{call.columns});
   if (!inner) return status::out_of_memory;
   phase_call<I> solve = describe(call);
@@ -86,9 +133,30 @@ int solve_in_parallel(const parallel_call<T, I>& call) {
   return as_status(drivers::scatter(&solve));
 }
 
+template <class T, class I>
+int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
+  const range rows{0, call.system.record.scalar_order};
+  const part_of_whole<T, I> part(call.system.record, call.parameters[parameter::partial_solve], call.columns, rows, rows);
+  if (!part.has_memory()) return status::out_of_memory;
+  part.read(call.b);
+  I whole[parameter::count];
+  std::copy_n(call.parameters, parameter::count, whole);
+  whole[parameter::partial_solve] = whole[parameter::solution_replaces_rhs] = 0;
+  const call_parameters<I> parameters(whole);
+  const int error = classic_phases<T, I>(call.system, parameters, call.values, call.threads, helpers)
+                        .factor_and_solve(wanted_phases(phase::solve), call.number, nullptr, call.message_level, call.columns,
+                                          part.b.get(), part.x.get());
+  if (error != status::done) return error;
+  call.parameters[parameter::refinement_done] = whole[parameter::refinement_done];
+  part.write(call.x);
+  if (call.parameters[parameter::solution_replaces_rhs] != 0) part.write(call.b);
+  return status::done;
+}
+
 #define NUQ_PARALLEL_PHASES(prefix, kind, T, I)                \
   template int factor_in_parallel(const parallel_call<T, I>&); \
-  template int solve_in_parallel(const parallel_call<T, I>&);
+  template int solve_in_parallel(const parallel_call<T, I>&);  \
+  template int solve_for_part(const parallel_call<T, I>&, crew<I>*);
 NUQ_FOR_EACH_PHASE_DRIVER(NUQ_PARALLEL_PHASES)
 
 }  // namespace nuq::solver

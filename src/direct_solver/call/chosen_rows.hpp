@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/call/crew.hpp"
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
@@ -12,6 +13,7 @@ template <class T, class I>
 struct parallel_call {
   kept_system<I>& system;
   kept_factor<I>& set;
+  I number;       // of the factor, from 1
   I* parameters;  // all 64 of them
   I phase;
   int threads;
@@ -28,11 +30,21 @@ int factor_in_parallel(const parallel_call<T, I>& call);
 template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call);
 
-// A plain solve also corrects its solution. A factor on disk has no other, also for parts of the solution.
+// The same for parts of a solution, or of b, by a whole one, which can be corrected.
+template <class T, class I>
+int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers);
+
+// Where pivots were replaced. On disk it is the only way: a solve reads the whole factor.
+template <class I>
+bool needs_whole_solution(const wanted_phases& wanted, const call_parameters<I>& given, const kept_factor<I>& set) {
+  return given[parameter::partial_solve] != 0 && wanted.step == step::all && !set.extras.lacks_last_rows &&
+         (set.elsewhere != nullptr || set.replaced_pivots > 0);
+}
+
+// A plain solve also corrects its solution.
 template <class I>
 bool is_plain_solve(const wanted_phases& wanted, const call_parameters<I>& given, const kept_factor<I>& set) {
-  if (given[parameter::partial_solve] != 0) return set.place == factor_place::disk && wanted.step == step::all;
-  return set.extras.has_plain_factor() &&
+  return !set.extras.lacks_last_rows && given[parameter::partial_solve] == 0 &&
          (given[parameter::schur_complement] == 0 || (given[parameter::schur_complement] == 2 && wanted.step == step::all));
 }
 

@@ -8,7 +8,6 @@
 #include "direct_solver/call/wanted_phases.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/refinement/solutions.hpp"
-#include "direct_solver/solve/solve_part.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 
 namespace nuq::solver {
@@ -76,7 +75,6 @@ class classic_phases {
                                        .prints_times = message_level == 1,
                                        .solves = wanted.solution,
                                        .step = wanted.step,
-                                       .partial = parameters_[parameter::partial_solve],
                                        .columns = columns,
                                        .b = copy_of_b ? copy_of_b.get() : b,
                                        .x = x};
@@ -106,9 +104,7 @@ class classic_phases {
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }
-  bool corrects(std::int64_t wanted_step) const {
-    return wanted_step == step::all && values_ != nullptr && parameters_[parameter::partial_solve] == 0;
-  }
+  bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
   int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
     typename refinement<T>::outcome end;
     if (corrects(call.step)) {
@@ -119,23 +115,9 @@ class classic_phases {
       const int result = refine_solutions(silent, wanted, end);
       if (result != status::done) return result;
     }
-    if (parameters_[parameter::solution_replaces_rhs] != 0) replace(call, b);
+    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
     parameters_.report(parameter::refinement_done, end.corrections);
     return end.is_useless ? status::not_positive : status::done;
-  }
-
-  // By the solution, as far as it was asked for.
-  void replace(const factor_solve_call<T, I>& call, T* b) const {
-    const std::int64_t n = record_.scalar_order;
-    solve_part<I> part(call.step, record_.supernode_count);
-    part.keep_to_rows_from(n - record_.last_rows, call.partial);
-    if (part.first_written == 0) std::copy_n(call.x, call.columns * n, b);
-    for (std::int64_t column = 0; part.first_written > 0 && column < call.columns; ++column) {
-      for (std::int64_t place = part.first_written; place < n; ++place) {
-        const std::int64_t number = column * n + record_.permutation[place] - 1;
-        b[number] = call.x[number];
-      }
-    }
   }
 
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.

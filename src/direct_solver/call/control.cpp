@@ -71,12 +71,15 @@ struct solver_call {
     const I count = nrhs != nullptr ? *nrhs : 0;
     kept_factor<I>& set = kept->factors[number - 1];
     const parallel_call<T, I> parallel{
-        *kept, set, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
+        *kept, set, number, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
     if (wanted.factorisation && given.want_more_than_a_factor()) {
       if (const int error = factor_in_parallel(parallel); error != status::done || !wanted.solution) return error;
       wanted.factorisation = false;
     }
-    if (!wanted.factorisation && wanted.solution && !is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
+    if (!wanted.factorisation && wanted.solution) {
+      if (needs_whole_solution(wanted, given, set)) return solve_for_part(parallel, helpers());
+      if (!is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
+    }
     return classic_phases<T, I>(*kept, given, a, threads, helpers())
         .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
                           static_cast<T*>(b), static_cast<T*>(x));

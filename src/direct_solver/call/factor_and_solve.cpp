@@ -1,5 +1,6 @@
 #include "direct_solver/call/factor_and_solve.hpp"
 
+#include "direct_solver/chosen_rows/solve_with_extras.hpp"
 #include "direct_solver/factor/refactor.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 
@@ -32,7 +33,8 @@ int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::i
 template <class T, class I>
 int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) {
   if (set.elsewhere != nullptr) return set.elsewhere->solve(&call);
-  if (!set.complete || !set.extras.has_plain_factor()) return status::invalid;
+  if (!set.complete || (set.extras.lacks_last_rows && !call.without_last_rows)) return status::invalid;
+  if (set.extras.paged.in_use || call.without_last_rows) return solve_with_extras<T, I>(call, set).run();
   return permuted_solve<T, I>(call.system.record, set, call.rules, call.threads).run(call.step, call.columns, call.b, call.x);
 }
 

@@ -77,8 +77,7 @@ class disk_phases {
 
   int solve() const {
     if (!set_.complete) return status::invalid;
-    solve_part<I> part(call_.step, record_.supernode_count);
-    part.keep_to_rows_from(record_.scalar_order - record_.last_rows, call_.partial);
+    const solve_part<I> part(call_.step, record_.supernode_count);
     return permuted_solve<T, I>(record_, set_, call_.rules, call_.threads)
         .run(
             part, call_.columns, call_.b, call_.x, [&](const columns_view<T>& x) { return solve(part, x); },

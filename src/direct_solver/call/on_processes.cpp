@@ -373,7 +373,7 @@ class pieces {
     distributed_record<I>& record = system->record();
     describe(record);
     record.settings = call_.helpers()->settings(static_cast<int>(record.threads));
-    if (!is_positive(kind) && wanted_.marks_rows == 0) {
+    if (!is_positive(kind)) {
       if (const int error = prepare_pivots(record, rows); error != status::done) return error;
     }
     const int error =
@@ -391,8 +391,11 @@ class pieces {
         all_have(all_, values == nullptr || std::none_of(values, values + numbers, [](R value) { return value != value; }));
     if (!is_sound && wanted_.parameters[parameter::check_values] == 1) return status::stopped;
     if (const int error = put_together(); error != status::done) return error;
-    const matrix_pattern<I> matrix{
-        .kind = record.whole.kind, .order = record.order, .start = rows_.get(), .columns = columns_.get()};
+    const matrix_pattern<I> matrix{.kind = record.whole.kind,
+                                   .order = record.order,
+                                   .start = rows_.get(),
+                                   .columns = columns_.get(),
+                                   .last = is_root_ && wanted_.marks_rows != 0 ? call_.permutation : nullptr};
     const int error = distributed::with_element<R>(wanted_.kind, [&]<class T>(T) -> int {
       return solver::prepare_pivots(record, matrix, is_sound ? static_cast<const T*>(values_.get()) : nullptr, scales);
     });

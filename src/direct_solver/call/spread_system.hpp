@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/chosen_rows/part_of_whole.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/processes/analysis/analyse.hpp"
@@ -96,6 +97,23 @@ class spread_system {
   template <class T>
   int solve(I number, std::int64_t step, const callers_vectors<T>& vectors) {
     take(number);
+    I& partial = record_.whole.parameters[parameter::partial_solve];
+    if (partial == 0 || step != step::all || record_.lacks_last_rows || record_.whole.factored.replaced_pivots == 0)
+      return solve_as_asked(number, step, vectors);
+    const part_of_whole<T, I> part(record_.whole, std::exchange(partial, I(0)), record_.whole.rhs_count, vectors.b_rows,
+                                   vectors.x_rows);
+    if (const int error = agree_on_memory(record_, part.has_memory()); error != status::done) return error;
+    part.read(vectors.b);
+    const int error = solve_as_asked<T>(number, step, {vectors.b_rows, vectors.x_rows, part.b.get(), part.x.get()});
+    if (error != status::done) return error;
+    part.write(vectors.x);
+    if (vectors.replaced_b != nullptr) part.write(vectors.replaced_b);
+    return status::done;
+  }
+
+ private:
+  template <class T>
+  int solve_as_asked(I number, std::int64_t step, const callers_vectors<T>& vectors) {
     record_.own.values = factors_[number - 1].matrix.template values<T>();
     record_.vectors = {.step = step};
     I* const parameters = record_.whole.parameters;
@@ -106,8 +124,6 @@ class spread_system {
     parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
     return error == status::done && end.is_useless ? status::not_positive : error;
   }
-
- private:
   bool can_be_corrected() const {
     const solver_record<I>& whole = record_.whole;
     return record_.vectors.step == step::all && !record_.lacks_last_rows && whole.parameters[parameter::partial_solve] == 0 &&

@@ -77,9 +77,9 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     end.is_useless = end.is_useless || of_block.is_useless;
     return result;
   };
-  const factor_place place = system.factors[call.factor_number - 1].place;
-  const std::int64_t at_once =
-      columns_at_once<T>(wanted.n, place == factor_place::disk ? factor_reads::disk : factor_reads::memory);
+  const kept_factor<I>& set = system.factors[call.factor_number - 1];
+  const bool on_disk = set.place == factor_place::disk || set.extras.paged.in_use;
+  const std::int64_t at_once = columns_at_once<T>(wanted.n, on_disk ? factor_reads::disk : factor_reads::memory);
   const work_array<bool> is_exact = make_work<bool>(call.columns);
   if (!is_exact) return status::out_of_memory;
   std::fill_n(is_exact.get(), call.columns, false);

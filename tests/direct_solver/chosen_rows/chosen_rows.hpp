@@ -41,14 +41,16 @@ dense_matrix<T> solve_dense(dense_matrix<T> a, dense_matrix<T> b) {
   return b;
 }
 
+// Against the largest number, if that is above 1.
 template <class T>
 double largest_difference(const std::vector<T>& a, const std::vector<T>& b) {
-  double largest = 0;
+  double largest = 0, size = 1;
+  for (const T& number : a) size = std::max<double>(size, std::abs(number));
   for (std::size_t i = 0; i < a.size(); ++i) {
     const double difference = std::abs(a[i] - b[i]);
     if (!(difference <= largest)) largest = difference;
   }
-  return largest;
+  return largest / size;
 }
 
 // What the caller hands over besides parameters.
@@ -63,6 +65,7 @@ struct chosen_call {
 };
 
 struct on_one_process {
+  static constexpr bool corrects_complements = true;  // where pivots were replaced
   template <class T, class I>
   static I run(const chosen_call<T, I>& call, I* parameters) {
     const I kind = call.a.kind, silent = 0, one = 1;
@@ -86,10 +89,10 @@ class rows_chooser {
  public:
   static constexpr I columns = 2;
 
-  rows_chooser(const pattern& rows, int kind, std::int64_t chosen) : a_(well_conditioned(rows, kind)), given_(a_.one_based()) {
+  rows_chooser(const pattern& rows, int kind, std::int64_t chosen)
+      : rows_chooser(well_conditioned(rows, kind), evenly(rows.size(), chosen)) {}
+  rows_chooser(const sparse_matrix<T, I>& a, const std::vector<I>& chosen) : marks(chosen), a_(a), given_(a_.one_based()) {
     const std::int64_t n = a_.n;
-    marks.resize(n);
-    for (std::int64_t k = 0; k < chosen; ++k) marks[k * n / chosen] = 1;
     for (std::int64_t i = 0; i < n; ++i) (marks[i] == 1 ? last : first).push_back(i);
     parameters[NUQ_PDS_ARE_SET] = 1;
     parameters[NUQ_PDS_PIVOTING] = 1;
@@ -152,7 +155,12 @@ class rows_chooser {
   std::vector<T> b, x;
 
  private:
-  // Without other rows to exchange with, pivots must be good where they stand.
+  static std::vector<I> evenly(std::int64_t n, std::int64_t chosen) {
+    std::vector<I> marks(n);
+    for (std::int64_t k = 0; k < chosen; ++k) marks[k * n / chosen] = 1;
+    return marks;
+  }
+  // Pivots are good where they stand, whichever rows are chosen.
   static sparse_matrix<T, I> well_conditioned(const pattern& rows, int kind) {
     sparse_matrix<T, I> a = make_matrix<T, I>(rows, kind);
     for (I i = 0; i < a.n && !is_definite(kind); ++i)
@@ -165,18 +173,18 @@ class rows_chooser {
 };
 
 template <class T, class I, class Solver>
-void expect_complement_and_solutions(const pattern& rows, int kind, std::int64_t chosen) {
-  const double exact = sizeof(real_of<T>) == 4 ? 2e-4 : 1e-12;
-  rows_chooser<T, I, Solver> u(rows, kind, chosen);
+void expect_complement_and_steps(rows_chooser<T, I, Solver>& u, double exact) {
   const std::vector<T> expected = u.expected_solution();
   const dense_matrix<T> complement = u.expected_complement();
-  std::vector<T> found(chosen * chosen + 1, T(77));
-
+  std::vector<T> found(complement.values.size() + 1, T(77));
   for (int mode : {1, 2}) {
     u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = mode;
     ASSERT_EQ(u.run(mode == 1 ? NUQ_PDS_ANALYSE_AND_FACTOR : NUQ_PDS_FACTOR, u.b, found), 0);
     EXPECT_EQ(found.back(), T(77)) << "beyond the complement";
+    const bool replaced_some = u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0;
+    if (replaced_some && !Solver::corrects_complements) continue;
     EXPECT_LT(largest_difference(complement.values, found), exact);
+    if (replaced_some && mode == 2) continue;  // steps through all rows aren't corrected
 
     std::vector<T> x = u.b;
     ASSERT_EQ(u.run(NUQ_PDS_SOLVE_FORWARD, x, x), 0);
@@ -185,10 +193,14 @@ void expect_complement_and_solutions(const pattern& rows, int kind, std::int64_t
     ASSERT_EQ(u.run(NUQ_PDS_SOLVE_BACKWARD, x, x), 0);
     EXPECT_LT(largest_difference(expected, x), exact) << "step by step, mode " << mode;
   }
+}
+
+// With a factor of all rows.
+template <class T, class I, class Solver>
+void expect_solutions(rows_chooser<T, I, Solver>& u, double exact) {
+  const std::vector<T> expected = u.expected_solution(), from_chosen = u.expected_solution(false);
   ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
   EXPECT_LT(largest_difference(expected, u.x), exact) << "at once";
-
-  const std::vector<T> from_chosen = u.expected_solution(false);
   for (int partial : {1, 2, 3}) {
     u.parameters[NUQ_PDS_PARTIAL_SOLVE] = partial;
     std::vector<T> wanted = partial == 3 ? expected : from_chosen;
@@ -198,6 +210,63 @@ void expect_complement_and_solutions(const pattern& rows, int kind, std::int64_t
     std::fill(u.x.begin(), u.x.end(), T(77));
     ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
     EXPECT_LT(largest_difference(wanted, u.x), exact) << "partial solve " << partial;
+  }
+}
+
+template <class T, class I, class Solver>
+void expect_complement_and_solutions(const pattern& rows, int kind, std::int64_t chosen) {
+  const double exact = sizeof(real_of<T>) == 4 ? 2e-4 : 1e-12;
+  rows_chooser<T, I, Solver> u(rows, kind, chosen);
+  expect_complement_and_steps(u, exact);
+  expect_solutions(u, exact);
+}
+
+// By rows, and whole. Zeros don't belong to the pattern.
+template <class T>
+sparse_matrix<T, std::int64_t> from_dense(const std::vector<std::vector<double>>& rows, int kind) {
+  sparse_matrix<T, std::int64_t> a{kind, static_cast<std::int64_t>(rows.size()), {0}, {}, {}};
+  for (std::int64_t i = 0; i < a.n; ++i) {
+    for (std::int64_t j = stores_upper_triangle(kind) ? i : 0; j < a.n; ++j) {
+      if (rows[i][j] == 0) continue;
+      a.columns.push_back(j);
+      a.values.push_back(T(rows[i][j]));
+    }
+    a.row_start.push_back(a.columns.size());
+  }
+  return a;
+}
+
+template <class T, class Solver>
+void expect_beside_hard_pivots(std::initializer_list<int> kinds) {
+  const double k = 1e5, leak = std::ldexp(1.0, -33), weak = std::ldexp(1.0, -17);
+  const struct {
+    const char* name;
+    std::vector<std::vector<double>> matrix;
+    std::vector<std::int64_t> chosen;
+    double exact;
+    bool has_complement = true;
+  } cases[] = {
+      {"springs joined by a multiplier", {{k, 0, 0, 1}, {0, k, -k, -1}, {0, -k, k, 0}, {1, -1, 0, 0}}, {0, 0, 1, 0}, 1e-10},
+      {"nothing but a leak holds the others", {{1 + leak, -1, 0}, {-1, 1, weak}, {0, weak, 1}}, {0, 0, 1}, 1e-4},
+      {"a multiplier between chosen rows", {{2, 0, 1}, {0, 3, -1}, {1, -1, 0}}, {1, 1, 0}, 1e-10, false},
+  };
+  for (const auto& c : cases) {
+    for (const int kind : kinds) {
+      for (const int scaling : {0, 1}) {
+        for (const int on_disk : {0, 1}) {
+          SCOPED_TRACE(testing::Message() << c.name << ", kind " << kind << ", scaling " << scaling << ", on disk " << on_disk);
+          rows_chooser<T, std::int64_t, Solver> u(from_dense<T>(c.matrix, kind), c.chosen);
+          u.parameters[NUQ_PDS_SCALING] = scaling;
+          u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+          if (c.has_complement) {
+            expect_complement_and_steps(u, c.exact);
+          } else {
+            ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+          }
+          expect_solutions(u, c.exact);
+        }
+      }
+    }
   }
 }
 

@@ -30,6 +30,12 @@ TEST(ChosenRows, RealSingle) { expect_for_all<float, std::int32_t>({2, -2, 11});
 TEST(ChosenRows, ComplexDouble) { expect_for_all<cdouble, std::int32_t>({4, -4, 6, 13}); }
 TEST(ChosenRows, ComplexSingle) { expect_for_all<cfloat, std::int64_t>({4, -4, 6, 13}); }
 
+TEST(ChosenRows, StandBesideRowsWithoutGoodPivots) {
+  const with_threads team(2);
+  expect_beside_hard_pivots<double, on_one_process>({-2, 11});
+  expect_beside_hard_pivots<cdouble, on_one_process>({-4, 6, 13});
+}
+
 TEST(ChosenRows, SolutionsThatReplaceBStandInXToo) {
   user<double, std::int64_t> u(grid_pattern(14, 12), -2);
   u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;

@@ -10,6 +10,7 @@ namespace {
 
 // Each process has some rows of the matrix and of b; results go to process 0, and from there to all, to be checked.
 struct on_all_processes {
+  static constexpr bool corrects_complements = false;
   template <class T, class I>
   static I run(const chosen_call<T, I>& call, I* parameters) {
     const distributed::group all(MPI_COMM_WORLD);
@@ -53,6 +54,11 @@ void expect_for_all(std::initializer_list<int> kinds) {
 
 TEST(SpreadChosenRows, RealDouble) { expect_for_all<double, std::int64_t>({2, -2, 11}); }
 TEST(SpreadChosenRows, ComplexDouble) { expect_for_all<cdouble, std::int32_t>({4, -4, 6, 13}); }
+
+TEST(SpreadChosenRows, StandBesideRowsWithoutGoodPivots) {
+  expect_beside_hard_pivots<double, on_all_processes>({-2, 11});
+  expect_beside_hard_pivots<cdouble, on_all_processes>({-4, 6, 13});
+}
 
 }  // namespace
 }  // namespace nuq::test

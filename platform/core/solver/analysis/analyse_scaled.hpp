@@ -10,7 +10,8 @@ namespace nuq::solver {
 
 // Large entries are brought to the diagonal, or, where rows and columns have to move together, pairs of rows with a large entry
 // in common stay neighbours; and the matrix is scaled. With that, pivots within a panel are as good as always enough. Only for
-// matrices without blocks. A structurally singular one is invalid. `group` is room that `matrix` needs.
+// matrices without blocks. A structurally singular one is invalid, but for what chosen rows leave of it. `group` is room that
+// `matrix` needs.
 template <class T, class I>
 int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>& group, const T* values) {
   const I n = matrix.order;
@@ -25,7 +26,8 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
   const I paired = exchanges_rows
                        ? match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling)
                        : match_pairs(n, matrix.start, matrix.columns, values, group.data(), scaling);
-  if (paired != n) return paired < 0 ? status::out_of_memory : status::invalid;
+  if (paired < 0) return status::out_of_memory;
+  if (paired < n && matrix.last == nullptr) return status::invalid;
   if (exchanges_rows) {
     matrix.row_at = record.second_permutation.data();
   } else {
@@ -64,13 +66,70 @@ bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
   return false;
 }
 
+// What is left of a matrix without its chosen rows and columns, which keep a 1 on the diagonal: so they stay where they are,
+// whatever the others need.
+template <class T, class I>
+struct matrix_of_others {
+  work_array<I> start, columns;
+  work_array<T> values;
+
+  [[nodiscard]] bool read(const matrix_pattern<I>& a, const T* from) {
+    const I n = a.order;
+    start = make_work<I>(n + std::int64_t{1});
+    columns = make_work<I>(a.start[n] - 1 + std::int64_t{n});
+    if (from != nullptr) values = make_work<T>(a.start[n] - 1 + std::int64_t{n});
+    if (!start || !columns || (from != nullptr && !values)) return false;
+    I next = 0;
+    const auto take = [&](I column, T value) {
+      columns[next] = column;
+      if (values) values[next] = value;
+      ++next;
+    };
+    for (I row = 1; row <= n; ++row) {
+      start[row - 1] = next + 1;
+      if (a.last[row - 1] == 1) take(row, T(1));
+      for (I e = a.start[row - 1] - 1; e < a.start[row] - 1 && a.last[row - 1] != 1; ++e)
+        if (a.last[a.columns[e] - 1] != 1) take(a.columns[e], from != nullptr ? from[e] : T(1));
+    }
+    start[n] = next + 1;
+    return true;
+  }
+};
+
+// The factors that suit the whole matrix, whoever is paired with whom.
+template <class T, class I>
+int scale_all(solver_record<I>& record, const matrix_pattern<I>& matrix, const T* values) {
+  real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
+  const work_array<I> unused = make_work<I>(matrix.order);
+  if (!unused) return status::out_of_memory;
+  const auto match = is_unsymmetric(matrix.kind) ? match_rows<T, I> : match_pairs<T, I>;
+  return match(matrix.order, matrix.start, matrix.columns, values, unused.get(), scaling) < 0 ? status::out_of_memory
+                                                                                              : +status::done;
+}
+
 // Whatever of this the matrix needs. Only sound `values` say how to scale; null: there are none. No row that callers see apart
 // from the others may take another's place.
 template <class T, class I>
 int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>& group, const T* values, bool scales) {
-  if (is_positive(matrix.kind) || matrix.last != nullptr) return status::done;
-  if (scales && values != nullptr) return match_and_scale(record, matrix, group, values);
-  return is_unsymmetric(matrix.kind) && has_gaps(matrix, values) ? fill_diagonal(record, matrix, values) : +status::done;
+  if (is_positive(matrix.kind)) return status::done;
+  const matrix_pattern<I> whole = matrix;
+  const T* const given = values;
+  matrix_of_others<T, I> others;
+  if (whole.last != nullptr) {
+    if (!others.read(whole, values)) return status::out_of_memory;
+    matrix.start = others.start.get();
+    matrix.columns = others.columns.get();
+    values = others.values.get();
+  }
+  int error = status::done;
+  if (scales && values != nullptr)
+    error = match_and_scale(record, matrix, group, values);
+  else if (is_unsymmetric(matrix.kind) && has_gaps(matrix, values))
+    error = fill_diagonal(record, matrix, values);
+  matrix.start = whole.start;
+  matrix.columns = whole.columns;
+  if (error == status::done && whole.last != nullptr && record.scaling) return scale_all(record, whole, given);
+  return error;
 }
 
 template <class T, class I>

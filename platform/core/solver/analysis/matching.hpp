@@ -38,7 +38,7 @@ void write_factors(I n, const OfColumn& of_column, const OfRow& of_row, R* scali
 // Whether each column has its largest entry on the diagonal, as matrices of equations in space mostly do. `largest` gets their
 // sizes.
 template <class T, class I>
-bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, real_of<T>* largest) {
+bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, bool one_triangle, real_of<T>* largest) {
   for (I i = 0; i < n; ++i) {
     I p = start[i] - 1;
     while (p < start[i + 1] - 1 && columns[p] != i + 1) ++p;
@@ -46,8 +46,11 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
     largest[i] = std::abs(values[p]);
     if (!(largest[i] > 0) || !std::isfinite(largest[i])) return false;
   }
-  for (I p = 0; p < start[n] - 1; ++p)
-    if (!(std::abs(values[p]) <= largest[columns[p] - 1])) return false;
+  for (I i = 0; i < n; ++i)
+    for (I p = start[i] - 1; p < start[i + 1] - 1; ++p) {
+      const real_of<T> size = std::abs(values[p]);
+      if (!(size <= largest[columns[p] - 1]) || (one_triangle && size > largest[i])) return false;
+    }
   return true;
 }
 
@@ -56,7 +59,7 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 template <class T, class I>
 I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
-  if (values != nullptr && has_large_diagonal(n, start, columns, values, scaling)) {
+  if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
     write_factors(n, [&](I k) -> double { return scaling[k]; }, [](I) { return 0.0; }, scaling);
@@ -74,9 +77,16 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
 }
 
 // For symmetric and Hermitian matrices, of which one triangle is given. No row moves, but row v wants to be eliminated together
-// with row partner[v - 1], which is v itself for many; scaling has n factors for both sides. The answer is as above.
+// with row partner[v - 1], which is v itself for many, or for all where the diagonal is large; scaling has n factors for both
+// sides. The answer is as above.
 template <class T, class I>
 I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner, real_of<T>* scaling) {
+  if (has_large_diagonal(n, start, columns, values, true, scaling)) {
+    std::iota(partner, partner + n, I{1});
+    std::transform(scaling, scaling + n, scaling,
+                   [](real_of<T> size) { return power_of_two<real_of<T>>(-std::log2(size) / 2); });
+    return n;
+  }
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   const auto ring = make_work<I>(n);

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "direct_solver/refinement/solutions.hpp"
+
+namespace nuq::solver {
+
+// The rows that weren't chosen, as a system of their own: B, where op(A) = (B C; D E). Replaced pivots change the Schur
+// complement E - D B⁻¹ C and the steps of solves around it, and no later step could mend that. Solutions with B can be
+// corrected like any others, and all of it follows from them.
+template <class T, class I>
+class other_rows {
+ public:
+  // `call` has the system, its factor, the whole matrix's values and what op is.
+  explicit other_rows(const factor_solve_call<T, I>& call)
+      : call_(call),
+        record_(call.system.record),
+        n_(record_.scalar_order),
+        letters_(record_.kind, solved_by(call.rules)),
+        whole_(call.values),
+        values_(make_work<T>(call.system.columns.size())) {
+    if (!values_) return;
+    for (std::int64_t row = 0; row < n_; ++row)
+      for (I e = call.system.start[row] - 1; e < call.system.start[row + 1] - 1; ++e)
+        values_[e] = is_chosen(row) || is_chosen(call.system.columns[e] - 1) ? T(0) : whole_[e];
+    call_.values = values_.get();
+    call_.solves = call_.without_last_rows = true;
+  }
+
+  // What the others leave of b for the chosen rows: b₂ - D B⁻¹ b₁. The others keep theirs. b and x may be the same.
+  int reduce(std::int64_t columns, const T* b, T* x) const {
+    const work_array<T> rest = make_work<T>(n_ * columns), solutions = make_work<T>(n_ * columns);
+    if (!rest || !solutions) return status::out_of_memory;
+    for_all(columns, [&](std::int64_t i, bool is_chosen) { rest[i] = is_chosen ? T(0) : b[i]; });
+    if (const int error = solve(columns, rest.get(), solutions.get()); error != status::done) return error;
+    multiply(columns, solutions.get(), rest.get());
+    for_all(columns, [&](std::int64_t i, bool is_chosen) { x[i] = is_chosen ? b[i] - rest[i] : b[i]; });
+    return status::done;
+  }
+
+  // And once the chosen rows have their solution in b, that of the others: B⁻¹ (b₁ - C b₂).
+  int complete(std::int64_t columns, const T* b, T* x) const {
+    const work_array<T> rest = make_work<T>(n_ * columns), solutions = make_work<T>(n_ * columns);
+    if (!rest || !solutions) return status::out_of_memory;
+    for_all(columns, [&](std::int64_t i, bool is_chosen) { solutions[i] = is_chosen ? b[i] : T(0); });
+    multiply(columns, solutions.get(), rest.get());
+    for_all(columns, [&](std::int64_t i, bool is_chosen) { rest[i] = is_chosen ? T(0) : b[i] - rest[i]; });
+    if (const int error = solve(columns, rest.get(), solutions.get()); error != status::done) return error;
+    for_all(columns, [&](std::int64_t i, bool is_chosen) { x[i] = is_chosen ? b[i] : solutions[i]; });
+    return status::done;
+  }
+
+  // The complement by rows: what is left of A's own columns.
+  int write_complement(T* to) const {
+    const std::int64_t size = record_.last_rows, first = n_ - size;
+    return each_column_block(size, 32, [&](std::int64_t begin, std::int64_t columns) -> int {
+      const work_array<T> unit = make_work<T>(n_ * columns), column = make_work<T>(n_ * columns);
+      if (!unit || !column) return status::out_of_memory;
+      std::fill_n(unit.get(), n_ * columns, T(0));
+      for (std::int64_t j = 0; j < columns; ++j) unit[j * n_ + record_.permutation[first + begin + j] - 1] = 1;
+      multiply(columns, unit.get(), column.get());
+      if (const int error = reduce(columns, column.get(), column.get()); error != status::done) return error;
+      for (std::int64_t j = 0; j < columns; ++j)
+        for (std::int64_t i = 0; i < size; ++i) to[i * size + begin + j] = column[j * n_ + record_.permutation[first + i] - 1];
+      return status::done;
+    });
+  }
+
+ private:
+  bool is_chosen(std::int64_t row) const { return record_.inverse_permutation[row] > n_ - record_.last_rows; }
+  template <class Visit>
+  void for_all(std::int64_t columns, const Visit& visit) const {
+    for (std::int64_t i = 0; i < n_ * columns; ++i) visit(i, is_chosen(i % n_));
+  }
+  // By the whole matrix.
+  void multiply(std::int64_t columns, const T* x, T* y) const {
+    const kept_system<I>& system = call_.system;
+    solver::multiply(letters_, n_, system.start.data(), system.columns.data(), whole_, columns, x, T(0), y);
+  }
+
+  // x = B⁻¹ b, and 0 in the chosen rows, as in b. A singular B has no complement, but the whole system may have solutions: so
+  // that is no error.
+  int solve(std::int64_t columns, const T* b, T* x) const {
+    if (!values_) return status::out_of_memory;
+    factor_solve_call<T, I> call = call_;
+    call.columns = columns;
+    call.b = b;
+    call.x = x;
+    std::int64_t replaced;
+    if (const int error = factor_and_solve(call, replaced); error != status::done) return error;
+    refinement<T> wanted;
+    wanted.allow(0, call.system.factors[call.factor_number - 1].replaced_pivots);
+    typename refinement<T>::outcome end;
+    return refine_solutions(call, wanted, end);
+  }
+
+  factor_solve_call<T, I> call_;  // for B
+  const solver_record<I>& record_;
+  std::int64_t n_;
+  product_letters letters_;
+  const T* whole_;        // the values of A
+  work_array<T> values_;  // of B, in the pattern of A
+};
+
+}  // namespace nuq::solver
