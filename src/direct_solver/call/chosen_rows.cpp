@@ -97,9 +97,10 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   }
   if (!call.system.record.rows) return status::invalid;  // a factor on disk has taken the record's lists along
   if (!call.set.move_to(factor_place::memory)) return status::out_of_memory;
-  if (call.values != nullptr && !equilibrate(call.system, call.set, call.values, factorisation.schur_mode() == 1)) {
-    return status::out_of_memory;
-  }
+  call.set.complete = false;
+  const int found =
+      call.values != nullptr ? equilibrate(call.system, call.set, call.values, factorisation.schur_mode() == 1) : +status::done;
+  if (found != status::done) return found;
   call.set.matrix.release();
   call.set.counts.release();  // the next factorisation can't begin with this one
   factorisation.folder = folder_for_factors();

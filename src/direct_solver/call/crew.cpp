@@ -67,10 +67,8 @@ class factor_of_crew : public factor_elsewhere {
     if (call.refuses_nan && std::any_of(call.values, call.values + entries, [](const T& value) { return value != value; })) {
       return status::stopped;
     }
-    if ((!set.matrix && !set.matrix.template allocate<T>(entries, call.system.record.memory)) ||
-        !equilibrate(call.system, set, call.values)) {
-      return status::out_of_memory;
-    }
+    if (!set.matrix && !set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
+    if (const int error = equilibrate(call.system, set, call.values); error != status::done) return error;
     if (const int error = begin(call); error != status::done) return error;
 
     crew_task factorisation = task(call, crew_task::factor);

@@ -55,8 +55,8 @@ class disk_phases {
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
     if (call_.smallest_pivot != nullptr) {
       set_.scaling.release();
-    } else if (!equilibrate(system_, set_, call_.values)) {
-      return status::out_of_memory;
+    } else if (const int found = equilibrate(system_, set_, call_.values); found != status::done) {
+      return found;
     }
     const real_of<T> smallest =
         call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot(real_of<T>(1), call_.pivot_digits);

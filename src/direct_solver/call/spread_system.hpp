@@ -147,11 +147,13 @@ class spread_system {
     }
     equilibration<T, I> factors(whole, whole.factored, schur_mode(whole, whole.parameters) == 1);
     if (const int error = agree_on_memory(record_, factors.allocate()); error != status::done) return error;
-    factors.run(values, matrix(), [&](double* sizes, std::int64_t count) {
+    whole.factored.complete = false;
+    const int found = factors.run(values, matrix(), [&](double* sizes, std::int64_t count) {
       for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
       record_.processes.least(sizes, count);
       for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
     });
+    if (found != status::done) return found;
     const real_of<T>* const of_columns = whole.factored.scaling.template values<real_of<T>>();
     const real_of<T>* const of_rows = of_columns + (is_unsymmetric(whole.kind) ? whole.scalar_order : 0);
     matrix().each([&](std::int64_t row, std::int64_t first, std::int64_t end) {

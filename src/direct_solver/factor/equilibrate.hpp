@@ -36,9 +36,10 @@ class equilibration {
   }
 
   // `rows` are those of this process: each(visit) calls visit(row, first entry, one past the last), column(entry) says where
-  // one stands, all from 0. share_largest(sizes, count): of all processes that find the same factors.
+  // one stands, all from 0. share_largest(sizes, count): of all processes that find the same factors. A status: a matrix of
+  // zeros has no pivot, and no unit either in which one could take its place.
   template <class Rows, class ShareLargest>
-  void run(const T* values, const Rows& rows, const ShareLargest& share_largest) {
+  int run(const T* values, const Rows& rows, const ShareLargest& share_largest) {
     R* const of_columns = set_.scaling.template values<R>();
     R* const of_rows = is_unsymmetric(record_.kind) ? of_columns + n_ : of_columns;
     const R* const found = record_.scaling.template values<R>();
@@ -53,6 +54,8 @@ class equilibration {
       for (std::int64_t i = 0; i < count(); ++i) changes |= adjust(of_columns[i], sizes_[i]);
     }
     set_kept(of_columns, of_rows, 1);
+    const bool has_any = std::any_of(sizes_.get(), sizes_.get() + count(), [](double size) { return size != 0; });
+    return has_any || first_kept_ < n_ ? status::done : status::not_positive;
   }
 
  private:
@@ -100,14 +103,13 @@ class equilibration {
   work_array<double> sizes_;
 };
 
-// Of a matrix that stands in one place. False: no memory.
+// Of a matrix that stands in one place. A status.
 template <class T, class I>
-[[nodiscard]] bool equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, bool keeps_last_rows = false) {
-  if (is_positive(system.record.kind)) return true;
+int equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, bool keeps_last_rows = false) {
+  if (is_positive(system.record.kind)) return status::done;
   equilibration<T, I> factors(system.record, set, keeps_last_rows);
-  if (!factors.allocate()) return false;
-  factors.run(values, whole_rows<I>{system.start, system.columns}, [](double*, std::int64_t) {});
-  return true;
+  if (!factors.allocate()) return status::out_of_memory;
+  return factors.run(values, whole_rows<I>{system.start, system.columns}, [](double*, std::int64_t) {});
 }
 
 }  // namespace nuq::solver

@@ -54,8 +54,8 @@ class refactorisation {
     const bool some_stay = rows != nullptr && was_complete && is_as_before(limit);
     if (smallest_pivot != nullptr) {
       set_.scaling.release();
-    } else if (!some_stay && !equilibrate(system_, set_, values)) {
-      return status::out_of_memory;
+    } else if (const int error = some_stay ? +status::done : equilibrate(system_, set_, values); error != status::done) {
+      return error;
     }
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);
     call.smallest_pivot = limit;
