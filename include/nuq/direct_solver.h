@@ -53,8 +53,9 @@ enum {
   NUQ_PDS_PIVOT_DIGITS = 9,       /* pivots up to 10^-this of the largest values in their row and column are replaced;
                                      default 0: up to 10^-8, single: 10^-3 */
   NUQ_PDS_TRANSPOSED = 11,        /* 1: conjugate-transposed, 2: transposed */
-  NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1. 0: exchanges only
-                                     rows of unsymmetric matrices, where diagonal entries are missing */
+  NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1. 0: first
+                                     exchanges only rows of unsymmetric matrices, where diagonal entries are missing, and does
+                                     the rest where pivots would have to be replaced */
   NUQ_PDS_REPLACED_PIVOTS = 13,   /* written; above 0 the matrix may be singular */
   NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; else of order 1 and 2; unsymmetric: by rows, by rows and columns */
   NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */
@@ -97,6 +98,9 @@ NUQ_FUNCTIONS_BEGIN
  * starts and columns are read in the analysis only; a row has its columns in any order, each once. `values` are read by every
  * phase; with a null pointer a solution isn't refined. b and x have n rows and nrhs columns, and may be the same. message_level
  * 1 prints how far a factorisation is, and how long it took; others than 0 only the first.
+ *
+ * An analysis may have no values, or others than the factorisations. Where it leaves some of these pivots to replace, the
+ * factorisation makes it again for its own values, unless the handle has further factors, which need it as it is.
  *
  * After few changes in the values a factorisation takes less time when `permutation` lists the rows that may have changed:
  * their number, then two words for each, of which the first is the row, counted from 0. See NUQ_PDS_CHANGED_ROWS.

@@ -25,7 +25,8 @@ class classic_phases {
         helpers_(helpers) {}
 
   // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
-  int analyse(matrix_kind kind, I order, const I* last_rows) {
+  // `is_repeated`: an earlier analysis has left these values poor pivots, and nothing but large entries on the diagonal helps.
+  int analyse(matrix_kind kind, I order, const I* last_rows, bool is_repeated) {
     matrix_pattern<I> matrix;
     matrix.kind = kind;
     matrix.order = order;
@@ -34,15 +35,19 @@ class classic_phases {
     matrix.last = last_rows;
     if (!is_valid(matrix)) return status::invalid;
     if (const int error = check_rows(matrix); error != status::done) return error;
-    const T* const numbers = values_ != nullptr && !has_nan() ? values_ : nullptr;
-    if (values_ != numbers && checks_values()) return status::stopped;
+    const bool is_sound = values_ != nullptr && !has_nan();
+    if (values_ != nullptr && !is_sound && checks_values()) return status::stopped;
+    const T* const numbers = is_sound && !are_zeros() ? values_ : nullptr;  // those that tell something
+    if (is_repeated && numbers == nullptr) return status::invalid;
     const analysis_settings settings =
         is_for_disk() ? settings_for_disk
         : helpers_ != nullptr
             ? helpers_->settings(threads_)
             : analysis_settings{.tries_minimum_degree = true, .is_factored_once = parameters_[parameter::factored_once] == -1};
     array<I> group;
-    const int error = prepare_pivots(record_, matrix, group, numbers, parameters_[parameter::scaling] > 0);
+    const bool scales = is_repeated || parameters_[parameter::scaling] > 0;
+    if (scales && numbers != nullptr && !is_positive(kind)) system_.paired_values = system_.hash_of(numbers);
+    const int error = prepare_pivots(record_, matrix, group, numbers, scales);
     return error != status::done ? error : solver::analyse(record_, matrix, settings);
   }
 
@@ -71,6 +76,7 @@ class classic_phases {
                                        .changed_rows = changed_rows,
                                        .pivot_digits = parameters_[parameter::pivot_digits],
                                        .refuses_nan = checks_values(),
+                                       .can_be_analysed = true,
                                        .prints_progress = message_level != 0,
                                        .prints_times = message_level == 1,
                                        .solves = wanted.solution,
@@ -101,6 +107,9 @@ class classic_phases {
   // less.
   bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
+  bool are_zeros() const {
+    return std::all_of(values_, values_ + system_.columns.size(), [](const T& value) { return value == T(0); });
+  }
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }

@@ -46,6 +46,7 @@ struct solver_call {
     crew<I>* const others = static_cast<crew<I>*>(handle[processes_word]);
     return others != nullptr && others->is_met() && others->processes().size() > 1 ? others : nullptr;
   }
+  I factor_number() const { return factor != nullptr ? *factor : 1; }
   int release() const {
     delete system();
     handle[system_word] = handle[pattern_word] = nullptr;
@@ -55,12 +56,23 @@ struct solver_call {
   template <class T>
   int run_with(wanted_phases wanted, const call_parameters<I>& given) const {
     const int threads = solver_threads();
-    const T* const a = static_cast<const T*>(values);
     if (wanted.analysis) {
-      if (const int error = analyse<T>(given, a, threads); error != status::done) return error;
+      if (const int error = analyse<T>(given, threads); error != status::done) return error;
     }
+    const int result = factor_and_solve<T>(wanted, given, threads);
+    if (result != wants_analysis) return result;
+    if (analyse_again<T>(given, threads) != status::done) {  // the factor that there is has to do
+      if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
+      wanted.factorisation = false;
+    }
+    return factor_and_solve<T>(wanted, given, threads);
+  }
+
+  template <class T>
+  int factor_and_solve(wanted_phases wanted, const call_parameters<I>& given, int threads) const {
+    const T* const a = static_cast<const T*>(values);
     kept_system<I>* const kept = system();
-    const I number = factor != nullptr ? *factor : 1;
+    const I number = factor_number();
     if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n ||
         kept->is_single != is_same_size<T, float>() || !kept->has_factor(number)) {
       return status::invalid;
@@ -73,7 +85,9 @@ struct solver_call {
     const parallel_call<T, I> parallel{
         *kept, set, number, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
     if (wanted.factorisation && given.want_more_than_a_factor()) {
-      if (const int error = factor_in_parallel(parallel); error != status::done || !wanted.solution) return error;
+      const int error = factor_in_parallel(parallel);
+      if (kept->wants_analysis_of(a, set, error)) return wants_analysis;
+      if (error != status::done || !wanted.solution) return error;
       wanted.factorisation = false;
     }
     if (!wanted.factorisation && wanted.solution) {
@@ -91,23 +105,48 @@ struct solver_call {
 
   // An earlier system of the handle goes first: its memory may be what the new one needs.
   template <class T>
-  int analyse(const call_parameters<I>& given, const T* a, int threads) const {
+  int analyse(const call_parameters<I>& given, int threads) const {
     release();
     const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
     if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
+    const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
+    return analyse<T>(given, threads, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
+  }
+  // For the values at hand. The system and its factor stay until all has gone well.
+  template <class T>
+  int analyse_again(const call_parameters<I>& given, int threads) const {
+    const kept_system<I>& old = *system();
+    const solver_record<I>& record = old.record;
+    const work_array<I> last_rows = make_work<I>(record.order);
+    if (!last_rows) return status::out_of_memory;
+    for (I place = 0; place < record.order; ++place)
+      last_rows[record.permutation[place] - 1] = place >= record.order - record.last_rows;
+    return analyse<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
+                      record.last_rows > 0 ? last_rows.get() : nullptr, true);
+  }
+
+  struct given_pattern {
+    const I *rows, *columns;
+    I base;
+  };
+  template <class T>
+  int analyse(const call_parameters<I>& given, int threads, I count, const given_pattern& pattern, const I* last_rows,
+              bool is_repeated) const {
     std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
     fresh->factors.reset(new (std::nothrow) kept_factor<I>[count]);
     if (fresh->factors == nullptr) return status::out_of_memory;
     fresh->factor_count = count;
     fresh->is_single = is_same_size<T, float>();
-    if (const int error = fresh->keep_pattern(*n, rows, columns, base); error != status::done) return error;
-    const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
-    if (const int error = classic_phases<T, I>(*fresh, given, a, threads, helpers())
-                              .analyse(type(), *n, chooses_rows ? permutation : nullptr);
+    if (const int error = fresh->keep_pattern(*n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
+      return error;
+    }
+    if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())
+                              .analyse(type(), *n, last_rows, is_repeated);
         error != status::done) {
       return error;
     }
+    release();
     handle[pattern_word] = fresh->pattern;
     handle[system_word] = fresh.release();
     return status::done;

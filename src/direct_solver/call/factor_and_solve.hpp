@@ -26,6 +26,7 @@ struct factor_solve_call {
   const real_of<T>* smallest_pivot = nullptr;  // null: found from the values and the caller's parameter
   std::int64_t pivot_digits = 0;
   bool refuses_nan = false;
+  bool can_be_analysed = false;  // again, for these values: where that could help, the call ends with the factor
   bool prints_progress = false;
   bool prints_times = false;
   bool prints_idle_times = false;  // also of a factorisation that had nothing to do
@@ -37,6 +38,9 @@ struct factor_solve_call {
   const T* b = nullptr;
   T* x = nullptr;
 };
+
+// In place of a status.
+inline constexpr int wants_analysis = 1;
 
 // A status; after a failure x is as it was. `replaced_pivots` gets what this call's panels had.
 template <class T, class I>

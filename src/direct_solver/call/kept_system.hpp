@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 
 #include "direct_solver/chosen_rows/factor_extras.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
@@ -59,6 +60,9 @@ struct kept_system {
   std::unique_ptr<kept_factor<I>[]> factors;
   const I* pattern[2] = {};  // the handle leads to it
 
+  std::size_t paired_values = 0;  // a hash of those whose large entries the analysis has brought to the diagonal; 0: of none
+  std::int64_t replaced_of_paired = 0;  // pivots that it left to replace even so
+
   bool has_factor(std::int64_t number) const { return number >= 1 && number <= factor_count; }
 
   // The caller's arrays may be gone after the analysis.
@@ -73,6 +77,26 @@ struct kept_system {
     pattern[0] = start.data();
     pattern[1] = columns.data();
     return status::done;
+  }
+
+  template <class T>
+  std::size_t hash_of(const T* values) const {
+    const std::size_t bytes = columns.size() * sizeof(T);
+    return std::hash<std::string_view>()({reinterpret_cast<const char*>(values), bytes});
+  }
+
+  // An analysis belongs to values: the pivots that it leaves to others may be poor. Whether another one could help this factor,
+  // which `values` have made with `result`. Singular matrices always have pivots to replace: only what is worse than that
+  // counts.
+  template <class T>
+  bool wants_analysis_of(const T* values, const kept_factor<I>& set, int result) {
+    if (is_positive(record.kind) || (result != status::done && result != status::not_positive)) return false;
+    if (set.complete && set.replaced_pivots <= replaced_of_paired) return false;
+    const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
+    if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
+    if (hash_of(values) != paired_values) return true;
+    if (set.complete) replaced_of_paired = set.replaced_pivots;
+    return false;
   }
 };
 

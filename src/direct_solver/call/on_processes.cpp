@@ -390,6 +390,8 @@ class pieces {
     const bool is_sound =
         all_have(all_, values == nullptr || std::none_of(values, values + numbers, [](R value) { return value != value; }));
     if (!is_sound && wanted_.parameters[parameter::check_values] == 1) return status::stopped;
+    const bool tells_sizes = is_sound && !all_have(all_, values == nullptr || std::all_of(values, values + numbers,
+                                                                                          [](R value) { return value == 0; }));
     if (const int error = put_together(); error != status::done) return error;
     const matrix_pattern<I> matrix{.kind = record.whole.kind,
                                    .order = record.order,
@@ -397,7 +399,7 @@ class pieces {
                                    .columns = columns_.get(),
                                    .last = is_root_ && wanted_.marks_rows != 0 ? call_.permutation : nullptr};
     const int error = distributed::with_element<R>(wanted_.kind, [&]<class T>(T) -> int {
-      return solver::prepare_pivots(record, matrix, is_sound ? static_cast<const T*>(values_.get()) : nullptr, scales);
+      return solver::prepare_pivots(record, matrix, tells_sizes ? static_cast<const T*>(values_.get()) : nullptr, scales);
     });
     rows_.reset();
     columns_.reset();

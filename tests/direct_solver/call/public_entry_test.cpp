@@ -96,14 +96,120 @@ TEST(PublicEntry, KeepsFactorsOfSeveralMatricesAndCountsEigenvalues) {
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 3), NUQ_PDS_INVALID);
 }
 
-// Without scaling, rows of a symmetric matrix without a diagonal entry get pivots that are not the matrix's.
+// The analysis has paired each constraint with the point that the first matrix ties it to. The second one ties it to another,
+// but can't have an analysis of its own while the first factor needs this one.
 TEST(PublicEntry, MendsReplacedPivots) {
-  user<double, std::int64_t> u(saddle_point_pattern(15, 12, 40), -2);
-  u.parameters[NUQ_PDS_SCALING] = u.parameters[NUQ_PDS_PIVOTING] = u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
-  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-  EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  constexpr std::int64_t points = 15 * 12, constraints = 40;
+  user<double, std::int64_t> u(saddle_point_pattern(15, 12, constraints), -2);
+  u.factors = 2;
+  u.parameters[NUQ_PDS_PIVOTING] = u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+  for (const std::int64_t factor : {1, 2}) {
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t neighbours) {
+      if (j < points) return i == j ? neighbours + 1.0 : -1.0;
+      return (i == (j - points) * (points / constraints)) == (factor == 1) ? 1.0 : 0.0;
+    });
+    ASSERT_EQ(u.run(factor == 1 ? NUQ_PDS_ALL : NUQ_PDS_FACTOR_AND_SOLVE, factor), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0, factor == 2);
+    EXPECT_LT(u.backward_error_of_x(), 10);
+  }
   EXPECT_GT(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
-  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+// Moments and deflections of a clamped steel plate. Deflections have zeros on the diagonal: unless each is paired with a large
+// number beside it, only the tiny ones of the moments are there to divide by.
+class plate : public user<double, std::int64_t> {
+ public:
+  plate() : user(rows(), -2) {
+    parameters[NUQ_PDS_PIVOTING] = 0;
+    for (std::size_t i = 0; i < b.size(); ++i) b[i] = static_cast<std::int64_t>(i) % n < points ? 0 : 1;
+    set_values([](std::int64_t i, std::int64_t j, std::int64_t) {
+      if (i == j) return i < points ? -1e-8 : 0;
+      return i == point_of(j) ? 4.0 : -1.0;
+    });
+  }
+
+  // Of the moments or the deflections, whichever is worse.
+  double difference(const std::vector<double>& expected) const {
+    double worst = 0;
+    for (const auto& [begin, end] : {std::pair{std::int64_t{0}, points}, {points, n}}) {
+      double size = 0, found = 0;
+      for (std::int64_t i = begin; i < end; ++i) {
+        size = std::max(size, std::abs(expected[i]));
+        found = larger(found, std::abs(x[i] - expected[i]));
+      }
+      worst = larger(worst, found / size);
+    }
+    return worst;
+  }
+
+ private:
+  static constexpr std::int64_t side = 14, inner = side - 2, points = side * side, n = points + inner * inner;
+  static std::int64_t point_of(std::int64_t row) { return ((row - points) / inner + 1) * side + (row - points) % inner + 1; }
+  static pattern rows() {
+    pattern found = diagonal_pattern(n);
+    for (std::int64_t row = points; row < n; ++row)
+      for (const std::int64_t step : {std::int64_t{0}, std::int64_t{1}, -std::int64_t{1}, side, -side})
+        join(found, point_of(row) + step, row);
+    return sorted(found);
+  }
+};
+
+TEST(PublicEntry, SolvesAlsoWhatTheAnalysisDidNotKnow) {
+  plate known;
+  ASSERT_EQ(known.run(NUQ_PDS_ALL), 0);
+  const struct {
+    const char* name;
+    void (*change)(plate& u);  // for the analysis
+  } cases[] = {
+      {"no values", [](plate& u) { std::vector<double>().swap(u.values()); }},
+      {"zeros", [](plate& u) { std::fill(u.values().begin(), u.values().end(), 0); }},
+      {"no numbers", [](plate& u) { u.values()[7] = NAN; }},
+      {"a thicker plate",
+       [](plate& u) { u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? -1.0 : 1e-9; }); }},
+      {"scaling off", [](plate& u) { u.parameters[NUQ_PDS_SCALING] = 0; }}};
+  for (const auto& c : cases) {
+    for (const int on_disk : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << c.name << ", on disk " << on_disk);
+      plate u;
+      const std::vector<double> values = u.values();
+      u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+      c.change(u);
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+      u.values() = values;
+      ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+      EXPECT_LT(u.difference(known.x), 1e-6);
+    }
+  }
+}
+
+// No analysis spares singular matrices their replaced pivots: it isn't repeated for each of them. And never while it would take
+// another factor's away.
+TEST(PublicEntry, RepeatsAnAnalysisOnlyWhereThatHelps) {
+  user<double, std::int64_t> springs(grid_pattern(12, 11), -2);
+  const auto take_springs = [&](double k) {
+    springs.set_values([&](std::int64_t i, std::int64_t j, std::int64_t others) { return i == j ? k * others : -k; });
+  };
+  springs.parameters[NUQ_PDS_SCALING] = 0;
+  take_springs(1);
+  ASSERT_EQ(springs.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  const void* const analysed = springs.handle[1];
+  take_springs(3);
+  ASSERT_EQ(springs.run(NUQ_PDS_FACTOR), 0);
+  EXPECT_GT(springs.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_EQ(springs.handle[1], analysed);
+
+  plate two;
+  const std::vector<double> values = two.values();
+  two.factors = 2;
+  two.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? -1.0 : 1e-9; });
+  ASSERT_EQ(two.run(NUQ_PDS_ALL, 1), 0);
+  const std::vector<double> expected = two.x, first = two.values();
+  two.values() = values;
+  two.run(NUQ_PDS_FACTOR, 2);
+  two.values() = first;
+  ASSERT_EQ(two.run(NUQ_PDS_SOLVE, 1), 0);
+  EXPECT_EQ(two.x, expected);
 }
 
 // A caller who sets nothing but the first parameter gets no scaling. The analysis may have no values either.

@@ -231,6 +231,22 @@ TEST(SpreadSolver, WorksPhaseByPhaseAndReportsToEveryone) {
   }
 }
 
+// The others have panels of the first factor already when process 0 finds that its values need another analysis.
+TEST(SpreadSolver, SolvesAlsoWhatTheAnalysisDidNotKnow) {
+  const group all(MPI_COMM_WORLD);
+  for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_ALL}) {
+    user<double, std::int64_t> u(all, saddle_point_pattern(15, 12, 40), -2, spread, held::in_falling_order, 2);
+    u.parameters[NUQ_PDS_SCALING] = u.parameters[NUQ_PDS_PIVOTING] = 0;
+    EXPECT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    for (const double times : {1, 3}) {
+      u.place_matrix(spread, times);
+      EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+      EXPECT_LT(u.error_of_x(), 10);
+    }
+  }
+}
+
 TEST(SpreadSolver, RightHandSidesMayStandElsewhereThanTheMatrix) {
   const group all(MPI_COMM_WORLD);
   user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ROWS_TO_ALL, held::by_rank, 2);
