@@ -77,17 +77,20 @@ class least_residual {
       } else if (const int error = solve(from.get(), next.step); error != status::done) {
         return error;
       }
-      // Where the other directions leave little of an image, most of its digits are lost with the rest. The second product
-      // brings them back.
+      // Where the other directions leave little of an image, or the factor's matrix makes far more of the direction than A
+      // does, most digits are lost. A further product brings them back. If the next one still makes another image, there were
+      // none: A takes the direction to 0 but for rounding errors, and x would only grow with it.
       bool lacks_digits = true;
-      for (int round = 0; round < 2 && lacks_digits; ++round) {
+      for (int round = 0; round < 3 && lacks_digits; ++round) {
+        if (round > 0) std::copy_n(next.image, length, from.get());
         multiply(next.step, next.image);
         lacks_digits = false;
         for (std::int64_t c = 0; c < columns_; ++c) {
           if (sizes[c] == 0) continue;
-          const double kept = make_orthogonal(all, steps, c);
-          if (kept == 0) sizes[c] = 0;
-          lacks_digits = lacks_digits || (kept != 0 && kept < 0.1);
+          const bool is_another = round > 0 && differ(from.get() + c * n_, next.image + c * n_);
+          const double kept = make_orthogonal(all, steps, c, from.get() + c * n_);
+          if (kept == 0 || (round == 2 && is_another)) sizes[c] = 0;
+          lacks_digits = lacks_digits || (sizes[c] != 0 && (round == 0 ? kept < 0.1 : is_another));
         }
       }
       for (std::int64_t c = 0; c < columns_; ++c) {
@@ -115,8 +118,15 @@ class least_residual {
     });
   }
 
-  // What part of its image the others have left. 0: it leads nowhere that they don't.
-  double make_orthogonal(const direction_list<T>& all, std::int64_t last, std::int64_t column) const {
+  // By half of the first one, which has length 1, or more.
+  bool differ(const T* image, const T* again) const {
+    return !(team_.add(ordered_sum<double>(team_.threads, n_,
+                                           [&](std::int64_t i) { return std::norm(image[i] - again[i]); })) <= 0.25);
+  }
+
+  // What part of its image the others have left, or of the vector that it should have been. 0: it leads nowhere that they
+  // don't.
+  double make_orthogonal(const direction_list<T>& all, std::int64_t last, std::int64_t column, const T* expected) const {
     T *const step = all[last].step + column * n_, *const image = all[last].image + column * n_;
     const double whole = norm(team_, n_, image);
     for (std::int64_t k = 0; k < last; ++k) {
@@ -126,7 +136,7 @@ class least_residual {
     if (!(rest > 10 * std::numeric_limits<real_of<T>>::epsilon() * whole) || !std::isfinite(rest)) return 0;
     const real_of<T> factor = static_cast<real_of<T>>(1 / rest);
     each_element(team_.threads, n_, 4 * sizeof(T), [&](std::int64_t i) { step[i] *= factor, image[i] *= factor; });
-    return rest / whole;
+    return rest / std::max(whole, norm(team_, n_, expected));
   }
 
   std::int64_t n_, columns_;

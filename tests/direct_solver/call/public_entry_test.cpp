@@ -541,6 +541,33 @@ TEST(PublicEntry, PenaltiesLeaveOtherEquationsTheirDigits) {
   }
 }
 
+// 5 V behind a good conductor, and two nodes that hang between this and earth by leaks: so weakly that a pivot gets replaced.
+// What is left of the first row may be more than all that theirs add up. Without leaks the two are cut off: what flows into one
+// has to flow out of the other.
+TEST(PublicEntry, AHugeRowExcusesNoOtherBesideReplacedPivots) {
+  constexpr double joint = 1e-3;
+  for (const int kind : {-2, 11}) {
+    for (const double leak : {3e-12, 1e-12, 1e-13, 0.0}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", leaks of " << leak);
+      user<double, std::int64_t> u({{0, 1}, {0, 1, 2}, {1, 2}}, kind);
+      const double a[3][3] = {{1000 + leak, -leak, 0}, {-leak, joint + leak, -joint}, {0, -joint, joint + leak}};
+      u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
+      u.columns = 1;
+      u.b = {5000 + 2 * leak, joint - 2 * leak, 2 * leak - joint};  // x = 5, 3, 2
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+      EXPECT_NEAR(u.x[0], 5, 1e-12);
+      EXPECT_NEAR(u.x[1] - u.x[2], 1, 1e-3);
+      if (leak == 0) {
+        u.b[2] = joint;
+        EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE);
+      } else {
+        EXPECT_NEAR(u.x[1] + u.x[2], 5, 1e-3);
+      }
+    }
+  }
+}
+
 // A pivot of a millionth costs x no more digits than the matrix itself does.
 TEST(PublicEntry, KeepsPivotsThatAreLargeEnough) {
   user<double, std::int64_t> u({{0, 1}, {0, 1}}, 11);

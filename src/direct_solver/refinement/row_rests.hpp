@@ -1,0 +1,118 @@
+#pragma once
+
+#include <atomic>
+#include <limits>
+
+#include "direct_solver/refinement/accuracy.hpp"
+#include "direct_solver/refinement/wide.hpp"
+
+namespace nuq::solver {
+
+// What columns x leave of op(A) x = b, r = op(A) x - b. Rows have units: so each row's rest counts against its own terms, which
+// are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b.
+template <class T>
+class row_rests {
+ public:
+  using number = wide<T>;
+
+  row_rests(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
+
+  // `terms` has room for a number for each of b's.
+  void take(const T* b, const double* sizes_of_b, number* terms) {
+    b_ = b;
+    sizes_of_b_ = sizes_of_b;
+    terms_ = terms;
+  }
+
+  template <class Multiply>
+  void find(const Multiply& multiply, const number* x, number* r) const {
+    multiply(x, r);
+    each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
+  }
+  // The terms as well. They stay until the next time: small corrections hardly change them. Unknowns up to `noise` of the
+  // largest one are 0 but for its rounding errors, and don't count. `sizes` is room for as many numbers as x has. False: no
+  // memory.
+  template <class Multiply>
+  bool find_with_terms(const Multiply& multiply, const number* x, double noise, number* r, number* sizes) {
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      const double lost = noise == 0 ? 0 : noise * norm(team_, n_, x + c * n_);
+      each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
+        const double size = rough_size(x[c * n_ + i]);
+        sizes[c * n_ + i] = size <= lost ? 0 : size;
+      });
+    }
+    if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
+    each_element(team_.threads, n_ * columns_, 5 * sizeof(number), [&](std::int64_t i) {
+      r[i] -= number(b_[i]);
+      terms_[i] += rough_size(b_[i]);
+    });
+    has_terms_ = true;
+    return true;
+  }
+
+  // Of all rows of a column together.
+  template <class Vector>
+  double of(std::int64_t c, const Vector* r) const {
+    if (!has_terms_) return of_b(c, r);
+    return std::sqrt(team_.add(ordered_sum<double>(team_.threads, n_, [&](std::int64_t i) {
+      const double rest = of_row(c * n_ + i, r);
+      return rest * rest;
+    })));
+  }
+  // Rows can't tell that a singular system has no solution: its x is huge, and beside such terms any b is little. Numbers that
+  // cancel by chance seem to leave nothing: rounding errors have either sign, and of what a row adds up about a third of their
+  // sum is left.
+  double of_b_at_least(std::int64_t c, const number* r) const {
+    return std::max(of_b(c, r), std::numeric_limits<double>::epsilon() / 3 * terms_against_b(c));
+  }
+  double of_b(std::int64_t c, const number* r) const { return norm(team_, n_, r + c * n_) / sizes_of_b_[c]; }
+  double terms_against_b(std::int64_t c) const { return norm(team_, n_, terms_ + c * n_) / sizes_of_b_[c]; }
+
+  bool are_rounding_errors(std::int64_t c, const number* r, const rounding_limits& limits) const {
+    double largest = 0;
+    for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) largest = std::max<double>(largest, std::real(terms_[i]));
+    const double most = limits.of_largest * team_.add(largest);
+    return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limits.of_own && rough_size(r[i]) <= most; });
+  }
+  bool are_up_to(double limit, std::int64_t c, const number* r) const {
+    return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limit; });
+  }
+
+  void count_against_b(std::int64_t c) const { std::fill_n(terms_ + c * n_, n_, number(sizes_of_b_[c])); }
+
+  // Vectors in units of the terms. A row without any has nothing that counts.
+  void weigh(number* r) const {
+    each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) {
+      const double terms = std::real(terms_[i]);
+      r[i] = terms == 0 ? 0 : r[i] / terms;
+    });
+  }
+  void take_back(const number* weighed, number* r) const {
+    each_element(team_.threads, n_ * columns_, 3 * sizeof(number),
+                 [&](std::int64_t i) { r[i] = weighed[i] * std::real(terms_[i]); });
+  }
+
+ private:
+  template <class Vector>
+  double of_row(std::int64_t i, const Vector* r) const {
+    const double terms = std::real(terms_[i]);
+    return terms == 0 ? 0 : rough_size(r[i]) / terms;
+  }
+  template <class Holds>
+  bool all_rows(std::int64_t c, const Holds& holds) const {
+    std::atomic<bool> result = true;
+    each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
+      if (!holds(c * n_ + i)) result.store(false, std::memory_order_relaxed);
+    });
+    return team_.all_have(result);
+  }
+
+  std::int64_t n_, columns_;
+  const summing_team& team_;
+  const T* b_ = nullptr;
+  const double* sizes_of_b_ = nullptr;
+  number* terms_ = nullptr;
+  bool has_terms_ = false;
+};
+
+}  // namespace nuq::solver

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "direct_solver/refinement/least_residual.hpp"
+#include "direct_solver/refinement/row_rests.hpp"
+
+namespace nuq::solver {
+
+// Searches for solutions where the factor's matrix isn't near enough for corrections: see least_residual.hpp. Each row weighs
+// by what it adds up. That changes with x: a search that has helped begins again from there, until it leaves rounding errors or
+// helps no more.
+template <class T>
+struct solution_search {
+  using number = wide<T>;
+
+  std::int64_t n, columns, most_directions;
+  const summing_team& team;
+  row_rests<T>& rests;    // which know the terms of x
+  number *x, *r;          // r = op(A) x - b
+  const number* first;    // direction, if there is one
+  number *before, *room;  // as long as x
+
+  // For the columns that are open. `all_steps` grows by what the search took.
+  template <class Multiply, class Solve, class IsOpen>
+  int run(const Multiply& multiply, const Solve& solve, const IsOpen& is_open, std::int64_t& all_steps) {
+    const least_residual<number> by_directions(n, columns, team);
+    const work_array<double> enough = make_work<double>(columns);
+    if (!team.all_have(enough != nullptr)) return status::out_of_memory;
+    const double rounding = usual_rounding();
+    for (bool helps = true; helps;) {
+      for (std::int64_t c = 0; c < columns; ++c) {
+        if (!is_open(c)) std::fill_n(r + c * n, n, number(0));
+        // Single precision has double precision to reach it: little of b has to be left then, however large x is.
+        enough[c] = is_wide<T> ? rounding : std::max(rounding, 6e-7 / std::max(1.0, rests.terms_against_b(c)));
+      }
+      std::copy_n(r, n * columns, before);
+      rests.weigh(r);
+      std::int64_t steps;
+      const int error = by_directions.run(
+          x, r, std::exchange(first, nullptr), most_directions + 1,
+          [&](const number* from, number* to) {
+            multiply(from, to);
+            rests.weigh(to);
+          },
+          [&](const number* from, number* to) {
+            rests.take_back(from, room);
+            return solve(room, to);
+          },
+          [&](std::int64_t c, double size) { return size <= enough[c]; }, steps);
+      if (error != status::done) return error;
+      all_steps += steps;
+      if (!rests.find_with_terms(multiply, x, 0, r, room)) return status::out_of_memory;
+      helps = false;
+      for (std::int64_t c = 0; c < columns; ++c) {
+        const double now = is_open(c) ? rests.of(c, r) : 0;
+        helps = helps || (now > 2 * enough[c] && now < rests.of(c, before) / 10);
+      }
+    }
+    return status::done;
+  }
+
+ private:
+  // Of all rows together: no further direction makes that less.
+  double usual_rounding() const {
+    return std::max(std::numeric_limits<double>::epsilon() * std::sqrt(team.add(static_cast<double>(n))),
+                    rounding_limits::of_own / 4);
+  }
+};
+
+}  // namespace nuq::solver
