@@ -20,6 +20,7 @@ double heavy_ends(index_t i, index_t n) { return i == 0 || i + 1 == n ? 1e4 : 1;
 double halves(index_t i, index_t n) { return i + 1 == n / 2 ? 0 : 1; }
 double thirds(index_t i, index_t n) { return n > 2 && (i + 1) % (n / 3) == 0 ? 0 : 1e6; }
 double uneven(index_t i, index_t) { return i % 3 ? 1 : 1e-5; }
+double rigid(index_t i, index_t) { return std::pow(10.0, i * 7 % 12); }
 double one_weak(index_t i, index_t n) { return i + 2 == n ? 1e-6 : 1; }
 
 constexpr chain_case cases[] = {
@@ -29,6 +30,7 @@ constexpr chain_case cases[] = {
     {"three free parts, stiff", thirds, one},
     {"uneven ties", uneven, nullptr},
     {"uneven ties, with masses", uneven, one},
+    {"some ties nearly rigid, with tiny masses", rigid, tiny_between},
     {"one end tied weakly", one_weak, nullptr},
     {"heavy ends", one, heavy_ends},
     {"tiny masses", one, tiny_between, 1e-3},

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "platform/core/solver/analysis/graph.hpp"
 #include "sparse_handle/eigen/krylov_schur.hpp"
@@ -138,7 +139,14 @@ class definite_factor {
   }
 
   bool factor_a() {
-    const auto is_fit = [&](T shift) { return factor(shift) && smallest_rest() > nearly_singular; };
+    // What is left of a singular matrix grows with the shift. A small rest that doesn't is that of a row that is tied to others
+    // far more firmly than these are held.
+    auto is_fit = [&, before = T{}](T shift) mutable {
+      if (!factor(shift)) return false;
+      const T rest = smallest_rest(), rounding = 10 * std::numeric_limits<T>::epsilon();
+      const bool grows = rest >= 2 * std::exchange(before, rest);
+      return rest > nearly_singular || (rest > rounding && !grows);
+    };
     // A positive bound would hide how far the smallest ones are apart.
     if (!(bound_ > 0) && is_fit(T{})) return true;
     // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
@@ -147,7 +155,7 @@ class definite_factor {
     if (length == 0 || !is_possible_) return false;
     T above = smallest_quotient(std::max(bound_, T{})) / static_cast<T>(length * length);
     if (is_fit(above - std::max(bound_, T{}))) return true;
-    constexpr int most_steps = 12;
+    constexpr int most_steps = 20;
     for (int step = 0; step < most_steps && is_possible_; ++step)
       if (is_fit((above *= 8) - bound_)) return true;
     return false;
