@@ -4,7 +4,7 @@
 
 namespace nuq {
 
-// Eigenvalues at one end of a pencil, of whose second matrix no factor is needed. The answer is a status.
+// Eigenvalues at one end of a pencil, whose second matrix needn't be factored before. The answer is a status.
 template <class T, class I>
 int find_by_definite_factor(const subspace_request<T, I>& request);
 

@@ -39,8 +39,8 @@ class factored_matrix {
 };
 
 // Where B's entries differ much in size, the small ones would drown in rounding, and where all are large or small, squares of
-// products may be no numbers. D A D and D B D have the same eigenvalues, with
-// vectors y for x = D y, and B's diagonal becomes about 1.
+// products may be no numbers. D A D and D B D have the same eigenvalues, with vectors y for x = D y, and B's diagonal becomes
+// about 1.
 template <class T, class I>
 class scaled_pencil {
  public:

@@ -60,10 +60,9 @@ void multiply(const char* operation, index_t m, index_t n, index_t k, const T* a
   driver::gemm(operation, "N", &m, &n, &k, &one, a, &lda, b, &ldb, &zero, c, &ldc);
 }
 
-// Takes the projections on a basis out of w, and tells them. `images` are vectors whose products with those of the basis are 0
-// and 1.
+// Takes the projections on an orthonormal basis out of w, and tells them.
 template <class T>
-void project(index_t n, index_t columns, const T* basis, const T* images, T* w, T* projections) {
+void project(index_t n, index_t columns, const T* basis, T* w, T* projections) {
   // One thread finds a few columns still in its cache when they are needed again. Several threads have caches for more of them.
   constexpr index_t cache = 1 << 19;
   const index_t few = std::max<index_t>(cache / (n * static_cast<index_t>(sizeof(T))), 4);
@@ -72,12 +71,8 @@ void project(index_t n, index_t columns, const T* basis, const T* images, T* w, 
   for (index_t first = 0; first < columns; first += at_once) {
     const index_t count = std::min(at_once, columns - first), place = first * n;
     driver::gemv("T", &n, &count, &one, basis + place, &n, w, &unit, &zero, projections + first, &unit);
-    driver::gemv("N", &n, &count, &minus, images + place, &n, projections + first, &unit, &one, w, &unit);
+    driver::gemv("N", &n, &count, &minus, basis + place, &n, projections + first, &unit, &one, w, &unit);
   }
-}
-template <class T>
-void project(index_t n, index_t columns, const T* basis, T* w, T* projections) {
-  project(n, columns, basis, basis, w, projections);
 }
 
 // A caller's array, or where he gives none, one that ends with the call.
