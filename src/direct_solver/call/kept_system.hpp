@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "direct_solver/chosen_rows/factor_extras.hpp"
+#include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
@@ -85,6 +86,14 @@ struct kept_system {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(values), bytes});
   }
 
+  // Then each row is a pair by itself, as for an analysis without values.
+  template <class T>
+  bool has_large_diagonal(const T* values) const {
+    const work_array<real_of<T>> sizes = make_work<real_of<T>>(record.order);
+    return sizes && solver::has_large_diagonal(record.order, start.data(), columns.data(), values, !is_unsymmetric(record.kind),
+                                               sizes.get());
+  }
+
   // An analysis belongs to values: the pivots that it leaves to others may be poor. Whether another one could help this factor,
   // which `values` have made with `result`. Singular matrices always have pivots to replace: only what is worse than that
   // counts.
@@ -94,7 +103,7 @@ struct kept_system {
     if (set.complete && set.replaced_pivots <= replaced_of_paired) return false;
     const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
     if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
-    if (hash_of(values) != paired_values) return true;
+    if (hash_of(values) != paired_values) return paired_values != 0 || !has_large_diagonal(values);
     if (set.complete) replaced_of_paired = set.replaced_pivots;
     return false;
   }

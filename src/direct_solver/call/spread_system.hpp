@@ -154,7 +154,7 @@ class spread_system {
       for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
     });
     if (found != status::done) return found;
-    const real_of<T>* const of_columns = whole.factored.scaling.template values<real_of<T>>();
+    const real_of<T>* const of_columns = whole.template scaling_of<real_of<T>>(whole.factored);
     const real_of<T>* const of_rows = of_columns + (is_unsymmetric(whole.kind) ? whole.scalar_order : 0);
     matrix().each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
       for (std::int64_t e = first; e < end; ++e) scaled[e] = values[e] * of_columns[matrix().column(e)] * of_rows[row];

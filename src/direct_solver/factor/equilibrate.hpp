@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
+#include <numeric>
 
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/refinement/sums.hpp"
@@ -40,20 +42,23 @@ class equilibration {
   // zeros has no pivot, and no unit either in which one could take its place.
   template <class Rows, class ShareLargest>
   int run(const T* values, const Rows& rows, const ShareLargest& share_largest) {
-    R* const of_columns = set_.scaling.template values<R>();
-    R* const of_rows = is_unsymmetric(record_.kind) ? of_columns + n_ : of_columns;
-    const R* const found = record_.scaling.template values<R>();
-    found != nullptr ? std::copy_n(found, count(), of_columns) : std::fill_n(of_columns, count(), R(1));
-    set_kept(of_columns, of_rows, 0);  // so that their values don't count for others
-    constexpr int most_rounds = 10;
-    bool changes = true;
-    for (int round = 0; round < most_rounds && changes; ++round) {
-      find_sizes(values, rows, of_columns, of_rows);
+    const auto suit = [&](const R* factors) {
+      find_sizes(values, rows, factors);
       share_largest(sizes_.get(), count());
-      changes = false;
-      for (std::int64_t i = 0; i < count(); ++i) changes |= adjust(of_columns[i], sizes_[i]);
+      return std::transform_reduce(sizes_.get(), sizes_.get() + count(), 0, std::plus<>(), is_far) == 0;
+    };
+    const R* const found = record_.scaling.template values<R>();
+    if (found != nullptr && first_kept_ == n_ && suit(found)) {
+      set_.scaling.release();  // those of the record count
+    } else {
+      R* const factors = set_.scaling.template values<R>();
+      found != nullptr ? std::copy_n(found, count(), factors) : std::fill_n(factors, count(), R(1));
+      set_kept(factors, 0);  // so that their values don't count for others
+      constexpr int most_rounds = 10;
+      for (int round = 0; round < most_rounds && !suit(factors); ++round)
+        for (std::int64_t i = 0; i < count(); ++i) adjust(factors[i], sizes_[i]);
+      set_kept(factors, 1);
     }
-    set_kept(of_columns, of_rows, 1);
     const bool has_any = std::any_of(sizes_.get(), sizes_.get() + count(), [](double size) { return size != 0; });
     return has_any || first_kept_ < n_ ? status::done : status::not_positive;
   }
@@ -63,25 +68,27 @@ class equilibration {
 
   std::int64_t count() const { return is_unsymmetric(record_.kind) ? 2 * n_ : n_; }
 
-  void set_kept(R* of_columns, R* of_rows, R factor) const {
+  std::int64_t rows_from() const { return is_unsymmetric(record_.kind) ? n_ : 0; }
+
+  void set_kept(R* factors, R factor) const {
     for (std::int64_t place = first_kept_; place < n_; ++place) {
       const I row = record_.permutation[place] - 1;
-      of_columns[row] = of_rows[row] = factor;
+      factors[row] = factors[rows_from() + row] = factor;
     }
   }
 
   // The largest scaled ones of each column and row.
   template <class Rows>
-  void find_sizes(const T* values, const Rows& rows, const R* of_columns, const R* of_rows) {
-    double* const in_columns = sizes_.get();
-    double* const in_rows = is_unsymmetric(record_.kind) ? in_columns + n_ : in_columns;
+  void find_sizes(const T* values, const Rows& rows, const R* factors) {
+    const R* const of_rows = factors + rows_from();
+    double *const in_columns = sizes_.get(), *const in_rows = in_columns + rows_from();
     std::fill_n(in_columns, count(), 0.0);
     rows.each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
       const double own = of_rows[row];
       double largest = 0;
       for (std::int64_t e = first; e < end; ++e) {
         const std::int64_t column = rows.column(e);
-        const double size = static_cast<double>(rough_size(values[e])) * of_columns[column] * own;
+        const double size = static_cast<double>(rough_size(values[e])) * factors[column] * own;
         largest = std::max(largest, size);
         in_columns[column] = std::max(in_columns[column], size);
       }
@@ -89,12 +96,17 @@ class equilibration {
     });
   }
 
+  // Zeros have no size, and what isn't finite has none that could be mended.
+  static int is_far(double size) {
+    constexpr double most = std::numeric_limits<double>::max();
+    return ((size > 0) & (size < 0.25)) | ((size > 4) & (size <= most));
+  }
   // A row and its columns share what they need: each takes half.
-  static bool adjust(R& factor, double size) {
-    if ((size >= 0.25 && size <= 4) || size == 0 || !std::isfinite(size)) return false;
+  static void adjust(R& factor, double size) {
+    if (is_far(size) == 0) return;
     constexpr int most = std::numeric_limits<R>::max_exponent - 4;
     const int power = std::ilogb(factor) - static_cast<int>(std::lround(std::log2(size) / 2));
-    return std::exchange(factor, std::ldexp(R(1), std::clamp(power, -most, most))) != factor;
+    factor = std::ldexp(R(1), std::clamp(power, -most, most));
   }
 
   solver_record<I>& record_;

@@ -92,7 +92,7 @@ class refactorisation {
   // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
   bool is_as_before(real_of<T> limit) const {
     if (is_positive(record_.kind)) return true;
-    return set_.pivoting == pivoting_kind && set_.smallest_pivot == limit && !set_.scaling == (smallest_pivot != nullptr);
+    return set_.pivoting == pivoting_kind && set_.smallest_pivot == limit && (smallest_pivot == nullptr || !set_.scaling);
   }
 
   // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.
