@@ -61,7 +61,9 @@ struct solver_call {
     }
     const int result = factor_and_solve<T>(wanted, given, threads);
     if (result != wants_analysis) return result;
-    if (analyse_again<T>(given, threads) != status::done) {  // the factor that there is has to do
+    const int error = analyse_again<T>(given, threads);
+    if (error == status::out_of_memory) return error;
+    if (error != status::done) {  // the factor that there is has to do
       if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
       wanted.factorisation = false;
     }

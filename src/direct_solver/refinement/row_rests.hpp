@@ -15,6 +15,9 @@ class row_rests {
  public:
   using number = wide<T>;
 
+  // Of the largest unknown: no unit makes one so small, only what is left where it should be 0, or far from a local b.
+  static constexpr double nothing = 1e-32;
+
   row_rests(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
 
   // `terms` has room for a number for each of b's.
@@ -35,7 +38,7 @@ class row_rests {
   template <class Multiply>
   bool find_with_terms(const Multiply& multiply, const number* x, double noise, number* r, number* sizes) {
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const double lost = noise == 0 ? 0 : noise * norm(team_, n_, x + c * n_);
+      const double lost = noise * norm(team_, n_, x + c * n_);
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
         const double size = rough_size(x[c * n_ + i]);
         sizes[c * n_ + i] = size <= lost ? 0 : size;

@@ -7,7 +7,7 @@ namespace nuq::solver {
 
 // Searches for solutions where the factor's matrix isn't near enough for corrections: see least_residual.hpp. Each row weighs
 // by what it adds up. That changes with x: a search that has helped begins again from there, until it leaves rounding errors or
-// helps no more.
+// helps no more. Rows whose unknowns are 0 would always find smaller ones to be wrong by: so it begins only a few times.
 template <class T>
 struct solution_search {
   using number = wide<T>;
@@ -26,7 +26,9 @@ struct solution_search {
     const work_array<double> enough = make_work<double>(columns);
     if (!team.all_have(enough != nullptr)) return status::out_of_memory;
     const double rounding = usual_rounding();
-    for (bool helps = true; helps;) {
+    constexpr int most_rounds = 5;
+    bool helps = true;
+    for (int round = 0; round < most_rounds && helps; ++round) {
       for (std::int64_t c = 0; c < columns; ++c) {
         if (!is_open(c)) std::fill_n(r + c * n, n, number(0));
         // Single precision has double precision to reach it: little of b has to be left then, however large x is.
@@ -48,7 +50,7 @@ struct solution_search {
           [&](std::int64_t c, double size) { return size <= enough[c]; }, steps);
       if (error != status::done) return error;
       all_steps += steps;
-      if (!rests.find_with_terms(multiply, x, 0, r, room)) return status::out_of_memory;
+      if (!rests.find_with_terms(multiply, x, rests.nothing, r, room)) return status::out_of_memory;
       helps = false;
       for (std::int64_t c = 0; c < columns; ++c) {
         const double now = is_open(c) ? rests.of(c, r) : 0;

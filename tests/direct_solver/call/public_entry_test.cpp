@@ -183,6 +183,26 @@ TEST(PublicEntry, SolvesAlsoWhatTheAnalysisDidNotKnow) {
   }
 }
 
+TEST(PublicEntry, SaysWhereMemoryForAnotherAnalysisIsMissing) {
+  plate known;
+  ASSERT_EQ(known.run(NUQ_PDS_ALL), 0);
+  with_each_allocation_failing([&] {
+    const std::int64_t failing = std::exchange(controls().fail_allocation, 0);
+    plate u;
+    const std::vector<double> values = std::exchange(u.values(), {});
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    u.values() = values;
+    controls().fail_allocation = failing;
+    const std::int64_t error = u.run(NUQ_PDS_FACTOR_AND_SOLVE);
+    const std::int64_t left = std::exchange(controls().fail_allocation, 0);
+    EXPECT_TRUE(error == 0 || error == NUQ_PDS_NO_MEMORY) << error;
+    if (error == 0) EXPECT_LT(u.difference(known.x), 1e-6);
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+    EXPECT_LT(u.difference(known.x), 1e-6);
+    controls().fail_allocation = left;
+  });
+}
+
 // No analysis spares singular matrices their replaced pivots: it isn't repeated for each of them. And never while it would take
 // another factor's away.
 TEST(PublicEntry, RepeatsAnAnalysisOnlyWhereThatHelps) {
