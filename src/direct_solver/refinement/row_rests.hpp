@@ -69,6 +69,12 @@ class row_rests {
     return std::max(of_b(c, r), std::numeric_limits<double>::epsilon() / 3 * terms_against_b(c));
   }
   double of_b(std::int64_t c, const number* r) const { return norm(team_, n_, r + c * n_) / sizes_of_b_[c]; }
+  double weighed_of_b(std::int64_t c, const number* r) const {
+    return std::sqrt(team_.add(ordered_sum<double>(team_.threads, n_, [&](std::int64_t i) {
+      const double rest = rough_size(r[c * n_ + i]) * std::real(terms_[c * n_ + i]) / sizes_of_b_[c];
+      return rest * rest;
+    })));
+  }
   double terms_against_b(std::int64_t c) const { return norm(team_, n_, terms_ + c * n_) / sizes_of_b_[c]; }
 
   bool are_rounding_errors(std::int64_t c, const number* r, const rounding_limits& limits) const {

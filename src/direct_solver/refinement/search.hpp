@@ -23,17 +23,17 @@ struct solution_search {
   template <class Multiply, class Solve, class IsOpen>
   int run(const Multiply& multiply, const Solve& solve, const IsOpen& is_open, std::int64_t& all_steps) {
     const least_residual<number> by_directions(n, columns, team);
-    const work_array<double> enough = make_work<double>(columns);
-    if (!team.all_have(enough != nullptr)) return status::out_of_memory;
     const double rounding = usual_rounding();
+    // What x is rounded to in the end is enough for rows. Single precision has double precision to reach it: little of b has to
+    // be left then as well, however large x is.
+    const auto is_enough = [&](double of_rows, const auto& of_b) {
+      return of_rows <= rounding || (!is_wide<T> && of_rows <= std::numeric_limits<real_of<T>>::epsilon() && of_b() <= 6e-7);
+    };
     constexpr int most_rounds = 5;
     bool helps = true;
     for (int round = 0; round < most_rounds && helps; ++round) {
-      for (std::int64_t c = 0; c < columns; ++c) {
+      for (std::int64_t c = 0; c < columns; ++c)
         if (!is_open(c)) std::fill_n(r + c * n, n, number(0));
-        // Single precision has double precision to reach it: little of b has to be left then, however large x is.
-        enough[c] = is_wide<T> ? rounding : std::max(rounding, 6e-7 / std::max(1.0, rests.terms_against_b(c)));
-      }
       std::copy_n(r, n * columns, before);
       rests.weigh(r);
       std::int64_t steps;
@@ -47,14 +47,14 @@ struct solution_search {
             rests.take_back(from, room);
             return solve(room, to);
           },
-          [&](std::int64_t c, double size) { return size <= enough[c]; }, steps);
+          [&](std::int64_t c, double size) { return is_enough(size, [&] { return rests.weighed_of_b(c, r); }); }, steps);
       if (error != status::done) return error;
       all_steps += steps;
       if (!rests.find_with_terms(multiply, x, rests.nothing, r, room)) return status::out_of_memory;
       helps = false;
       for (std::int64_t c = 0; c < columns; ++c) {
         const double now = is_open(c) ? rests.of(c, r) : 0;
-        helps = helps || (now > 2 * enough[c] && now < rests.of(c, before) / 10);
+        helps = helps || (!is_enough(now / 2, [&] { return rests.of_b(c, r) / 2; }) && now < rests.of(c, before) / 10);
       }
     }
     return status::done;
