@@ -210,7 +210,7 @@ class refinement_run {
     return is_wide<T> ? rests_.are_rounding_errors(c, r_, wanted_.limits) : rests_.are_up_to(4 * epsilon, c, r_);
   }
   bool is_sound(std::int64_t c) const {
-    const double most = is_wide<T> && has_right_rows(c) ? most_rest : sound_rest;
+    const double most = is_wide<T> && rests_.are_up_to(sound_row / 10, c, r_) ? most_rest : sound_rest;
     return rests_.are_up_to(sound_row, c, r_) && rests_.of_b_at_least(c, r_) <= most;
   }
 
@@ -292,8 +292,8 @@ class refinement_run {
     return status::done;
   }
 
-  // Of b. A solution in single precision has all digits of a wide one until the end: much less is left. Where nothing but
-  // rounding errors are, a large x may leave more.
+  // Of b. A solution in single precision has all digits of a wide one until the end: much less is left. A large x may leave
+  // more where its rows are right to ten digits.
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6, most_rest = 0.01;
   // Of a row's terms. A replaced pivot leaves a hundred times as much in a singular system without a solution.
   static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-6;
