@@ -123,17 +123,10 @@ template <class T> using lagts_f = void(ints job, ints n, const T* a, const T* b
 template <class T> using laev2_f = void(const T* a, const T* b, const T* c, real_of<T>* rt1, real_of<T>* rt2, real_of<T>* cs1,
                                         T* sn1);
 
-// Eigenproblems of small dense matrices. Logical words have 64 bits, like integers.
+// Eigenproblems of small dense matrices.
 template <class T> using orgtr_f = void(letter uplo, ints n, T* a, ints lda, const T* tau, T* work, ints lwork, index_t* info, int);
 template <class T> using hseqr_f = void(letter job, letter compz, ints n, ints ilo, ints ihi, T* h, ints ldh, T* wr, T* wi, T* z,
                                         ints ldz, T* work, ints lwork, index_t* info, int, int);
-template <class T> using gees_f = void(letter jobvs, letter sort, const void* select, ints n, T* a, ints lda, index_t* sdim, T* wr,
-                                       T* wi, T* vs, ints ldvs, T* work, ints lwork, index_t* bwork, index_t* info, int, int);
-template <class T> using trsen_f = void(letter job, letter compq, ints select, ints n, T* t, ints ldt, T* q, ints ldq, T* wr, T* wi,
-                                        index_t* m, T* s, T* sep, T* work, ints lwork, index_t* iwork, ints liwork, index_t* info,
-                                        int, int);
-template <class T> using trevc_f = void(letter side, letter howmny, index_t* select, ints n, const T* t, ints ldt, T* vl, ints ldvl,
-                                        T* vr, ints ldvr, ints mm, index_t* m, T* work, index_t* info, int, int);
 template <class T> using syevx_f = void(letter jobz, letter range, letter uplo, ints n, T* a, ints lda, const T* vl, const T* vu,
                                         ints il, ints iu, const T* abstol, index_t* m, T* w, T* z, ints ldz, T* work, ints lwork,
                                         index_t* iwork, index_t* ifail, index_t* info, int, int, int);
