@@ -53,11 +53,8 @@ class disk_phases {
     if (error != status::done) return error;
     factorisation_buffers<T, I> buffers(record_, disk_);
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
-    if (call_.smallest_pivot != nullptr) {
-      set_.scaling.release();
-    } else if (const int found = equilibrate(system_, set_, call_.values); found != status::done) {
-      return found;
-    }
+    const int found = equilibrate_unless_limited(system_, set_, call_.values, call_.smallest_pivot);
+    if (found != status::done) return found;
     const real_of<T> smallest =
         call_.smallest_pivot != nullptr ? *call_.smallest_pivot : smallest_pivot(real_of<T>(1), call_.pivot_digits);
     pivot_counts counts;

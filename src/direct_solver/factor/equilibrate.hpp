@@ -124,4 +124,12 @@ int equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, boo
   return factors.run(values, whole_rows<I>{system.start, system.columns}, [](double*, std::int64_t) {});
 }
 
+// Unless the caller has a limit of his own for pivots: it is meant for the values as the analysis has left them.
+template <class T, class I>
+int equilibrate_unless_limited(kept_system<I>& system, factor_set<I>& set, const T* values, const real_of<T>* limit) {
+  if (limit == nullptr) return equilibrate(system, set, values);
+  set.scaling.release();
+  return status::done;
+}
+
 }  // namespace nuq::solver

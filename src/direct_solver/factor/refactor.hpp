@@ -52,11 +52,8 @@ class refactorisation {
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
     const real_of<T> limit = smallest_pivot != nullptr ? *smallest_pivot : solver::smallest_pivot(real_of<T>(1), pivot_digits);
     const bool some_stay = rows != nullptr && was_complete && is_as_before(limit);
-    if (smallest_pivot != nullptr) {
-      set_.scaling.release();
-    } else if (const int error = some_stay ? +status::done : equilibrate(system_, set_, values); error != status::done) {
-      return error;
-    }
+    const int error = some_stay ? +status::done : equilibrate_unless_limited(system_, set_, values, smallest_pivot);
+    if (error != status::done) return error;
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);
     call.smallest_pivot = limit;
 

@@ -146,23 +146,25 @@ TEST(Refinement, MeasuresRowsByTheirOwnTerms) {
   EXPECT_GT(error_of_last(next, next, 0), 0) << "nothing but rounding errors";
 }
 
+constexpr double ones[] = {1, 1};
+const solver::matrix_with_values identity{ones, 2, [](const double* a, const double* from, double* to) {
+                                            for (int i = 0; i < 2; ++i) to[i] = a[i] * from[i];
+                                          }};
+
 // Far from a local b an unknown that should be 0 is all that its equation adds up, and no direction makes it exact.
 TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
-  const double ones[] = {1, 1}, b[] = {1, 0};
+  const double b[] = {1, 0};
   const auto is_useless = [&](double trace) {
     double x[] = {1, trace};
     solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
     wanted.allow(2, 1);
     solver::refinement<double>::outcome end;
-    const solver::matrix_with_values matrix{ones, 2, [](const double* a, const double* from, double* to) {
-                                              for (int i = 0; i < 2; ++i) to[i] = a[i] * from[i];
-                                            }};
     const auto solve = [](const double* r, double* to) {
       to[0] = r[0];
       to[1] = 0;
       return 0;
     };
-    EXPECT_EQ(wanted.run(matrix, solve, end), 0);
+    EXPECT_EQ(wanted.run(identity, solve, end), 0);
     return end.is_useless;
   };
   EXPECT_FALSE(is_useless(1e-22));
@@ -171,20 +173,17 @@ TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
 
 // As where a first solution has left the range of numbers. A correction is worse than nothing, but two directions are enough.
 TEST(Refinement, SearchesFromNothing) {
-  const double ones[] = {1, 1}, b[] = {1, 1};
+  const double b[] = {1, 1};
   double x[] = {0, 0};
   solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
   wanted.allow(2, 1);
   solver::refinement<double>::outcome end;
-  const solver::matrix_with_values matrix{ones, 2, [](const double* a, const double* from, double* to) {
-                                            for (int i = 0; i < 2; ++i) to[i] = a[i] * from[i];
-                                          }};
   const auto solve = [](const double* r, double* to) {
     to[0] = r[0];
     to[1] = -2 * r[1];
     return 0;
   };
-  EXPECT_EQ(wanted.run(matrix, solve, end), 0);
+  EXPECT_EQ(wanted.run(identity, solve, end), 0);
   EXPECT_FALSE(end.is_useless);
   for (const double found : x) EXPECT_NEAR(found, 1, 1e-14);
 }
