@@ -26,7 +26,7 @@ struct kept_factor : factor_set<I> {
   value_array matrix;           // empty: unknown
   bool came_in_pieces = false;  // from several processes: nobody else has the matrix whole
   array<pivot_counts> counts;
-  double smallest_pivot = 0;
+  pivot_limits limits;
 
   factor_place place = factor_place::memory;
   std::unique_ptr<factor_elsewhere> elsewhere;

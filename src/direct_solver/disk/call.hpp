@@ -57,8 +57,8 @@ struct ooc_factor_call {
   // Results besides the panels.
   I* pivots = nullptr;
   I* column_pivots = nullptr;
-  real_of<T> smallest_pivot = 0;  // below 0: pivots stay as they are
-  T* matrix_diagonal = nullptr;   // both null, or both wanted
+  pivot_limits limits = {};      // below 0: pivots stay as they are
+  T* matrix_diagonal = nullptr;  // both null, or both wanted
   T* factor_diagonal = nullptr;
   bool squares_diagonal = false;
   pivot_counts* counts = nullptr;

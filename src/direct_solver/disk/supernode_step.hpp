@@ -80,7 +80,7 @@ class supernode_step {
 
   // False: it isn't positive, or the disk failed.
   bool factor_and_write(const panel<T, I>& p, I s) {
-    const std::int64_t failed = factor_panel(p, call_.rules, call_.smallest_pivot, counts_, work_);
+    const std::int64_t failed = factor_panel(p, call_.rules, call_.limits, counts_, work_);
     if (failed != 0) {
       team_.states.fail(s, call_.matrix_column[p.first_column + failed - 2]);
       return false;

@@ -11,7 +11,7 @@ struct factor_call {
   factor<T, I> all;
   I order;  // in blocks
   factor_rules rules;
-  real_of<T> smallest_pivot = 0;
+  pivot_limits limits = {};
   value_map<I> entries = {};  // no column starts: the panels hold the matrix already
   matrix_values<T, I> from = {};
   const I* permutation = nullptr;

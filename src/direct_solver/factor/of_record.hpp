@@ -44,7 +44,7 @@ class record_factorisation {
         .all = record_.template factor<T>(set_),
         .order = record_.order,
         .rules = {record_.kind, pivoting_kind},
-        .smallest_pivot = smallest_pivot(is_near ? real_of<T>(1) : largest(values), pivot_digits),
+        .limits = limits_of_pivots<real_of<T>>(is_near ? 1 : largest(values), pivot_digits),
         .entries = record_.map(),
         .from = {values, scaling, false},
         .permutation = record_.permutation.data(),

@@ -72,7 +72,7 @@ class panel_worker {
     }
     if (!update(target, s, next, s)) return false;
     pivot_counts& counts = call_.panel_counts != nullptr ? call_.panel_counts[s - 1] : counts_;
-    const std::int64_t failed = factor_panel(target, call_.rules, call_.smallest_pivot, counts, work_);
+    const std::int64_t failed = factor_panel(target, call_.rules, call_.limits, counts, work_);
     if (failed != 0) {
       states_.fail(s, call_.matrix_row(target, failed));
       return false;

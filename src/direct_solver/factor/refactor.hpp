@@ -50,12 +50,12 @@ class refactorisation {
     if (!was_complete) set_.extras = {};
     record_factorisation<T, I> work(record_, set_, threads_);
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
-    const real_of<T> limit = smallest_pivot != nullptr ? *smallest_pivot : solver::smallest_pivot(real_of<T>(1), pivot_digits);
-    const bool some_stay = rows != nullptr && was_complete && is_as_before(limit);
+    const pivot_limits limits = smallest_pivot != nullptr ? *smallest_pivot : limits_of_pivots<real_of<T>>(1, pivot_digits);
+    const bool some_stay = rows != nullptr && was_complete && is_as_before(limits);
     const int error = some_stay ? +status::done : equilibrate_unless_limited(system_, set_, values, smallest_pivot);
     if (error != status::done) return error;
     factor_call<T, I> call = work.call(values, pivoting_kind, prints);
-    call.smallest_pivot = limit;
+    call.limits = limits;
 
     array<I> stays;
     if (some_stay) {
@@ -74,7 +74,7 @@ class refactorisation {
       call.total_work = work_to_do.entries;
       operations_ = work_to_do.operations;
     }
-    set_.smallest_pivot = call.smallest_pivot;
+    set_.limits = limits;
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
     for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
       if (!stays || stays[s] == 0) counts_ += set_.counts[s];
@@ -87,9 +87,9 @@ class refactorisation {
 
  private:
   // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
-  bool is_as_before(real_of<T> limit) const {
+  bool is_as_before(const pivot_limits& limits) const {
     if (is_positive(record_.kind)) return true;
-    return set_.pivoting == pivoting_kind && set_.smallest_pivot == limit && (smallest_pivot == nullptr || !set_.scaling);
+    return set_.pivoting == pivoting_kind && set_.limits == limits && (smallest_pivot == nullptr || !set_.scaling);
   }
 
   // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.

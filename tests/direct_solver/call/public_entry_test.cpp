@@ -339,7 +339,7 @@ TEST(PublicEntry, TakesEqualSolutionsInAllColumns) {
   }
 }
 
-// A long beam under its own weight, held at both ends. It hardly resists a wide bend, and pivots get replaced for that.
+// A long beam under its own weight, held at both ends. It hardly resists a wide bend, and pivots are small for that.
 template <class T>
 void expect_sag_of_beam(std::int64_t n) {
   pattern rows(n);
@@ -354,7 +354,6 @@ void expect_sag_of_beam(std::int64_t n) {
     });
     std::fill(u.b.begin(), u.b.end(), T(1));
     ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-    EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
     const double sag = 5.0 / 384 * std::pow(n + 1, 4);
     EXPECT_NEAR(u.x[n / 2] / sag, 1, 1e-3);
   }
@@ -567,7 +566,7 @@ TEST(PublicEntry, PenaltiesLeaveOtherEquationsTheirDigits) {
 TEST(PublicEntry, AHugeRowExcusesNoOtherBesideReplacedPivots) {
   constexpr double joint = 1e-3;
   for (const int kind : {-2, 11}) {
-    for (const double leak : {3e-12, 1e-12, 1e-13, 0.0}) {
+    for (const double leak : {1e-14, 3e-15, 1e-15, 0.0}) {
       SCOPED_TRACE(testing::Message() << "kind " << kind << ", leaks of " << leak);
       user<double, std::int64_t> u({{0, 1}, {0, 1, 2}, {1, 2}}, kind);
       const double a[3][3] = {{1000 + leak, -leak, 0}, {-leak, joint + leak, -joint}, {0, -joint, joint + leak}};
@@ -588,17 +587,20 @@ TEST(PublicEntry, AHugeRowExcusesNoOtherBesideReplacedPivots) {
   }
 }
 
-// A pivot of a millionth costs x no more digits than the matrix itself does.
-TEST(PublicEntry, KeepsPivotsThatAreLargeEnough) {
-  user<double, std::int64_t> u({{0, 1}, {0, 1}}, 11);
-  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i + j == 2 ? 1 + 0x1p-20 : 1; });
-  u.columns = 1;
-  u.b = {3, 3 + 0x1p-19};
-  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
-  EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
-  EXPECT_NEAR(u.x[0], 1, 1e-9);
-  EXPECT_NEAR(u.x[1], 2, 1e-9);
+// A last pivot costs x no more digits than the matrix itself does. Others would make large numbers of what they divide.
+TEST(PublicEntry, KeepsSmallPivotsThatDivideNothing) {
+  constexpr double small = 0x1p-30;
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u({{0, 1}, {0, 1}}, kind);
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i + j == 2 ? 1 + small : 1; });
+    u.columns = 1;
+    u.b = {3, 3 + 2 * small};
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
+    EXPECT_NEAR(u.x[0], 1, 1e-6);
+    EXPECT_NEAR(u.x[1], 2, 1e-6);
+  }
 }
 
 TEST(PublicEntry, FindsSolutionsOfSingularSystemsOfSmallNumbers) {
@@ -625,7 +627,7 @@ TEST(PublicEntry, ADiagonalThatIsNoNumberIsAnError) {
 
 // That counts from the largest value of the pivot's row, whatever unit this has: one unknown's makes no other pivot small.
 TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
-  constexpr double left = 0x1p-33;  // of the second row
+  constexpr double left = 0x1p-36;  // of the second row
   const struct {
     double unit;
     int digits, replaced;

@@ -21,7 +21,7 @@ class written_call {
         pivoting(c.rules.pivoting),
         is_scaled(c.scaling != nullptr),
         entries(c.factor_entries),
-        smallest(c.smallest_pivot) {
+        smallest(static_cast<real_of<T>>(c.limits.usual)) {
     const int tail = argument_count(form) - 13;
     put(2, c.a_columns, c.a_values, &panels, &threads, &order, &entries);
     put(9, nullptr, c.row_buffer, c.column_start, c.value_buffer, &trans, c.maps, c.places, &work_length, c.work);

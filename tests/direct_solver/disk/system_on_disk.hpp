@@ -53,7 +53,8 @@ class system_on_disk {
     if (status != status::done) return {status, {}, {}};
     groups = disk.plan.groups;
     pivot_counts counts;
-    const real_of<T> smallest = smallest_pivot(system.scaling ? 1 : test::largest_size(matrix.values.data(), system.entries));
+    const real_of<T> smallest =
+        limits_of_pivots<real_of<T>>(system.scaling ? 1 : test::largest_size(matrix.values.data(), system.entries)).usual;
     factorisation_buffers<T, I> buffers(system, disk);
     if (!buffers.allocate(w.threads)) return {status::out_of_memory, {}, {}};
     const ooc_factor_call<T, I> call =

@@ -64,7 +64,8 @@ class system_to_factor {
     const I mode = wish.mode, size = static_cast<I>(wish.size);
     const auto* const scaling = r.scaling.template values<real_of<T>>();
     const I scales = scaling != nullptr;
-    const real_of<T> smallest = solver::smallest_pivot(scales ? 1 : largest_size(matrix.values.data(), matrix.values.size()));
+    const real_of<T> smallest =
+        solver::limits_of_pivots<real_of<T>>(scales ? 1 : largest_size(matrix.values.data(), matrix.values.size())).usual;
     T* const l = r.factored.values.template values<T>();
     T* const u = r.factored.u_values.template values<T>();
     std::fill_n(l, r.value_count, T(NAN));
@@ -278,7 +279,7 @@ void expect_factor_by_ranges(system_to_factor<T, I>& system, Core* core, Blocks.
   auto& r = system.record;
   const auto* const scaling = r.scaling.template values<real_of<T>>();
   const real_of<T> smallest =
-      solver::smallest_pivot(scaling != nullptr ? 1 : largest_size(system.matrix.values.data(), r.entries));
+      solver::limits_of_pivots<real_of<T>>(scaling != nullptr ? 1 : largest_size(system.matrix.values.data(), r.entries)).usual;
   T* const l = r.factored.values.template values<T>();
   std::fill_n(l, r.value_count, T(NAN));
   nuq_barrier group_barrier, team_barrier;

@@ -138,7 +138,8 @@ void expect_the_same_from(int kind, Plain* plain, InBlocks* in_blocks) {
     const I sign = conj_sign(r.kind), diagonally = pivoting, work_length = static_cast<I>(r.work_length);
     const padded_updates<I> updates(r);
     const std::int64_t update_count = std::ssize(updates.source), values = system.matrix.values.size();
-    const real_of<T> smallest = solver::smallest_pivot(largest_size(system.matrix.values.data(), r.entries * bs * bs));
+    const real_of<T> smallest =
+        solver::limits_of_pivots<real_of<T>>(largest_size(system.matrix.values.data(), r.entries * bs * bs)).usual;
     std::vector<T> l(r.value_count), u(r.u_value_count), work(2 * r.work_length * bs * bs);
     std::vector<std::int64_t> maps(2 * r.order), places(2 * r.order);
     std::vector<I> done(r.supernode_count + 1), pivots(r.scalar_order), column_pivots(r.scalar_order);

@@ -63,7 +63,8 @@ void expect_the_usual_factor(int kind, storage form, const steps<T, I>& function
   const int64_t leaf_l = starts[r.first_column[separator - 1] - 1] - 1;
   const bool is_lu = rules.unsymmetric;
   const int64_t leaf_u = is_lu ? r.u_column_start[r.first_column[separator - 1] - 1] - 1 : 0, no_distance = 0;
-  const real_of<T> smallest = solver::smallest_pivot(largest_size(matrix.values.data(), r.entries * bs * bs));
+  const real_of<T> smallest =
+      solver::limits_of_pivots<real_of<T>>(largest_size(matrix.values.data(), r.entries * bs * bs)).usual;
   const I kind_of_factor = solver::factor_kind(r.kind), sign = solver::conj_sign(r.kind);
 
   std::vector<I> done(count, 5);  // callers clear only the panels of the range to come

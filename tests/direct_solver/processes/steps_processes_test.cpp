@@ -224,7 +224,8 @@ class step_by_step {
     const I kind = solver::factor_kind(r_.kind), sign = solver::conj_sign(r_.kind), lu = is_lu_;
     const I work_length = static_cast<I>(r_.work_length);
     const int64_t leaf_l = l_start(shares.of(rank_, 0).first), leaf_u = u_start(shares.of(rank_, 0).first);
-    const real_of<T> smallest = solver::smallest_pivot(largest_size(matrix_.values.data(), r_.entries * area_));
+    const real_of<T> smallest =
+        solver::limits_of_pivots<real_of<T>>(largest_size(matrix_.values.data(), r_.entries * area_)).usual;
     int64_t l_length = 1, u_length = 1;
     for (I rank = 0; rank < processes; ++rank) {
       for (I level = 0; level < levels_; ++level) {

@@ -103,6 +103,28 @@ class assignment {
     }
   }
 
+  // A pair's prices may move against each other as far as the other entries of its row and of its column leave room. In the
+  // middle of that, entries that couple two parts weakly stay small on both sides. All pairs move at once: each takes at most
+  // half of what an entry has to spare.
+  void center_prices() {
+    double *const in_row = distance_, *const in_column = gain_;
+    std::fill_n(in_row, a_.count, infinite);
+    std::fill_n(in_column, a_.count, infinite);
+    for (I i = 0; i < a_.count; ++i)
+      for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
+        const I j = a_.column[p];
+        if (j == column_of_[i]) continue;
+        in_row[i] = std::min(in_row[i], above_prices(i, p));
+        in_column[j] = std::min(in_column[j], above_prices(i, p));
+      }
+    for (I i = 0; i < a_.count; ++i) {
+      const double room = in_row[i] - in_column[column_of_[i]];
+      if (!std::isfinite(room)) continue;
+      row_price_[i] += room / 2;
+      column_price_[column_of_[i]] -= room / 2;
+    }
+  }
+
  private:
   static constexpr I none = -1;
   static constexpr double infinite = std::numeric_limits<double>::infinity();

@@ -31,9 +31,13 @@ struct factor_rules {
 template <class T, class I>
 class panel_factorisation {
  public:
-  // `work` holds 2 numbers for each column. `smallest` bounds the pivots that are replaced.
-  panel_factorisation(const panel<T, I>& p, real_of<T> smallest, pivot_counts& counts, T* work)
-      : p_(p), below_(p.values + p.width), smallest_(smallest), counts_(counts), work_(work) {}
+  // `work` holds 2 numbers for each column. With rows below, no pivot is the last one.
+  panel_factorisation(const panel<T, I>& p, const pivot_limits& limits, pivot_counts& counts, T* work)
+      : p_(p),
+        below_(p.values + p.width),
+        limits_(p.below() == 0 ? limits : pivot_limits(limits.usual)),
+        counts_(counts),
+        work_(work) {}
 
   // 0, or the first column that isn't positive, counted from 1.
   std::int64_t run(const factor_rules& rules) {
@@ -87,7 +91,7 @@ class panel_factorisation {
 
   void indefinite(const factor_rules& rules) {
     const index_t n = p_.width, ld = p_.height;
-    symmetric_block<T, I> block(n, p_.values, ld, rules.hermitian, smallest_, p_.pivots, counts_, work_);
+    symmetric_block<T, I> block(n, p_.values, ld, rules.hermitian, limits_, p_.pivots, counts_, work_);
     if (!rules.bunch_kaufman()) {
       block.factor_diagonal();
       exchange_columns(false, p_.below(), n, below_, ld, p_.pivots);
@@ -105,14 +109,14 @@ class panel_factorisation {
     const index_t n = p_.width, ld = p_.height, below = p_.below();
     if (n == 1) {
       *p_.pivots = *p_.column_pivots = 1;
-      return take_lu_pivot(ld, p_.values, ld, 0, smallest_, counts_);
+      return take_lu_pivot(ld, p_.values, ld, 0, limits_, counts_);
     }
     constexpr index_t few = 1 << 13;
     const bool goes_by_columns = !exchanges_columns && n <= lu_group && n * n * below <= few;
     if (exchanges_columns) {
-      factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
+      factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, limits_, counts_);
     } else {
-      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, smallest_, counts_);
+      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, limits_, counts_);
     }
     if (!goes_by_columns) {
       exchange_columns(false, below, n, below_, ld, p_.column_pivots);
@@ -124,17 +128,18 @@ class panel_factorisation {
 
   const panel<T, I>& p_;
   T* below_;
-  real_of<T> smallest_;
+  pivot_limits limits_;
   pivot_counts& counts_;
   T* work_;
 };
 
 template <class T, class I>
-std::int64_t factor_panel(const panel<T, I>& p, const factor_rules& rules, real_of<T> smallest, pivot_counts& counts, T* work) {
-  return panel_factorisation<T, I>(p, smallest, counts, work).run(rules);
+std::int64_t factor_panel(const panel<T, I>& p, const factor_rules& rules, const pivot_limits& limits, pivot_counts& counts,
+                          T* work) {
+  return panel_factorisation<T, I>(p, limits, counts, work).run(rules);
 }
 #define NUQ_FACTOR_PANEL(T, I) \
-  extern template std::int64_t factor_panel(const panel<T, I>&, const factor_rules&, real_of<T>, pivot_counts&, T*);
+  extern template std::int64_t factor_panel(const panel<T, I>&, const factor_rules&, const pivot_limits&, pivot_counts&, T*);
 NUQ_EACH_FACTOR(NUQ_FACTOR_PANEL)
 #undef NUQ_FACTOR_PANEL
 

@@ -13,9 +13,9 @@ real_of<T> pivot_size(T value) {
 }
 
 template <class T>
-void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, real_of<T> smallest, pivot_counts& counts) {
+void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, const pivot_limits& limits, pivot_counts& counts) {
   T& pivot = a[k * ld + k];
-  count_pivot(pivot, smallest, counts);
+  count_pivot(pivot, limits, k + 1 == n, counts);
   divisor(pivot).divide(n - k - 1, &pivot + 1);
 }
 
@@ -55,7 +55,7 @@ lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t beg
 // The row for column k. The diagonal entry keeps its place unless another one is ten times as large: the analysis has put it
 // there. A row that takes another's place leaves rounding errors of its own terms there, and these may be far larger.
 template <class T>
-lu_place<T> best_row(index_t n, const T* a, index_t ld, index_t k, real_of<T> smallest) {
+lu_place<T> best_row(index_t n, const T* a, index_t ld, index_t k, double smallest) {
   const lu_place<T> largest = largest_in(n, a, ld, k, k, k + 1), own{k, k, pivot_size(a[k * ld + k])};
   return own.size > smallest && own.size >= largest.size / 10 ? own : largest;
 }
@@ -73,7 +73,9 @@ void exchange(index_t n, index_t height, T* a, index_t ld, index_t k, const lu_p
 // take part: up to `height`.
 constexpr index_t lu_group = 16;
 template <class T, class I>
-void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
+void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns, const pivot_limits& limits,
+               pivot_counts& counts) {
+  const double smallest = limits.usual;
   bool all_small = false;
   for (index_t start = 0, end; start < n; start = end) {
     const index_t behind = std::min(start + lu_group, n);  // columns that the group hasn't changed yet
@@ -92,7 +94,7 @@ void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns,
         all_small = pivot.size <= smallest;
       }
       exchange(n, height, a, ld, k, pivot, rows, columns);
-      take_lu_pivot(height, a, ld, k, smallest, counts);
+      take_lu_pivot(height, a, ld, k, limits, counts);
       eliminate(height, a, ld, k, end);
     }
     if (end == n) break;
@@ -105,10 +107,10 @@ void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns,
 
 // Exchanges rows and columns: the largest number of all that is left comes first.
 template <class T, class I>
-void factor_lu_completely(index_t n, T* a, index_t ld, I* rows, I* columns, real_of<T> smallest, pivot_counts& counts) {
+void factor_lu_completely(index_t n, T* a, index_t ld, I* rows, I* columns, const pivot_limits& limits, pivot_counts& counts) {
   for (index_t k = 0; k < n; ++k) {
     exchange(n, n, a, ld, k, largest_in(n, a, ld, k, k, n), rows, columns);
-    take_lu_pivot(n, a, ld, k, smallest, counts);
+    take_lu_pivot(n, a, ld, k, limits, counts);
     eliminate(n, a, ld, k, n);
   }
 }

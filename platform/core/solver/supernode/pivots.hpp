@@ -50,12 +50,24 @@ struct pivot_counts {
   }
 };
 
-// Pivots up to this size are replaced: 10^-digits times `size`, where the caller says how many, otherwise the square root of
-// the rounding error. Refinement mends what that changes.
+// Pivots up to these sizes are replaced. Refinement mends what that changes.
+struct pivot_limits {
+  double usual;
+  double last;  // of a pivot that divides nothing any more
+
+  pivot_limits(double all = 0) : usual(all), last(all) {}
+  bool operator==(const pivot_limits&) const = default;
+};
+
+// 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a last pivot
+// makes no other number large, and has to go only where it may be nothing but rounding errors itself.
 template <class R>
-R smallest_pivot(R size, std::int64_t digits = 0) {
-  const double share = digits > 0 ? std::pow(10.0, -static_cast<double>(digits)) : std::sqrt(std::numeric_limits<R>::epsilon());
-  return static_cast<R>(share * static_cast<double>(size));
+pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
+  if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
+  constexpr double rounding = std::numeric_limits<R>::epsilon();
+  pivot_limits limits(size * std::sqrt(rounding));
+  limits.last = size * std::pow(rounding, 2.0 / 3);
+  return limits;
 }
 
 template <class T>
@@ -66,11 +78,11 @@ bool is_finite(T value) {
 // Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction. What isn't a
 // number isn't small either.
 template <class T>
-bool replace_small_pivot(T& pivot, double smallest) {
+bool replace_small_pivot(T& pivot, const pivot_limits& limits, bool is_last) {
   const double before = is_complex<T> && std::imag(pivot) != 0 ? std::abs(pivot) : std::real(pivot);
-  if (!(std::abs(before) <= smallest)) return false;
+  if (!(std::abs(before) <= (is_last ? limits.last : limits.usual))) return false;
   double after = before;
-  if (nuq_serv_zarelo_pivot(&before, &after, &smallest) == 0) return false;
+  if (nuq_serv_zarelo_pivot(&before, &after, &limits.usual) == 0) return false;
   if (is_complex<T> && before > 0) {
     pivot *= static_cast<real_of<T>>(after / before);
   } else {
@@ -80,8 +92,8 @@ bool replace_small_pivot(T& pivot, double smallest) {
 }
 
 template <class T>
-void count_pivot(T& pivot, double smallest, pivot_counts& counts) {
-  if (replace_small_pivot(pivot, smallest)) ++counts.replaced;
+void count_pivot(T& pivot, const pivot_limits& limits, bool is_last, pivot_counts& counts) {
+  if (replace_small_pivot(pivot, limits, is_last)) ++counts.replaced;
   if (pivot == T(0) || !is_finite(pivot)) ++counts.unusable;
 }
 

@@ -14,8 +14,9 @@ template <class T, class I>
 class symmetric_block {
  public:
   // `work` holds 2 n numbers.
-  symmetric_block(index_t n, T* a, index_t ld, bool hermitian, real_of<T> smallest, I* entries, pivot_counts& counts, T* work)
-      : n_(n), a_(a), ld_(ld), hermitian_(hermitian), smallest_(smallest), entries_(entries), counts_(counts), work_(work) {}
+  symmetric_block(index_t n, T* a, index_t ld, bool hermitian, const pivot_limits& limits, I* entries, pivot_counts& counts,
+                  T* work)
+      : n_(n), a_(a), ld_(ld), hermitian_(hermitian), limits_(limits), entries_(entries), counts_(counts), work_(work) {}
 
   // The largest diagonal entry first. Leaves L below the diagonal, D on it, D L' above.
   void factor_diagonal() {
@@ -131,7 +132,7 @@ class symmetric_block {
   void take_pivot(index_t k, const T* column) {
     T pivot = column[0];
     if (hermitian_) pivot = T(std::real(pivot));
-    count_pivot(pivot, smallest_, counts_);
+    count_pivot(pivot, limits_, k + 1 == n_, counts_);
     if (!is_complex<T> || hermitian_) counts_.add_sign(std::real(pivot));
     for (index_t i = k + 1; i < n_; ++i) {
       const T value = column[i - k];
@@ -171,7 +172,7 @@ class symmetric_block {
     const index_t r = largest(first, k + 1, n_);
     const real_of<T> own = size(first[k]);
     const real_of<T> largest_below = r < n_ ? size(first[r]) : 0;
-    if (own >= bound * largest_below || std::max(own, largest_below) <= smallest_ || r == n_) return take_one(k, k, first);
+    if (own >= bound * largest_below || std::max(own, largest_below) <= limits_.usual || r == n_) return take_one(k, k, first);
 
     look_at(start, k, r, second);
     const index_t before = largest(second, k, r), behind = largest(second, r + 1, n_);
@@ -215,7 +216,7 @@ class symmetric_block {
   T* a_;
   index_t ld_;
   bool hermitian_;
-  real_of<T> smallest_;
+  pivot_limits limits_;
   I* entries_;
   pivot_counts& counts_;
   T* work_;

@@ -32,7 +32,7 @@ class driver_arguments {
         .record = array<ooc_record<I>>(tail_ + 9), .rules = {kind_, pivoting()}, .solve = {kind_, pivoting()}};
     c.counts = &counts;
     c.pivots = c.column_pivots = unused_pivots;
-    c.smallest_pivot = -1;
+    c.limits = -1;
     take_matrix(c);
     take_buffers(c);
     take_tail(c);
@@ -122,7 +122,7 @@ class driver_arguments {
   }
 
   void take_pivoting(ooc_factor_call<T, I>& c, int threshold, int scaling, int is_scaled, int scale_indices) const {
-    c.smallest_pivot = *array<real_of<T>>(threshold);
+    c.limits = *array<real_of<T>>(threshold);
     if (number(is_scaled) <= 0) return;
     c.scaling = array<real_of<T>>(scaling);
     c.scale_indices = array<I>(scale_indices);

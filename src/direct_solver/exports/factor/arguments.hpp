@@ -23,7 +23,7 @@ factor_call<T, I> call_from(const I* entry_column, const T* a, const I* n, const
                          block_size, *unsymmetric == 1, of_blocks...),
       .order = *n,
       .rules = {*unsymmetric == 1, static_cast<int>(*factor_kind), *conj_sign, *pivoting},
-      .smallest_pivot = *smallest_pivot,
+      .limits = *smallest_pivot,
       .entries = {map_start, map_target, map_source, is_scaled ? map_scale_index : nullptr, u_map_start, u_map_target,
                   entry_column},
       .from = {a, is_scaled ? scaling : nullptr, false},

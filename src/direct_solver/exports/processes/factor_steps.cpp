@@ -119,7 +119,7 @@ void own_panels_core<T, I, Places...>::run(
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting},
                        {update_start, update_source, update_rows, has_updates}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
-  call.smallest_pivot = smallest_pivot;
+  call.limits = smallest_pivot;
   call.place_leaves(leaf_row_origin, leaf_l_origin, leaf_u_origin);
   for (I level = 1; level < levels; ++level) call.place_level(level, upper_row_origin, upper_l_place, upper_u_place);
   const I level = std::max<I>(call.kept.level_of(first), 0);
@@ -191,7 +191,7 @@ void common_panels_core<T, I, Places...>::run(
   if (member != 0) return shared_range<T, I>::only_meet(first, own);
   core_call<T, I> call(all, n, {is_lu, static_cast<int>(factor_kind), conj_sign, pivoting}, {}, done, map, places, work,
                        shares_of(shares, processes, levels), rank);
-  call.smallest_pivot = smallest_pivot;
+  call.limits = smallest_pivot;
   call.kept.shift[level] =
       shift_of(all, {target_row_origin, target_row_place, target_l_origin, target_l_place, target_u_origin, target_u_place});
 

@@ -25,7 +25,8 @@ class shared_factorisation {
       if (structure_.is_new() && !is_root_) call_.store.release(call_.matrix);
       return status::out_of_memory;
     }
-    all_.broadcast(&call_.smallest_pivot, 1);
+    all_.broadcast(&call_.limits.usual, 1);
+    all_.broadcast(&call_.limits.last, 1);
     describe_storage();
     send_values();
     threads = paying_threads_for(call_.all, static_cast<double>(call_.all.shape.size), sizeof(T), threads);

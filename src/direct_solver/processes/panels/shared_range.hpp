@@ -101,7 +101,7 @@ class shared_range {
   void finish(const panel<T, I>& p, I s, int stretch, panel_states<I>& states, factor_progress& progress,
               pivot_counts& counts) const {
     if (states.gives_up(s) || stays_unfactored(s)) return;
-    const std::int64_t failed = factor_panel(p, call_.rules, call_.smallest_pivot, counts, work(stretch));
+    const std::int64_t failed = factor_panel(p, call_.rules, call_.limits, counts, work(stretch));
     if (failed != 0) return states.fail(s, call_.matrix_row(p, failed));
     progress.add(p.width * p.row_count);
   }
