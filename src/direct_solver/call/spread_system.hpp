@@ -130,6 +130,17 @@ class spread_system {
            schur_mode(whole, whole.parameters) != 1;
   }
 
+  struct all_processes {
+    const distributed::group& group;
+
+    bool all_have(bool mine) const { return distributed::all_have(group, mine); }
+    void share_largest(double* sizes, std::int64_t count) const {
+      for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
+      group.least(sizes, count);
+      for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
+    }
+  };
+
   struct parked_factor {
     factor_set<I> set;  // empty while the record has it
     std::unique_ptr<panels_on_disk> on_disk;
@@ -146,13 +157,8 @@ class spread_system {
       return status::done;
     }
     equilibration<T, I> factors(whole, whole.factored, schur_mode(whole, whole.parameters) == 1);
-    if (const int error = agree_on_memory(record_, factors.allocate()); error != status::done) return error;
     whole.factored.complete = false;
-    const int found = factors.run(values, matrix(), [&](double* sizes, std::int64_t count) {
-      for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
-      record_.processes.least(sizes, count);
-      for (std::int64_t i = 0; i < count; ++i) sizes[i] = -sizes[i];
-    });
+    const int found = factors.run(values, matrix(), all_processes{record_.processes});
     if (found != status::done) return found;
     const real_of<T>* const of_columns = whole.template scaling_of<real_of<T>>(whole.factored);
     const real_of<T>* const of_rows = of_columns + (is_unsymmetric(whole.kind) ? whole.scalar_order : 0);

@@ -28,7 +28,7 @@ class factorisation_buffers {
   }
 
   // What ooc_factorisation works on. `a_columns`: of the matrix's entries.
-  ooc_factor_call<T, I> call(const T* values, const I* a_columns, int pivoting, const pivot_limits& limits, bool prints,
+  ooc_factor_call<T, I> call(const T* values, const I* a_columns, int pivoting, pivot_limits limits, bool prints,
                              pivot_counts& counts) const {
     int kind = 0;
     for (panel_data data : {panel_data::rows, panel_data::values, panel_data::u_values}) {

@@ -24,6 +24,11 @@ struct whole_rows {
   std::int64_t column(std::int64_t entry) const { return columns[entry] - 1; }
 };
 
+struct one_process {
+  bool all_have(bool mine) const { return mine; }
+  void share_largest(double*, std::int64_t) const {}
+};
+
 // Finds the scaling of a factor's next values: the largest one of each row and column then lies between 1/4 and 4.
 template <class T, class I>
 class equilibration {
@@ -32,25 +37,23 @@ class equilibration {
   equilibration(solver_record<I>& record, factor_set<I>& set, bool keeps_last_rows)
       : record_(record), set_(set), n_(record.scalar_order), first_kept_(keeps_last_rows ? n_ - record.last_rows : n_) {}
 
-  [[nodiscard]] bool allocate() {
-    return (set_.scaling || set_.scaling.template allocate<R>(count(), record_.memory)) &&
-           (sizes_ = make_work<double>(count()));
-  }
-
   // `rows` are those of this process: each(visit) calls visit(row, first entry, one past the last), column(entry) says where
-  // one stands, all from 0. share_largest(sizes, count): of all processes that find the same factors. A status: a matrix of
-  // zeros has no pivot, and no unit either in which one could take its place.
-  template <class Rows, class ShareLargest>
-  int run(const T* values, const Rows& rows, const ShareLargest& share_largest) {
+  // one stands, all from 0. `processes` find the same factors. A status: a matrix of zeros has no pivot, and no unit either in
+  // which one could take its place.
+  template <class Rows, class Processes>
+  int run(const T* values, const Rows& rows, const Processes& processes) {
+    if (!processes.all_have(sizes_.allocate(count(), record_.memory))) return status::out_of_memory;
     const auto suit = [&](const R* factors) {
       find_sizes(values, rows, factors);
-      share_largest(sizes_.get(), count());
-      return std::transform_reduce(sizes_.get(), sizes_.get() + count(), 0, std::plus<>(), is_far) == 0;
+      processes.share_largest(sizes_.data(), count());
+      return std::transform_reduce(sizes_.begin(), sizes_.end(), 0, std::plus<>(), is_far) == 0;
     };
     const R* const found = record_.scaling.template values<R>();
     if (found != nullptr && first_kept_ == n_ && suit(found)) {
       set_.scaling.release();  // those of the record count
     } else {
+      const bool has_memory = set_.scaling || set_.scaling.template allocate<R>(count(), record_.memory);
+      if (!processes.all_have(has_memory)) return status::out_of_memory;
       R* const factors = set_.scaling.template values<R>();
       found != nullptr ? std::copy_n(found, count(), factors) : std::fill_n(factors, count(), R(1));
       set_kept(factors, 0);  // so that their values don't count for others
@@ -59,7 +62,7 @@ class equilibration {
         for (std::int64_t i = 0; i < count(); ++i) adjust(factors[i], sizes_[i]);
       set_kept(factors, 1);
     }
-    const bool has_any = std::any_of(sizes_.get(), sizes_.get() + count(), [](double size) { return size != 0; });
+    const bool has_any = std::any_of(sizes_.begin(), sizes_.end(), [](double size) { return size != 0; });
     return has_any || first_kept_ < n_ ? status::done : status::not_positive;
   }
 
@@ -67,7 +70,6 @@ class equilibration {
   using R = real_of<T>;
 
   std::int64_t count() const { return is_unsymmetric(record_.kind) ? 2 * n_ : n_; }
-
   std::int64_t rows_from() const { return is_unsymmetric(record_.kind) ? n_ : 0; }
 
   void set_kept(R* factors, R factor) const {
@@ -81,7 +83,7 @@ class equilibration {
   template <class Rows>
   void find_sizes(const T* values, const Rows& rows, const R* factors) {
     const R* const of_rows = factors + rows_from();
-    double *const in_columns = sizes_.get(), *const in_rows = in_columns + rows_from();
+    double *const in_columns = sizes_.data(), *const in_rows = in_columns + rows_from();
     std::fill_n(in_columns, count(), 0.0);
     rows.each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
       const double own = of_rows[row];
@@ -112,7 +114,7 @@ class equilibration {
   solver_record<I>& record_;
   factor_set<I>& set_;
   std::int64_t n_, first_kept_;
-  work_array<double> sizes_;
+  array<double> sizes_;
 };
 
 // Of a matrix that stands in one place. A status.
@@ -120,8 +122,7 @@ template <class T, class I>
 int equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, bool keeps_last_rows = false) {
   if (is_positive(system.record.kind)) return status::done;
   equilibration<T, I> factors(system.record, set, keeps_last_rows);
-  if (!factors.allocate()) return status::out_of_memory;
-  return factors.run(values, whole_rows<I>{system.start, system.columns}, [](double*, std::int64_t) {});
+  return factors.run(values, whole_rows<I>{system.start, system.columns}, one_process{});
 }
 
 // Unless the caller has a limit of his own for pivots: it is meant for the values as the analysis has left them.

@@ -87,7 +87,7 @@ class refactorisation {
 
  private:
   // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
-  bool is_as_before(const pivot_limits& limits) const {
+  bool is_as_before(pivot_limits limits) const {
     if (is_positive(record_.kind)) return true;
     return set_.pivoting == pivoting_kind && set_.limits == limits && (smallest_pivot == nullptr || !set_.scaling);
   }

@@ -603,6 +603,21 @@ TEST(PublicEntry, KeepsSmallPivotsThatDivideNothing) {
   }
 }
 
+// Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one
+// direction as if it were a good conductor: then the driven node's rounding errors would count as what leaks.
+TEST(PublicEntry, NewValuesKeepWeakTiesWeak) {
+  constexpr double leak = 1e-12, joint = 0.01;
+  user<double, std::int64_t> u({{0, 1}, {0, 1, 2}, {1, 2}}, 11);
+  u.columns = 1;
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.values() = {0.046, -0.0218, -0.00936, 0.00191, -9.13e-13, -2.43e-12, 0.135};
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.values() = {joint + leak, -joint, -joint, joint + 2 * leak, -leak, -leak, 1 + leak};
+  u.b = {joint + leak - joint, joint + 2 * leak - joint - leak, 1 + leak - leak};
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(u.x[i], 1, 1e-5);
+}
+
 TEST(PublicEntry, FindsSolutionsOfSingularSystemsOfSmallNumbers) {
   user<float, std::int64_t> u({{0, 2, 3, 4}, {1}, {1, 2, 3}, {1, 3, 4}, {3, 4}}, 11);
   u.parameters[NUQ_PDS_SCALING] = 0;

@@ -31,13 +31,9 @@ struct factor_rules {
 template <class T, class I>
 class panel_factorisation {
  public:
-  // `work` holds 2 numbers for each column. With rows below, no pivot is the last one.
-  panel_factorisation(const panel<T, I>& p, const pivot_limits& limits, pivot_counts& counts, T* work)
-      : p_(p),
-        below_(p.values + p.width),
-        limits_(p.below() == 0 ? limits : pivot_limits(limits.usual)),
-        counts_(counts),
-        work_(work) {}
+  // `work` holds 2 numbers for each column.
+  panel_factorisation(const panel<T, I>& p, pivot_limits limits, pivot_counts& counts, T* work)
+      : p_(p), below_(p.values + p.width), limits_(limits), counts_(counts), work_(work) {}
 
   // 0, or the first column that isn't positive, counted from 1.
   std::int64_t run(const factor_rules& rules) {
@@ -91,7 +87,7 @@ class panel_factorisation {
 
   void indefinite(const factor_rules& rules) {
     const index_t n = p_.width, ld = p_.height;
-    symmetric_block<T, I> block(n, p_.values, ld, rules.hermitian, limits_, p_.pivots, counts_, work_);
+    symmetric_block<T, I> block(n, p_.values, ld, rules.hermitian, limits_of_block(), p_.pivots, counts_, work_);
     if (!rules.bunch_kaufman()) {
       block.factor_diagonal();
       exchange_columns(false, p_.below(), n, below_, ld, p_.pivots);
@@ -114,9 +110,9 @@ class panel_factorisation {
     constexpr index_t few = 1 << 13;
     const bool goes_by_columns = !exchanges_columns && n <= lu_group && n * n * below <= few;
     if (exchanges_columns) {
-      factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, limits_, counts_);
+      factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, limits_of_block(), counts_);
     } else {
-      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, limits_, counts_);
+      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, limits_of_block(), counts_);
     }
     if (!goes_by_columns) {
       exchange_columns(false, below, n, below_, ld, p_.column_pivots);
@@ -126,6 +122,9 @@ class panel_factorisation {
     dense::solve("R", "L", "T", "U", below, n, p_.values, ld, p_.u_values, below);
   }
 
+  // The last pivot of a block divides the rows below, where there are any.
+  pivot_limits limits_of_block() const { return p_.below() == 0 ? limits_ : limits_.usual; }
+
   const panel<T, I>& p_;
   T* below_;
   pivot_limits limits_;
@@ -134,12 +133,11 @@ class panel_factorisation {
 };
 
 template <class T, class I>
-std::int64_t factor_panel(const panel<T, I>& p, const factor_rules& rules, const pivot_limits& limits, pivot_counts& counts,
-                          T* work) {
+std::int64_t factor_panel(const panel<T, I>& p, const factor_rules& rules, pivot_limits limits, pivot_counts& counts, T* work) {
   return panel_factorisation<T, I>(p, limits, counts, work).run(rules);
 }
 #define NUQ_FACTOR_PANEL(T, I) \
-  extern template std::int64_t factor_panel(const panel<T, I>&, const factor_rules&, const pivot_limits&, pivot_counts&, T*);
+  extern template std::int64_t factor_panel(const panel<T, I>&, const factor_rules&, pivot_limits, pivot_counts&, T*);
 NUQ_EACH_FACTOR(NUQ_FACTOR_PANEL)
 #undef NUQ_FACTOR_PANEL
 

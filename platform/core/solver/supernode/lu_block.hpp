@@ -13,7 +13,7 @@ real_of<T> pivot_size(T value) {
 }
 
 template <class T>
-void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, const pivot_limits& limits, pivot_counts& counts) {
+void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, pivot_limits limits, pivot_counts& counts) {
   T& pivot = a[k * ld + k];
   count_pivot(pivot, limits, k + 1 == n, counts);
   divisor(pivot).divide(n - k - 1, &pivot + 1);
@@ -73,8 +73,7 @@ void exchange(index_t n, index_t height, T* a, index_t ld, index_t k, const lu_p
 // take part: up to `height`.
 constexpr index_t lu_group = 16;
 template <class T, class I>
-void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns, const pivot_limits& limits,
-               pivot_counts& counts) {
+void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns, pivot_limits limits, pivot_counts& counts) {
   const double smallest = limits.usual;
   bool all_small = false;
   for (index_t start = 0, end; start < n; start = end) {
@@ -107,7 +106,7 @@ void factor_lu(index_t n, index_t height, T* a, index_t ld, I* rows, I* columns,
 
 // Exchanges rows and columns: the largest number of all that is left comes first.
 template <class T, class I>
-void factor_lu_completely(index_t n, T* a, index_t ld, I* rows, I* columns, const pivot_limits& limits, pivot_counts& counts) {
+void factor_lu_completely(index_t n, T* a, index_t ld, I* rows, I* columns, pivot_limits limits, pivot_counts& counts) {
   for (index_t k = 0; k < n; ++k) {
     exchange(n, n, a, ld, k, largest_in(n, a, ld, k, k, n), rows, columns);
     take_lu_pivot(n, a, ld, k, limits, counts);

@@ -78,9 +78,9 @@ bool is_finite(T value) {
 // Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction. What isn't a
 // number isn't small either.
 template <class T>
-bool replace_small_pivot(T& pivot, const pivot_limits& limits, bool is_last) {
+bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_last) {
   const double before = is_complex<T> && std::imag(pivot) != 0 ? std::abs(pivot) : std::real(pivot);
-  if (!(std::abs(before) <= (is_last ? limits.last : limits.usual))) return false;
+  if (!(std::abs(before) <= limits.usual) || (is_last && std::abs(before) > limits.last)) return false;
   double after = before;
   if (nuq_serv_zarelo_pivot(&before, &after, &limits.usual) == 0) return false;
   if (is_complex<T> && before > 0) {
@@ -92,7 +92,8 @@ bool replace_small_pivot(T& pivot, const pivot_limits& limits, bool is_last) {
 }
 
 template <class T>
-void count_pivot(T& pivot, const pivot_limits& limits, bool is_last, pivot_counts& counts) {
+void count_pivot(T& pivot, pivot_limits limits, bool is_last, pivot_counts& counts) {
+  if (std::abs(pivot) > limits.usual && is_finite(pivot)) return;  // as nearly all are
   if (replace_small_pivot(pivot, limits, is_last)) ++counts.replaced;
   if (pivot == T(0) || !is_finite(pivot)) ++counts.unusable;
 }

@@ -14,8 +14,7 @@ template <class T, class I>
 class symmetric_block {
  public:
   // `work` holds 2 n numbers.
-  symmetric_block(index_t n, T* a, index_t ld, bool hermitian, const pivot_limits& limits, I* entries, pivot_counts& counts,
-                  T* work)
+  symmetric_block(index_t n, T* a, index_t ld, bool hermitian, pivot_limits limits, I* entries, pivot_counts& counts, T* work)
       : n_(n), a_(a), ld_(ld), hermitian_(hermitian), limits_(limits), entries_(entries), counts_(counts), work_(work) {}
 
   // The largest diagonal entry first. Leaves L below the diagonal, D on it, D L' above.
