@@ -69,6 +69,6 @@ NUQ_FUNCTIONS_END
  *   xerbla:   a routine, such as DGETRF, refuses argument number `code`, or lacks memory: 1089. The built-in one prints that
  *   progress: `first` points to an int, the thread, `second` to one, the columns that are factored, in the solver per cent.
  *             The factorization stops when the answer isn't 0: info is -1002, the solver's error NUQ_PDS_STOPPED
- *   pivot:    the direct solver met a pivot no larger than eps; `first` points to it. 1: `pivot` is to take its place */
+ *   pivot:    a pivot no larger than eps is to be replaced; `first` points to it. 1: `pivot` is to take its place */
 
 #endif

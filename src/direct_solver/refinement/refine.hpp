@@ -44,6 +44,7 @@ struct refinement {
   rounding_limits limits = {};       // where they are measured: columns within these are left alone
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
   bool doubts_all = false;           // corrections and a search also look at columns that seem right
+  system_units<real_of<T>> units = {};
   summing_team team = {};
 
   struct outcome {
@@ -85,7 +86,7 @@ class refinement_run {
         b_(wanted.b),
         near_one_(n_, columns_, team_),
         solve_{n_, columns_, team_, solve, wanted.x},
-        rests_(n_, columns_, team_) {}
+        rests_(n_, columns_, team_, wanted.units) {}
 
   int run() {
     if (!team_.all_have(allocate()) || !take_columns() || !begin()) return status::out_of_memory;
@@ -112,7 +113,7 @@ class refinement_run {
     room_ = make_work<number>((is_wide<T> ? 5 : 6) * length);
     sizes_of_b_ = make_work<double>(columns_);
     of_ = make_work<column_state>(columns_);
-    if (!room_ || !sizes_of_b_ || !of_) return false;
+    if (!room_ || !sizes_of_b_ || !of_ || !rests_.allocate()) return false;
     r_ = room_.get();
     next_ = r_ + length;
     left_ = next_ + length;
@@ -136,7 +137,7 @@ class refinement_run {
         if (!near_one_.move(c, b_, b, x_)) return false;
       }
     }
-    rests_.take(b_, sizes_of_b_.get(), terms_);
+    rests_.take(b_, terms_);
     return true;
   }
 
@@ -211,7 +212,7 @@ class refinement_run {
   }
   bool is_sound(std::int64_t c) const {
     const double most = is_wide<T> && rests_.are_up_to(sound_row / 10, c, r_) ? most_rest : sound_rest;
-    return rests_.are_up_to(sound_row, c, r_) && rests_.of_b_at_least(c, r_) <= most;
+    return rests_.are_up_to(sound_row, c, r_) && rests_.is_little_of_b(most, c, r_);
   }
 
   // For columns that corrections have left with more than rounding errors.

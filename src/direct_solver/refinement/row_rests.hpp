@@ -8,6 +8,17 @@
 
 namespace nuq::solver {
 
+// The units of a system's rows and unknowns, as the factors that bring the values of its rows and columns near to 1. Null: all
+// are alike. Those of an unsymmetric matrix may only seem to be units: probabilities in a chain of events look the same.
+template <class R>
+struct system_units {
+  const R *rows = nullptr, *columns = nullptr;
+  bool are_certain = true;
+
+  double of_row(std::int64_t i) const { return rows == nullptr ? 1 : rows[i]; }
+  double of_unknown(std::int64_t i) const { return columns == nullptr ? 1 : columns[i]; }
+};
+
 // What columns x leave of op(A) x = b, r = op(A) x - b. Rows have units: so each row's rest counts against its own terms, which
 // are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b.
 template <class T>
@@ -18,13 +29,20 @@ class row_rests {
   // Of the largest unknown: no unit makes one so small, only what is left where it should be 0, or far from a local b.
   static constexpr double nothing = 1e-32;
 
-  row_rests(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
+  row_rests(std::int64_t n, std::int64_t columns, const summing_team& team, const system_units<real_of<T>>& units)
+      : n_(n), columns_(columns), team_(team), unit_count_(units.are_certain ? 1 : 2) {
+    units_[unit_count_ - 1] = units;
+  }
+
+  [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(unit_count_ * columns_)) != nullptr; }
 
   // `terms` has room for a number for each of b's.
-  void take(const T* b, const double* sizes_of_b, number* terms) {
+  void take(const T* b, number* terms) {
     b_ = b;
-    sizes_of_b_ = sizes_of_b;
     terms_ = terms;
+    for (std::int64_t c = 0; c < columns_; ++c)
+      for (int u = 0; u < unit_count_; ++u)
+        sizes_of_b_[c * unit_count_ + u] = size([&](std::int64_t i) { return number(b[c * n_ + i]); }, units_[u]);
   }
 
   template <class Multiply>
@@ -38,10 +56,16 @@ class row_rests {
   template <class Multiply>
   bool find_with_terms(const Multiply& multiply, const number* x, double noise, number* r, number* sizes) {
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const double lost = noise * norm(team_, n_, x + c * n_);
+      double lost[2];
+      for (int u = 0; u < unit_count_; ++u) {
+        const auto in_unit = [&](std::int64_t i) { return x[c * n_ + i] / units_[u].of_unknown(i); };
+        lost[u] = noise * norm(team_, n_, found_vector{in_unit});
+      }
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
         const double size = rough_size(x[c * n_ + i]);
-        sizes[c * n_ + i] = size <= lost ? 0 : size;
+        const bool is_lost =
+            size <= lost[0] * units_[0].of_unknown(i) && (unit_count_ == 1 || size <= lost[1] * units_[1].of_unknown(i));
+        sizes[c * n_ + i] = is_lost ? 0 : size;
       });
     }
     if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
@@ -65,17 +89,20 @@ class row_rests {
   // Rows can't tell that a singular system has no solution: its x is huge, and beside such terms any b is little. Numbers that
   // cancel by chance seem to leave nothing: rounding errors have either sign, and of what a row adds up about a third of their
   // sum is left.
-  double of_b_at_least(std::int64_t c, const number* r) const {
-    return std::max(of_b(c, r), std::numeric_limits<double>::epsilon() / 3 * terms_against_b(c));
+  double of_b_at_least(std::int64_t c, const number* r, int units = 0) const {
+    const double terms = against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; }, units);
+    return std::max(of_b(c, r, units), std::numeric_limits<double>::epsilon() / 3 * terms);
   }
-  double of_b(std::int64_t c, const number* r) const { return norm(team_, n_, r + c * n_) / sizes_of_b_[c]; }
+  // That is no more than `limit`, in units that there may be.
+  bool is_little_of_b(double limit, std::int64_t c, const number* r) const {
+    return of_b_at_least(c, r) <= limit || (unit_count_ > 1 && of_b_at_least(c, r, 1) <= limit);
+  }
+  double of_b(std::int64_t c, const number* r, int units = 0) const {
+    return against_b(c, [&](std::int64_t i) { return r[c * n_ + i]; }, units);
+  }
   double weighed_of_b(std::int64_t c, const number* r) const {
-    return std::sqrt(team_.add(ordered_sum<double>(team_.threads, n_, [&](std::int64_t i) {
-      const double rest = rough_size(r[c * n_ + i]) * std::real(terms_[c * n_ + i]) / sizes_of_b_[c];
-      return rest * rest;
-    })));
+    return against_b(c, [&](std::int64_t i) { return r[c * n_ + i] * std::real(terms_[c * n_ + i]); });
   }
-  double terms_against_b(std::int64_t c) const { return norm(team_, n_, terms_ + c * n_) / sizes_of_b_[c]; }
 
   bool are_rounding_errors(std::int64_t c, const number* r, const rounding_limits& limits) const {
     double largest = 0;
@@ -87,7 +114,9 @@ class row_rests {
     return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limit; });
   }
 
-  void count_against_b(std::int64_t c) const { std::fill_n(terms_ + c * n_, n_, number(sizes_of_b_[c])); }
+  void count_against_b(std::int64_t c) const {
+    for (std::int64_t i = 0; i < n_; ++i) terms_[c * n_ + i] = sizes_of_b_[c * unit_count_] / units_[0].of_row(i);
+  }
 
   // Vectors in units of the terms. A row without any has nothing that counts.
   void weigh(number* r) const {
@@ -102,6 +131,15 @@ class row_rests {
   }
 
  private:
+  template <class Element>
+  double size(const Element& element, const system_units<real_of<T>>& units) const {
+    const auto in_unit = [&](std::int64_t i) { return element(i) * units.of_row(i); };
+    return norm(team_, n_, found_vector{in_unit});
+  }
+  template <class Element>
+  double against_b(std::int64_t c, const Element& element, int units = 0) const {
+    return size(element, units_[units]) / sizes_of_b_[c * unit_count_ + units];
+  }
   template <class Vector>
   double of_row(std::int64_t i, const Vector* r) const {
     const double terms = std::real(terms_[i]);
@@ -118,8 +156,10 @@ class row_rests {
 
   std::int64_t n_, columns_;
   const summing_team& team_;
+  int unit_count_;
+  system_units<real_of<T>> units_[2] = {};  // those that count, and those that may only seem to
   const T* b_ = nullptr;
-  const double* sizes_of_b_ = nullptr;
+  work_array<double> sizes_of_b_;  // in all units, side by side
   number* terms_ = nullptr;
   bool has_terms_ = false;
 };

@@ -49,12 +49,20 @@ Sum ordered_sum(int threads, std::int64_t n, const Term& term) {
   return sum;
 }
 
+// A vector whose elements are found where they are read.
+template <class Element>
+struct found_vector {
+  Element element;
+  auto operator[](std::int64_t i) const { return element(i); }
+};
+
 // In double precision, whatever the vector is.
-template <class T>
-double norm(const summing_team& team, std::int64_t n, const T* x) {
+template <class Vector>
+double norm(const summing_team& team, std::int64_t n, const Vector& x) {
   const auto sum_of_squares = [&](double scale) {
     return team.add(ordered_sum<double>(team.threads, n, [&](std::int64_t i) {
-      const double re = scale * std::real(x[i]), im = scale * std::imag(x[i]);
+      const auto value = x[i];
+      const double re = scale * std::real(value), im = scale * std::imag(value);
       return re * re + im * im;
     }));
   };

@@ -111,6 +111,15 @@ TYPED_TEST(MatchingTypes, PairsRowsWhoseCommonEntryIsLarge) {
   }
 }
 
+TEST(Matching, WeakTiesStayWeakInBothDirections) {
+  const std::int64_t start[] = {1, 3, 5}, columns[] = {1, 2, 1, 2};
+  const double weak = 1e-15, values[] = {weak, 1, 1, weak};
+  std::int64_t row_at[2];
+  double scaling[4];
+  ASSERT_EQ(solver::match_rows<double>(std::int64_t{2}, start, columns, values, row_at, scaling), 2);
+  for (int i = 0; i < 2; ++i) EXPECT_LT(weak * scaling[i] * scaling[2 + i], 1e-12) << i;
+}
+
 TEST(Matching, TellsSingularMatricesAndMissingMemory) {
   // Rows 1 and 3 have entries in column 2 only; row 2's is not a number.
   const std::int64_t start[] = {1, 2, 4, 5}, columns[] = {2, 1, 3, 2};

@@ -603,6 +603,33 @@ TEST(PublicEntry, KeepsSmallPivotsThatDivideNothing) {
   }
 }
 
+// A network that hangs by a weak tie, in units of all sizes. What flows into one node may be a small number beside those with
+// which the others answer: rounding leaves more of these than b is.
+TEST(PublicEntry, ALoadMayStandInAnotherUnitThanWhatAnswersIt) {
+  const pattern rows = {{0, 1, 3, 4}, {0, 1, 2}, {1, 2, 3}, {0, 2, 3, 4, 5}, {0, 3, 4, 5}, {3, 4, 5}};
+  const double upper[6][6] = {{1757019581251584, -3670016, 0, -3377699720527872, -844424930131968, 0},
+                              {0, 4.875, -16, 0, 0, 0},
+                              {0, 0, 320.00000005960464, -536870912, 0, 0},
+                              {0, 0, 0, 9077567998918656, -5629499534213120, -917504},
+                              {0, 0, 0, 0, 1.0358279142952141e+17, -10485760},
+                              {0, 0, 0, 0, 0, 0.004150390625}};
+  const auto value = [&](std::int64_t i, std::int64_t j) { return upper[std::min(i, j)][std::max(i, j)]; };
+  user<double, std::int64_t> u(rows, -2);
+  u.columns = 1;
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return value(i, j); });
+  for (int load = 0; load < 6; ++load) {
+    SCOPED_TRACE(load);
+    u.b.assign(6, 0);
+    u.b[load] = 1;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    for (int i = 0; i < 6; ++i) {
+      double rest = -u.b[i], terms = std::abs(u.b[i]);
+      for (int j = 0; j < 6; ++j) rest += value(i, j) * u.x[j], terms += std::abs(value(i, j) * u.x[j]);
+      EXPECT_LT(std::abs(rest), 1e-13 * terms) << "row " << i;
+    }
+  }
+}
+
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one
 // direction as if it were a good conductor: then the driven node's rounding errors would count as what leaks.
 TEST(PublicEntry, NewValuesKeepWeakTiesWeak) {

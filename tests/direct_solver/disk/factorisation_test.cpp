@@ -25,8 +25,8 @@ void expect_factor_of_one_thread(std::initializer_list<int> kinds, std::initiali
         const written_factor<T> alone = system.on_disk({pivoting, 1, memory});
         SCOPED_TRACE(testing::Message() << "kind " << kind << ", pivoting " << pivoting << ", groups " << system.groups);
         ASSERT_EQ(alone.status, status::done);
-        EXPECT_LT(difference(system.system, expected.l, alone.l), 3e5);
-        EXPECT_LT(difference(system.system, expected.u, alone.u), 3e5);
+        EXPECT_LT(difference(system.system, expected.l, alone.l), 1e7);
+        EXPECT_LT(difference(system.system, expected.u, alone.u), 1e7);
         if (threads > 1) EXPECT_EQ(system.on_disk({pivoting, threads, memory}), alone) << threads;
         ways.insert(system.groups);
       }

@@ -193,6 +193,15 @@ TEST(Fused, TimesAFactorisationOfNothing) {
   EXPECT_EQ(std::count(printed.begin(), printed.end(), '\n'), 3) << printed;
 }
 
+TEST(Fused, AZeroPivotThatNobodyReplacesIsAnError) {
+  for (const int kind : {-2, 11}) {
+    analysed<double, std::int64_t> s({{0, 1}, {0, 1}}, kind);
+    std::fill(s.given.values.begin(), s.given.values.end(), 1.0);
+    s.smallest_pivot = -1;
+    EXPECT_EQ(s.call(function_for<double>(kind), 22), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+  }
+}
+
 TEST(Fused, SaysWhatFailedAndGoesOn) {
   const member<double, std::int64_t> m = function_for<double>(2);
   analysed<double, std::int64_t> s(grid_pattern(9, 8), 2);

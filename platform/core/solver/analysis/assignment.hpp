@@ -104,9 +104,18 @@ class assignment {
   }
 
   // A pair's prices may move against each other as far as the other entries of its row and of its column leave room. In the
-  // middle of that, entries that couple two parts weakly stay small on both sides. All pairs move at once: each takes at most
-  // half of what an entry has to spare.
+  // middle of that, entries that couple two parts weakly stay small on both sides.
   void center_prices() {
+    constexpr int rounds = 3;
+    for (int round = 0; round < rounds; ++round) move_to_the_middle();
+  }
+
+ private:
+  static constexpr I none = -1;
+  static constexpr double infinite = std::numeric_limits<double>::infinity();
+
+  // All pairs at once, each half of its way: two that are tied to each other share it.
+  void move_to_the_middle() {
     double *const in_row = distance_, *const in_column = gain_;
     std::fill_n(in_row, a_.count, infinite);
     std::fill_n(in_column, a_.count, infinite);
@@ -120,14 +129,10 @@ class assignment {
     for (I i = 0; i < a_.count; ++i) {
       const double room = in_row[i] - in_column[column_of_[i]];
       if (!std::isfinite(room)) continue;
-      row_price_[i] += room / 2;
-      column_price_[column_of_[i]] -= room / 2;
+      row_price_[i] += room / 4;
+      column_price_[column_of_[i]] -= room / 4;
     }
   }
-
- private:
-  static constexpr I none = -1;
-  static constexpr double infinite = std::numeric_limits<double>::infinity();
 
   void pair(I i, I j) { row_of_[j] = i, column_of_[i] = j; }
   double above_prices(I i, I p) const { return a_.cost[p] - row_price_[i] - column_price_[a_.column[p]]; }

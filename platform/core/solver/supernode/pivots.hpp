@@ -60,13 +60,14 @@ struct pivot_limits {
 };
 
 // 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a last pivot
-// makes no other number large, and has to go only where it may be nothing but rounding errors itself.
+// makes no other number large, and has to go only where it may be nothing but rounding errors itself. In single precision these
+// leave no room below the usual limit.
 template <class R>
 pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
   if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
   constexpr double rounding = std::numeric_limits<R>::epsilon();
   pivot_limits limits(size * std::sqrt(rounding));
-  limits.last = size * std::pow(rounding, 2.0 / 3);
+  if (!std::is_same_v<R, float>) limits.last = size * std::pow(rounding, 2.0 / 3);
   return limits;
 }
 
@@ -93,7 +94,7 @@ bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_last) {
 
 template <class T>
 void count_pivot(T& pivot, pivot_limits limits, bool is_last, pivot_counts& counts) {
-  if (std::abs(pivot) > limits.usual && is_finite(pivot)) return;  // as nearly all are
+  if (pivot != T(0) && std::abs(pivot) > limits.usual && is_finite(pivot)) return;  // as nearly all are
   if (replace_small_pivot(pivot, limits, is_last)) ++counts.replaced;
   if (pivot == T(0) || !is_finite(pivot)) ++counts.unusable;
 }
