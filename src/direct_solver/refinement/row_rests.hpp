@@ -51,8 +51,8 @@ class row_rests {
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
   // The terms as well. They stay until the next time: small corrections hardly change them. Unknowns up to `noise` of the
-  // largest one are 0 but for its rounding errors, and don't count. `sizes` is room for as many numbers as x has. False: no
-  // memory.
+  // largest one are 0 but for its rounding errors, and don't count, nor does what is nothing of b. `sizes` is room for as many
+  // numbers as x has. False: no memory.
   template <class Multiply>
   bool find_with_terms(const Multiply& multiply, const number* x, double noise, number* r, number* sizes) {
     for (std::int64_t c = 0; c < columns_; ++c) {
@@ -69,10 +69,13 @@ class row_rests {
       });
     }
     if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
-    each_element(team_.threads, n_ * columns_, 5 * sizeof(number), [&](std::int64_t i) {
-      r[i] -= number(b_[i]);
-      terms_[i] += rough_size(b_[i]);
-    });
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      each_element(team_.threads, n_, 5 * sizeof(number), [&](std::int64_t i) {
+        const number b = b_[c * n_ + i];
+        r[c * n_ + i] -= b;
+        if (!is_nothing_of_b(c, i, rough_size(b))) terms_[c * n_ + i] += rough_size(b);
+      });
+    }
     has_terms_ = true;
     return true;
   }
@@ -131,6 +134,10 @@ class row_rests {
   }
 
  private:
+  bool is_nothing_of_b(std::int64_t c, std::int64_t i, double size) const {
+    const double* const b = sizes_of_b_.get() + c * unit_count_;
+    return size * units_[0].of_row(i) <= nothing * b[0] && (unit_count_ == 1 || size * units_[1].of_row(i) <= nothing * b[1]);
+  }
   template <class Element>
   double size(const Element& element, const system_units<real_of<T>>& units) const {
     const auto in_unit = [&](std::int64_t i) { return element(i) * units.of_row(i); };
