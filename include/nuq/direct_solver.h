@@ -49,7 +49,8 @@ enum {
   NUQ_PDS_ARE_SET = 0,
   NUQ_PDS_SOLUTION_REPLACES_B = 5,
   NUQ_PDS_REFINEMENT_DONE = 6,    /* written */
-  NUQ_PDS_REFINEMENT_ALLOWED = 7, /* steps, where they help; default 2; none below 1. More where pivots were replaced */
+  NUQ_PDS_REFINEMENT_ALLOWED = 7, /* steps, where they help; default 2; none below 1. More where pivots were replaced, or
+                                     rows of the solution still show a poor factor */
   NUQ_PDS_PIVOT_DIGITS = 9,       /* pivots up to 10^-this of the largest values in their row and column are replaced;
                                      default 0: up to 10^-8, single: 10^-3; in double precision a
                                      last pivot, which divides nothing, up to 10^-10 */

@@ -4,20 +4,10 @@
 #include <limits>
 
 #include "direct_solver/refinement/accuracy.hpp"
+#include "direct_solver/refinement/units.hpp"
 #include "direct_solver/refinement/wide.hpp"
 
 namespace nuq::solver {
-
-// The units of a system's rows and unknowns, as the factors that bring the values of its rows and columns near to 1. Null: all
-// are alike. Those of an unsymmetric matrix may only seem to be units: probabilities in a chain of events look the same.
-template <class R>
-struct system_units {
-  const R *rows = nullptr, *columns = nullptr;
-  bool are_certain = true;
-
-  double of_row(std::int64_t i) const { return rows == nullptr ? 1 : rows[i]; }
-  double of_unknown(std::int64_t i) const { return columns == nullptr ? 1 : columns[i]; }
-};
 
 // What columns x leave of op(A) x = b, r = op(A) x - b. Rows have units: so each row's rest counts against its own terms, which
 // are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b.

@@ -39,30 +39,6 @@ struct refined_matrix {
   }
 };
 
-// What a factor has found of its matrix, for op(A). Positive definite matrices have no factors but their diagonal: `room` gets
-// what belongs to it.
-template <class T, class I>
-system_units<real_of<T>> units_of(const factor_solve_call<T, I>& call, work_array<real_of<T>>& room) {
-  const kept_system<I>& system = call.system;
-  const solver_record<I>& record = system.record;
-  if (is_positive(record.kind)) {
-    room = make_work<real_of<T>>(record.scalar_order);
-    for (std::int64_t row = 0; room && row < record.scalar_order; ++row) {
-      const std::int64_t first = system.start[row] - 1;
-      std::int64_t e = first;
-      while (system.columns[e] != row + 1) ++e;
-      const real_of<T> size = std::abs(call.values[e]);
-      room[row] = size > 0 && is_finite(size) ? 1 / std::sqrt(size) : 1;
-    }
-    return {room.get(), room.get()};
-  }
-  const real_of<T>* const scaling = record.template scaling_of<real_of<T>>(system.factors[call.factor_number - 1]);
-  if (scaling == nullptr || !is_unsymmetric(record.kind)) return {scaling, scaling};
-  const real_of<T>* const of_rows = scaling + record.scalar_order;
-  return solved_by(call.rules) == transposition::none ? system_units<real_of<T>>{of_rows, scaling, false}
-                                                      : system_units<real_of<T>>{scaling, of_rows, false};
-}
-
 // Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
 // corrections, and the goal.
 template <class T, class I>
@@ -112,7 +88,8 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
   if (std::all_of(is_exact.get(), is_exact.get() + call.columns, [](bool exact) { return exact; })) return status::done;
-  wanted.units = units_of(call, room_for_units);
+  wanted.units = units_of(system.record, system.factors[call.factor_number - 1], solved_by(call.rules) != transposition::none,
+                          whole_rows<I>{system.start, system.columns}, call.values, 0, wanted.n, room_for_units);
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
     while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
     if (is_exact[first]) continue;

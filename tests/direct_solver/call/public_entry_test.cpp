@@ -630,6 +630,35 @@ TEST(PublicEntry, ALoadMayStandInAnotherUnitThanWhatAnswersIt) {
   }
 }
 
+// A long implicit step of shallow water: speeds and heights push each other in turn, and next to nothing stands on the
+// diagonal. Its pivots are large enough, but the factor grows, and corrections hardly help.
+TEST(PublicEntry, FindsWhatAGrownFactorHasLost) {
+  constexpr std::int64_t width = 4, height = 5, n = 3 * width * height;
+  constexpr double step = 1e8, turn = 1.4e-4, weight = 9.81;
+  std::map<std::pair<std::int64_t, std::int64_t>, double> a;
+  const auto push = [&](std::int64_t speed, std::int64_t level, double sign) {
+    a[{speed, level}] += sign * weight;
+    a[{level, speed}] -= sign;
+  };
+  for (std::int64_t u = 0; u < n; u += 3) {  // and v = u + 1, the level u + 2
+    for (std::int64_t i = u; i < u + 3; ++i) a[{i, i}] += 1 / step;
+    a[{u, u + 1}] -= turn, a[{u + 1, u}] += turn;
+    if (u / 3 % width + 1 < width) push(u, u + 5, 1), push(u, u + 2, -1);
+    if (u + 3 * width < n) push(u + 1, u + 2 + 3 * width, 1), push(u + 1, u + 2, -1);
+  }
+  pattern rows(n);
+  for (const auto& [place, value] : a) rows[place.first].push_back(place.second);
+  user<double, std::int64_t> u(rows, 11);
+  u.columns = 1;
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a.at({i, j}); });
+  u.b.assign(n, 0);
+  for (const auto& [place, value] : a) u.b[place.first] += value * static_cast<double>(1 + place.second % 3);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  for (std::int64_t i = 0; i < n; ++i) EXPECT_NEAR(u.x[i], 1 + i % 3, 1e-5) << i;
+}
+
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one
 // direction as if it were a good conductor: then the driven node's rounding errors would count as what leaks.
 TEST(PublicEntry, NewValuesKeepWeakTiesWeak) {

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "direct_solver/factor/equilibrate.hpp"
+
+namespace nuq::solver {
+
+// The units of a system's rows and unknowns, as the factors that bring the values of its rows and columns near to 1. Null: all
+// are alike. Those of an unsymmetric matrix may only seem to be units: probabilities in a chain of events look the same.
+template <class R>
+struct system_units {
+  const R *rows = nullptr, *columns = nullptr;
+  bool are_certain = true;
+
+  double of_row(std::int64_t i) const { return rows == nullptr ? 1 : rows[i]; }
+  double of_unknown(std::int64_t i) const { return columns == nullptr ? 1 : columns[i]; }
+};
+
+// What a factorisation has found for op(A), from row `first` on. Positive definite matrices aren't scaled: their diagonal
+// tells, of which `room` gets `count` factors. `rows` and `values` are the matrix's, as for an equilibration.
+template <class T, class I, class Rows>
+system_units<real_of<T>> units_of(const solver_record<I>& record, const factor_set<I>& set, bool is_transposed,
+                                  const Rows& rows, const T* values, std::int64_t first, std::int64_t count,
+                                  work_array<real_of<T>>& room) {
+  using R = real_of<T>;
+  if (is_positive(record.kind)) {
+    room = make_work<R>(count);
+    if (!room) return {};
+    std::fill_n(room.get(), count, R(1));
+    rows.each([&](std::int64_t row, std::int64_t entry, std::int64_t end) {
+      while (entry < end && rows.column(entry) != row) ++entry;
+      const R size = entry < end ? std::abs(values[entry]) : R(0);
+      if (size > 0 && is_finite(size)) room[row - first] = 1 / std::sqrt(size);
+    });
+    return {room.get(), room.get()};
+  }
+  const R* const scaling = record.template scaling_of<R>(set);
+  if (scaling == nullptr) return {};
+  const R* const of_columns = scaling + first;
+  if (!is_unsymmetric(record.kind)) return {of_columns, of_columns};
+  const R* const of_rows = of_columns + record.scalar_order;
+  return is_transposed ? system_units<R>{of_columns, of_rows, false} : system_units<R>{of_rows, of_columns, false};
+}
+
+}  // namespace nuq::solver
