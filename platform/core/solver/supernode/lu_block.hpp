@@ -56,8 +56,11 @@ lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t beg
 // there. A row that takes another's place leaves rounding errors of its own terms there, and these may be far larger.
 template <class T>
 lu_place<T> best_row(index_t n, const T* a, index_t ld, index_t k, double smallest) {
-  const lu_place<T> largest = largest_in(n, a, ld, k, k, k + 1), own{k, k, pivot_size(a[k * ld + k])};
-  return own.size > smallest && own.size >= largest.size / 10 ? own : largest;
+  const T* const column = a + k * ld;
+  const lu_place<T> own{k, k, pivot_size(column[k])};
+  bool is_poor = !(own.size > smallest);
+  for (index_t i = k + 1; i < n; ++i) is_poor |= pivot_size(column[i]) > 10 * own.size;
+  return is_poor ? largest_in(n, a, ld, k, k, k + 1) : own;
 }
 
 template <class T, class I>
