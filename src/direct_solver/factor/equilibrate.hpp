@@ -49,13 +49,16 @@ class equilibration {
       return std::transform_reduce(sizes_.begin(), sizes_.end(), 0, std::plus<>(), is_far) == 0;
     };
     const R* const found = record_.scaling.template values<R>();
-    if (found != nullptr && first_kept_ == n_ && suit(found)) {
+    const bool is_near = found != nullptr && suit(found);
+    if (is_near && first_kept_ == n_) {
       set_.scaling.release();  // those of the record count
     } else {
       const bool has_memory = set_.scaling || set_.scaling.template allocate<R>(count(), record_.memory);
       if (!processes.all_have(has_memory)) return status::out_of_memory;
       R* const factors = set_.scaling.template values<R>();
-      found != nullptr ? std::copy_n(found, count(), factors) : std::fill_n(factors, count(), R(1));
+      // Where the analysis knew next to nothing, its factors may leave the range of numbers now.
+      const bool begins_there = found != nullptr && std::all_of(sizes_.begin(), sizes_.end(), is_finite<double>);
+      begins_there ? std::copy_n(found, count(), factors) : std::fill_n(factors, count(), R(1));
       set_kept(factors, 0);  // so that their values don't count for others
       constexpr int most_rounds = 10;
       for (int round = 0; round < most_rounds && !suit(factors); ++round)
