@@ -53,9 +53,7 @@ class row_rests {
       }
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
         const double size = rough_size(x[c * n_ + i]);
-        const bool is_lost =
-            size <= lost[0] * units_[0].of_unknown(i) && (unit_count_ == 1 || size <= lost[1] * units_[1].of_unknown(i));
-        sizes[c * n_ + i] = is_lost ? 0 : size;
+        sizes[c * n_ + i] = in_all_units([&](int u) { return size <= lost[u] * units_[u].of_unknown(i); }) ? 0 : size;
       });
     }
     if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
@@ -124,9 +122,12 @@ class row_rests {
   }
 
  private:
+  template <class Holds>
+  bool in_all_units(const Holds& holds) const {
+    return holds(0) && (unit_count_ == 1 || holds(1));
+  }
   bool is_nothing_of_b(std::int64_t c, std::int64_t i, double size) const {
-    const double* const b = sizes_of_b_.get() + c * unit_count_;
-    return size * units_[0].of_row(i) <= nothing * b[0] && (unit_count_ == 1 || size * units_[1].of_row(i) <= nothing * b[1]);
+    return in_all_units([&](int u) { return size * units_[u].of_row(i) <= nothing * sizes_of_b_[c * unit_count_ + u]; });
   }
   template <class Element>
   double size(const Element& element, const system_units<real_of<T>>& units) const {

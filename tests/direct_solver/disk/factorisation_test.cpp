@@ -14,6 +14,7 @@ using test::controls;
 // pivots enlarge the difference. But it doesn't depend on threads.
 template <class T, class I>
 void expect_factor_of_one_thread(std::initializer_list<int> kinds, std::initializer_list<int> pivotings) {
+  const double most = std::is_same_v<real_of<T>, float> ? 3e5 : 1e7;  // rounding errors: 4% and 2e-9
   for (int kind : kinds) {
     system_on_disk<T, I> system(test::grid_pattern(12, 13, 14), kind);
     const std::int64_t least = system.smallest_memory();
@@ -25,8 +26,8 @@ void expect_factor_of_one_thread(std::initializer_list<int> kinds, std::initiali
         const written_factor<T> alone = system.on_disk({pivoting, 1, memory});
         SCOPED_TRACE(testing::Message() << "kind " << kind << ", pivoting " << pivoting << ", groups " << system.groups);
         ASSERT_EQ(alone.status, status::done);
-        EXPECT_LT(difference(system.system, expected.l, alone.l), 1e7);
-        EXPECT_LT(difference(system.system, expected.u, alone.u), 1e7);
+        EXPECT_LT(difference(system.system, expected.l, alone.l), most);
+        EXPECT_LT(difference(system.system, expected.u, alone.u), most);
         if (threads > 1) EXPECT_EQ(system.on_disk({pivoting, threads, memory}), alone) << threads;
         ways.insert(system.groups);
       }
