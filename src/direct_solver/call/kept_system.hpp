@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "direct_solver/chosen_rows/factor_extras.hpp"
+#include "direct_solver/refinement/sums.hpp"
 #include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
@@ -94,13 +95,44 @@ struct kept_system {
                                                sizes.get());
   }
 
+  // No order finds a pivot for them. Counts rows or columns, whichever are more.
+  template <class T>
+  std::int64_t rows_without_values(const T* values) const {
+    const I n = record.order;
+    const work_array<bool> has_value = make_work<bool>(2 * std::int64_t{n});
+    if (!has_value) return 0;
+    bool* const in_rows = has_value.get();
+    bool* const in_columns = is_unsymmetric(record.kind) ? in_rows + n : in_rows;
+    std::fill_n(in_rows, 2 * std::int64_t{n}, false);
+    for (I i = 0; i < n; ++i)
+      for (I e = start[i] - 1; e < start[i + 1] - 1; ++e)
+        if (values[e] != T(0)) in_rows[i] = in_columns[columns[e] - 1] = true;
+    return std::max(std::count(in_rows, in_rows + n, false), std::count(in_columns, in_columns + n, false));
+  }
+
+  // Pivots that are small, but not small enough to be replaced, make a factor of values near 1 grow, and it loses as many
+  // digits. Only looks where the analysis's scale factors don't suit: so its pairs may not either.
+  template <class T>
+  bool has_grown(const kept_factor<I>& set) const {
+    if (!set.scaling || !set.values) return false;
+    const real_of<T> most = 1 / (10 * std::sqrt(std::numeric_limits<real_of<T>>::epsilon()));
+    const T* const factor = set.values.template values<T>();
+    return std::any_of(factor, factor + record.value_count, [&](const T& value) { return rough_size(value) > most; });
+  }
+
+  template <class T>
+  bool has_poor_pivots(const T* values, const kept_factor<I>& set) const {
+    if (!set.complete || has_grown<T>(set)) return true;
+    return set.replaced_pivots > replaced_of_paired && set.replaced_pivots > rows_without_values(values);
+  }
+
   // An analysis belongs to values: the pivots that it leaves to others may be poor. Whether another one could help this factor,
   // which `values` have made with `result`. Singular matrices always have pivots to replace: only what is worse than that
   // counts.
   template <class T>
   bool wants_analysis_of(const T* values, const kept_factor<I>& set, int result) {
     if (is_positive(record.kind) || (result != status::done && result != status::not_positive)) return false;
-    if (set.complete && set.replaced_pivots <= replaced_of_paired) return false;
+    if (!has_poor_pivots(values, set)) return false;
     const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
     if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
     if (hash_of(values) != paired_values) return paired_values != 0 || !has_large_diagonal(values);

@@ -218,10 +218,11 @@ class refinement_run {
   // For columns that corrections have left with more than rounding errors.
   int search() {
     // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
-    // may have grown, and then lost digits that the allowed corrections can't bring back.
+    // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it where they are measured.
     const auto may_be_wrong = [&](std::int64_t c) {
       if (sizes_of_b_[c] == 0 || !std::isfinite(sizes_of_b_[c]) || of_[c].is_right) return false;
-      return wanted_.doubts_all || !(rests_.of_b(c, r_) <= usual_rest) || !rests_.are_up_to(lost_digits, c, r_);
+      if (wanted_.doubts_all || !(rests_.of_b(c, r_) <= usual_rest)) return true;
+      return wanted_.measures_rows && !rests_.are_up_to(lost_digits, c, r_);
     };
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].is_open = may_be_wrong(c);
@@ -298,7 +299,7 @@ class refinement_run {
   // more where its rows are right to ten digits.
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6, most_rest = 0.01;
   // Of a row's terms: more than rounding leaves.
-  static constexpr double lost_digits = is_wide<T> ? 2 * rounding_limits::of_own : usual_rest;
+  static constexpr double lost_digits = 2 * rounding_limits::of_own;
   // A replaced pivot leaves a hundred times as much in a singular system without a solution.
   static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-6;
 

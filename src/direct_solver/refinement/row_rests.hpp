@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <limits>
 
 #include "direct_solver/refinement/accuracy.hpp"
@@ -145,11 +144,8 @@ class row_rests {
   }
   template <class Holds>
   bool all_rows(std::int64_t c, const Holds& holds) const {
-    std::atomic<bool> result = true;
-    each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-      if (!holds(c * n_ + i)) result.store(false, std::memory_order_relaxed);
-    });
-    return team_.all_have(result);
+    const auto fails = [&](std::int64_t i) -> std::int64_t { return !holds(c * n_ + i); };
+    return team_.all_have(ordered_sum<std::int64_t>(team_.threads, n_, fails) == 0);
   }
 
   std::int64_t n_, columns_;

@@ -631,32 +631,70 @@ TEST(PublicEntry, ALoadMayStandInAnotherUnitThanWhatAnswersIt) {
 }
 
 // A long implicit step of shallow water: speeds and heights push each other in turn, and next to nothing stands on the
-// diagonal. Its pivots are large enough, but the factor grows, and corrections hardly help.
-TEST(PublicEntry, FindsWhatAGrownFactorHasLost) {
-  constexpr std::int64_t width = 4, height = 5, n = 3 * width * height;
-  constexpr double step = 1e8, turn = 1.4e-4, weight = 9.81;
-  std::map<std::pair<std::int64_t, std::int64_t>, double> a;
-  const auto push = [&](std::int64_t speed, std::int64_t level, double sign) {
-    a[{speed, level}] += sign * weight;
-    a[{level, speed}] -= sign;
-  };
-  for (std::int64_t u = 0; u < n; u += 3) {  // and v = u + 1, the level u + 2
-    for (std::int64_t i = u; i < u + 3; ++i) a[{i, i}] += 1 / step;
-    a[{u, u + 1}] -= turn, a[{u + 1, u}] += turn;
-    if (u / 3 % width + 1 < width) push(u, u + 5, 1), push(u, u + 2, -1);
-    if (u + 3 * width < n) push(u + 1, u + 2 + 3 * width, 1), push(u + 1, u + 2, -1);
+// diagonal. Pivots are large enough there, but the factor grows, and corrections hardly help.
+template <class T>
+class lake : public user<T, std::int64_t> {
+ public:
+  lake(std::int64_t width, std::int64_t height, double step) : lake(values_of(width, height, step)) {}
+
+  double error_of_x() const {
+    double worst = 0;
+    for (std::size_t i = 0; i < this->x.size(); ++i) worst = larger(worst, std::abs(this->x[i] - x_at(i)));
+    return worst;
   }
-  pattern rows(n);
-  for (const auto& [place, value] : a) rows[place.first].push_back(place.second);
-  user<double, std::int64_t> u(rows, 11);
-  u.columns = 1;
-  u.parameters[NUQ_PDS_PIVOTING] = 0;
-  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
-  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a.at({i, j}); });
-  u.b.assign(n, 0);
-  for (const auto& [place, value] : a) u.b[place.first] += value * static_cast<double>(1 + place.second % 3);
+
+ private:
+  using value_map = std::map<std::pair<std::int64_t, std::int64_t>, double>;
+
+  explicit lake(const value_map& a) : user<T, std::int64_t>(rows_of(a), 11) {
+    this->columns = 1;
+    this->parameters[NUQ_PDS_PIVOTING] = 0;
+    this->parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+    this->set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a.at({i, j}); });
+    std::vector<double> sums(a.rbegin()->first.first + 1);
+    for (const auto& [place, value] : a) sums[place.first] += static_cast<T>(value) * x_at(place.second);
+    this->b.assign(sums.begin(), sums.end());
+    this->x.resize(sums.size());
+  }
+
+  static double x_at(std::int64_t i) { return static_cast<double>(1 + i % 3); }
+  static value_map values_of(std::int64_t width, std::int64_t height, double step) {
+    constexpr double turn = 1.4e-4, weight = 9.81;
+    const std::int64_t n = 3 * width * height;
+    value_map a;
+    const auto push = [&](std::int64_t speed, std::int64_t level, double sign) {
+      a[{speed, level}] += sign * weight;
+      a[{level, speed}] -= sign;
+    };
+    for (std::int64_t u = 0; u < n; u += 3) {  // and v = u + 1, the level u + 2
+      for (std::int64_t i = u; i < u + 3; ++i) a[{i, i}] += 1 / step;
+      a[{u, u + 1}] -= turn, a[{u + 1, u}] += turn;
+      if (u / 3 % width + 1 < width) push(u, u + 5, 1), push(u, u + 2, -1);
+      if (u + 3 * width < n) push(u + 1, u + 2 + 3 * width, 1), push(u + 1, u + 2, -1);
+    }
+    return a;
+  }
+  static pattern rows_of(const value_map& a) {
+    pattern rows(a.rbegin()->first.first + 1);
+    for (const auto& [place, value] : a) rows[place.first].push_back(place.second);
+    return rows;
+  }
+};
+
+TEST(PublicEntry, FindsWhatAGrownFactorHasLost) {
+  lake<double> u(4, 5, 1e8);
   ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-  for (std::int64_t i = 0; i < n; ++i) EXPECT_NEAR(u.x[i], 1 + i % 3, 1e-5) << i;
+  EXPECT_LT(u.error_of_x(), 1e-5);
+}
+
+// An analysis without values leaves pivots to the diagonal. The factor's growth shows it.
+TEST(PublicEntry, AGrownFactorBringsAnotherAnalysis) {
+  lake<float> u(3, 5, 600);
+  const std::vector<float> values = std::exchange(u.values(), {});
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  u.values() = values;
+  ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+  EXPECT_LT(u.error_of_x(), 1e-4);
 }
 
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one

@@ -96,24 +96,12 @@ struct matrix_of_others {
   }
 };
 
-// The factors that suit the whole matrix, whoever is paired with whom.
-template <class T, class I>
-int scale_all(solver_record<I>& record, const matrix_pattern<I>& matrix, const T* values) {
-  real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
-  const work_array<I> unused = make_work<I>(matrix.order);
-  if (!unused) return status::out_of_memory;
-  const auto match = is_unsymmetric(matrix.kind) ? match_rows<T, I> : match_pairs<T, I>;
-  return match(matrix.order, matrix.start, matrix.columns, values, unused.get(), scaling) < 0 ? status::out_of_memory
-                                                                                              : +status::done;
-}
-
 // Whatever of this the matrix needs. Only sound `values` say how to scale; null: there are none. No row that callers see apart
 // from the others may take another's place.
 template <class T, class I>
 int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>& group, const T* values, bool scales) {
   if (is_positive(matrix.kind)) return status::done;
   const matrix_pattern<I> whole = matrix;
-  const T* const given = values;
   matrix_of_others<T, I> others;
   if (whole.last != nullptr) {
     if (!others.read(whole, values)) return status::out_of_memory;
@@ -128,7 +116,6 @@ int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>
     error = fill_diagonal(record, matrix, values);
   matrix.start = whole.start;
   matrix.columns = whole.columns;
-  if (error == status::done && whole.last != nullptr && record.scaling) return scale_all(record, whole, given);
   return error;
 }
 

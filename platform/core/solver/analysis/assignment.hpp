@@ -117,15 +117,18 @@ class assignment {
   // All pairs at once, each half of its way: two that are tied to each other share it.
   void move_to_the_middle() {
     double *const in_row = distance_, *const in_column = gain_;
-    std::fill_n(in_row, a_.count, infinite);
     std::fill_n(in_column, a_.count, infinite);
-    for (I i = 0; i < a_.count; ++i)
+    for (I i = 0; i < a_.count; ++i) {
+      double least = infinite;
       for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
         const I j = a_.column[p];
         if (j == column_of_[i]) continue;
-        in_row[i] = std::min(in_row[i], above_prices(i, p));
-        in_column[j] = std::min(in_column[j], above_prices(i, p));
+        const double room = above_prices(i, p);
+        least = std::min(least, room);
+        in_column[j] = std::min(in_column[j], room);
       }
+      in_row[i] = least;
+    }
     for (I i = 0; i < a_.count; ++i) {
       const double room = in_row[i] - in_column[column_of_[i]];
       if (!std::isfinite(room)) continue;

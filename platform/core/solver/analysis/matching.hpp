@@ -69,8 +69,8 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
+  if (paired == n) pairs.center_prices();
   pairs.pair_the_rest();
-  pairs.center_prices();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
