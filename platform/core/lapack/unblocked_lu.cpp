@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "blas/magnitude.hpp"
 #include "blas/split.hpp"
-#include "lapack/common/magnitude.hpp"
 #include "lapack/common/routine.hpp"
 #include "lapack/drivers.hpp"
 #include "platform/core/lapack/routines.hpp"

@@ -2,8 +2,8 @@
 
 #include <limits>
 
+#include "blas/magnitude.hpp"
 #include "blas/split.hpp"
-#include "lapack/common/magnitude.hpp"
 
 // Triangular solves that divide by the diagonal. The fast ones multiply by its reciprocals, which are infinite for the smallest
 // numbers.

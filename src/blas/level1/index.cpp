@@ -3,6 +3,7 @@
 #include "blas/exports.hpp"
 #include "blas/kernels.hpp"
 #include "blas/level1/frame.hpp"
+#include "blas/magnitude.hpp"
 
 // Positions, from 1, of the element with the largest or the smallest magnitude.
 namespace nuq {
@@ -10,18 +11,10 @@ namespace {
 
 enum class wanted { largest, smallest };
 
-template <class T>
-real_of<T> magnitude(T value) {
-  if constexpr (is_complex<T>)
-    return std::abs(value.real()) + std::abs(value.imag());
-  else
-    return std::abs(value);
-}
-
 // The first NaN among the elements at position(0), position(1), ... wins, and then the first of the best.
 template <wanted search, class T, class Position>
 index_t best_of(const T* x, index_t incx, index_t count, const Position& position) {
-  const auto value = [&](index_t at) { return magnitude(x[(at - 1) * incx]); };
+  const auto value = [&](index_t at) { return abs1(x[(at - 1) * incx]); };
   index_t winner = position(0);
   real_of<T> best = value(winner);
   for (index_t i = 1; i < count && !std::isnan(best); ++i) {

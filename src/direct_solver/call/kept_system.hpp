@@ -3,8 +3,8 @@
 #include <memory>
 #include <string_view>
 
+#include "blas/magnitude.hpp"
 #include "direct_solver/chosen_rows/factor_extras.hpp"
-#include "direct_solver/refinement/sums.hpp"
 #include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
@@ -117,7 +117,7 @@ struct kept_system {
     if (!set.scaling || !set.values) return false;
     const real_of<T> most = 1 / (10 * std::sqrt(std::numeric_limits<real_of<T>>::epsilon()));
     const T* const factor = set.values.template values<T>();
-    return std::any_of(factor, factor + record.value_count, [&](const T& value) { return rough_size(value) > most; });
+    return std::any_of(factor, factor + record.value_count, [&](const T& value) { return abs1(value) > most; });
   }
 
   template <class T>

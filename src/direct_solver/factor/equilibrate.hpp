@@ -93,7 +93,7 @@ class equilibration {
       double largest = 0;
       for (std::int64_t e = first; e < end; ++e) {
         const std::int64_t column = rows.column(e);
-        const double size = static_cast<double>(rough_size(values[e])) * factors[column] * own;
+        const double size = static_cast<double>(abs1(values[e])) * factors[column] * own;
         largest = std::max(largest, size);
         in_columns[column] = std::max(in_columns[column], size);
       }

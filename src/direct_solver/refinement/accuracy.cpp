@@ -193,7 +193,7 @@ bool is_exact_beside_b(const accuracy_check<T, I>& a, const strip<T, real_of<T>>
     const T taken = -product[i];
     const I first = a.start[i] - 1;
     const bool is_diagonal = a.start[i] < a.start[i + 1] && a.columns[first] == i + 1;
-    const real_of<T> diagonal_term = is_diagonal ? rough_size(a.values[first]) * rough_size(x[i]) : 0;
+    const real_of<T> diagonal_term = is_diagonal ? abs1(a.values[first]) * abs1(x[i]) : 0;
     take_row(sums, row_sums<T, real_of<T>>{reinterpret_cast<const row&>(taken), diagonal_term}, b[i]);
   }
   return is_right(sums, a.limits);

@@ -20,7 +20,7 @@ struct matrix_with_values {
   bool with_terms(const summing_team& team, const T* x, const T* sizes_of_x, T* y, T* terms) const {
     const work_array<T> sizes = make_work<T>(entries);
     if (!team.all_have(sizes != nullptr)) return false;
-    each_element(team.threads, entries, 2 * sizeof(T), [&](std::int64_t i) { sizes[i] = rough_size(values[i]); });
+    each_element(team.threads, entries, 2 * sizeof(T), [&](std::int64_t i) { sizes[i] = abs1(values[i]); });
     product(values, x, y);
     product(sizes.get(), sizes_of_x, terms);
     return true;

@@ -51,7 +51,7 @@ class row_rests {
         lost[u] = noise * norm(team_, n_, found_vector{in_unit});
       }
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-        const double size = rough_size(x[c * n_ + i]);
+        const double size = abs1(x[c * n_ + i]);
         sizes[c * n_ + i] = in_all_units([&](int u) { return size <= lost[u] * units_[u].of_unknown(i); }) ? 0 : size;
       });
     }
@@ -60,7 +60,7 @@ class row_rests {
       each_element(team_.threads, n_, 5 * sizeof(number), [&](std::int64_t i) {
         const number b = b_[c * n_ + i];
         r[c * n_ + i] -= b;
-        if (!is_nothing_of_b(c, i, rough_size(b))) terms_[c * n_ + i] += rough_size(b);
+        if (!is_nothing_of_b(c, i, abs1(b))) terms_[c * n_ + i] += abs1(b);
       });
     }
     has_terms_ = true;
@@ -98,7 +98,7 @@ class row_rests {
     double largest = 0;
     for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) largest = std::max<double>(largest, std::real(terms_[i]));
     const double most = limits.of_largest * team_.add(largest);
-    return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limits.of_own && rough_size(r[i]) <= most; });
+    return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limits.of_own && abs1(r[i]) <= most; });
   }
   bool are_up_to(double limit, std::int64_t c, const number* r) const {
     return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limit; });
@@ -140,7 +140,7 @@ class row_rests {
   template <class Vector>
   double of_row(std::int64_t i, const Vector* r) const {
     const double terms = std::real(terms_[i]);
-    return terms == 0 ? 0 : rough_size(r[i]) / terms;
+    return terms == 0 ? 0 : abs1(r[i]) / terms;
   }
   template <class Holds>
   bool all_rows(std::int64_t c, const Holds& holds) const {

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "blas/scalar.hpp"
+#include "blas/magnitude.hpp"
 #include "blas/times.hpp"
 #include "platform/core/processes/agreement.hpp"
 #include "threading/paying_threads.hpp"
@@ -71,13 +71,6 @@ double norm(const summing_team& team, std::int64_t n, const Vector& x) {
   // Squares may have left the range of numbers.
   const double scale = sum < 1 ? 0x1p600 : 0x1p-600;
   return std::sqrt(sum_of_squares(scale)) / scale;
-}
-
-// Of complex numbers the parts' sizes are added up: that is within a factor of 1.5 of their own, and needs no root.
-template <class T>
-real_of<T> rough_size(T x) {
-  if constexpr (is_complex<T>) return std::abs(x.real()) + std::abs(x.imag());
-  return std::abs(x);
 }
 
 // With the second vector conjugated: so a vector's product with itself is only 0 when the vector is.

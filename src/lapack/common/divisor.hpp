@@ -2,8 +2,8 @@
 
 #include <limits>
 
+#include "blas/magnitude.hpp"
 #include "blas/times.hpp"
-#include "lapack/common/magnitude.hpp"
 
 namespace nuq {
 

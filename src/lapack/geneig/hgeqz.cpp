@@ -3,9 +3,9 @@
 #include <cmath>
 #include <limits>
 
+#include "blas/magnitude.hpp"
 #include "blas/round_up.hpp"
 #include "lapack/common/exports.hpp"
-#include "lapack/common/magnitude.hpp"
 #include "lapack/common/routine.hpp"
 #include "lapack/common/workspace.hpp"
 #include "lapack/drivers.hpp"

@@ -6,11 +6,11 @@
 #include <cmath>
 
 #include "blas/drivers.hpp"
+#include "blas/magnitude.hpp"
 #include "blas/round_up.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/times.hpp"
 #include "lapack/common/divisor.hpp"
-#include "lapack/common/magnitude.hpp"
 #include "lapack/common/region.hpp"
 #include "lapack/indef/window.hpp"
 #include "threading/local_threads.hpp"

@@ -6,9 +6,9 @@
 #include <cmath>
 
 #include "blas/common_range.hpp"
+#include "blas/magnitude.hpp"
 #include "blas/shared_kernels.hpp"
 #include "blas/split.hpp"
-#include "lapack/common/magnitude.hpp"
 #include "platform/core/lapack/routines.hpp"
 #include "threading/barrier.hpp"
 #include "threading/paying_threads.hpp"

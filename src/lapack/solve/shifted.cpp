@@ -1,8 +1,8 @@
 #include <atomic>
 
+#include "blas/magnitude.hpp"
 #include "blas/shared_kernels.hpp"
 #include "lapack/common/exports.hpp"
-#include "lapack/common/magnitude.hpp"
 #include "lapack/solve/right_sides.hpp"
 #include "platform/core/lapack/routines.hpp"
 

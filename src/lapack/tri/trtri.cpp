@@ -3,8 +3,8 @@
 #include <cmath>
 #include <limits>
 
+#include "blas/magnitude.hpp"
 #include "lapack/common/exports.hpp"
-#include "lapack/common/magnitude.hpp"
 #include "lapack/common/routine.hpp"
 #include "lapack/kernels.hpp"
 #include "lapack/sched/tile_tasks.hpp"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <limits>
 
-#include "blas/scalar.hpp"
+#include "blas/magnitude.hpp"
 
 namespace nuq::solver {
 
@@ -15,7 +15,7 @@ class divisor {
  public:
   explicit divisor(T pivot) : pivot_(pivot), inverse_(T(1) / pivot) {
     constexpr real_of<T> least = std::numeric_limits<real_of<T>>::min(), most = 1 / least;
-    const real_of<T> size = std::abs(std::real(pivot)) + std::abs(std::imag(pivot));
+    const real_of<T> size = abs1(pivot);
     has_inverse_ = size >= least && size <= most;
   }
 

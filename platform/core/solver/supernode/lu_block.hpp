@@ -1,16 +1,11 @@
 #pragma once
 
+#include "blas/magnitude.hpp"
 #include "platform/core/solver/supernode/dense.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 // LU factors of a dense square block, with pivots that never leave it: a small one is replaced.
 namespace nuq::solver {
-
-template <class T>
-real_of<T> pivot_size(T value) {
-  if constexpr (is_complex<T>) return std::abs(value.real()) + std::abs(value.imag());
-  return std::abs(value);
-}
 
 template <class T>
 void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, pivot_limits limits, pivot_counts& counts) {
@@ -44,9 +39,9 @@ lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t beg
   for (index_t j = begin; j < end; ++j) {
     const T* const column = a + j * ld;
     // Most columns have none, which a loop that keeps nothing sees in half the time.
-    if (std::none_of(column + k, column + n, [&](T value) { return pivot_size(value) > found.size; })) continue;
+    if (std::none_of(column + k, column + n, [&](T value) { return abs1(value) > found.size; })) continue;
     for (index_t i = k; i < n; ++i) {
-      if (const real_of<T> size = pivot_size(column[i]); size > found.size) found = {i, j, size};
+      if (const real_of<T> size = abs1(column[i]); size > found.size) found = {i, j, size};
     }
   }
   return found;
@@ -57,9 +52,9 @@ lu_place<T> largest_in(index_t n, const T* a, index_t ld, index_t k, index_t beg
 template <class T>
 lu_place<T> best_row(index_t n, const T* a, index_t ld, index_t k, double smallest) {
   const T* const column = a + k * ld;
-  const lu_place<T> own{k, k, pivot_size(column[k])};
+  const lu_place<T> own{k, k, abs1(column[k])};
   bool is_poor = !(own.size > smallest);
-  for (index_t i = k + 1; i < n; ++i) is_poor |= pivot_size(column[i]) > 10 * own.size;
+  for (index_t i = k + 1; i < n; ++i) is_poor |= abs1(column[i]) > 10 * own.size;
   return is_poor ? largest_in(n, a, ld, k, k, k + 1) : own;
 }
 

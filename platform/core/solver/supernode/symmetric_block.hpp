@@ -26,7 +26,7 @@ class symmetric_block {
       for (index_t k = start; k < end; ++k) {
         index_t p = k;
         for (index_t i = k + 1; i < n_; ++i) {
-          if (size(diagonal[i]) > size(diagonal[p])) p = i;
+          if (abs1(diagonal[i]) > abs1(diagonal[p])) p = i;
         }
         entries_[k] = static_cast<I>(p + 1);
         exchange(k, k, p);
@@ -99,10 +99,6 @@ class symmetric_block {
 
   T& at(index_t i, index_t j) const { return a_[j * ld_ + i]; }
   T mirror(T value) const { return hermitian_ ? conjugate(value) : value; }
-  static real_of<T> size(T value) {
-    if constexpr (is_complex<T>) return std::abs(value.real()) + std::abs(value.imag());
-    return std::abs(value);
-  }
 
   // Rows and columns i < j of what isn't factored yet, i among the pivot's own from `k` on, and of the factors so far.
   void exchange(index_t k, index_t i, index_t j) {
@@ -169,15 +165,15 @@ class symmetric_block {
     constexpr real_of<T> bound = 0.6403882032022076;  // (1 + sqrt 17) / 8 keeps the growth of the factor smallest
     look_at(start, k, k, first);
     const index_t r = largest(first, k + 1, n_);
-    const real_of<T> own = size(first[k]);
-    const real_of<T> largest_below = r < n_ ? size(first[r]) : 0;
+    const real_of<T> own = abs1(first[k]);
+    const real_of<T> largest_below = r < n_ ? abs1(first[r]) : 0;
     if (own >= bound * largest_below || std::max(own, largest_below) <= limits_.usual || r == n_) return take_one(k, k, first);
 
     look_at(start, k, r, second);
     const index_t before = largest(second, k, r), behind = largest(second, r + 1, n_);
-    const real_of<T> largest_in_row = std::max(size(second[before]), behind < n_ ? size(second[behind]) : 0);
+    const real_of<T> largest_in_row = std::max(abs1(second[before]), behind < n_ ? abs1(second[behind]) : 0);
     if (own * largest_in_row >= bound * largest_below * largest_below) return take_one(k, k, first);
-    if (size(second[r]) >= bound * largest_in_row) return take_one(k, r, second);
+    if (abs1(second[r]) >= bound * largest_in_row) return take_one(k, r, second);
 
     exchange(k, k + 1, r);
     std::swap(first[k + 1], first[r]);
@@ -199,7 +195,7 @@ class symmetric_block {
   static index_t largest(const T* column, index_t begin, index_t end) {
     index_t found = begin < end ? begin : end;
     for (index_t i = begin + 1; i < end; ++i) {
-      if (size(column[i]) > size(column[found])) found = i;
+      if (abs1(column[i]) > abs1(column[found])) found = i;
     }
     return found;
   }
