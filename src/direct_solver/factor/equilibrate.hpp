@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -109,9 +110,11 @@ class equilibration {
   // A row and its columns share what they need: each takes half.
   static void adjust(R& factor, double size) {
     if (is_far(size) == 0) return;
-    constexpr int most = std::numeric_limits<R>::max_exponent - 4;
-    const int power = std::ilogb(factor) - static_cast<int>(std::lround(std::log2(size) / 2));
-    factor = std::ldexp(R(1), std::clamp(power, -most, most));
+    constexpr double least = 4.0 * std::numeric_limits<R>::min();
+    constexpr std::uint64_t exponent = std::uint64_t{0x7ff} << 52;
+    // Without its other digits, this is the power of two that is nearest to 1 / sqrt(size).
+    const double half = std::bit_cast<double>(std::bit_cast<std::uint64_t>(std::sqrt(2 / size)) & exponent);
+    factor = static_cast<R>(std::clamp(factor * half, least, 1 / least));
   }
 
   solver_record<I>& record_;
