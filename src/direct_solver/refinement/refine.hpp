@@ -161,7 +161,7 @@ class refinement_run {
     if (!wanted_.measures_rows) {
       rests_.find(multiply_, x_, r_);
     } else if constexpr (has_terms) {
-      if (!rests_.find_with_terms(multiply_, x_, wanted_.doubts_all ? rests_.nothing : epsilon, r_, left_)) return false;
+      if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return false;
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
@@ -229,7 +229,7 @@ class refinement_run {
       if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
     }
     if (!any_is_open()) return status::done;
-    if (!rests_.find_with_terms(multiply_, x_, rests_.nothing, r_, left_)) return status::out_of_memory;
+    if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !(has_right_rows(c) && is_sound(c));
     if (!wanted_.doubts_all && any_is_open()) {
       if (const int error = close_exact_columns(); error != status::done) return error;
@@ -248,9 +248,7 @@ class refinement_run {
                               .room = left_};
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
     if (error != status::done) return error;
-    // It stops short of what is nothing: traces of unknowns that should be 0 don't make a system unsolvable.
-    constexpr double trace = 1e-20;
-    if (!rests_.find_with_terms(multiply_, x_, trace, r_, left_)) return status::out_of_memory;
+    if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c) end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
     return status::done;
   }
@@ -260,7 +258,7 @@ class refinement_run {
   void begin_search() {
     for (std::int64_t c = 0; c < columns_; ++c) {
       number *const x = x_ + c * n_, *const r = r_ + c * n_;
-      if (!of_[c].is_open || rests_.of_b_at_least(c, r_) < 1 || norm(team_, n_, x) == 0) continue;
+      if (!of_[c].is_open || rests_.is_little_of_b(1, c, r_) || norm(team_, n_, x) == 0) continue;
       std::copy_n(x, n_, step_ + c * n_);
       std::fill_n(x, n_, number(0));
       for (std::int64_t i = 0; i < n_; ++i) r[i] = -number(b_[c * n_ + i]);

@@ -9,29 +9,25 @@
 namespace nuq::solver {
 
 // What columns x leave of op(A) x = b, r = op(A) x - b. Rows have units: so each row's rest counts against its own terms, which
-// are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b.
+// are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b. Units
+// may only seem to be there: so what counts against the largest of a vector has to count without them as well.
 template <class T>
 class row_rests {
  public:
   using number = wide<T>;
 
-  // Of the largest unknown: no unit makes one so small, only what is left where it should be 0, or far from a local b.
-  static constexpr double nothing = 1e-32;
-
   row_rests(std::int64_t n, std::int64_t columns, const summing_team& team, const system_units<real_of<T>>& units)
-      : n_(n), columns_(columns), team_(team), unit_count_(units.are_certain ? 1 : 2) {
-    units_[unit_count_ - 1] = units;
-  }
+      : n_(n), columns_(columns), team_(team), units_{{}, units} {}
 
-  [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(unit_count_ * columns_)) != nullptr; }
+  [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(unit_count * columns_)) != nullptr; }
 
   // `terms` has room for a number for each of b's.
   void take(const T* b, number* terms) {
     b_ = b;
     terms_ = terms;
     for (std::int64_t c = 0; c < columns_; ++c)
-      for (int u = 0; u < unit_count_; ++u)
-        sizes_of_b_[c * unit_count_ + u] = size([&](std::int64_t i) { return number(b[c * n_ + i]); }, units_[u]);
+      for (int u = 0; u < unit_count; ++u)
+        sizes_of_b_[c * unit_count + u] = size([&](std::int64_t i) { return number(b[c * n_ + i]); }, units_[u]);
   }
 
   template <class Multiply>
@@ -39,28 +35,26 @@ class row_rests {
     multiply(x, r);
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
-  // The terms as well. They stay until the next time: small corrections hardly change them. Unknowns up to `noise` of the
-  // largest one are 0 but for its rounding errors, and don't count, nor does what is nothing of b. `sizes` is room for as many
-  // numbers as x has. False: no memory.
+  // The terms as well. They stay until the next time: small corrections hardly change them. An unknown that is nothing beside
+  // the largest one has no digits to lose, so a bit of that counts with each. `sizes` is room for as many numbers as x has.
+  // False: no memory.
   template <class Multiply>
-  bool find_with_terms(const Multiply& multiply, const number* x, double noise, number* r, number* sizes) {
+  bool find_with_terms(const Multiply& multiply, const number* x, number* r, number* sizes) {
     for (std::int64_t c = 0; c < columns_; ++c) {
-      double lost[2];
-      for (int u = 0; u < unit_count_; ++u) {
+      double bit[unit_count];
+      for (int u = 0; u < unit_count; ++u) {
         const auto in_unit = [&](std::int64_t i) { return x[c * n_ + i] / units_[u].of_unknown(i); };
-        lost[u] = noise * norm(team_, n_, found_vector{in_unit});
+        bit[u] = without_digits * norm(team_, n_, found_vector{in_unit});
       }
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-        const double size = abs1(x[c * n_ + i]);
-        sizes[c * n_ + i] = in_all_units([&](int u) { return size <= lost[u] * units_[u].of_unknown(i); }) ? 0 : size;
+        sizes[c * n_ + i] = abs1(x[c * n_ + i]) + std::min(bit[0] * units_[0].of_unknown(i), bit[1] * units_[1].of_unknown(i));
       });
     }
     if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
     for (std::int64_t c = 0; c < columns_; ++c) {
       each_element(team_.threads, n_, 5 * sizeof(number), [&](std::int64_t i) {
-        const number b = b_[c * n_ + i];
-        r[c * n_ + i] -= b;
-        if (!is_nothing_of_b(c, i, abs1(b))) terms_[c * n_ + i] += abs1(b);
+        r[c * n_ + i] -= number(b_[c * n_ + i]);
+        terms_[c * n_ + i] += abs1(number(b_[c * n_ + i]));
       });
     }
     has_terms_ = true;
@@ -83,9 +77,9 @@ class row_rests {
     const double terms = against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; }, units);
     return std::max(of_b(c, r, units), std::numeric_limits<double>::epsilon() / 3 * terms);
   }
-  // That is no more than `limit`, in units that there may be.
+  // That is no more than `limit`, with or without units.
   bool is_little_of_b(double limit, std::int64_t c, const number* r) const {
-    return of_b_at_least(c, r) <= limit || (unit_count_ > 1 && of_b_at_least(c, r, 1) <= limit);
+    return of_b_at_least(c, r) <= limit || of_b_at_least(c, r, 1) <= limit;
   }
   double of_b(std::int64_t c, const number* r, int units = 0) const {
     return against_b(c, [&](std::int64_t i) { return r[c * n_ + i]; }, units);
@@ -105,7 +99,7 @@ class row_rests {
   }
 
   void count_against_b(std::int64_t c) const {
-    for (std::int64_t i = 0; i < n_; ++i) terms_[c * n_ + i] = sizes_of_b_[c * unit_count_] / units_[0].of_row(i);
+    for (std::int64_t i = 0; i < n_; ++i) terms_[c * n_ + i] = sizes_of_b_[c * unit_count] / units_[0].of_row(i);
   }
 
   // Vectors in units of the terms. A row without any has nothing that counts.
@@ -121,13 +115,9 @@ class row_rests {
   }
 
  private:
-  template <class Holds>
-  bool in_all_units(const Holds& holds) const {
-    return holds(0) && (unit_count_ == 1 || holds(1));
-  }
-  bool is_nothing_of_b(std::int64_t c, std::int64_t i, double size) const {
-    return in_all_units([&](int u) { return size * units_[u].of_row(i) <= nothing * sizes_of_b_[c * unit_count_ + u]; });
-  }
+  static constexpr int unit_count = 2;
+  static constexpr double without_digits = 1e-7;
+
   template <class Element>
   double size(const Element& element, const system_units<real_of<T>>& units) const {
     const auto in_unit = [&](std::int64_t i) { return element(i) * units.of_row(i); };
@@ -135,7 +125,7 @@ class row_rests {
   }
   template <class Element>
   double against_b(std::int64_t c, const Element& element, int units = 0) const {
-    return size(element, units_[units]) / sizes_of_b_[c * unit_count_ + units];
+    return size(element, units_[units]) / sizes_of_b_[c * unit_count + units];
   }
   template <class Vector>
   double of_row(std::int64_t i, const Vector* r) const {
@@ -150,8 +140,7 @@ class row_rests {
 
   std::int64_t n_, columns_;
   const summing_team& team_;
-  int unit_count_;
-  system_units<real_of<T>> units_[2] = {};  // those that count, and those that may only seem to
+  system_units<real_of<T>> units_[unit_count];  // none, and those that there seem to be
   const T* b_ = nullptr;
   work_array<double> sizes_of_b_;  // in all units, side by side
   number* terms_ = nullptr;

@@ -50,7 +50,7 @@ struct solution_search {
           [&](std::int64_t c, double size) { return is_enough(size, [&] { return rests.weighed_of_b(c, r); }); }, steps);
       if (error != status::done) return error;
       all_steps += steps;
-      if (!rests.find_with_terms(multiply, x, rests.nothing, r, room)) return status::out_of_memory;
+      if (!rests.find_with_terms(multiply, x, r, room)) return status::out_of_memory;
       helps = false;
       for (std::int64_t c = 0; c < columns; ++c) {
         const double now = is_open(c) ? rests.of(c, r) : 0;

@@ -5,11 +5,11 @@
 namespace nuq::solver {
 
 // The units of a system's rows and unknowns, as the factors that bring the values of its rows and columns near to 1. Null: all
-// are alike. Those of an unsymmetric matrix may only seem to be units: probabilities in a chain of events look the same.
+// are alike. They may only seem to be units: probabilities in a chain of events look the same, and so does a tie that is nothing
+// but a rounding error.
 template <class R>
 struct system_units {
   const R *rows = nullptr, *columns = nullptr;
-  bool are_certain = true;
 
   double of_row(std::int64_t i) const { return rows == nullptr ? 1 : rows[i]; }
   double of_unknown(std::int64_t i) const { return columns == nullptr ? 1 : columns[i]; }
@@ -38,7 +38,7 @@ system_units<real_of<T>> units_of(const solver_record<I>& record, const factor_s
   const R* const of_columns = scaling + first;
   if (!is_unsymmetric(record.kind)) return {of_columns, of_columns};
   const R* const of_rows = of_columns + record.scalar_order;
-  return is_transposed ? system_units<R>{of_columns, of_rows, false} : system_units<R>{of_rows, of_columns, false};
+  return is_transposed ? system_units<R>{of_columns, of_rows} : system_units<R>{of_rows, of_columns};
 }
 
 }  // namespace nuq::solver

@@ -630,6 +630,45 @@ TEST(PublicEntry, ALoadMayStandInAnotherUnitThanWhatAnswersIt) {
   }
 }
 
+// A point on a spring, which a force keeps on a line across it. In the cosine of that right angle rounding leaves a trace, and
+// units in which it would count make the force look like nothing.
+TEST(PublicEntry, ATieOfRoundingErrorsMakesNoUnit) {
+  for (const double cosine : {6.123233995736766e-17, 1e-16, 8e-7}) {
+    SCOPED_TRACE(cosine);
+    user<double, std::int64_t> u({{0, 2}, {1, 2}, {0, 1, 2}}, -2);
+    const double a[3][3] = {{3, 0, cosine}, {0, 0, 20}, {cosine, 20, 0}};
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
+    u.columns = 1;
+    u.b = {1.5 + cosine, 20, cosine / 2 - 20};  // x = 0.5, -1, 1
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_NEAR(u.x[0], 0.5, 1e-12);
+    EXPECT_NEAR(u.x[1], -1, 1e-12);
+    EXPECT_NEAR(u.x[2], 1, 1e-12);
+  }
+}
+
+// Stages of two nodes that only leaks join. What a source at the last one leaves of voltage is next to nothing some stages
+// away, and rounding errors there are no reason to refuse the others.
+TEST(PublicEntry, FarAwayNothingIsLeftToBeWrong) {
+  constexpr std::int64_t stages = 5, n = 2 * stages;
+  constexpr double joint = 1000, earth = 1e-7;
+  for (const int kind : {-2, 11}) {
+    for (const double leak : {1e-8, 1e-10, 1e-12}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", leaks of " << leak);
+      user<double, std::int64_t> u(grid_pattern(n, 1), kind);
+      u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+        if (i != j) return std::max(i, j) % 2 == 1 ? -joint : -leak;
+        return joint + earth + (i == 0 || i == n - 1 ? 0 : leak);
+      });
+      u.columns = 1;
+      u.b.assign(n, 0);
+      u.b[n - 1] = 1;
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      EXPECT_NEAR(u.x[n - 1] * (2 * earth + leak), 1, leak / earth + 1e-5);
+    }
+  }
+}
+
 // A long implicit step of shallow water: speeds and heights push each other in turn, and next to nothing stands on the
 // diagonal. Pivots are large enough there, but the factor grows, and corrections hardly help.
 template <class T>

@@ -191,7 +191,7 @@ class assignment {
       if (near.empty() || -near.gain(near.best()) >= to_end) break;
       const I nearest = near.best();
       near.remove(nearest);
-      so_far = distance_[nearest];
+      so_far = std::max(so_far, distance_[nearest]);  // rounding may have let a farther one pass: no way leads back
       i = row_of_[nearest];
     }
     if (end != none) {
