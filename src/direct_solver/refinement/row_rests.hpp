@@ -116,7 +116,7 @@ class row_rests {
 
  private:
   static constexpr int unit_count = 2;
-  static constexpr double without_digits = 1e-7;
+  static constexpr double without_digits = 1e-10;
 
   template <class Element>
   double size(const Element& element, const system_units<real_of<T>>& units) const {

@@ -636,14 +636,12 @@ TEST(PublicEntry, ATieOfRoundingErrorsMakesNoUnit) {
   for (const double cosine : {6.123233995736766e-17, 1e-16, 8e-7}) {
     SCOPED_TRACE(cosine);
     user<double, std::int64_t> u({{0, 2}, {1, 2}, {0, 1, 2}}, -2);
-    const double a[3][3] = {{3, 0, cosine}, {0, 0, 20}, {cosine, 20, 0}};
+    const double a[3][3] = {{100, 0, cosine}, {0, 0, 1}, {cosine, 1, 0}};
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
     u.columns = 1;
-    u.b = {1.5 + cosine, 20, cosine / 2 - 20};  // x = 0.5, -1, 1
+    u.b = {100 + cosine, 1, 1 + cosine};
     ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-    EXPECT_NEAR(u.x[0], 0.5, 1e-12);
-    EXPECT_NEAR(u.x[1], -1, 1e-12);
-    EXPECT_NEAR(u.x[2], 1, 1e-12);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(u.x[i], 1, 1e-12);
   }
 }
 

@@ -36,6 +36,18 @@ TEST(ChosenRows, StandBesideRowsWithoutGoodPivots) {
   expect_beside_hard_pivots<cdouble, on_one_process>({-4, 6, 13});
 }
 
+// A step of optimal control: the input is cheap, and the state before it is nearly free.
+TEST(ChosenRows, ComplementsKeepTheDigitsOfWeakRows) {
+  constexpr double price = 1e-8, slack = 1e-9, step = 0.1;
+  const double a[3][3] = {{price, step, 0}, {step, -slack, -1}, {0, -1, 0}};
+  user<double, std::int64_t> u({{0, 1}, {0, 1, 2}, {1, 2}}, -2);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  u.changes = {0, 0, 1};
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  EXPECT_NEAR(u.x[0] * (step * step + price * slack) / price, 1, 1e-12);
+}
+
 TEST(ChosenRows, SolutionsThatReplaceBStandInXToo) {
   user<double, std::int64_t> u(grid_pattern(14, 12), -2);
   u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;

@@ -104,7 +104,8 @@ class assignment {
   }
 
   // A pair's prices may move against each other as far as the other entries of its row and of its column leave room. In the
-  // middle of that, entries that couple two parts weakly stay small on both sides.
+  // middle of that, entries that couple two parts weakly stay small on both sides. Where one side has no others, the prices
+  // come as near to each other as they can.
   void center_prices() {
     constexpr int rounds = 3;
     for (int round = 0; round < rounds; ++round) move_to_the_middle();
@@ -130,10 +131,11 @@ class assignment {
       in_row[i] = least;
     }
     for (I i = 0; i < a_.count; ++i) {
-      const double room = in_row[i] - in_column[column_of_[i]];
-      if (!std::isfinite(room)) continue;
-      row_price_[i] += room / 4;
-      column_price_[column_of_[i]] -= room / 4;
+      double &own = row_price_[i], &other = column_price_[column_of_[i]];
+      const double up = in_row[i], down = in_column[column_of_[i]];
+      const double way = std::isfinite(up - down) ? (up - down) / 2 : std::clamp((other - own) / 2, -down, up);
+      own += way / 2;
+      other -= way / 2;
     }
   }
 

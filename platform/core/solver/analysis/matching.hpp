@@ -93,6 +93,7 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner
   const auto ring = make_work<I>(n);
   if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
+  if (paired == n) pairs.center_prices();
   const auto exponent = [&](I v) {  // what row and column want, on average
     return (pairs.row_price(v) + pairs.column_price(v) - costs.largest[v]) / 2;
   };
