@@ -224,6 +224,10 @@ class refinement_run {
       if (wanted_.doubts_all || !(rests_.of_b(c, r_) <= usual_rest)) return true;
       return wanted_.measures_rows && !rests_.are_up_to(lost_digits, c, r_);
     };
+    if (wanted_.measures_rows && rounds_ > 0) {  // what corrections have left of a huge x has other terms
+      if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
+      for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_right = of_[c].is_right && is_right(c);
+    }
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].is_open = may_be_wrong(c);
       if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));

@@ -171,6 +171,21 @@ TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
   EXPECT_TRUE(is_useless(1e-10)) << "a unit may be as small";
 }
 
+// As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave count.
+TEST(Refinement, FindsNewTermsOnceAHugeSolutionIsCorrected) {
+  const double b[] = {1, 1};
+  double x[] = {1e12, -1e12};
+  solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
+  wanted.allow(2, 0);
+  solver::refinement<double>::outcome end;
+  const auto solve = [](const double* r, double* to) {
+    for (int i = 0; i < 2; ++i) to[i] = (1 - 1e-10) * r[i];
+    return 0;
+  };
+  EXPECT_EQ(wanted.run(identity, solve, end), 0);
+  for (const double found : x) EXPECT_NEAR(found, 1, 1e-14);
+}
+
 // As where a first solution has left the range of numbers. A correction is worse than nothing, but two directions are enough.
 TEST(Refinement, SearchesFromNothing) {
   const double b[] = {1, 1};
