@@ -1,12 +1,12 @@
 #pragma once
 
-#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
 
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/refinement/sums.hpp"
+#include "platform/core/solver/analysis/matching.hpp"
 
 // Unknowns and equations have units, and whether a pivot is small can only be said against its own row and column. So each
 // factorisation brings its matrix's values near to 1, beginning with what the analysis has found for the values that it knew.
@@ -111,10 +111,7 @@ class equilibration {
   static void adjust(R& factor, double size) {
     if (is_far(size) == 0) return;
     constexpr double least = 4.0 * std::numeric_limits<R>::min();
-    constexpr std::uint64_t exponent = std::uint64_t{0x7ff} << 52;
-    // Without its other digits, this is the power of two that is nearest to 1 / sqrt(size).
-    const double half = std::bit_cast<double>(std::bit_cast<std::uint64_t>(std::sqrt(2 / size)) & exponent);
-    factor = static_cast<R>(std::clamp(factor * half, least, 1 / least));
+    factor = static_cast<R>(std::clamp(factor * power_of_two<double>(-std::log2(size) / 2), least, 1 / least));
   }
 
   solver_record<I>& record_;

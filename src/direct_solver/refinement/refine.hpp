@@ -226,7 +226,7 @@ class refinement_run {
     };
     if (wanted_.measures_rows && rounds_ > 0) {  // what corrections have left of a huge x has other terms
       if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
-      for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_right = of_[c].is_right && is_right(c);
+      for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_right = is_right(c);
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].is_open = may_be_wrong(c);

@@ -5,8 +5,8 @@
 namespace nuq::solver {
 
 // The units of a system's rows and unknowns, as the factors that bring the values of its rows and columns near to 1. Null: all
-// are alike. They may only seem to be units: probabilities in a chain of events look the same, and so does a tie that is nothing
-// but a rounding error.
+// are alike. They may only seem to be units: probabilities in a chain of events look the same, and so does a tie that is
+// nothing but a rounding error.
 template <class R>
 struct system_units {
   const R *rows = nullptr, *columns = nullptr;

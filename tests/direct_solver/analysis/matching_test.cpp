@@ -62,8 +62,8 @@ TEST(Matching, FindsTheLargestProduct) {
 TEST(Matching, RoundingLeavesNoRowWithoutAColumn) {
   const std::int64_t start[] = {1, 5, 9, 12, 14, 14, 14, 14, 14}, columns[] = {1, 5, 7, 8, 2, 5, 6, 7, 5, 6, 8, 4, 6};
   const double diagonal = 0.2442890204087306, tie = -0.22222222222222221, strong = -0.27777777777777773;
-  const double values[] = {diagonal, tie,    -0.22,  std::nextafter(-tie, 1), diagonal, tie, tie, 0.1,
-                           -0.056,   strong, std::nextafter(strong, -1), 1, 0.1};
+  const double values[] = {diagonal, tie,    -0.22,  std::nextafter(-tie, 1),    diagonal, tie, tie,
+                           0.1,      -0.056, strong, std::nextafter(strong, -1), 1,        0.1};
   std::int64_t partner[8];
   double scaling[8];
   EXPECT_EQ(solver::match_pairs<double>(std::int64_t{8}, start, columns, values, partner, scaling), 8);

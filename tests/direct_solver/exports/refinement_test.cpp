@@ -171,7 +171,8 @@ TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
   EXPECT_TRUE(is_useless(1e-10)) << "a unit may be as small";
 }
 
-// As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave count.
+// As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave
+// count.
 TEST(Refinement, FindsNewTermsOnceAHugeSolutionIsCorrected) {
   const double b[] = {1, 1};
   double x[] = {1e12, -1e12};
