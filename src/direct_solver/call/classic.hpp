@@ -24,6 +24,8 @@ class classic_phases {
         threads_(threads),
         helpers_(helpers) {}
 
+  bool exchanges_all = false;  // rows and columns, or in pairs, whatever the parameters say of pivots
+
   // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
   // `is_repeated`: an earlier analysis has left these values poor pivots, and nothing but large entries on the diagonal helps.
   int analyse(matrix_kind kind, I order, const I* last_rows, bool is_repeated) {
@@ -54,7 +56,7 @@ class classic_phases {
   // `changed_rows`: null when all values may be new.
   int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
                        T* b, T* x) const {
-    solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
+    solve_rules rules(record_.kind, exchanges_all ? +pivoting::complete : parameters_.pivoting_of(record_.kind));
     const I trans = parameters_[parameter::transposed];
     rules.solve_with(trans != 0, trans == 1);
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
@@ -91,7 +93,10 @@ class classic_phases {
     if (wanted.factorisation) {
       report_pivots(set, [&](int number, std::int64_t value) { parameters_.report(number, value); });
     }
-    return result != status::done || !wanted.solution ? result : correct(call, b, set);
+    if (result != status::done || !wanted.solution) return result;
+    const int corrected = correct(call, b, set);
+    if (corrected == status::not_positive && copy_of_b) std::copy_n(copy_of_b.get(), columns * record_.scalar_order, b);
+    return corrected;
   }
 
  private:
@@ -124,9 +129,10 @@ class classic_phases {
       const int result = refine_solutions(silent, wanted, end);
       if (result != status::done) return result;
     }
-    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
     parameters_.report(parameter::refinement_done, end.corrections);
-    return end.is_useless ? status::not_positive : status::done;
+    if (end.is_useless) return status::not_positive;
+    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
+    return status::done;
   }
 
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.

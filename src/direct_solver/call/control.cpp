@@ -59,15 +59,46 @@ struct solver_call {
     if (wanted.analysis) {
       if (const int error = analyse<T>(given, threads); error != status::done) return error;
     }
-    const int result = factor_and_solve<T>(wanted, given, threads);
-    if (result != wants_analysis) return result;
-    const int error = analyse_again<T>(given, threads);
-    if (error == status::out_of_memory) return error;
-    if (error != status::done) {  // the factor that there is has to do
-      if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
-      wanted.factorisation = false;
+    int result = factor_and_solve<T>(wanted, given, threads);
+    if (result == wants_analysis) {
+      std::unique_ptr<kept_system<I>> fresh;
+      const int error = make_again<T>(given, threads, fresh);
+      if (error == status::out_of_memory) return error;
+      if (error == status::done) {
+        keep(std::move(fresh));
+      } else {  // the factor that there is has to do
+        if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
+        wanted.factorisation = false;
+      }
+      result = factor_and_solve<T>(wanted, given, threads);
     }
-    return factor_and_solve<T>(wanted, given, threads);
+    return result == status::not_positive && can_start_anew<T>(given) ? start_anew<T>(wanted, given, threads) : result;
+  }
+
+  // Not where it would be the same again.
+  template <class T>
+  bool can_start_anew(const call_parameters<I>& given) const {
+    if (is_positive(type()) || values == nullptr || given.want_more_than_a_factor()) return false;
+    const kept_system<I>& kept = *system();
+    if (kept.record.last_rows != 0) return false;
+    return given.pivoting_of(type()) != pivoting::complete || kept.hash_of(static_cast<const T*>(values)) != kept.paired_values;
+  }
+  // What no factor at hand has solved gets an analysis of its own values, and pivots with all exchanges: pieces of a matrix may
+  // be nearly singular, and others don't show it. Other threads may be solving with the system that there is: it only goes if
+  // this call makes a factor anyway.
+  template <class T>
+  int start_anew(wanted_phases wanted, const call_parameters<I>& given, int threads) const {
+    const bool is_kept = wanted.factorisation && !system()->has_factors_beside(system()->factors[factor_number() - 1]);
+    if (!is_kept && !wanted.solution) return status::not_positive;
+    std::unique_ptr<kept_system<I>> fresh;
+    if (make_again<T>(given, threads, fresh) != status::done) return status::not_positive;
+    classic_phases<T, I> phases(*fresh, given, static_cast<const T*>(values), threads, helpers());
+    phases.exchanges_all = true;
+    wanted.factorisation = true;
+    const int result = phases.factor_and_solve(wanted, factor_number(), nullptr, 0, nrhs != nullptr ? *nrhs : 0,
+                                               static_cast<T*>(b), static_cast<T*>(x));
+    if (result == status::done && is_kept) keep(std::move(fresh));
+    return result;
   }
 
   template <class T>
@@ -112,19 +143,29 @@ struct solver_call {
     const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
     if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
-    return analyse<T>(given, threads, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
+    std::unique_ptr<kept_system<I>> fresh;
+    const int error =
+        make_system<T>(given, threads, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false, fresh);
+    if (error == status::done) keep(std::move(fresh));
+    return error;
   }
-  // For the values at hand. The system and its factor stay until all has gone well.
+  void keep(std::unique_ptr<kept_system<I>> fresh) const {
+    release();
+    handle[pattern_word] = fresh->pattern;
+    handle[system_word] = fresh.release();
+  }
+
+  // As the one that there is, but analysed for the values at hand.
   template <class T>
-  int analyse_again(const call_parameters<I>& given, int threads) const {
+  int make_again(const call_parameters<I>& given, int threads, std::unique_ptr<kept_system<I>>& fresh) const {
     const kept_system<I>& old = *system();
     const solver_record<I>& record = old.record;
     const work_array<I> last_rows = make_work<I>(record.order);
     if (!last_rows) return status::out_of_memory;
     for (I place = 0; place < record.order; ++place)
       last_rows[record.permutation[place] - 1] = place >= record.order - record.last_rows;
-    return analyse<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
-                      record.last_rows > 0 ? last_rows.get() : nullptr, true);
+    return make_system<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
+                          record.last_rows > 0 ? last_rows.get() : nullptr, true, fresh);
   }
 
   struct given_pattern {
@@ -132,9 +173,9 @@ struct solver_call {
     I base;
   };
   template <class T>
-  int analyse(const call_parameters<I>& given, int threads, I count, const given_pattern& pattern, const I* last_rows,
-              bool is_repeated) const {
-    std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
+  int make_system(const call_parameters<I>& given, int threads, I count, const given_pattern& pattern, const I* last_rows,
+                  bool is_repeated, std::unique_ptr<kept_system<I>>& fresh) const {
+    fresh.reset(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
     fresh->factors.reset(new (std::nothrow) kept_factor<I>[count]);
     if (fresh->factors == nullptr) return status::out_of_memory;
@@ -143,15 +184,8 @@ struct solver_call {
     if (const int error = fresh->keep_pattern(*n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
       return error;
     }
-    if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())
-                              .analyse(type(), *n, last_rows, is_repeated);
-        error != status::done) {
-      return error;
-    }
-    release();
-    handle[pattern_word] = fresh->pattern;
-    handle[system_word] = fresh.release();
-    return status::done;
+    return classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())
+        .analyse(type(), *n, last_rows, is_repeated);
   }
 };
 

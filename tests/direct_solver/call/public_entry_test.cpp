@@ -303,6 +303,10 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
     EXPECT_LT(u.backward_error_of_x(), 1e4);
     u.b[n] = 5;
     EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+    const std::vector<double> given = u.b;
+    u.in_place = true;
+    EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+    EXPECT_EQ(u.b, given);
   }
 }
 
@@ -392,6 +396,33 @@ TEST(PublicEntry, SolvesBoundaryValueProblems) {
   u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
   EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
   EXPECT_LT(u.backward_error_of_x(), 100);
+}
+
+// Where a part of y grows and another one fades from step to step, and the end is tied to the start, pieces of the ring are
+// nearly singular. No entry of theirs is small: only exchanged rows and columns show it.
+TEST(PublicEntry, SolvesBoundaryValuesInARing) {
+  for (const auto& [steps, growth, is_crossed] : {std::tuple{40, 1.5, false}, {60, 2, true}, {60, 3, true}}) {
+    SCOPED_TRACE(testing::Message() << steps << " steps, growth " << growth);
+    const double up = std::exp(5 * growth / 6) / 2, down = std::exp(-7 * growth / 6) / 2;
+    std::vector<std::map<std::int64_t, double>> a;
+    for (std::int64_t y = 0; y < 2 * steps; y += 2) {
+      const bool is_last = y + 2 == 2 * steps;
+      for (const int i : {0, 1}) {
+        a.push_back({{y + i, -up - down}, {y + 1 - i, down - up}});
+        a.back()[is_last ? (is_crossed ? 1 - i : i) : y + 2 + i] = 1;
+      }
+    }
+    pattern rows;
+    for (const auto& row : a) {
+      rows.emplace_back();
+      for (const auto& entry : row) rows.back().push_back(entry.first);
+    }
+    user<double, std::int64_t> u(rows, 11);
+    u.parameters[NUQ_PDS_PIVOTING] = 0;
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_LT(u.backward_error_of_x(), 100);
+  }
 }
 
 // Sums of a long row lose digits in single precision. What they leave mustn't correct x.
@@ -732,6 +763,22 @@ TEST(PublicEntry, AGrownFactorBringsAnotherAnalysis) {
   u.values() = values;
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.error_of_x(), 1e-4);
+}
+
+// What corrections can't find with the factor of other values gets one of its own.
+TEST(PublicEntry, StartsAnewBeforeItRefusesASystem) {
+  for (const bool in_place : {false, true}) {
+    SCOPED_TRACE(in_place);
+    user<double, std::int64_t> u(grid_pattern(12, 11), 11);
+    u.in_place = in_place;
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 10 : 1; });
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4 + i % 5 : j > i ? -3 : 0.25; });
+    const std::vector<double> b = u.b;
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    if (in_place) u.x = std::exchange(u.b, b);
+    EXPECT_LT(u.backward_error_of_x(), 100);
+  }
 }
 
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one
