@@ -95,7 +95,7 @@ class classic_phases {
     }
     if (result != status::done || !wanted.solution) return result;
     const int corrected = correct(call, b, set);
-    if (corrected == status::not_positive && copy_of_b) std::copy_n(copy_of_b.get(), columns * record_.scalar_order, b);
+    if (corrected != status::done && copy_of_b) std::copy_n(copy_of_b.get(), columns * record_.scalar_order, b);
     return corrected;
   }
 

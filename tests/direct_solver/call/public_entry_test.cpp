@@ -781,6 +781,22 @@ TEST(PublicEntry, StartsAnewBeforeItRefusesASystem) {
   }
 }
 
+// Where the new factor can't take the old one's place, because others need their analysis, later solves would miss it.
+TEST(PublicEntry, RefusesAFactorThatCannotStay) {
+  constexpr std::int64_t n = 80;
+  pattern ring(n);
+  for (std::int64_t i = 0; i < n; ++i) ring[i] = {std::min(i, (i + 1) % n), std::max(i, (i + 1) % n)};
+  for (const std::int64_t factors : {1, 2}) {
+    user<double, std::int64_t> u(ring, 11);
+    u.factors = factors;
+    u.parameters[NUQ_PDS_PIVOTING] = 0;
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4 : 1; });
+    ASSERT_EQ(u.run(NUQ_PDS_ALL, 1), 0);
+    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 1e-6 : 1; });
+    EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE, factors), factors == 1 ? 0 : NUQ_PDS_NOT_POSITIVE);
+  }
+}
+
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one
 // direction as if it were a good conductor: then the driven node's rounding errors would count as what leaks.
 TEST(PublicEntry, NewValuesKeepWeakTiesWeak) {

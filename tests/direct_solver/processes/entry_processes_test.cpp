@@ -420,6 +420,19 @@ TEST(SpreadSolver, FindsSolutionsFarFromItsFactors) {
   expect_solutions_of_signs<cdouble>({6, 13});
 }
 
+// A solve with other values may need a factor of its own, which can't take the place of the other processes' parts.
+TEST(SpreadSolver, SolutionsOfOtherValuesLeaveTheFactorAlone) {
+  const group all(MPI_COMM_WORLD);
+  user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ON_FIRST, held::by_rank_scaled, 1);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  const std::vector<double> expected = u.x, values = u.values;
+  for (std::size_t e = 0; e < values.size(); ++e) u.values[e] = e % 7 == 0 ? -values[e] : 1 / values[e];
+  u.run(NUQ_PDS_SOLVE);
+  u.values = values;
+  ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  for (std::size_t i = 0; i < expected.size(); ++i) EXPECT_NEAR(u.x[i], expected[i], 1e-9) << i;
+}
+
 TEST(SpreadSolver, EveryoneLearnsOfAFailure) {
   const group all(MPI_COMM_WORLD);
   for (const auto& [kind, form] :
