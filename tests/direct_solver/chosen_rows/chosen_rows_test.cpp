@@ -48,6 +48,25 @@ TEST(ChosenRows, ComplementsKeepTheDigitsOfWeakRows) {
   EXPECT_NEAR(u.x[0] * (step * step + price * slack) / price, 1, 1e-12);
 }
 
+// Pressures and fluxes in turn, behind the chosen row: a stiff spring at one end of the chain tells nothing of its scale.
+TEST(ChosenRows, ComplementsKeepTheDigitsOfLongChains) {
+  constexpr std::int64_t n = 10;
+  constexpr double stiffness = 1e12, resistance = 1e-3;
+  pattern rows{{0, 2}, {1, 2}, {0, 1, 2, 3}};
+  for (std::int64_t i = 3; i + 1 < n; ++i) rows.push_back({i - 1, i, i + 1});
+  rows.push_back({n - 2, n - 1});
+  user<double, std::int64_t> u(rows, -2);
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) -> double {
+    if (i != j) return 1;
+    return i == 1 ? stiffness : i + 1 == n ? resistance : 0;
+  });
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  u.changes.assign(n, 0);
+  u.changes[0] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  EXPECT_NEAR(u.x[0] / resistance, 1, 1e-6);
+}
+
 TEST(ChosenRows, SolutionsThatReplaceBStandInXToo) {
   user<double, std::int64_t> u(grid_pattern(14, 12), -2);
   u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;

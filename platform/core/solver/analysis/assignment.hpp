@@ -105,18 +105,19 @@ class assignment {
 
   // A pair's prices may move against each other as far as the other entries of its row and of its column leave room. In the
   // middle of that, entries that couple two parts weakly stay small on both sides. Where one side has no others, the prices
-  // come as near to each other as they can.
-  void center_prices() {
-    constexpr int rounds = 3;
-    for (int round = 0; round < rounds; ++round) move_to_the_middle();
+  // come as near to each other as they can. Along a chain of pairs that takes many rounds.
+  void center_prices(int most_rounds) {
+    constexpr double little = 1;  // a factor of 2
+    for (int round = 0; round < most_rounds && move_to_the_middle() > little; ++round);
   }
 
  private:
   static constexpr I none = -1;
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 
-  // All pairs at once, each half of its way: two that are tied to each other share it.
-  void move_to_the_middle() {
+  // All pairs at once, each half of its way: two that are tied to each other share it. Answers with the longest way.
+  double move_to_the_middle() {
+    double longest = 0;
     double *const in_row = distance_, *const in_column = gain_;
     std::fill_n(in_column, a_.count, infinite);
     for (I i = 0; i < a_.count; ++i) {
@@ -136,7 +137,9 @@ class assignment {
       const double way = std::isfinite(up - down) ? (up - down) / 2 : std::clamp((other - own) / 2, -down, up);
       own += way / 2;
       other -= way / 2;
+      longest = std::max(longest, std::abs(way));
     }
+    return longest;
   }
 
   void pair(I i, I j) { row_of_[j] = i, column_of_[i] = j; }

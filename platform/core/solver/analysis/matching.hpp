@@ -69,7 +69,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
-  if (paired == n) pairs.center_prices();
+  if (paired == n) pairs.center_prices(3);
   pairs.pair_the_rest();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
   write_factors(
@@ -93,7 +93,8 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner
   const auto ring = make_work<I>(n);
   if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
-  if (paired == n) pairs.center_prices();
+  // More hangs on it than where rows are exchanged: pairs stay together, and most Schur complements aren't corrected.
+  if (paired == n) pairs.center_prices(12);
   const auto exponent = [&](I v) {  // what row and column want, on average
     return (pairs.row_price(v) + pairs.column_price(v) - costs.largest[v]) / 2;
   };
