@@ -369,6 +369,20 @@ TEST(PublicEntry, SolvesLongBeams) {
   expect_sag_of_beam<double>(4000);
 }
 
+// Of equations, each with the factors of its unknowns.
+void expect_solution_of(const std::vector<std::map<std::int64_t, double>>& a) {
+  pattern rows;
+  for (const auto& row : a) {
+    rows.emplace_back();
+    for (const auto& entry : row) rows.back().push_back(entry.first);
+  }
+  user<double, std::int64_t> u(rows, 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_LT(u.backward_error_of_x(), 100);
+}
+
 // y'' = -rate y' with y given at both ends, by collocation at two points of each step. Most rows get their pivot from a
 // neighbour, so that no piece of the chain can be eliminated by itself.
 TEST(PublicEntry, SolvesBoundaryValueProblems) {
@@ -386,16 +400,7 @@ TEST(PublicEntry, SolvesBoundaryValueProblems) {
     for (const int i : {0, 1}) a.push_back({{y + i, -1}, {y + 2 + i, -h / 2}, {y + 4 + i, -h / 2}, {y + 6 + i, 1}});
   }
   a.push_back({{6 * steps, 1}});
-  pattern rows;
-  for (const auto& row : a) {
-    rows.emplace_back();
-    for (const auto& entry : row) rows.back().push_back(entry.first);
-  }
-  user<double, std::int64_t> u(rows, 11);
-  u.parameters[NUQ_PDS_PIVOTING] = 0;
-  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
-  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
-  EXPECT_LT(u.backward_error_of_x(), 100);
+  expect_solution_of(a);
 }
 
 // Where a part of y grows and another one fades from step to step, and the end is tied to the start, pieces of the ring are
@@ -412,16 +417,7 @@ TEST(PublicEntry, SolvesBoundaryValuesInARing) {
         a.back()[is_last ? (is_crossed ? 1 - i : i) : y + 2 + i] = 1;
       }
     }
-    pattern rows;
-    for (const auto& row : a) {
-      rows.emplace_back();
-      for (const auto& entry : row) rows.back().push_back(entry.first);
-    }
-    user<double, std::int64_t> u(rows, 11);
-    u.parameters[NUQ_PDS_PIVOTING] = 0;
-    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i][j]; });
-    EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
-    EXPECT_LT(u.backward_error_of_x(), 100);
+    expect_solution_of(a);
   }
 }
 
