@@ -3,6 +3,7 @@
 #include <nuq/service.h>
 
 #include "direct_solver/call/crew.hpp"
+#include "direct_solver/call/normal_equations.hpp"
 #include "direct_solver/call/on_disk.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
@@ -23,8 +24,6 @@ class classic_phases {
         values_(values),
         threads_(threads),
         helpers_(helpers) {}
-
-  bool exchanges_all = false;  // rows and columns, or in pairs, whatever the parameters say of pivots
 
   // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
   // `is_repeated`: an earlier analysis has left these values poor pivots, and nothing but large entries on the diagonal helps.
@@ -56,7 +55,7 @@ class classic_phases {
   // `changed_rows`: null when all values may be new.
   int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
                        T* b, T* x) const {
-    solve_rules rules(record_.kind, exchanges_all ? +pivoting::complete : parameters_.pivoting_of(record_.kind));
+    solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
     const I trans = parameters_[parameter::transposed];
     rules.solve_with(trans != 0, trans == 1);
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
@@ -94,7 +93,8 @@ class classic_phases {
       report_pivots(set, [&](int number, std::int64_t value) { parameters_.report(number, value); });
     }
     if (result != status::done || !wanted.solution) return result;
-    const int corrected = correct(call, b, set);
+    int corrected = correct(call, b, set.replaced_pivots);
+    if (corrected == status::not_positive && !is_positive(record_.kind)) corrected = solve_normal_equations(call, b);
     if (corrected != status::done && copy_of_b) std::copy_n(copy_of_b.get(), columns * record_.scalar_order, b);
     return corrected;
   }
@@ -119,13 +119,25 @@ class classic_phases {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
-  int correct(const factor_solve_call<T, I>& call, T* b, const factor_set<I>& set) const {
+  // Where no pivots of its own help a matrix.
+  int solve_normal_equations(factor_solve_call<T, I> call, T* b) const {
+    const std::unique_ptr<factor_elsewhere> equations = new_normal_equations<T, I>();
+    if (equations == nullptr) return status::out_of_memory;
+    call.prints_times = false;
+    if (const int error = equations->factor(&call); error != status::done) return error;
+    call.factors = false;
+    call.other_factor = equations.get();
+    std::int64_t replaced;
+    if (const int error = solver::factor_and_solve(call, replaced); error != status::done) return error;
+    return correct(call, b, 1);
+  }
+  int correct(const factor_solve_call<T, I>& call, T* b, std::int64_t replaced_pivots) const {
     typename refinement<T>::outcome end;
     if (corrects(call.step)) {
       factor_solve_call<T, I> silent = call;
       silent.prints_times = false;
       refinement<T> wanted;
-      wanted.allow(parameters_[parameter::refinement_allowed], set.replaced_pivots);
+      wanted.allow(parameters_[parameter::refinement_allowed], replaced_pivots);
       const int result = refine_solutions(silent, wanted, end);
       if (result != status::done) return result;
     }

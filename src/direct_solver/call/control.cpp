@@ -72,34 +72,6 @@ struct solver_call {
       }
       result = factor_and_solve<T>(wanted, given, threads);
     }
-    return result == status::not_positive && can_start_anew<T>(given) ? start_anew<T>(wanted, given, threads) : result;
-  }
-
-  // Not where it would be the same again.
-  template <class T>
-  bool can_start_anew(const call_parameters<I>& given) const {
-    if (is_positive(type()) || values == nullptr || given.want_more_than_a_factor()) return false;
-    const kept_system<I>& kept = *system();
-    if (kept.record.last_rows != 0) return false;
-    return given.pivoting_of(type()) != pivoting::complete || kept.hash_of(static_cast<const T*>(values)) != kept.paired_values;
-  }
-  // What no factor at hand has solved gets an analysis of its own values, and pivots with all exchanges: pieces of a matrix may
-  // be nearly singular, and others don't show it. Other threads may be solving with the system that there is, and other
-  // processes have their part of it: it only goes if this call makes a factor anyway.
-  template <class T>
-  int start_anew(wanted_phases wanted, const call_parameters<I>& given, int threads) const {
-    const bool is_kept = wanted.factorisation;
-    if (is_kept && system()->has_factors_beside(system()->factors[factor_number() - 1])) return status::not_positive;
-    std::unique_ptr<kept_system<I>> fresh;
-    if (const int error = make_again<T>(given, threads, fresh); error != status::done) {
-      return error == status::out_of_memory ? error : +status::not_positive;
-    }
-    classic_phases<T, I> phases(*fresh, given, static_cast<const T*>(values), threads, nullptr);
-    phases.exchanges_all = true;
-    wanted.factorisation = true;
-    const int result = phases.factor_and_solve(wanted, factor_number(), nullptr, 0, nrhs != nullptr ? *nrhs : 0,
-                                               static_cast<T*>(b), static_cast<T*>(x));
-    if (result == status::done && is_kept) keep(std::move(fresh));
     return result;
   }
 

@@ -32,6 +32,7 @@ int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::i
 
 template <class T, class I>
 int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) {
+  if (call.other_factor != nullptr) return call.other_factor->solve(&call);
   if (set.elsewhere != nullptr) return set.elsewhere->solve(&call);
   if (!set.complete || (set.extras.lacks_last_rows && !call.without_last_rows)) return status::invalid;
   if (set.extras.paged.in_use || call.without_last_rows) return solve_with_extras<T, I>(call, set).run();

@@ -37,6 +37,7 @@ struct factor_solve_call {
   std::int64_t columns = 1;
   const T* b = nullptr;
   T* x = nullptr;
+  factor_elsewhere* other_factor = nullptr;  // solves in place of the system's own
 };
 
 // In place of a status.

@@ -90,7 +90,7 @@ void report_pivots(const factor_set<I>& set, Report&& report) {
 // Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.
 template <class I, class Report>
 int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {
-  if (result == status::done && counts.unusable > 0) result = status::not_positive;
+  if (result == status::done && !counts.have_factor()) result = status::not_positive;
   set.replaced_pivots = counts.replaced;
   set.positive = counts.positive;
   set.negative = counts.negative;

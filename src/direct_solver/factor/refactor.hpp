@@ -78,7 +78,7 @@ class refactorisation {
     const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
     for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
       if (!stays || stays[s] == 0) counts_ += set_.counts[s];
-    return finish(result, some_stay);
+    return finish(result, some_stay, values);
   }
 
   // What the panels of this call counted, and what they took, if it was wanted.
@@ -108,12 +108,15 @@ class refactorisation {
   }
 
   // After a failure some panels haven't counted.
-  int finish(std::int64_t result, bool some_stay) {
+  int finish(std::int64_t result, bool some_stay, const T* values) {
     pivot_counts all = counts_;
     if (result == status::done && some_stay) {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }
+    // A factor whose numbers have left their range solves nothing, but the matrix may have solutions.
+    const bool is_usual = smallest_pivot == nullptr && !is_positive(record_.kind);
+    if (all.infinite > 0 && is_usual && std::all_of(values, values + record_.entries, is_finite<T>)) all.infinite = 0;
     return finish_factor(set_, result, all, [](int, std::int64_t) {});
   }
 

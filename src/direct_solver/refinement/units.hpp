@@ -15,30 +15,35 @@ struct system_units {
   double of_unknown(std::int64_t i) const { return columns == nullptr ? 1 : columns[i]; }
 };
 
-// What a factorisation has found for op(A), from row `first` on. Positive definite matrices aren't scaled: their diagonal
-// tells, of which `room` gets `count` factors. `rows` and `values` are the matrix's, as for an equilibration.
-template <class T, class I, class Rows>
-system_units<real_of<T>> units_of(const solver_record<I>& record, const factor_set<I>& set, bool is_transposed,
-                                  const Rows& rows, const T* values, std::int64_t first, std::int64_t count,
-                                  work_array<real_of<T>>& room) {
-  using R = real_of<T>;
-  if (is_positive(record.kind)) {
-    room = make_work<R>(count);
-    if (!room) return {};
-    std::fill_n(room.get(), count, R(1));
-    rows.each([&](std::int64_t row, std::int64_t entry, std::int64_t end) {
-      while (entry < end && rows.column(entry) != row) ++entry;
-      const R size = entry < end ? std::abs(values[entry]) : R(0);
-      if (size > 0 && is_finite(size)) room[row - first] = 1 / std::sqrt(size);
-    });
-    return {room.get(), room.get()};
-  }
+// What a factorisation has found for op(A), from row `first` on.
+template <class R, class I>
+system_units<R> units_of_factor(const solver_record<I>& record, const factor_set<I>& set, bool is_transposed,
+                                std::int64_t first = 0) {
   const R* const scaling = record.template scaling_of<R>(set);
   if (scaling == nullptr) return {};
   const R* const of_columns = scaling + first;
   if (!is_unsymmetric(record.kind)) return {of_columns, of_columns};
   const R* const of_rows = of_columns + record.scalar_order;
   return is_transposed ? system_units<R>{of_columns, of_rows} : system_units<R>{of_rows, of_columns};
+}
+
+// The same for any matrix. Positive definite ones aren't scaled: their diagonal tells, of which `room` gets `count` factors.
+// `rows` and `values` are the matrix's, as for an equilibration.
+template <class T, class I, class Rows>
+system_units<real_of<T>> units_of(const solver_record<I>& record, const factor_set<I>& set, bool is_transposed,
+                                  const Rows& rows, const T* values, std::int64_t first, std::int64_t count,
+                                  work_array<real_of<T>>& room) {
+  using R = real_of<T>;
+  if (!is_positive(record.kind)) return units_of_factor<R>(record, set, is_transposed, first);
+  room = make_work<R>(count);
+  if (!room) return {};
+  std::fill_n(room.get(), count, R(1));
+  rows.each([&](std::int64_t row, std::int64_t entry, std::int64_t end) {
+    while (entry < end && rows.column(entry) != row) ++entry;
+    const R size = entry < end ? std::abs(values[entry]) : R(0);
+    if (size > 0 && is_finite(size)) room[row - first] = 1 / std::sqrt(size);
+  });
+  return {room.get(), room.get()};
 }
 
 }  // namespace nuq::solver

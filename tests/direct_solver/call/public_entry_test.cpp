@@ -404,9 +404,10 @@ TEST(PublicEntry, SolvesBoundaryValueProblems) {
 }
 
 // Where a part of y grows and another one fades from step to step, and the end is tied to the start, pieces of the ring are
-// nearly singular. No entry of theirs is small: only exchanged rows and columns show it.
+// nearly singular, though no entry of theirs is small. Numbers may leave their range on the way.
 TEST(PublicEntry, SolvesBoundaryValuesInARing) {
-  for (const auto& [steps, growth, is_crossed] : {std::tuple{40, 1.5, false}, {60, 2, true}, {60, 3, true}}) {
+  for (const auto& [steps, growth, is_crossed] :
+       {std::tuple{40, 1.5, false}, {60, 2, true}, {200, 0.5, false}, {400, 3, true}}) {
     SCOPED_TRACE(testing::Message() << steps << " steps, growth " << growth);
     const double up = std::exp(5 * growth / 6) / 2, down = std::exp(-7 * growth / 6) / 2;
     std::vector<std::map<std::int64_t, double>> a;
@@ -761,8 +762,8 @@ TEST(PublicEntry, AGrownFactorBringsAnotherAnalysis) {
   EXPECT_LT(u.error_of_x(), 1e-4);
 }
 
-// What corrections can't find with the factor of other values gets one of its own.
-TEST(PublicEntry, StartsAnewBeforeItRefusesASystem) {
+// Corrections can't find it with the factor of other values.
+TEST(PublicEntry, SolvesWhatItsFactorDoesNot) {
   for (const bool in_place : {false, true}) {
     SCOPED_TRACE(in_place);
     user<double, std::int64_t> u(grid_pattern(12, 11), 11);
@@ -777,20 +778,23 @@ TEST(PublicEntry, StartsAnewBeforeItRefusesASystem) {
   }
 }
 
-// Where the new factor can't take the old one's place, because others need their analysis, later solves would miss it.
-TEST(PublicEntry, RefusesAFactorThatCannotStay) {
+// The second factor has to do with the analysis of the first one's values.
+TEST(PublicEntry, SolvesARingBesideAnotherFactor) {
   constexpr std::int64_t n = 80;
   pattern ring(n);
   for (std::int64_t i = 0; i < n; ++i) ring[i] = {std::min(i, (i + 1) % n), std::max(i, (i + 1) % n)};
-  for (const std::int64_t factors : {1, 2}) {
-    user<double, std::int64_t> u(ring, 11);
-    u.factors = factors;
-    u.parameters[NUQ_PDS_PIVOTING] = 0;
-    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4 : 1; });
-    ASSERT_EQ(u.run(NUQ_PDS_ALL, 1), 0);
-    u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 1e-6 : 1; });
-    EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE, factors), factors == 1 ? 0 : NUQ_PDS_NOT_POSITIVE);
-  }
+  user<double, std::int64_t> u(ring, 11);
+  u.factors = 2;
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4 : 1; });
+  ASSERT_EQ(u.run(NUQ_PDS_ALL, 1), 0);
+  const std::vector<double> first = u.values();
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 1e-6 : 1; });
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE, 2), 0);
+  EXPECT_LT(u.backward_error_of_x(), 100);
+  u.values() = first;
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 1), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
 }
 
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one

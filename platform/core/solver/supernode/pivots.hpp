@@ -16,14 +16,18 @@ struct pivot_counts {
   std::int64_t replaced = 0;
   std::int64_t negative = 0;
   std::int64_t positive = 0;
-  std::int64_t unusable = 0;  // zero or not finite, after any replacement: there is no solution
+  std::int64_t zero = 0;      // after any replacement: there is no solution
+  std::int64_t infinite = 0;  // or no numbers
+
+  bool have_factor() const { return zero == 0 && infinite == 0; }
 
   void add_sign(double pivot) { ++(pivot < 0 ? negative : positive); }
   pivot_counts& operator+=(const pivot_counts& other) {
     replaced += other.replaced;
     negative += other.negative;
     positive += other.positive;
-    unusable += other.unusable;
+    zero += other.zero;
+    infinite += other.infinite;
     return *this;
   }
   // In the words that callers have for them.
@@ -46,7 +50,8 @@ struct pivot_counts {
     add(replaced, own.replaced);
     add(negative, own.negative);
     add(positive, own.positive);
-    add(unusable, own.unusable);
+    add(zero, own.zero);
+    add(infinite, own.infinite);
   }
 };
 
@@ -96,7 +101,8 @@ template <class T>
 void count_pivot(T& pivot, pivot_limits limits, bool is_last, pivot_counts& counts) {
   if (pivot != T(0) && std::abs(pivot) > limits.usual && is_finite(pivot)) return;  // as nearly all are
   if (replace_small_pivot(pivot, limits, is_last)) ++counts.replaced;
-  if (pivot == T(0) || !is_finite(pivot)) ++counts.unusable;
+  if (pivot == T(0)) ++counts.zero;
+  if (!is_finite(pivot)) ++counts.infinite;
 }
 
 // Exchanges of one kind for a block of `width` rows: calls exchange(i, j), from 0, in the order of elimination or backwards.

@@ -140,7 +140,7 @@ class symmetric_block {
 
   void take_pair(index_t k, const T* first, const T* second) {
     const T d21 = first[k + 1];
-    if (!is_finite(first[k]) || !is_finite(d21) || !is_finite(second[k + 1])) ++counts_.unusable;
+    if (!is_finite(first[k]) || !is_finite(d21) || !is_finite(second[k + 1])) ++counts_.infinite;
     const pair_solver solver(first[k], d21, second[k + 1], hermitian_);
     at(k, k) = first[k];
     at(k + 1, k + 1) = second[k + 1];

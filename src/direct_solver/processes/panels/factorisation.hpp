@@ -142,9 +142,9 @@ class shared_factorisation {
 
   // Process 0 gets the pivots of all panels, since it exchanges all rows of a right-hand side.
   void gather(pivot_counts& counts) {
-    std::int64_t sums[] = {counts.replaced, counts.negative, counts.positive, counts.unusable};
-    all_.sum_at(0, sums, 4);
-    counts = is_root_ ? pivot_counts{sums[0], sums[1], sums[2], sums[3]} : pivot_counts{};
+    std::int64_t sums[] = {counts.replaced, counts.negative, counts.positive, counts.zero, counts.infinite};
+    all_.sum_at(0, sums, 5);
+    counts = is_root_ ? pivot_counts{sums[0], sums[1], sums[2], sums[3], sums[4]} : pivot_counts{};
     if (call_.rules.positive) return;
     gather(call_.all.pivots);
     if (call_.rules.unsymmetric) gather(call_.all.column_pivots);

@@ -1,0 +1,229 @@
+#include "direct_solver/call/normal_equations.hpp"
+
+#include "direct_solver/call/on_disk.hpp"
+#include "direct_solver/refinement/solutions.hpp"
+#include "platform/core/solver/analysis/analyse.hpp"
+
+namespace nuq::solver {
+namespace {
+
+template <class N>
+N conjugate(N value) {
+  conjugate_all(&value, 1);
+  return value;
+}
+
+// All rows of a matrix. Its arrays count from 1.
+template <class N, class I>
+struct matrix_rows {
+  work_array<I> start, columns;
+  work_array<N> values;
+
+  // each(take) calls take(row, column, value) for all entries, from 0, and the same ones again. False: no memory.
+  template <class Each>
+  [[nodiscard]] bool write(I n, const Each& each) {
+    start = make_work<I>(n + std::int64_t{2});
+    if (!start) return false;
+    std::fill_n(start.get(), n + std::int64_t{2}, I(0));
+    each([&](I row, I, N) { ++start[row + 2]; });
+    start[0] = start[1] = 1;
+    for (I row = 1; row <= n; ++row) start[row + 1] += start[row];
+    columns = make_work<I>(start[n + 1] - 1);
+    values = make_work<N>(start[n + 1] - 1);
+    if (!columns || !values) return false;
+    each([&](I row, I column, N value) {
+      const I place = start[row + 1]++ - 1;  // starts move to where the next row begins
+      columns[place] = column + 1;
+      values[place] = value;
+    });
+    return true;
+  }
+
+  template <class Visit>
+  void each_in(I row, const Visit& visit) const {
+    for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) visit(columns[e] - 1, values[e]);
+  }
+};
+
+// The upper triangle of AᴴA, for matrix_rows::write().
+template <class N, class I>
+struct squared_matrix {
+  const matrix_rows<N, I>&rows, &mirrored;  // A, and Aᴴ
+  I n;
+  work_array<N> sums = make_work<N>(n);  // of a row
+  work_array<I> columns = make_work<I>(n), latest_row = make_work<I>(n);
+
+  bool has_memory() const { return sums && columns && latest_row; }
+
+  template <class Take>
+  void operator()(const Take& take) const {
+    std::fill_n(latest_row.get(), n, I(-1));
+    for (I row = 0; row < n; ++row) {
+      I count = 0;
+      mirrored.each_in(row, [&](I other, N factor) {
+        rows.each_in(other, [&](I column, N value) {
+          if (column < row) return;
+          if (latest_row[column] != row) {
+            latest_row[column] = row;
+            columns[count++] = column;
+            sums[column] = 0;
+          }
+          sums[column] += factor * value;
+        });
+      });
+      for (I i = 0; i < count; ++i) take(row, columns[i], sums[columns[i]]);
+    }
+  }
+};
+
+// M is op(A) with all values near to 1, as A's factorisation has found them: M = R op(A) C.
+template <class T, class I>
+class normal_equations : public factor_elsewhere {
+ public:
+  int factor(const void* given) override {
+    const auto& call = *static_cast<const factor_solve_call<T, I>*>(given);
+    const solver_record<I>& record = call.system.record;
+    const kept_factor<I>& set = call.system.factors[call.factor_number - 1];
+    n_ = record.order;
+    units_ = units_of_factor<real_of<T>>(record, set, solved_by(call.rules) != transposition::none);
+    if (!take_matrix(call)) return status::out_of_memory;
+    // Long rows would fill MᴴM up.
+    constexpr double most_products = 20;
+    if (products() > most_products * static_cast<double>(record.value_count + record.u_value_count))
+      return status::not_positive;
+    if (const int error = look_for_null_vector(call); error != status::done) return error;
+    return factor_squares(set.place == factor_place::disk, call.threads);
+  }
+
+  // x = C (MᴴM)⁻¹ Mᴴ R b
+  int solve(const void* given) override {
+    const auto& call = *static_cast<const factor_solve_call<T, I>*>(given);
+    const std::int64_t numbers = n_ * call.columns;
+    const work_array<number> x = make_work<number>(numbers), product = make_work<number>(numbers);
+    if (!x || !product) return status::out_of_memory;
+    for (std::int64_t i = 0; i < numbers; ++i) x[i] = number(call.b[i]) * units_.of_row(i % n_);
+    multiply(transposition::conjugate_transposed, call.columns, x.get(), product.get());
+    factor_solve_call<number, I> squares = call_for_squares(call.threads);
+    squares.solves = true;
+    squares.columns = call.columns;
+    squares.b = product.get();
+    squares.x = x.get();
+    std::int64_t replaced;
+    if (const int error = factor_and_solve(squares, replaced); error != status::done) return error;
+    for (std::int64_t i = 0; i < numbers; ++i) call.x[i] = static_cast<T>(x[i] * units_.of_unknown(i % n_));
+    return status::done;
+  }
+
+ private:
+  using number = wide<T>;
+  static constexpr matrix_kind kind = is_complex<T> ? matrix_kind::complex_unsymmetric : matrix_kind::real_unsymmetric;
+  static constexpr matrix_kind square_kind = is_complex<T> ? matrix_kind::hermitian_positive : matrix_kind::real_positive;
+
+  // Symmetric kinds come as one triangle. False: no memory.
+  bool take_matrix(const factor_solve_call<T, I>& call) {
+    const kept_system<I>& system = call.system;
+    const bool is_triangle = !is_unsymmetric(system.record.kind), is_hermitian = conj_sign(system.record.kind) < 0;
+    const transposition op = solved_by(call.rules);
+    return matrix_.write(n_, [&](const auto& take) {
+      const auto take_op = [&](I row, I column, number value) {
+        if (op == transposition::conjugate_transposed) value = conjugate(value);
+        if (op != transposition::none) std::swap(row, column);
+        take(row, column, value * units_.of_row(row) * units_.of_unknown(column));
+      };
+      for (I row = 0; row < n_; ++row) {
+        for (I e = system.start[row] - 1; e < system.start[row + 1] - 1; ++e) {
+          const I column = system.columns[e] - 1;
+          const number value(call.values[e]);
+          take_op(row, column, value);
+          if (is_triangle && column != row) take_op(column, row, is_hermitian ? conjugate(value) : value);
+        }
+      }
+    });
+  }
+  double products() const {
+    double all = 0;
+    for (I row = 0; row < n_; ++row) all += std::pow(static_cast<double>(matrix_.start[row + 1] - matrix_.start[row]), 2);
+    return all;
+  }
+
+  // MᴴM is of no use where M makes next to nothing of some vector. The call's own factor finds that if there is one: its x is
+  // near to it, and the solution of op(A) y = x is nearer.
+  int look_for_null_vector(factor_solve_call<T, I> call) const {
+    constexpr double nothing = 1e-8;
+    const std::int64_t numbers = n_ * call.columns;
+    const work_array<T> found = make_work<T>(numbers);
+    const work_array<number> y = make_work<number>(numbers), product = make_work<number>(numbers);
+    if (!found || !y || !product) return status::out_of_memory;
+    call.factors = false;
+    call.b = call.x;
+    call.x = found.get();
+    std::int64_t replaced;
+    if (const int error = factor_and_solve(call, replaced); error != status::done) return error;
+    for (std::int64_t i = 0; i < numbers; ++i) y[i] = number(found[i]) / units_.of_unknown(i % n_);
+    multiply(transposition::none, call.columns, y.get(), product.get());
+    for (std::int64_t c = 0; c < numbers; c += n_)
+      if (norm(call.threads, n_, product.get() + c) < nothing * norm(call.threads, n_, y.get() + c))
+        return status::not_positive;
+    return status::done;
+  }
+
+  int factor_squares(bool on_disk, int threads) {
+    matrix_rows<number, I> mirrored, squares;
+    const bool is_mirrored = mirrored.write(n_, [&](const auto& take) {
+      for (I row = 0; row < n_; ++row)
+        matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
+    });
+    if (!is_mirrored) return status::out_of_memory;
+    const squared_matrix<number, I> all{matrix_, mirrored, n_};
+    squares_.factors.reset(new (std::nothrow) kept_factor<I>[1]);
+    if (!all.has_memory() || !squares.write(n_, all) || squares_.factors == nullptr) return status::out_of_memory;
+    squares_.factor_count = 1;
+    int error = squares_.keep_pattern(n_, squares.start.get(), squares.columns.get(), 1);
+    if (error != status::done) return error;
+    matrix_pattern<I> pattern;
+    pattern.kind = square_kind;
+    pattern.order = n_;
+    pattern.start = squares_.start.data();
+    pattern.columns = squares_.columns.data();
+    error = analyse(squares_.record, pattern, on_disk ? settings_for_disk : analysis_settings{.tries_minimum_degree = true});
+    if (error != status::done) return error;
+    if (on_disk && !squares_.factors[0].move_to(factor_place::disk, new_factor_on_disk<number, I>))
+      return status::out_of_memory;
+    factor_solve_call<number, I> call = call_for_squares(threads);
+    call.factors = true;
+    call.values = squares.values.get();
+    std::int64_t replaced;
+    return factor_and_solve(call, replaced);
+  }
+  factor_solve_call<number, I> call_for_squares(int threads) {
+    return {.system = squares_, .rules = solve_rules(square_kind, pivoting::diagonal), .threads = threads};
+  }
+
+  void multiply(transposition op, std::int64_t columns, const number* x, number* y) const {
+    solver::multiply(product_letters(kind, op), n_, matrix_.start.get(), matrix_.columns.get(), matrix_.values.get(), columns,
+                     x, number(0), y);
+  }
+
+  I n_ = 0;
+  system_units<real_of<T>> units_;
+  matrix_rows<number, I> matrix_;  // M
+  kept_system<I> squares_;         // MᴴM
+};
+
+}  // namespace
+
+template <class T, class I>
+std::unique_ptr<factor_elsewhere> new_normal_equations() {
+  return std::unique_ptr<factor_elsewhere>(new (std::nothrow) normal_equations<T, I>);
+}
+
+#define NUQ_NORMAL_EQUATIONS(T)                                                       \
+  template std::unique_ptr<factor_elsewhere> new_normal_equations<T, std::int64_t>(); \
+  template std::unique_ptr<factor_elsewhere> new_normal_equations<T, std::int32_t>();
+NUQ_NORMAL_EQUATIONS(float)
+NUQ_NORMAL_EQUATIONS(double)
+NUQ_NORMAL_EQUATIONS(cfloat)
+NUQ_NORMAL_EQUATIONS(cdouble)
+#undef NUQ_NORMAL_EQUATIONS
+
+}  // namespace nuq::solver
