@@ -62,7 +62,10 @@ class shared_panels {
     if (!distributed::all_have(all_, !is_root_ || own->allocate())) return status::out_of_memory;
     if (is_root_) own->pivot_digits = pivot_digits;
     if (is_root_) call = own->call(values, pivoting_kind, prints);
-    if (scaling != nullptr) call.from.scaling = scaling;
+    if (scaling != nullptr) {
+      call.from.scaling = scaling;
+      call.limits = limits_of_pivots<real_of<T>>(1, pivot_digits);
+    }
     shared_call<T, I> shared{
         call,
         store(),

@@ -247,6 +247,15 @@ TEST(SpreadSolver, SolvesAlsoWhatTheAnalysisDidNotKnow) {
   }
 }
 
+// Pivots are small or not beside their own rows, also where the others help with a matrix that process 0 has.
+TEST(SpreadSolver, KeepsThePivotsOfLargeValues) {
+  const group all(MPI_COMM_WORLD);
+  user<double, std::int64_t> u(all, grid_pattern(9, 10), -2, NUQ_PDS_ON_FIRST, held::by_rank, 1);
+  u.place_matrix(NUQ_PDS_ON_FIRST, 1e9);
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+}
+
 TEST(SpreadSolver, RightHandSidesMayStandElsewhereThanTheMatrix) {
   const group all(MPI_COMM_WORLD);
   user<double, std::int64_t> u(all, grid_pattern(9, 10), 11, NUQ_PDS_ROWS_TO_ALL, held::by_rank, 2);
