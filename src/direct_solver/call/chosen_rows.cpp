@@ -54,12 +54,17 @@ other_rows<T, I> others_of(const parallel_call<T, I>& call, const T* values, std
   return other_rows<T, I>(solve);
 }
 
+// Only looks where the caller wants more than refined solutions.
 template <class T, class I>
 int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* complement) {
-  if (schur_mode == 0 || complement == nullptr || is_positive(call.system.record.kind) || call.set.replaced_pivots > 0)
-    return status::done;
+  bool& found = call.set.extras.has_lost_digits;
+  if (is_positive(call.system.record.kind) || call.set.replaced_pivots > 0) return status::done;
   lost_digits<T, I> digits(call.system, call.set);
-  return as_status(digits.find_in_complement(call.values, complement, call.set.extras.has_lost_digits));
+  int error = status::done;
+  if (schur_mode != 0 && complement != nullptr) error = digits.find_in_complement(call.values, complement, found);
+  if (schur_mode != 1 && call.parameters[parameter::partial_solve] != 0 && !found && error == status::done)
+    error = digits.find_in_factor(found);
+  return as_status(error);
 }
 
 // The steps of later solves need corrections too.

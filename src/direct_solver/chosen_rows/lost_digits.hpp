@@ -20,6 +20,14 @@ class lost_digits {
         of_columns_(record_.template scaling_of<real_of<T>>(set)),
         of_rows_(of_columns_ + (rules_.unsymmetric ? record_.scalar_order : 0)) {}
 
+  // By its numbers, which were near to 1.
+  int find_in_factor(bool& has_lost_some) const {
+    has_lost_some = set_.values && has_grown(set_.values.template values<T>(), record_.value_count);
+    if (set_.values) return status::done;
+    return each_panel(record_.supernode_count,
+                      [&](const panel<T, I>& p) { has_lost_some = has_lost_some || has_grown(p.values, p.height * p.width); });
+  }
+
   // A pivot that is large beside the other rows may be small beside the chosen ones. Then it takes huge terms from these, which
   // the next ones give back but for their rounding errors. So what has been taken from each chosen row is compared with what it
   // had and with what is left. `complement`: by rows, of the matrix with these values.

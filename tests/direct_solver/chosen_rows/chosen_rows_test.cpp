@@ -88,6 +88,29 @@ TEST(ChosenRows, HugeTermsThatCancelLeaveNoErrors) {
   }
 }
 
+// Each step makes one direction 4 times as long and the other one shorter, and the last one leads back to the first: the factor
+// grows, and only a whole solution can be corrected.
+TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
+  constexpr std::int64_t steps = 32, n = 2 * steps;
+  constexpr double own = (4 + 0.25) / 2, other = (4 - 0.25) / 2;
+  std::vector<std::vector<double>> ring(n, std::vector<double>(n));
+  for (std::int64_t i = 0; i < n; ++i) {
+    ring[i][i] = own;
+    ring[i][i ^ 1] = other;
+    ring[i][(i + 2) % n] = -1;
+  }
+  std::vector<std::int64_t> chosen(n);
+  chosen[steps] = 1;
+  rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(ring, 11), chosen);
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;
+  u.parameters[NUQ_PDS_SCALING] = 1;
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+  u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+  u.b.assign(u.b.size(), own + other - 1);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_NEAR(u.x[steps], 1, 1e-12);
+}
+
 // Chosen rows keep their units: large numbers there say nothing against the analysis.
 TEST(ChosenRows, StiffOnesNeedNoNewAnalysis) {
   user<double, std::int64_t> springs(grid_pattern(14, 12), -2);
