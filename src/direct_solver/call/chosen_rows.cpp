@@ -2,6 +2,7 @@
 
 #include "direct_solver/call/classic.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
+#include "direct_solver/chosen_rows/lost_digits.hpp"
 #include "direct_solver/chosen_rows/other_rows.hpp"
 #include "direct_solver/chosen_rows/part_of_whole.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
@@ -51,6 +52,19 @@ other_rows<T, I> others_of(const parallel_call<T, I>& call, const T* values, std
                                 .values = values};
   solve.rules.solve_with(transposed != 0, transposed == 1);
   return other_rows<T, I>(solve);
+}
+
+// Only looks where the caller wants more than refined solutions.
+template <class T, class I>
+int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* complement) {
+  bool& found = call.set.extras.has_lost_digits;
+  if (is_positive(call.system.record.kind) || call.set.replaced_pivots > 0) return status::done;
+  lost_digits<T, I> digits(call.system, call.set);
+  int error = status::done;
+  if (schur_mode != 0 && complement != nullptr) error = digits.find_in_complement(call.values, complement, found);
+  if (schur_mode != 1 && call.parameters[parameter::partial_solve] != 0 && !found && error == status::done)
+    error = digits.find_in_factor(found);
+  return as_status(error);
 }
 
 // The steps of later solves need corrections too.
@@ -108,8 +122,11 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   factorisation.buffer_length =
       memory_for_buffers() / static_cast<std::int64_t>(sizeof(T)) / (is_unsymmetric(call.system.record.kind) ? 4 : 2);
   const int result = as_status(phase_drivers<T, I>::factor(&factorisation));
-  if (result != status::done || call.set.replaced_pivots == 0 || factorisation.schur_mode() == 0) return result;
-  const int corrected = correct_complement(call, static_cast<T*>(factorisation.x));
+  if (result != status::done) return result;
+  T* const complement = static_cast<T*>(factorisation.x);
+  int corrected = find_lost_digits(call, factorisation.schur_mode(), complement);
+  if (corrected == status::done && call.set.needs_corrections() && factorisation.schur_mode() != 0)
+    corrected = correct_complement(call, complement);
   call.set.complete = corrected == status::done;
   return corrected;
 }
@@ -118,7 +135,7 @@ template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
   if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
-  if (call.set.extras.lacks_last_rows && call.set.replaced_pivots > 0 && wanted_phases(call.phase).step != step::all)
+  if (call.set.extras.lacks_last_rows && call.set.needs_corrections() && wanted_phases(call.phase).step != step::all)
     return solve_step_for_others(call);
   const work_array<T> inner = make_work<T>(call.system.record.scalar_order * std::int64_t{call.columns});
   if (!inner) return status::out_of_memory;

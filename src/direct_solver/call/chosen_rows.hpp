@@ -34,11 +34,11 @@ int solve_in_parallel(const parallel_call<T, I>& call);
 template <class T, class I>
 int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers);
 
-// Where pivots were replaced. On disk it is the only way: a solve reads the whole factor.
+// Where a part would need corrections. On disk it is the only way: a solve reads the whole factor.
 template <class I>
 bool needs_whole_solution(const wanted_phases& wanted, const call_parameters<I>& given, const kept_factor<I>& set) {
   return given[parameter::partial_solve] != 0 && wanted.step == step::all && !set.extras.lacks_last_rows &&
-         (set.elsewhere != nullptr || set.replaced_pivots > 0);
+         (set.elsewhere != nullptr || set.needs_corrections());
 }
 
 // A plain solve also corrects its solution.

@@ -20,6 +20,20 @@ class factor_elsewhere {
   virtual int solve(const void* call) = 0;
 };
 
+// Pivots that are small, but not small enough to be replaced, make a factor of values near 1 grow, and it loses as many digits.
+// Up to this size no more than half of them.
+template <class R>
+R most_growth() {
+  return 1 / (10 * std::sqrt(std::numeric_limits<R>::epsilon()));
+}
+template <class T>
+bool has_grown(const T* values, std::int64_t count) {
+  const real_of<T> most = most_growth<real_of<T>>();
+  std::int64_t found = 0;  // a loop that goes on to the end works on several values at a time
+  for (std::int64_t i = 0; i < count; ++i) found |= abs1(values[i]) > most;
+  return found != 0;
+}
+
 // A factor with the matrix that it was made of and what each of its panels counted: what a later factorisation needs to redo
 // only what has changed.
 template <class I>
@@ -32,6 +46,9 @@ struct kept_factor : factor_set<I> {
   factor_place place = factor_place::memory;
   std::unique_ptr<factor_elsewhere> elsewhere;
   factor_extras<I> extras;
+
+  // Where nothing refines what is made with it.
+  bool needs_corrections() const { return this->replaced_pivots > 0 || extras.has_lost_digits; }
 
   // Where the next factorisation will leave the factor; this one is lost if it has to move. make() answers with null where it
   // has no memory, and then this is false.
@@ -110,19 +127,17 @@ struct kept_system {
     return std::max(std::count(in_rows, in_rows + n, false), std::count(in_columns, in_columns + n, false));
   }
 
-  // Pivots that are small, but not small enough to be replaced, make a factor of values near 1 grow, and it loses as many
-  // digits. Only looks where the analysis's scale factors don't suit: so its pairs may not either.
+  // Only looks where the analysis's scale factors don't suit: so its pairs may not either. Chosen rows that aren't factored
+  // keep their units.
   template <class T>
-  bool has_grown(const kept_factor<I>& set) const {
-    if (!set.scaling || !set.values) return false;
-    const real_of<T> most = 1 / (10 * std::sqrt(std::numeric_limits<real_of<T>>::epsilon()));
-    const T* const factor = set.values.template values<T>();
-    return std::any_of(factor, factor + record.value_count, [&](const T& value) { return abs1(value) > most; });
+  bool has_lost_digits(const kept_factor<I>& set) const {
+    if (set.extras.lacks_last_rows) return set.extras.has_lost_digits;
+    return set.scaling && set.values && has_grown(set.values.template values<T>(), record.value_count);
   }
 
   template <class T>
   bool has_poor_pivots(const T* values, const kept_factor<I>& set) const {
-    if (!set.complete || has_grown<T>(set)) return true;
+    if (!set.complete || has_lost_digits<T>(set)) return true;
     return set.replaced_pivots > replaced_of_paired && set.replaced_pivots > rows_without_values(values);
   }
 

@@ -9,6 +9,7 @@ namespace nuq::solver {
 template <class I>
 struct factor_extras {
   bool lacks_last_rows = false;  // their panels were left as they are once all others are eliminated
+  bool has_lost_digits = false;  // see lost_digits.hpp
   sparse_schur<I> schur;
   array<position> inverted_start;  // for each panel, from 0
   value_array inverted_blocks;     // by columns: what a forward sweep does to the panel's own rows

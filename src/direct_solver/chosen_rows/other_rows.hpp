@@ -4,9 +4,9 @@
 
 namespace nuq::solver {
 
-// The rows that weren't chosen, as a system of their own: B, where op(A) = (B C; D E). Replaced pivots change the Schur
-// complement E - D B⁻¹ C and the steps of solves around it, and no later step could mend that. Solutions with B can be
-// corrected like any others, and all of it follows from them.
+// The rows that weren't chosen, as a system of their own: B, where op(A) = (B C; D E). Replaced pivots and lost digits
+// change the Schur complement E - D B⁻¹ C and the steps of solves around it, and no later step could mend that. Solutions with
+// B can be corrected like any others, and all of it follows from them.
 template <class T, class I>
 class other_rows {
  public:
@@ -88,7 +88,8 @@ class other_rows {
     std::int64_t replaced;
     if (const int error = factor_and_solve(call, replaced); error != status::done) return error;
     refinement<T> wanted;
-    wanted.allow(0, call.system.factors[call.factor_number - 1].replaced_pivots);
+    constexpr std::int64_t corrections = 20;  // as far as they help: the caller has none to allow here
+    wanted.allow(corrections, call.system.factors[call.factor_number - 1].replaced_pivots);
     typename refinement<T>::outcome end;
     return refine_solutions(call, wanted, end);
   }

@@ -173,11 +173,11 @@ class rows_chooser {
 };
 
 template <class T, class I, class Solver>
-void expect_complement_and_steps(rows_chooser<T, I, Solver>& u, double exact) {
+void expect_complement_and_steps(rows_chooser<T, I, Solver>& u, double exact, std::initializer_list<int> modes = {1, 2}) {
   const std::vector<T> expected = u.expected_solution();
   const dense_matrix<T> complement = u.expected_complement();
   std::vector<T> found(complement.values.size() + 1, T(77));
-  for (int mode : {1, 2}) {
+  for (int mode : modes) {
     u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = mode;
     ASSERT_EQ(u.run(mode == 1 ? NUQ_PDS_ANALYSE_AND_FACTOR : NUQ_PDS_FACTOR, u.b, found), 0);
     EXPECT_EQ(found.back(), T(77)) << "beyond the complement";

@@ -67,6 +67,65 @@ TEST(ChosenRows, ComplementsKeepTheDigitsOfLongChains) {
   EXPECT_NEAR(u.x[0] / resistance, 1, 1e-6);
 }
 
+// A pivot that is large beside the others may be small beside the chosen row. It takes huge terms from that, and the next ones
+// give them back.
+TEST(ChosenRows, HugeTermsThatCancelLeaveNoErrors) {
+  constexpr std::int64_t n = 24;
+  std::vector<std::vector<double>> chain(n, std::vector<double>(n));
+  for (std::int64_t i = 2; i < n; ++i) chain[i - 1][i] = chain[i][i - 1] = 1;
+  chain[0][2] = chain[2][0] = 1;
+  chain[1][1] = 1e9;
+  chain[n - 1][n - 1] = 1e-3;
+  std::vector<std::int64_t> chosen(n);
+  chosen[0] = 1;
+  for (const int on_disk : {0, 1}) {
+    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
+    rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(chain, -2), chosen);
+    u.parameters[NUQ_PDS_SCALING] = 1;
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    expect_complement_and_steps(u, 1e-10, {1});
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  }
+}
+
+// Each step makes one direction 4 times as long and the other one shorter, and the last one leads back to the first: the factor
+// grows, and only a whole solution can be corrected.
+TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
+  constexpr std::int64_t steps = 32, n = 2 * steps;
+  constexpr double own = (4 + 0.25) / 2, other = (4 - 0.25) / 2;
+  std::vector<std::vector<double>> ring(n, std::vector<double>(n));
+  for (std::int64_t i = 0; i < n; ++i) {
+    ring[i][i] = own;
+    ring[i][i ^ 1] = other;
+    ring[i][(i + 2) % n] = -1;
+  }
+  std::vector<std::int64_t> chosen(n);
+  chosen[steps] = 1;
+  rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(ring, 11), chosen);
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;
+  u.parameters[NUQ_PDS_SCALING] = 1;
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+  u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+  u.b.assign(u.b.size(), own + other - 1);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_NEAR(u.x[steps], 1, 1e-12);
+}
+
+// Chosen rows keep their units: large numbers there say nothing against the analysis.
+TEST(ChosenRows, StiffOnesNeedNoNewAnalysis) {
+  user<double, std::int64_t> springs(grid_pattern(14, 12), -2);
+  springs.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  springs.changes.assign(14 * 12, 0);
+  std::fill_n(springs.changes.begin(), 10, 1);
+  const void* analysed = nullptr;
+  for (const double k : {1e9, 2e9}) {
+    springs.set_values([&](std::int64_t i, std::int64_t j, std::int64_t others) { return i == j ? k * (others + 1) : -k; });
+    ASSERT_EQ(springs.run(analysed == nullptr ? NUQ_PDS_ANALYSE_AND_FACTOR : NUQ_PDS_FACTOR), 0);
+    if (analysed != nullptr) EXPECT_EQ(springs.handle[1], analysed);
+    analysed = springs.handle[1];
+  }
+}
+
 TEST(ChosenRows, SolutionsThatReplaceBStandInXToo) {
   user<double, std::int64_t> u(grid_pattern(14, 12), -2);
   u.parameters[NUQ_PDS_SOLUTION_REPLACES_B] = 1;
