@@ -86,30 +86,38 @@ class normal_equations : public factor_elsewhere {
     const kept_factor<I>& set = call.system.factors[call.factor_number - 1];
     n_ = record.order;
     units_ = units_of_factor<real_of<T>>(record, set, solved_by(call.rules) != transposition::none);
-    if (!take_matrix(call)) return status::out_of_memory;
-    // Long rows would fill MᴴM up.
-    constexpr double most_products = 20;
-    if (products() > most_products * static_cast<double>(record.value_count + record.u_value_count))
-      return status::not_positive;
+    matrix_rows<number, I> mirrored;
+    const bool is_mirrored = take_matrix(call) && mirrored.write(n_, [&](const auto& take) {
+      for (I row = 0; row < n_; ++row)
+        matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
+    });
+    if (!is_mirrored) return status::out_of_memory;
     if (const int error = look_for_null_vector(call); error != status::done) return error;
-    return factor_squares(set.place == factor_place::disk, call.threads);
+    // Long rows fill MᴴM up, and long columns MMᴴ.
+    solves_first_ = products(mirrored) < products(matrix_);
+    if (solves_first_) std::swap(matrix_, mirrored);
+    constexpr double most_products = 20;
+    if (products(matrix_) > most_products * static_cast<double>(record.value_count + record.u_value_count))
+      return status::not_positive;
+    return factor_squares(mirrored, set.place == factor_place::disk, call.threads);
   }
 
-  // x = C (MᴴM)⁻¹ Mᴴ R b
+  // x = C M⁻¹ R b, with M⁻¹ = (MᴴM)⁻¹ Mᴴ = Mᴴ (MMᴴ)⁻¹.
   int solve(const void* given) override {
     const auto& call = *static_cast<const factor_solve_call<T, I>*>(given);
     const std::int64_t numbers = n_ * call.columns;
     const work_array<number> x = make_work<number>(numbers), product = make_work<number>(numbers);
     if (!x || !product) return status::out_of_memory;
     for (std::int64_t i = 0; i < numbers; ++i) x[i] = number(call.b[i]) * units_.of_row(i % n_);
-    multiply(transposition::conjugate_transposed, call.columns, x.get(), product.get());
+    if (!solves_first_) multiply(transposition::conjugate_transposed, call.columns, x.get(), product.get());
     factor_solve_call<number, I> squares = call_for_squares(call.threads);
     squares.solves = true;
     squares.columns = call.columns;
-    squares.b = product.get();
-    squares.x = x.get();
+    squares.b = solves_first_ ? x.get() : product.get();
+    squares.x = solves_first_ ? product.get() : x.get();
     std::int64_t replaced;
     if (const int error = factor_and_solve(squares, replaced); error != status::done) return error;
+    if (solves_first_) multiply(transposition::none, call.columns, product.get(), x.get());
     for (std::int64_t i = 0; i < numbers; ++i) call.x[i] = static_cast<T>(x[i] * units_.of_unknown(i % n_));
     return status::done;
   }
@@ -140,9 +148,9 @@ class normal_equations : public factor_elsewhere {
       }
     });
   }
-  double products() const {
+  double products(const matrix_rows<number, I>& matrix) const {
     double all = 0;
-    for (I row = 0; row < n_; ++row) all += std::pow(static_cast<double>(matrix_.start[row + 1] - matrix_.start[row]), 2);
+    for (I row = 0; row < n_; ++row) all += std::pow(static_cast<double>(matrix.start[row + 1] - matrix.start[row]), 2);
     return all;
   }
 
@@ -167,13 +175,8 @@ class normal_equations : public factor_elsewhere {
     return status::done;
   }
 
-  int factor_squares(bool on_disk, int threads) {
-    matrix_rows<number, I> mirrored, squares;
-    const bool is_mirrored = mirrored.write(n_, [&](const auto& take) {
-      for (I row = 0; row < n_; ++row)
-        matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
-    });
-    if (!is_mirrored) return status::out_of_memory;
+  int factor_squares(const matrix_rows<number, I>& mirrored, bool on_disk, int threads) {
+    matrix_rows<number, I> squares;
     const squared_matrix<number, I> all{matrix_, mirrored, n_};
     squares_.factors.reset(new (std::nothrow) kept_factor<I>[1]);
     if (!all.has_memory() || !squares.write(n_, all) || squares_.factors == nullptr) return status::out_of_memory;
@@ -206,8 +209,9 @@ class normal_equations : public factor_elsewhere {
 
   I n_ = 0;
   system_units<real_of<T>> units_;
-  matrix_rows<number, I> matrix_;  // M
-  kept_system<I> squares_;         // MᴴM
+  bool solves_first_ = false;
+  matrix_rows<number, I> matrix_;  // M, or Mᴴ where the squares are solved first
+  kept_system<I> squares_;         // what it makes with its mirror image
 };
 
 }  // namespace
