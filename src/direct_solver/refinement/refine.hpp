@@ -218,13 +218,14 @@ class refinement_run {
   // For columns that corrections have left with more than rounding errors.
   int search() {
     // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
-    // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it where they are measured.
+    // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it.
+    const bool looks_at_rows = wanted_.measures_rows || has_changed_much();
     const auto may_be_wrong = [&](std::int64_t c) {
       if (sizes_of_b_[c] == 0 || !std::isfinite(sizes_of_b_[c]) || of_[c].is_right) return false;
       if (wanted_.doubts_all || !(rests_.of_b(c, r_) <= usual_rest)) return true;
-      return wanted_.measures_rows && !rests_.are_up_to(lost_digits, c, r_);
+      return looks_at_rows && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
     };
-    if (wanted_.measures_rows && rounds_ > 0) {  // what corrections have left of a huge x has other terms
+    if (looks_at_rows && rounds_ > 0) {  // what corrections have left of a huge x has other terms
       if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
       for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_right = is_right(c);
     }
@@ -255,6 +256,15 @@ class refinement_run {
     if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c) end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
     return status::done;
+  }
+
+  // After a correction that leaves the first digits of each unknown alone, single precision has no more to gain.
+  bool has_changed_much() const {
+    constexpr double first_digits = 1e-3;
+    bool has_not = true;
+    for (std::int64_t i = 0; i < n_ * columns_ && rounds_ > 0 && has_not; ++i)
+      has_not = abs1(step_[i]) <= first_digits * abs1(x_[i]);
+    return !team_.all_have(has_not);
   }
 
   // It goes on from x, in the direction of the last correction. Where x leaves more than 0 does, its terms tell nothing

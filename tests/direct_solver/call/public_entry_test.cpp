@@ -422,6 +422,29 @@ TEST(PublicEntry, SolvesBoundaryValuesInARing) {
   }
 }
 
+// A part of y grows and another one fades around a ring, and its factor loses digits. Beside a huge b of one more equation all
+// that the others leave is little.
+TEST(PublicEntry, AHugeEquationHidesNoWrongOnes) {
+  constexpr std::int64_t n = 80;
+  const double up = std::exp(0.5) / 2, down = std::exp(-0.7) / 2;
+  pattern rows;
+  for (std::int64_t i = 0; i < n; ++i) rows.push_back({i, i ^ 1, (i + 2) % n});
+  for (auto& row : rows) std::sort(row.begin(), row.end());
+  rows.push_back({n});
+  user<float, std::int64_t> u(rows, 11);
+  u.columns = 1;
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  const auto expected = [](std::int64_t i) { return static_cast<float>(1 + i % 3); };
+  std::fill(u.b.begin(), u.b.end(), 0.0F);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+    const double value = i == n ? 1e8 : j == i ? -up - down : j == (i ^ 1) ? down - up : 1;
+    u.b[i] += static_cast<float>(value) * expected(j);
+    return value;
+  });
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  for (std::int64_t i = 0; i < n; ++i) ASSERT_NEAR(u.x[i], expected(i), 1e-3) << i;
+}
+
 // Sums of a long row lose digits in single precision. What they leave mustn't correct x.
 TEST(PublicEntry, RefinementKeepsWhatIsRightBesideALongRow) {
   constexpr std::int64_t n = 30'000;
