@@ -7,6 +7,7 @@
 #include "direct_solver/disk/factorisation_buffers.hpp"
 #include "direct_solver/disk/solve_steps.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
+#include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 #include "threading/paying_threads.hpp"
 
@@ -63,6 +64,7 @@ class disk_phases {
     call.scaling = record_.template scaling_of<real_of<T>>(set_);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
     if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
+    if (call_.smallest_pivot == nullptr) forget_overflow(record_.kind, entries, call_.values, counts);
     if (result == status::done && !counts.have_factor()) result = status::not_positive;
     set_.replaced_pivots = counts.replaced;
     set_.positive = counts.positive;

@@ -87,6 +87,12 @@ void report_pivots(const factor_set<I>& set, Report&& report) {
   report(parameter::negative_eigenvalues, set.negative);
 }
 
+// A factor whose numbers have left their range solves nothing, but a matrix of finite values may have solutions all the same.
+template <class T>
+void forget_overflow(matrix_kind kind, std::int64_t entries, const T* values, pivot_counts& counts) {
+  if (counts.infinite > 0 && !is_positive(kind) && std::all_of(values, values + entries, is_finite<T>)) counts.infinite = 0;
+}
+
 // Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.
 template <class I, class Report>
 int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {

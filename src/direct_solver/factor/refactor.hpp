@@ -114,9 +114,7 @@ class refactorisation {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }
-    // A factor whose numbers have left their range solves nothing, but the matrix may have solutions.
-    const bool is_usual = smallest_pivot == nullptr && !is_positive(record_.kind);
-    if (all.infinite > 0 && is_usual && std::all_of(values, values + record_.entries, is_finite<T>)) all.infinite = 0;
+    if (smallest_pivot == nullptr) forget_overflow(record_.kind, record_.entries, values, all);
     return finish_factor(set_, result, all, [](int, std::int64_t) {});
   }
 
