@@ -1,6 +1,7 @@
 #include "direct_solver/call/normal_equations.hpp"
 
 #include "direct_solver/call/on_disk.hpp"
+#include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
 
@@ -76,18 +77,18 @@ struct squared_matrix {
   }
 };
 
-// M is op(A) with all values near to 1, as A's factorisation has found them: M = R op(A) C.
+// M is op(A) with all values near to 1: M = R op(A) C. What the analysis has found for its own pivots may be far from that.
 template <class T, class I>
 class normal_equations : public factor_elsewhere {
  public:
   int factor(const void* given) override {
     const auto& call = *static_cast<const factor_solve_call<T, I>*>(given);
     const solver_record<I>& record = call.system.record;
-    const kept_factor<I>& set = call.system.factors[call.factor_number - 1];
     n_ = record.order;
-    units_ = units_of_factor<real_of<T>>(record, set, solved_by(call.rules) != transposition::none);
+    if (!take_matrix(call)) return status::out_of_memory;
+    if (const int error = scale(); error != status::done) return error;
     matrix_rows<number, I> mirrored;
-    const bool is_mirrored = take_matrix(call) && mirrored.write(n_, [&](const auto& take) {
+    const bool is_mirrored = mirrored.write(n_, [&](const auto& take) {
       for (I row = 0; row < n_; ++row)
         matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
     });
@@ -99,7 +100,8 @@ class normal_equations : public factor_elsewhere {
     constexpr double most_products = 20;
     if (products(matrix_) > most_products * static_cast<double>(record.value_count + record.u_value_count))
       return status::not_positive;
-    return factor_squares(mirrored, set.place == factor_place::disk, call.threads);
+    const bool on_disk = call.system.factors[call.factor_number - 1].place == factor_place::disk;
+    return factor_squares(mirrored, on_disk, call.threads);
   }
 
   // x = C M⁻¹ R b, with M⁻¹ = (MᴴM)⁻¹ Mᴴ = Mᴴ (MMᴴ)⁻¹.
@@ -136,7 +138,7 @@ class normal_equations : public factor_elsewhere {
       const auto take_op = [&](I row, I column, number value) {
         if (op == transposition::conjugate_transposed) value = conjugate(value);
         if (op != transposition::none) std::swap(row, column);
-        take(row, column, value * units_.of_row(row) * units_.of_unknown(column));
+        take(row, column, value);
       };
       for (I row = 0; row < n_; ++row) {
         for (I e = system.start[row] - 1; e < system.start[row + 1] - 1; ++e) {
@@ -148,6 +150,29 @@ class normal_equations : public factor_elsewhere {
       }
     });
   }
+  int scale() {
+    record_.kind = kind;
+    record_.scalar_order = n_;
+    const rows_of_matrix rows{matrix_, n_};
+    const int error = equilibration<number, I>(record_, scaling_, false).run(matrix_.values.get(), rows, one_process{});
+    if (error != status::done) return error;
+    units_ = units_of_factor<double>(record_, scaling_, false);
+    rows.each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
+      for (std::int64_t e = first; e < end; ++e) matrix_.values[e] *= units_.of_row(row) * units_.of_unknown(rows.column(e));
+    });
+    return status::done;
+  }
+  // As an equilibration wants them.
+  struct rows_of_matrix {
+    const matrix_rows<number, I>& matrix;
+    I n;
+
+    template <class Visit>
+    void each(const Visit& visit) const {
+      for (I row = 0; row < n; ++row) visit(row, matrix.start[row] - 1, matrix.start[row + 1] - 1);
+    }
+    std::int64_t column(std::int64_t entry) const { return matrix.columns[entry] - 1; }
+  };
   double products(const matrix_rows<number, I>& matrix) const {
     double all = 0;
     for (I row = 0; row < n_; ++row) all += std::pow(static_cast<double>(matrix.start[row + 1] - matrix.start[row]), 2);
@@ -208,7 +233,9 @@ class normal_equations : public factor_elsewhere {
   }
 
   I n_ = 0;
-  system_units<real_of<T>> units_;
+  solver_record<I> record_;  // of M, as far as its scaling needs one
+  factor_set<I> scaling_;
+  system_units<double> units_;
   bool solves_first_ = false;
   matrix_rows<number, I> matrix_;  // M, or Mᴴ where the squares are solved first
   kept_system<I> squares_;         // what it makes with its mirror image
