@@ -18,9 +18,9 @@ struct cost_matrix {
   work_array<double> cost;
   work_array<double> largest;  // of each column, as a logarithm; 0 for an empty one
 
-  // `values` null: all entries have the same.
+  // `values` null: all entries have the same. Those on the diagonal count as larger by 2 to the power of `bonus`.
   template <class T>
-  bool read(I n, const I* row_start, const I* columns, const T* values, bool one_triangle) {
+  bool read(I n, const I* row_start, const I* columns, const T* values, bool one_triangle, double bonus) {
     count = n;
     start = make_work<I>(n + std::int64_t{2});
     largest = make_work<double>(n);
@@ -33,7 +33,7 @@ struct cost_matrix {
         for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {
           if (!std::isfinite(sizes[p])) continue;
           const I j = columns[p] - 1;
-          visit(i, j, sizes[p]);
+          visit(i, j, i == j ? sizes[p] + bonus : sizes[p]);
           if (one_triangle && i != j) visit(j, i, sizes[p]);
         }
     };

@@ -65,15 +65,20 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
     write_factors(n, [&](I k) -> double { return scaling[k]; }, [](I) { return 0.0; }, scaling);
     return n;
   }
+  // Exchanges make a symmetric pattern unsymmetric, and where something flows they follow the current, along which errors grow.
+  // So they have to gain more than a factor of 16 for each row.
+  constexpr double bonus = 4;
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
-  if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
+  if (!costs.read(n, start, columns, values, false, bonus) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   if (paired == n) pairs.center_prices(3);
   pairs.pair_the_rest();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
+  const auto taken_back = [&](I k) { return pairs.row_of(k) == k ? bonus / 2 : 0; };
   write_factors(
-      n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
+      n, [&](I k) { return pairs.column_price(k) - costs.largest[k] + taken_back(k); },
+      [&](I k) { return pairs.row_price(k) + taken_back(k); }, scaling);
   return paired;
 }
 
@@ -91,7 +96,7 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   const auto ring = make_work<I>(n);
-  if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
+  if (!ring || !costs.read(n, start, columns, values, true, 0) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   // More hangs on it than where rows are exchanged: pairs stay together, and most Schur complements aren't corrected.
   if (paired == n) pairs.center_prices(12);
