@@ -313,7 +313,7 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
 // Heat in a plate whose middle conducts much better. x is large there, and its rounding alone leaves a hundredth of b. With
 // the larger contrast, unscaled or not, a pivot is so small that it gets replaced.
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
-  constexpr std::int64_t side = 60;
+  constexpr std::int64_t side = 80;
   const auto is_inside = [](std::int64_t i) { return std::abs(i % side - 30) < 10 && std::abs(i / side - 30) < 10; };
   for (const auto& [kind, contrast] : {std::pair{2, 500}, {-2, 500}, {11, 500}, {-2, 100'000}, {11, 100'000}}) {
     const auto conductivity = [&](std::int64_t i, std::int64_t j) { return is_inside(i) && is_inside(j) ? contrast : 1; };
@@ -818,6 +818,24 @@ TEST(PublicEntry, SolvesARingBesideAnotherFactor) {
   u.values() = first;
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE, 1), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+// Something is spread and carried round by a vortex. Entries along the current are larger than the diagonal, but rows that
+// followed it would make errors grow.
+TEST(PublicEntry, TransportKeepsItsOwnPivots) {
+  constexpr std::int64_t side = 80;
+  const auto stream = [](double x, double y) { return 160 * std::sin(M_PI * x / side) * std::sin(M_PI * y / side); };
+  user<double, std::int64_t> u(grid_pattern(side, side), 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+    const double x = static_cast<double>(i % side) + 0.5, y = static_cast<double>(i / side) + 0.5;
+    const double along_x = stream(x, y + 0.5) - stream(x, y - 0.5), along_y = stream(x - 0.5, y) - stream(x + 0.5, y);
+    if (i == j) return 4.0;
+    return std::abs(i - j) == 1 ? -1 + static_cast<double>(j - i) * along_x : -1 + (j > i ? along_y : -along_y);
+  });
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_LT(u.backward_error_of_x(), 1000);
 }
 
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one

@@ -57,17 +57,16 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
+//
+// Entries on the diagonal count as larger by 2 to the power of `bonus`: then none is larger than 1 by more than that.
 template <class T, class I>
-I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
+I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling, double bonus = 0) {
   if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
     write_factors(n, [&](I k) -> double { return scaling[k]; }, [](I) { return 0.0; }, scaling);
     return n;
   }
-  // Exchanges make a symmetric pattern unsymmetric, and where something flows they follow the current, along which errors grow.
-  // So they have to gain more than a factor of 16 for each row.
-  constexpr double bonus = 4;
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false, bonus) || !pairs.allocate()) return -1;
