@@ -1,6 +1,6 @@
 // How several processes solve a system. Where each has some rows, in the order of their ranks, the matrix stays
-// spread. Otherwise it stands whole on process 0, or comes there, and all factor it and solve with it together. What else there
-// is to do, process 0 does alone.
+// spread, unless its factor is of no use. Otherwise it stands whole on process 0, or comes there, and all factor it and solve
+// with it together. What else there is to do, process 0 does alone.
 
 #include "direct_solver/call/on_processes.hpp"
 
@@ -88,10 +88,10 @@ struct spread_call {
   spread_system<I>*& spread() const { return reinterpret_cast<spread_system<I>*&>(handle[spread_word]); }
 
   // Process 0 runs the phases and calls the others when it needs them.
-  int solve(const group& all, const whole_system<I>& system) const {
+  int solve(const group& all, I wanted, const whole_system<I>& system) const {
     std::int64_t result = status::done;
     if (all.rank() == 0) {
-      result = solve_on_first(*phase, system);
+      result = solve_on_first(wanted, system);
       helpers()->go_home();
     } else {
       helpers()->help();
@@ -145,8 +145,13 @@ class pieces {
     if (phases_.analysis && wanted_.may_stay_spread != 0 && follow_each_other() && all_have(all_, are_plain(given_rows()))) {
       if (const int error = analyse_in_place(); error != status::done) return error;
     }
-    if (call_.spread() != nullptr) return run_in_place();
-    if (const int error = get_matrix(); error != status::done) return error;
+    if (call_.spread() != nullptr) {
+      const int result = run_in_place();
+      if (result != status::not_positive || !can_move()) return result;
+      if (const int error = move_to_first(); error != status::done) return error;
+    } else if (const int error = get_matrix(); error != status::done) {
+      return error;
+    }
     if (const int error = get_b(); error != status::done) return error;
 
     whole_system<I> system;
@@ -161,7 +166,7 @@ class pieces {
 
  private:
   int solve(const whole_system<I>& system) const {
-    const int result = call_.solve(all_, system);
+    const int result = call_.solve(all_, phase_, system);
     // A matrix that was refused leaves the factor as it is.
     if (!phases_.factorisation || result == status::invalid || result == status::stopped) return result;
     const int kept = keep_values(system.values), error = result != status::done ? result : kept;
@@ -194,16 +199,19 @@ class pieces {
 
   int get_matrix() {
     if (!reads_matrix()) return status::done;
-    const int error = put_together();
+    const int error = put_together(given_rows());
     if (error != status::done || phases_.analysis) return error;
     return agree_on(!is_root_ || has_analysed_pattern() ? status::done : status::invalid);
   }
-  int put_together() {
+  int put_together(const own_rows<I>& own) {
     const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), with_values = phase::analyse_and_factor;
-    I *rows = nullptr, *columns = nullptr, error = status::done;
+    I form[parameter::count] = {}, *rows = nullptr, *columns = nullptr, error = status::done;
+    form[parameter::zero_based] = own.base == 0;
+    form[NUQ_PDS_FIRST_ROW] = own.first;
+    form[NUQ_PDS_LAST_ROW] = own.first + own.count - 1;
     void* values = nullptr;
-    transfers<R, I>::assemble(nullptr, &n, &kind, own_, call_.rows, call_.columns, call_.values, &rows, &columns, &values,
-                              nullptr, nullptr, nullptr, &with_values, call_.communicator, &error);
+    transfers<R, I>::assemble(nullptr, &n, &kind, form, own.start, own.columns, own.values, &rows, &columns, &values, nullptr,
+                              nullptr, nullptr, &with_values, call_.communicator, &error);
     rows_.reset(rows);
     columns_.reset(columns);
     values_.reset(values);
@@ -225,7 +233,7 @@ class pieces {
   // Some factors keep them by themselves, those on disk and those with chosen rows don't.
   int keep_values(const void* values) const {
     kept_factor<I>* const factor = is_root_ ? call_.kept_factor_of(wanted_.factor) : nullptr;
-    if (factor != nullptr) factor->came_in_pieces = wanted_.spread != NUQ_PDS_ON_FIRST;
+    if (factor != nullptr) factor->came_in_pieces = static_cast<bool>(values_);
     const bool lacks_them = factor != nullptr && factor->complete && (factor->place == factor_place::disk || !factor->matrix);
     const std::int64_t numbers = lacks_them ? call_.kept()->columns.size() * parts_of_number() : 0;
     const bool has_memory =
@@ -392,7 +400,7 @@ class pieces {
     if (!is_sound && wanted_.parameters[parameter::check_values] == 1) return status::stopped;
     const bool tells_sizes = is_sound && !all_have(all_, values == nullptr || std::all_of(values, values + numbers,
                                                                                           [](R value) { return value == 0; }));
-    if (const int error = put_together(); error != status::done) return error;
+    if (const int error = put_together(rows); error != status::done) return error;
     const matrix_pattern<I> matrix{.kind = record.whole.kind,
                                    .order = record.order,
                                    .start = rows_.get(),
@@ -438,6 +446,7 @@ class pieces {
           values = handed_out.get();
         }
         const int error = system.factor(number, values, wanted_.parameters[parameter::check_values] == 1);
+        if (error == status::done && system.has_poor_pivots() && can_move()) return status::not_positive;
         if (error != status::done || !phases_.solution) return error;
       } else if (wanted_.factor_stays != 0) {
         system.report(number);
@@ -448,13 +457,33 @@ class pieces {
     report(record.whole.parameters);
     return result;
   }
+  // Process 0 makes another analysis where one helps, and solves what no pivots help. But several factors need the analysis
+  // that there is, and so do callers who have chosen rows.
+  bool can_move() const {
+    const solver_record<I>& whole = call_.spread()->record().whole;
+    return !is_positive(whole.kind) && whole.last_rows == 0 && wanted_.marks_rows == 0 && wanted_.factors == 1 &&
+           !call_.spread()->has_factor(2);
+  }
+  // The spread system goes, and the call begins anew with the matrix of its factor.
+  int move_to_first() {
+    const spread_system<I>& system = *call_.spread();
+    const work_array<I> columns = make_work<I>(system.matrix().entries());
+    if (!all_have(all_, columns != nullptr)) return status::out_of_memory;
+    const own_rows<I> rows = system.matrix().rows(columns.get(), system.values(1).template values<R>());
+    if (const int error = put_together(rows); error != status::done) return error;
+    call_.forget(all_);
+    own_[parameter::scaling] = 0;  // an analysis that knows values refuses some singular ones
+    phase_ = phases_.solution ? phase::all : phase::analyse_and_factor;
+    phases_ = wanted_phases(phase_);
+    return status::done;
+  }
   // Of a matrix that comes in another way than for the analysis. Process 0 has all values by their places in the pattern that
   // was analysed, or puts the pieces together.
   template <class T>
   int hand_out_values(const spread_system<I>& system, work_array<T>& own) {
     const T* whole = static_cast<const T*>(call_.values);
     if (wanted_.spread != NUQ_PDS_ON_FIRST) {
-      if (const int error = put_together(); error != status::done) return error;
+      if (const int error = put_together(given_rows()); error != status::done) return error;
       if (const int error = system.matrix().compare(all_, rows_.get(), columns_.get()); error != status::done) return error;
       whole = static_cast<const T*>(values_.get());
     }
@@ -472,12 +501,21 @@ class pieces {
                          : wanted_.spread == NUQ_PDS_ROWS_TO_ALL ? everywhere
                                                                  : on_first;
     T *const b = static_cast<T*>(call_.b), *const x = static_cast<T*>(call_.x);
-    return system.template solve<T>(number, phases_.step, {b_rows, x_rows, b, x, wanted_.replaces_b != 0 ? b : nullptr});
+    // Where the system is refused, b is needed once more.
+    const std::int64_t replaced = b == x ? b_rows.length * wanted_.nrhs : 0;
+    const work_array<T> copy_of_b = make_work<T>(replaced);
+    if (!all_have(all_, copy_of_b != nullptr)) return status::out_of_memory;
+    std::copy_n(b, replaced, copy_of_b.get());
+    const int result =
+        system.template solve<T>(number, phases_.step, {b_rows, x_rows, b, x, wanted_.replaces_b != 0 ? b : nullptr});
+    if (result == status::not_positive) std::copy_n(copy_of_b.get(), replaced, b);
+    return result;
   }
 
   const spread_call<I>& call_;
   const group& all_;
   const request& wanted_;
+  I phase_ = static_cast<I>(wanted_.phase);
   wanted_phases phases_;
   bool is_root_;
   I own_[parameter::count] = {};  // what the caller set, for the whole system

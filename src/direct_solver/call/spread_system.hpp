@@ -33,6 +33,14 @@ class spread_system {
     return factors_[number - 1].set.complete && !factors_[number - 1].lacks_last_rows;
   }
 
+  // Whether the last factorisation has replaced more than values need that the analysis's scale factors suit: for others its
+  // order may not be right either. Singular matrices always have pivots to replace.
+  bool has_poor_pivots() {
+    const factor_set<I>& set = record_.whole.factored;
+    if (!set.scaling) usual_replaced_pivots_ = set.replaced_pivots;
+    return set.replaced_pivots > usual_replaced_pivots_;
+  }
+
   // At the beginning of each call.
   void meet(std::int64_t communicator) { record_.processes = distributed::group(communicator); }
 
@@ -62,6 +70,8 @@ class spread_system {
 
   // This process's part of what was analysed.
   const own_matrix<I>& matrix() const { return ways_.matrix; }
+  // Those that a factor was made of.
+  const value_array& values(I number) const { return factors_[number - 1].matrix; }
 
   // The values belong to these rows. A Schur complement goes to the record's x.
   template <class T>
@@ -189,6 +199,7 @@ class spread_system {
   row_ways<I> ways_;
   std::unique_ptr<parked_factor[]> factors_;
   I factor_count_ = 0, current_ = 1;  // the record has the current one
+  std::int64_t usual_replaced_pivots_ = 0;
 };
 
 }  // namespace nuq::solver

@@ -76,8 +76,13 @@ class user {
 
   // From now on all values of the matrix are 1 or -1.
   void take_signs(unsigned seed) {
-    std::mt19937 engine(seed);
-    for (T& value : a_.values) value = engine() % 2 == 0 ? T(1) : T(-1);
+    take_values([engine = std::mt19937(seed)](I, I) mutable { return engine() % 2 == 0 ? T(1) : T(-1); });
+  }
+  // From now on they are value_of(row, column), both from 0.
+  template <class ValueOf>
+  void take_values(ValueOf value_of) {
+    for (I i = 0; i < a_.n; ++i)
+      for (I e = a_.row_start[i]; e < a_.row_start[i + 1]; ++e) a_.values[e] = value_of(i, a_.columns[e]);
     place_matrix(static_cast<int>(parameters[NUQ_PDS_SPREAD]));
   }
 
@@ -234,8 +239,11 @@ TEST(SpreadSolver, WorksPhaseByPhaseAndReportsToEveryone) {
 // The others have panels of the first factor already when process 0 finds that its values need another analysis.
 TEST(SpreadSolver, SolvesAlsoWhatTheAnalysisDidNotKnow) {
   const group all(MPI_COMM_WORLD);
-  for (const int spread : {NUQ_PDS_ON_FIRST, NUQ_PDS_ROWS_TO_ALL}) {
-    user<double, std::int64_t> u(all, saddle_point_pattern(15, 12, 40), -2, spread, held::in_falling_order, 2);
+  for (const auto& [spread, form] : {std::pair(NUQ_PDS_ON_FIRST, held::in_falling_order),
+                                     {NUQ_PDS_ROWS_TO_ALL, held::in_falling_order},
+                                     {NUQ_PDS_ROWS_TO_ROWS, held::by_rank_scaled}}) {
+    SCOPED_TRACE(testing::Message() << "spread " << spread << ", rows held " << static_cast<int>(form));
+    user<double, std::int64_t> u(all, saddle_point_pattern(15, 12, 40), -2, spread, form, 2);
     u.parameters[NUQ_PDS_SCALING] = u.parameters[NUQ_PDS_PIVOTING] = 0;
     EXPECT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
     for (const double times : {1, 3}) {
@@ -245,6 +253,23 @@ TEST(SpreadSolver, SolvesAlsoWhatTheAnalysisDidNotKnow) {
       EXPECT_LT(u.error_of_x(), 10);
     }
   }
+}
+
+// A part of y grows and another one fades from step to step, and the end is tied to the start: no pivots help. The solution has
+// to be found when b may have been overwritten already.
+TEST(SpreadSolver, SolvesBoundaryValuesInARing) {
+  const group all(MPI_COMM_WORLD);
+  constexpr std::int64_t n = 800;
+  const double up = std::exp(2.5) / 2, down = std::exp(-3.5) / 2;
+  pattern ring(n);
+  for (std::int64_t i = 0; i < n; ++i) ring[i] = {i - i % 2, i - i % 2 + 1, (i + 2) % n};
+  for (auto& row : ring) std::sort(row.begin(), row.end());
+  user<double, std::int64_t> u(all, ring, 11, NUQ_PDS_ROWS_TO_ROWS, held::by_rank_scaled, 2);
+  u.take_values([&](std::int64_t i, std::int64_t j) { return j == (i + 2) % n ? 1 : j == i ? -up - down : down - up; });
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  u.place_vectors(NUQ_PDS_ROWS_TO_ROWS, true);
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+  EXPECT_LT(u.error_of_x(), 10);
 }
 
 // Pivots are small or not beside their own rows, also where the others help with a matrix that process 0 has.

@@ -70,6 +70,11 @@ class own_matrix {
     return all_have(all, has_pattern_of({first_ + 1, count_, start.get(), columns.get()})) ? status::done : status::invalid;
   }
   std::int64_t entries() const { return columns_.size(); }
+  // The rows as they were taken, but counted from 1.
+  own_rows<I> rows(I* room_for_columns, const void* values) const {
+    for (std::int64_t e = 0; e < entries(); ++e) room_for_columns[e] = static_cast<I>(column(e) + 1);
+    return {first_ + 1, count_, start_.data() + before_, room_for_columns, 1, values};
+  }
   // visit(row, its first entry, one past its last), and where an entry stands, all from 0.
   template <class Visit>
   void each(const Visit& visit) const {

@@ -57,7 +57,7 @@ class spread_solutions {
       hand_out(first, count, x);
       return +status::done;
     });
-    if (error == status::done && caller_.replaced_b != nullptr) replace_b();
+    if (error == status::done && !end.is_useless && caller_.replaced_b != nullptr) replace_b();
     return error;
   }
 
