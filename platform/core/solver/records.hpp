@@ -225,6 +225,7 @@ struct factor_set {
   value_array values, u_values;
   array<I> pivots, column_pivots;
   bool complete = false;
+  bool has_overflown = false;         // its numbers have left their range: only the matrix may tell solutions
   int pivoting = pivoting::diagonal;  // of this factor: a solve has to go by it, whatever the caller's parameters say then
   std::int64_t replaced_pivots = 0, negative = 0, positive = 0;
 

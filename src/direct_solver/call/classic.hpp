@@ -85,6 +85,9 @@ class classic_phases {
                                        .columns = columns,
                                        .b = copy_of_b ? copy_of_b.get() : b,
                                        .x = x};
+    // Such a factor needs the matrix to solve anything.
+    if (!wanted.factorisation && system_.factors[number - 1].has_overflown && !corrects(wanted.step))
+      return status::not_positive;
     std::int64_t replaced;
     if (wanted.factorisation && !choose_place(system_.factors[number - 1])) return status::out_of_memory;
     const int result = solver::factor_and_solve(call, replaced);

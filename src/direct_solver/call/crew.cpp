@@ -81,7 +81,7 @@ class factor_of_crew : public factor_elsewhere {
                            call.system.record.template scaling_of<real_of<T>>(set));
     set.pivoting = call.rules.pivoting;
     std::copy_n(call.values, entries, set.matrix.template values<T>());
-    forget_overflow(call.system.record.kind, entries, call.values, counts);
+    allow_overflow(set, call.system.record.kind, entries, call.values, counts);
     return finish_factor(set, result, counts, [](int, std::int64_t) {});
   }
 

@@ -48,7 +48,7 @@ struct kept_factor : factor_set<I> {
   factor_extras<I> extras;
 
   // Where nothing refines what is made with it.
-  bool needs_corrections() const { return this->replaced_pivots > 0 || extras.has_lost_digits; }
+  bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }
 
   // Where the next factorisation will leave the factor; this one is lost if it has to move. make() answers with null where it
   // has no memory, and then this is false.

@@ -1,7 +1,6 @@
 #include "direct_solver/call/normal_equations.hpp"
 
 #include "direct_solver/call/on_disk.hpp"
-#include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
 
@@ -97,8 +96,8 @@ class normal_equations : public factor_elsewhere {
     // Long rows fill MᴴM up, and long columns MMᴴ.
     solves_first_ = products(mirrored) < products(matrix_);
     if (solves_first_) std::swap(matrix_, mirrored);
-    constexpr double most_products = 20;
-    if (products(matrix_) > most_products * static_cast<double>(record.value_count + record.u_value_count))
+    const double values_of_factor = static_cast<double>(record.value_count + record.u_value_count);
+    if (products(matrix_) > std::min(20 * values_of_factor, static_cast<double>(std::numeric_limits<I>::max())))
       return status::not_positive;
     const bool on_disk = call.system.factors[call.factor_number - 1].place == factor_place::disk;
     return factor_squares(mirrored, on_disk, call.threads);
@@ -151,28 +150,14 @@ class normal_equations : public factor_elsewhere {
     });
   }
   int scale() {
-    record_.kind = kind;
-    record_.scalar_order = n_;
-    const rows_of_matrix rows{matrix_, n_};
-    const int error = equilibration<number, I>(record_, scaling_, false).run(matrix_.values.get(), rows, one_process{});
-    if (error != status::done) return error;
-    units_ = units_of_factor<double>(record_, scaling_, false);
+    const whole_rows<I> rows{n_, matrix_.start.get(), matrix_.columns.get()};
+    if (const int error = found_.find(kind, rows, matrix_.values.get()); error != status::done) return error;
+    units_ = found_.get(false);
     rows.each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
       for (std::int64_t e = first; e < end; ++e) matrix_.values[e] *= units_.of_row(row) * units_.of_unknown(rows.column(e));
     });
     return status::done;
   }
-  // As an equilibration wants them.
-  struct rows_of_matrix {
-    const matrix_rows<number, I>& matrix;
-    I n;
-
-    template <class Visit>
-    void each(const Visit& visit) const {
-      for (I row = 0; row < n; ++row) visit(row, matrix.start[row] - 1, matrix.start[row + 1] - 1);
-    }
-    std::int64_t column(std::int64_t entry) const { return matrix.columns[entry] - 1; }
-  };
   double products(const matrix_rows<number, I>& matrix) const {
     double all = 0;
     for (I row = 0; row < n_; ++row) all += std::pow(static_cast<double>(matrix.start[row + 1] - matrix.start[row]), 2);
@@ -233,8 +218,7 @@ class normal_equations : public factor_elsewhere {
   }
 
   I n_ = 0;
-  solver_record<I> record_;  // of M, as far as its scaling needs one
-  factor_set<I> scaling_;
+  units_by_size<number, I> found_;
   system_units<double> units_;
   bool solves_first_ = false;
   matrix_rows<number, I> matrix_;  // M, or Mᴴ where the squares are solved first

@@ -64,7 +64,7 @@ class disk_phases {
     call.scaling = record_.template scaling_of<real_of<T>>(set_);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
     if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
-    if (call_.smallest_pivot == nullptr) forget_overflow(record_.kind, entries, call_.values, counts);
+    if (call_.smallest_pivot == nullptr) allow_overflow(set_, record_.kind, entries, call_.values, counts);
     if (result == status::done && !counts.have_factor()) result = status::not_positive;
     set_.replaced_pivots = counts.replaced;
     set_.positive = counts.positive;

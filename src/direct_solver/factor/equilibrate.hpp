@@ -13,14 +13,15 @@
 // All factors are powers of two: scaling rounds nothing.
 namespace nuq::solver {
 
-// Of a matrix that stands in one place.
+// Of a matrix that stands in one place. The arrays count from 1.
 template <class I>
 struct whole_rows {
-  const array<I>&start, &columns;
+  std::int64_t n;
+  const I *start, *columns;
 
   template <class Visit>
   void each(const Visit& visit) const {
-    for (std::int64_t row = 0; row + 1 < start.size(); ++row) visit(row, start[row] - 1, start[row + 1] - 1);
+    for (std::int64_t row = 0; row < n; ++row) visit(row, start[row] - 1, start[row + 1] - 1);
   }
   std::int64_t column(std::int64_t entry) const { return columns[entry] - 1; }
 };
@@ -125,7 +126,8 @@ template <class T, class I>
 int equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, bool keeps_last_rows = false) {
   if (is_positive(system.record.kind)) return status::done;
   equilibration<T, I> factors(system.record, set, keeps_last_rows);
-  return factors.run(values, whole_rows<I>{system.start, system.columns}, one_process{});
+  return factors.run(values, whole_rows<I>{system.record.scalar_order, system.start.data(), system.columns.data()},
+                     one_process{});
 }
 
 // Unless the caller has a limit of his own for pivots: it is meant for the values as the analysis has left them.

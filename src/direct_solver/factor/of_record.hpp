@@ -88,9 +88,10 @@ void report_pivots(const factor_set<I>& set, Report&& report) {
 }
 
 // A factor whose numbers have left their range solves nothing, but a matrix of finite values may have solutions all the same.
-template <class T>
-void forget_overflow(matrix_kind kind, std::int64_t entries, const T* values, pivot_counts& counts) {
-  if (counts.infinite > 0 && !is_positive(kind) && std::all_of(values, values + entries, is_finite<T>)) counts.infinite = 0;
+template <class T, class I>
+void allow_overflow(factor_set<I>& set, matrix_kind kind, std::int64_t entries, const T* values, pivot_counts& counts) {
+  set.has_overflown = counts.infinite > 0 && !is_positive(kind) && std::all_of(values, values + entries, is_finite<T>);
+  if (set.has_overflown) counts.infinite = 0;
 }
 
 // Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.

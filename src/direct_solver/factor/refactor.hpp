@@ -114,7 +114,7 @@ class refactorisation {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }
-    if (smallest_pivot == nullptr) forget_overflow(record_.kind, record_.entries, values, all);
+    if (smallest_pivot == nullptr) allow_overflow(set_, record_.kind, record_.entries, values, all);
     return finish_factor(set_, result, all, [](int, std::int64_t) {});
   }
 

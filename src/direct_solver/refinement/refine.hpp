@@ -261,10 +261,10 @@ class refinement_run {
   // After a correction that leaves the first digits of each unknown alone, single precision has no more to gain.
   bool has_changed_much() const {
     constexpr double first_digits = 1e-3;
-    bool has_not = true;
-    for (std::int64_t i = 0; i < n_ * columns_ && rounds_ > 0 && has_not; ++i)
-      has_not = abs1(step_[i]) <= first_digits * abs1(x_[i]);
-    return !team_.all_have(has_not);
+    bool has_kept = true;
+    for (std::int64_t i = 0; i < n_ * columns_ && rounds_ > 0 && has_kept; ++i)
+      has_kept = abs1(step_[i]) <= first_digits * abs1(x_[i]);
+    return !team_.all_have(has_kept);
   }
 
   // It goes on from x, in the direction of the last correction. Where x leaves more than 0 does, its terms tell nothing

@@ -88,8 +88,15 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
   if (std::all_of(is_exact.get(), is_exact.get() + call.columns, [](bool exact) { return exact; })) return status::done;
-  wanted.units = units_of(system.record, system.factors[call.factor_number - 1], solved_by(call.rules) != transposition::none,
-                          whole_rows<I>{system.start, system.columns}, call.values, 0, wanted.n, room_for_units);
+  const whole_rows<I> rows{wanted.n, system.start.data(), system.columns.data()};
+  const bool is_transposed = solved_by(call.rules) != transposition::none;
+  units_by_size<T, I> own_units;
+  if (is_positive(system.record.kind)) {
+    wanted.units = units_of(system.record, set, is_transposed, rows, call.values, 0, wanted.n, room_for_units);
+  } else {
+    if (own_units.find(system.record.kind, rows, call.values) == status::out_of_memory) return status::out_of_memory;
+    wanted.units = own_units.get(is_transposed);
+  }
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
     while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
     if (is_exact[first]) continue;

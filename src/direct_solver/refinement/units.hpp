@@ -27,6 +27,26 @@ system_units<R> units_of_factor(const solver_record<I>& record, const factor_set
   return is_transposed ? system_units<R>{of_columns, of_rows} : system_units<R>{of_rows, of_columns};
 }
 
+// The same for a matrix that stands in one place, from its values alone. What an analysis has found for its pairs may run away
+// along a chain, row by row.
+template <class T, class I>
+class units_by_size {
+ public:
+  // A status.
+  int find(matrix_kind kind, const whole_rows<I>& rows, const T* values) {
+    record_.kind = kind;
+    record_.scalar_order = rows.n;
+    return equilibration<T, I>(record_, scaling_, false).run(values, rows, one_process{});
+  }
+  system_units<real_of<T>> get(bool is_transposed) const {
+    return units_of_factor<real_of<T>>(record_, scaling_, is_transposed);
+  }
+
+ private:
+  solver_record<I> record_;  // as far as scaling needs one
+  factor_set<I> scaling_;
+};
+
 // The same for any matrix. Positive definite ones aren't scaled: their diagonal tells, of which `room` gets `count` factors.
 // `rows` and `values` are the matrix's, as for an equilibration.
 template <class T, class I, class Rows>

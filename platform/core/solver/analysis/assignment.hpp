@@ -161,7 +161,7 @@ class assignment {
     if (cheapest == none) return none;
     row_price_[i] = least;
     const I before = row_of_[cheapest];
-    if (second == infinite || second == least) {
+    if (second == infinite || second == least || (cheapest == i && before == none)) {
       if (before == none) pair(i, cheapest);
       return none;
     }

@@ -58,7 +58,7 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 //
-// Entries on the diagonal count as larger by 2 to the power of `bonus`: then none is larger than 1 by more than that.
+// Entries on the diagonal count as larger by 2 to the power of `bonus`. With one, sizes are 1 but for its square root.
 template <class T, class I>
 I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling, double bonus = 0) {
   if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
@@ -74,7 +74,8 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   if (paired == n) pairs.center_prices(3);
   pairs.pair_the_rest();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
-  const auto taken_back = [&](I k) { return pairs.row_of(k) == k ? bonus / 2 : 0; };
+  // Half of the bonus is taken back: so neither the diagonal nor what is larger than that is far from 1.
+  const auto taken_back = [&](I k) { return pairs.row_of(k) == k ? bonus / 4 : 0; };
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k] + taken_back(k); },
       [&](I k) { return pairs.row_price(k) + taken_back(k); }, scaling);
