@@ -838,6 +838,25 @@ TEST(PublicEntry, TransportKeepsItsOwnPivots) {
   EXPECT_LT(u.backward_error_of_x(), 1000);
 }
 
+// Two unknowns stand alike in all equations along a current. Scale factors of pairs run away there, and the one row that has no
+// solution must not count as nothing.
+TEST(PublicEntry, RefusesTwoUnknownsThatAreAlike) {
+  constexpr std::int64_t n = 999, one = n / 3, other = n / 2;
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = std::max<std::int64_t>(i - 1, 0); j <= std::min(i + 1, n - 1); ++j)
+      if (j != other) rows[i].push_back(j);
+  for (const std::int64_t i : {one - 1, one, one + 1}) rows[i].push_back(other);
+  user<double, std::int64_t> u(rows, 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) {
+    const std::int64_t like = j == other ? one : j;
+    return i == like ? 2 : i > like ? -1.5 : -0.5;
+  });
+  for (std::size_t i = 0; i < u.b.size(); ++i) u.b[i] = static_cast<double>(i * 7919 % 13) - 6.5;
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE);
+}
+
 // Two nodes that hang between a driven one and earth by leaks, with the analysis of other values. It may scale a leak in one
 // direction as if it were a good conductor: then the driven node's rounding errors would count as what leaks.
 TEST(PublicEntry, NewValuesKeepWeakTiesWeak) {
