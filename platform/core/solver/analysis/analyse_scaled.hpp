@@ -8,10 +8,6 @@
 // What happens to a matrix before its analysis, where its pivots can't be relied on. `matrix` and the record get to know it.
 namespace nuq::solver {
 
-// What an entry on the diagonal counts as larger, as a power of 2. Exchanges of rows make a symmetric pattern unsymmetric, and
-// where something flows they would follow the current, along which errors grow: so each has to gain a factor of 4.
-constexpr double bonus_of_own = 2;
-
 // Large entries are brought to the diagonal, or, where rows and columns have to move together, pairs of rows with a large entry
 // in common stay neighbours; and the matrix is scaled. With that, pivots within a panel are as good as always enough. Only for
 // matrices without blocks. A structurally singular one is invalid, but for what chosen rows leave of it. `group` is room that
@@ -27,9 +23,9 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
   }
   real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
   if (!exchanges_rows && !group.allocate(n, record.memory)) return status::out_of_memory;
-  const I paired = exchanges_rows ? match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(),
-                                               scaling, bonus_of_own)
-                                  : match_pairs(n, matrix.start, matrix.columns, values, group.data(), scaling);
+  const I paired = exchanges_rows
+                       ? match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling)
+                       : match_pairs(n, matrix.start, matrix.columns, values, group.data(), scaling);
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.last == nullptr) return status::invalid;
   if (exchanges_rows) {
@@ -54,8 +50,7 @@ int fill_diagonal(solver_record<I>& record, matrix_pattern<I>& matrix, const T* 
   if (!record.second_permutation.allocate(n, record.memory)) return status::out_of_memory;
   I* const row_at = record.second_permutation.data();
   const work_array<real_of<T>> unused = make_work<real_of<T>>(2 * std::int64_t{n});
-  if (!unused || match_rows(n, matrix.start, matrix.columns, values, row_at, unused.get(), bonus_of_own) < 0)
-    return status::out_of_memory;
+  if (!unused || match_rows(n, matrix.start, matrix.columns, values, row_at, unused.get()) < 0) return status::out_of_memory;
   matrix.row_at = row_at;
   return status::done;
 }

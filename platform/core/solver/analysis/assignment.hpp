@@ -18,9 +18,9 @@ struct cost_matrix {
   work_array<double> cost;
   work_array<double> largest;  // of each column, as a logarithm; 0 for an empty one
 
-  // `values` null: all entries have the same. Those on the diagonal count as larger by 2 to the power of `bonus`.
+  // `values` null: all entries have the same.
   template <class T>
-  bool read(I n, const I* row_start, const I* columns, const T* values, bool one_triangle, double bonus) {
+  bool read(I n, const I* row_start, const I* columns, const T* values, bool one_triangle) {
     count = n;
     start = make_work<I>(n + std::int64_t{2});
     largest = make_work<double>(n);
@@ -33,7 +33,7 @@ struct cost_matrix {
         for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {
           if (!std::isfinite(sizes[p])) continue;
           const I j = columns[p] - 1;
-          visit(i, j, i == j ? sizes[p] + bonus : sizes[p]);
+          visit(i, j, sizes[p]);
           if (one_triangle && i != j) visit(j, i, sizes[p]);
         }
     };
@@ -161,7 +161,7 @@ class assignment {
     if (cheapest == none) return none;
     row_price_[i] = least;
     const I before = row_of_[cheapest];
-    if (second == infinite || second == least || (cheapest == i && before == none)) {
+    if (second == infinite || second == least) {
       if (before == none) pair(i, cheapest);
       return none;
     }

@@ -57,10 +57,8 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
-//
-// Entries on the diagonal count as larger by 2 to the power of `bonus`. With one, sizes are 1 but for its square root.
 template <class T, class I>
-I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling, double bonus = 0) {
+I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
   if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
@@ -69,16 +67,13 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   }
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
-  if (!costs.read(n, start, columns, values, false, bonus) || !pairs.allocate()) return -1;
+  if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   if (paired == n) pairs.center_prices(3);
   pairs.pair_the_rest();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
-  // Half of the bonus is taken back: so neither the diagonal nor what is larger than that is far from 1.
-  const auto taken_back = [&](I k) { return pairs.row_of(k) == k ? bonus / 4 : 0; };
   write_factors(
-      n, [&](I k) { return pairs.column_price(k) - costs.largest[k] + taken_back(k); },
-      [&](I k) { return pairs.row_price(k) + taken_back(k); }, scaling);
+      n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   return paired;
 }
 
@@ -96,7 +91,7 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   const auto ring = make_work<I>(n);
-  if (!ring || !costs.read(n, start, columns, values, true, 0) || !pairs.allocate()) return -1;
+  if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   // More hangs on it than where rows are exchanged: pairs stay together, and most Schur complements aren't corrected.
   if (paired == n) pairs.center_prices(12);
