@@ -88,9 +88,8 @@ class classic_phases {
     // Such a factor needs the matrix to solve anything.
     if (!wanted.factorisation && system_.factors[number - 1].has_overflown && !corrects(wanted.step))
       return status::not_positive;
-    std::int64_t replaced;
     if (wanted.factorisation && !choose_place(system_.factors[number - 1])) return status::out_of_memory;
-    const int result = solver::factor_and_solve(call, replaced);
+    const int result = solver::factor_and_solve(call);
     const factor_set<I>& set = system_.factors[number - 1];
     if (wanted.factorisation) {
       report_pivots(set, [&](int number, std::int64_t value) { parameters_.report(number, value); });
@@ -130,8 +129,7 @@ class classic_phases {
     if (const int error = equations->factor(&call); error != status::done) return error;
     call.factors = false;
     call.other_factor = equations.get();
-    std::int64_t replaced;
-    if (const int error = solver::factor_and_solve(call, replaced); error != status::done) return error;
+    if (const int error = solver::factor_and_solve(call); error != status::done) return error;
     return correct(call, b, 1);
   }
   int correct(const factor_solve_call<T, I>& call, T* b, std::int64_t replaced_pivots) const {

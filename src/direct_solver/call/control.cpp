@@ -59,20 +59,15 @@ struct solver_call {
     if (wanted.analysis) {
       if (const int error = analyse<T>(given, threads); error != status::done) return error;
     }
-    int result = factor_and_solve<T>(wanted, given, threads);
-    if (result == wants_analysis) {
-      std::unique_ptr<kept_system<I>> fresh;
-      const int error = make_again<T>(given, threads, fresh);
-      if (error == status::out_of_memory) return error;
-      if (error == status::done) {
-        keep(std::move(fresh));
-      } else {  // the factor that there is has to do
-        if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
-        wanted.factorisation = false;
-      }
-      result = factor_and_solve<T>(wanted, given, threads);
+    const int result = factor_and_solve<T>(wanted, given, threads);
+    if (result != wants_analysis) return result;
+    const int error = analyse_again<T>(given, threads);
+    if (error == status::out_of_memory) return error;
+    if (error != status::done) {  // the factor that there is has to do
+      if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
+      wanted.factorisation = false;
     }
-    return result;
+    return factor_and_solve<T>(wanted, given, threads);
   }
 
   template <class T>
@@ -117,29 +112,19 @@ struct solver_call {
     const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
     if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
-    std::unique_ptr<kept_system<I>> fresh;
-    const int error =
-        make_system<T>(given, threads, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false, fresh);
-    if (error == status::done) keep(std::move(fresh));
-    return error;
+    return analyse<T>(given, threads, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
   }
-  void keep(std::unique_ptr<kept_system<I>> fresh) const {
-    release();
-    handle[pattern_word] = fresh->pattern;
-    handle[system_word] = fresh.release();
-  }
-
-  // As the one that there is, but analysed for the values at hand.
+  // For the values at hand. The system and its factor stay until all has gone well.
   template <class T>
-  int make_again(const call_parameters<I>& given, int threads, std::unique_ptr<kept_system<I>>& fresh) const {
+  int analyse_again(const call_parameters<I>& given, int threads) const {
     const kept_system<I>& old = *system();
     const solver_record<I>& record = old.record;
     const work_array<I> last_rows = make_work<I>(record.order);
     if (!last_rows) return status::out_of_memory;
     for (I place = 0; place < record.order; ++place)
       last_rows[record.permutation[place] - 1] = place >= record.order - record.last_rows;
-    return make_system<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
-                          record.last_rows > 0 ? last_rows.get() : nullptr, true, fresh);
+    return analyse<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
+                      record.last_rows > 0 ? last_rows.get() : nullptr, true);
   }
 
   struct given_pattern {
@@ -147,9 +132,9 @@ struct solver_call {
     I base;
   };
   template <class T>
-  int make_system(const call_parameters<I>& given, int threads, I count, const given_pattern& pattern, const I* last_rows,
-                  bool is_repeated, std::unique_ptr<kept_system<I>>& fresh) const {
-    fresh.reset(new (std::nothrow) kept_system<I>);
+  int analyse(const call_parameters<I>& given, int threads, I count, const given_pattern& pattern, const I* last_rows,
+              bool is_repeated) const {
+    std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
     fresh->factors.reset(new (std::nothrow) kept_factor<I>[count]);
     if (fresh->factors == nullptr) return status::out_of_memory;
@@ -158,8 +143,15 @@ struct solver_call {
     if (const int error = fresh->keep_pattern(*n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
       return error;
     }
-    return classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())
-        .analyse(type(), *n, last_rows, is_repeated);
+    if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())
+                              .analyse(type(), *n, last_rows, is_repeated);
+        error != status::done) {
+      return error;
+    }
+    release();
+    handle[pattern_word] = fresh->pattern;
+    handle[system_word] = fresh.release();
+    return status::done;
   }
 };
 

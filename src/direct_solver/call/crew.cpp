@@ -157,13 +157,8 @@ template <class T, class I>
 std::unique_ptr<factor_elsewhere> new_factor_of_crew() {
   return std::unique_ptr<factor_elsewhere>(new (std::nothrow) factor_of_crew<T, I>);
 }
-#define NUQ_OF_CREW(T)                                                              \
-  template std::unique_ptr<factor_elsewhere> new_factor_of_crew<T, std::int64_t>(); \
-  template std::unique_ptr<factor_elsewhere> new_factor_of_crew<T, std::int32_t>();
-NUQ_OF_CREW(float)
-NUQ_OF_CREW(double)
-NUQ_OF_CREW(cfloat)
-NUQ_OF_CREW(cdouble)
+#define NUQ_OF_CREW(T, I) template std::unique_ptr<factor_elsewhere> new_factor_of_crew<T, I>();
+NUQ_FOR_EACH_SYSTEM(NUQ_OF_CREW)
 #undef NUQ_OF_CREW
 
 }  // namespace nuq::solver

@@ -70,12 +70,7 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
   return result;
 }
 
-#define NUQ_FACTOR_AND_SOLVE(T)                                                                     \
-  template int factor_and_solve(const factor_solve_call<T, std::int64_t>&, std::int64_t& replaced); \
-  template int factor_and_solve(const factor_solve_call<T, std::int32_t>&, std::int64_t& replaced);
-NUQ_FACTOR_AND_SOLVE(float)
-NUQ_FACTOR_AND_SOLVE(double)
-NUQ_FACTOR_AND_SOLVE(cfloat)
-NUQ_FACTOR_AND_SOLVE(cdouble)
+#define NUQ_FACTOR_AND_SOLVE(T, I) template int factor_and_solve(const factor_solve_call<T, I>&, std::int64_t& replaced);
+NUQ_FOR_EACH_SYSTEM(NUQ_FACTOR_AND_SOLVE)
 
 }  // namespace nuq::solver

@@ -46,5 +46,21 @@ inline constexpr int wants_analysis = 1;
 // A status; after a failure x is as it was. `replaced_pivots` gets what this call's panels had.
 template <class T, class I>
 int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced_pivots);
+template <class T, class I>
+int factor_and_solve(const factor_solve_call<T, I>& call) {
+  std::int64_t replaced_pivots;
+  return factor_and_solve(call, replaced_pivots);
+}
+
+// X(type of the numbers, type of the integers) for all systems that there are.
+#define NUQ_FOR_EACH_SYSTEM(X) \
+  X(float, std::int64_t)       \
+  X(double, std::int64_t)      \
+  X(cfloat, std::int64_t)      \
+  X(cdouble, std::int64_t)     \
+  X(float, std::int32_t)       \
+  X(double, std::int32_t)      \
+  X(cfloat, std::int32_t)      \
+  X(cdouble, std::int32_t)
 
 }  // namespace nuq::solver

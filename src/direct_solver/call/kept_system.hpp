@@ -141,12 +141,6 @@ struct kept_system {
     return set.replaced_pivots > replaced_of_paired && set.replaced_pivots > rows_without_values(values);
   }
 
-  // They need the analysis that there is.
-  bool has_factors_beside(const kept_factor<I>& set) const {
-    const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
-    return std::any_of(factors.get(), factors.get() + factor_count, is_other);
-  }
-
   // An analysis belongs to values: the pivots that it leaves to others may be poor. Whether another one could help this factor,
   // which `values` have made with `result`. Singular matrices always have pivots to replace: only what is worse than that
   // counts.
@@ -154,7 +148,8 @@ struct kept_system {
   bool wants_analysis_of(const T* values, const kept_factor<I>& set, int result) {
     if (is_positive(record.kind) || (result != status::done && result != status::not_positive)) return false;
     if (!has_poor_pivots(values, set)) return false;
-    if (has_factors_beside(set)) return false;
+    const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
+    if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
     if (hash_of(values) != paired_values) return paired_values != 0 || !has_large_diagonal(values);
     if (set.complete) replaced_of_paired = set.replaced_pivots;
     return false;

@@ -45,7 +45,8 @@ struct matrix_rows {
   }
 };
 
-// The upper triangle of AᴴA, for matrix_rows::write().
+// The upper triangle of AᴴA, for matrix_rows::write(). The products of sparse handles do the same, but they build on this
+// solver.
 template <class N, class I>
 struct squared_matrix {
   const matrix_rows<N, I>&rows, &mirrored;  // A, and Aᴴ
@@ -116,8 +117,7 @@ class normal_equations : public factor_elsewhere {
     squares.columns = call.columns;
     squares.b = solves_first_ ? x.get() : product.get();
     squares.x = solves_first_ ? product.get() : x.get();
-    std::int64_t replaced;
-    if (const int error = factor_and_solve(squares, replaced); error != status::done) return error;
+    if (const int error = factor_and_solve(squares); error != status::done) return error;
     if (solves_first_) multiply(transposition::none, call.columns, product.get(), x.get());
     for (std::int64_t i = 0; i < numbers; ++i) call.x[i] = static_cast<T>(x[i] * units_.of_unknown(i % n_));
     return status::done;
@@ -175,8 +175,7 @@ class normal_equations : public factor_elsewhere {
     call.factors = false;
     call.b = call.x;
     call.x = found.get();
-    std::int64_t replaced;
-    if (const int error = factor_and_solve(call, replaced); error != status::done) return error;
+    if (const int error = factor_and_solve(call); error != status::done) return error;
     for (std::int64_t i = 0; i < numbers; ++i) y[i] = number(found[i]) / units_.of_unknown(i % n_);
     multiply(transposition::none, call.columns, y.get(), product.get());
     for (std::int64_t c = 0; c < numbers; c += n_)
@@ -205,8 +204,7 @@ class normal_equations : public factor_elsewhere {
     factor_solve_call<number, I> call = call_for_squares(threads);
     call.factors = true;
     call.values = squares.values.get();
-    std::int64_t replaced;
-    return factor_and_solve(call, replaced);
+    return factor_and_solve(call);
   }
   factor_solve_call<number, I> call_for_squares(int threads) {
     return {.system = squares_, .rules = solve_rules(square_kind, pivoting::diagonal), .threads = threads};
@@ -232,13 +230,8 @@ std::unique_ptr<factor_elsewhere> new_normal_equations() {
   return std::unique_ptr<factor_elsewhere>(new (std::nothrow) normal_equations<T, I>);
 }
 
-#define NUQ_NORMAL_EQUATIONS(T)                                                       \
-  template std::unique_ptr<factor_elsewhere> new_normal_equations<T, std::int64_t>(); \
-  template std::unique_ptr<factor_elsewhere> new_normal_equations<T, std::int32_t>();
-NUQ_NORMAL_EQUATIONS(float)
-NUQ_NORMAL_EQUATIONS(double)
-NUQ_NORMAL_EQUATIONS(cfloat)
-NUQ_NORMAL_EQUATIONS(cdouble)
+#define NUQ_NORMAL_EQUATIONS(T, I) template std::unique_ptr<factor_elsewhere> new_normal_equations<T, I>();
+NUQ_FOR_EACH_SYSTEM(NUQ_NORMAL_EQUATIONS)
 #undef NUQ_NORMAL_EQUATIONS
 
 }  // namespace nuq::solver

@@ -161,13 +161,8 @@ std::unique_ptr<factor_elsewhere> new_factor_on_disk() {
   return std::unique_ptr<factor_elsewhere>(new (std::nothrow) factor_on_disk<T, I>);
 }
 
-#define NUQ_ON_DISK(T)                                                              \
-  template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, std::int64_t>(); \
-  template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, std::int32_t>();
-NUQ_ON_DISK(float)
-NUQ_ON_DISK(double)
-NUQ_ON_DISK(cfloat)
-NUQ_ON_DISK(cdouble)
+#define NUQ_ON_DISK(T, I) template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, I>();
+NUQ_FOR_EACH_SYSTEM(NUQ_ON_DISK)
 #undef NUQ_ON_DISK
 
 }  // namespace nuq::solver

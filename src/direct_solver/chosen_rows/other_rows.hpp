@@ -85,8 +85,7 @@ class other_rows {
     call.columns = columns;
     call.b = b;
     call.x = x;
-    std::int64_t replaced;
-    if (const int error = factor_and_solve(call, replaced); error != status::done) return error;
+    if (const int error = factor_and_solve(call); error != status::done) return error;
     refinement<T> wanted;
     constexpr std::int64_t corrections = 20;  // as far as they help: the caller has none to allow here
     wanted.allow(corrections, call.system.factors[call.factor_number - 1].replaced_pivots);

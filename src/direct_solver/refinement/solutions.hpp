@@ -68,10 +68,9 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     const int result = wanted.run(
         matrix,
         [&](const T* r, T* d) {
-          std::int64_t replaced;
           correction.b = r;
           correction.x = d;
-          return factor_and_solve(correction, replaced);
+          return factor_and_solve(correction);
         },
         of_block);
     end.corrections = std::max(end.corrections, of_block.corrections);
