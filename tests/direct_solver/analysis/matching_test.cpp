@@ -46,6 +46,7 @@ TEST(Matching, FindsTheLargestProduct) {
     std::rotate(rows.begin(), rows.begin() + seed % 6, rows.end());
     auto a = make_matrix<double, std::int64_t>(sorted(rows), 11, seed).one_based();
     for (double& value : a.values) value *= std::exp2(engine() % 20);
+    if (solver::has_sound_diagonal(a.n, a.row_start.data(), a.columns.data(), a.values.data())) continue;  // its rows stay
     std::vector<std::int64_t> row_at(a.n);
     std::vector<double> scaling(2 * a.n);
     ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
@@ -129,6 +130,29 @@ TEST(Matching, WeakTiesStayWeakInBothDirections) {
   double scaling[4];
   ASSERT_EQ(solver::match_rows<double>(std::int64_t{2}, start, columns, values, row_at, scaling), 2);
   for (int i = 0; i < 2; ++i) EXPECT_LT(weak * scaling[i] * scaling[2 + i], 1e-12) << i;
+}
+
+// A current through a row of cells, 100 times as strong as the mixing between them. With equal signs pivots would cancel.
+TEST(Matching, RowsStayWhereACurrentIsStrong) {
+  for (const double back : {-100.0, 100.0}) {
+    pattern rows = diagonal_pattern(12);
+    for (std::int64_t i = 0; i < 12; ++i) {
+      if (i > 0) rows[i].push_back(i - 1);
+      if (i < 11) rows[i].push_back(i + 1);
+    }
+    auto a = make_matrix<double, std::int64_t>(sorted(rows), 11).one_based();
+    for (std::int64_t i = 0; i < a.n; ++i)
+      for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
+        const std::int64_t way = a.columns[p] - 1 - i;
+        a.values[p] = way == 0 ? 1 : way > 0 ? 100 : back;
+      }
+    std::vector<std::int64_t> row_at(a.n), own(a.n);
+    std::iota(own.begin(), own.end(), 1);
+    std::vector<double> scaling(2 * a.n);
+    ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
+              a.n);
+    EXPECT_EQ(row_at == own, back < 0) << back;
+  }
 }
 
 TEST(Matching, TellsSingularMatricesAndMissingMemory) {

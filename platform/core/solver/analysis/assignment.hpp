@@ -54,6 +54,13 @@ struct cost_matrix {
     std::replace(largest.get(), largest.get() + n, -std::numeric_limits<double>::infinity(), 0.0);
     return true;
   }
+
+  // The diagonal then counts as larger than it is, by a power of two.
+  void favour_diagonal(double exponent) {
+    for (I i = 0; i < count; ++i)
+      for (I p = start[i]; p < start[i + 1]; ++p)
+        if (column[p] == i) cost[p] -= exponent;
+  }
 };
 
 // Pairs rows and columns at the least cost. Prices on both sides prove it: no entry costs less than its row's and its column's
@@ -93,6 +100,12 @@ class assignment {
   I column_of(I i) const { return column_of_[i]; }
   double row_price(I i) const { return row_price_[i]; }
   double column_price(I j) const { return column_price_[j]; }
+
+  bool has_exchanges() const {
+    for (I i = 0; i < a_.count; ++i)
+      if (column_of_[i] != i) return true;
+    return false;
+  }
 
   // Rows and columns for which nothing was found.
   void pair_the_rest() {

@@ -4,10 +4,11 @@
 
 #include "blas/scalar.hpp"
 #include "platform/core/solver/analysis/assignment.hpp"
+#include "platform/core/solver/analysis/sound_diagonal.hpp"
 
-// Makes the diagonal of a matrix large before anything else happens: of all ways to pair rows with columns the one with the
-// largest product of entries, and scale factors after which those entries have size 1 and no other is larger. The factors are
-// powers of two: scaling rounds nothing, and "size 1" means 1/2 to 2.
+// Makes the diagonal of a matrix large before anything else happens: looks for the way to pair rows with columns that has the
+// largest product of entries, and for scale factors after which those entries have size 1 and no other is larger. The factors
+// are powers of two: scaling rounds nothing, and "size 1" means 1/2 to 2.
 //
 // Rows and columns count from 1. Entries that are zero or not finite count as missing.
 namespace nuq::solver {
@@ -70,10 +71,14 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   if (paired == n) pairs.center_prices(3);
-  pairs.pair_the_rest();
-  for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
+  if (values != nullptr && pairs.has_exchanges() && has_sound_diagonal(n, start, columns, values)) {
+    costs.favour_diagonal(20);  // only gaps, and entries that are next to nothing, are worth an exchange
+    pairs.run();
+  }
+  pairs.pair_the_rest();
+  for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
   return paired;
 }
 
