@@ -73,7 +73,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   if (paired == n) pairs.center_prices(3);
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
-  if (values != nullptr && pairs.has_exchanges() && has_sound_diagonal(n, start, columns, values)) {
+  if (values != nullptr && paired == n && pairs.has_exchanges() && has_sound_diagonal(n, start, columns, values)) {
     costs.favour_diagonal(20);  // only gaps, and entries that are next to nothing, are worth an exchange
     pairs.run();
   }
