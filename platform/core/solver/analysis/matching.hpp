@@ -74,7 +74,8 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   if (values != nullptr && paired == n && pairs.has_exchanges() && has_sound_diagonal(n, start, columns, values)) {
-    costs.favour_diagonal(20);  // only gaps, and entries that are next to nothing, are worth an exchange
+    constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
+    costs.favour_diagonal(lost_digits);
     pairs.run();
   }
   pairs.pair_the_rest();

@@ -13,7 +13,7 @@ T entry_at(const I* start, const I* columns, const T* values, I row, I column) {
   return found != end && *found == column ? values[found - columns] : T(0);
 }
 
-// Whether row i may be eliminated with its own diagonal entry, however small. Of each other pivot a_jj that takes away
+// Whether row i may be eliminated with its own diagonal entry, even a small one. Of each other pivot a_jj that takes away
 // a_ij a_ji / a_ii, which adds to it where the two entries have opposite signs, as those of a current have. No more than half
 // of a pivot may get lost. An entry that stands on one side only belongs to a chain, where nothing has its place on the
 // diagonal.
