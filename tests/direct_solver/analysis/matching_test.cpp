@@ -46,7 +46,9 @@ TEST(Matching, FindsTheLargestProduct) {
     std::rotate(rows.begin(), rows.begin() + seed % 6, rows.end());
     auto a = make_matrix<double, std::int64_t>(sorted(rows), 11, seed).one_based();
     for (double& value : a.values) value *= std::exp2(engine() % 20);
-    if (solver::has_sound_diagonal(a.n, a.row_start.data(), a.columns.data(), a.values.data())) continue;  // its rows stay
+    solver::own_diagonal<double, std::int64_t> own;
+    ASSERT_TRUE(own.read(a.n, a.row_start.data(), a.columns.data(), a.values.data()));
+    if (own.is_sound(a.row_start.data(), a.columns.data(), a.values.data())) continue;  // its rows stay
     std::vector<std::int64_t> row_at(a.n);
     std::vector<double> scaling(2 * a.n);
     ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
@@ -132,9 +134,10 @@ TEST(Matching, WeakTiesStayWeakInBothDirections) {
   for (int i = 0; i < 2; ++i) EXPECT_LT(weak * scaling[i] * scaling[2 + i], 1e-12) << i;
 }
 
-// A current through a row of cells, 100 times as strong as the mixing between them. With equal signs pivots would cancel.
+// A current through a row of cells, 100 times as strong as the mixing between them. With equal signs pivots would cancel. Each
+// row's entries may stand in any order.
 TEST(Matching, RowsStayWhereACurrentIsStrong) {
-  for (const double back : {-100.0, 100.0}) {
+  for (const auto& [back, is_reversed] : {std::pair(-100.0, false), {-100.0, true}, {100.0, false}, {100.0, true}}) {
     pattern rows = diagonal_pattern(12);
     for (std::int64_t i = 0; i < 12; ++i) {
       if (i > 0) rows[i].push_back(i - 1);
@@ -146,12 +149,16 @@ TEST(Matching, RowsStayWhereACurrentIsStrong) {
         const std::int64_t way = a.columns[p] - 1 - i;
         a.values[p] = way == 0 ? 1 : way > 0 ? 100 : back;
       }
+    for (std::int64_t i = 0; i < a.n && is_reversed; ++i) {
+      std::reverse(a.columns.data() + a.row_start[i] - 1, a.columns.data() + a.row_start[i + 1] - 1);
+      std::reverse(a.values.data() + a.row_start[i] - 1, a.values.data() + a.row_start[i + 1] - 1);
+    }
     std::vector<std::int64_t> row_at(a.n), own(a.n);
     std::iota(own.begin(), own.end(), 1);
     std::vector<double> scaling(2 * a.n);
     ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
               a.n);
-    EXPECT_EQ(row_at == own, back < 0) << back;
+    EXPECT_EQ(row_at == own, back < 0) << back << (is_reversed ? ", reversed" : "");
   }
 }
 

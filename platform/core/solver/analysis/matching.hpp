@@ -73,10 +73,14 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   if (paired == n) pairs.center_prices(3);
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
-  if (values != nullptr && paired == n && pairs.has_exchanges() && has_sound_diagonal(n, start, columns, values)) {
-    constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
-    costs.favour_diagonal(lost_digits);
-    pairs.run();
+  if (values != nullptr && paired == n && pairs.has_exchanges()) {
+    own_diagonal<T, I> diagonal;
+    if (!diagonal.read(n, start, columns, values)) return -1;
+    if (diagonal.is_sound(start, columns, values)) {
+      constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
+      costs.favour_diagonal(lost_digits);
+      pairs.run();
+    }
   }
   pairs.pair_the_rest();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
