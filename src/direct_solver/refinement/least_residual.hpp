@@ -49,12 +49,11 @@ class least_residual {
  public:
   least_residual(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
 
-  // Takes from x what r = op(A) x - b asks for, and keeps r up to date. `first` is the first direction, if it is known already.
-  // multiply(x, y): y = op(A) x. solve(r, d): a status, and d near to the solution of op(A) d = r. is_done(column, size of its
-  // r) ends a column. `steps` gets how many there were.
+  // Takes from x what r = op(A) x - b asks for, and keeps r up to date. multiply(x, y): y = op(A) x. solve(r, d): a status, and
+  // d near to the solution of op(A) d = r. is_done(column, size of its r) ends a column. `steps` gets how many there were.
   template <class Multiply, class Solve, class IsDone>
-  int run(T* x, T* r, const T* first, std::int64_t most_steps, const Multiply& multiply, const Solve& solve,
-          const IsDone& is_done, std::int64_t& steps) const {
+  int run(T* x, T* r, std::int64_t most_steps, const Multiply& multiply, const Solve& solve, const IsDone& is_done,
+          std::int64_t& steps) const {
     const std::int64_t length = n_ * columns_;
     direction_list<T> all(length);
     const work_array<T> from = make_work<T>(length);
@@ -72,11 +71,7 @@ class least_residual {
       if (all_done) break;
       if (!team_.all_have(all.make_room_for(steps))) return status::out_of_memory;
       const direction next = all[steps];
-      if (steps == 0 && first != nullptr) {
-        std::copy_n(first, length, next.step);
-      } else if (const int error = solve(from.get(), next.step); error != status::done) {
-        return error;
-      }
+      if (const int error = solve(from.get(), next.step); error != status::done) return error;
       // Where the other directions leave little of an image, or the factor's matrix makes far more of the direction than A
       // does, most digits are lost. A further product brings them back. If the next one still makes another image, there were
       // none: A takes the direction to 0 but for rounding errors, and x would only grow with it.

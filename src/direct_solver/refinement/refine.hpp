@@ -248,7 +248,6 @@ class refinement_run {
                               .rests = rests_,
                               .x = x_,
                               .r = r_,
-                              .first = rounds_ > 0 ? step_ : nullptr,
                               .before = next_,
                               .room = left_};
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
@@ -267,13 +266,11 @@ class refinement_run {
     return !team_.all_have(has_kept);
   }
 
-  // It goes on from x, in the direction of the last correction. Where x leaves more than 0 does, its terms tell nothing
-  // either: the search begins at 0 then, in the direction of x.
+  // It goes on from x. Where that leaves more than 0 does, its terms tell nothing either: the search begins at 0 then.
   void begin_search() {
     for (std::int64_t c = 0; c < columns_; ++c) {
       number *const x = x_ + c * n_, *const r = r_ + c * n_;
       if (!of_[c].is_open || rests_.is_little_of_b(1, c, r_) || norm(team_, n_, x) == 0) continue;
-      std::copy_n(x, n_, step_ + c * n_);
       std::fill_n(x, n_, number(0));
       for (std::int64_t i = 0; i < n_; ++i) r[i] = -number(b_[c * n_ + i]);
       rests_.count_against_b(c);

@@ -16,7 +16,6 @@ struct solution_search {
   const summing_team& team;
   row_rests<T>& rests;    // which know the terms of x
   number *x, *r;          // r = op(A) x - b
-  const number* first;    // direction, if there is one
   number *before, *room;  // as long as x
 
   // For the columns that are open. `all_steps` grows by what the search took.
@@ -38,7 +37,7 @@ struct solution_search {
       rests.weigh(r);
       std::int64_t steps;
       const int error = by_directions.run(
-          x, r, std::exchange(first, nullptr), most_directions + 1,
+          x, r, most_directions + 1,
           [&](const number* from, number* to) {
             multiply(from, to);
             rests.weigh(to);

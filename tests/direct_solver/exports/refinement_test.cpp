@@ -1,5 +1,7 @@
 #include "direct_solver/refinement/refine.hpp"
 
+#include <random>
+
 #include "direct_solver/exports/refinement/exports.hpp"
 #include "direct_solver/handles.hpp"
 #include "direct_solver/systems.hpp"
@@ -202,6 +204,29 @@ TEST(Refinement, SearchesFromNothing) {
   EXPECT_EQ(wanted.run(identity, solve, end), 0);
   EXPECT_FALSE(end.is_useless);
   for (const double found : x) EXPECT_NEAR(found, 1, 1e-14);
+}
+
+// Solves that keep two digits are off by something else each time. So only what is left tells what is missing, and not what an
+// earlier solve was off by.
+TEST(Refinement, SearchesForWhatCorrectionsHaveLeft) {
+  constexpr int n = 200;
+  const std::vector<double> ones(n, 1.0);
+  std::vector<double> b(n), x(n);
+  for (int i = 0; i < n; ++i) b[i] = 1 + i / 7.0;
+  solver::refinement<double> wanted{.n = n, .b = b.data(), .x = x.data()};
+  wanted.allow(2, 0);
+  solver::refinement<double>::outcome end;
+  const solver::matrix_with_values matrix{ones.data(), n, [](const double* a, const double* from, double* to) {
+                                            for (int i = 0; i < n; ++i) to[i] = a[i] * from[i];
+                                          }};
+  std::mt19937 dice(1);
+  const auto solve = [&](const double* r, double* to) {
+    for (int i = 0; i < n; ++i) to[i] = r[i] * std::uniform_real_distribution(0.99, 1.01)(dice);
+    return 0;
+  };
+  EXPECT_EQ(wanted.run(matrix, solve, end), 0);
+  EXPECT_FALSE(end.is_useless);
+  for (int i = 0; i < n; ++i) EXPECT_NEAR(x[i], b[i], 1e-13 * b[i]);
 }
 
 TEST(Refinement, DoesntDependOnThreads) {
