@@ -44,7 +44,7 @@ struct refinement {
   rounding_limits limits = {};       // where they are measured: columns within these are left alone
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
   bool doubts_all = false;           // corrections and a search also look at columns that seem right
-  system_units<real_of<T>> units = {};
+  units_finder<real_of<T>> find_units = {};
   summing_team team = {};
 
   struct outcome {
@@ -86,7 +86,7 @@ class refinement_run {
         b_(wanted.b),
         near_one_(n_, columns_, team_),
         solve_{n_, columns_, team_, solve, wanted.x},
-        rests_(n_, columns_, team_, wanted.units) {}
+        rests_(n_, columns_, team_, wanted.find_units) {}
 
   int run() {
     if (!team_.all_have(allocate()) || !take_columns() || !begin()) return status::out_of_memory;

@@ -16,8 +16,8 @@ class row_rests {
  public:
   using number = wide<T>;
 
-  row_rests(std::int64_t n, std::int64_t columns, const summing_team& team, const system_units<real_of<T>>& units)
-      : n_(n), columns_(columns), team_(team), units_{{}, units} {}
+  row_rests(std::int64_t n, std::int64_t columns, const summing_team& team, const units_finder<real_of<T>>& find_units)
+      : n_(n), columns_(columns), team_(team), find_units_(find_units) {}
 
   [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(unit_count * columns_)) != nullptr; }
 
@@ -25,9 +25,7 @@ class row_rests {
   void take(const T* b, number* terms) {
     b_ = b;
     terms_ = terms;
-    for (std::int64_t c = 0; c < columns_; ++c)
-      for (int u = 0; u < unit_count; ++u)
-        sizes_of_b_[c * unit_count + u] = size([&](std::int64_t i) { return number(b[c * n_ + i]); }, units_[u]);
+    find_sizes_of_b(0);
   }
 
   template <class Multiply>
@@ -40,6 +38,10 @@ class row_rests {
   // False: no memory.
   template <class Multiply>
   bool find_with_terms(const Multiply& multiply, const number* x, number* r, number* sizes) {
+    if (!has_terms_) {
+      if (find_units_ && !find_units_(units_[1])) return false;
+      find_sizes_of_b(1);
+    }
     for (std::int64_t c = 0; c < columns_; ++c) {
       double bit[unit_count];
       for (int u = 0; u < unit_count; ++u) {
@@ -118,6 +120,10 @@ class row_rests {
   static constexpr int unit_count = 2;
   static constexpr double without_digits = 1e-10;
 
+  void find_sizes_of_b(int units) {
+    for (std::int64_t c = 0; c < columns_; ++c)
+      sizes_of_b_[c * unit_count + units] = size([&](std::int64_t i) { return number(b_[c * n_ + i]); }, units_[units]);
+  }
   template <class Element>
   double size(const Element& element, const system_units<real_of<T>>& units) const {
     const auto in_unit = [&](std::int64_t i) { return element(i) * units.of_row(i); };
@@ -140,6 +146,7 @@ class row_rests {
 
   std::int64_t n_, columns_;
   const summing_team& team_;
+  const units_finder<real_of<T>>& find_units_;
   system_units<real_of<T>> units_[unit_count];  // none, and those that there seem to be
   const T* b_ = nullptr;
   work_array<double> sizes_of_b_;  // in all units, side by side

@@ -52,7 +52,6 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   correction.step = step::all;
   wanted.n = system.record.scalar_order;
   wanted.team = call.threads;
-  work_array<real_of<T>> room_for_units;
   if (wanted.allowed <= 0) return status::done;
   work_array<wide<T>> room;
   const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);
@@ -87,15 +86,15 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
     if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
   if (std::all_of(is_exact.get(), is_exact.get() + call.columns, [](bool exact) { return exact; })) return status::done;
-  const whole_rows<I> rows{wanted.n, system.start.data(), system.columns.data()};
-  const bool is_transposed = solved_by(call.rules) != transposition::none;
-  units_by_size<T, I> own_units;
-  if (is_positive(system.record.kind)) {
-    wanted.units = units_of(system.record, set, is_transposed, rows, call.values, 0, wanted.n, room_for_units);
-  } else {
-    if (own_units.find(system.record.kind, rows, call.values) == status::out_of_memory) return status::out_of_memory;
-    wanted.units = own_units.get(is_transposed);
-  }
+  units_by_size<T, I> units;
+  bool has_units = false;
+  wanted.find_units = [&](system_units<real_of<T>>& found) {
+    const whole_rows<I> rows{wanted.n, system.start.data(), system.columns.data()};
+    if (!has_units && units.find(system.record.kind, rows, call.values) == status::out_of_memory) return false;
+    has_units = true;
+    found = units.get(solved_by(call.rules) != transposition::none);
+    return true;
+  };
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
     while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
     if (is_exact[first]) continue;

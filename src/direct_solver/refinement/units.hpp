@@ -15,6 +15,10 @@ struct system_units {
   double of_unknown(std::int64_t i) const { return columns == nullptr ? 1 : columns[i]; }
 };
 
+// Most solutions are right without: so they are only found where they are asked for. False: no memory.
+template <class R>
+using units_finder = std::function<bool(system_units<R>&)>;
+
 // What a factorisation has found for op(A), from row `first` on.
 template <class R, class I>
 system_units<R> units_of_factor(const solver_record<I>& record, const factor_set<I>& set, bool is_transposed,

@@ -193,8 +193,11 @@ class spread_solutions {
                                           : transposition::transposed;
     const product_letters letters(whole_.kind, op);
     work_array<real_of<T>> room_for_units;
-    wanted.units = units_of(whole_, whole_.factored, trans != 0, ways_.matrix, static_cast<const T*>(record_.own.values),
-                            own_.start, own_.length, room_for_units);
+    wanted.find_units = [&](system_units<real_of<T>>& found) {
+      found = units_of(whole_, whole_.factored, trans != 0, ways_.matrix, static_cast<const T*>(record_.own.values), own_.start,
+                       own_.length, room_for_units);
+      return true;
+    };
     return wanted.run(
         matrix_with_values{values_, ways_.matrix.entries(),
                            [&](const wide<T>* values, const wide<T>* v, wide<T>* y) {
