@@ -101,10 +101,11 @@ class assignment {
   double row_price(I i) const { return row_price_[i]; }
   double column_price(I j) const { return column_price_[j]; }
 
-  bool has_exchanges() const {
-    for (I i = 0; i < a_.count; ++i)
-      if (column_of_[i] != i) return true;
-    return false;
+  // More than a tenth of all rows don't get their own column.
+  bool exchanges_many() const {
+    I exchanged = 0;
+    for (I i = 0; i < a_.count; ++i) exchanged += column_of_[i] != i;
+    return exchanged > a_.count / 10;
   }
 
   // Rows and columns for which nothing was found.

@@ -73,7 +73,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   if (paired == n) pairs.center_prices(3);
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
-  if (values != nullptr && paired == n && pairs.has_exchanges()) {
+  if (values != nullptr && paired == n && pairs.exchanges_many()) {
     own_diagonal<T, I> diagonal;
     if (!diagonal.read(n, start, columns, values)) return -1;
     if (diagonal.is_sound(start, columns, values)) {
