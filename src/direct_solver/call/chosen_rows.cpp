@@ -42,18 +42,6 @@ phase_call<I> describe(const parallel_call<T, I>& call) {
   return result;
 }
 
-// With the values that the factor was made of: those of a later call may be missing.
-template <class T, class I>
-other_rows<T, I> others_of(const parallel_call<T, I>& call, const T* values, std::int64_t transposed) {
-  factor_solve_call<T, I> solve{.system = call.system,
-                                .factor_number = call.number,
-                                .rules = solve_rules(call.system.record.kind, call.set.pivoting),
-                                .threads = call.threads,
-                                .values = values};
-  solve.rules.solve_with(transposed != 0, transposed == 1);
-  return other_rows<T, I>(solve);
-}
-
 // Only looks where the caller wants more than refined solutions.
 template <class T, class I>
 int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* complement) {
@@ -75,18 +63,40 @@ int correct_complement(const parallel_call<T, I>& call, T* complement) {
     if (!call.set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
     std::copy_n(call.values, entries, call.set.matrix.template values<T>());
   }
-  return complement != nullptr ? others_of(call, call.values, 0).write_complement(complement) : +status::done;
+  other_rows<T, I> others(call, call.values, 0);
+  int error = others.read();
+  if (error == status::done) error = others.factor();
+  if (error != status::done || call.set.others == nullptr || complement == nullptr) return error;
+  return others.write_complement(complement);
 }
 
+// What chosen rows have taken from others.
+template <class T, class I>
+int correct_factor(const parallel_call<T, I>& call, int schur_mode, T* complement) {
+  kept_factor<I>& set = call.set;
+  const kept_system<I>& system = call.system;
+  const bool needs_others = schur_mode != 0 && set.needs_corrections();
+  const bool needs_whole = schur_mode != 1 && system.record.last_rows > 0 && set.replaced_pivots > 0;
+  if (!needs_others) set.others = nullptr;
+  if (!needs_whole) set.whole = nullptr;
+  int error = status::done;
+  if (needs_others) error = correct_complement(call, complement);
+  if (needs_whole && error == status::done) {
+    error = factor_in_own_order(call, set.whole, system.start.data(), system.columns.data(), call.values);
+  }
+  return error;
+}
+
+// With the values that the factor was made of: those of the call may be missing.
 template <class T, class I>
 int solve_step_for_others(const parallel_call<T, I>& call) {
-  const T* const values = call.set.matrix.template values<T>();
-  const std::int64_t transposed = call.parameters[parameter::transposed],
-                     numbers = call.system.record.scalar_order * call.columns;
-  int error = status::done;
+  other_rows<T, I> others(call, call.set.matrix.template values<T>(), call.parameters[parameter::transposed]);
+  const std::int64_t numbers = call.system.record.scalar_order * call.columns;
+  int error = others.read();
+  if (error != status::done) return error;
   switch (call.phase) {
-    case phase::forward: error = others_of(call, values, transposed).reduce(call.columns, call.b, call.x); break;
-    case phase::backward: error = others_of(call, values, transposed).complete(call.columns, call.b, call.x); break;
+    case phase::forward: error = others.reduce(call.columns, call.b, call.x); break;
+    case phase::backward: error = others.complete(call.columns, call.b, call.x); break;
     default: std::copy_n(call.b, numbers, call.x);
   }
   call.parameters[parameter::refinement_done] = 0;
@@ -121,21 +131,20 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   // L and U, each with the panels that are factored and those that update them.
   factorisation.buffer_length =
       memory_for_buffers() / static_cast<std::int64_t>(sizeof(T)) / (is_unsymmetric(call.system.record.kind) ? 4 : 2);
-  const int result = as_status(phase_drivers<T, I>::factor(&factorisation));
-  if (result != status::done) return result;
+  int result = as_status(phase_drivers<T, I>::factor(&factorisation));
   T* const complement = static_cast<T*>(factorisation.x);
-  int corrected = find_lost_digits(call, factorisation.schur_mode(), complement);
-  if (corrected == status::done && call.set.needs_corrections() && factorisation.schur_mode() != 0)
-    corrected = correct_complement(call, complement);
-  call.set.complete = corrected == status::done;
-  return corrected;
+  if (result == status::done) result = find_lost_digits(call, factorisation.schur_mode(), complement);
+  if (call.system.wants_analysis_of(call.values, call.set, result)) return wants_analysis;
+  if (result == status::done) result = correct_factor(call, factorisation.schur_mode(), complement);
+  call.set.complete = result == status::done;
+  return result;
 }
 
 template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
   if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
-  if (call.set.extras.lacks_last_rows && call.set.needs_corrections() && wanted_phases(call.phase).step != step::all)
+  if (call.set.extras.lacks_last_rows && call.set.others != nullptr && wanted_phases(call.phase).step != step::all)
     return solve_step_for_others(call);
   const work_array<T> inner = make_work<T>(call.system.record.scalar_order * std::int64_t{call.columns});
   if (!inner) return status::out_of_memory;
@@ -153,21 +162,20 @@ int solve_in_parallel(const parallel_call<T, I>& call) {
 
 template <class T, class I>
 int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
+  const call_parameters<I> parameters(call.parameters);
   const range rows{0, call.system.record.scalar_order};
-  const part_of_whole<T, I> part(call.system.record, call.parameters[parameter::partial_solve], call.columns, rows, rows);
+  const part_of_whole<T, I> part(call.system.record, parameters[parameter::partial_solve], call.columns, rows, rows);
   if (!part.has_memory()) return status::out_of_memory;
   part.read(call.b);
-  I whole[parameter::count];
-  std::copy_n(call.parameters, parameter::count, whole);
-  whole[parameter::partial_solve] = whole[parameter::solution_replaces_rhs] = 0;
-  const call_parameters<I> parameters(whole);
-  const int error = classic_phases<T, I>(call.system, parameters, call.values, call.threads, helpers)
-                        .factor_and_solve(wanted_phases(phase::solve), call.number, nullptr, call.message_level, call.columns,
-                                          part.b.get(), part.x.get());
+  const auto solve = [&](kept_system<I>& system, I number, crew<I>* others) {
+    return classic_phases<T, I>(system, parameters, call.values, call.threads, others)
+        .factor_and_solve(wanted_phases(phase::solve), number, nullptr, call.message_level, call.columns, part.b.get(),
+                          part.x.get());
+  };
+  const int error = call.set.whole != nullptr ? solve(*call.set.whole, 1, nullptr) : solve(call.system, call.number, helpers);
   if (error != status::done) return error;
-  call.parameters[parameter::refinement_done] = whole[parameter::refinement_done];
   part.write(call.x);
-  if (call.parameters[parameter::solution_replaces_rhs] != 0) part.write(call.b);
+  if (parameters[parameter::solution_replaces_rhs] != 0) part.write(call.b);
   return status::done;
 }
 

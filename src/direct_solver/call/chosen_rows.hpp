@@ -1,6 +1,7 @@
 #pragma once
 
 #include "direct_solver/call/crew.hpp"
+#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
@@ -24,21 +25,29 @@ struct parallel_call {
   T* x;  // without a solution it gets the Schur complement
 };
 
-// Both answer with a status.
+template <class T, class I>
+solve_rules rules_of(const parallel_call<T, I>& call, I transposed) {
+  solve_rules rules(call.system.record.kind, call.set.pivoting);
+  rules.solve_with(transposed != 0, transposed == 1);
+  return rules;
+}
+
+// Both answer with a status. A factorisation may want another analysis for its values.
 template <class T, class I>
 int factor_in_parallel(const parallel_call<T, I>& call);
 template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call);
 
-// The same for parts of a solution, or of b, by a whole one, which can be corrected.
+// Solves for a whole solution, which can be corrected, also where only parts of it or of b are wanted.
 template <class T, class I>
 int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers);
 
-// Where a part would need corrections. On disk it is the only way: a solve reads the whole factor.
+// Where a part would need corrections, or another factor is better. On disk it is the only way: a solve reads the whole factor.
 template <class I>
 bool needs_whole_solution(const wanted_phases& wanted, const call_parameters<I>& given, const kept_factor<I>& set) {
-  return given[parameter::partial_solve] != 0 && wanted.step == step::all && !set.extras.lacks_last_rows &&
-         (set.elsewhere != nullptr || set.needs_corrections());
+  if (wanted.step != step::all || !set.complete || set.extras.lacks_last_rows) return false;
+  return set.whole != nullptr ||
+         (given[parameter::partial_solve] != 0 && (set.elsewhere != nullptr || set.needs_corrections()));
 }
 
 // A plain solve also corrects its solution.

@@ -88,7 +88,6 @@ struct solver_call {
         *kept, set, number, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
     if (wanted.factorisation && given.want_more_than_a_factor()) {
       const int error = factor_in_parallel(parallel);
-      if (kept->wants_analysis_of(a, set, error)) return wants_analysis;
       if (error != status::done || !wanted.solution) return error;
       wanted.factorisation = false;
     }
@@ -119,10 +118,8 @@ struct solver_call {
   int analyse_again(const call_parameters<I>& given, int threads) const {
     const kept_system<I>& old = *system();
     const solver_record<I>& record = old.record;
-    const work_array<I> last_rows = make_work<I>(record.order);
+    const work_array<I> last_rows = old.marks_of_last_rows();
     if (!last_rows) return status::out_of_memory;
-    for (I place = 0; place < record.order; ++place)
-      last_rows[record.permutation[place] - 1] = place >= record.order - record.last_rows;
     return analyse<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
                       record.last_rows > 0 ? last_rows.get() : nullptr, true);
   }
@@ -136,11 +133,8 @@ struct solver_call {
               bool is_repeated) const {
     std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
-    fresh->factors.reset(new (std::nothrow) kept_factor<I>[count]);
-    if (fresh->factors == nullptr) return status::out_of_memory;
-    fresh->factor_count = count;
     fresh->is_single = is_same_size<T, float>();
-    if (const int error = fresh->keep_pattern(*n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
+    if (const int error = fresh->begin(count, *n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
       return error;
     }
     if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())

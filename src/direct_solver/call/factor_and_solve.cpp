@@ -1,6 +1,6 @@
 #include "direct_solver/call/factor_and_solve.hpp"
 
-#include "direct_solver/chosen_rows/solve_with_extras.hpp"
+#include "direct_solver/chosen_rows/paged_solve.hpp"
 #include "direct_solver/factor/refactor.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
 
@@ -9,6 +9,8 @@ namespace nuq::solver {
 // `operations` stays 0 where nothing had to be factored.
 template <class T, class I>
 int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::int64_t& replaced_pivots, double& operations) {
+  set.whole = nullptr;
+  set.others = nullptr;
   if (set.elsewhere != nullptr) {
     operations = work_of(call.system.record).operations;
     set.replaced_pivots = 0;
@@ -34,9 +36,16 @@ template <class T, class I>
 int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) {
   if (call.other_factor != nullptr) return call.other_factor->solve(&call);
   if (set.elsewhere != nullptr) return set.elsewhere->solve(&call);
-  if (!set.complete || (set.extras.lacks_last_rows && !call.without_last_rows)) return status::invalid;
-  if (set.extras.paged.in_use || call.without_last_rows) return solve_with_extras<T, I>(call, set).run();
-  return permuted_solve<T, I>(call.system.record, set, call.rules, call.threads).run(call.step, call.columns, call.b, call.x);
+  if (!set.complete || set.extras.lacks_last_rows) return status::invalid;
+  const permuted_solve<T, I> solve(call.system.record, set, call.rules, call.threads);
+  paged_factor<I>& paged = set.extras.paged;
+  if (!paged.in_use) return solve.run(call.step, call.columns, call.b, call.x);
+  const solve_part<I> whole(call.step, call.system.record.supernode_count);
+  const auto sweep = [&](const columns_view<T>& x) {
+    return paged_solve<T, I>(solve.sweeps(whole, x), paged, call.threads).run();
+  };
+  const int result = solve.run(whole, call.columns, call.b, call.x, sweep, factor_reads::disk);
+  return is_transfer_error(result) ? status::disk_failed : result;
 }
 
 template <class T, class I>

@@ -33,7 +33,6 @@ struct factor_solve_call {
 
   bool solves = false;
   std::int64_t step = step::all;
-  bool without_last_rows = false;  // for the others alone: b and x are 0 there
   std::int64_t columns = 1;
   const T* b = nullptr;
   T* x = nullptr;

@@ -34,6 +34,9 @@ bool has_grown(const T* values, std::int64_t count) {
   return found != 0;
 }
 
+template <class I>
+struct kept_system;
+
 // A factor with the matrix that it was made of and what each of its panels counted: what a later factorisation needs to redo
 // only what has changed.
 template <class I>
@@ -46,6 +49,10 @@ struct kept_factor : factor_set<I> {
   factor_place place = factor_place::memory;
   std::unique_ptr<factor_elsewhere> elsewhere;
   factor_extras<I> extras;
+
+  // Where chosen rows come last and leave others without good pivots: the same matrix in an order of its own, for whole
+  // solutions, and those other rows, for Schur complements. See own_order.hpp.
+  std::unique_ptr<kept_system<I>> whole, others;
 
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }
@@ -84,8 +91,11 @@ struct kept_system {
 
   bool has_factor(std::int64_t number) const { return number >= 1 && number <= factor_count; }
 
-  // The caller's arrays may be gone after the analysis.
-  int keep_pattern(I order, const I* from_start, const I* from_columns, I base) {
+  // With room for some factors, and a pattern of its own: the caller's arrays may be gone after the analysis.
+  int begin(I factors_to_keep, I order, const I* from_start, const I* from_columns, I base) {
+    factors.reset(new (std::nothrow) kept_factor<I>[factors_to_keep]);
+    if (factors == nullptr) return status::out_of_memory;
+    factor_count = factors_to_keep;
     const I shift = 1 - base, entries = from_start[order] - base;
     if (entries < 0) return status::invalid;
     if (!start.allocate(order + std::int64_t{1}, record.memory) || !columns.allocate(entries, record.memory)) {
@@ -96,6 +106,19 @@ struct kept_system {
     pattern[0] = start.data();
     pattern[1] = columns.data();
     return status::done;
+  }
+
+  // As an analysis gets them: 1 marks those rows. Null: no memory.
+  work_array<I> marks_of_last_rows() const {
+    work_array<I> marks = make_work<I>(record.order);
+    for (I place = 0; marks && place < record.order; ++place)
+      marks[record.permutation[place] - 1] = place >= record.order - record.last_rows;
+    return marks;
+  }
+
+  bool has_pattern(I order, const I* from_start, const I* from_columns) const {
+    return record.order == order && std::equal(start.begin(), start.end(), from_start) &&
+           std::equal(columns.begin(), columns.end(), from_columns);
   }
 
   template <class T>

@@ -187,10 +187,8 @@ class normal_equations : public factor_elsewhere {
   int factor_squares(const matrix_rows<number, I>& mirrored, bool on_disk, int threads) {
     matrix_rows<number, I> squares;
     const squared_matrix<number, I> all{matrix_, mirrored, n_};
-    squares_.factors.reset(new (std::nothrow) kept_factor<I>[1]);
-    if (!all.has_memory() || !squares.write(n_, all) || squares_.factors == nullptr) return status::out_of_memory;
-    squares_.factor_count = 1;
-    int error = squares_.keep_pattern(n_, squares.start.get(), squares.columns.get(), 1);
+    if (!all.has_memory() || !squares.write(n_, all)) return status::out_of_memory;
+    int error = squares_.begin(1, n_, squares.start.get(), squares.columns.get(), 1);
     if (error != status::done) return error;
     matrix_pattern<I> pattern;
     pattern.kind = square_kind;

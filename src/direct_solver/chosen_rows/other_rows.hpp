@@ -1,6 +1,6 @@
 #pragma once
 
-#include "direct_solver/refinement/solutions.hpp"
+#include "direct_solver/chosen_rows/own_order.hpp"
 
 namespace nuq::solver {
 
@@ -10,24 +10,35 @@ namespace nuq::solver {
 template <class T, class I>
 class other_rows {
  public:
-  // `call` has the system, its factor, the whole matrix's values and what op is.
-  explicit other_rows(const factor_solve_call<T, I>& call)
+  // `values` are those of the whole matrix, and `transposed` is the caller's parameter or 0.
+  other_rows(const parallel_call<T, I>& call, const T* values, I transposed)
       : call_(call),
         record_(call.system.record),
         n_(record_.scalar_order),
-        letters_(record_.kind, solved_by(call.rules)),
-        whole_(call.values),
-        values_(make_work<T>(call.system.columns.size())) {
-    if (!values_) return;
-    for (std::int64_t row = 0; row < n_; ++row)
-      for (I e = call.system.start[row] - 1; e < call.system.start[row + 1] - 1; ++e)
-        values_[e] = is_chosen(row) || is_chosen(call.system.columns[e] - 1) ? T(0) : whole_[e];
-    call_.values = values_.get();
-    call_.solves = call_.without_last_rows = true;
+        letters_(record_.kind, solved_by(rules_of(call, transposed))),
+        whole_(values) {
+    std::copy_n(call.parameters, parameter::count, parameters_);
+    parameters_[parameter::transposed] = transposed;
+    parameters_[parameter::solution_replaces_rhs] = 0;
+    parameters_[parameter::refinement_allowed] = 20;  // as far as they help: the caller has none to allow here
+  }
+
+  // Comes first. A status, as of all.
+  int read() {
+    const work_array<I> marks = call_.system.marks_of_last_rows();
+    matrix_pattern<I> whole;
+    whole.order = record_.order;
+    whole.start = call_.system.start.data();
+    whole.columns = call_.system.columns.data();
+    whole.last = marks.get();
+    return marks && others_.read(whole, whole_) ? status::done : status::out_of_memory;
+  }
+  int factor() {
+    return factor_in_own_order(call_, call_.set.others, others_.start.get(), others_.columns.get(), others_.values.get());
   }
 
   // What the others leave of b for the chosen rows: b₂ - D B⁻¹ b₁. The others keep theirs. b and x may be the same.
-  int reduce(std::int64_t columns, const T* b, T* x) const {
+  int reduce(std::int64_t columns, const T* b, T* x) {
     const work_array<T> rest = make_work<T>(n_ * columns), solutions = make_work<T>(n_ * columns);
     if (!rest || !solutions) return status::out_of_memory;
     for_all(columns, [&](std::int64_t i, bool is_chosen) { rest[i] = is_chosen ? T(0) : b[i]; });
@@ -38,7 +49,7 @@ class other_rows {
   }
 
   // And once the chosen rows have their solution in b, that of the others: B⁻¹ (b₁ - C b₂).
-  int complete(std::int64_t columns, const T* b, T* x) const {
+  int complete(std::int64_t columns, const T* b, T* x) {
     const work_array<T> rest = make_work<T>(n_ * columns), solutions = make_work<T>(n_ * columns);
     if (!rest || !solutions) return status::out_of_memory;
     for_all(columns, [&](std::int64_t i, bool is_chosen) { solutions[i] = is_chosen ? b[i] : T(0); });
@@ -50,7 +61,7 @@ class other_rows {
   }
 
   // The complement by rows: what is left of A's own columns.
-  int write_complement(T* to) const {
+  int write_complement(T* to) {
     const std::int64_t size = record_.last_rows, first = n_ - size;
     return each_column_block(size, 32, [&](std::int64_t begin, std::int64_t columns) -> int {
       const work_array<T> unit = make_work<T>(n_ * columns), column = make_work<T>(n_ * columns);
@@ -79,26 +90,20 @@ class other_rows {
 
   // x = B⁻¹ b, and 0 in the chosen rows, as in b. A singular B has no complement, but the whole system may have solutions: so
   // that is no error.
-  int solve(std::int64_t columns, const T* b, T* x) const {
-    if (!values_) return status::out_of_memory;
-    factor_solve_call<T, I> call = call_;
-    call.columns = columns;
-    call.b = b;
-    call.x = x;
-    if (const int error = factor_and_solve(call); error != status::done) return error;
-    refinement<T> wanted;
-    constexpr std::int64_t corrections = 20;  // as far as they help: the caller has none to allow here
-    wanted.allow(corrections, call.system.factors[call.factor_number - 1].replaced_pivots);
-    typename refinement<T>::outcome end;
-    return refine_solutions(call, wanted, end);
+  int solve(std::int64_t columns, T* b, T* x) {
+    const call_parameters<I> parameters(parameters_);
+    const int error = classic_phases<T, I>(*call_.set.others, parameters, others_.values.get(), call_.threads, nullptr)
+                          .factor_and_solve(wanted_phases(phase::solve), 1, nullptr, 0, columns, b, x);
+    return error == status::not_positive ? +status::done : error;
   }
 
-  factor_solve_call<T, I> call_;  // for B
+  const parallel_call<T, I>& call_;
   const solver_record<I>& record_;
   std::int64_t n_;
   product_letters letters_;
-  const T* whole_;        // the values of A
-  work_array<T> values_;  // of B, in the pattern of A
+  const T* whole_;                 // the values of A
+  matrix_of_others<T, I> others_;  // B, and a 1 on the diagonal of each chosen row
+  I parameters_[parameter::count];
 };
 
 }  // namespace nuq::solver

@@ -13,7 +13,7 @@ class part_of_whole {
  public:
   work_array<T> b, x;
 
-  // `partial`: the caller's parameter.
+  // `partial`: the caller's parameter. 0 and 3 read all of b, 0 and 2 write all of x.
   part_of_whole(const solver_record<I>& record, std::int64_t partial, std::int64_t columns, range b_rows, range x_rows)
       : b(make_work<T>(b_rows.length * columns)),
         x(make_work<T>(x_rows.length * columns)),
@@ -26,11 +26,11 @@ class part_of_whole {
   bool has_memory() const { return (b || b_rows_.length == 0) && (x || x_rows_.length == 0); }
 
   void read(const T* from) const {
-    each(b_rows_, [&](std::int64_t i, bool is_chosen) { b[i] = is_chosen || partial_ == 3 ? from[i] : T(0); });
+    each(b_rows_, [&](std::int64_t i, bool is_chosen) { b[i] = is_chosen || partial_ % 3 == 0 ? from[i] : T(0); });
   }
   void write(T* to) const {
     each(x_rows_, [&](std::int64_t i, bool is_chosen) {
-      if (is_chosen || partial_ == 2) to[i] = x[i];
+      if (is_chosen || partial_ % 2 == 0) to[i] = x[i];
     });
   }
 

@@ -111,6 +111,28 @@ TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
   EXPECT_NEAR(u.x[steps], 1, 1e-12);
 }
 
+// Chosen rows come last, and these ties have nothing else to hold on to.
+TEST(ChosenRows, MayBeBothEndsOfATie) {
+  constexpr double bond = 1e-19;
+  const struct {
+    const char* name;
+    std::vector<std::vector<double>> matrix;
+    std::vector<std::int64_t> chosen;
+  } cases[] = {
+      {"atoms", {{2 * bond, -bond, 0, 1}, {-bond, 2 * bond, -bond, 0}, {0, -bond, bond, -1}, {1, 0, -1, 0}}, {1, 0, 1, 0}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(c.matrix, -2), c.chosen);
+    u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;
+    u.parameters[NUQ_PDS_SCALING] = 1;
+    u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+    expect_solutions(u, 1e-12);
+  }
+}
+
 // Chosen rows keep their units: large numbers there say nothing against the analysis.
 TEST(ChosenRows, StiffOnesNeedNoNewAnalysis) {
   user<double, std::int64_t> springs(grid_pattern(14, 12), -2);
