@@ -47,11 +47,17 @@ template <class T, class I>
 int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* complement) {
   bool& found = call.set.extras.has_lost_digits;
   if (is_positive(call.system.record.kind) || call.set.replaced_pivots > 0) return status::done;
+  const factor_solve_call<T, I> solve_call{.system = call.system,
+                                           .factor_number = call.number,
+                                           .rules = rules_of(call, call.parameters[parameter::transposed]),
+                                           .threads = call.threads,
+                                           .values = call.values,
+                                           .solves = true};
   lost_digits<T, I> digits(call.system, call.set);
   int error = status::done;
   if (schur_mode != 0 && complement != nullptr) error = digits.find_in_complement(call.values, complement, found);
   if (schur_mode != 1 && call.parameters[parameter::partial_solve] != 0 && !found && error == status::done)
-    error = digits.find_in_factor(found);
+    error = digits.find_in_solution(solve_call, found);
   return as_status(error);
 }
 

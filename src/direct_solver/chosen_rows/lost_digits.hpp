@@ -1,7 +1,9 @@
 #pragma once
 
 #include "direct_solver/call/kept_system.hpp"
+#include "direct_solver/refinement/residual.hpp"
 #include "direct_solver/refinement/sums.hpp"
+#include "direct_solver/refinement/units.hpp"
 #include "platform/core/solver/supernode/factor.hpp"
 
 namespace nuq::solver {
@@ -20,12 +22,26 @@ class lost_digits {
         of_columns_(record_.template scaling_of<real_of<T>>(set)),
         of_rows_(of_columns_ + (rules_.unsymmetric ? record_.scalar_order : 0)) {}
 
-  // By its numbers, which were near to 1.
-  int find_in_factor(bool& has_lost_some) const {
-    has_lost_some = set_.values && has_grown(set_.values.template values<T>(), record_.value_count);
-    if (set_.values) return status::done;
-    return each_panel(record_.supernode_count,
-                      [&](const panel<T, I>& p) { has_lost_some = has_lost_some || has_grown(p.values, p.height * p.width); });
+  // A solve should bring back a known solution, at least the first half of its digits. `call` has all but b and x.
+  int find_in_solution(factor_solve_call<T, I> call, bool& has_lost_some) const {
+    const std::int64_t n = record_.scalar_order;
+    const work_array<T> known = make_work<T>(n), b = make_work<T>(n), x = make_work<T>(n);
+    if (!known || !b || !x) return status::out_of_memory;
+    const transposition op = solved_by(call.rules);
+    const system_units units = units_of_factor<real_of<T>>(record_, set_, op != transposition::none);
+    for (std::int64_t i = 0; i < n; ++i) {
+      const double digits = 1 + std::fmod(0.618033988749895 * static_cast<double>(i), 1);  // rounding errors of few may cancel
+      known[i] = static_cast<real_of<T>>(units.of_unknown(i) * digits);
+    }
+    multiply(product_letters(record_.kind, op), n, system_.start.data(), system_.columns.data(), call.values, 1, known.get(),
+             T(0), b.get());
+    call.b = b.get();
+    call.x = x.get();
+    if (const int error = factor_and_solve(call); error != status::done) return error;
+    const real_of<T> most = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
+    has_lost_some = false;
+    for (std::int64_t i = 0; i < n && !has_lost_some; ++i) has_lost_some = !(abs1(x[i] - known[i]) <= most * abs1(known[i]));
+    return status::done;
   }
 
   // A pivot that is large beside the other rows may be small beside the chosen ones. Then it takes huge terms from these, which

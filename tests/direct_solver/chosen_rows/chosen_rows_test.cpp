@@ -111,15 +111,17 @@ TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
   EXPECT_NEAR(u.x[steps], 1, 1e-12);
 }
 
-// Chosen rows come last, and these ties have nothing else to hold on to.
+// Chosen rows come last, and these ties have nothing else to hold on to: one has no pivot, and the other one's costs half of
+// the digits.
 TEST(ChosenRows, MayBeBothEndsOfATie) {
-  constexpr double bond = 1e-19;
+  constexpr double bond = 1e-19, slack = 1e-10;
   const struct {
     const char* name;
     std::vector<std::vector<double>> matrix;
     std::vector<std::int64_t> chosen;
   } cases[] = {
-      {"atoms", {{2 * bond, -bond, 0, 1}, {-bond, 2 * bond, -bond, 0}, {0, -bond, bond, -1}, {1, 0, -1, 0}}, {1, 0, 1, 0}}};
+      {"atoms", {{2 * bond, -bond, 0, 1}, {-bond, 2 * bond, -bond, 0}, {0, -bond, bond, -1}, {1, 0, -1, 0}}, {1, 0, 1, 0}},
+      {"a soft tie", {{0.7, 0, 1}, {0, 0.4, -1}, {1, -1, -slack}}, {1, 1, 0}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(c.matrix, -2), c.chosen);
