@@ -39,11 +39,32 @@ struct matrix_rows {
     return true;
   }
 
+  void scale(I n, const double* of_rows, const double* of_columns) {
+    for (I row = 0; row < n; ++row)
+      for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) values[e] *= of_rows[row] * of_columns[columns[e] - 1];
+  }
+
   template <class Visit>
   void each_in(I row, const Visit& visit) const {
     for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) visit(columns[e] - 1, values[e]);
   }
 };
+
+// One step towards rows with all values near to 1. Where only the largest ones are, small ones that stand for other units seem
+// to be next to nothing, and AᴴA loses twice their digits. The factors here are 16th roots: among these a row's largest value
+// hides no other, and rounding errors still count for little.
+template <class N, class I>
+void even_out(const matrix_rows<N, I>& matrix, I n, double* of_rows, const double* of_columns) {
+  for (I row = 0; row < n; ++row) {
+    double sum = 0, squares = 0;
+    matrix.each_in(row, [&](I column, N value) {
+      const double size = std::sqrt(std::sqrt(std::sqrt(std::sqrt(abs1(value))))) * of_rows[row] * of_columns[column];
+      sum += size;
+      squares += size * size;
+    });
+    if (sum / squares > 0) of_rows[row] *= sum / squares;
+  }
+}
 
 // The upper triangle of AᴴA, for matrix_rows::write(). The products of sparse handles do the same, but they build on this
 // solver.
@@ -86,13 +107,14 @@ class normal_equations : public factor_elsewhere {
     const solver_record<I>& record = call.system.record;
     n_ = record.order;
     if (!take_matrix(call)) return status::out_of_memory;
-    if (const int error = scale(); error != status::done) return error;
     matrix_rows<number, I> mirrored;
     const bool is_mirrored = mirrored.write(n_, [&](const auto& take) {
       for (I row = 0; row < n_; ++row)
         matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
     });
-    if (!is_mirrored) return status::out_of_memory;
+    if (!is_mirrored || !find_units(mirrored)) return status::out_of_memory;
+    matrix_.scale(n_, units_.rows, units_.columns);
+    mirrored.scale(n_, units_.columns, units_.rows);
     if (const int error = look_for_null_vector(call); error != status::done) return error;
     // Long rows fill MᴴM up, and long columns MMᴴ.
     solves_first_ = products(mirrored) < products(matrix_);
@@ -149,14 +171,20 @@ class normal_equations : public factor_elsewhere {
       }
     });
   }
-  int scale() {
-    const whole_rows<I> rows{n_, matrix_.start.get(), matrix_.columns.get()};
-    if (const int error = found_.find(kind, rows, matrix_.values.get()); error != status::done) return error;
-    units_ = found_.get(false);
-    rows.each([&](std::int64_t row, std::int64_t first, std::int64_t end) {
-      for (std::int64_t e = first; e < end; ++e) matrix_.values[e] *= units_.of_row(row) * units_.of_unknown(rows.column(e));
-    });
-    return status::done;
+  // False: no memory.
+  bool find_units(const matrix_rows<number, I>& mirrored) {
+    constexpr int rounds = 10;
+    factors_ = make_work<double>(2 * std::int64_t{n_});
+    if (!factors_) return false;
+    double *const of_rows = factors_.get(), *const of_columns = of_rows + n_;
+    std::fill_n(of_rows, 2 * std::int64_t{n_}, 1.0);
+    for (int round = 0; round < rounds; ++round) {
+      even_out(matrix_, n_, of_rows, of_columns);
+      even_out(mirrored, n_, of_columns, of_rows);
+    }
+    for (std::int64_t i = 0; i < 2 * std::int64_t{n_}; ++i) factors_[i] = power_of_two<double>(16 * std::log2(factors_[i]));
+    units_ = {of_rows, of_columns};
+    return true;
   }
   double products(const matrix_rows<number, I>& matrix) const {
     double all = 0;
@@ -214,7 +242,7 @@ class normal_equations : public factor_elsewhere {
   }
 
   I n_ = 0;
-  units_by_size<number, I> found_;
+  work_array<double> factors_;
   system_units<double> units_;
   bool solves_first_ = false;
   matrix_rows<number, I> matrix_;  // M, or Mᴴ where the squares are solved first

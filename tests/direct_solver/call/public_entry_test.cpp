@@ -422,6 +422,23 @@ TEST(PublicEntry, SolvesBoundaryValuesInARing) {
   }
 }
 
+// A rail on elastic ground, closed to a ring: deflection, slope, moment and shear force of each point, in metres and newtons.
+// Units hide how near each equation ties them, and no order of elimination suits all parts of the solution.
+TEST(PublicEntry, SolvesForARailInARing) {
+  constexpr std::int64_t points = 1500;
+  constexpr double length = 0.1, stiffness = 1e8, ground = 1e8;
+  const double slopes[] = {1, -1 / stiffness, 1, ground};  // how each one changes along the rail with the next one
+  std::vector<std::map<std::int64_t, double>> a;
+  for (std::int64_t point = 0; point < points; ++point) {
+    const std::int64_t here = 4 * point, there = 4 * ((point + 1) % points);
+    for (int i = 0; i < 4; ++i) {
+      const double half = length / 2 * slopes[i];
+      a.push_back({{here + i, -1}, {there + i, 1}, {here + (i + 1) % 4, -half}, {there + (i + 1) % 4, -half}});
+    }
+  }
+  expect_solution_of(a);
+}
+
 // A part of y grows and another one fades around a ring, and its factor loses digits. Beside a huge b of one more equation all
 // that the others leave is little.
 TEST(PublicEntry, AHugeEquationHidesNoWrongOnes) {
