@@ -33,6 +33,11 @@ bool has_grown(const T* values, std::int64_t count) {
   for (std::int64_t i = 0; i < count; ++i) found |= abs1(values[i]) > most;
   return found != 0;
 }
+template <class T, class I>
+bool has_grown(const solver_record<I>& record, const factor_set<I>& set) {
+  return has_grown(set.values.template values<T>(), record.value_count) ||
+         (set.u_values && has_grown(set.u_values.template values<T>(), record.u_value_count));
+}
 
 template <class I>
 struct kept_system;
@@ -155,7 +160,7 @@ struct kept_system {
   template <class T>
   bool has_lost_digits(const kept_factor<I>& set) const {
     if (set.extras.lacks_last_rows) return set.extras.has_lost_digits;
-    return set.scaling && set.values && has_grown(set.values.template values<T>(), record.value_count);
+    return set.scaling && set.values && has_grown<T>(record, set);
   }
 
   template <class T>
