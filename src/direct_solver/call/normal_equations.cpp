@@ -44,6 +44,21 @@ struct matrix_rows {
       for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) values[e] *= of_rows[row] * of_columns[columns[e] - 1];
   }
 
+  // Rows with more entries keep the largest one.
+  void shorten(I n, double most) {
+    const auto is_smaller = [](N a, N b) { return abs1(a) < abs1(b); };
+    I kept = 0;
+    for (I row = 0, next = 0; row < n; ++row) {
+      I e = std::exchange(next, start[row + 1] - 1), end = next;
+      if (end - e > most) {
+        e = static_cast<I>(std::max_element(values.get() + e, values.get() + end, is_smaller) - values.get());
+        end = e + 1;
+      }
+      for (; e < end; ++e, ++kept) columns[kept] = columns[e], values[kept] = values[e];
+      start[row + 1] = kept + 1;
+    }
+  }
+
   template <class Visit>
   void each_in(I row, const Visit& visit) const {
     for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) visit(columns[e] - 1, values[e]);
@@ -108,11 +123,7 @@ class normal_equations : public factor_elsewhere {
     n_ = record.order;
     if (!take_matrix(call)) return status::out_of_memory;
     matrix_rows<number, I> mirrored;
-    const bool is_mirrored = mirrored.write(n_, [&](const auto& take) {
-      for (I row = 0; row < n_; ++row)
-        matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
-    });
-    if (!is_mirrored || !find_units(mirrored)) return status::out_of_memory;
+    if (!write_mirrored(mirrored) || !find_units(mirrored)) return status::out_of_memory;
     matrix_.scale(n_, units_.rows, units_.columns);
     mirrored.scale(n_, units_.columns, units_.rows);
     if (const int error = look_for_null_vector(call); error != status::done) return error;
@@ -120,8 +131,13 @@ class normal_equations : public factor_elsewhere {
     solves_first_ = products(mirrored) < products(matrix_);
     if (solves_first_) std::swap(matrix_, mirrored);
     const double values_of_factor = static_cast<double>(record.value_count + record.u_value_count);
-    if (products(matrix_) > std::min(20 * values_of_factor, static_cast<double>(std::numeric_limits<I>::max())))
-      return status::not_positive;
+    const double most = std::min(20 * values_of_factor, static_cast<double>(std::numeric_limits<I>::max()));
+    if (products(matrix_) > most) {
+      // With long rows as well as long columns. M without a few long ones is near enough for a search.
+      matrix_.shorten(n_, std::sqrt(values_of_factor));
+      if (products(matrix_) > most) return status::not_positive;
+      if (!write_mirrored(mirrored)) return status::out_of_memory;
+    }
     const bool on_disk = call.system.factors[call.factor_number - 1].place == factor_place::disk;
     return factor_squares(mirrored, on_disk, call.threads);
   }
@@ -169,6 +185,13 @@ class normal_equations : public factor_elsewhere {
           if (is_triangle && column != row) take_op(column, row, is_hermitian ? conjugate(value) : value);
         }
       }
+    });
+  }
+  // False: no memory.
+  bool write_mirrored(matrix_rows<number, I>& mirrored) const {
+    return mirrored.write(n_, [&](const auto& take) {
+      for (I row = 0; row < n_; ++row)
+        matrix_.each_in(row, [&](I column, number value) { take(column, row, conjugate(value)); });
     });
   }
   // False: no memory.

@@ -419,6 +419,11 @@ TEST(PublicEntry, SolvesBoundaryValuesInARing) {
       }
     }
     expect_solution_of(a);
+    // The length of all steps may be wanted as well. Then one more equation has to say where the ring begins.
+    for (auto& row : a) row[2 * steps] = 1;
+    a.emplace_back();
+    for (std::int64_t i = 0; i < 2 * steps; ++i) a.back()[i] = 1;
+    expect_solution_of(a);
   }
 }
 
