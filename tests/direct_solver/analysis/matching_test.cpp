@@ -182,5 +182,17 @@ TEST(Matching, TellsSingularMatricesAndMissingMemory) {
   EXPECT_GE(failures, 4);
 }
 
+// Rows that are left without a column look for one everywhere. Where one has been, the next ones needn't go: or else it takes a
+// quarter of an hour.
+TEST(Matching, LeavesOutEmptyColumnsAtOnce) {
+  matrix<double> a = make_matrix<double, std::int64_t>(grid_pattern(400, 400), 11).one_based();
+  for (std::size_t p = 0; p < a.columns.size(); ++p)
+    if (a.columns[p] % 5 == 0) a.values[p] = 0;
+  std::vector<std::int64_t> row_at(a.n);
+  std::vector<double> scaling(2 * a.n);
+  EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
+            a.n / 5 * 4);
+}
+
 }  // namespace
 }  // namespace nuq::test

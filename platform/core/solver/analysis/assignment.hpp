@@ -227,7 +227,8 @@ class assignment {
         pair(i, j);
       }
     }
-    for (I k = 0; k < reached; ++k) distance_[reached_[k]] = infinite;
+    // Where no way ends, none that comes by here later does either.
+    for (I k = 0; k < reached; ++k) distance_[reached_[k]] = end != none ? infinite : -infinite;
     return end != none;
   }
 
