@@ -38,7 +38,7 @@ class classic_phases {
     if (const int error = check_rows(matrix); error != status::done) return error;
     const bool is_sound = values_ != nullptr && !has_nan();
     if (values_ != nullptr && !is_sound && checks_values()) return status::stopped;
-    const T* const numbers = is_sound && !are_zeros() ? values_ : nullptr;  // those that tell something
+    const T* const numbers = is_sound ? values_ : nullptr;  // those that tell something
     if (is_repeated && numbers == nullptr) return status::invalid;
     const analysis_settings settings =
         is_for_disk() ? settings_for_disk
@@ -114,9 +114,6 @@ class classic_phases {
   // less.
   bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
-  bool are_zeros() const {
-    return std::all_of(values_, values_ + system_.columns.size(), [](const T& value) { return value == T(0); });
-  }
   bool has_nan() const {
     return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
   }

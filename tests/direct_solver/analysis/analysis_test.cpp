@@ -287,17 +287,17 @@ TEST(Analysis, RefusesBadInput) {
   const struct {
     const char* name;
     const wide *start, *columns;
-    bool plain_is_valid;
-  } cases[] = {{"row starts fall", falling, columns, false},
-               {"column beyond the last", start, outside, false},
-               {"column 0", start, zero, false},
-               {"rows 2 and 3 in one column", start, columns, true}};
+    int error;
+  } cases[] = {{"row starts fall", falling, columns, solver::status::invalid},
+               {"column beyond the last", start, outside, solver::status::invalid},
+               {"column 0", start, zero, solver::status::invalid},
+               {"singular, but no bad input", start, columns, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     record plain, scaled;
     const solver::matrix_pattern<wide> matrix{solver::matrix_kind::real_unsymmetric, 3, c.start, c.columns};
-    EXPECT_EQ(solver::analyse(plain, matrix, {}), c.plain_is_valid ? 0 : solver::status::invalid);
-    EXPECT_EQ(solver::analyse_scaled(scaled, matrix, values, {}), solver::status::invalid);
+    EXPECT_EQ(solver::analyse(plain, matrix, {}), c.error);
+    EXPECT_EQ(solver::analyse_scaled(scaled, matrix, values, {}), c.error);
   }
 }
 

@@ -163,6 +163,10 @@ TEST(PublicEntry, SolvesAlsoWhatTheAnalysisDidNotKnow) {
   } cases[] = {
       {"no values", [](plate& u) { std::vector<double>().swap(u.values()); }},
       {"zeros", [](plate& u) { std::fill(u.values().begin(), u.values().end(), 0); }},
+      {"an unknown that nothing ties yet",
+       [](plate& u) {
+         u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == 5 || j == 5 ? 0.0 : 1.0; });
+       }},
       {"no numbers", [](plate& u) { u.values()[7] = NAN; }},
       {"a thicker plate",
        [](plate& u) { u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? -1.0 : 1e-9; }); }},

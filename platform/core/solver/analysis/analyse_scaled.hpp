@@ -10,8 +10,8 @@ namespace nuq::solver {
 
 // Large entries are brought to the diagonal, or, where rows and columns have to move together, pairs of rows with a large entry
 // in common stay neighbours; and the matrix is scaled. With that, pivots within a panel are as good as always enough. Only for
-// matrices without blocks. A structurally singular one is invalid, but for what chosen rows leave of it. `group` is room that
-// `matrix` needs.
+// matrices without blocks. An unknown that nothing ties yet may be tied by later values: its pivot is replaced until then.
+// `group` is room that `matrix` needs.
 template <class T, class I>
 int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>& group, const T* values) {
   const I n = matrix.order;
@@ -27,7 +27,6 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
                        ? match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling)
                        : match_pairs(n, matrix.start, matrix.columns, values, group.data(), scaling);
   if (paired < 0) return status::out_of_memory;
-  if (paired < n && matrix.last == nullptr) return status::invalid;
   if (exchanges_rows) {
     matrix.row_at = record.second_permutation.data();
   } else {
