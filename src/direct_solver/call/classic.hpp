@@ -34,6 +34,7 @@ class classic_phases {
     matrix.start = system_.start.data();
     matrix.columns = system_.columns.data();
     matrix.last = last_rows;
+    matrix.needs_all_pivots = is_repeated && last_rows == nullptr;
     if (!is_valid(matrix)) return status::invalid;
     if (const int error = check_rows(matrix); error != status::done) return error;
     const bool is_sound = values_ != nullptr && !has_nan();

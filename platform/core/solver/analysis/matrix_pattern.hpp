@@ -24,6 +24,8 @@ struct matrix_pattern {
 
   const I* row_at = nullptr;  // unsymmetric: the row that is exchanged to each place, so that the diagonal is large
   const I* last = nullptr;    // 1 marks rows that come last, for a Schur complement
+
+  bool needs_all_pivots = false;  // an order that leaves one to replace is of no use
 };
 
 struct analysis_settings {
