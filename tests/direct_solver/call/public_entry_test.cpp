@@ -207,6 +207,25 @@ TEST(PublicEntry, SaysWhereMemoryForAnotherAnalysisIsMissing) {
   });
 }
 
+// Parts of a circuit that only leaks tie to the ground. The last pivot of each is small, but so is what it divides.
+TEST(PublicEntry, ReplacesNoSmallPivotThatMakesNothingLarge) {
+  constexpr std::int64_t parts = 60;
+  pattern ties = diagonal_pattern(2 * parts + 1);
+  for (std::int64_t first = 1; first < 2 * parts; first += 2) {
+    join(ties, first, first + 1);
+    join(ties, 0, first + 1);
+  }
+  user<double, std::int64_t> u(sorted(ties), 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) {
+    if (i == j) return 1 + 1e-9;
+    return i == 0 || j == 0 ? -1e-14 : -1.0;
+  });
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
 // No analysis spares singular matrices their replaced pivots: it isn't repeated for each of them. And never while it would take
 // another factor's away.
 TEST(PublicEntry, RepeatsAnAnalysisOnlyWhereThatHelps) {

@@ -112,7 +112,8 @@ class panel_factorisation {
     if (exchanges_columns) {
       factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, limits_of_block(), counts_);
     } else {
-      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, limits_of_block(), counts_);
+      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots,
+                goes_by_columns ? limits_ : limits_of_block(), counts_);
     }
     if (!goes_by_columns) {
       exchange_columns(false, below, n, below_, ld, p_.column_pivots);
@@ -122,7 +123,7 @@ class panel_factorisation {
     dense::solve("R", "L", "T", "U", below, n, p_.values, ld, p_.u_values, below);
   }
 
-  // The last pivot of a block divides the rows below, where there are any.
+  // A block by itself can't tell what its pivots divide below.
   pivot_limits limits_of_block() const { return p_.below() == 0 ? limits_ : limits_.usual; }
 
   const panel<T, I>& p_;

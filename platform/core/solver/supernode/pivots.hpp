@@ -2,6 +2,7 @@
 
 #include <nuq/service.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 
@@ -58,21 +59,21 @@ struct pivot_counts {
 // Pivots up to these sizes are replaced. Refinement mends what that changes.
 struct pivot_limits {
   double usual;
-  double last;  // of a pivot that divides nothing any more
+  double harmless;  // of a pivot that divides no larger number
 
-  pivot_limits(double all = 0) : usual(all), last(all) {}
+  pivot_limits(double all = 0) : usual(all), harmless(all) {}
   bool operator==(const pivot_limits&) const = default;
 };
 
-// 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a last pivot
-// makes no other number large, and has to go only where it may be nothing but rounding errors itself. In single precision these
-// leave no room below the usual limit.
+// 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a pivot
+// that divides no larger number makes none large, and has to go only where it may be nothing but rounding errors itself. In
+// single precision these leave no room below the usual limit.
 template <class R>
 pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
   if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
   constexpr double rounding = std::numeric_limits<R>::epsilon();
   pivot_limits limits(size * std::sqrt(rounding));
-  if (!std::is_same_v<R, float>) limits.last = size * std::pow(rounding, 2.0 / 3);
+  if (!std::is_same_v<R, float>) limits.harmless = size * std::pow(rounding, 2.0 / 3);
   return limits;
 }
 
@@ -84,9 +85,9 @@ bool is_finite(T value) {
 // Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction. What isn't a
 // number isn't small either.
 template <class T>
-bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_last) {
+bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_harmless) {
   const double before = is_complex<T> && std::imag(pivot) != 0 ? std::abs(pivot) : std::real(pivot);
-  if (!(std::abs(before) <= limits.usual) || (is_last && std::abs(before) > limits.last)) return false;
+  if (!(std::abs(before) <= limits.usual) || (is_harmless && std::abs(before) > limits.harmless)) return false;
   double after = before;
   if (nuq_serv_zarelo_pivot(&before, &after, &limits.usual) == 0) return false;
   if (is_complex<T> && before > 0) {
@@ -97,10 +98,13 @@ bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_last) {
   return true;
 }
 
+// `below`: the numbers that it will divide.
 template <class T>
-void count_pivot(T& pivot, pivot_limits limits, bool is_last, pivot_counts& counts) {
-  if (pivot != T(0) && std::abs(pivot) > limits.usual && is_finite(pivot)) return;  // as nearly all are
-  if (replace_small_pivot(pivot, limits, is_last)) ++counts.replaced;
+void count_pivot(T& pivot, pivot_limits limits, const T* below, std::int64_t rows, pivot_counts& counts) {
+  const auto size = std::abs(pivot);
+  if (size != 0 && size > limits.usual && is_finite(pivot)) return;  // as nearly all are
+  const bool is_harmless = std::all_of(below, below + rows, [&](T value) { return std::abs(value) <= size; });
+  if (replace_small_pivot(pivot, limits, is_harmless)) ++counts.replaced;
   if (pivot == T(0)) ++counts.zero;
   if (!is_finite(pivot)) ++counts.infinite;
 }
