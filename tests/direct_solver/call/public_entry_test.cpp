@@ -656,10 +656,10 @@ TEST(PublicEntry, PenaltiesLeaveOtherEquationsTheirDigits) {
   }
 }
 
-// 5 V behind a good conductor, and two nodes that hang between this and earth by leaks: so weakly that a pivot gets replaced.
-// What is left of the first row may be more than all that theirs add up. Without leaks the two are cut off: what flows into one
-// has to flow out of the other.
-TEST(PublicEntry, AHugeRowExcusesNoOtherBesideReplacedPivots) {
+// 5 V behind a good conductor, and two nodes that hang between this and earth by leaks: so weakly that a pivot is next to
+// nothing. What is left of the first row may be more than all that theirs add up. Without leaks the two are cut off: what flows
+// into one has to flow out of the other.
+TEST(PublicEntry, AHugeRowExcusesNoOtherBesideSmallPivots) {
   constexpr double joint = 1e-3;
   for (const int kind : {-2, 11}) {
     for (const double leak : {1e-14, 3e-15, 1e-15, 0.0}) {
@@ -670,7 +670,7 @@ TEST(PublicEntry, AHugeRowExcusesNoOtherBesideReplacedPivots) {
       u.columns = 1;
       u.b = {5000 + 2 * leak, joint - 2 * leak, 2 * leak - joint};  // x = 5, 3, 2
       ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-      EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0, leak == 0);
       EXPECT_NEAR(u.x[0], 5, 1e-12);
       EXPECT_NEAR(u.x[1] - u.x[2], 1, 1e-3);
       if (leak == 0) {
@@ -944,7 +944,7 @@ TEST(PublicEntry, ReplacesPivotsBelowTheCallersLimit) {
   const struct {
     double unit;
     int digits, replaced;
-  } cases[] = {{1, 0, 1}, {1, 13, 0}, {1, 9, 1}, {1e-12, 0, 1}, {1e-12, 13, 0}, {1e12, 9, 1}};
+  } cases[] = {{1, 0, 0}, {1, 13, 0}, {1, 9, 1}, {1e-12, 0, 0}, {1e-12, 13, 0}, {1e12, 9, 1}};
   for (const int way : {NUQ_PDS_ARE_SET, NUQ_PDS_OUT_OF_CORE, NUQ_PDS_INVERTED_BLOCKS}) {
     user<double, std::int64_t> u({{0, 1}, {0, 1}, {2}}, -2);
     u.parameters[way] = 1;

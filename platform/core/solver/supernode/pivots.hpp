@@ -73,7 +73,7 @@ pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
   if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
   constexpr double rounding = std::numeric_limits<R>::epsilon();
   pivot_limits limits(size * std::sqrt(rounding));
-  if (!std::is_same_v<R, float>) limits.harmless = size * std::pow(rounding, 2.0 / 3);
+  if (!std::is_same_v<R, float>) limits.harmless = size * 100 * rounding;
   return limits;
 }
 
