@@ -192,17 +192,18 @@ class refinement_run {
         end_.corrections = rounds_ + 1;
         column.rest = now;
         column.is_right = wanted_.measures_rows && is_right(c);
-        column.is_open = wanted_.makes_all || (now != 0 && !column.is_right && !is_enough(before, now));
+        column.is_open = wanted_.makes_all || (now != 0 && !column.is_right && !is_enough(c, before, now));
       }
     }
     return status::done;
   }
   // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
-  // shows at once that it's beyond them. With the factor of another matrix a search needs fewer steps than corrections that
-  // leave more than a tenth.
-  bool is_enough(double before, double now) const {
+  // shows at once that it's beyond them, unless it has just changed much. With the factor of another matrix a search needs
+  // fewer steps than corrections that leave more than a tenth.
+  bool is_enough(std::int64_t c, double before, double now) const {
     if (wanted_.doubts_all && now > before / 10) return true;
-    return ((rounds_ >= 1 || !is_wide<T>) && now <= wanted_.goal) || (now <= std::sqrt(epsilon) && now > before / 2);
+    if (now <= std::sqrt(epsilon) && now > before / 2) return true;
+    return now <= wanted_.goal && (is_wide<T> ? rounds_ >= 1 : !has_changed_much(c));
   }
 
   // Each row has nothing but rounding errors, and these are little of b.
@@ -219,7 +220,8 @@ class refinement_run {
   int search() {
     // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
     // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it.
-    const bool looks_at_rows = wanted_.measures_rows || has_changed_much();
+    bool looks_at_rows = wanted_.measures_rows;
+    for (std::int64_t c = 0; c < columns_ && rounds_ > 0 && !looks_at_rows; ++c) looks_at_rows = has_changed_much(c);
     const auto may_be_wrong = [&](std::int64_t c) {
       if (sizes_of_b_[c] == 0 || !std::isfinite(sizes_of_b_[c]) || of_[c].is_right) return false;
       if (wanted_.doubts_all || !(rests_.of_b(c, r_) <= usual_rest)) return true;
@@ -258,11 +260,11 @@ class refinement_run {
   }
 
   // After a correction that leaves the first digits of each unknown alone, single precision has no more to gain.
-  bool has_changed_much() const {
-    constexpr double first_digits = 1e-3;
+  bool has_changed_much(std::int64_t c) const {
+    constexpr double first_digits = 1e-2;
+    const number *const x = x_ + c * n_, *const step = step_ + c * n_;
     bool has_kept = true;
-    for (std::int64_t i = 0; i < n_ * columns_ && rounds_ > 0 && has_kept; ++i)
-      has_kept = abs1(step_[i]) <= first_digits * abs1(x_[i]);
+    for (std::int64_t i = 0; i < n_ && has_kept; ++i) has_kept = abs1(step[i]) <= first_digits * abs1(x[i]);
     return !team_.all_have(has_kept);
   }
 

@@ -66,14 +66,13 @@ struct pivot_limits {
 };
 
 // 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a pivot
-// that divides no larger number makes none large, and has to go only where it may be nothing but rounding errors itself. In
-// single precision these leave no room below the usual limit.
+// that divides no larger number makes none large, and has to go only where it may be nothing but rounding errors itself.
 template <class R>
 pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
   if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
   constexpr double rounding = std::numeric_limits<R>::epsilon();
   pivot_limits limits(size * std::sqrt(rounding));
-  if (!std::is_same_v<R, float>) limits.harmless = size * 100 * rounding;
+  limits.harmless = size * 100 * rounding;
   return limits;
 }
 
