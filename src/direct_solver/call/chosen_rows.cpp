@@ -120,11 +120,8 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
     if (factorisation.schur_mode() == 1) return status::invalid;  // there is no factor to solve with, and x can't have both
     factorisation.x = nullptr;
   }
-  const std::int64_t entries = call.system.columns.size();
-  if (call.values != nullptr && call.parameters[parameter::check_values] == 1 &&
-      std::any_of(call.values, call.values + entries, [](const T& value) { return value != value; })) {
+  if (call.values != nullptr && call.parameters[parameter::check_values] == 1 && call.system.has_nan(call.values))
     return status::stopped;
-  }
   if (!call.system.record.rows) return status::invalid;  // a factor on disk has taken the record's lists along
   if (!call.set.move_to(factor_place::memory)) return status::out_of_memory;
   call.set.complete = false;

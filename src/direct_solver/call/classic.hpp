@@ -37,7 +37,7 @@ class classic_phases {
     matrix.needs_all_pivots = is_repeated && last_rows == nullptr;
     if (!is_valid(matrix)) return status::invalid;
     if (const int error = check_rows(matrix); error != status::done) return error;
-    const bool is_sound = values_ != nullptr && !has_nan();
+    const bool is_sound = values_ != nullptr && !system_.has_nan(values_);
     if (values_ != nullptr && !is_sound && checks_values()) return status::stopped;
     const T* const numbers = is_sound ? values_ : nullptr;  // those that tell something
     if (is_repeated && numbers == nullptr) return status::invalid;
@@ -115,9 +115,6 @@ class classic_phases {
   // less.
   bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
-  bool has_nan() const {
-    return std::any_of(values_, values_ + system_.columns.size(), [](const T& value) { return value != value; });
-  }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
   // Where no pivots of its own help a matrix.
   int solve_normal_equations(factor_solve_call<T, I> call, T* b) const {

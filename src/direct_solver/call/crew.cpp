@@ -63,10 +63,8 @@ class factor_of_crew : public factor_elsewhere {
   int factor_together(const call_type& call) {
     kept_factor<I>& set = set_of(call);
     set.complete = false;
+    if (call.refuses_nan && call.system.has_nan(call.values)) return status::stopped;
     const std::int64_t entries = call.system.columns.size();
-    if (call.refuses_nan && std::any_of(call.values, call.values + entries, [](const T& value) { return value != value; })) {
-      return status::stopped;
-    }
     if (!set.matrix && !set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
     if (const int error = equilibrate(call.system, set, call.values); error != status::done) return error;
     if (const int error = begin(call); error != status::done) return error;

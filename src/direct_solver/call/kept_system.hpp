@@ -126,6 +126,12 @@ struct kept_system {
            std::equal(columns.begin(), columns.end(), from_columns);
   }
 
+  // A value that isn't a number.
+  template <class T>
+  bool has_nan(const T* values) const {
+    return std::any_of(values, values + columns.size(), [](const T& value) { return value != value; });
+  }
+
   template <class T>
   std::size_t hash_of(const T* values) const {
     const std::size_t bytes = columns.size() * sizeof(T);

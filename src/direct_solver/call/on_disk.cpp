@@ -45,10 +45,7 @@ class disk_phases {
 
   int factor() {
     set_.complete = false;
-    const std::int64_t entries = system_.columns.size();
-    if (call_.refuses_nan && std::any_of(call_.values, call_.values + entries, [](const T& v) { return v != v; })) {
-      return status::stopped;
-    }
+    if (call_.refuses_nan && system_.has_nan(call_.values)) return status::stopped;
     disk_.store.forget_errors();
     const int error = disk_.record.store == nullptr ? open() : as_status(disk_.store.begin_changes(folder_for_factors()));
     if (error != status::done) return error;
@@ -64,7 +61,7 @@ class disk_phases {
     call.scaling = record_.template scaling_of<real_of<T>>(set_);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
     if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
-    if (call_.smallest_pivot == nullptr) allow_overflow(set_, record_.kind, entries, call_.values, counts);
+    if (call_.smallest_pivot == nullptr) allow_overflow(set_, record_.kind, record_.entries, call_.values, counts);
     if (result == status::done && !counts.have_factor()) result = status::not_positive;
     set_.replaced_pivots = counts.replaced;
     set_.positive = counts.positive;

@@ -94,16 +94,15 @@ class refactorisation {
 
   // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.
   bool keep(const T* values) {
-    const std::int64_t entries = record_.entries;
-    if (refuses_nan && std::any_of(values, values + entries, [](const T& value) { return value != value; })) return false;
+    if (refuses_nan && system_.has_nan(values)) return false;
     const bool has_memory = (set_.counts || set_.counts.allocate(record_.supernode_count, record_.memory)) &&
-                            (set_.matrix || set_.matrix.template allocate<T>(entries, record_.memory));
+                            (set_.matrix || set_.matrix.template allocate<T>(record_.entries, record_.memory));
     if (!has_memory) {
       set_.counts.release();
       set_.matrix.release();
       return true;
     }
-    std::copy_n(values, entries, set_.matrix.template values<T>());
+    std::copy_n(values, record_.entries, set_.matrix.template values<T>());
     return true;
   }
 
