@@ -23,8 +23,6 @@ struct phase_drivers;
   };
 NUQ_FOR_EACH_PHASE_DRIVER(NUQ_PHASE_DRIVERS)
 
-int as_status(int result) { return is_transfer_error(result) ? status::disk_failed : result; }
-
 template <class T, class I>
 phase_call<I> describe(const parallel_call<T, I>& call) {
   phase_call<I> result;

@@ -79,8 +79,8 @@ class factor_of_crew : public factor_elsewhere {
                            call.system.record.template scaling_of<real_of<T>>(set));
     set.pivoting = call.rules.pivoting;
     std::copy_n(call.values, entries, set.matrix.template values<T>());
-    allow_overflow(set, call.system.record.kind, entries, call.values, counts);
-    return finish_factor(set, result, counts, [](int, std::int64_t) {});
+    allow_overflow(set, call.system.record, call.values, counts);
+    return finish_factor(set, result, counts);
   }
 
   // Once for each analysis: the factor goes with its system.

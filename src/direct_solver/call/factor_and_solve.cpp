@@ -44,8 +44,7 @@ int solve_with_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set) 
   const auto sweep = [&](const columns_view<T>& x) {
     return paged_solve<T, I>(solve.sweeps(whole, x), paged, call.threads).run();
   };
-  const int result = solve.run(whole, call.columns, call.b, call.x, sweep, factor_reads::disk);
-  return is_transfer_error(result) ? status::disk_failed : result;
+  return as_status(solve.run(whole, call.columns, call.b, call.x, sweep, factor_reads::disk));
 }
 
 template <class T, class I>

@@ -28,11 +28,6 @@ std::int64_t memory_for_buffers() {
 
 namespace {
 
-int as_status(std::int64_t result) {
-  if (result > 0) return status::not_positive;
-  return is_transfer_error(result) ? status::disk_failed : static_cast<int>(result);
-}
-
 template <class T, class I>
 class disk_phases {
  public:
@@ -61,14 +56,9 @@ class disk_phases {
     call.scaling = record_.template scaling_of<real_of<T>>(set_);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
     if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end
-    if (call_.smallest_pivot == nullptr) allow_overflow(set_, record_.kind, record_.entries, call_.values, counts);
-    if (result == status::done && !counts.have_factor()) result = status::not_positive;
-    set_.replaced_pivots = counts.replaced;
-    set_.positive = counts.positive;
-    set_.negative = counts.negative;
+    if (call_.smallest_pivot == nullptr) allow_overflow(set_, record_, call_.values, counts);
     set_.pivoting = call_.rules.pivoting;
-    set_.complete = result == status::done;
-    return as_status(result);
+    return as_status(finish_factor(set_, result, counts));
   }
 
   int solve() const {

@@ -16,6 +16,9 @@
 // stay there while they are worked on; the rest is the window, which holds one run of panels at a time.
 namespace nuq::solver {
 
+// Callers hear of no other error of a transfer.
+constexpr int as_status(int result) { return is_transfer_error(result) ? +status::disk_failed : result; }
+
 // Numbers as the drivers pass them. U has data of its own only in LU, scale indices are there only for scaled matrices.
 enum class panel_data : int {
   rows = 1,

@@ -89,21 +89,28 @@ void report_pivots(const factor_set<I>& set, Report&& report) {
 
 // A factor whose numbers have left their range solves nothing, but a matrix of finite values may have solutions all the same.
 template <class T, class I>
-void allow_overflow(factor_set<I>& set, matrix_kind kind, std::int64_t entries, const T* values, pivot_counts& counts) {
-  set.has_overflown = counts.infinite > 0 && !is_positive(kind) && std::all_of(values, values + entries, is_finite<T>);
+void allow_overflow(factor_set<I>& set, const solver_record<I>& record, const T* values, pivot_counts& counts) {
+  set.has_overflown =
+      counts.infinite > 0 && !is_positive(record.kind) && std::all_of(values, values + record.entries, is_finite<T>);
   if (set.has_overflown) counts.infinite = 0;
 }
 
-// Keeps the counts and reports them to the caller. Answers with the status behind a factorisation's result.
-template <class I, class Report>
-int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {
+// Keeps the counts. Answers with the status behind a factorisation's result, or its error of `transfer`.
+template <class I>
+int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts) {
   if (result == status::done && !counts.have_factor()) result = status::not_positive;
   set.replaced_pivots = counts.replaced;
   set.positive = counts.positive;
   set.negative = counts.negative;
   set.complete = result == status::done;
-  report_pivots(set, report);
   return result > 0 ? status::not_positive : static_cast<int>(result);
+}
+// Reports them to the caller as well.
+template <class I, class Report>
+int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts, Report&& report) {
+  const int status = finish_factor(set, result, counts);
+  report_pivots(set, report);
+  return status;
 }
 
 }  // namespace nuq::solver

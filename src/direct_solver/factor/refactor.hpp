@@ -113,8 +113,8 @@ class refactorisation {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }
-    if (smallest_pivot == nullptr) allow_overflow(set_, record_.kind, record_.entries, values, all);
-    return finish_factor(set_, result, all, [](int, std::int64_t) {});
+    if (smallest_pivot == nullptr) allow_overflow(set_, record_, values, all);
+    return finish_factor(set_, result, all);
   }
 
   kept_system<I>& system_;
