@@ -45,9 +45,10 @@ template <class T, class I>
 int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* complement) {
   bool& found = call.set.extras.has_lost_digits;
   if (is_positive(call.system.record.kind) || call.set.replaced_pivots > 0) return status::done;
+  const solve_rules rules(call.system.record.kind, call.set.pivoting, call.parameters[parameter::transposed]);
   const factor_solve_call<T, I> solve_call{.system = call.system,
                                            .factor_number = call.number,
-                                           .rules = rules_of(call, call.parameters[parameter::transposed]),
+                                           .rules = rules,
                                            .threads = call.threads,
                                            .values = call.values,
                                            .solves = true};

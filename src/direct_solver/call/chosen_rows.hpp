@@ -25,13 +25,6 @@ struct parallel_call {
   T* x;  // without a solution it gets the Schur complement
 };
 
-template <class T, class I>
-solve_rules rules_of(const parallel_call<T, I>& call, I transposed) {
-  solve_rules rules(call.system.record.kind, call.set.pivoting);
-  rules.solve_with(transposed != 0, transposed == 1);
-  return rules;
-}
-
 // Both answer with a status. A factorisation may want another analysis for its values.
 template <class T, class I>
 int factor_in_parallel(const parallel_call<T, I>& call);

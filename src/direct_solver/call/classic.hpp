@@ -56,9 +56,7 @@ class classic_phases {
   // `changed_rows`: null when all values may be new.
   int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
                        T* b, T* x) const {
-    solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind));
-    const I trans = parameters_[parameter::transposed];
-    rules.solve_with(trans != 0, trans == 1);
+    const solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind), parameters_[parameter::transposed]);
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
     if (wanted.solution && b == x && corrects(wanted.step)) {
       copy_of_b = make_work<T>(columns * record_.scalar_order);

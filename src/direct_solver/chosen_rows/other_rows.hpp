@@ -15,7 +15,7 @@ class other_rows {
       : call_(call),
         record_(call.system.record),
         n_(record_.scalar_order),
-        letters_(record_.kind, solved_by(rules_of(call, transposed))),
+        letters_(record_.kind, solved_by({record_.kind, call.set.pivoting, transposed})),
         whole_(values) {
     std::copy_n(call.parameters, parameter::count, parameters_);
     parameters_[parameter::transposed] = transposed;

@@ -11,6 +11,10 @@ namespace nuq::solver {
 struct solve_rules : factor_rules {
   using factor_rules::factor_rules;
   explicit solve_rules(const factor_rules& rules) : factor_rules(rules) {}
+  // `transposed`: the caller's parameter.
+  solve_rules(matrix_kind kind, int pivoting_kind, std::int64_t transposed) : factor_rules(kind, pivoting_kind) {
+    solve_with(transposed != 0, transposed == 1);
+  }
 
   // A symmetric factor is its own transpose; that of a Hermitian matrix is its conjugate.
   void solve_with(bool transpose, bool conjugate) {

@@ -4,26 +4,21 @@
 
 #include <atomic>
 
-#include "direct_solver/analysis/routines.hpp"
 #include "direct_solver/call/factor_and_solve.hpp"
-#include "direct_solver/call/parameters.hpp"
 #include "direct_solver/exports/behind_handle/several_vectors.hpp"
+#include "direct_solver/exports/behind_handle/system.hpp"
 
 namespace nuq::solver {
 namespace {
 
 template <class T, class I>
 int solve_behind_handle(I number, I* parameters, T* x, const T* b, void* const* handle, I message_level) {
-  kept_system<I>* const kept = static_cast<kept_system<I>*>(handle[system_word]);
-  if (kept == nullptr || is_complex_kind(kept->record.kind) != is_complex<T> ||
-      kept->is_single != (sizeof(real_of<T>) == sizeof(float))) {
-    return status::invalid;
-  }
+  kept_system<I>* const kept = system_behind<T, I>(handle);
+  if (kept == nullptr) return status::invalid;
   const double begin = message_level == 1 ? nuq_serv_dsecnd() : 0;
   // Which system is solved doesn't depend on whether the caller sets the other parameters.
   const I trans = parameters != nullptr ? parameters[parameter::transposed] : 0;
-  solve_rules rules(kept->record.kind, call_parameters<I>(parameters).pivoting_of(kept->record.kind));
-  rules.solve_with(trans != 0, trans == 1);
+  const solve_rules rules(kept->record.kind, call_parameters<I>(parameters).pivoting_of(kept->record.kind), trans);
   std::int64_t threads;
   nuq_pds_pds_get_num_threads(&threads);
   std::int64_t replaced;

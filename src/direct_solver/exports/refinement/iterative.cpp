@@ -13,9 +13,8 @@ int refine_behind_handle(bool on_calling_thread, bool several, I number, I* para
   kept_system<I>* const kept = system_behind<T, I>(handle);
   if (kept == nullptr || parameters == nullptr || values == nullptr) return status::invalid;
   const matrix_kind kind = kept->record.kind;
-  const I trans = parameters[parameter::transposed];
-  solve_rules rules(kind, pivoting::from_parameter(parameters[parameter::pivoting_kind]));
-  rules.solve_with(trans != 0, trans == 1);
+  const solve_rules rules(kind, pivoting::from_parameter(parameters[parameter::pivoting_kind]),
+                          parameters[parameter::transposed]);
   refinement<T> wanted;
   wanted.allowed = parameters[parameter::refinement_allowed];
   typename refinement<T>::outcome end;

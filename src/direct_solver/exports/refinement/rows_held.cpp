@@ -54,9 +54,8 @@ class held_refinement {
         factored->record.order != rows_.order || rows_.parameters == nullptr || rows_.b == nullptr || rows_.x == nullptr) {
       return status::invalid;
     }
-    const I trans = rows_.parameters[parameter::transposed];
-    solve_rules rules(rows_.kind, factored->factors[rows_.factor_number - 1].pivoting);
-    rules.solve_with(trans != 0, trans == 1);
+    const solve_rules rules(rows_.kind, factored->factors[rows_.factor_number - 1].pivoting,
+                            rows_.parameters[parameter::transposed]);
     const char operation = *product_letters(rows_.kind, solved_by(rules)).operation;
     factor_solve_call<T, I> solve{.system = *factored,
                                   .factor_number = rows_.factor_number,
