@@ -28,7 +28,6 @@ struct phase_call {
   position buffer_length = 0;    // numbers of L that may be in memory at a time, and as many of U
 
   I parameter(int number) const { return parameters[number]; }
-  std::int64_t step() const { return phase >= phase::forward && phase <= phase::backward ? phase - phase::forward + 1 : 0; }
   int schur_mode() const { return solver::schur_mode(*record, parameters); }
   bool on_disk() const { return parameters[parameter::out_of_core] != 0; }
   int pivoting_kind() const { return pivoting::from_parameter(parameters[parameter::pivoting_kind]); }
