@@ -30,12 +30,12 @@ class column_counts {
       ancestor_[j - 1] = j;
     }
     for (I k = 1; k <= count_; ++k) {
-      const I j = postorder_[k - 1], node = node_at[j - 1];
+      const I j = postorder_[k - 1];
       if (parent_[j - 1] != 0) --counts[parent_[j - 1] - 1];
-      for (I e = graph.start[node - 1]; e < graph.start[node]; ++e) {
-        const I i = place_of[graph.neighbours[e - 1] - 1];
+      graph.each_neighbour(node_at[j - 1], [&](I node) {
+        const I i = place_of[node - 1];
         if (i > j) add_entry(i, j, counts);
-      }
+      });
       if (parent_[j - 1] != 0) ancestor_[j - 1] = parent_[j - 1];
     }
     for (I j = 1; j <= count_; ++j)

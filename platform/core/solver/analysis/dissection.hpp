@@ -80,10 +80,9 @@ class dissection {
     I next = 1;
     for (I i = 0; i < free_count_; ++i) {
       start_[i] = next;
-      for (I e = graph_.start[free_[i] - 1]; e < graph_.start[free_[i]]; ++e) {
-        const I neighbour = number[graph_.neighbours[e - 1] - 1];
-        if (neighbour != 0) neighbours_[next++ - 1] = neighbour;
-      }
+      graph_.each_neighbour(free_[i], [&](I node) {
+        if (number[node - 1] != 0) neighbours_[next++ - 1] = number[node - 1];
+      });
     }
     start_[free_count_] = next;
     return true;

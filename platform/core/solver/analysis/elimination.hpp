@@ -94,14 +94,13 @@ struct elimination {
   void find_parents(const symmetric_graph<I>& graph, I* ancestor, I first, I last) {
     for (I j = first; j <= last; ++j) {
       ancestor[j - 1] = parent[j - 1] = 0;
-      const I node = node_at[j - 1];
-      for (I e = graph.start[node - 1]; e < graph.start[node]; ++e) {
-        for (I i = place_of[graph.neighbours[e - 1] - 1], next; i != 0 && i < j; i = next) {
+      graph.each_neighbour(node_at[j - 1], [&](I node) {
+        for (I i = place_of[node - 1], next; i != 0 && i < j; i = next) {
           next = ancestor[i - 1];
           ancestor[i - 1] = j;
           if (next == 0) parent[i - 1] = j;
         }
-      }
+      });
     }
   }
 

@@ -72,10 +72,8 @@ class rows_below {
       for (I c = child_[s]; c != 0; c = sibling_[c - 1]) {
         std::for_each(places.data() + start[c - 1], places.data() + start[c], add);
       }
-      for (I j = partition.first[s]; j < end; ++j) {
-        const I node = order.node_at[j - 1];
-        for (I e = graph.start[node - 1]; e < graph.start[node]; ++e) add(order.place_of[graph.neighbours[e - 1] - 1]);
-      }
+      for (I j = partition.first[s]; j < end; ++j)
+        graph.each_neighbour(order.node_at[j - 1], [&](I node) { add(order.place_of[node - 1]); });
       std::sort(own, next);
     }
   }
