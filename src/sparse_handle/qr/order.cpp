@@ -74,8 +74,7 @@ void order_rows(qr_analysis<I>& qr) {
 template <class I>
 int prepare_perm(qr_analysis<I>& qr) {
   solver::elimination<I>& order = qr.elimination;
-  if (!order.allocate(static_cast<I>(qr.factored_cols()), qr) || !order_columns(qr) ||
-      order.analyse(qr.pattern, qr) != solver::status::done)
+  if (!order.allocate(static_cast<I>(qr.factored_cols()), qr) || !order_columns(qr) || !order.analyse(qr.pattern, qr))
     return NUQ_SPARSE_NO_MEMORY;
   qr.pattern = {};
   for (I place = 0; place < order.count; ++place) {

@@ -21,7 +21,8 @@ class analysis {
     record_.kind = a_.kind;
     if (a_.last != nullptr) record_.last_rows = std::count(a_.last, a_.last + a_.order, I{1}) * a_.block_size;
     if (!groups_.read(a_, record_.memory)) return status::out_of_memory;
-    if (const int error = order(); error != status::done) return error;
+    if (const int error = build_graph(); error != status::done) return error;
+    if (!order()) return status::out_of_memory;
     partition_.joins_roots = true;
     partition_.group_size = groups_.average_size(a_.order);
     if (!partition_.build(order_, record_.memory)) return status::out_of_memory;
@@ -35,32 +36,34 @@ class analysis {
   }
 
  private:
-  int order() {
-    memory_use& memory = record_.memory;
-    array<I> exchanged;
+  // Of the rows as they are exchanged.
+  int build_graph() {
+    array<I> place_of_row;
     if (a_.row_at != nullptr && !std::is_sorted(a_.row_at, a_.row_at + a_.order)) {
-      if (!exchanged.allocate(a_.order, memory)) return status::out_of_memory;
-      for (I place = 1; place <= a_.order; ++place) exchanged[a_.row_at[place - 1] - 1] = place;
+      if (!place_of_row.allocate(a_.order, record_.memory)) return status::out_of_memory;
+      for (I place = 1; place <= a_.order; ++place) place_of_row[a_.row_at[place - 1] - 1] = place;
     }
-    if (const int error = graph_.build(a_, groups_, exchanged.data(), memory); error != status::done) return error;
-    if (!order_.allocate(graph_.count, memory)) return status::out_of_memory;
+    return graph_.build(a_, groups_, place_of_row.data(), record_.memory);
+  }
+
+  // False: no memory.
+  [[nodiscard]] bool order() {
+    memory_use& memory = record_.memory;
+    if (!order_.allocate(graph_.count, memory)) return false;
     dissection<I> nodes(graph_, groups_, a_.last, order_, memory);
-    if (!nodes.prepare(settings_.leaf_domains)) return status::out_of_memory;
+    if (!nodes.prepare(settings_.leaf_domains)) return false;
     const I leaves = order_.leaves;
-    const auto with_leaves = [&](bool is_ready) {
-      return is_ready && leaf_domains<I>(graph_, order_, leaves, memory).cut(has_own_pivots()) ? status::done
-                                                                                               : status::out_of_memory;
-    };
     if (settings_.tries_minimum_degree) {
-      if (a_.last == nullptr && order_.keep_numbers(graph_, memory)) return with_leaves(true);
+      const auto cut_leaves = [&] { return leaf_domains<I>(graph_, order_, leaves, memory).cut(has_own_pivots()); };
+      if (a_.last == nullptr && order_.keep_numbers(graph_, memory)) return cut_leaves();
       const auto by_degree = [&](I count, const I* start, const I* neighbours, I* node_at, I* place_of, I* tree, I& parts) {
         parts = 1, tree[0] = 1, tree[1] = count;
         return ordering::order_by_degree(count, start, neighbours, node_at, place_of, settings_.is_factored_once);
       };
-      if (nodes.order_with(by_degree)) return with_leaves(nodes.take_order() && order_.analyse(graph_, memory) == status::done);
+      if (nodes.order_with(by_degree)) return nodes.take_order() && order_.analyse(graph_, memory) && cut_leaves();
     }
     order_.leaves = leaves;
-    return nodes.run() ? order_.analyse(graph_, memory) : status::out_of_memory;
+    return nodes.run() && order_.analyse(graph_, memory);
   }
 
   // Not where rows were paired for want of them, or exchanged: then entries don't have their mirror images any more. Nor do

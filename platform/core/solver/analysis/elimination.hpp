@@ -38,8 +38,9 @@ struct elimination {
            parent.allocate(nodes, memory) && nonzeros.allocate(nodes, memory);
   }
 
-  int analyse(const symmetric_graph<I>& graph, memory_use& memory) {
-    return find_tree(graph, memory) && count_nonzeros(graph, memory) ? status::done : status::out_of_memory;
+  // False: no memory.
+  [[nodiscard]] bool analyse(const symmetric_graph<I>& graph, memory_use& memory) {
+    return find_tree(graph, memory) && count_nonzeros(graph, memory);
   }
 
   // In place of analyse(), where no order could be better than the nodes' numbers: eliminated as they are, bands, arrows and

@@ -34,7 +34,7 @@ class leaf_domains {
     }
     place_domains();
     if (!move_columns()) return false;
-    return !is_chain || order_.analyse(graph_, memory_) == status::done;
+    return !is_chain || order_.analyse(graph_, memory_);
   }
 
  private:
