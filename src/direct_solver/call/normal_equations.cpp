@@ -3,74 +3,40 @@
 #include "direct_solver/call/on_disk.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
+#include "platform/core/solver/analysis/matrix_rows.hpp"
 
 namespace nuq::solver {
 namespace {
 
-template <class N>
-N conjugate(N value) {
-  conjugate_all(&value, 1);
-  return value;
+template <class N, class I>
+void scale(matrix_rows<N, I>& matrix, const double* of_rows, const double* of_columns) {
+  for (I row = 0; row < matrix.count; ++row)
+    matrix.each_in(row, [&](I column, N& value) { value *= of_rows[row] * of_columns[column]; });
 }
 
-// All rows of a matrix. Its arrays count from 1.
+// Rows with more entries keep the largest one.
 template <class N, class I>
-struct matrix_rows {
-  work_array<I> start, columns;
-  work_array<N> values;
-
-  // each(take) calls take(row, column, value) for all entries, from 0, and the same ones again. False: no memory.
-  template <class Each>
-  [[nodiscard]] bool write(I n, const Each& each) {
-    start = make_work<I>(n + std::int64_t{2});
-    if (!start) return false;
-    std::fill_n(start.get(), n + std::int64_t{2}, I(0));
-    each([&](I row, I, N) { ++start[row + 2]; });
-    start[0] = start[1] = 1;
-    for (I row = 1; row <= n; ++row) start[row + 1] += start[row];
-    columns = make_work<I>(start[n + 1] - 1);
-    values = make_work<N>(start[n + 1] - 1);
-    if (!columns || !values) return false;
-    each([&](I row, I column, N value) {
-      const I place = start[row + 1]++ - 1;  // starts move to where the next row begins
-      columns[place] = column + 1;
-      values[place] = value;
-    });
-    return true;
-  }
-
-  void scale(I n, const double* of_rows, const double* of_columns) {
-    for (I row = 0; row < n; ++row)
-      for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) values[e] *= of_rows[row] * of_columns[columns[e] - 1];
-  }
-
-  // Rows with more entries keep the largest one.
-  void shorten(I n, double most) {
-    const auto is_smaller = [](N a, N b) { return abs1(a) < abs1(b); };
-    I kept = 0;
-    for (I row = 0, next = 0; row < n; ++row) {
-      I e = std::exchange(next, start[row + 1] - 1), end = next;
-      if (end - e > most) {
-        e = static_cast<I>(std::max_element(values.get() + e, values.get() + end, is_smaller) - values.get());
-        end = e + 1;
-      }
-      for (; e < end; ++e, ++kept) columns[kept] = columns[e], values[kept] = values[e];
-      start[row + 1] = kept + 1;
+void shorten(matrix_rows<N, I>& matrix, double most) {
+  const auto is_smaller = [](N a, N b) { return abs1(a) < abs1(b); };
+  N* const values = matrix.values.get();
+  I kept = 0;
+  for (I row = 0, next = 0; row < matrix.count; ++row) {
+    I e = std::exchange(next, matrix.start[row + 1] - 1), end = next;
+    if (end - e > most) {
+      e = static_cast<I>(std::max_element(values + e, values + end, is_smaller) - values);
+      end = e + 1;
     }
+    for (; e < end; ++e, ++kept) matrix.columns[kept] = matrix.columns[e], values[kept] = values[e];
+    matrix.start[row + 1] = kept + 1;
   }
-
-  template <class Visit>
-  void each_in(I row, const Visit& visit) const {
-    for (I e = start[row] - 1; e < start[row + 1] - 1; ++e) visit(columns[e] - 1, values[e]);
-  }
-};
+}
 
 // One step towards rows with all values near to 1. Where only the largest ones are, small ones that stand for other units seem
 // to be next to nothing, and AᴴA loses twice their digits. The factors here are 16th roots: among these a row's largest value
 // hides no other, and rounding errors still count for little.
 template <class N, class I>
-void even_out(const matrix_rows<N, I>& matrix, I n, double* of_rows, const double* of_columns) {
-  for (I row = 0; row < n; ++row) {
+void even_out(const matrix_rows<N, I>& matrix, double* of_rows, const double* of_columns) {
+  for (I row = 0; row < matrix.count; ++row) {
     double sum = 0, squares = 0;
     matrix.each_in(row, [&](I column, N value) {
       const double size = std::sqrt(std::sqrt(std::sqrt(std::sqrt(abs1(value))))) * of_rows[row] * of_columns[column];
@@ -86,7 +52,7 @@ void even_out(const matrix_rows<N, I>& matrix, I n, double* of_rows, const doubl
 template <class N, class I>
 struct squared_matrix {
   const matrix_rows<N, I>&rows, &mirrored;  // A, and Aᴴ
-  I n;
+  I n = rows.count;
   work_array<N> sums = make_work<N>(n);  // of a row
   work_array<I> columns = make_work<I>(n), latest_row = make_work<I>(n);
 
@@ -124,8 +90,8 @@ class normal_equations : public factor_elsewhere {
     if (!take_matrix(call)) return status::out_of_memory;
     matrix_rows<number, I> mirrored;
     if (!write_mirrored(mirrored) || !find_units(mirrored)) return status::out_of_memory;
-    matrix_.scale(n_, units_.rows, units_.columns);
-    mirrored.scale(n_, units_.columns, units_.rows);
+    scale(matrix_, units_.rows, units_.columns);
+    scale(mirrored, units_.columns, units_.rows);
     if (const int error = look_for_null_vector(call); error != status::done) return error;
     // Long rows fill MᴴM up, and long columns MMᴴ.
     solves_first_ = products(mirrored) < products(matrix_);
@@ -134,7 +100,7 @@ class normal_equations : public factor_elsewhere {
     const double most = std::min(20 * values_of_factor, static_cast<double>(std::numeric_limits<I>::max()));
     if (products(matrix_) > most) {
       // With long rows as well as long columns. M without a few long ones is near enough for a search.
-      matrix_.shorten(n_, std::sqrt(values_of_factor));
+      shorten(matrix_, std::sqrt(values_of_factor));
       if (products(matrix_) > most) return status::not_positive;
       if (!write_mirrored(mirrored)) return status::out_of_memory;
     }
@@ -202,8 +168,8 @@ class normal_equations : public factor_elsewhere {
     double *const of_rows = factors_.get(), *const of_columns = of_rows + n_;
     std::fill_n(of_rows, 2 * std::int64_t{n_}, 1.0);
     for (int round = 0; round < rounds; ++round) {
-      even_out(matrix_, n_, of_rows, of_columns);
-      even_out(mirrored, n_, of_columns, of_rows);
+      even_out(matrix_, of_rows, of_columns);
+      even_out(mirrored, of_columns, of_rows);
     }
     for (std::int64_t i = 0; i < 2 * std::int64_t{n_}; ++i) factors_[i] = power_of_two<double>(16 * std::log2(factors_[i]));
     units_ = {of_rows, of_columns};
@@ -237,7 +203,7 @@ class normal_equations : public factor_elsewhere {
 
   int factor_squares(const matrix_rows<number, I>& mirrored, bool on_disk, int threads) {
     matrix_rows<number, I> squares;
-    const squared_matrix<number, I> all{matrix_, mirrored, n_};
+    const squared_matrix<number, I> all{matrix_, mirrored};
     if (!all.has_memory() || !squares.write(n_, all)) return status::out_of_memory;
     int error = squares_.begin(1, n_, squares.start.get(), squares.columns.get(), 1);
     if (error != status::done) return error;

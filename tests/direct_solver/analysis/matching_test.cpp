@@ -46,9 +46,9 @@ TEST(Matching, FindsTheLargestProduct) {
     std::rotate(rows.begin(), rows.begin() + seed % 6, rows.end());
     auto a = make_matrix<double, std::int64_t>(sorted(rows), 11, seed).one_based();
     for (double& value : a.values) value *= std::exp2(engine() % 20);
-    solver::own_diagonal<double, std::int64_t> own;
-    ASSERT_TRUE(own.read(a.n, a.row_start.data(), a.columns.data(), a.values.data()));
-    if (own.is_sound(a.row_start.data(), a.columns.data(), a.values.data())) continue;  // its rows stay
+    solver::own_diagonal own(a.n, a.row_start.data(), a.columns.data(), a.values.data());
+    ASSERT_TRUE(own.read());
+    if (own.is_sound()) continue;  // its rows stay
     std::vector<std::int64_t> row_at(a.n);
     std::vector<double> scaling(2 * a.n);
     ASSERT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),

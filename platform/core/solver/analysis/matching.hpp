@@ -74,9 +74,9 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   if (values != nullptr && paired == n && pairs.exchanges_many()) {
-    own_diagonal<T, I> diagonal;
-    if (!diagonal.read(n, start, columns, values)) return -1;
-    if (diagonal.is_sound(start, columns, values)) {
+    own_diagonal diagonal(n, start, columns, values);
+    if (!diagonal.read()) return -1;
+    if (diagonal.is_sound()) {
       constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
       costs.favour_diagonal(lost_digits);
       pairs.run();
