@@ -40,6 +40,9 @@ struct solver_call {
   }
 
  private:
+  template <class T>
+  static constexpr bool is_single = std::is_same_v<real_of<T>, float>;
+
   matrix_kind type() const { return static_cast<matrix_kind>(*kind); }
   kept_system<I>* system() const { return static_cast<kept_system<I>*>(handle[system_word]); }
   crew<I>* helpers() const {
@@ -75,8 +78,8 @@ struct solver_call {
     const T* const a = static_cast<const T*>(values);
     kept_system<I>* const kept = system();
     const I number = factor_number();
-    if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n ||
-        kept->is_single != is_same_size<T, float>() || !kept->has_factor(number)) {
+    if (kept == nullptr || kept->record.kind != type() || kept->record.order != *n || kept->is_single != is_single<T> ||
+        !kept->has_factor(number)) {
       return status::invalid;
     }
     if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
@@ -98,10 +101,6 @@ struct solver_call {
     return classic_phases<T, I>(*kept, given, a, threads, helpers())
         .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
                           static_cast<T*>(b), static_cast<T*>(x));
-  }
-  template <class T, class Single>
-  static constexpr bool is_same_size() {
-    return sizeof(real_of<T>) == sizeof(Single);
   }
 
   // An earlier system of the handle goes first: its memory may be what the new one needs.
@@ -133,7 +132,7 @@ struct solver_call {
               bool is_repeated) const {
     std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
-    fresh->is_single = is_same_size<T, float>();
+    fresh->is_single = is_single<T>;
     if (const int error = fresh->begin(count, *n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
       return error;
     }
