@@ -4,6 +4,7 @@
 
 #include "direct_solver/matrices.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
+#include "platform/core/solver/analysis/analyse_scaled.hpp"
 
 // Test matrices in the forms that the solver's core takes.
 namespace nuq::test {
@@ -81,5 +82,14 @@ struct stored_matrix {
     }
   }
 };
+
+// With what a call of the solver does first where pivots can't be relied on.
+template <class T, class I>
+int analyse_scaled(solver::solver_record<I>& record, solver::matrix_pattern<I> matrix, const T* values,
+                   const solver::analysis_settings& settings) {
+  solver::array<I> group;
+  const int error = solver::prepare_pivots(record, matrix, group, values, true);
+  return error != solver::status::done ? error : solver::analyse(record, matrix, settings);
+}
 
 }  // namespace nuq::test

@@ -9,6 +9,7 @@
 #include "direct_solver/call/wanted_phases.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/refinement/solutions.hpp"
+#include "platform/core/solver/analysis/analyse.hpp"
 #include "platform/core/solver/analysis/analyse_scaled.hpp"
 
 namespace nuq::solver {

@@ -4,7 +4,6 @@
 
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/analysis/graph.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
 #include "platform/core/solver/ordering/approximate_degree.hpp"
@@ -247,7 +246,7 @@ TEST(Factor, CountsSignsOfEigenvalues) {
   matrix.kind = solver::matrix_kind::real_indefinite;
   for (int pivoting : {solver::pivoting::bunch_kaufman, solver::pivoting::diagonal}) {
     record r;
-    ASSERT_EQ(solver::analyse_scaled(r, matrix, a.values.data(), {}), 0);
+    ASSERT_EQ(analyse_scaled(r, matrix, a.values.data(), {}), 0);
     ASSERT_EQ(factor_all(r, a.values.data(), pivoting), 0);
     EXPECT_EQ(r.factored.positive, 180);
     EXPECT_EQ(r.factored.negative, 40);
@@ -297,7 +296,7 @@ TEST(Analysis, RefusesBadInput) {
     record plain, scaled;
     const solver::matrix_pattern<wide> matrix{solver::matrix_kind::real_unsymmetric, 3, c.start, c.columns};
     EXPECT_EQ(solver::analyse(plain, matrix, {}), c.error);
-    EXPECT_EQ(solver::analyse_scaled(scaled, matrix, values, {}), c.error);
+    EXPECT_EQ(analyse_scaled(scaled, matrix, values, {}), c.error);
   }
 }
 
@@ -315,7 +314,7 @@ TEST(Analysis, SurvivesEveryFailedAllocation) {
   const solver::matrix_pattern<wide> matrix = a.pattern_view();
   const auto solve = [&] {
     record r;
-    const int error = solver::analyse_scaled(r, matrix, a.values.data(), {.leaf_domains = 2});
+    const int error = analyse_scaled(r, matrix, a.values.data(), {.leaf_domains = 2});
     if (error != 0) return error;
     EXPECT_GT(r.memory.peak, r.memory.now);
     return static_cast<int>(factor_all(r, a.values.data(), 1));

@@ -5,7 +5,6 @@
 #include "direct_solver/disk/factorisation_buffers.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 
 namespace nuq::solver {
 
@@ -31,7 +30,7 @@ class system_on_disk {
     const analysis_settings settings{.leaf_domains = leaves, .panel_width = 24};
     const matrix_pattern<I> a = matrix.pattern_view();
     EXPECT_EQ(test::is_definite(kind) || !is_scaled ? analyse(system, a, settings)
-                                                    : analyse_scaled(system, a, matrix.values.data(), settings),
+                                                    : test::analyse_scaled(system, a, matrix.values.data(), settings),
               status::done);
   }
 

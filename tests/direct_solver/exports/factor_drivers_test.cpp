@@ -8,7 +8,6 @@
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -44,8 +43,7 @@ class system_to_factor {
     if (last_rows > 0) a.last = last.data();
     const solver::analysis_settings settings{.leaf_domains = 4, .panel_width = 24};
     const bool scales = form == storage::scalar && !is_definite(kind) && last_rows == 0;
-    EXPECT_EQ(scales ? solver::analyse_scaled(record, a, matrix.values.data(), settings) : solver::analyse(record, a, settings),
-              0);
+    EXPECT_EQ(scales ? analyse_scaled(record, a, matrix.values.data(), settings) : solver::analyse(record, a, settings), 0);
     order_of_work.assign(record.order_of_work.begin(), record.order_of_work.end());
     expected = on_one_thread();
   }

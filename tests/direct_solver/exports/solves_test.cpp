@@ -6,7 +6,6 @@
 #include "direct_solver/lent_arrays.hpp"
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
 #include "support/switches.hpp"
 
@@ -46,7 +45,7 @@ class factored {
     const stored_matrix<T, I> a(rows, kind, form);
     const solver::analysis_settings settings{.leaf_domains = 4, .panel_width = panel_width};
     const bool scales = form == storage::scalar && !is_definite(kind);
-    EXPECT_EQ(scales ? solver::analyse_scaled(record_, a.pattern_view(), a.values.data(), settings)
+    EXPECT_EQ(scales ? analyse_scaled(record_, a.pattern_view(), a.values.data(), settings)
                      : solver::analyse(record_, a.pattern_view(), settings),
               0);
     EXPECT_EQ(factor_all(record_, a.values.data(), pivoting), 0);

@@ -2,7 +2,6 @@
 
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "platform/core/solver/exports/kernels.hpp"
 #include "support/numbers.hpp"
 #include "support/switches.hpp"
@@ -37,8 +36,7 @@ class factored_system {
       : a_(rows, kind, form), rules_(static_cast<solver::matrix_kind>(kind), pivoting_kind) {
     const solver::matrix_pattern<I> matrix = a_.pattern_view();
     const bool scales = form == storage::scalar && !is_definite(kind);
-    error = scales ? solver::analyse_scaled(record, matrix, a_.values.data(), settings())
-                   : solver::analyse(record, matrix, settings());
+    error = scales ? analyse_scaled(record, matrix, a_.values.data(), settings()) : solver::analyse(record, matrix, settings());
     if (error == 0) error = factor_all(record, a_.values.data(), pivoting_kind);
   }
 

@@ -9,7 +9,6 @@
 #include "direct_solver/padded_updates.hpp"
 #include "direct_solver/processes/one_process_fails.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 
 namespace nuq::test {
 namespace {
@@ -28,7 +27,7 @@ struct shared_system {
     solver::analysis_settings settings = solver::settings_for_processes(all.size(), 2);
     settings.panel_width = 24;
     settings.separator_width = 12;
-    EXPECT_EQ(is_scaled ? solver::analyse_scaled(record, matrix.pattern_view(), matrix.values.data(), settings)
+    EXPECT_EQ(is_scaled ? analyse_scaled(record, matrix.pattern_view(), matrix.values.data(), settings)
                         : solver::analyse(record, matrix.pattern_view(), settings),
               0);
     EXPECT_EQ(shared.prepare(all.rank() == 0 ? &record : nullptr), 0);

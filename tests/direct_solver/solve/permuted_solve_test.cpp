@@ -2,7 +2,6 @@
 
 #include "direct_solver/one_thread.hpp"
 #include "direct_solver/systems.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
 #include "support/switches.hpp"
 
 namespace nuq::test {
@@ -19,8 +18,7 @@ class factored_system {
     if (last_rows > 0) a.last = last.data();
     const solver::analysis_settings settings{.leaf_domains = 4, .panel_width = 24};
     const bool scales = form == storage::scalar && !is_definite(kind) && last_rows == 0;
-    EXPECT_EQ(scales ? solver::analyse_scaled(record, a, matrix.values.data(), settings) : solver::analyse(record, a, settings),
-              0);
+    EXPECT_EQ(scales ? analyse_scaled(record, a, matrix.values.data(), settings) : solver::analyse(record, a, settings), 0);
     EXPECT_EQ(factor_all(record, matrix.values.data(), solver::pivoting::diagonal), 0);
     for (std::int64_t i = 0; i < 2 * n(); ++i) b.push_back(T(static_cast<real_of<T>>(i % 7) - 2));
   }

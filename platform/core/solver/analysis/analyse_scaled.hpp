@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "platform/core/solver/analysis/analyse.hpp"
 #include "platform/core/solver/analysis/matching.hpp"
+#include "platform/core/solver/analysis/matrix_pattern.hpp"
 
 // What happens to a matrix before its analysis, where its pivots can't be relied on. `matrix` and the record get to know it.
 namespace nuq::solver {
@@ -117,13 +117,6 @@ int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>
   matrix.start = whole.start;
   matrix.columns = whole.columns;
   return error;
-}
-
-template <class T, class I>
-int analyse_scaled(solver_record<I>& record, matrix_pattern<I> matrix, const T* values, const analysis_settings& settings) {
-  array<I> group;
-  const int error = match_and_scale(record, matrix, group, values);
-  return error != status::done ? error : analyse(record, matrix, settings);
 }
 
 }  // namespace nuq::solver
