@@ -12,7 +12,8 @@ namespace nuq::solver {
 
 enum class factor_place { memory, disk, processes };
 
-// A factor that isn't in this process's memory alone. Both get a factor_solve_call of its type, and answer with a status.
+// What solves in place of the panels in a record's memory: a factor on disk, one that processes share, or that of AᴴA. Its
+// functions get a factor_solve_call of its type, and answer with a status.
 class factor_elsewhere {
  public:
   virtual ~factor_elsewhere() = default;
