@@ -130,11 +130,6 @@ void add_product(index_t m, index_t n, T alpha, const T* a, index_t lda, const T
 }
 
 template <class T>
-void swap_columns(index_t m, T* a, T* b) {
-  std::swap_ranges(a, a + m, b);
-}
-
-template <class T>
 void swap_rows(index_t n, T* a, T* b, index_t ld) {
   for (index_t j = 0; j < n; ++j) std::swap(a[j * ld], b[j * ld]);
 }

@@ -63,7 +63,7 @@ void exchange(index_t n, index_t height, T* a, index_t ld, index_t k, const lu_p
   rows[k] = static_cast<I>(pivot.row + 1);
   columns[k] = static_cast<I>(pivot.column + 1);
   if (pivot.row != k) dense::swap_rows(n, a + k, a + pivot.row, ld);
-  if (pivot.column != k) dense::swap_columns(height, a + k * ld, a + pivot.column * ld);
+  if (pivot.column != k) std::swap_ranges(a + k * ld, a + k * ld + height, a + pivot.column * ld);
 }
 
 // Exchanges rows, and columns only where one has too small a pivot: it waits for what the others do to it. What is small to the
