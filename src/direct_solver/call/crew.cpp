@@ -156,7 +156,7 @@ std::unique_ptr<factor_elsewhere> new_factor_of_crew() {
   return std::unique_ptr<factor_elsewhere>(new (std::nothrow) factor_of_crew<T, I>);
 }
 #define NUQ_OF_CREW(T, I) template std::unique_ptr<factor_elsewhere> new_factor_of_crew<T, I>();
-NUQ_FOR_EACH_SYSTEM(NUQ_OF_CREW)
+NUQ_EACH_FACTOR(NUQ_OF_CREW)
 #undef NUQ_OF_CREW
 
 }  // namespace nuq::solver

@@ -79,6 +79,6 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
 }
 
 #define NUQ_FACTOR_AND_SOLVE(T, I) template int factor_and_solve(const factor_solve_call<T, I>&, std::int64_t& replaced);
-NUQ_FOR_EACH_SYSTEM(NUQ_FACTOR_AND_SOLVE)
+NUQ_EACH_FACTOR(NUQ_FACTOR_AND_SOLVE)
 
 }  // namespace nuq::solver

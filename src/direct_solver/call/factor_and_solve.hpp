@@ -51,15 +51,4 @@ int factor_and_solve(const factor_solve_call<T, I>& call) {
   return factor_and_solve(call, replaced_pivots);
 }
 
-// X(type of the numbers, type of the integers) for all systems that there are.
-#define NUQ_FOR_EACH_SYSTEM(X) \
-  X(float, std::int64_t)       \
-  X(double, std::int64_t)      \
-  X(cfloat, std::int64_t)      \
-  X(cdouble, std::int64_t)     \
-  X(float, std::int32_t)       \
-  X(double, std::int32_t)      \
-  X(cfloat, std::int32_t)      \
-  X(cdouble, std::int32_t)
-
 }  // namespace nuq::solver

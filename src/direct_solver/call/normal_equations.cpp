@@ -246,7 +246,7 @@ std::unique_ptr<factor_elsewhere> new_normal_equations() {
 }
 
 #define NUQ_NORMAL_EQUATIONS(T, I) template std::unique_ptr<factor_elsewhere> new_normal_equations<T, I>();
-NUQ_FOR_EACH_SYSTEM(NUQ_NORMAL_EQUATIONS)
+NUQ_EACH_FACTOR(NUQ_NORMAL_EQUATIONS)
 #undef NUQ_NORMAL_EQUATIONS
 
 }  // namespace nuq::solver

@@ -149,7 +149,7 @@ std::unique_ptr<factor_elsewhere> new_factor_on_disk() {
 }
 
 #define NUQ_ON_DISK(T, I) template std::unique_ptr<factor_elsewhere> new_factor_on_disk<T, I>();
-NUQ_FOR_EACH_SYSTEM(NUQ_ON_DISK)
+NUQ_EACH_FACTOR(NUQ_ON_DISK)
 #undef NUQ_ON_DISK
 
 }  // namespace nuq::solver
