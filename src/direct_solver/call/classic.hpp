@@ -57,15 +57,17 @@ class classic_phases {
   // `changed_rows`: null when all values may be new.
   int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
                        T* b, T* x) const {
+    kept_factor<I>& set = system_.factors[number - 1];
+    const std::int64_t numbers = columns * record_.scalar_order;
     const solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind), parameters_[parameter::transposed]);
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
     if (wanted.solution && b == x && corrects(wanted.step)) {
-      copy_of_b = make_work<T>(columns * record_.scalar_order);
+      copy_of_b = make_work<T>(numbers);
       if (!copy_of_b) {
-        if (wanted.factorisation) system_.factors[number - 1].complete = false;  // it doesn't know the new values
+        if (wanted.factorisation) set.complete = false;  // it doesn't know the new values
         return status::out_of_memory;
       }
-      std::copy_n(b, columns * record_.scalar_order, copy_of_b.get());
+      std::copy_n(b, numbers, copy_of_b.get());
     }
     const factor_solve_call<T, I> call{.system = system_,
                                        .factor_number = number,
@@ -86,18 +88,14 @@ class classic_phases {
                                        .b = copy_of_b ? copy_of_b.get() : b,
                                        .x = x};
     // Such a factor needs the matrix to solve anything.
-    if (!wanted.factorisation && system_.factors[number - 1].has_overflown && !corrects(wanted.step))
-      return status::not_positive;
-    if (wanted.factorisation && !choose_place(system_.factors[number - 1])) return status::out_of_memory;
+    if (!wanted.factorisation && set.has_overflown && !corrects(wanted.step)) return status::not_positive;
+    if (wanted.factorisation && !choose_place(set)) return status::out_of_memory;
     const int result = solver::factor_and_solve(call);
-    const factor_set<I>& set = system_.factors[number - 1];
-    if (wanted.factorisation) {
-      report_pivots(set, [&](int number, std::int64_t value) { parameters_.report(number, value); });
-    }
+    if (wanted.factorisation) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (result != status::done || !wanted.solution) return result;
     int corrected = correct(call, b, set.replaced_pivots);
     if (corrected == status::not_positive && !is_positive(record_.kind)) corrected = solve_normal_equations(call, b);
-    if (corrected != status::done && copy_of_b) std::copy_n(copy_of_b.get(), columns * record_.scalar_order, b);
+    if (corrected != status::done && copy_of_b) std::copy_n(copy_of_b.get(), numbers, b);
     return corrected;
   }
 
