@@ -18,15 +18,8 @@ int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::i
     replaced_pivots = set.replaced_pivots;
     return result;
   }
-  refactorisation<T, I> work(call.system, set, call.threads);
-  work.pivoting_kind = call.rules.pivoting;
-  work.smallest_pivot = call.smallest_pivot;
-  work.pivot_digits = call.pivot_digits;
-  work.refuses_nan = call.refuses_nan;
-  work.prints = call.prints_progress;
-  work.counts_operations = call.prints_times;
-  const row_list<I> rows(call.changed_rows);
-  const int result = work.run(call.values, call.changed_rows != nullptr ? &rows : nullptr);
+  refactorisation<T, I> work(call, set);
+  const int result = work.run();
   replaced_pivots = work.counts().replaced;
   operations = work.operations();
   return result;

@@ -23,7 +23,7 @@ struct factor_solve_call {
   bool factors = false;
   const T* values = nullptr;
   const I* changed_rows = nullptr;             // as row_list reads them; null: all
-  const real_of<T>* smallest_pivot = nullptr;  // null: found from the values and the caller's parameter
+  const real_of<T>* smallest_pivot = nullptr;  // for the values as they are; null: `pivot_digits` say it of those near to 1
   std::int64_t pivot_digits = 0;
   bool refuses_nan = false;
   bool can_be_analysed = false;  // again, for these values: where that could help, the call ends with the factor
@@ -37,6 +37,10 @@ struct factor_solve_call {
   const T* b = nullptr;
   T* x = nullptr;
   factor_elsewhere* other_factor = nullptr;  // solves in place of the system's own
+
+  pivot_limits limits() const {
+    return smallest_pivot != nullptr ? *smallest_pivot : limits_of_pivots<real_of<T>>(1, pivot_digits);
+  }
 };
 
 // In place of a status.

@@ -48,11 +48,9 @@ class disk_phases {
     if (!buffers.allocate(call_.threads)) return status::out_of_memory;
     const int found = equilibrate_unless_limited(system_, set_, call_.values, call_.smallest_pivot);
     if (found != status::done) return found;
-    const pivot_limits limits =
-        call_.smallest_pivot != nullptr ? *call_.smallest_pivot : limits_of_pivots<real_of<T>>(1, call_.pivot_digits);
     pivot_counts counts;
     ooc_factor_call<T, I> call =
-        buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, limits, call_.prints_progress, counts);
+        buffers.call(call_.values, system_.columns.data(), call_.rules.pivoting, call_.limits(), call_.prints_progress, counts);
     call.scaling = record_.template scaling_of<real_of<T>>(set_);
     std::int64_t result = ooc_factorisation<T, I>(call).run();
     if (result == status::invalid) result = status::stopped;  // by the progress handler, at the beginning or the end

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/factor/changed_rows.hpp"
 #include "direct_solver/factor/dynamic_loop.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
@@ -32,53 +33,47 @@ panel_work work_of(const solver_record<I>& record, const I* stays = nullptr) {
 template <class T, class I>
 class refactorisation {
  public:
-  refactorisation(kept_system<I>& system, kept_factor<I>& set, int threads)
-      : system_(system), record_(system.record), set_(set), threads_(threads) {}
+  refactorisation(const factor_solve_call<T, I>& call, kept_factor<I>& set)
+      : call_(call), system_(call.system), record_(system_.record), set_(set) {}
 
-  int pivoting_kind = pivoting::diagonal;
-  const real_of<T>* smallest_pivot = nullptr;  // for the values as they are; null: `pivot_digits` say it of those near to 1
-  std::int64_t pivot_digits = 0;
-  bool refuses_nan = false;
-  bool prints = false;
-  bool counts_operations = false;
-
-  // A status. Without `rows`, or without a factor to begin with, all of them count as changed.
-  int run(const T* values, const row_list<I>* rows) {
-    const bool was_complete = set_.complete && set_.matrix && set_.counts;
-    if (rows != nullptr && !rows->is_valid(record_.order)) return status::invalid;
+  // A status. Without a factor to begin with, all rows count as changed.
+  int run() {
+    const bool was_complete = set_.complete && set_.matrix && set_.counts, knows_rows = call_.changed_rows != nullptr;
+    const row_list<I> rows(call_.changed_rows);
+    if (knows_rows && !rows.is_valid(record_.order)) return status::invalid;
     set_.complete = false;
     if (!was_complete) set_.extras = {};
-    record_factorisation<T, I> work(record_, set_, threads_);
+    record_factorisation<T, I> work(record_, set_, call_.threads);
     if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
-    const pivot_limits limits = smallest_pivot != nullptr ? *smallest_pivot : limits_of_pivots<real_of<T>>(1, pivot_digits);
-    const bool some_stay = rows != nullptr && was_complete && is_as_before(limits);
-    const int error = some_stay ? +status::done : equilibrate_unless_limited(system_, set_, values, smallest_pivot);
+    const pivot_limits limits = call_.limits();
+    const bool some_stay = knows_rows && was_complete && is_as_before(limits);
+    const int error = some_stay ? +status::done : equilibrate_unless_limited(system_, set_, call_.values, call_.smallest_pivot);
     if (error != status::done) return error;
-    factor_call<T, I> call = work.call(values, pivoting_kind, prints);
-    call.limits = limits;
+    factor_call<T, I> factorisation = work.call(call_.values, call_.rules.pivoting, call_.prints_progress);
+    factorisation.limits = limits;
 
     array<I> stays;
     if (some_stay) {
       if (!stays.allocate(record_.supernode_count, record_.memory)) return status::out_of_memory;
-      const int found = changed_panels<T, I>(system_, set_).find(*rows, values, refuses_nan, stays.data());
+      const int found = changed_panels<T, I>(system_, set_).find(rows, call_.values, call_.refuses_nan, stays.data());
       if (found != status::done) return found;
-    } else if (!keep(values)) {
+    } else if (!keep_values()) {
       return status::stopped;
     }
     for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
       if (!stays || stays[s] == 0) set_.counts[s] = {};
-    call.stays = stays.data();
-    call.panel_counts = set_.counts.data();
-    if (stays || counts_operations) {
+    factorisation.stays = stays.data();
+    factorisation.panel_counts = set_.counts.data();
+    if (stays || call_.prints_times) {
       const panel_work work_to_do = work_of(record_, stays.data());
-      call.total_work = work_to_do.entries;
+      factorisation.total_work = work_to_do.entries;
       operations_ = work_to_do.operations;
     }
     set_.limits = limits;
-    const std::int64_t result = dynamic_loop<T, I>(call).run(threads_, counts_);
+    const std::int64_t result = dynamic_loop<T, I>(factorisation).run(call_.threads, counts_);
     for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
       if (!stays || stays[s] == 0) counts_ += set_.counts[s];
-    return finish(result, some_stay, values);
+    return finish(result, some_stay);
   }
 
   // What the panels of this call counted, and what they took, if it was wanted.
@@ -89,12 +84,12 @@ class refactorisation {
   // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
   bool is_as_before(pivot_limits limits) const {
     if (is_positive(record_.kind)) return true;
-    return set_.pivoting == pivoting_kind && set_.limits == limits && (smallest_pivot == nullptr || !set_.scaling);
+    return set_.pivoting == call_.rules.pivoting && set_.limits == limits && (call_.smallest_pivot == nullptr || !set_.scaling);
   }
 
   // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.
-  bool keep(const T* values) {
-    if (refuses_nan && system_.has_nan(values)) return false;
+  bool keep_values() {
+    if (call_.refuses_nan && system_.has_nan(call_.values)) return false;
     const bool has_memory = (set_.counts || set_.counts.allocate(record_.supernode_count, record_.memory)) &&
                             (set_.matrix || set_.matrix.template allocate<T>(record_.entries, record_.memory));
     if (!has_memory) {
@@ -102,25 +97,25 @@ class refactorisation {
       set_.matrix.release();
       return true;
     }
-    std::copy_n(values, record_.entries, set_.matrix.template values<T>());
+    std::copy_n(call_.values, record_.entries, set_.matrix.template values<T>());
     return true;
   }
 
   // After a failure some panels haven't counted.
-  int finish(std::int64_t result, bool some_stay, const T* values) {
+  int finish(std::int64_t result, bool some_stay) {
     pivot_counts all = counts_;
     if (result == status::done && some_stay) {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }
-    if (smallest_pivot == nullptr) allow_overflow(set_, record_, values, all);
+    if (call_.smallest_pivot == nullptr) allow_overflow(set_, record_, call_.values, all);
     return finish_factor(set_, result, all);
   }
 
+  const factor_solve_call<T, I>& call_;
   kept_system<I>& system_;
   solver_record<I>& record_;
   kept_factor<I>& set_;
-  int threads_;
   pivot_counts counts_;
   double operations_ = 0;
 };
