@@ -31,7 +31,7 @@ class other_rows {
     whole.start = call_.system.start.data();
     whole.columns = call_.system.columns.data();
     whole.last = marks.get();
-    return marks && others_.read(whole, whole_) ? status::done : status::out_of_memory;
+    return marks && leave_out_last_rows(whole, whole_, others_) ? status::done : status::out_of_memory;
   }
   int factor() {
     return factor_in_own_order(call_, call_.set.others, others_.start.get(), others_.columns.get(), others_.values.get());
@@ -101,8 +101,8 @@ class other_rows {
   const solver_record<I>& record_;
   std::int64_t n_;
   product_letters letters_;
-  const T* whole_;                 // the values of A
-  matrix_of_others<T, I> others_;  // B, and a 1 on the diagonal of each chosen row
+  const T* whole_;            // the values of A
+  matrix_rows<T, I> others_;  // B, and a 1 on the diagonal of each chosen row
   I parameters_[parameter::count];
 };
 

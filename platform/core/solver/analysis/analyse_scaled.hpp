@@ -4,6 +4,7 @@
 
 #include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/analysis/matrix_pattern.hpp"
+#include "platform/core/solver/analysis/matrix_rows.hpp"
 
 // What happens to a matrix before its analysis, where its pivots can't be relied on. `matrix` and the record get to know it.
 namespace nuq::solver {
@@ -67,34 +68,22 @@ bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
 }
 
 // What is left of a matrix without its chosen rows and columns, which keep a 1 on the diagonal: so they stay where they are,
-// whatever the others need.
+// whatever the others need. `values` null: all are 1. False: no memory.
 template <class T, class I>
-struct matrix_of_others {
-  work_array<I> start, columns;
-  work_array<T> values;
-
-  [[nodiscard]] bool read(const matrix_pattern<I>& a, const T* from) {
-    const I n = a.order;
-    start = make_work<I>(n + std::int64_t{1});
-    columns = make_work<I>(a.start[n] - 1 + std::int64_t{n});
-    if (from != nullptr) values = make_work<T>(a.start[n] - 1 + std::int64_t{n});
-    if (!start || !columns || (from != nullptr && !values)) return false;
-    I next = 0;
-    const auto take = [&](I column, T value) {
-      columns[next] = column;
-      if (values) values[next] = value;
-      ++next;
-    };
-    for (I row = 1; row <= n; ++row) {
-      start[row - 1] = next + 1;
-      if (a.last[row - 1] == 1) take(row, T(1));
-      for (I e = a.start[row - 1] - 1; e < a.start[row] - 1 && a.last[row - 1] != 1; ++e)
-        if (a.last[a.columns[e] - 1] != 1) take(a.columns[e], from != nullptr ? from[e] : T(1));
+[[nodiscard]] bool leave_out_last_rows(const matrix_pattern<I>& a, const T* values, matrix_rows<T, I>& others) {
+  return others.write(a.order, [&](const auto& take) {
+    for (I row = 0; row < a.order; ++row) {
+      if (a.last[row] == 1) {
+        take(row, row, T(1));
+        continue;
+      }
+      for (I e = a.start[row] - 1; e < a.start[row + 1] - 1; ++e) {
+        const I column = a.columns[e] - 1;
+        if (a.last[column] != 1) take(row, column, values != nullptr ? values[e] : T(1));
+      }
     }
-    start[n] = next + 1;
-    return true;
-  }
-};
+  });
+}
 
 // Whatever of this the matrix needs. Only sound `values` say how to scale; null: there are none. No row that callers see apart
 // from the others may take another's place.
@@ -102,12 +91,12 @@ template <class T, class I>
 int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>& group, const T* values, bool scales) {
   if (is_positive(matrix.kind)) return status::done;
   const matrix_pattern<I> whole = matrix;
-  matrix_of_others<T, I> others;
+  matrix_rows<T, I> others;
   if (whole.last != nullptr) {
-    if (!others.read(whole, values)) return status::out_of_memory;
+    if (!leave_out_last_rows(whole, values, others)) return status::out_of_memory;
     matrix.start = others.start.get();
     matrix.columns = others.columns.get();
-    values = others.values.get();
+    if (values != nullptr) values = others.values.get();
   }
   int error = status::done;
   if (scales && values != nullptr)
