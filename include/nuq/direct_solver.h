@@ -52,8 +52,7 @@ enum {
   NUQ_PDS_REFINEMENT_ALLOWED = 7, /* steps, where they help; default 2; none below 1. More where pivots were replaced, or
                                      rows of the solution still show a poor factor */
   NUQ_PDS_PIVOT_DIGITS = 9,       /* pivots up to 10^-this of the largest values in their row and column are replaced;
-                                     default 0: up to 10^-8, single: 10^-3; in double precision one
-                                     that divides no larger number mostly up to 10^-13 */
+                                     default 0: up to 10^-13, single: 10^-5 */
   NUQ_PDS_TRANSPOSED = 11,        /* 1: conjugate-transposed, 2: transposed */
   NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1. 0: first
                                      exchanges only rows of unsymmetric matrices, where diagonal entries are missing, and does

@@ -338,7 +338,7 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
   constexpr std::int64_t side = 80;
   const auto is_inside = [](std::int64_t i) { return std::abs(i % side - 30) < 10 && std::abs(i / side - 30) < 10; };
-  for (const auto& [kind, contrast] : {std::pair{2, 500}, {-2, 500}, {11, 500}, {-2, 100'000}, {11, 100'000}}) {
+  for (const auto& [kind, contrast] : {std::pair{2, 500}, {-2, 500}, {11, 500}, {-2, 3'000'000}, {11, 3'000'000}}) {
     const auto conductivity = [&](std::int64_t i, std::int64_t j) { return is_inside(i) && is_inside(j) ? contrast : 1; };
     user<float, std::int64_t> u(grid_pattern(side, side), kind);
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
@@ -696,6 +696,37 @@ TEST(PublicEntry, KeepsSmallPivotsThatDivideNothing) {
     EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], 0);
     EXPECT_NEAR(u.x[0], 1, 1e-6);
     EXPECT_NEAR(u.x[1], 2, 1e-6);
+  }
+}
+
+// Parts of a circuit that only leaks tie to each other, the last one to the ground. Each has a pivot of the leaks' size, and it
+// divides as much.
+TEST(PublicEntry, KeepsPivotsThatLeaksLeave) {
+  constexpr std::int64_t parts = 20, n = 4 * parts;
+  constexpr double leak = 1e-9;
+  const auto part = [](std::int64_t i) { return i / 4; };
+  const auto tie = [&](std::int64_t i, std::int64_t j) {
+    if (part(i) == part(j)) return (j - i + 4) % 2 == 1 ? 1.0 : 0.0;
+    return std::abs(i - j) == 1 ? leak : 0.0;
+  };
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = 0; j < n; ++j)
+      if (i == j || tie(i, j) != 0) rows[i].push_back(j);
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u(rows, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      if (i != j) return -tie(i, j);
+      double sum = i == n - 1 ? leak : 0;
+      for (std::int64_t other = 0; other < n; ++other) sum += other != i ? tie(i, other) : 0;
+      return sum;
+    });
+    u.columns = 1;
+    u.b.assign(n, 0);
+    u.b[0] = leak;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0) << "kind " << kind;
+    for (std::int64_t i = 0; i < n; ++i) EXPECT_NEAR(u.x[i], parts - part(i), 1e-2) << "kind " << kind;
   }
 }
 

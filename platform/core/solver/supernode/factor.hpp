@@ -87,7 +87,7 @@ class panel_factorisation {
 
   void indefinite(const factor_rules& rules) {
     const index_t n = p_.width, ld = p_.height;
-    symmetric_block<T, I> block(n, p_.values, ld, rules.hermitian, limits_of_block(), p_.pivots, counts_, work_);
+    symmetric_block<T, I> block(n, p_.values, ld, rules.hermitian, limits_, p_.pivots, counts_, work_);
     if (!rules.bunch_kaufman()) {
       block.factor_diagonal();
       exchange_columns(false, p_.below(), n, below_, ld, p_.pivots);
@@ -110,10 +110,9 @@ class panel_factorisation {
     constexpr index_t few = 1 << 13;
     const bool goes_by_columns = !exchanges_columns && n <= lu_group && n * n * below <= few;
     if (exchanges_columns) {
-      factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, limits_of_block(), counts_);
+      factor_lu_completely(n, p_.values, ld, p_.pivots, p_.column_pivots, limits_, counts_);
     } else {
-      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots,
-                goes_by_columns ? limits_ : limits_of_block(), counts_);
+      factor_lu(n, goes_by_columns ? ld : n, p_.values, ld, p_.pivots, p_.column_pivots, limits_, counts_);
     }
     if (!goes_by_columns) {
       exchange_columns(false, below, n, below_, ld, p_.column_pivots);
@@ -122,9 +121,6 @@ class panel_factorisation {
     exchange_columns(false, below, n, p_.u_values, below, p_.pivots);
     dense::solve("R", "L", "T", "U", below, n, p_.values, ld, p_.u_values, below);
   }
-
-  // A block by itself can't tell what its pivots divide below.
-  pivot_limits limits_of_block() const { return p_.below() == 0 ? limits_ : limits_.usual; }
 
   const panel<T, I>& p_;
   T* below_;

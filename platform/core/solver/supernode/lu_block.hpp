@@ -10,7 +10,7 @@ namespace nuq::solver {
 template <class T>
 void take_lu_pivot(index_t n, T* a, index_t ld, index_t k, pivot_limits limits, pivot_counts& counts) {
   T& pivot = a[k * ld + k];
-  count_pivot(pivot, limits, &pivot + 1, n - k - 1, counts);
+  count_pivot(pivot, limits, counts);
   divisor(pivot).divide(n - k - 1, &pivot + 1);
 }
 

@@ -56,23 +56,24 @@ struct pivot_counts {
   }
 };
 
-// Pivots up to these sizes are replaced. Refinement mends what that changes.
+// What small pivots are. Refinement mends what their replacement changes.
 struct pivot_limits {
-  double usual;
-  double harmless;  // of a pivot that divides no larger number
+  double usual;  // up to this size another row or column goes first, and by this a pivot is replaced
+  double least;  // where it is no larger than that
 
-  pivot_limits(double all = 0) : usual(all), harmless(all) {}
+  pivot_limits(double all = 0) : usual(all), least(all) {}
   bool operator==(const pivot_limits&) const = default;
 };
 
-// 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a pivot
-// that divides no larger number makes none large, and has to go only where it may be nothing but rounding errors itself.
+// 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a pivot only
+// has to go where it may be nothing but rounding errors itself: parts that leaks tie to the ground have pivots of the leaks'
+// size.
 template <class R>
 pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
   if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
   constexpr double rounding = std::numeric_limits<R>::epsilon();
   pivot_limits limits(size * std::sqrt(rounding));
-  limits.harmless = size * 100 * rounding;
+  limits.least = size * 100 * rounding;
   return limits;
 }
 
@@ -84,9 +85,9 @@ bool is_finite(T value) {
 // Asks the handler that a user may have installed. It sees the size of a complex pivot, which keeps its direction. What isn't a
 // number isn't small either.
 template <class T>
-bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_harmless) {
+bool replace_small_pivot(T& pivot, pivot_limits limits) {
   const double before = is_complex<T> && std::imag(pivot) != 0 ? std::abs(pivot) : std::real(pivot);
-  if (!(std::abs(before) <= limits.usual) || (is_harmless && std::abs(before) > limits.harmless)) return false;
+  if (!(std::abs(before) <= limits.least)) return false;
   double after = before;
   if (nuq_serv_zarelo_pivot(&before, &after, &limits.usual) == 0) return false;
   if (is_complex<T> && before > 0) {
@@ -97,13 +98,10 @@ bool replace_small_pivot(T& pivot, pivot_limits limits, bool is_harmless) {
   return true;
 }
 
-// `below`: the numbers that it will divide.
 template <class T>
-void count_pivot(T& pivot, pivot_limits limits, const T* below, std::int64_t rows, pivot_counts& counts) {
-  const auto size = std::abs(pivot);
-  if (size != 0 && size > limits.usual && is_finite(pivot)) return;  // as nearly all are
-  const bool is_harmless = std::all_of(below, below + rows, [&](T value) { return std::abs(value) <= size; });
-  if (replace_small_pivot(pivot, limits, is_harmless)) ++counts.replaced;
+void count_pivot(T& pivot, pivot_limits limits, pivot_counts& counts) {
+  if (pivot != T(0) && std::abs(pivot) > limits.least && is_finite(pivot)) return;  // as nearly all are
+  if (replace_small_pivot(pivot, limits)) ++counts.replaced;
   if (pivot == T(0)) ++counts.zero;
   if (!is_finite(pivot)) ++counts.infinite;
 }

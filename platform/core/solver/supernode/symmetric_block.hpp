@@ -127,7 +127,7 @@ class symmetric_block {
   void take_pivot(index_t k, const T* column) {
     T pivot = column[0];
     if (hermitian_) pivot = T(std::real(pivot));
-    count_pivot(pivot, limits_, column + 1, n_ - k - 1, counts_);
+    count_pivot(pivot, limits_, counts_);
     if (!is_complex<T> || hermitian_) counts_.add_sign(std::real(pivot));
     for (index_t i = k + 1; i < n_; ++i) {
       const T value = column[i - k];

@@ -26,7 +26,7 @@ class shared_factorisation {
       return status::out_of_memory;
     }
     all_.broadcast(&call_.limits.usual, 1);
-    all_.broadcast(&call_.limits.harmless, 1);
+    all_.broadcast(&call_.limits.least, 1);
     describe_storage();
     send_values();
     threads = paying_threads_for(call_.all, static_cast<double>(call_.all.shape.size), sizeof(T), threads);
