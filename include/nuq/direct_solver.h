@@ -132,8 +132,9 @@ int64_t nuq_pds_lp64_zareloinit(void** handle, const int32_t* matrix_kind, int32
  * be replaced by the solution. Every process gets the same error, and the same written parameters.
  *
  * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
- * columns. Otherwise process 0 puts it together. For a moment of the analysis it also has the whole of a matrix that is to be
- * scaled, or of an unsymmetric one with gaps in its diagonal.
+ * columns. Otherwise process 0 puts it together, and later each matrix whose factor lacks good pivots, or digits beside chosen
+ * rows. For a moment of the analysis it also has the whole of a matrix that is to be scaled, or of an unsymmetric one with gaps
+ * in its diagonal.
  * Where process 0 has the whole matrix, factors on disk and chosen rows are its own work, and inverted blocks always are. Of a
  * spread matrix each process has its share of the factor on disk; the system keeps in memory what there is room for.
  *

@@ -165,8 +165,7 @@ int solve_in_parallel(const parallel_call<T, I>& call) {
 template <class T, class I>
 int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
   const call_parameters<I> parameters(call.parameters);
-  const range rows{0, call.system.record.scalar_order};
-  const part_of_whole<T, I> part(call.system.record, parameters[parameter::partial_solve], call.columns, rows, rows);
+  const part_of_whole<T, I> part(call.system.record, parameters[parameter::partial_solve], call.columns);
   if (!part.has_memory()) return status::out_of_memory;
   part.read(call.b);
   const auto solve = [&](kept_system<I>& system, I number, crew<I>* others) {

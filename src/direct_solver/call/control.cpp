@@ -117,7 +117,7 @@ struct solver_call {
   int analyse_again(const call_parameters<I>& given, int threads) const {
     const kept_system<I>& old = *system();
     const solver_record<I>& record = old.record;
-    const work_array<I> last_rows = old.marks_of_last_rows();
+    const work_array<I> last_rows = marks_of_last_rows(record);
     if (!last_rows) return status::out_of_memory;
     return analyse<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
                       record.last_rows > 0 ? last_rows.get() : nullptr, true);

@@ -40,6 +40,15 @@ bool has_grown(const solver_record<I>& record, const factor_set<I>& set) {
          (set.u_values && has_grown(set.u_values.template values<T>(), record.u_value_count));
 }
 
+// As an analysis gets them: 1 marks those rows. Null: no memory.
+template <class I>
+work_array<I> marks_of_last_rows(const solver_record<I>& record) {
+  work_array<I> marks = make_work<I>(record.scalar_order);
+  for (std::int64_t place = 0; marks && place < record.scalar_order; ++place)
+    marks[record.permutation[place] - 1] = place >= record.scalar_order - record.last_rows;
+  return marks;
+}
+
 template <class I>
 struct kept_system;
 
@@ -112,14 +121,6 @@ struct kept_system {
     pattern[0] = start.data();
     pattern[1] = columns.data();
     return status::done;
-  }
-
-  // As an analysis gets them: 1 marks those rows. Null: no memory.
-  work_array<I> marks_of_last_rows() const {
-    work_array<I> marks = make_work<I>(record.order);
-    for (I place = 0; marks && place < record.order; ++place)
-      marks[record.permutation[place] - 1] = place >= record.order - record.last_rows;
-    return marks;
   }
 
   bool has_pattern(I order, const I* from_start, const I* from_columns) const {

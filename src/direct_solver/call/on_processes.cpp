@@ -1,6 +1,6 @@
-// How several processes solve a system. Where each has some rows, in the order of their ranks, the matrix stays
-// spread, unless its factor is of no use. Otherwise it stands whole on process 0, or comes there, and all factor it and solve
-// with it together. What else there is to do, process 0 does alone.
+// How several processes solve a system. Where each has some rows, in the order of their ranks, the matrix stays spread, unless
+// its factor is of no use, or only the whole matrix could correct what is made of chosen rows. Otherwise it stands whole on
+// process 0, or comes there, and all factor it and solve with it together. What else there is to do, process 0 does alone.
 
 #include "direct_solver/call/on_processes.hpp"
 
@@ -86,6 +86,10 @@ struct spread_call {
 
   crew<I>*& helpers() const { return reinterpret_cast<crew<I>*&>(handle[processes_word]); }
   spread_system<I>*& spread() const { return reinterpret_cast<spread_system<I>*&>(handle[spread_word]); }
+  // Null: process 0 has this factor.
+  spread_system<I>* spread_with(std::int64_t number) const {
+    return spread() != nullptr && !spread()->gave_up(number) ? spread() : nullptr;
+  }
 
   // Process 0 runs the phases and calls the others when it needs them.
   int solve(const group& all, I wanted, const whole_system<I>& system) const {
@@ -122,7 +126,8 @@ struct spread_call {
   // On process 0, where the caller names the rows that have changed.
   bool factor_stays(const call_parameters<I>& given, std::int64_t number) const {
     if (given[parameter::changed_rows] != 1 || permutation == nullptr || given.want_more_than_a_factor()) return false;
-    if (spread() != nullptr) return row_list<I>(permutation).count() == 0 && spread()->is_factored(static_cast<I>(number));
+    if (const spread_system<I>* const system = spread_with(number))
+      return row_list<I>(permutation).count() == 0 && system->is_factored(static_cast<I>(number));
     const kept_factor<I>* const factor = kept_factor_of(number);
     return factor != nullptr && stays(*factor, permutation);
   }
@@ -145,7 +150,7 @@ class pieces {
     if (phases_.analysis && wanted_.may_stay_spread != 0 && follow_each_other() && all_have(all_, are_plain(given_rows()))) {
       if (const int error = analyse_in_place(); error != status::done) return error;
     }
-    if (call_.spread() != nullptr) {
+    if (call_.spread_with(wanted_.factor) != nullptr) {
       const int result = run_in_place();
       if (result != status::not_positive || !can_move()) return result;
       if (const int error = move_to_first(); error != status::done) return error;
@@ -457,25 +462,35 @@ class pieces {
     report(record.whole.parameters);
     return result;
   }
-  // Process 0 makes another analysis where one helps, and solves what no pivots help. But several factors need the analysis
-  // that there is, and so do callers who have chosen rows.
-  bool can_move() const {
-    const solver_record<I>& whole = call_.spread()->record().whole;
-    return !is_positive(whole.kind) && whole.last_rows == 0 && wanted_.marks_rows == 0 && wanted_.factors == 1 &&
-           !call_.spread()->has_factor(2);
-  }
-  // The spread system goes, and the call begins anew with the matrix of its factor.
+  // Process 0 makes another analysis where one helps, solves what no pivots help, and corrects what is made of chosen rows.
+  bool can_move() const { return !is_positive(static_cast<matrix_kind>(wanted_.kind)); }
+  // The factor goes, with the last one the spread system too, and the call begins anew with the factor's matrix.
   int move_to_first() {
-    const spread_system<I>& system = *call_.spread();
+    spread_system<I>& system = *call_.spread();
+    const solver_record<I>& record = system.record().whole;
+    const I number = static_cast<I>(wanted_.factor), factors = system.factor_count();
     const work_array<I> columns = make_work<I>(system.matrix().entries());
-    if (!all_have(all_, columns != nullptr)) return status::out_of_memory;
-    const own_rows<I> rows = system.matrix().rows(columns.get(), system.values(1).template values<R>());
+    const work_array<I> last_rows = record.last_rows > 0 ? marks_of_last_rows(record) : nullptr;
+    if (!all_have(all_, columns != nullptr && (last_rows != nullptr || record.last_rows == 0))) return status::out_of_memory;
+    const own_rows<I> rows = system.matrix().rows(columns.get(), system.values(number).template values<R>());
     if (const int error = put_together(rows); error != status::done) return error;
-    call_.forget(all_);
-    own_[parameter::scaling] = 0;  // an analysis that knows values refuses some singular ones
-    phase_ = phases_.solution ? phase::all : phase::analyse_and_factor;
+    system.give_up(number);
+    if (!system.has_factors()) delete std::exchange(call_.spread(), nullptr);
+    phase_ = phases_.solution ? phase::factor_and_solve : phase::factor;
     phases_ = wanted_phases(phase_);
-    return status::done;
+    return agree_on(is_root_ && call_.kept() == nullptr ? analyse_on_first(factors, last_rows.get()) : +status::done);
+  }
+  int analyse_on_first(I factors, I* last_rows) const {
+    I parameters[parameter::count];
+    std::copy_n(wanted_.parameters, parameter::count, parameters);
+    parameters[parameter::are_set] = 1;
+    parameters[parameter::zero_based] = 0;
+    parameters[parameter::scaling] = 0;  // an analysis that knows values refuses some singular ones
+    parameters[parameter::partial_solve] = last_rows != nullptr;
+    spread_call<I> analysis = call_;
+    analysis.factors = &factors;
+    analysis.permutation = last_rows;
+    return analysis.solve_on_first(phase::analyse, {values_.get(), rows_.get(), columns_.get(), parameters});
   }
   // Of a matrix that comes in another way than for the analysis. Process 0 has all values by their places in the pattern that
   // was analysed, or puts the pieces together.
@@ -577,7 +592,7 @@ int run(const spread_call<I>& call) {
   // Process 0 may give a whole b for a matrix that came in pieces.
   const wanted_phases phases = wanted.to_do();
   const bool has_whole_matrix = phases.analysis || phases.factorisation || wanted.came_in_pieces == 0;
-  const bool is_whole = wanted.spread == NUQ_PDS_ON_FIRST && call.spread() == nullptr && has_whole_matrix;
+  const bool is_whole = wanted.spread == NUQ_PDS_ON_FIRST && call.spread_with(wanted.factor) == nullptr && has_whole_matrix;
   const auto run_with = [&]<class R>(R) {
     pieces<R, I> system(call, all, wanted);
     return is_whole ? system.run_whole() : system.run();

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "direct_solver/chosen_rows/part_of_whole.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/processes/analysis/analyse.hpp"
 #include "direct_solver/processes/analysis/together.hpp"
 #include "direct_solver/processes/spread/drivers.hpp"
+#include "direct_solver/processes/spread/lost_digits.hpp"
 #include "direct_solver/processes/spread/prepare_pivots.hpp"
 #include "direct_solver/processes/spread/solutions.hpp"
 
@@ -24,6 +24,7 @@ class spread_system {
 
   distributed_record<I>& record() { return record_; }
   bool is_single() const { return is_single_; }
+  I factor_count() const { return factor_count_; }
   bool has_factor(I number) const { return number >= 1 && number <= factor_count_; }
 
   // Whether solves can use this factor. On process 0 it stands for all.
@@ -33,10 +34,26 @@ class spread_system {
     return factors_[number - 1].set.complete && !factors_[number - 1].lacks_last_rows;
   }
 
+  // Process 0 takes some factors over: then neither they nor their matrices are here any more.
+  bool gave_up(std::int64_t number) const { return number >= 1 && number <= factor_count_ && factors_[number - 1].is_given_up; }
+  void give_up(I number) {
+    take(number);
+    record_.whole.factored = {};
+    record_.on_disk = nullptr;
+    factors_[number - 1].matrix.release();
+    factors_[number - 1].is_given_up = true;
+  }
+  bool has_factors() const {
+    return record_.whole.factored.complete ||
+           std::any_of(factors_.get(), factors_.get() + factor_count_, [](const parked_factor& f) { return f.set.complete; });
+  }
+
   // Whether the last factorisation has replaced more than values need that the analysis's scale factors suit: for others its
-  // order may not be right either. Singular matrices always have pivots to replace.
+  // order may not be right either. Singular matrices always have pivots to replace. But nothing here corrects what is made of
+  // chosen rows.
   bool has_poor_pivots() {
     const factor_set<I>& set = record_.whole.factored;
+    if (record_.whole.last_rows > 0) return set.replaced_pivots > 0 || has_lost_digits_;
     if (!set.scaling) usual_replaced_pivots_ = set.replaced_pivots;
     return set.replaced_pivots > usual_replaced_pivots_;
   }
@@ -93,7 +110,10 @@ class spread_system {
     record_.own.values = scaled.data();
     error = spread::send_values<T, I>(&record_);
     scaled.release();
-    return error != status::done ? error : spread::factor<T, I>(&record_);
+    if (error == status::done) error = spread::factor<T, I>(&record_);
+    if (error == status::done) error = find_lost_digits(values);
+    record_.whole.factored.complete = error == status::done;
+    return error;
   }
 
   // What its factorisation has told the caller.
@@ -107,23 +127,6 @@ class spread_system {
   template <class T>
   int solve(I number, std::int64_t step, const callers_vectors<T>& vectors) {
     take(number);
-    I& partial = record_.whole.parameters[parameter::partial_solve];
-    if (partial == 0 || step != step::all || record_.lacks_last_rows || record_.whole.factored.replaced_pivots == 0)
-      return solve_as_asked(number, step, vectors);
-    const part_of_whole<T, I> part(record_.whole, std::exchange(partial, I(0)), record_.whole.rhs_count, vectors.b_rows,
-                                   vectors.x_rows);
-    if (const int error = agree_on_memory(record_, part.has_memory()); error != status::done) return error;
-    part.read(vectors.b);
-    const int error = solve_as_asked<T>(number, step, {vectors.b_rows, vectors.x_rows, part.b.get(), part.x.get()});
-    if (error != status::done) return error;
-    part.write(vectors.x);
-    if (vectors.replaced_b != nullptr) part.write(vectors.replaced_b);
-    return status::done;
-  }
-
- private:
-  template <class T>
-  int solve_as_asked(I number, std::int64_t step, const callers_vectors<T>& vectors) {
     record_.own.values = factors_[number - 1].matrix.template values<T>();
     record_.vectors = {.step = step};
     I* const parameters = record_.whole.parameters;
@@ -134,10 +137,27 @@ class spread_system {
     parameters[parameter::refinement_done] = static_cast<I>(end.corrections);
     return error == status::done && end.is_useless ? status::not_positive : error;
   }
+
+ private:
   bool can_be_corrected() const {
     const solver_record<I>& whole = record_.whole;
     return record_.vectors.step == step::all && !record_.lacks_last_rows && whole.parameters[parameter::partial_solve] == 0 &&
            schur_mode(whole, whole.parameters) != 1;
+  }
+
+  // Only looks where the caller wants more than refined solutions.
+  template <class T>
+  int find_lost_digits(const T* values) {
+    const solver_record<I>& whole = record_.whole;
+    has_lost_digits_ = false;
+    if (is_positive(whole.kind) || whole.last_rows == 0 || whole.factored.replaced_pivots > 0) return status::done;
+    const int mode = schur_mode(whole, whole.parameters);
+    const spread_lost_digits<T, I> digits(record_, ways_, values);
+    int error = status::done;
+    if (mode != 0) error = digits.find_in_complement(static_cast<const T*>(record_.vectors.x), has_lost_digits_);
+    if (mode != 1 && whole.parameters[parameter::partial_solve] != 0 && !has_lost_digits_ && error == status::done)
+      error = digits.find_in_solution(has_lost_digits_);
+    return error;
   }
 
   struct all_processes {
@@ -156,6 +176,7 @@ class spread_system {
     std::unique_ptr<panels_on_disk> on_disk;
     value_array matrix;  // this process's values
     bool lacks_last_rows = false;
+    bool is_given_up = false;
   };
 
   // What the factor is made of.
@@ -188,7 +209,7 @@ class spread_system {
     factors_[current_ - 1].set = std::move(record_.whole.factored);
     factors_[current_ - 1].on_disk = std::move(record_.on_disk);
     factors_[current_ - 1].lacks_last_rows = record_.lacks_last_rows;
-    record_.whole.factored = std::move(factors_[number - 1].set);
+    record_.whole.factored = std::exchange(factors_[number - 1].set, {});
     record_.on_disk = std::move(factors_[number - 1].on_disk);
     record_.lacks_last_rows = factors_[number - 1].lacks_last_rows;
     current_ = number;
@@ -200,6 +221,7 @@ class spread_system {
   std::unique_ptr<parked_factor[]> factors_;
   I factor_count_ = 0, current_ = 1;  // the record has the current one
   std::int64_t usual_replaced_pivots_ = 0;
+  bool has_lost_digits_ = false;  // the last factor, as far as anyone has looked
 };
 
 }  // namespace nuq::solver

@@ -25,7 +25,7 @@ class other_rows {
 
   // Comes first. A status, as of all.
   int read() {
-    const work_array<I> marks = call_.system.marks_of_last_rows();
+    const work_array<I> marks = marks_of_last_rows(record_);
     matrix_pattern<I> whole;
     whole.order = record_.order;
     whole.start = call_.system.start.data();

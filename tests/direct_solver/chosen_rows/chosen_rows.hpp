@@ -65,7 +65,6 @@ struct chosen_call {
 };
 
 struct on_one_process {
-  static constexpr bool corrects_complements = true;  // where pivots were replaced
   template <class T, class I>
   static I run(const chosen_call<T, I>& call, I* parameters) {
     const I kind = call.a.kind, silent = 0, one = 1;
@@ -182,7 +181,6 @@ void expect_complement_and_steps(rows_chooser<T, I, Solver>& u, double exact, st
     ASSERT_EQ(u.run(mode == 1 ? NUQ_PDS_ANALYSE_AND_FACTOR : NUQ_PDS_FACTOR, u.b, found), 0);
     EXPECT_EQ(found.back(), T(77)) << "beyond the complement";
     const bool replaced_some = u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0;
-    if (replaced_some && !Solver::corrects_complements) continue;
     EXPECT_LT(largest_difference(complement.values, found), exact);
     if (replaced_some && mode == 2) continue;  // steps through all rows aren't corrected
 
@@ -267,6 +265,53 @@ void expect_beside_hard_pivots(std::initializer_list<int> kinds) {
         }
       }
     }
+  }
+}
+
+// A pivot that is large beside the others may be small beside the chosen row. It takes huge terms from that, and the next ones
+// give them back.
+template <class Solver>
+void expect_complement_behind_a_chain() {
+  constexpr std::int64_t n = 24;
+  std::vector<std::vector<double>> chain(n, std::vector<double>(n));
+  for (std::int64_t i = 2; i < n; ++i) chain[i - 1][i] = chain[i][i - 1] = 1;
+  chain[0][2] = chain[2][0] = 1;
+  chain[1][1] = 1e9;
+  chain[n - 1][n - 1] = 1e-3;
+  std::vector<std::int64_t> chosen(n);
+  chosen[0] = 1;
+  for (const int on_disk : {0, 1}) {
+    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
+    rows_chooser<double, std::int64_t, Solver> u(from_dense<double>(chain, -2), chosen);
+    u.parameters[NUQ_PDS_SCALING] = 1;
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    expect_complement_and_steps(u, 1e-10, {1});
+    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  }
+}
+
+// Chosen rows come last, and these ties have nothing else to hold on to: one has no pivot, and the other one's costs half of
+// the digits.
+template <class Solver>
+void expect_solutions_around_ties() {
+  constexpr double bond = 1e-19, slack = 1e-10;
+  const struct {
+    const char* name;
+    std::vector<std::vector<double>> matrix;
+    std::vector<std::int64_t> chosen;
+  } cases[] = {
+      {"atoms", {{2 * bond, -bond, 0, 1}, {-bond, 2 * bond, -bond, 0}, {0, -bond, bond, -1}, {1, 0, -1, 0}}, {1, 0, 1, 0}},
+      {"a soft tie", {{0.7, 0, 1}, {0, 0.4, -1}, {1, -1, -slack}}, {1, 1, 0}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    rows_chooser<double, std::int64_t, Solver> u(from_dense<double>(c.matrix, -2), c.chosen);
+    u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;
+    u.parameters[NUQ_PDS_SCALING] = 1;
+    u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
+    expect_solutions(u, 1e-12);
   }
 }
 

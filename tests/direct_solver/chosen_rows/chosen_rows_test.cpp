@@ -67,26 +67,7 @@ TEST(ChosenRows, ComplementsKeepTheDigitsOfLongChains) {
   EXPECT_NEAR(u.x[0] / resistance, 1, 1e-6);
 }
 
-// A pivot that is large beside the others may be small beside the chosen row. It takes huge terms from that, and the next ones
-// give them back.
-TEST(ChosenRows, HugeTermsThatCancelLeaveNoErrors) {
-  constexpr std::int64_t n = 24;
-  std::vector<std::vector<double>> chain(n, std::vector<double>(n));
-  for (std::int64_t i = 2; i < n; ++i) chain[i - 1][i] = chain[i][i - 1] = 1;
-  chain[0][2] = chain[2][0] = 1;
-  chain[1][1] = 1e9;
-  chain[n - 1][n - 1] = 1e-3;
-  std::vector<std::int64_t> chosen(n);
-  chosen[0] = 1;
-  for (const int on_disk : {0, 1}) {
-    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
-    rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(chain, -2), chosen);
-    u.parameters[NUQ_PDS_SCALING] = 1;
-    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
-    expect_complement_and_steps(u, 1e-10, {1});
-    EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
-  }
-}
+TEST(ChosenRows, HugeTermsThatCancelLeaveNoErrors) { expect_complement_behind_a_chain<on_one_process>(); }
 
 // Each step makes one direction 4 times as long and the other one shorter, and the last one leads back to the first: the factor
 // grows, and only a whole solution can be corrected.
@@ -111,29 +92,7 @@ TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
   EXPECT_NEAR(u.x[steps], 1, 1e-12);
 }
 
-// Chosen rows come last, and these ties have nothing else to hold on to: one has no pivot, and the other one's costs half of
-// the digits.
-TEST(ChosenRows, MayBeBothEndsOfATie) {
-  constexpr double bond = 1e-19, slack = 1e-10;
-  const struct {
-    const char* name;
-    std::vector<std::vector<double>> matrix;
-    std::vector<std::int64_t> chosen;
-  } cases[] = {
-      {"atoms", {{2 * bond, -bond, 0, 1}, {-bond, 2 * bond, -bond, 0}, {0, -bond, bond, -1}, {1, 0, -1, 0}}, {1, 0, 1, 0}},
-      {"a soft tie", {{0.7, 0, 1}, {0, 0.4, -1}, {1, -1, -slack}}, {1, 1, 0}}};
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.name);
-    rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(c.matrix, -2), c.chosen);
-    u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;
-    u.parameters[NUQ_PDS_SCALING] = 1;
-    u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
-    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
-    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
-    u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
-    expect_solutions(u, 1e-12);
-  }
-}
+TEST(ChosenRows, MayBeBothEndsOfATie) { expect_solutions_around_ties<on_one_process>(); }
 
 // Chosen rows keep their units: large numbers there say nothing against the analysis.
 TEST(ChosenRows, StiffOnesNeedNoNewAnalysis) {

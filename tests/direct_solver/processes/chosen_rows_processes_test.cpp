@@ -10,7 +10,6 @@ namespace {
 
 // Each process has some rows of the matrix and of b; results go to process 0, and from there to all, to be checked.
 struct on_all_processes {
-  static constexpr bool corrects_complements = false;
   template <class T, class I>
   static I run(const chosen_call<T, I>& call, I* parameters) {
     const distributed::group all(MPI_COMM_WORLD);
@@ -58,6 +57,11 @@ TEST(SpreadChosenRows, ComplexDouble) { expect_for_all<cdouble, std::int32_t>({4
 TEST(SpreadChosenRows, StandBesideRowsWithoutGoodPivots) {
   expect_beside_hard_pivots<double, on_all_processes>({-2, 11});
   expect_beside_hard_pivots<cdouble, on_all_processes>({-4, 6, 13});
+}
+
+TEST(SpreadChosenRows, KeepTheirDigits) {
+  expect_complement_behind_a_chain<on_all_processes>();
+  expect_solutions_around_ties<on_all_processes>();
 }
 
 }  // namespace

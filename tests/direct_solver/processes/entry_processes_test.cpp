@@ -390,6 +390,64 @@ TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
   }
 }
 
+// Where nothing but a small leak holds the other rows, they have no good pivot beside the chosen one, which is the last. Only
+// who has the whole matrix corrects what is made of such a factor.
+struct leaking : user<double, std::int64_t> {
+  static constexpr double weak = 0x1p-17, small = 0x1p-33, large = 0.5;
+
+  explicit leaking(const group& all) : user(all, {{0, 1}, {0, 1, 2}, {1, 2}}, -2, NUQ_PDS_ROWS_TO_FIRST, held::by_rank, 1) {
+    parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 2;
+    marks = {0, 0, 1};
+  }
+  void take_leak(double leak) {
+    take_values([&](std::int64_t i, std::int64_t j) { return i != j ? (i == 0 ? -1 : weak) : i == 0 ? 1 + leak : 1; });
+  }
+  static double complement(double leak) { return 1 - weak * weak * (1 + leak) / leak; }
+};
+
+TEST(SpreadSolver, FactorsWithPoorPivotsBesideChosenRowsMoveAlone) {
+  const group all(MPI_COMM_WORLD);
+  leaking u(all);
+  u.factors = 2;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+  u.marks.clear();
+  const struct {
+    std::int64_t factor;
+    double leak;
+    bool stays_spread;
+  } factorisations[] = {{1, u.large, true}, {2, u.small, true}, {1, u.small, false}, {2, u.large, false}};
+  double leaks[] = {0, u.large, u.large};
+  for (const auto& f : factorisations) {
+    SCOPED_TRACE(testing::Message() << "factor " << f.factor << ", leak " << f.leak);
+    u.factor = f.factor;
+    u.take_leak(leaks[f.factor] = f.leak);
+    ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0);
+    if (all.rank() == 0) EXPECT_NEAR(u.x[0], u.complement(f.leak), 1e-4);
+    EXPECT_EQ(u.stays_spread(), all.size() > 1 && f.stays_spread);
+    for (u.factor = 1; u.factor <= (&f == factorisations ? 1 : 2); ++u.factor) {
+      u.take_leak(leaks[u.factor]);
+      std::fill(u.x.begin(), u.x.end(), 99);
+      EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+      EXPECT_LT(u.error_of_x(), 10);
+    }
+  }
+}
+
+TEST(SpreadSolver, EveryoneLearnsOfAFailureBesideChosenRows) {
+  const group all(MPI_COMM_WORLD);
+  for (const double leak : {leaking::small, leaking::large}) {
+    leaking u(all);
+    u.take_leak(leak);
+    std::int64_t last = 77;
+    with_each_allocation_failing_on_one(all, [&] {
+      last = u.run(NUQ_PDS_ANALYSE_AND_FACTOR);
+      EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
+    });
+    EXPECT_EQ(last, 0);
+    if (all.rank() == 0) EXPECT_NEAR(u.x[0], u.complement(leak), 1e-4);
+  }
+}
+
 // Values beside an empty list of changed rows aren't read: they may be missing, or others.
 TEST(SpreadSolver, WhereNoRowHasChangedTheFactorAndItsMatrixStay) {
   const group all(MPI_COMM_WORLD);
