@@ -94,6 +94,21 @@ TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
 
 TEST(ChosenRows, MayBeBothEndsOfATie) { expect_solutions_around_ties<on_one_process>(); }
 
+// A rod with a given temperature at one end. The chosen row isn't there when the others are paired: scale factors of such pairs
+// don't suit the matrix.
+TEST(ChosenRows, MayStandBesideHugeDiagonals) {
+  constexpr double k = 4e5, huge = 1e30;
+  const auto rod = from_dense<double>({{k, -k, 0}, {-k, 2 * k, -k}, {0, -k, huge}}, 11);
+  rows_chooser<double, std::int64_t, on_one_process> u(rod, {1, 0, 0});
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;
+  u.parameters[NUQ_PDS_SCALING] = 1;
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 3;
+  u.b = {0, 0, huge - k, 0, 0, huge - k};
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_NEAR(u.x[0], 1, 1e-12);
+}
+
 // Chosen rows keep their units: large numbers there say nothing against the analysis.
 TEST(ChosenRows, StiffOnesNeedNoNewAnalysis) {
   user<double, std::int64_t> springs(grid_pattern(14, 12), -2);
