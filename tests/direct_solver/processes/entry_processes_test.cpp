@@ -393,7 +393,7 @@ TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
 // Where nothing but a small leak holds the other rows, they have no good pivot beside the chosen one, which is the last. Only
 // who has the whole matrix corrects what is made of such a factor.
 struct leaking : user<double, std::int64_t> {
-  static constexpr double weak = 0x1p-17, small = 0x1p-33, large = 0.5;
+  static constexpr double weak = 0x1p-10, small = 0x1p-47, large = 0.5;
 
   explicit leaking(const group& all) : user(all, {{0, 1}, {0, 1, 2}, {1, 2}}, -2, NUQ_PDS_ROWS_TO_FIRST, held::by_rank, 1) {
     parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 2;
@@ -422,7 +422,7 @@ TEST(SpreadSolver, FactorsWithPoorPivotsBesideChosenRowsMoveAlone) {
     u.factor = f.factor;
     u.take_leak(leaks[f.factor] = f.leak);
     ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0);
-    if (all.rank() == 0) EXPECT_NEAR(u.x[0], u.complement(f.leak), 1e-4);
+    if (all.rank() == 0) EXPECT_NEAR(u.x[0] / u.complement(f.leak), 1, 1e-4);
     EXPECT_EQ(u.stays_spread(), all.size() > 1 && f.stays_spread);
     for (u.factor = 1; u.factor <= (&f == factorisations ? 1 : 2); ++u.factor) {
       u.take_leak(leaks[u.factor]);
@@ -444,7 +444,7 @@ TEST(SpreadSolver, EveryoneLearnsOfAFailureBesideChosenRows) {
       EXPECT_TRUE(last == 0 || last == NUQ_PDS_NO_MEMORY) << last;
     });
     EXPECT_EQ(last, 0);
-    if (all.rank() == 0) EXPECT_NEAR(u.x[0], u.complement(leak), 1e-4);
+    if (all.rank() == 0) EXPECT_NEAR(u.x[0] / u.complement(leak), 1, 1e-4);
   }
 }
 
