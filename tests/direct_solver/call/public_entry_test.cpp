@@ -675,7 +675,10 @@ TEST(PublicEntry, AHugeRowExcusesNoOtherBesideSmallPivots) {
       EXPECT_NEAR(u.x[1] - u.x[2], 1, 1e-3);
       if (leak == 0) {
         u.b[2] = joint;
-        EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_NOT_POSITIVE);
+        for (const int digits : {0, 8, 13}) {
+          u.parameters[NUQ_PDS_PIVOT_DIGITS] = digits;
+          EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE) << digits << " digits";
+        }
       } else {
         EXPECT_NEAR(u.x[1] + u.x[2], 5, 1e-3);
       }

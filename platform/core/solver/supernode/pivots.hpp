@@ -62,19 +62,18 @@ struct pivot_limits {
   double least;  // where it is no larger than that
 
   pivot_limits(double all = 0) : usual(all), least(all) {}
+  pivot_limits(double usual, double least) : usual(usual), least(least) {}
   bool operator==(const pivot_limits&) const = default;
 };
 
-// 10^-digits times `size`, where the caller says how many. Otherwise the square root of the rounding error, but a pivot only
-// has to go where it may be nothing but rounding errors itself: parts that leaks tie to the ground have pivots of the leaks'
-// size.
+// For values up to `size`. A pivot only has to go where it may be nothing but rounding errors itself, or up to 10^-digits, if
+// the caller says how many: parts that leaks tie to the ground have pivots of the leaks' size. But what takes its place is the
+// square root of the rounding error or larger: so solutions show whether the matrix is singular.
 template <class R>
 pivot_limits limits_of_pivots(double size, std::int64_t digits = 0) {
-  if (digits > 0) return size * std::pow(10.0, -static_cast<double>(digits));
   constexpr double rounding = std::numeric_limits<R>::epsilon();
-  pivot_limits limits(size * std::sqrt(rounding));
-  limits.least = size * 100 * rounding;
-  return limits;
+  const double least = digits > 0 ? std::pow(10.0, -static_cast<double>(digits)) : 100 * rounding;
+  return {size * std::max(std::sqrt(rounding), least), size * least};
 }
 
 template <class T>
