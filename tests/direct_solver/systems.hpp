@@ -4,7 +4,7 @@
 
 #include "direct_solver/matrices.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/analysis/prepare_pivots.hpp"
 
 // Test matrices in the forms that the solver's core takes.
 namespace nuq::test {

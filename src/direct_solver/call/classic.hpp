@@ -10,7 +10,7 @@
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/analysis/prepare_pivots.hpp"
 
 namespace nuq::solver {
 

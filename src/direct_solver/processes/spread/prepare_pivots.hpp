@@ -1,7 +1,7 @@
 #pragma once
 
 #include "direct_solver/processes/analysis/together.hpp"
-#include "platform/core/solver/analysis/analyse_scaled.hpp"
+#include "platform/core/solver/analysis/prepare_pivots.hpp"
 
 // How a spread matrix is scaled, and which of its rows are exchanged or stay together, if its pivots can't be relied on.
 namespace nuq::solver {
