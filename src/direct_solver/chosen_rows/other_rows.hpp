@@ -89,12 +89,12 @@ class other_rows {
   }
 
   // x = B⁻¹ b, and 0 in the chosen rows, as in b. A singular B has no complement, but the whole system may have solutions: so
-  // that is no error.
+  // that is no error where its factor is wanted as well.
   int solve(std::int64_t columns, T* b, T* x) {
     const call_parameters<I> parameters(parameters_);
     const int error = classic_phases<T, I>(*call_.set.others, parameters, others_.values.get(), call_.threads, nullptr)
                           .factor_and_solve(wanted_phases(phase::solve), 1, nullptr, 0, columns, b, x);
-    return error == status::not_positive ? +status::done : error;
+    return error == status::not_positive && !call_.set.extras.lacks_last_rows ? +status::done : error;
   }
 
   const parallel_call<T, I>& call_;

@@ -8,7 +8,8 @@ namespace nuq::solver {
 
 // What the elimination of the other rows takes from each chosen one. A pivot that is large beside the others may be small
 // beside the chosen rows. Then it takes huge terms from these, which the next ones give back but for their rounding errors: so
-// this is compared with what a chosen row had and with what is left of it.
+// this is compared with what a chosen row had and with what is left of it. Where the others' own part of the factor has grown,
+// they have lost digits before.
 template <class T, class I>
 class terms_taken {
  public:
@@ -19,14 +20,14 @@ class terms_taken {
         before_(static_cast<I>(record.scalar_order - size_)),
         of_columns_(record.template scaling_of<real_of<T>>(set)),
         of_rows_(of_columns_ + (rules_.unsymmetric ? record.scalar_order : 0)),
-        sums_(make_work<double>(2 * size_)) {
+        sums_(make_work<double>(2 * size_ + 1)) {
     if (sums_) std::fill_n(sums_.get(), count(), 0.0);
   }
 
-  bool has_memory() const { return sums_ || size_ == 0; }
+  bool has_memory() const { return sums_ != nullptr; }
   // All of it is sums, which may come from several processes.
   double* sums() { return sums_.get(); }
-  std::int64_t count() const { return 2 * size_; }
+  std::int64_t count() const { return 2 * size_ + 1; }
 
   // The matrix's entries, from 0. Those of other rows don't count.
   void add_entry(std::int64_t row, std::int64_t column, T value) {
@@ -41,6 +42,7 @@ class terms_taken {
   void add_panel(const panel<T, I>& p) {
     const I *const end = p.rows + p.row_count, *const rows = std::upper_bound(p.rows, end, before_);
     const position count = end - rows;
+    grown() += has_grown_without(p, count);
     if (count == 0) return;
     const T* const lower = p.values + p.height - count;
     const auto sum = [&](const T* column) {
@@ -66,6 +68,7 @@ class terms_taken {
 
   // `complement`: by rows, in the matrix's own units.
   bool cost_digits_of(const T* complement) const {
+    if (sums_[2 * size_] > 0) return true;
     for (std::int64_t i = 0; i < size_; ++i) {
       const double least = sums_[size_ + i] / most_growth<real_of<T>>();
       const T* const row = complement + i * size_;
@@ -80,6 +83,16 @@ class terms_taken {
   // Chosen rows count from 0 here. They come last in the factor.
   double& had(std::int64_t i) { return sums_[i]; }
   double& taken(std::int64_t i) { return sums_[size_ + i]; }
+  double& grown() { return sums_[2 * size_]; }  // panels in which the other rows have lost digits among themselves
+
+  // `chosen`: how many of the panel's rows come last.
+  bool has_grown_without(const panel<T, I>& p, position chosen) const {
+    for (position k = 0; k < p.width; ++k) {
+      if (has_grown(p.values + k * p.height, p.height - chosen)) return true;
+      if (rules_.unsymmetric && has_grown(p.u_values + k * p.below(), p.below() - chosen)) return true;
+    }
+    return false;
+  }
   I row_of(std::int64_t i) const { return record_.permutation[before_ + i] - 1; }
   double size_in_factor(std::int64_t i, std::int64_t j, T value) const {
     return static_cast<double>(abs1(value)) * of_rows_[row_of(i)] * of_columns_[row_of(j)];

@@ -105,7 +105,6 @@ int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>
     error = fill_diagonal(record, matrix, values);
   matrix.start = whole.start;
   matrix.columns = whole.columns;
-  if (whole.last != nullptr) record.scaling.release();  // made without the chosen rows, it doesn't suit the whole matrix
   return error;
 }
 
