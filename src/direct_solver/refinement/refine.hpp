@@ -211,10 +211,7 @@ class refinement_run {
   bool has_right_rows(std::int64_t c) const {
     return is_wide<T> ? rests_.are_rounding_errors(c, r_, wanted_.limits) : rests_.are_up_to(4 * epsilon, c, r_);
   }
-  bool is_sound(std::int64_t c) const {
-    const double most = is_wide<T> && rests_.are_up_to(sound_row / 10, c, r_) ? most_rest : sound_rest;
-    return rests_.are_up_to(sound_row, c, r_) && rests_.is_little_of_b(most, c, r_);
-  }
+  bool is_sound(std::int64_t c) const { return rests_.are_up_to(sound_row, c, r_) && rests_.is_little_of_b(sound_rest, c, r_); }
 
   // For columns that corrections have left with more than rounding errors.
   int search() {
@@ -306,9 +303,8 @@ class refinement_run {
     return status::done;
   }
 
-  // Of b. A solution in single precision has all digits of a wide one until the end: much less is left. A large x may leave
-  // more where its rows are right to ten digits.
-  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6, most_rest = 0.01;
+  // Of b. A solution in single precision has all digits of a wide one until the end: much less is left.
+  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
   // Of a row's terms: more than rounding leaves.
   static constexpr double lost_digits = 2 * rounding_limits::of_own;
   // A replaced pivot leaves a hundred times as much in a singular system without a solution.

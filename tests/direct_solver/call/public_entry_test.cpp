@@ -333,6 +333,21 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
   }
 }
 
+// Four springs in a ring that nothing holds, one of them far stiffer. Pushed to one side they have no solution, and a huge x
+// that has right rows is none either.
+TEST(PublicEntry, AStiffSpringHoldsNoRing) {
+  const auto stiffness = [](std::int64_t i, std::int64_t j) { return i + j == 3 && i * j == 2 ? 3e6 : 3.0; };
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u(pattern{{0, 1, 3}, {0, 1, 2}, {1, 2, 3}, {0, 2, 3}}, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      return i == j ? stiffness(i, (i + 1) % 4) + stiffness(i, (i + 3) % 4) : -stiffness(i, j);
+    });
+    u.columns = 1;
+    u.b.assign(4, 1);
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+  }
+}
+
 // Heat in a plate whose middle conducts much better. x is large there, and its rounding alone leaves a hundredth of b. With
 // the larger contrast, unscaled or not, a pivot is so small that it gets replaced.
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
