@@ -69,35 +69,25 @@ struct wide_solve {
     if constexpr (is_wide<T>) {
       return solve(r, d);
     } else {
-      // Single precision has no digits near 0: unknowns with a penalty come to that first. Where a long vector overflows, a
-      // shorter one may not.
-      int error = status::done;
-      for (const int length : {60, 0, -60}) {
-        error = solve_at(length, r, d);
-        if (error != status::done || team.all_have(std::all_of(d, d + n * columns, is_finite<number>))) break;
+      // Single precision has no digits near 0: unknowns with a penalty come to that first. So the columns of r get this power
+      // of 2.
+      constexpr int length = 60;
+      const work_array<int> power = make_work<int>(columns);
+      if (!team.all_have(power != nullptr)) return status::out_of_memory;
+      for (std::int64_t c = 0; c < columns; ++c) {
+        const double size = norm(team, n, r + c * n);
+        const bool counts = size != 0 && std::isfinite(size);
+        power[c] = counts ? std::clamp(length - std::ilogb(size), -1000, 1000) : 0;
+        const double factor = counts ? std::ldexp(1.0, power[c]) : 0;
+        each_element(team.threads, n, sizeof(number) + sizeof(T),
+                     [&](std::int64_t i) { narrow[c * n + i] = counts ? static_cast<T>(r[c * n + i] * factor) : T(0); });
       }
+      const int error = solve(narrow, narrow);
+      if (error != status::done) return error;
+      convert(team.threads, n * columns, narrow, d);
+      for (std::int64_t c = 0; c < columns; ++c) multiply_by_power(team.threads, n, d + c * n, -power[c]);
       return error;
     }
-  }
-
- private:
-  // With the columns of r at this power of 2.
-  int solve_at(int length, const number* r, number* d) const {
-    const work_array<int> power = make_work<int>(columns);
-    if (!team.all_have(power != nullptr)) return status::out_of_memory;
-    for (std::int64_t c = 0; c < columns; ++c) {
-      const double size = norm(team, n, r + c * n);
-      const bool counts = size != 0 && std::isfinite(size);  // what isn't finite would look like an overflow
-      power[c] = counts ? std::clamp(length - std::ilogb(size), -1000, 1000) : 0;
-      const double factor = counts ? std::ldexp(1.0, power[c]) : 0;
-      each_element(team.threads, n, sizeof(number) + sizeof(T),
-                   [&](std::int64_t i) { narrow[c * n + i] = counts ? static_cast<T>(r[c * n + i] * factor) : T(0); });
-    }
-    const int error = solve(narrow, narrow);
-    if (error != status::done) return error;
-    convert(team.threads, n * columns, narrow, d);
-    for (std::int64_t c = 0; c < columns; ++c) multiply_by_power(team.threads, n, d + c * n, -power[c]);
-    return error;
   }
 };
 
