@@ -119,8 +119,9 @@ class assignment {
 
   // A pair's prices may move against each other as far as the other entries of its row and of its column leave room. In the
   // middle of that, entries that couple two parts weakly stay small on both sides. Where one side has no others, the prices
-  // come as near to each other as they can. Along a chain of pairs that takes many rounds.
-  void center_prices(int most_rounds) {
+  // come as near to each other as they can.
+  void center_prices() {
+    constexpr int most_rounds = 3;
     constexpr double little = 1;  // a factor of 2
     for (int round = 0; round < most_rounds && move_to_the_middle() > little; ++round);
   }
