@@ -5,7 +5,6 @@
 
 #include "blas/magnitude.hpp"
 #include "direct_solver/chosen_rows/factor_extras.hpp"
-#include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
@@ -140,14 +139,6 @@ struct kept_system {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(values), bytes});
   }
 
-  // Then each row is a pair by itself, as for an analysis without values.
-  template <class T>
-  bool has_large_diagonal(const T* values) const {
-    const work_array<real_of<T>> sizes = make_work<real_of<T>>(record.order);
-    return sizes && solver::has_large_diagonal(record.order, start.data(), columns.data(), values, !is_unsymmetric(record.kind),
-                                               sizes.get());
-  }
-
   // No order finds a pivot for them. Counts rows or columns, whichever are more.
   template <class T>
   std::int64_t rows_without_values(const T* values) const {
@@ -186,7 +177,7 @@ struct kept_system {
     if (!has_poor_pivots(values, set)) return false;
     const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
     if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
-    if (hash_of(values) != paired_values) return paired_values != 0 || !has_large_diagonal(values);
+    if (hash_of(values) != paired_values) return true;
     if (set.complete) replaced_of_paired = set.replaced_pivots;
     return false;
   }
