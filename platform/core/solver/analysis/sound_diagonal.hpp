@@ -8,7 +8,8 @@
 namespace nuq::solver {
 
 // Whether a matrix's own diagonal gives sound pivots, even where they are small. Then rows had better stay: where something
-// flows, exchanged ones follow the current, and errors grow along it. The arrays count from 1, rows may be in any order.
+// flows, exchanged ones follow the current, and the factor fills up. On grids it takes up to four times as long then. The
+// arrays count from 1, rows may be in any order.
 template <class T, class I>
 class own_diagonal {
  public:
