@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 #include "platform/core/solver/ordering/gain_queue.hpp"
 #include "threading/work_array.hpp"
@@ -137,13 +138,14 @@ class assignment {
     std::fill_n(in_column, a_.count, infinite);
     for (I i = 0; i < a_.count; ++i) {
       double least = infinite;
+      const double own = std::exchange(column_price_[column_of_[i]], -infinite);  // the pair itself leaves all room
       for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
-        const I j = a_.column[p];
-        if (j == column_of_[i]) continue;
         const double room = above_prices(i, p);
+        double& in_own_column = in_column[a_.column[p]];
+        in_own_column = std::min(in_own_column, room);
         least = std::min(least, room);
-        in_column[j] = std::min(in_column[j], room);
       }
+      column_price_[column_of_[i]] = own;
       in_row[i] = least;
     }
     for (I i = 0; i < a_.count; ++i) {
