@@ -367,6 +367,31 @@ TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
   }
 }
 
+// A chain that a weak tie holds at one end. In single precision the first solution is wrong by some hundredths then, and one
+// correction leaves a few of the digits that there could be.
+TEST(PublicEntry, SolutionsInSinglePrecisionAreCorrectedUntilTheyStandStill) {
+  constexpr std::int64_t n = 60;
+  constexpr float tie = 0x1p-14F;
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = std::max<std::int64_t>(i - 1, 0); j <= std::min(i + 1, n - 1); ++j) rows[i].push_back(j);
+  for (const int kind : {2, -2, 11}) {
+    user<float, std::int64_t> u(rows, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      return i != j ? -1.0F : (i == 0 ? tie : 1.0F) + (i == n - 1 ? 0.0F : 1.0F);
+    });
+    u.columns = 1;
+    const auto known = [](std::int64_t i) { return static_cast<float>(1 + i * 5 % 7); };
+    u.b.assign(n, 0);
+    for (std::int64_t i = 0; i < n; ++i) {
+      u.b[i] = i == 0 ? tie * known(i) : known(i) - known(i - 1);
+      if (i != n - 1) u.b[i] += known(i) - known(i + 1);
+    }
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    for (std::int64_t i = 0; i < n; ++i) EXPECT_NEAR(u.x[i], known(i), 1e-5) << "kind " << kind;
+  }
+}
+
 // Both equations are differences of large numbers, whose rounding leaves much of b. That excuses every column alike.
 TEST(PublicEntry, TakesEqualSolutionsInAllColumns) {
   for (const int kind : {-2, 11}) {
