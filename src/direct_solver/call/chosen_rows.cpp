@@ -2,6 +2,7 @@
 
 #include "direct_solver/call/classic.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
+#include "direct_solver/chosen_rows/find_lost_digits.hpp"
 #include "direct_solver/chosen_rows/lost_digits.hpp"
 #include "direct_solver/chosen_rows/other_rows.hpp"
 #include "direct_solver/chosen_rows/part_of_whole.hpp"
@@ -40,11 +41,8 @@ phase_call<I> describe(const parallel_call<T, I>& call) {
   return result;
 }
 
-// Only looks where the caller wants more than refined solutions.
 template <class T, class I>
-int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* complement) {
-  bool& found = call.set.extras.has_lost_digits;
-  if (is_positive(call.system.record.kind) || call.set.replaced_pivots > 0) return status::done;
+int find_lost_digits(const parallel_call<T, I>& call, const T* complement) {
   const solve_rules rules(call.system.record.kind, call.set.pivoting, call.parameters[parameter::transposed]);
   const factor_solve_call<T, I> solve_call{.system = call.system,
                                            .factor_number = call.number,
@@ -52,12 +50,13 @@ int find_lost_digits(const parallel_call<T, I>& call, int schur_mode, const T* c
                                            .threads = call.threads,
                                            .values = call.values,
                                            .solves = true};
-  lost_digits<T, I> digits(call.system, call.set);
-  int error = status::done;
-  if (schur_mode != 0 && complement != nullptr) error = digits.find_in_complement(call.values, complement, found);
-  if (schur_mode != 1 && call.parameters[parameter::partial_solve] != 0 && !found && error == status::done)
-    error = digits.find_in_solution(solve_call, found);
-  return as_status(error);
+  const lost_digits<T, I> digits(call.system, call.set);
+  return as_status(find_lost_digits(
+      call.system.record, call.set, call.parameters, call.set.extras.has_lost_digits,
+      [&](bool& found) {
+        return complement != nullptr ? digits.find_in_complement(call.values, complement, found) : +status::done;
+      },
+      [&](bool& found) { return digits.find_in_solution(solve_call, found); }));
 }
 
 // The steps of later solves need corrections too.
@@ -135,7 +134,7 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
       memory_for_buffers() / static_cast<std::int64_t>(sizeof(T)) / (is_unsymmetric(call.system.record.kind) ? 4 : 2);
   int result = as_status(phase_drivers<T, I>::factor(&factorisation));
   T* const complement = static_cast<T*>(factorisation.x);
-  if (result == status::done) result = find_lost_digits(call, factorisation.schur_mode(), complement);
+  if (result == status::done) result = find_lost_digits(call, complement);
   if (call.system.wants_analysis_of(call.values, call.set, result)) return wants_analysis;
   if (result == status::done) result = correct_factor(call, factorisation.schur_mode(), complement);
   call.set.complete = result == status::done;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "direct_solver/chosen_rows/find_lost_digits.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/processes/analysis/analyse.hpp"
@@ -145,19 +146,14 @@ class spread_system {
            schur_mode(whole, whole.parameters) != 1;
   }
 
-  // Only looks where the caller wants more than refined solutions.
   template <class T>
   int find_lost_digits(const T* values) {
     const solver_record<I>& whole = record_.whole;
-    has_lost_digits_ = false;
-    if (is_positive(whole.kind) || whole.last_rows == 0 || whole.factored.replaced_pivots > 0) return status::done;
-    const int mode = schur_mode(whole, whole.parameters);
     const spread_lost_digits<T, I> digits(record_, ways_, values);
-    int error = status::done;
-    if (mode != 0) error = digits.find_in_complement(static_cast<const T*>(record_.vectors.x), has_lost_digits_);
-    if (mode != 1 && whole.parameters[parameter::partial_solve] != 0 && !has_lost_digits_ && error == status::done)
-      error = digits.find_in_solution(has_lost_digits_);
-    return error;
+    return solver::find_lost_digits(
+        whole, whole.factored, whole.parameters, has_lost_digits_,
+        [&](bool& found) { return digits.find_in_complement(static_cast<const T*>(record_.vectors.x), found); },
+        [&](bool& found) { return digits.find_in_solution(found); });
   }
 
   struct all_processes {

@@ -726,7 +726,7 @@ TEST(PublicEntry, AHugeRowExcusesNoOtherBesideSmallPivots) {
   }
 }
 
-// A last pivot costs x no more digits than the matrix itself does. Others would make large numbers of what they divide.
+// A last pivot costs x no more digits than the matrix itself does.
 TEST(PublicEntry, KeepsSmallPivotsThatDivideNothing) {
   constexpr double small = 0x1p-30;
   for (const int kind : {-2, 11}) {
