@@ -92,6 +92,29 @@ TEST(ChosenRows, PartsOfSolutionsAreRightBesideGrownFactors) {
   EXPECT_NEAR(u.x[steps], 1, 1e-12);
 }
 
+// A step of an interior point method near its end. All pivots are its own, but small ones among the other rows cost digits that
+// the chosen row never sees.
+TEST(ChosenRows, OtherRowsMayLoseDigitsAmongThemselves) {
+  constexpr struct {
+    int row, column;
+    double value;
+  } entries[] = {{0, 0, 4e9},    {0, 11, -2},   {0, 17, 2},    {1, 1, 0.5},   {1, 11, 1},  {1, 16, 2},   {2, 2, 3e9},
+                 {2, 9, 0.3},    {2, 12, -0.4}, {2, 14, 1},    {3, 3, 1e-10}, {3, 12, 1},  {4, 4, 2},    {4, 13, 1},
+                 {5, 5, 5e9},    {5, 8, 1},     {5, 17, -0.6}, {6, 6, 3e-10}, {6, 14, 1},  {6, 17, 0.7}, {7, 7, 2e-10},
+                 {7, 13, -0.06}, {7, 15, 1},    {8, 8, 2},     {8, 13, 1.6},  {9, 9, 0.5}, {9, 15, -1},  {9, 16, 0.03},
+                 {10, 10, 0.7},  {10, 11, 2},   {10, 14, -0.2}};
+  constexpr int n = 18, chosen = 4;
+  std::vector<std::vector<double>> a(n, std::vector<double>(n));
+  for (const auto& [row, column, value] : entries) a[row][column] = a[column][row] = value;
+  std::vector<std::int64_t> marks(n);
+  marks[chosen] = 1;
+  rows_chooser<double, std::int64_t, on_one_process> u(from_dense<double>(a, -2), marks);
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  u.parameters[NUQ_PDS_SCALING] = 0;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  EXPECT_NEAR(u.x[0], 2.7812472441771208, 1e-8);  // by fractions
+}
+
 TEST(ChosenRows, MayBeBothEndsOfATie) { expect_solutions_around_ties<on_one_process>(); }
 
 // A rod with a given temperature at one end. The chosen row isn't there when the others are paired: scale factors of such pairs
