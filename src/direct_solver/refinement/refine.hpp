@@ -50,6 +50,11 @@ struct refinement {
   struct outcome {
     std::int64_t corrections = 0;  // that x has
     bool is_useless = false;       // some column of x, as far as a search was allowed
+
+    void add(const outcome& of_others) {
+      corrections = std::max(corrections, of_others.corrections);
+      is_useless = is_useless || of_others.is_useless;
+    }
   };
 
   // With a factor in which some pivots were replaced. That makes it the factor of another matrix, whose solutions need

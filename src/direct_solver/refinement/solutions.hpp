@@ -20,7 +20,7 @@ inline transposition solved_by(const solve_rules& rules) {
 template <class T, class I>
 struct refined_matrix {
   const accuracy_check<T, I>& matrix;
-  const std::int64_t& columns;
+  std::int64_t columns;
 
   void operator()(const T* x, T* y) const { multiply_values(matrix.values, x, y); }
   bool with_terms(const summing_team& team, const T* x, const T* sizes_of_x, T* y, T* terms) const {
@@ -39,68 +39,64 @@ struct refined_matrix {
   }
 };
 
-// Corrects what a call has made of its right-hand sides, with the call's own factor and values. `wanted` has the rest: how many
-// corrections, and the goal.
+// Corrects some columns of what a call has made of its right-hand sides, with the call's own factor. `wanted` is for all of
+// them, and `end` as well.
+template <class T, class I>
+int refine_columns(const factor_solve_call<T, I>& call, const accuracy_check<wide<T>, I>& check, refinement<T> wanted,
+                   std::int64_t first, std::int64_t columns, typename refinement<T>::outcome& end) {
+  factor_solve_call<T, I> correction = call;
+  correction.factors = false;
+  correction.solves = true;
+  correction.step = step::all;
+  correction.columns = wanted.columns = columns;
+  wanted.b = call.b + first * wanted.n;
+  wanted.x = call.x + first * wanted.n;
+  typename refinement<T>::outcome of_columns;
+  const int result = wanted.run(
+      refined_matrix<wide<T>, I>{check, columns},
+      [&](const T* r, T* d) {
+        correction.b = r;
+        correction.x = d;
+        return factor_and_solve(correction);
+      },
+      of_columns);
+  end.add(of_columns);
+  return result;
+}
+
+// Corrects all that need it. `wanted` says how many corrections there may be, and the goal.
 template <class T, class I>
 int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, typename refinement<T>::outcome& end) {
   const kept_system<I>& system = call.system;
   end = {};
   if (!system.has_factor(call.factor_number)) return status::invalid;
-  factor_solve_call<T, I> correction = call;
-  correction.factors = false;
-  correction.solves = true;
-  correction.step = step::all;
-  wanted.n = system.record.scalar_order;
-  wanted.team = call.threads;
   if (wanted.allowed <= 0) return status::done;
   work_array<wide<T>> room;
   const wide<T>* const values = as_wide(call.threads, system.columns.size(), call.values, room);
-  if (values == nullptr) return status::out_of_memory;
-  const accuracy_check<wide<T>, I> check(system, solved_by(call.rules), values);
-  wanted.limits = check.limits;
-  const refined_matrix<wide<T>, I> matrix{check, wanted.columns};
-  const auto correct = [&](std::int64_t first, std::int64_t columns) {
-    wanted.columns = correction.columns = columns;
-    wanted.b = call.b + first * wanted.n;
-    wanted.x = call.x + first * wanted.n;
-    typename refinement<T>::outcome of_block;
-    const int result = wanted.run(
-        matrix,
-        [&](const T* r, T* d) {
-          correction.b = r;
-          correction.x = d;
-          return factor_and_solve(correction);
-        },
-        of_block);
-    end.corrections = std::max(end.corrections, of_block.corrections);
-    end.is_useless = end.is_useless || of_block.is_useless;
-    return result;
-  };
-  const kept_factor<I>& set = system.factors[call.factor_number - 1];
-  const bool on_disk = set.place == factor_place::disk || set.extras.paged.in_use;
-  const std::int64_t at_once = columns_at_once<T>(wanted.n, on_disk ? factor_reads::disk : factor_reads::memory);
   const work_array<bool> is_exact = make_work<bool>(call.columns);
-  if (!is_exact) return status::out_of_memory;
+  if (values == nullptr || !is_exact) return status::out_of_memory;
+  const accuracy_check<wide<T>, I> check(system, solved_by(call.rules), values);
   std::fill_n(is_exact.get(), call.columns, false);
   if constexpr (is_wide<T>) {
     if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
   if (std::all_of(is_exact.get(), is_exact.get() + call.columns, [](bool exact) { return exact; })) return status::done;
-  units_by_size<T, I> units;
-  bool has_units = false;
-  wanted.find_units = [&](system_units<real_of<T>>& found) {
-    const whole_rows<I> rows{wanted.n, system.start.data(), system.columns.data()};
-    if (!has_units && units.find(system.record.kind, rows, call.values) == status::out_of_memory) return false;
-    has_units = true;
-    found = units.get(solved_by(call.rules) != transposition::none);
-    return true;
-  };
+
+  units_by_size<T, I> units(system, call.values, solved_by(call.rules) != transposition::none);
+  wanted.n = system.record.scalar_order;
+  wanted.team = call.threads;
+  wanted.limits = check.limits;
+  wanted.find_units = std::ref(units);
+  const kept_factor<I>& set = system.factors[call.factor_number - 1];
+  const bool on_disk = set.place == factor_place::disk || set.extras.paged.in_use;
+  const std::int64_t at_once = columns_at_once<T>(wanted.n, on_disk ? factor_reads::disk : factor_reads::memory);
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
     while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
     if (is_exact[first]) continue;
-    const int result = each_column_block(
-        next - first, at_once, [&](std::int64_t begin, std::int64_t columns) { return correct(first + begin, columns); });
-    if (result != status::done) return result;
+    const int error = each_column_block(next - first, at_once, [&](std::int64_t begin, std::int64_t columns) {
+      return refine_columns(call, check, wanted, first + begin, columns, end);
+    });
+    if (error != status::done) return error;
   }
   return status::done;
 }

@@ -32,23 +32,31 @@ system_units<R> units_of_factor(const solver_record<I>& record, const factor_set
 }
 
 // The same for a matrix that stands in one place, from its values alone. What an analysis has found for its pairs may run away
-// along a chain, row by row.
+// along a chain, row by row. This is a `units_finder`, and keeps what it has found.
 template <class T, class I>
 class units_by_size {
  public:
-  // A status.
-  int find(matrix_kind kind, const whole_rows<I>& rows, const T* values) {
-    record_.kind = kind;
-    record_.scalar_order = rows.n;
-    return equilibration<T, I>(record_, scaling_, false).run(values, rows, one_process{});
+  units_by_size(const kept_system<I>& system, const T* values, bool is_transposed)
+      : rows_{system.record.scalar_order, system.start.data(), system.columns.data()},
+        values_(values),
+        is_transposed_(is_transposed) {
+    record_.kind = system.record.kind;
+    record_.scalar_order = rows_.n;
   }
-  system_units<real_of<T>> get(bool is_transposed) const {
-    return units_of_factor<real_of<T>>(record_, scaling_, is_transposed);
+
+  bool operator()(system_units<real_of<T>>& found) {
+    if (!set_.scaling && equilibration<T, I>(record_, set_, false).run(values_, rows_, one_process{}) == status::out_of_memory)
+      return false;
+    found = units_of_factor<real_of<T>>(record_, set_, is_transposed_);
+    return true;
   }
 
  private:
+  whole_rows<I> rows_;
+  const T* values_;
+  bool is_transposed_;
   solver_record<I> record_;  // as far as scaling needs one
-  factor_set<I> scaling_;
+  factor_set<I> set_;
 };
 
 // The same for any matrix. Positive definite ones aren't scaled: their diagonal tells, of which `room` gets `count` factors.

@@ -52,8 +52,7 @@ class spread_solutions {
       }
       typename refinement<T>::outcome of_block;
       if (const int corrected = correct(wanted, b, x, count, of_block); corrected != status::done) return corrected;
-      end.corrections = std::max(end.corrections, of_block.corrections);
-      end.is_useless = end.is_useless || of_block.is_useless;
+      end.add(of_block);
       hand_out(first, count, x);
       return +status::done;
     });
