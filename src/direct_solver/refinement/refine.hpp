@@ -106,9 +106,8 @@ class refinement_run {
  private:
   using number = wide<T>;
   struct column_state {
-    double rest;    // of all rows
-    bool is_right;  // it needs no further step
-    bool is_open;
+    double rest;   // of all rows
+    bool is_open;  // it needs a further step
   };
   static constexpr bool has_terms = requires { &Multiply::with_terms; };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();  // what x is rounded to in the end
@@ -166,16 +165,16 @@ class refinement_run {
     if (!wanted_.measures_rows) {
       rests_.find(multiply_, x_, r_);
     } else if constexpr (has_terms) {
-      if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return false;
+      if (!find_terms()) return false;
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       column.rest = sizes_of_b_[c] == 0 ? 0 : rests_.of(c, r_);
-      column.is_right = wanted_.measures_rows && is_right(c);
-      column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(sizes_of_b_[c]) && !column.is_right);
+      column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(sizes_of_b_[c]) && !is_right(c));
     }
     return true;
   }
+  bool find_terms() { return rests_.find_with_terms(multiply_, x_, r_, left_); }
   bool any_is_open() const {
     return std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return column.is_open; });
   }
@@ -196,8 +195,7 @@ class refinement_run {
         convert(team_.threads, n_, left + c * n_, r_ + c * n_);
         end_.corrections = rounds_ + 1;
         column.rest = now;
-        column.is_right = wanted_.measures_rows && is_right(c);
-        column.is_open = wanted_.makes_all || (now != 0 && !column.is_right && !is_enough(c, before, now));
+        column.is_open = wanted_.makes_all || (now != 0 && !is_right(c) && !is_enough(c, before, now));
       }
     }
     return status::done;
@@ -212,7 +210,9 @@ class refinement_run {
   }
 
   // Each row has nothing but rounding errors, and these are little of b.
-  bool is_right(std::int64_t c) const { return has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest; }
+  bool is_right(std::int64_t c) const {
+    return wanted_.measures_rows && has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest;
+  }
   bool has_right_rows(std::int64_t c) const {
     return is_wide<T> ? rests_.are_rounding_errors(c, r_, wanted_.limits) : rests_.are_up_to(4 * epsilon, c, r_);
   }
@@ -220,25 +220,9 @@ class refinement_run {
 
   // For columns that corrections have left with more than rounding errors.
   int search() {
-    // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
-    // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it.
-    bool looks_at_rows = wanted_.measures_rows;
-    for (std::int64_t c = 0; c < columns_ && rounds_ > 0 && !looks_at_rows; ++c) looks_at_rows = has_changed_much(c);
-    const auto may_be_wrong = [&](std::int64_t c) {
-      if (sizes_of_b_[c] == 0 || !std::isfinite(sizes_of_b_[c]) || of_[c].is_right) return false;
-      if (wanted_.doubts_all || !(rests_.of_b(c, r_) <= usual_rest)) return true;
-      return looks_at_rows && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
-    };
-    if (looks_at_rows && rounds_ > 0) {  // what corrections have left of a huge x has other terms
-      if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
-      for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_right = is_right(c);
-    }
-    for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].is_open = may_be_wrong(c);
-      if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
-    }
+    if (!open_doubtful_columns()) return status::out_of_memory;
     if (!any_is_open()) return status::done;
-    if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
+    if (!find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had none yet
     for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !(has_right_rows(c) && is_sound(c));
     if (!wanted_.doubts_all && any_is_open()) {
       if (const int error = close_exact_columns(); error != status::done) return error;
@@ -256,9 +240,33 @@ class refinement_run {
                               .room = left_};
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
     if (error != status::done) return error;
-    if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
+    if (!find_terms()) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c) end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
     return status::done;
+  }
+
+  // Those that may be wrong, as far as their residuals tell. False: no memory.
+  bool open_doubtful_columns() {
+    const bool looks_at_rows = rows_tell_more();
+    // What corrections have left of a huge x has other terms.
+    if (looks_at_rows && rounds_ > 0 && !find_terms()) return false;
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      of_[c].is_open = sizes_of_b_[c] != 0 && std::isfinite(sizes_of_b_[c]) && may_be_wrong(c, looks_at_rows);
+      if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
+    }
+    return true;
+  }
+  bool may_be_wrong(std::int64_t c, bool looks_at_rows) const {
+    if (wanted_.doubts_all) return !is_right(c);
+    if (!(rests_.of_b(c, r_) <= usual_rest)) return true;
+    return looks_at_rows && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
+  }
+  // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
+  // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it.
+  bool rows_tell_more() const {
+    bool found = wanted_.measures_rows;
+    for (std::int64_t c = 0; c < columns_ && rounds_ > 0 && !found; ++c) found = has_changed_much(c);
+    return found;
   }
 
   // After a correction that leaves the first digits of each unknown alone, single precision has no more to gain.
