@@ -42,16 +42,11 @@ class classic_phases {
     if (values_ != nullptr && !is_sound && checks_values()) return status::stopped;
     const T* const numbers = is_sound ? values_ : nullptr;  // those that tell something
     if (is_repeated && numbers == nullptr) return status::invalid;
-    const analysis_settings settings =
-        is_for_disk() ? settings_for_disk
-        : helpers_ != nullptr
-            ? helpers_->settings(threads_)
-            : analysis_settings{.tries_minimum_degree = true, .is_factored_once = parameters_[parameter::factored_once] == -1};
     array<I> group;
     const bool scales = is_repeated || parameters_[parameter::scaling] > 0;
     if (scales && numbers != nullptr && !is_positive(kind)) system_.paired_values = system_.hash_of(numbers);
     const int error = prepare_pivots(record_, matrix, group, numbers, scales);
-    return error != status::done ? error : solver::analyse(record_, matrix, settings);
+    return error != status::done ? error : solver::analyse(record_, matrix, settings());
   }
 
   // `changed_rows`: null when all values may be new.
@@ -59,7 +54,6 @@ class classic_phases {
                        T* b, T* x) const {
     kept_factor<I>& set = system_.factors[number - 1];
     const std::int64_t numbers = columns * record_.scalar_order;
-    const solve_rules rules(record_.kind, parameters_.pivoting_of(record_.kind), parameters_[parameter::transposed]);
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place
     if (wanted.solution && b == x && corrects(wanted.step)) {
       copy_of_b = make_work<T>(numbers);
@@ -69,37 +63,47 @@ class classic_phases {
       }
       std::copy_n(b, numbers, copy_of_b.get());
     }
-    const factor_solve_call<T, I> call{.system = system_,
-                                       .factor_number = number,
-                                       .rules = rules,
-                                       .threads = threads_,
-                                       .helpers = helpers_,
-                                       .factors = wanted.factorisation,
-                                       .values = values_,
-                                       .changed_rows = changed_rows,
-                                       .pivot_digits = parameters_[parameter::pivot_digits],
-                                       .refuses_nan = checks_values(),
-                                       .can_be_analysed = true,
-                                       .prints_progress = message_level != 0,
-                                       .prints_times = message_level == 1,
-                                       .solves = wanted.solution,
-                                       .step = wanted.step,
-                                       .columns = columns,
-                                       .b = copy_of_b ? copy_of_b.get() : b,
-                                       .x = x};
-    // Such a factor needs the matrix to solve anything.
-    if (!wanted.factorisation && set.has_overflown && !corrects(wanted.step)) return status::not_positive;
-    if (wanted.factorisation && !choose_place(set)) return status::out_of_memory;
-    const int result = solver::factor_and_solve(call);
-    if (wanted.factorisation) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
-    if (result != status::done || !wanted.solution) return result;
-    int corrected = correct(call, b, set.replaced_pivots);
-    if (corrected == status::not_positive && !is_positive(record_.kind)) corrected = solve_normal_equations(call, b);
-    if (corrected != status::done && copy_of_b) std::copy_n(copy_of_b.get(), numbers, b);
-    return corrected;
+    const int result = run({.system = system_,
+                            .factor_number = number,
+                            .rules = {record_.kind, parameters_.pivoting_of(record_.kind), parameters_[parameter::transposed]},
+                            .threads = threads_,
+                            .helpers = helpers_,
+                            .factors = wanted.factorisation,
+                            .values = values_,
+                            .changed_rows = changed_rows,
+                            .pivot_digits = parameters_[parameter::pivot_digits],
+                            .refuses_nan = checks_values(),
+                            .can_be_analysed = true,
+                            .prints_progress = message_level != 0,
+                            .prints_times = message_level == 1,
+                            .solves = wanted.solution,
+                            .step = wanted.step,
+                            .columns = columns,
+                            .b = copy_of_b ? copy_of_b.get() : b,
+                            .x = x},
+                           set, b);
+    if (result != status::done && copy_of_b) std::copy_n(copy_of_b.get(), numbers, b);
+    return result;
   }
 
  private:
+  // After a failure x may be anything.
+  int run(const factor_solve_call<T, I>& call, kept_factor<I>& set, T* b) const {
+    // Such a factor needs the matrix to solve anything.
+    if (!call.factors && set.has_overflown && !corrects(call.step)) return status::not_positive;
+    if (call.factors && !choose_place(set)) return status::out_of_memory;
+    const int result = solver::factor_and_solve(call);
+    if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
+    if (result != status::done || !call.solves) return result;
+    const int corrected = correct(call, b, set.replaced_pivots);
+    return corrected == status::not_positive && !is_positive(record_.kind) ? solve_normal_equations(call, b) : corrected;
+  }
+
+  analysis_settings settings() const {
+    if (is_for_disk()) return settings_for_disk;
+    if (helpers_ != nullptr) return helpers_->settings(threads_);
+    return {.tries_minimum_degree = true, .is_factored_once = parameters_[parameter::factored_once] == -1};
+  }
   bool is_for_disk() const { return parameters_[parameter::out_of_core] != 0; }
   // False: no memory. A system whose lists have gone to disk stays there.
   bool choose_place(kept_factor<I>& set) const {
@@ -113,7 +117,7 @@ class classic_phases {
   bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
-  // Where no pivots of its own help a matrix.
+  // Where no pivots of its own help a matrix. Solutions then need the corrections that a replaced pivot brings.
   int solve_normal_equations(factor_solve_call<T, I> call, T* b) const {
     const std::unique_ptr<factor_elsewhere> equations = new_normal_equations<T, I>();
     if (equations == nullptr) return status::out_of_memory;
