@@ -34,46 +34,18 @@ template <class T, class I>
 class refactorisation {
  public:
   refactorisation(const factor_solve_call<T, I>& call, kept_factor<I>& set)
-      : call_(call), system_(call.system), record_(system_.record), set_(set) {}
+      : call_(call), system_(call.system), record_(system_.record), set_(set), work_(record_, set, call.threads) {}
 
   // A status. Without a factor to begin with, all rows count as changed.
   int run() {
     const bool was_complete = set_.complete && set_.matrix && set_.counts, knows_rows = call_.changed_rows != nullptr;
-    const row_list<I> rows(call_.changed_rows);
-    if (knows_rows && !rows.is_valid(record_.order)) return status::invalid;
+    if (knows_rows && !row_list<I>(call_.changed_rows).is_valid(record_.order)) return status::invalid;
+    const bool some_stay = knows_rows && was_complete && is_as_before();
     set_.complete = false;
     if (!was_complete) set_.extras = {};
-    record_factorisation<T, I> work(record_, set_, call_.threads);
-    if (!allocate_factor<T>(record_, set_) || !work.allocate()) return status::out_of_memory;
-    const pivot_limits limits = call_.limits();
-    const bool some_stay = knows_rows && was_complete && is_as_before(limits);
-    const int error = some_stay ? +status::done : equilibrate_unless_limited(system_, set_, call_.values, call_.smallest_pivot);
-    if (error != status::done) return error;
-    factor_call<T, I> factorisation = work.call(call_.values, call_.rules.pivoting, call_.prints_progress);
-    factorisation.limits = limits;
-
-    array<I> stays;
-    if (some_stay) {
-      if (!stays.allocate(record_.supernode_count, record_.memory)) return status::out_of_memory;
-      const int found = changed_panels<T, I>(system_, set_).find(rows, call_.values, call_.refuses_nan, stays.data());
-      if (found != status::done) return found;
-    } else if (!keep_values()) {
-      return status::stopped;
-    }
-    for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
-      if (!stays || stays[s] == 0) set_.counts[s] = {};
-    factorisation.stays = stays.data();
-    factorisation.panel_counts = set_.counts.data();
-    if (stays || call_.prints_times) {
-      const panel_work work_to_do = work_of(record_, stays.data());
-      factorisation.total_work = work_to_do.entries;
-      operations_ = work_to_do.operations;
-    }
-    set_.limits = limits;
-    const std::int64_t result = dynamic_loop<T, I>(factorisation).run(call_.threads, counts_);
-    for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
-      if (!stays || stays[s] == 0) counts_ += set_.counts[s];
-    return finish(result, some_stay);
+    if (!allocate_factor<T>(record_, set_) || !work_.allocate()) return status::out_of_memory;
+    const int error = some_stay ? take_changes() : take_values();
+    return error != status::done ? error : finish(factor_panels());
   }
 
   // What the panels of this call counted, and what they took, if it was wanted.
@@ -82,29 +54,60 @@ class refactorisation {
 
  private:
   // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
-  bool is_as_before(pivot_limits limits) const {
+  bool is_as_before() const {
     if (is_positive(record_.kind)) return true;
-    return set_.pivoting == call_.rules.pivoting && set_.limits == limits && (call_.smallest_pivot == nullptr || !set_.scaling);
+    return set_.pivoting == call_.rules.pivoting && set_.limits == call_.limits() &&
+           (call_.smallest_pivot == nullptr || !set_.scaling);
   }
 
-  // False: a value isn't a number. Without memory for them, the next factorisation is a complete one.
-  bool keep_values() {
-    if (call_.refuses_nan && system_.has_nan(call_.values)) return false;
+  int take_changes() {
+    if (!stays_.allocate(record_.supernode_count, record_.memory)) return status::out_of_memory;
+    const row_list<I> rows(call_.changed_rows);
+    return changed_panels<T, I>(system_, set_).find(rows, call_.values, call_.refuses_nan, stays_.data());
+  }
+
+  // Without memory for them, the next factorisation is a complete one.
+  int take_values() {
+    const int error = equilibrate_unless_limited(system_, set_, call_.values, call_.smallest_pivot);
+    if (error != status::done) return error;
+    if (call_.refuses_nan && system_.has_nan(call_.values)) return status::stopped;
     const bool has_memory = (set_.counts || set_.counts.allocate(record_.supernode_count, record_.memory)) &&
                             (set_.matrix || set_.matrix.template allocate<T>(record_.entries, record_.memory));
-    if (!has_memory) {
+    if (has_memory) {
+      std::copy_n(call_.values, record_.entries, set_.matrix.template values<T>());
+    } else {
       set_.counts.release();
       set_.matrix.release();
-      return true;
     }
-    std::copy_n(call_.values, record_.entries, set_.matrix.template values<T>());
-    return true;
+    return status::done;
+  }
+
+  std::int64_t factor_panels() {
+    set_.limits = call_.limits();
+    factor_call<T, I> panels = work_.call(call_.values, call_.rules.pivoting, call_.prints_progress);
+    panels.limits = set_.limits;
+    panels.stays = stays_.data();
+    panels.panel_counts = set_.counts.data();
+    if (stays_ || call_.prints_times) {
+      const panel_work to_do = work_of(record_, stays_.data());
+      panels.total_work = to_do.entries;
+      operations_ = to_do.operations;
+    }
+    each_new_count([](pivot_counts& of_panel) { of_panel = {}; });
+    const std::int64_t result = dynamic_loop<T, I>(panels).run(call_.threads, counts_);
+    each_new_count([&](const pivot_counts& of_panel) { counts_ += of_panel; });
+    return result;
+  }
+  template <class Visit>
+  void each_new_count(const Visit& visit) const {
+    for (I s = 0; set_.counts && s < record_.supernode_count; ++s)
+      if (!stays_ || stays_[s] == 0) visit(set_.counts[s]);
   }
 
   // After a failure some panels haven't counted.
-  int finish(std::int64_t result, bool some_stay) {
+  int finish(std::int64_t result) {
     pivot_counts all = counts_;
-    if (result == status::done && some_stay) {
+    if (result == status::done && stays_) {
       all = {};
       for (const pivot_counts& of_panel : set_.counts) all += of_panel;
     }
@@ -116,6 +119,8 @@ class refactorisation {
   kept_system<I>& system_;
   solver_record<I>& record_;
   kept_factor<I>& set_;
+  record_factorisation<T, I> work_;
+  array<I> stays_;  // for each panel, where some do
   pivot_counts counts_;
   double operations_ = 0;
 };
