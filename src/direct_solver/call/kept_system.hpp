@@ -155,7 +155,7 @@ struct kept_system {
   }
 
   // Only looks where the analysis's scale factors don't suit: so its pairs may not either. Chosen rows that aren't factored
-  // keep their units.
+  // keep their units, and may have large values all the same: there lost_digits.hpp has looked.
   template <class T>
   bool has_lost_digits(const kept_factor<I>& set) const {
     if (set.extras.lacks_last_rows) return set.extras.has_lost_digits;
@@ -178,7 +178,7 @@ struct kept_system {
     const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
     if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
     if (hash_of(values) != paired_values) return true;
-    if (set.complete) replaced_of_paired = set.replaced_pivots;
+    if (set.complete) replaced_of_paired = set.replaced_pivots;  // it has done for them what it can
     return false;
   }
 };

@@ -49,14 +49,10 @@ class spread_system {
            std::any_of(factors_.get(), factors_.get() + factor_count_, [](const parked_factor& f) { return f.set.complete; });
   }
 
-  // Whether the last factorisation has replaced more than values need that the analysis's scale factors suit: for others its
-  // order may not be right either. Singular matrices always have pivots to replace. But nothing here corrects what is made of
-  // chosen rows.
-  bool has_poor_pivots() {
-    const factor_set<I>& set = record_.whole.factored;
-    if (record_.whole.last_rows > 0) return set.replaced_pivots > 0 || has_lost_digits_;
-    if (!set.scaling) usual_replaced_pivots_ = set.replaced_pivots;
-    return set.replaced_pivots > usual_replaced_pivots_;
+  // Whether another analysis could help the last factor, or with chosen rows, corrections, which nothing here makes of them.
+  bool has_poor_pivots() const {
+    const std::int64_t replaced = record_.whole.factored.replaced_pivots;
+    return record_.whole.last_rows > 0 ? replaced > 0 || has_lost_digits_ : replaced > usual_replaced_pivots_;
   }
 
   // At the beginning of each call.
@@ -113,7 +109,9 @@ class spread_system {
     scaled.release();
     if (error == status::done) error = spread::factor<T, I>(&record_);
     if (error == status::done) error = find_lost_digits(values);
-    record_.whole.factored.complete = error == status::done;
+    factor_set<I>& set = record_.whole.factored;
+    set.complete = error == status::done;
+    if (set.complete && !set.scaling) usual_replaced_pivots_ = set.replaced_pivots;
     return error;
   }
 
@@ -216,6 +214,7 @@ class spread_system {
   row_ways<I> ways_;
   std::unique_ptr<parked_factor[]> factors_;
   I factor_count_ = 0, current_ = 1;  // the record has the current one
+  // Of values that the analysis's own scale factors suit: so does its order, and singular matrices always have some.
   std::int64_t usual_replaced_pivots_ = 0;
   bool has_lost_digits_ = false;  // the last factor, as far as anyone has looked
 };
