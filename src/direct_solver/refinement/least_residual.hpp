@@ -72,22 +72,7 @@ class least_residual {
       if (!team_.all_have(all.make_room_for(steps))) return status::out_of_memory;
       const direction next = all[steps];
       if (const int error = solve(from.get(), next.step); error != status::done) return error;
-      // Where the other directions leave little of an image, or the factor's matrix makes far more of the direction than A
-      // does, most digits are lost. A further product brings them back. If the next one still makes another image, there were
-      // none: A takes the direction to 0 but for rounding errors, and x would only grow with it.
-      bool lacks_digits = true;
-      for (int round = 0; round < 3 && lacks_digits; ++round) {
-        if (round > 0) std::copy_n(next.image, length, from.get());
-        multiply(next.step, next.image);
-        lacks_digits = false;
-        for (std::int64_t c = 0; c < columns_; ++c) {
-          if (sizes[c] == 0) continue;
-          const bool is_another = round > 0 && differ(from.get() + c * n_, next.image + c * n_);
-          const double kept = make_orthogonal(all, steps, c, from.get() + c * n_);
-          if (kept == 0 || (round == 2 && is_another)) sizes[c] = 0;
-          lacks_digits = lacks_digits || (sizes[c] != 0 && (round == 0 ? kept < 0.1 : is_another));
-        }
-      }
+      find_images(all, steps, multiply, from.get(), sizes.get());
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (sizes[c] == 0) continue;
         T *const own_r = r + c * n_, *const image = next.image + c * n_;
@@ -103,6 +88,29 @@ class least_residual {
 
  private:
   using direction = direction_list<T>::direction;
+
+  // Of the last direction, which the solve has made of `from`: this is room now. A column that it doesn't help gets size 0.
+  //
+  // Where the other directions leave little of an image, or the factor's matrix makes far more of the direction than A does,
+  // most digits are lost. A further product brings them back. If the next one still makes another image, there were none: A
+  // takes the direction to 0 but for rounding errors, and x would only grow with it.
+  template <class Multiply>
+  void find_images(const direction_list<T>& all, std::int64_t last, const Multiply& multiply, T* from, double* sizes) const {
+    const direction next = all[last];
+    bool lacks_digits = true;
+    for (int round = 0; round < 3 && lacks_digits; ++round) {
+      if (round > 0) std::copy_n(next.image, n_ * columns_, from);
+      multiply(next.step, next.image);
+      lacks_digits = false;
+      for (std::int64_t c = 0; c < columns_; ++c) {
+        if (sizes[c] == 0) continue;
+        const bool is_another = round > 0 && differ(from + c * n_, next.image + c * n_);
+        const double kept = make_orthogonal(all, last, c, from + c * n_);
+        if (kept == 0 || (round == 2 && is_another)) sizes[c] = 0;
+        lacks_digits = lacks_digits || (sizes[c] != 0 && (round == 0 ? kept < 0.1 : is_another));
+      }
+    }
+  }
 
   // Takes so much of one column's direction from a step or x, and from its image or residual.
   void subtract(T share, direction from, std::int64_t column, T* step, T* image) const {
