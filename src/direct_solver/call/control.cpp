@@ -58,23 +58,22 @@ struct solver_call {
 
   template <class T>
   int run_with(wanted_phases wanted, const call_parameters<I>& given) const {
-    const int threads = solver_threads();
     if (wanted.analysis) {
-      if (const int error = analyse<T>(given, threads); error != status::done) return error;
+      if (const int error = analyse<T>(given); error != status::done) return error;
     }
-    const int result = factor_and_solve<T>(wanted, given, threads);
+    const int result = factor_and_solve<T>(wanted, given);
     if (result != wants_analysis) return result;
-    const int error = analyse_again<T>(given, threads);
+    const int error = analyse_again<T>(given);
     if (error == status::out_of_memory) return error;
     if (error != status::done) {  // the factor that there is has to do
       if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
       wanted.factorisation = false;
     }
-    return factor_and_solve<T>(wanted, given, threads);
+    return factor_and_solve<T>(wanted, given);
   }
 
   template <class T>
-  int factor_and_solve(wanted_phases wanted, const call_parameters<I>& given, int threads) const {
+  int factor_and_solve(wanted_phases wanted, const call_parameters<I>& given) const {
     const T* const a = static_cast<const T*>(values);
     kept_system<I>* const kept = system();
     const I number = factor_number();
@@ -84,6 +83,7 @@ struct solver_call {
     }
     if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
     if (nrhs != nullptr && *nrhs > 0) kept->record.rhs_count = *nrhs;
+    const int threads = solver_threads();
     const I messages = message_level != nullptr ? *message_level : 0;
     const I count = nrhs != nullptr ? *nrhs : 0;
     kept_factor<I>& set = kept->factors[number - 1];
@@ -105,21 +105,21 @@ struct solver_call {
 
   // An earlier system of the handle goes first: its memory may be what the new one needs.
   template <class T>
-  int analyse(const call_parameters<I>& given, int threads) const {
+  int analyse(const call_parameters<I>& given) const {
     release();
     const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
     if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
-    return analyse<T>(given, threads, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
+    return analyse<T>(given, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
   }
   // For the values at hand. The system and its factor stay until all has gone well.
   template <class T>
-  int analyse_again(const call_parameters<I>& given, int threads) const {
+  int analyse_again(const call_parameters<I>& given) const {
     const kept_system<I>& old = *system();
     const solver_record<I>& record = old.record;
     const work_array<I> last_rows = marks_of_last_rows(record);
     if (!last_rows) return status::out_of_memory;
-    return analyse<T>(given, threads, old.factor_count, {old.start.data(), old.columns.data(), 1},
+    return analyse<T>(given, old.factor_count, {old.start.data(), old.columns.data(), 1},
                       record.last_rows > 0 ? last_rows.get() : nullptr, true);
   }
 
@@ -128,7 +128,7 @@ struct solver_call {
     I base;
   };
   template <class T>
-  int analyse(const call_parameters<I>& given, int threads, I count, const given_pattern& pattern, const I* last_rows,
+  int analyse(const call_parameters<I>& given, I count, const given_pattern& pattern, const I* last_rows,
               bool is_repeated) const {
     std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
@@ -136,7 +136,7 @@ struct solver_call {
     if (const int error = fresh->begin(count, *n, pattern.rows, pattern.columns, pattern.base); error != status::done) {
       return error;
     }
-    if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), threads, helpers())
+    if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), solver_threads(), helpers())
                               .analyse(type(), *n, last_rows, is_repeated);
         error != status::done) {
       return error;
