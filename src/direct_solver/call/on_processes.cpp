@@ -4,134 +4,17 @@
 
 #include "direct_solver/call/on_processes.hpp"
 
-#include <nuq/direct_solver.h>
-
-#include <memory>
-
-#include "direct_solver/call/crew.hpp"
+#include "direct_solver/call/gathered_vectors.hpp"
 #include "direct_solver/call/on_disk.hpp"
-#include "direct_solver/call/parameters.hpp"
-#include "direct_solver/call/spread_system.hpp"
-#include "direct_solver/call/wanted_phases.hpp"
-#include "direct_solver/factor/changed_rows.hpp"
 #include "direct_solver/processes/input_output/pieces.hpp"
-#include "direct_solver/processes/input_output/routines.hpp"
-#include "platform/core/processes/agreement.hpp"
-#include "threading/work_array.hpp"
 
 namespace nuq::solver {
 namespace {
 
 using distributed::group;
-using any_array = std::unique_ptr<void, core_free>;
-
-// How pieces of a system come and go.
-template <class R, class I>
-struct transfers;
-#define NUQ_TRANSFERS(prefix, R, I)                                 \
-  template <>                                                       \
-  struct transfers<R, I> {                                          \
-    static constexpr auto assemble = prefix##assemble_csr_full;     \
-    static constexpr auto assemble_rhs = prefix##assemble_rhs_full; \
-    static constexpr auto hand_out = prefix##distr_sol;             \
-  };
-NUQ_FOR_EACH_SPREAD_BUILD(NUQ_TRANSFERS)
-
-template <class I>
-inline constexpr auto solve_alone = nuq_pds_zarelo;
-template <>
-inline constexpr auto solve_alone<std::int32_t> = nuq_pds_lp64_zarelo;
-
-// What process 0 asks for holds for all.
-struct request {
-  std::int64_t is_valid = 0, phase = 0, kind = 0, n = 0, nrhs = 0, spread = 0, zero_based = 0, is_single = 0, replaces_b = 0;
-  std::int64_t factors = 1, factor = 1, message_level = 0;
-  std::int64_t may_stay_spread = 0;  // nothing is wanted that takes the whole matrix
-  std::int64_t marks_rows = 0;
-  std::int64_t came_in_pieces = 0;  // the matrix that the factor was made of
-  std::int64_t factor_stays = 0;    // since no row has changed: values aren't read, and may be null or others
-  std::int64_t parameters[parameter::count] = {};
-
-  wanted_phases to_do() const {
-    wanted_phases phases(phase);
-    phases.factorisation = phases.factorisation && factor_stays == 0;
-    return phases;
-  }
-};
-
-// The system as process 0 hands it to the solver.
-template <class I>
-struct whole_system {
-  const void* values = nullptr;
-  const I *rows = nullptr, *columns = nullptr;
-  I* parameters = nullptr;
-  void *b = nullptr, *x = nullptr;
-};
 
 constexpr int written_parameters[] = {parameter::refinement_done, parameter::replaced_pivots, parameter::positive_eigenvalues,
                                       parameter::negative_eigenvalues};
-
-template <class I>
-struct spread_call {
-  void** handle;
-  const I *factors, *factor, *kind, *phase, *n;
-  const void* values;
-  const I *rows, *columns;
-  I* permutation;
-  const I* nrhs;
-  I* parameters;
-  const I* message_level;
-  void *b, *x;
-  const std::int32_t* communicator;
-
-  crew<I>*& helpers() const { return reinterpret_cast<crew<I>*&>(handle[processes_word]); }
-  spread_system<I>*& spread() const { return reinterpret_cast<spread_system<I>*&>(handle[spread_word]); }
-  // Null: process 0 has this factor.
-  spread_system<I>* spread_with(std::int64_t number) const {
-    return spread() != nullptr && !spread()->gave_up(number) ? spread() : nullptr;
-  }
-
-  // Process 0 runs the phases and calls the others when it needs them.
-  int solve(const group& all, I wanted, const whole_system<I>& system) const {
-    std::int64_t result = status::done;
-    if (all.rank() == 0) {
-      result = solve_on_first(wanted, system);
-      helpers()->go_home();
-    } else {
-      helpers()->help();
-    }
-    all.broadcast(&result, 1);
-    return static_cast<int>(result);
-  }
-  int solve_on_first(I wanted, const whole_system<I>& system) const {
-    I error;
-    return static_cast<int>(solve_alone<I>(handle, factors, factor, kind, &wanted, n, system.values, system.rows,
-                                           system.columns, permutation, nrhs, system.parameters, message_level, system.b,
-                                           system.x, &error));
-  }
-
-  // Everything that the handle leads to, but the crew. All processes do it together, since groups of them end with it.
-  void forget(const group& all) const {
-    if (all.rank() == 0) solve_on_first(solver::phase::release, {});
-    delete std::exchange(spread(), nullptr);
-  }
-
-  // On process 0, where it has put a matrix together or got it whole. Null: there is none.
-  kept_system<I>* kept() const { return static_cast<kept_system<I>*>(handle[system_word]); }
-  kept_factor<I>* kept_factor_of(std::int64_t number) const {
-    const bool exists = kept() != nullptr && number > 0 && number <= kept()->factor_count;
-    return exists ? &kept()->factors[number - 1] : nullptr;
-  }
-
-  // On process 0, where the caller names the rows that have changed.
-  bool factor_stays(const call_parameters<I>& given, std::int64_t number) const {
-    if (given[parameter::changed_rows] != 1 || permutation == nullptr || given.want_more_than_a_factor()) return false;
-    if (const spread_system<I>* const system = spread_with(number))
-      return row_list<I>(permutation).count() == 0 && system->is_factored(static_cast<I>(number));
-    const kept_factor<I>* const factor = kept_factor_of(number);
-    return factor != nullptr && stays(*factor, permutation);
-  }
-};
 
 // A call of which process 0 has all arrays, or each process has some rows.
 template <class R, class I>
@@ -157,16 +40,18 @@ class pieces {
     } else if (const int error = get_matrix(); error != status::done) {
       return error;
     }
-    if (const int error = get_b(); error != status::done) return error;
+    if (phases_.solution) {
+      if (const int error = vectors_.gather(); error != status::done) return error;
+    }
 
     whole_system<I> system;
     if (is_root_) {
       own_[parameter::zero_based] = 0;  // the assembled matrix counts from 1
-      system = {reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, b(), x()};
+      system = {reads_matrix() ? values_.get() : kept_values(), rows_.get(), columns_.get(), own_, vectors_.b(), vectors_.x()};
     }
     const int result = solve(system);
     report(own_);
-    return result == status::done && phases_.solution ? hand_out() : result;
+    return result == status::done && phases_.solution ? vectors_.hand_out() : result;
   }
 
  private:
@@ -240,95 +125,11 @@ class pieces {
     kept_factor<I>* const factor = is_root_ ? call_.kept_factor_of(wanted_.factor) : nullptr;
     if (factor != nullptr) factor->came_in_pieces = static_cast<bool>(values_);
     const bool lacks_them = factor != nullptr && factor->complete && (factor->place == factor_place::disk || !factor->matrix);
-    const std::int64_t numbers = lacks_them ? call_.kept()->columns.size() * parts_of_number() : 0;
+    const std::int64_t numbers = lacks_them ? call_.kept()->columns.size() * wanted_.parts_of_number() : 0;
     const bool has_memory =
         !lacks_them || factor->matrix || factor->matrix.template allocate<R>(numbers, call_.kept()->record.memory);
     if (lacks_them && has_memory) std::copy_n(static_cast<const R*>(values), numbers, factor->matrix.template values<R>());
     return agree_on(has_memory ? status::done : status::out_of_memory);
-  }
-
-  void* b() const { return b_ ? b_.get() : copy_of_b_ ? copy_of_b_.get() : call_.b; }
-  void* x() const { return x_ ? x_.get() : call_.x; }
-
-  // Also makes room for a solution that is handed out by rows.
-  int get_b() {
-    if (!phases_.solution) return status::done;
-    if (wanted_.spread == NUQ_PDS_ON_FIRST) return keep_b();
-    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
-    I error = status::done;
-    void* b = nullptr;
-    transfers<R, I>::assemble_rhs(nullptr, &n, &nrhs, &kind, own_, nullptr, call_.b, &b, call_.communicator, &error);
-    b_.reset(b);
-    if (error != status::done || wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return static_cast<int>(error);
-    if (is_root_) x_ = make_work<R>(numbers_in_x());
-    return agree_on(!is_root_ || x_ ? status::done : status::out_of_memory);
-  }
-  // Corrections need it after the solution has taken its place.
-  int keep_b() {
-    const bool is_replaced = is_root_ && call_.b == call_.x;
-    if (is_replaced) copy_of_b_ = make_work<R>(numbers_in_x());
-    if (copy_of_b_) std::copy_n(static_cast<const R*>(call_.b), numbers_in_x(), copy_of_b_.get());
-    return agree_on(!is_replaced || copy_of_b_ ? status::done : status::out_of_memory);
-  }
-  std::int64_t parts_of_number() const { return is_complex_kind(static_cast<matrix_kind>(wanted_.kind)) ? 2 : 1; }
-  std::int64_t numbers_in_x() const { return wanted_.n * wanted_.nrhs * parts_of_number(); }
-
-  bool solves_for_chosen_rows() const {
-    const std::int64_t partial = wanted_.parameters[parameter::partial_solve];
-    return partial == 1 || partial == 3;
-  }
-
-  // The other rows keep what each process has there.
-  int hand_out_chosen_rows() const {
-    const solver_record<I>* const record = is_root_ ? &call_.kept()->record : nullptr;
-    std::int64_t count = is_root_ ? record->last_rows : 0;
-    all_.broadcast(&count, 1);
-    const std::int64_t parts = parts_of_number(), n = wanted_.n, columns = wanted_.nrhs;
-    const work_array<std::int64_t> rows = make_work<std::int64_t>(count);
-    const work_array<R> values = make_work<R>(count * columns * parts);
-    if (!all_have(all_, count == 0 || (rows && values))) return status::out_of_memory;
-    // visit(number in `values`, column, chosen row) for each number.
-    const auto each = [&](const auto& visit) {
-      for (std::int64_t e = 0; e < count * columns * parts; ++e)
-        visit(values[e], e / parts / count, rows[e / parts % count], e % parts);
-    };
-    if (is_root_) {
-      for (std::int64_t i = 0; i < count; ++i) rows[i] = record->permutation[record->order - count + i] - 1;
-      const R* const whole = static_cast<const R*>(x());
-      each([&](R& value, std::int64_t column, std::int64_t row, std::int64_t part) {
-        value = whole[(column * n + row) * parts + part];
-      });
-    }
-    all_.broadcast(rows.get(), count);
-    all_.broadcast(values.get(), count * columns * parts);
-    const bool by_rows = wanted_.spread == NUQ_PDS_ROWS_TO_ROWS, is_handed_out = wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS;
-    const std::int64_t first = by_rows ? own_[NUQ_PDS_FIRST_ROW] - 1 : 0, end = by_rows ? own_[NUQ_PDS_LAST_ROW] : n;
-    const auto copy_to = [&](void* vector) {
-      each([&](R value, std::int64_t column, std::int64_t row, std::int64_t part) {
-        if (row < first || row >= end) return;
-        static_cast<R*>(vector)[(column * (end - first) + row - first) * parts + part] = value;
-      });
-    };
-    if (is_handed_out) copy_to(call_.x);
-    if (wanted_.replaces_b != 0 && (is_handed_out || is_root_)) copy_to(call_.b);
-    return status::done;
-  }
-
-  int hand_out() const {
-    if (solves_for_chosen_rows() && (wanted_.spread >= NUQ_PDS_ROWS_TO_ROWS || wanted_.replaces_b != 0))
-      return hand_out_chosen_rows();
-    if (wanted_.spread == NUQ_PDS_ON_FIRST && is_root_ && wanted_.replaces_b != 0)
-      std::copy_n(static_cast<const R*>(call_.x), numbers_in_x(), static_cast<R*>(call_.b));
-    if (wanted_.spread == NUQ_PDS_ROWS_TO_ALL) all_.broadcast(static_cast<R*>(call_.x), numbers_in_x());
-    if (wanted_.spread != NUQ_PDS_ROWS_TO_ROWS) return status::done;
-    const I n = static_cast<I>(wanted_.n), kind = static_cast<I>(wanted_.kind), nrhs = static_cast<I>(wanted_.nrhs);
-    I error = status::done;
-    transfers<R, I>::hand_out(nullptr, &n, &nrhs, &kind, own_, x_.get(), call_.x, call_.communicator, &error);
-    if (error == status::done && wanted_.replaces_b != 0) {
-      const std::int64_t rows = std::max<std::int64_t>(own_[NUQ_PDS_LAST_ROW] - own_[NUQ_PDS_FIRST_ROW] + 1, 0);
-      std::copy_n(static_cast<const R*>(call_.x), numbers_in_x() / wanted_.n * rows, static_cast<R*>(call_.b));
-    }
-    return static_cast<int>(error);
   }
 
   own_rows<I> given_rows() const {
@@ -365,7 +166,7 @@ class pieces {
   }
 
   bool has_full_diagonal(const own_rows<I>& rows) const {
-    const std::int64_t parts = parts_of_number();
+    const std::int64_t parts = wanted_.parts_of_number();
     const R* const values = static_cast<const R*>(rows.values);
     for (I row = 0; row < rows.count; ++row) {
       const I *const end = rows.columns + rows.start[row + 1] - rows.base, diagonal = rows.first - 1 + row + rows.base;
@@ -396,7 +197,7 @@ class pieces {
   }
   // Process 0 sees the whole matrix for a moment where it has to scale it or to exchange rows.
   int prepare_pivots(distributed_record<I>& record, const own_rows<I>& rows) {
-    const std::int64_t numbers = rows.entries() * parts_of_number();
+    const std::int64_t numbers = rows.entries() * wanted_.parts_of_number();
     const R* const values = static_cast<const R*>(rows.values);
     const bool scales = wanted_.parameters[parameter::scaling] > 0 && all_have(all_, values != nullptr || numbers == 0);
     if (!scales && (!is_unsymmetric(record.whole.kind) || all_have(all_, has_full_diagonal(rows)))) return status::done;
@@ -535,39 +336,9 @@ class pieces {
   bool is_root_;
   I own_[parameter::count] = {};  // what the caller set, for the whole system
   work_array<I> rows_, columns_;  // on process 0, from here on
-  any_array values_, b_;
-  work_array<R> copy_of_b_, x_;
+  std::unique_ptr<void, core_free> values_;
+  gathered_vectors<R, I> vectors_{call_, all_, wanted_, own_};
 };
-
-template <class I>
-request request_of(const spread_call<I>& call) {
-  if (call.handle == nullptr || call.phase == nullptr) return {};
-  if (*call.phase == phase::release) return {.is_valid = 1, .phase = phase::release};
-  if (call.kind == nullptr || call.n == nullptr || *call.n < 1) return {};
-  const call_parameters<I> given(call.parameters);
-  const wanted_phases phases(*call.phase);
-  request r{.phase = *call.phase,
-            .kind = *call.kind,
-            .n = *call.n,
-            .nrhs = call.nrhs != nullptr ? *call.nrhs : 0,
-            .spread = given[NUQ_PDS_SPREAD],
-            .zero_based = given[parameter::zero_based],
-            .is_single = given[parameter::single_precision] == 1,
-            .replaces_b = given[parameter::solution_replaces_rhs] != 0};
-  r.is_valid = !phases.none() && is_known(static_cast<matrix_kind>(r.kind)) && given.are_supported() &&
-               r.spread >= NUQ_PDS_ON_FIRST && r.spread <= NUQ_PDS_ROWS_TO_ALL && (!phases.solution || r.nrhs > 0);
-  if (call.factors != nullptr) r.factors = *call.factors;
-  if (call.factor != nullptr) r.factor = *call.factor;
-  const kept_factor<I>* const factor = call.kept_factor_of(r.factor);
-  r.came_in_pieces = factor != nullptr && factor->came_in_pieces;
-  r.factor_stays = !phases.analysis && call.factor_stays(given, r.factor);
-  if (call.message_level != nullptr) r.message_level = *call.message_level;
-  r.marks_rows =
-      call.permutation != nullptr && (given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0);
-  r.may_stay_spread = r.factors > 0 && given[parameter::inverted_blocks] == 0;
-  for (int place = 0; place < parameter::count; ++place) r.parameters[place] = given[place];
-  return r;
-}
 
 template <class I>
 int run(const spread_call<I>& call) {
