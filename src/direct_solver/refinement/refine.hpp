@@ -50,6 +50,7 @@ struct refinement {
   struct outcome {
     std::int64_t corrections = 0;  // that x has
     bool is_useless = false;       // some column of x, as far as a search was allowed
+    bool is_rough = false;         // the same, of more than rounding errors
   };
 
   // With a factor in which some pivots were replaced. That makes it the factor of another matrix, whose solutions need
@@ -252,7 +253,10 @@ class refinement_run {
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
     if (error != status::done) return error;
     if (!rests_.find_with_terms(multiply_, x_, r_, left_)) return status::out_of_memory;
-    for (std::int64_t c = 0; c < columns_; ++c) end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
+      end_.is_rough = end_.is_rough || (of_[c].is_open && !has_right_rows(c));
+    }
     return status::done;
   }
 

@@ -74,6 +74,7 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
         of_block);
     end.corrections = std::max(end.corrections, of_block.corrections);
     end.is_useless = end.is_useless || of_block.is_useless;
+    end.is_rough = end.is_rough || of_block.is_rough;
     return result;
   };
   const kept_factor<I>& set = system.factors[call.factor_number - 1];
