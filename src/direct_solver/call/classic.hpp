@@ -81,22 +81,27 @@ class classic_phases {
                             .columns = columns,
                             .b = copy_of_b ? copy_of_b.get() : b,
                             .x = x},
-                           set, b);
+                           set);
     if (result != status::done && copy_of_b) std::copy_n(copy_of_b.get(), numbers, b);
+    if (result == status::done && wanted.solution && parameters_[parameter::solution_replaces_rhs] != 0)
+      std::copy_n(x, numbers, b);
     return result;
   }
 
  private:
   // After a failure x may be anything.
-  int run(const factor_solve_call<T, I>& call, kept_factor<I>& set, T* b) const {
+  int run(const factor_solve_call<T, I>& call, kept_factor<I>& set) const {
     // Such a factor needs the matrix to solve anything.
     if (!call.factors && set.has_overflown && !corrects(call.step)) return status::not_positive;
     if (call.factors && !choose_place(set)) return status::out_of_memory;
-    const int result = solver::factor_and_solve(call);
+    int result = solver::factor_and_solve(call);
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (result != status::done || !call.solves) return result;
-    const int corrected = correct(call, b, set.replaced_pivots);
-    return corrected == status::not_positive && !is_positive(record_.kind) ? solve_normal_equations(call, b) : corrected;
+    typename refinement<T>::outcome end;
+    result = correct(call, set.replaced_pivots, end);
+    if (is_positive(record_.kind)) return result;
+    if (result == status::not_positive || end.is_rough) result = solve_in_other_units(call, result);
+    return result == status::not_positive ? solve_normal_equations(call) : result;
   }
 
   analysis_settings settings() const {
@@ -117,8 +122,43 @@ class classic_phases {
   bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
+  // The analysis scales its pairs to 1, and nothing beside them is larger. Along a chain whose states grow, so do the factors
+  // for that. It suits states that are all known at the beginning. Where some are known at the end, what grows hides them, and
+  // they are lost behind pivots of a good size. Scaled by its largest values alone the matrix has pivots that keep them.
+  // `so_far` is the status of x, which only changes where this way leads to a better one.
+  int solve_in_other_units(const factor_solve_call<T, I>& call, int so_far) const {
+    const std::int64_t numbers = call.columns * record_.scalar_order;
+    const work_array<T> x = make_work<T>(numbers);
+    kept_system<I> other;
+    classic_phases phases(other, parameters_, values_, threads_, nullptr);
+    if (!record_.scaling || parameters_[parameter::scaling] <= 0 || !x ||
+        other.begin(1, record_.order, system_.start.data(), system_.columns.data(), 1) != status::done ||
+        phases.analyse(record_.kind, record_.order, nullptr, false) != status::done) {
+      return so_far;
+    }
+    other.record.scaling.release();
+    kept_factor<I>& set = other.factors[0];
+    typename refinement<T>::outcome end;
+    const factor_solve_call<T, I> again{.system = other,
+                                        .rules = call.rules,
+                                        .threads = threads_,
+                                        .factors = true,
+                                        .values = values_,
+                                        .pivot_digits = call.pivot_digits,
+                                        .solves = true,
+                                        .columns = call.columns,
+                                        .b = call.b,
+                                        .x = x.get()};
+    if (!phases.choose_place(set) || solver::factor_and_solve(again) != status::done ||
+        (so_far == status::done && set.replaced_pivots > 0) ||
+        phases.correct(again, set.replaced_pivots, end) != status::done) {
+      return so_far;
+    }
+    std::copy_n(x.get(), numbers, call.x);
+    return status::done;
+  }
   // Where no pivots of its own help a matrix. Solutions then need the corrections that a replaced pivot brings.
-  int solve_normal_equations(factor_solve_call<T, I> call, T* b) const {
+  int solve_normal_equations(factor_solve_call<T, I> call) const {
     const std::unique_ptr<factor_elsewhere> equations = new_normal_equations<T, I>();
     if (equations == nullptr) return status::out_of_memory;
     call.prints_times = false;
@@ -126,10 +166,11 @@ class classic_phases {
     call.factors = false;
     call.other_factor = equations.get();
     if (const int error = solver::factor_and_solve(call); error != status::done) return error;
-    return correct(call, b, 1);
-  }
-  int correct(const factor_solve_call<T, I>& call, T* b, std::int64_t replaced_pivots) const {
     typename refinement<T>::outcome end;
+    return correct(call, 1, end);
+  }
+  int correct(const factor_solve_call<T, I>& call, std::int64_t replaced_pivots, typename refinement<T>::outcome& end) const {
+    end = {};
     if (corrects(call.step)) {
       factor_solve_call<T, I> silent = call;
       silent.prints_times = false;
@@ -139,9 +180,7 @@ class classic_phases {
       if (result != status::done) return result;
     }
     parameters_.report(parameter::refinement_done, end.corrections);
-    if (end.is_useless) return status::not_positive;
-    if (parameters_[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, call.columns * record_.scalar_order, b);
-    return status::done;
+    return end.is_useless ? status::not_positive : status::done;
   }
 
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.

@@ -50,10 +50,12 @@ struct refinement {
   struct outcome {
     std::int64_t corrections = 0;  // that x has
     bool is_useless = false;       // some column of x, as far as a search was allowed
+    bool is_rough = false;         // the same, of more than rounding errors
 
     void add(const outcome& of_others) {
       corrections = std::max(corrections, of_others.corrections);
       is_useless = is_useless || of_others.is_useless;
+      is_rough = is_rough || of_others.is_rough;
     }
   };
 
@@ -241,7 +243,10 @@ class refinement_run {
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
     if (error != status::done) return error;
     if (!find_terms()) return status::out_of_memory;
-    for (std::int64_t c = 0; c < columns_; ++c) end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
+      end_.is_rough = end_.is_rough || (of_[c].is_open && !has_right_rows(c));
+    }
     return status::done;
   }
 

@@ -433,13 +433,16 @@ TEST(PublicEntry, SolvesLongBeams) {
 }
 
 // Of equations, each with the factors of its unknowns.
-void expect_solution_of(const std::vector<std::map<std::int64_t, double>>& a) {
+pattern rows_of(const std::vector<std::map<std::int64_t, double>>& a) {
   pattern rows;
   for (const auto& row : a) {
     rows.emplace_back();
     for (const auto& entry : row) rows.back().push_back(entry.first);
   }
-  user<double, std::int64_t> u(rows, 11);
+  return rows;
+}
+void expect_solution_of(const std::vector<std::map<std::int64_t, double>>& a) {
+  user<double, std::int64_t> u(rows_of(a), 11);
   u.parameters[NUQ_PDS_PIVOTING] = 0;
   u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
   EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
@@ -464,6 +467,40 @@ TEST(PublicEntry, SolvesBoundaryValueProblems) {
   }
   a.push_back({{6 * steps, 1}});
   expect_solution_of(a);
+}
+
+// Two strips that exchange heat, with a temperature of 1 at all ends. Each piece gives the temperatures and flows at its end by
+// those at its beginning. What differs between the strips grows faster on the way than what they share: in a short path it
+// hides the solution, and along a longer one takes most of its digits.
+TEST(PublicEntry, SolvesForStatesKnownAtBothEnds) {
+  constexpr double fast = 20;
+  for (const auto& [pieces, slow] : {std::pair{4, 10.0}, {20, 2.0}}) {
+    SCOPED_TRACE(testing::Message() << pieces << " pieces");
+    const auto in_piece = [slow](int i, int j) {
+      const bool is_flow = (i ^ j) >= 2, is_same_strip = (i ^ j) % 2 == 0;
+      const double shared = is_flow ? std::sinh(slow) : std::cosh(slow), other = is_flow ? std::sinh(fast) : std::cosh(fast);
+      return (is_same_strip ? shared + other : shared - other) / 2;
+    };
+    const std::int64_t end = 4 * pieces;
+    std::vector<std::map<std::int64_t, double>> a{{{0, 1}}, {{1, 1}}};
+    for (std::int64_t piece = 0; piece < end; piece += 4)
+      for (int i = 0; i < 4; ++i) {
+        a.push_back({{piece + 4 + i, 1}});
+        for (int j = 0; j < 4; ++j) a.back()[piece + j] = -in_piece(i, j);
+      }
+    a.insert(a.end(), {{{end, 1}}, {{end + 1, 1}}});
+    user<double, std::int64_t> u(rows_of(a), 11);
+    u.parameters[NUQ_PDS_PIVOTING] = 0;
+    u.columns = 1;
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
+    std::fill(u.b.begin(), u.b.end(), 0.0);
+    for (const std::int64_t row : {std::int64_t{0}, std::int64_t{1}, end + 2, end + 3}) u.b[row] = 1;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    for (std::int64_t i = 0; i <= end + 1; i += i % 4 == 0 ? 1 : 3) {
+      const double from_middle = static_cast<double>(i / 4) - pieces / 2.0;
+      EXPECT_NEAR(u.x[i], std::cosh(slow * from_middle) / std::cosh(slow * pieces / 2), 1e-6) << i;
+    }
+  }
 }
 
 // Where a part of y grows and another one fades from step to step, and the end is tied to the start, pieces of the ring are
