@@ -195,6 +195,7 @@ class refinement_run {
         if (!column.is_open) continue;
         convert(team_.threads, n_, next + c * n_, x_ + c * n_);
         convert(team_.threads, n_, left + c * n_, r_ + c * n_);
+        has_moved_ = has_moved_ || has_changed_much(c);
         end_.corrections = rounds_ + 1;
         column.rest = now;
         column.is_open = wanted_.makes_all || (now != 0 && !is_right(c) && !is_enough(c, before, now));
@@ -252,26 +253,20 @@ class refinement_run {
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.
   bool open_doubtful_columns() {
-    const bool looks_at_rows = rows_tell_more();
-    // What corrections have left of a huge x has other terms.
-    if (looks_at_rows && rounds_ > 0 && !find_terms()) return false;
+    if (has_moved_ && !find_terms()) return false;  // what corrections have left of a huge x has other terms
     for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].is_open = sizes_of_b_[c] != 0 && std::isfinite(sizes_of_b_[c]) && may_be_wrong(c, looks_at_rows);
+      of_[c].is_open = sizes_of_b_[c] != 0 && std::isfinite(sizes_of_b_[c]) && may_be_wrong(c);
       if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
     }
     return true;
   }
-  bool may_be_wrong(std::int64_t c, bool looks_at_rows) const {
-    if (wanted_.doubts_all) return !is_right(c);
-    if (!(rests_.of_b(c, r_) <= usual_rest)) return true;
-    return looks_at_rows && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
-  }
   // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
   // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it.
-  bool rows_tell_more() const {
-    bool found = wanted_.measures_rows;
-    for (std::int64_t c = 0; c < columns_ && rounds_ > 0 && !found; ++c) found = has_changed_much(c);
-    return found;
+  bool may_be_wrong(std::int64_t c) const {
+    if (wanted_.doubts_all) return !is_right(c);
+    if (!(rests_.of_b(c, r_) <= usual_rest)) return true;
+    const bool rows_tell_more = wanted_.measures_rows || has_moved_;
+    return rows_tell_more && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
   }
 
   // After a correction that leaves the first digits of each unknown alone, single precision has no more to gain.
@@ -346,6 +341,7 @@ class refinement_run {
   work_array<double> sizes_of_b_;
   work_array<column_state> of_;
   std::int64_t rounds_ = 0;  // of corrections
+  bool has_moved_ = false;   // x, by more than its last digits
 };
 
 template <class T>
