@@ -89,19 +89,24 @@ class classic_phases {
   }
 
  private:
+  using outcome = refinement<T>::outcome;
+
   // After a failure x may be anything.
   int run(const factor_solve_call<T, I>& call, kept_factor<I>& set) const {
     // Such a factor needs the matrix to solve anything.
     if (!call.factors && set.has_overflown && !corrects(call.step)) return status::not_positive;
     if (call.factors && !choose_place(set)) return status::out_of_memory;
-    int result = solver::factor_and_solve(call);
+    int error = solver::factor_and_solve(call);
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
-    if (result != status::done || !call.solves) return result;
-    typename refinement<T>::outcome end;
-    result = correct(call, set.replaced_pivots, end);
-    if (is_positive(record_.kind)) return result;
-    if (result == status::not_positive || end.is_rough) result = solve_in_other_units(call, result);
-    return result == status::not_positive ? solve_normal_equations(call) : result;
+    if (error != status::done || !call.solves) return error;
+    outcome end;
+    error = correct(call, set.replaced_pivots, end);
+    if (error == status::done && !is_positive(record_.kind)) {
+      if (end.is_useless || end.is_rough) solve_in_other_units(call, end);
+      if (end.is_useless) error = solve_normal_equations(call, end);
+    }
+    parameters_.report(parameter::refinement_done, end.corrections);
+    return error == status::done && end.is_useless ? +status::not_positive : error;
   }
 
   analysis_settings settings() const {
@@ -125,8 +130,8 @@ class classic_phases {
   // The analysis scales its pairs to 1, and nothing beside them is larger. Along a chain whose states grow, so do the factors
   // for that. It suits states that are all known at the beginning. Where some are known at the end, what grows hides them, and
   // they are lost behind pivots of a good size. Scaled by its largest values alone the matrix has pivots that keep them.
-  // `so_far` is the status of x, which only changes where this way leads to a better one.
-  int solve_in_other_units(const factor_solve_call<T, I>& call, int so_far) const {
+  // x and its outcome only change where this way leads to a better one.
+  void solve_in_other_units(const factor_solve_call<T, I>& call, outcome& so_far) const {
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
     kept_system<I> other;
@@ -134,11 +139,10 @@ class classic_phases {
     if (!record_.scaling || parameters_[parameter::scaling] <= 0 || !x ||
         other.begin(1, record_.order, system_.start.data(), system_.columns.data(), 1) != status::done ||
         phases.analyse(record_.kind, record_.order, nullptr, false) != status::done) {
-      return so_far;
+      return;
     }
     other.record.scaling.release();
     kept_factor<I>& set = other.factors[0];
-    typename refinement<T>::outcome end;
     const factor_solve_call<T, I> again{.system = other,
                                         .rules = call.rules,
                                         .threads = threads_,
@@ -149,38 +153,32 @@ class classic_phases {
                                         .columns = call.columns,
                                         .b = call.b,
                                         .x = x.get()};
-    if (!phases.choose_place(set) || solver::factor_and_solve(again) != status::done ||
-        (so_far == status::done && set.replaced_pivots > 0) ||
-        phases.correct(again, set.replaced_pivots, end) != status::done) {
-      return so_far;
-    }
+    if (!phases.choose_place(set) || solver::factor_and_solve(again) != status::done) return;
+    outcome end;
+    if ((set.replaced_pivots > 0 && !so_far.is_useless) || phases.correct(again, set.replaced_pivots, end) != status::done)
+      return;
+    if (end.is_useless) return;
     std::copy_n(x.get(), numbers, call.x);
-    return status::done;
+    so_far = end;
   }
   // Where no pivots of its own help a matrix. Solutions then need the corrections that a replaced pivot brings.
-  int solve_normal_equations(factor_solve_call<T, I> call) const {
+  int solve_normal_equations(factor_solve_call<T, I> call, outcome& end) const {
     const std::unique_ptr<factor_elsewhere> equations = new_normal_equations<T, I>();
     if (equations == nullptr) return status::out_of_memory;
     call.prints_times = false;
     if (const int error = equations->factor(&call); error != status::done) return error;
     call.factors = false;
     call.other_factor = equations.get();
-    if (const int error = solver::factor_and_solve(call); error != status::done) return error;
-    typename refinement<T>::outcome end;
-    return correct(call, 1, end);
+    const int error = solver::factor_and_solve(call);
+    return error != status::done ? error : correct(call, 1, end);
   }
-  int correct(const factor_solve_call<T, I>& call, std::int64_t replaced_pivots, typename refinement<T>::outcome& end) const {
-    end = {};
-    if (corrects(call.step)) {
-      factor_solve_call<T, I> silent = call;
-      silent.prints_times = false;
-      refinement<T> wanted;
-      wanted.allow(parameters_[parameter::refinement_allowed], replaced_pivots);
-      const int result = refine_solutions(silent, wanted, end);
-      if (result != status::done) return result;
-    }
-    parameters_.report(parameter::refinement_done, end.corrections);
-    return end.is_useless ? status::not_positive : status::done;
+  int correct(const factor_solve_call<T, I>& call, std::int64_t replaced_pivots, outcome& end) const {
+    if (!corrects(call.step)) return status::done;
+    factor_solve_call<T, I> silent = call;
+    silent.prints_times = false;
+    refinement<T> wanted;
+    wanted.allow(parameters_[parameter::refinement_allowed], replaced_pivots);
+    return refine_solutions(silent, wanted, end);
   }
 
   // Symmetric kinds have one triangle. Of several values for one place the factor would keep only one.
