@@ -185,6 +185,7 @@ class refinement_run {
     number *const next = next_, *const left = left_;
     for (; rounds_ < wanted_.allowed && any_is_open(); ++rounds_) {
       if (const int error = solve_(r_, step_); error != status::done) return error;
+      if (!wanted_.measures_rows) has_moved_ = false;  // there are no terms yet that an earlier step could have changed
       each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { next[i] = x_[i] - step_[i]; });
       rests_.find(multiply_, next, left);
       for (std::int64_t c = 0; c < columns_; ++c) {
