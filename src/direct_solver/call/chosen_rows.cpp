@@ -59,14 +59,8 @@ int find_lost_digits(const parallel_call<T, I>& call, const T* complement) {
       [&](bool& found) { return digits.find_in_solution(solve_call, found); }));
 }
 
-// The steps of later solves need corrections too.
 template <class T, class I>
 int correct_complement(const parallel_call<T, I>& call, T* complement) {
-  const std::int64_t entries = call.system.columns.size();
-  if (call.set.extras.lacks_last_rows) {
-    if (!call.set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
-    std::copy_n(call.values, entries, call.set.matrix.template values<T>());
-  }
   other_rows<T, I> others(call, call.values, 0);
   int error = others.read();
   if (error == status::done) error = others.factor();
@@ -84,6 +78,11 @@ int correct_factor(const parallel_call<T, I>& call, int schur_mode, T* complemen
   if (!needs_others) set.others = nullptr;
   if (!needs_whole) set.whole = nullptr;
   int error = status::done;
+  if (set.needs_corrections()) {  // the steps of later solves need them too
+    const std::int64_t entries = system.columns.size();
+    if (!set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
+    std::copy_n(call.values, entries, set.matrix.template values<T>());
+  }
   if (needs_others) error = correct_complement(call, complement);
   if (needs_whole && error == status::done) {
     error = factor_in_own_order(call, set.whole, system.start.data(), system.columns.data(), call.values);
@@ -106,6 +105,19 @@ int solve_step_for_others(const parallel_call<T, I>& call) {
   call.parameters[parameter::refinement_done] = 0;
   if (error == status::done && call.parameters[parameter::solution_replaces_rhs] != 0) std::copy_n(call.x, numbers, call.b);
   return error;
+}
+
+// Where the chosen rows are factored too, only whole solutions can be corrected: the last step finds them, from b, which the
+// other steps hand on.
+template <class T, class I>
+int solve_in_last_step(parallel_call<T, I> call) {
+  if (call.phase == phase::backward) {
+    call.values = call.set.matrix.template values<T>();
+    return solve_for_part<T, I>(call, nullptr);
+  }
+  std::copy_n(call.b, call.system.record.scalar_order * call.columns, call.x);
+  call.parameters[parameter::refinement_done] = 0;
+  return status::done;
 }
 
 }  // namespace
@@ -145,8 +157,10 @@ template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
   if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
-  if (call.set.extras.lacks_last_rows && call.set.others != nullptr && wanted_phases(call.phase).step != step::all)
-    return solve_step_for_others(call);
+  if (wanted_phases(call.phase).step != step::all && call.set.needs_corrections() && call.set.matrix) {
+    if (!call.set.extras.lacks_last_rows) return solve_in_last_step(call);
+    if (call.set.others != nullptr) return solve_step_for_others(call);
+  }
   const work_array<T> inner = make_work<T>(call.system.record.scalar_order * std::int64_t{call.columns});
   if (!inner) return status::out_of_memory;
   phase_call<I> solve = describe(call);

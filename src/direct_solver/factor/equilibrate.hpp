@@ -50,9 +50,7 @@ class equilibration {
       processes.share_largest(sizes_.data(), count());
       return std::transform_reduce(sizes_.begin(), sizes_.end(), 0, std::plus<>(), is_far) == 0;
     };
-    // The analysis has looked at the matrix without its chosen rows.
-    const bool knows_matrix = record_.last_rows == 0 || first_kept_ < n_;
-    const R* const found = knows_matrix ? record_.scaling.template values<R>() : nullptr;
+    const R* const found = record_.scaling.template values<R>();
     const bool is_near = found != nullptr && suit(found);
     if (is_near && first_kept_ == n_) {
       set_.scaling.release();  // those of the record count

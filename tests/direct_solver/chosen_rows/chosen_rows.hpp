@@ -180,9 +180,7 @@ void expect_complement_and_steps(rows_chooser<T, I, Solver>& u, double exact, st
     u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = mode;
     ASSERT_EQ(u.run(mode == 1 ? NUQ_PDS_ANALYSE_AND_FACTOR : NUQ_PDS_FACTOR, u.b, found), 0);
     EXPECT_EQ(found.back(), T(77)) << "beyond the complement";
-    const bool replaced_some = u.parameters[NUQ_PDS_REPLACED_PIVOTS] > 0;
     EXPECT_LT(largest_difference(complement.values, found), exact);
-    if (replaced_some && mode == 2) continue;  // steps through all rows aren't corrected
 
     std::vector<T> x = u.b;
     ASSERT_EQ(u.run(NUQ_PDS_SOLVE_FORWARD, x, x), 0);
@@ -312,6 +310,18 @@ void expect_solutions_around_ties() {
     ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
     u.parameters[NUQ_PDS_PARTIAL_SOLVE] = 0;
     expect_solutions(u, 1e-12);
+  }
+}
+
+// A film of oil lets next to nothing through for its pressure, beside what a wider gap does: that pivot is replaced.
+template <class Solver>
+void expect_steps_beside_replaced_pivots() {
+  for (const int kind : {-2, 11}) {
+    SCOPED_TRACE(testing::Message() << "kind " << kind);
+    rows_chooser<double, std::int64_t, Solver> u(from_dense<double>({{1e-15, 2}, {2, 1}}, kind), {0, 1});
+    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+    expect_complement_and_steps(u, 1e-12, {2});
+    EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
   }
 }
 

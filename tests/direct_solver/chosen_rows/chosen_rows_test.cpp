@@ -67,6 +67,19 @@ TEST(ChosenRows, ComplementsKeepTheDigitsOfLongChains) {
   EXPECT_NEAR(u.x[0] / resistance, 1, 1e-6);
 }
 
+// A soft spring behind two stiff ones, whose forces are unknowns: the stiff ones have small pivots of their own, which
+// shouldn't come first.
+TEST(ChosenRows, ComplementsKeepTheDigitsOfSoftSprings) {
+  constexpr double soft = 1, stiff = 1e-6;  // how far a force moves them
+  const auto springs = from_dense<double>(
+      {{0, 0, 1, 1, 1}, {0, 0, 0, -1, -1}, {1, 0, soft, 0, 0}, {1, -1, 0, stiff, 0}, {1, -1, 0, 0, stiff}}, -2);
+  rows_chooser<double, std::int64_t, on_one_process> u(springs, {0, 1, 0, 0, 0});
+  u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 1;
+  u.parameters[NUQ_PDS_SCALING] = 1;
+  ASSERT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  EXPECT_NEAR(u.x[0] * (soft + stiff / 2), -1, 1e-14);
+}
+
 TEST(ChosenRows, HugeTermsThatCancelLeaveNoErrors) { expect_complement_behind_a_chain<on_one_process>(); }
 
 // Each step makes one direction 4 times as long and the other one shorter, and the last one leads back to the first: the factor
@@ -116,6 +129,7 @@ TEST(ChosenRows, OtherRowsMayLoseDigitsAmongThemselves) {
 }
 
 TEST(ChosenRows, MayBeBothEndsOfATie) { expect_solutions_around_ties<on_one_process>(); }
+TEST(ChosenRows, StepsOfSolvesAreCorrected) { expect_steps_beside_replaced_pivots<on_one_process>(); }
 
 // A rod with a given temperature at one end. The chosen row isn't there when the others are paired: scale factors of such pairs
 // don't suit the matrix.

@@ -105,6 +105,9 @@ int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>
     error = fill_diagonal(record, matrix, values);
   matrix.start = whole.start;
   matrix.columns = whole.columns;
+  // It doesn't know the chosen rows. Beside the others it makes small pivots look as good as large ones, which costs digits
+  // that only refinement could bring back.
+  if (whole.last != nullptr) record.scaling.release();
   return error;
 }
 
