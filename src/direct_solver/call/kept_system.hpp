@@ -26,17 +26,22 @@ template <class R>
 R most_growth() {
   return 1 / (10 * std::sqrt(std::numeric_limits<R>::epsilon()));
 }
+// Corrections bring them back, as long as each finds a few.
+template <class R>
+R most_correctable_growth() {
+  return R(3e-5) / std::numeric_limits<R>::epsilon();
+}
 template <class T>
-bool has_grown(const T* values, std::int64_t count) {
-  const real_of<T> most = most_growth<real_of<T>>();
+bool has_grown(const T* values, std::int64_t count, real_of<T> most) {
   std::int64_t found = 0;  // a loop that goes on to the end works on several values at a time
   for (std::int64_t i = 0; i < count; ++i) found |= abs1(values[i]) > most;
   return found != 0;
 }
 template <class T, class I>
 bool has_grown(const solver_record<I>& record, const factor_set<I>& set) {
-  return has_grown(set.values.template values<T>(), record.value_count) ||
-         (set.u_values && has_grown(set.u_values.template values<T>(), record.u_value_count));
+  const real_of<T> most = most_correctable_growth<real_of<T>>();
+  return has_grown(set.values.template values<T>(), record.value_count, most) ||
+         (set.u_values && has_grown(set.u_values.template values<T>(), record.u_value_count, most));
 }
 
 // As an analysis gets them: 1 marks those rows. Null: no memory.

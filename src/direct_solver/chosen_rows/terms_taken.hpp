@@ -87,9 +87,10 @@ class terms_taken {
 
   // `chosen`: how many of the panel's rows come last.
   bool has_grown_without(const panel<T, I>& p, position chosen) const {
+    const auto most = most_growth<real_of<T>>();
     for (position k = 0; k < p.width; ++k) {
-      if (has_grown(p.values + k * p.height, p.height - chosen)) return true;
-      if (rules_.unsymmetric && has_grown(p.u_values + k * p.below(), p.below() - chosen)) return true;
+      if (has_grown(p.values + k * p.height, p.height - chosen, most)) return true;
+      if (rules_.unsymmetric && has_grown(p.u_values + k * p.below(), p.below() - chosen, most)) return true;
     }
     return false;
   }
