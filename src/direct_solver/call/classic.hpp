@@ -63,25 +63,26 @@ class classic_phases {
       }
       std::copy_n(b, numbers, copy_of_b.get());
     }
-    const int result = run({.system = system_,
-                            .factor_number = number,
-                            .rules = {record_.kind, parameters_.pivoting_of(record_.kind), parameters_[parameter::transposed]},
-                            .threads = threads_,
-                            .helpers = helpers_,
-                            .factors = wanted.factorisation,
-                            .values = values_,
-                            .changed_rows = changed_rows,
-                            .pivot_digits = parameters_[parameter::pivot_digits],
-                            .refuses_nan = checks_values(),
-                            .can_be_analysed = true,
-                            .prints_progress = message_level != 0,
-                            .prints_times = message_level == 1,
-                            .solves = wanted.solution,
-                            .step = wanted.step,
-                            .columns = columns,
-                            .b = copy_of_b ? copy_of_b.get() : b,
-                            .x = x},
-                           set);
+    const factor_solve_call<T, I> call{
+        .system = system_,
+        .factor_number = number,
+        .rules = {record_.kind, parameters_.pivoting_of(record_.kind), parameters_[parameter::transposed]},
+        .threads = threads_,
+        .helpers = helpers_,
+        .factors = wanted.factorisation,
+        .values = values_,
+        .changed_rows = changed_rows,
+        .pivot_digits = parameters_[parameter::pivot_digits],
+        .refuses_nan = checks_values(),
+        .can_be_analysed = true,
+        .prints_progress = message_level != 0,
+        .prints_times = message_level == 1,
+        .solves = wanted.solution,
+        .step = wanted.step,
+        .columns = columns,
+        .b = copy_of_b ? copy_of_b.get() : b,
+        .x = x};
+    const int result = run(call, set);
     if (result != status::done && copy_of_b) std::copy_n(copy_of_b.get(), numbers, b);
     if (result == status::done && wanted.solution && parameters_[parameter::solution_replaces_rhs] != 0)
       std::copy_n(x, numbers, b);
@@ -96,17 +97,21 @@ class classic_phases {
     // Such a factor needs the matrix to solve anything.
     if (!call.factors && set.has_overflown && !corrects(call.step)) return status::not_positive;
     if (call.factors && !choose_place(set)) return status::out_of_memory;
-    int error = solver::factor_and_solve(call);
+    outcome end;
+    int error = solve_with_corrections(call, set, end);
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (error != status::done || !call.solves) return error;
-    outcome end;
-    error = correct(call, set.replaced_pivots, end);
-    if (error == status::done && !is_positive(record_.kind)) {
-      if (end.is_useless || end.is_rough) solve_in_other_units(call, end);
+    if (!is_positive(record_.kind)) {
+      if (end.is_useless || end.is_rough) solve_in_other_units(call, set, end);
       if (end.is_useless) error = solve_normal_equations(call, end);
     }
     parameters_.report(parameter::refinement_done, end.corrections);
     return error == status::done && end.is_useless ? +status::not_positive : error;
+  }
+  // Factors first, where the call wants it.
+  int solve_with_corrections(const factor_solve_call<T, I>& call, const kept_factor<I>& set, outcome& end) const {
+    const int error = solver::factor_and_solve(call);
+    return error == status::done && call.solves ? correct(call, set.replaced_pivots, end) : error;
   }
 
   analysis_settings settings() const {
@@ -130,36 +135,38 @@ class classic_phases {
   // The analysis scales its pairs to 1, and nothing beside them is larger. Along a chain whose states grow, so do the factors
   // for that. It suits states that are all known at the beginning. Where some are known at the end, what grows hides them, and
   // they are lost behind pivots of a good size. Scaled by its largest values alone the matrix has pivots that keep them.
-  // x and its outcome only change where this way leads to a better one.
-  void solve_in_other_units(const factor_solve_call<T, I>& call, outcome& so_far) const {
+  // x and its outcome only change where this way leads to a better one. Then the factor goes with the first one, and later
+  // solutions come from there.
+  void solve_in_other_units(const factor_solve_call<T, I>& call, kept_factor<I>& first, outcome& so_far) const {
+    if (!record_.scaling || parameters_[parameter::scaling] <= 0 || first.has_best_units) return;
+    first.has_best_units = true;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
-    kept_system<I> other;
-    classic_phases phases(other, parameters_, values_, threads_, nullptr);
-    if (!record_.scaling || parameters_[parameter::scaling] <= 0 || !x ||
-        other.begin(1, record_.order, system_.start.data(), system_.columns.data(), 1) != status::done ||
-        phases.analyse(record_.kind, record_.order, nullptr, false) != status::done) {
-      return;
-    }
-    other.record.scaling.release();
-    kept_factor<I>& set = other.factors[0];
-    const factor_solve_call<T, I> again{.system = other,
-                                        .rules = call.rules,
-                                        .threads = threads_,
-                                        .factors = true,
-                                        .values = values_,
-                                        .pivot_digits = call.pivot_digits,
-                                        .solves = true,
-                                        .columns = call.columns,
-                                        .b = call.b,
-                                        .x = x.get()};
-    if (!phases.choose_place(set) || solver::factor_and_solve(again) != status::done) return;
+    std::unique_ptr<kept_system<I>> other(new (std::nothrow) kept_system<I>);
+    if (!x || other == nullptr) return;
+    classic_phases phases(*other, parameters_, values_, threads_, nullptr);
+    int error = other->begin(1, record_.order, system_.start.data(), system_.columns.data(), 1);
+    if (error == status::done) error = phases.analyse(record_.kind, record_.order, nullptr, false);
+    if (error != status::done) return;
+    other->record.scaling.release();
+    kept_factor<I>& set = other->factors[0];
+    if (!phases.choose_place(set)) return;
     outcome end;
-    if ((set.replaced_pivots > 0 && !so_far.is_useless) || phases.correct(again, set.replaced_pivots, end) != status::done)
-      return;
-    if (end.is_useless) return;
+    error = phases.solve_with_corrections({.system = *other,
+                                           .rules = call.rules,
+                                           .threads = threads_,
+                                           .factors = true,
+                                           .values = values_,
+                                           .pivot_digits = call.pivot_digits,
+                                           .solves = true,
+                                           .columns = call.columns,
+                                           .b = call.b,
+                                           .x = x.get()},
+                                          set, end);
+    if (error != status::done || end.is_useless || (set.replaced_pivots > 0 && !so_far.is_useless)) return;
     std::copy_n(x.get(), numbers, call.x);
     so_far = end;
+    first.whole = std::move(other);
   }
   // Where no pivots of its own help a matrix. Solutions then need the corrections that a replaced pivot brings.
   int solve_normal_equations(factor_solve_call<T, I> call, outcome& end) const {

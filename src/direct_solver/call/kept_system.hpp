@@ -72,6 +72,7 @@ struct kept_factor : factor_set<I> {
   // Where chosen rows come last and leave others without good pivots: the same matrix in an order of its own, for whole
   // solutions, and those other rows, for Schur complements. See own_order.hpp.
   std::unique_ptr<kept_system<I>> whole, others;
+  bool has_best_units = false;  // others have been tried. Where they are better, `whole` has them
 
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }

@@ -495,10 +495,13 @@ TEST(PublicEntry, SolvesForStatesKnownAtBothEnds) {
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
     std::fill(u.b.begin(), u.b.end(), 0.0);
     for (const std::int64_t row : {std::int64_t{0}, std::int64_t{1}, end + 2, end + 3}) u.b[row] = 1;
-    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-    for (std::int64_t i = 0; i <= end + 1; i += i % 4 == 0 ? 1 : 3) {
-      const double from_middle = static_cast<double>(i / 4) - pieces / 2.0;
-      EXPECT_NEAR(u.x[i], std::cosh(slow * from_middle) / std::cosh(slow * pieces / 2), 1e-6) << i;
+    for (const int phase : {NUQ_PDS_ALL, NUQ_PDS_SOLVE}) {
+      ASSERT_EQ(u.run(phase), 0);
+      for (std::int64_t i = 0; i <= end + 1; i += i % 4 == 0 ? 1 : 3) {
+        const double from_middle = static_cast<double>(i / 4) - pieces / 2.0;
+        EXPECT_NEAR(u.x[i], std::cosh(slow * from_middle) / std::cosh(slow * pieces / 2), 1e-6) << i;
+      }
+      std::fill(u.x.begin(), u.x.end(), 0.0);
     }
   }
 }
