@@ -2,6 +2,8 @@
 
 #include <nuq/service.h>
 
+#include <mutex>
+
 #include "direct_solver/call/crew.hpp"
 #include "direct_solver/call/normal_equations.hpp"
 #include "direct_solver/call/on_disk.hpp"
@@ -102,8 +104,8 @@ class classic_phases {
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (error != status::done || !call.solves) return error;
     if (!is_positive(record_.kind)) {
-      if (end.is_useless || end.is_rough) solve_in_other_units(call, set, end);
-      if (end.is_useless) error = solve_normal_equations(call, end);
+      if (end.is_useless || end.is_rough) error = solve_in_other_units(call, set, end);
+      if (error == status::done && end.is_useless) error = solve_normal_equations(call, end);
     }
     parameters_.report(parameter::refinement_done, end.corrections);
     return error == status::done && end.is_useless ? +status::not_positive : error;
@@ -135,38 +137,51 @@ class classic_phases {
   // The analysis scales its pairs to 1, and nothing beside them is larger. Along a chain whose states grow, so do the factors
   // for that. It suits states that are all known at the beginning. Where some are known at the end, what grows hides them, and
   // they are lost behind pivots of a good size. Scaled by its largest values alone the matrix has pivots that keep them.
-  // x and its outcome only change where this way leads to a better one. Then the factor goes with the first one, and later
-  // solutions come from there.
-  void solve_in_other_units(const factor_solve_call<T, I>& call, kept_factor<I>& first, outcome& so_far) const {
-    if (!record_.scaling || parameters_[parameter::scaling] <= 0 || first.has_best_units) return;
-    first.has_best_units = true;
+  // x and its outcome only change where this way leads to a better one. Without memory for it, a rough solution has to do.
+  int solve_in_other_units(const factor_solve_call<T, I>& call, kept_factor<I>& first, outcome& so_far) const {
+    if (!record_.scaling || parameters_[parameter::scaling] <= 0) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
+    int error = x ? factor_in_other_units(call, first) : +status::out_of_memory;
+    if (error == status::stopped || (error == status::out_of_memory && so_far.is_useless)) return error;
+    if (error != status::done) return status::done;
+    kept_system<I>& other = *first.in_other_units;
+    const kept_factor<I>& set = other.factors[0];
+    outcome end;
+    error = classic_phases(other, parameters_, values_, threads_, nullptr)
+                .solve_with_corrections({.system = other,
+                                         .rules = call.rules,
+                                         .threads = threads_,
+                                         .values = values_,
+                                         .solves = true,
+                                         .columns = call.columns,
+                                         .b = call.b,
+                                         .x = x.get()},
+                                        set, end);
+    if (error != status::done || end.is_useless || (set.replaced_pivots > 0 && !so_far.is_useless)) return status::done;
+    std::copy_n(x.get(), numbers, call.x);
+    so_far = end;
+    return status::done;
+  }
+  int factor_in_other_units(const factor_solve_call<T, I>& call, kept_factor<I>& first) const {
+    const std::lock_guard others_wait(first.makes_other_units);
+    if (first.in_other_units != nullptr) return status::done;
     std::unique_ptr<kept_system<I>> other(new (std::nothrow) kept_system<I>);
-    if (!x || other == nullptr) return;
+    if (other == nullptr) return status::out_of_memory;
     classic_phases phases(*other, parameters_, values_, threads_, nullptr);
     int error = other->begin(1, record_.order, system_.start.data(), system_.columns.data(), 1);
     if (error == status::done) error = phases.analyse(record_.kind, record_.order, nullptr, false);
-    if (error != status::done) return;
+    if (error != status::done) return error;
     other->record.scaling.release();
-    kept_factor<I>& set = other->factors[0];
-    if (!phases.choose_place(set)) return;
-    outcome end;
-    error = phases.solve_with_corrections({.system = *other,
-                                           .rules = call.rules,
-                                           .threads = threads_,
-                                           .factors = true,
-                                           .values = values_,
-                                           .pivot_digits = call.pivot_digits,
-                                           .solves = true,
-                                           .columns = call.columns,
-                                           .b = call.b,
-                                           .x = x.get()},
-                                          set, end);
-    if (error != status::done || end.is_useless || (set.replaced_pivots > 0 && !so_far.is_useless)) return;
-    std::copy_n(x.get(), numbers, call.x);
-    so_far = end;
-    first.whole = std::move(other);
+    if (!phases.choose_place(other->factors[0])) return status::out_of_memory;
+    error = solver::factor_and_solve(factor_solve_call<T, I>{.system = *other,
+                                                             .rules = call.rules,
+                                                             .threads = threads_,
+                                                             .factors = true,
+                                                             .values = values_,
+                                                             .pivot_digits = call.pivot_digits});
+    if (error == status::done) first.in_other_units = std::move(other);
+    return error;
   }
   // Where no pivots of its own help a matrix. Solutions then need the corrections that a replaced pivot brings.
   int solve_normal_equations(factor_solve_call<T, I> call, outcome& end) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string_view>
 
 #include "blas/magnitude.hpp"
@@ -26,10 +27,10 @@ template <class R>
 R most_growth() {
   return 1 / (10 * std::sqrt(std::numeric_limits<R>::epsilon()));
 }
-// Corrections bring them back, as long as each finds a few.
+// Corrections bring them back, as long as each finds some more.
 template <class R>
 R most_correctable_growth() {
-  return R(3e-5) / std::numeric_limits<R>::epsilon();
+  return R(1e-4) / std::numeric_limits<R>::epsilon();
 }
 template <class T>
 bool has_grown(const T* values, std::int64_t count, real_of<T> most) {
@@ -72,7 +73,10 @@ struct kept_factor : factor_set<I> {
   // Where chosen rows come last and leave others without good pivots: the same matrix in an order of its own, for whole
   // solutions, and those other rows, for Schur complements. See own_order.hpp.
   std::unique_ptr<kept_system<I>> whole, others;
-  bool has_best_units = false;  // others have been tried. Where they are better, `whole` has them
+
+  // The same matrix with other scale factors, once a solution has needed them. Several threads may solve with one factor.
+  std::unique_ptr<kept_system<I>> in_other_units;
+  std::mutex makes_other_units;
 
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }

@@ -50,7 +50,7 @@ struct refinement {
   struct outcome {
     std::int64_t corrections = 0;  // that x has
     bool is_useless = false;       // some column of x, as far as a search was allowed
-    bool is_rough = false;         // the same, of more than rounding errors
+    bool is_rough = false;         // a search has left some column more than rounding errors
 
     void add(const outcome& of_others) {
       corrections = std::max(corrections, of_others.corrections);
@@ -185,7 +185,7 @@ class refinement_run {
     number *const next = next_, *const left = left_;
     for (; rounds_ < wanted_.allowed && any_is_open(); ++rounds_) {
       if (const int error = solve_(r_, step_); error != status::done) return error;
-      if (!wanted_.measures_rows) has_moved_ = false;  // there are no terms yet that an earlier step could have changed
+      if (!wanted_.measures_rows) has_moved_ = false;  // nothing has found terms before this step
       each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { next[i] = x_[i] - step_[i]; });
       rests_.find(multiply_, next, left);
       for (std::int64_t c = 0; c < columns_; ++c) {
@@ -342,7 +342,7 @@ class refinement_run {
   work_array<double> sizes_of_b_;
   work_array<column_state> of_;
   std::int64_t rounds_ = 0;  // of corrections
-  bool has_moved_ = false;   // x, by more than its last digits
+  bool has_moved_ = false;   // x, so much that its terms aren't those that were found
 };
 
 template <class T>

@@ -18,6 +18,7 @@ struct cost_matrix {
   work_array<I> start, column;
   work_array<double> cost;
   work_array<double> largest;  // of each column, as a logarithm; 0 for an empty one
+  double dearest = 0;          // of all entries
 
   // `values` null: all entries have the same.
   template <class T>
@@ -50,6 +51,7 @@ struct cost_matrix {
     if (!column || !cost) return false;
     for_each_entry([&](I i, I j, double size) {
       column[start[i + 1]] = j;
+      dearest = std::max(dearest, largest[j] - size);
       cost[start[i + 1]++] = largest[j] - size;
     });
     std::replace(largest.get(), largest.get() + n, -std::numeric_limits<double>::infinity(), 0.0);
@@ -123,7 +125,8 @@ class assignment {
   // come as near to each other as they can.
   void center_prices() {
     constexpr int most_rounds = 3;
-    constexpr double little = 1;  // a factor of 2
+    constexpr double little = 1, weak = 20;  // a factor of 2, and a millionth
+    if (a_.dearest < weak) return;
     for (int round = 0; round < most_rounds && move_to_the_middle() > little; ++round);
   }
 
