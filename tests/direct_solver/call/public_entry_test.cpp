@@ -489,20 +489,32 @@ TEST(PublicEntry, SolvesForStatesKnownAtBothEnds) {
         for (int j = 0; j < 4; ++j) a.back()[piece + j] = -in_piece(i, j);
       }
     a.insert(a.end(), {{{end, 1}}, {{end + 1, 1}}});
-    user<double, std::int64_t> u(rows_of(a), 11);
-    u.parameters[NUQ_PDS_PIVOTING] = 0;
-    u.columns = 1;
-    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
-    std::fill(u.b.begin(), u.b.end(), 0.0);
-    for (const std::int64_t row : {std::int64_t{0}, std::int64_t{1}, end + 2, end + 3}) u.b[row] = 1;
-    for (const int phase : {NUQ_PDS_ALL, NUQ_PDS_SOLVE}) {
-      ASSERT_EQ(u.run(phase), 0);
-      for (std::int64_t i = 0; i <= end + 1; i += i % 4 == 0 ? 1 : 3) {
-        const double from_middle = static_cast<double>(i / 4) - pieces / 2.0;
-        EXPECT_NEAR(u.x[i], std::cosh(slow * from_middle) / std::cosh(slow * pieces / 2), 1e-6) << i;
+    const auto make = [&] {
+      auto u = std::make_unique<user<double, std::int64_t>>(rows_of(a), 11);
+      u->parameters[NUQ_PDS_PIVOTING] = 0;
+      u->columns = 1;
+      u->set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
+      std::fill(u->b.begin(), u->b.end(), 0.0);
+      for (const std::int64_t row : {std::int64_t{0}, std::int64_t{1}, end + 2, end + 3}) u->b[row] = 1;
+      return u;
+    };
+    const auto solve_twice = [&](user<double, std::int64_t>& u) {
+      for (int k = 0; k < 2; ++k) {
+        std::fill(u.x.begin(), u.x.end(), 0.0);
+        ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+        for (std::int64_t i = 0; i <= end + 1; i += i % 4 == 0 ? 1 : 3) {
+          const double from_middle = static_cast<double>(i / 4) - pieces / 2.0;
+          EXPECT_NEAR(u.x[i], std::cosh(slow * from_middle) / std::cosh(slow * pieces / 2), 1e-6) << i;
+        }
       }
-      std::fill(u.x.begin(), u.x.end(), 0.0);
-    }
+    };
+    const auto owner = make(), guest = make();  // solve with one factor
+    ASSERT_EQ(owner->run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+    std::copy_n(owner->handle, 64, guest->handle);
+    std::thread neighbour([&] { solve_twice(*guest); });
+    solve_twice(*owner);
+    neighbour.join();
+    std::fill_n(guest->handle, 64, nullptr);
   }
 }
 
