@@ -43,11 +43,15 @@ bool needs_whole_solution(const wanted_phases& wanted, const call_parameters<I>&
          (given[parameter::partial_solve] != 0 && (set.elsewhere != nullptr || set.needs_corrections()));
 }
 
-// A plain solve also corrects its solution.
+// A plain solve also corrects its solution. Its steps don't: those beside chosen rows, which may need it, have a way of their
+// own.
 template <class I>
-bool is_plain_solve(const wanted_phases& wanted, const call_parameters<I>& given, const kept_factor<I>& set) {
-  return !set.extras.lacks_last_rows && given[parameter::partial_solve] == 0 &&
-         (given[parameter::schur_complement] == 0 || (given[parameter::schur_complement] == 2 && wanted.step == step::all));
+bool is_plain_solve(const wanted_phases& wanted, const call_parameters<I>& given, const kept_system<I>& system,
+                    const kept_factor<I>& set) {
+  if (set.extras.lacks_last_rows || given[parameter::partial_solve] != 0) return false;
+  const I schur_mode = given[parameter::schur_complement];
+  if (wanted.step == step::all) return schur_mode == 0 || schur_mode == 2;
+  return schur_mode == 0 && (system.record.last_rows == 0 || !set.needs_corrections());
 }
 
 }  // namespace nuq::solver

@@ -96,7 +96,7 @@ struct solver_call {
     }
     if (!wanted.factorisation && wanted.solution) {
       if (needs_whole_solution(wanted, given, set)) return solve_for_part(parallel, helpers());
-      if (!is_plain_solve(wanted, given, set)) return solve_in_parallel(parallel);
+      if (!is_plain_solve(wanted, given, *kept, set)) return solve_in_parallel(parallel);
     }
     return classic_phases<T, I>(*kept, given, a, threads, helpers())
         .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,

@@ -322,6 +322,12 @@ void expect_steps_beside_replaced_pivots() {
     ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
     expect_complement_and_steps(u, 1e-12, {2});
     EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+
+    u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;  // the factor is the same
+    std::vector<double> x = u.b;
+    for (const int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD})
+      ASSERT_EQ(u.run(phase, x, x), 0);
+    EXPECT_LT(largest_difference(u.expected_solution(), x), 1e-12);
   }
 }
 
