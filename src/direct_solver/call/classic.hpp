@@ -134,6 +134,7 @@ class classic_phases {
   bool pays_for_helpers() const { return nuq_core_least_share <= 0 || record_.total_work >= 500'000; }
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
+
   // The analysis scales its pairs to 1, and nothing beside them is larger. Along a chain whose states grow, so do the factors
   // for that. It suits states that are all known at the beginning. Where some are known at the end, what grows hides them, and
   // they are lost behind pivots of a good size. Scaled by its largest values alone the matrix has pivots that keep them.
@@ -147,6 +148,7 @@ class classic_phases {
     if (error != status::done) return status::done;
     kept_system<I>& other = *first.in_other_units;
     const kept_factor<I>& set = other.factors[0];
+    if (set.replaced_pivots > 0 && !so_far.is_useless) return status::done;  // it would be no better
     outcome end;
     error = classic_phases(other, parameters_, values_, threads_, nullptr)
                 .solve_with_corrections({.system = other,
@@ -158,7 +160,7 @@ class classic_phases {
                                          .b = call.b,
                                          .x = x.get()},
                                         set, end);
-    if (error != status::done || end.is_useless || (set.replaced_pivots > 0 && !so_far.is_useless)) return status::done;
+    if (error != status::done || end.is_useless) return status::done;
     std::copy_n(x.get(), numbers, call.x);
     so_far = end;
     return status::done;
