@@ -5,10 +5,11 @@
 #include <mutex>
 
 #include "direct_solver/call/crew.hpp"
-#include "direct_solver/call/normal_equations.hpp"
 #include "direct_solver/call/on_disk.hpp"
+#include "direct_solver/call/orthogonal_factor.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
+#include "direct_solver/chosen_rows/known_solution.hpp"
 #include "direct_solver/factor/of_record.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
@@ -103,10 +104,7 @@ class classic_phases {
     int error = solve_with_corrections(call, set, end);
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (error != status::done || !call.solves) return error;
-    if (!is_positive(record_.kind)) {
-      if (end.is_useless || end.is_rough) error = solve_in_other_units(call, set, end);
-      if (error == status::done && end.is_useless) error = solve_normal_equations(call, end);
-    }
+    if (!is_positive(record_.kind) && (end.is_useless || end.is_rough)) error = solve_orthogonally(call, set, end);
     parameters_.report(parameter::refinement_done, end.corrections);
     return error == status::done && end.is_useless ? +status::not_positive : error;
   }
@@ -135,66 +133,60 @@ class classic_phases {
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
-  // The analysis scales its pairs to 1, and nothing beside them is larger. Along a chain whose states grow, so do the factors
-  // for that. It suits states that are all known at the beginning. Where some are known at the end, what grows hides them, and
-  // they are lost behind pivots of a good size. Scaled by its largest values alone the matrix has pivots that keep them.
-  // x and its outcome only change where this way leads to a better one. Without memory for it, a rough solution has to do.
-  int solve_in_other_units(const factor_solve_call<T, I>& call, kept_factor<I>& first, outcome& so_far) const {
-    if (!record_.scaling || parameters_[parameter::scaling] <= 0) return status::done;
+  // For what the factor doesn't solve as well as it should. x and its outcome only change where Q and R lead to better ones.
+  int solve_orthogonally(factor_solve_call<T, I> call, kept_factor<I>& set, outcome& so_far) const {
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
-    int error = x ? factor_in_other_units(call, first) : +status::out_of_memory;
-    if (error == status::stopped || (error == status::out_of_memory && so_far.is_useless)) return error;
-    if (error != status::done) return status::done;
-    kept_system<I>& other = *first.in_other_units;
-    const kept_factor<I>& set = other.factors[0];
-    if (set.replaced_pivots > 0 && !so_far.is_useless) return status::done;  // it would be no better
+    T* const wanted = std::exchange(call.x, x.get());
+    call.factors = call.prints_times = false;
+    int error = x ? factor_orthogonally(call, set, call.other_factor) : +status::out_of_memory;
     outcome end;
-    error = classic_phases(other, parameters_, values_, threads_, nullptr)
-                .solve_with_corrections({.system = other,
-                                         .rules = call.rules,
-                                         .threads = threads_,
-                                         .values = values_,
-                                         .solves = true,
-                                         .columns = call.columns,
-                                         .b = call.b,
-                                         .x = x.get()},
-                                        set, end);
-    if (error != status::done || end.is_useless) return status::done;
-    std::copy_n(x.get(), numbers, call.x);
-    so_far = end;
+    if (error == status::done && call.other_factor != nullptr) {
+      error = solver::factor_and_solve(call);
+      if (error == status::done) error = correct(call, 1, end);
+      if (error == status::done && !end.is_useless) {
+        std::copy_n(x.get(), numbers, wanted);
+        so_far = end;
+      }
+    }
+    return so_far.is_useless ? error : +status::done;
+  }
+  // `found` stays null where that wouldn't help. Several threads may solve with one factor. One on disk may stand there for
+  // lack of memory, and Q and R take several times as much.
+  int factor_orthogonally(const factor_solve_call<T, I>& call, kept_factor<I>& set, factor_elsewhere*& found) const {
+    constexpr std::int64_t few_values = 1'000'000;
+    if (set.place == factor_place::disk && record_.value_count + record_.u_value_count > few_values) return status::done;
+    const std::lock_guard others_wait(set.makes_orthogonal);
+    std::unique_ptr<factor_elsewhere>& kept = set.orthogonal[static_cast<int>(solved_by(call.rules))];
+    if (kept == nullptr) {
+      if (finds_another_solution(call, set)) return status::done;
+      std::unique_ptr<factor_elsewhere> fresh = new_orthogonal_factor<T, I>();
+      const int error = fresh != nullptr ? fresh->factor(&call) : +status::out_of_memory;
+      if (error != status::done) return error;
+      kept = std::move(fresh);
+    }
+    found = kept.get();
     return status::done;
   }
-  int factor_in_other_units(const factor_solve_call<T, I>& call, kept_factor<I>& first) const {
-    const std::lock_guard others_wait(first.makes_other_units);
-    if (first.in_other_units != nullptr) return status::done;
-    std::unique_ptr<kept_system<I>> other(new (std::nothrow) kept_system<I>);
-    if (other == nullptr) return status::out_of_memory;
-    classic_phases phases(*other, parameters_, values_, threads_, nullptr);
-    int error = other->begin(1, record_.order, system_.start.data(), system_.columns.data(), 1);
-    if (error == status::done) error = phases.analyse(record_.kind, record_.order, nullptr, false);
-    if (error != status::done) return error;
-    other->record.scaling.release();
-    if (!phases.choose_place(other->factors[0])) return status::out_of_memory;
-    error = solver::factor_and_solve(factor_solve_call<T, I>{.system = *other,
-                                                             .rules = call.rules,
-                                                             .threads = threads_,
-                                                             .factors = true,
-                                                             .values = values_,
-                                                             .pivot_digits = call.pivot_digits});
-    if (error == status::done) first.in_other_units = std::move(other);
-    return error;
-  }
-  // Where no pivots of its own help a matrix. Solutions then need the corrections that a replaced pivot brings.
-  int solve_normal_equations(factor_solve_call<T, I> call, outcome& end) const {
-    const std::unique_ptr<factor_elsewhere> equations = new_normal_equations<T, I>();
-    if (equations == nullptr) return status::out_of_memory;
-    call.prints_times = false;
-    if (const int error = equations->factor(&call); error != status::done) return error;
-    call.factors = false;
-    call.other_factor = equations.get();
-    const int error = solver::factor_and_solve(call);
-    return error != status::done ? error : correct(call, 1, end);
+  // Of a system that has a known solution. Then A is singular, and the factor good enough to find what solutions there are.
+  bool finds_another_solution(factor_solve_call<T, I> call, const kept_factor<I>& set) const {
+    constexpr real_of<T> near = 1e-3;
+    const std::int64_t n = record_.scalar_order;
+    const transposition op = solved_by(call.rules);
+    units_by_size<T, I> find_units(system_, values_, op != transposition::none);
+    system_units<real_of<T>> units;
+    if (!find_units(units)) return false;
+    const known_solution<T> known(units, 0, n);
+    const work_array<T> b = make_work<T>(n), x = make_work<T>(n);
+    if (!known.has_memory() || !b || !x) return false;
+    multiply(product_letters(record_.kind, op), n, system_.start.data(), system_.columns.data(), values_, 1, known.numbers(),
+             T(0), b.get());
+    call.columns = 1;
+    call.b = b.get();
+    call.x = x.get();
+    outcome end;
+    const int error = solve_with_corrections(call, set, end);
+    return error == status::done && !end.is_useless && !end.is_rough && !known.is_near(x.get(), near);
   }
   int correct(const factor_solve_call<T, I>& call, std::int64_t replaced_pivots, outcome& end) const {
     if (!corrects(call.step)) return status::done;

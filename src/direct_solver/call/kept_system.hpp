@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -12,7 +13,7 @@ namespace nuq::solver {
 
 enum class factor_place { memory, disk, processes };
 
-// What solves in place of the panels in a record's memory: a factor on disk, one that processes share, or that of AᴴA. Its
+// What solves in place of the panels in a record's memory: a factor on disk, one that processes share, or Q and R. Its
 // functions get a factor_solve_call of its type, and answer with a status.
 class factor_elsewhere {
  public:
@@ -74,9 +75,9 @@ struct kept_factor : factor_set<I> {
   // solutions, and those other rows, for Schur complements. See own_order.hpp.
   std::unique_ptr<kept_system<I>> whole, others;
 
-  // The same matrix with other scale factors, once a solution has needed them. Several threads may solve with one factor.
-  std::unique_ptr<kept_system<I>> in_other_units;
-  std::mutex makes_other_units;
+  // Q and R of each op(A), once a solution has needed them. Several threads may solve with one factor.
+  std::array<std::unique_ptr<factor_elsewhere>, 3> orthogonal;
+  std::mutex makes_orthogonal;
 
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }

@@ -19,8 +19,7 @@ class known_solution {
 
   bool has_memory() const { return numbers_ || count_ == 0; }
   const T* numbers() const { return numbers_.get(); }
-  bool is_near(const T* x) const {
-    const real_of<T> most = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
+  bool is_near(const T* x, real_of<T> most = std::sqrt(std::numeric_limits<real_of<T>>::epsilon())) const {
     for (std::int64_t i = 0; i < count_; ++i)
       if (!(abs1(x[i] - numbers_[i]) <= most * abs1(numbers_[i]))) return false;
     return true;
