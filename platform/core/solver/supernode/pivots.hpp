@@ -104,7 +104,7 @@ bool replace_small_pivot(T& pivot, pivot_limits limits) {
 template <class T>
 void count_pivot(T& pivot, pivot_limits limits, pivot_counts& counts) {
   const real_of<T> size = std::abs(pivot);
-  if (pivot != T(0) && size * size > limits.usual && is_finite(pivot)) return;  // as nearly all are
+  if (pivot != T(0) && size > limits.least && size * size > limits.usual && is_finite(pivot)) return;  // as nearly all are
   ++(replace_small_pivot(pivot, limits) ? counts.replaced : counts.small);
   if (pivot == T(0)) ++counts.zero;
   if (!is_finite(pivot)) ++counts.infinite;
