@@ -83,7 +83,7 @@ enum : int {
 
 // Steps of one solve.
 namespace step {
-enum : int { all = 0, forward = 1, diagonal = 2, backward = 3 };
+enum : int { all = 0, forward = 1, diagonal = 2, backward = 3, none = 4 };
 }
 
 // Positive: the column at which a positive definite factorisation failed.
@@ -227,7 +227,7 @@ struct factor_set {
   bool complete = false;
   bool has_overflown = false;         // its numbers have left their range: only the matrix may tell solutions
   int pivoting = pivoting::diagonal;  // of this factor: a solve has to go by it, whatever the caller's parameters say then
-  std::int64_t replaced_pivots = 0, negative = 0, positive = 0;
+  std::int64_t replaced_pivots = 0, small_pivots = 0, negative = 0, positive = 0;
 
   // Leaves the scaling, which the next factorisation has already.
   void release_values() {

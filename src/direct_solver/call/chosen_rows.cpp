@@ -78,7 +78,7 @@ int correct_factor(const parallel_call<T, I>& call, int schur_mode, T* complemen
   if (!needs_others) set.others = nullptr;
   if (!needs_whole) set.whole = nullptr;
   int error = status::done;
-  if (set.needs_corrections()) {  // the steps of later solves need them too
+  if (set.has_poor_steps()) {  // the steps of later solves need them too
     const std::int64_t entries = system.columns.size();
     if (!set.matrix.template allocate<T>(entries, call.system.record.memory)) return status::out_of_memory;
     std::copy_n(call.values, entries, set.matrix.template values<T>());
@@ -158,7 +158,7 @@ template <class T, class I>
 int solve_in_parallel(const parallel_call<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
   if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
-  if (wanted_phases(call.phase).step != step::all && call.set.needs_corrections() && call.set.matrix) {
+  if (wanted_phases(call.phase).step != step::all && call.set.has_poor_steps() && call.set.matrix) {
     if (!call.set.extras.lacks_last_rows) return solve_in_last_step(call);
     if (call.set.others != nullptr) return solve_step_for_others(call);
   }

@@ -51,7 +51,7 @@ bool is_plain_solve(const wanted_phases& wanted, const call_parameters<I>& given
   if (set.extras.lacks_last_rows || given[parameter::partial_solve] != 0) return false;
   const I schur_mode = given[parameter::schur_complement];
   if (wanted.step == step::all) return schur_mode == 0 || schur_mode == 2;
-  return schur_mode == 0 && (system.record.last_rows == 0 || !set.needs_corrections());
+  return schur_mode == 0 && (system.record.last_rows == 0 || !set.has_poor_steps());
 }
 
 }  // namespace nuq::solver

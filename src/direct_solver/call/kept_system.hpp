@@ -81,6 +81,9 @@ struct kept_factor : factor_set<I> {
 
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }
+  // Chosen rows that are factored too may leave others small pivots. Refined solutions have all digits then, and so has the
+  // complement, which is large, but not what the steps of a solve hand on.
+  bool has_poor_steps() const { return needs_corrections() || (this->small_pivots > 0 && !extras.lacks_last_rows); }
 
   // Where the next factorisation will leave the factor; this one is lost if it has to move. make() answers with null where it
   // has no memory, and then this is false.

@@ -127,6 +127,7 @@ class spread_system {
   int solve(I number, std::int64_t step, const callers_vectors<T>& vectors) {
     take(number);
     record_.own.values = factors_[number - 1].matrix.template values<T>();
+    if (has_poor_steps()) step = step == step::all || step == step::backward ? step::all : step::none;
     record_.vectors = {.step = step};
     I* const parameters = record_.whole.parameters;
     refinement<T> wanted;
@@ -138,6 +139,11 @@ class spread_system {
   }
 
  private:
+  // As that of a kept_factor. The last step finds the whole solution then, from b, which the others hand on.
+  bool has_poor_steps() const {
+    const solver_record<I>& whole = record_.whole;
+    return whole.last_rows > 0 && whole.factored.small_pivots > 0 && !record_.lacks_last_rows;
+  }
   bool can_be_corrected() const {
     const solver_record<I>& whole = record_.whole;
     return record_.vectors.step == step::all && !record_.lacks_last_rows && whole.parameters[parameter::partial_solve] == 0 &&

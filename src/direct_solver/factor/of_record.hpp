@@ -100,6 +100,7 @@ template <class I>
 int finish_factor(factor_set<I>& set, std::int64_t result, const pivot_counts& counts) {
   if (result == status::done && !counts.have_factor()) result = status::not_positive;
   set.replaced_pivots = counts.replaced;
+  set.small_pivots = counts.small;
   set.positive = counts.positive;
   set.negative = counts.negative;
   set.complete = result == status::done;

@@ -313,21 +313,25 @@ void expect_solutions_around_ties() {
   }
 }
 
-// A film of oil lets next to nothing through for its pressure, beside what a wider gap does: that pivot is replaced.
+// A film of oil lets next to nothing through for its pressure, beside what two wider gaps do. The thinnest one has its pivot
+// replaced; others keep theirs, and hide what the gaps let through themselves.
 template <class Solver>
-void expect_steps_beside_replaced_pivots() {
+void expect_steps_beside_small_pivots() {
   for (const int kind : {-2, 11}) {
-    SCOPED_TRACE(testing::Message() << "kind " << kind);
-    rows_chooser<double, std::int64_t, Solver> u(from_dense<double>({{1e-15, 2}, {2, 1}}, kind), {0, 1});
-    ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
-    expect_complement_and_steps(u, 1e-12, {2});
-    EXPECT_GT(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    for (const double film : {1e-15, 1e-12, 1e-6}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", a film of " << film);
+      rows_chooser<double, std::int64_t, Solver> u(from_dense<double>({{film, 2, 1}, {2, 1, 0}, {1, 0, 3}}, kind), {0, 1, 1});
+      u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 2;
+      ASSERT_EQ(u.run(NUQ_PDS_ANALYSE), 0);
+      expect_complement_and_steps(u, 1e-12, {2});
+      EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], film < 1e-14 ? 1 : 0);
 
-    u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;  // the factor is the same
-    std::vector<double> x = u.b;
-    for (const int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD})
-      ASSERT_EQ(u.run(phase, x, x), 0);
-    EXPECT_LT(largest_difference(u.expected_solution(), x), 1e-12);
+      u.parameters[NUQ_PDS_SCHUR_COMPLEMENT] = 0;  // the factor is the same
+      std::vector<double> x = u.b;
+      for (const int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD})
+        ASSERT_EQ(u.run(phase, x, x), 0);
+      EXPECT_LT(largest_difference(u.expected_solution(), x), 1e-12);
+    }
   }
 }
 

@@ -129,7 +129,7 @@ TEST(ChosenRows, OtherRowsMayLoseDigitsAmongThemselves) {
 }
 
 TEST(ChosenRows, MayBeBothEndsOfATie) { expect_solutions_around_ties<on_one_process>(); }
-TEST(ChosenRows, StepsOfSolvesAreCorrected) { expect_steps_beside_replaced_pivots<on_one_process>(); }
+TEST(ChosenRows, StepsOfSolvesAreCorrected) { expect_steps_beside_small_pivots<on_one_process>(); }
 
 // A rod with a given temperature at one end. The chosen row isn't there when the others are paired: scale factors of such pairs
 // don't suit the matrix.

@@ -62,7 +62,7 @@ TEST(SpreadChosenRows, StandBesideRowsWithoutGoodPivots) {
 TEST(SpreadChosenRows, KeepTheirDigits) {
   expect_complement_behind_a_chain<on_all_processes>();
   expect_solutions_around_ties<on_all_processes>();
-  expect_steps_beside_replaced_pivots<on_all_processes>();
+  expect_steps_beside_small_pivots<on_all_processes>();
 }
 
 }  // namespace

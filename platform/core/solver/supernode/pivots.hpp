@@ -19,6 +19,7 @@ struct pivot_counts {
   std::int64_t positive = 0;
   std::int64_t zero = 0;      // after any replacement: there is no solution
   std::int64_t infinite = 0;  // or no numbers
+  std::int64_t small = 0;     // that were kept, but may cost solutions more than a quarter of their digits
 
   bool have_factor() const { return zero == 0 && infinite == 0; }
 
@@ -29,6 +30,7 @@ struct pivot_counts {
     positive += other.positive;
     zero += other.zero;
     infinite += other.infinite;
+    small += other.small;
     return *this;
   }
   // In the words that callers have for them.
@@ -53,6 +55,7 @@ struct pivot_counts {
     add(positive, own.positive);
     add(zero, own.zero);
     add(infinite, own.infinite);
+    add(small, own.small);
   }
 };
 
@@ -97,10 +100,12 @@ bool replace_small_pivot(T& pivot, pivot_limits limits) {
   return true;
 }
 
+// By a pivot of this size a solution loses as many digits: a quarter of them where its square is as small as the usual limit.
 template <class T>
 void count_pivot(T& pivot, pivot_limits limits, pivot_counts& counts) {
-  if (pivot != T(0) && std::abs(pivot) > limits.least && is_finite(pivot)) return;  // as nearly all are
-  if (replace_small_pivot(pivot, limits)) ++counts.replaced;
+  const real_of<T> size = std::abs(pivot);
+  if (pivot != T(0) && size > limits.least && size * size > limits.usual && is_finite(pivot)) return;  // as nearly all are
+  ++(replace_small_pivot(pivot, limits) ? counts.replaced : counts.small);
   if (pivot == T(0)) ++counts.zero;
   if (!is_finite(pivot)) ++counts.infinite;
 }

@@ -86,9 +86,9 @@ class spread_factorisation {
 
   // All processes get the pivots of all panels.
   void share_pivots(const kept_panels<T, I>& kept, pivot_counts& counts) const {
-    std::int64_t sums[] = {counts.replaced, counts.negative, counts.positive, counts.zero, counts.infinite};
-    all_.sum(sums, 5);
-    counts = {sums[0], sums[1], sums[2], sums[3], sums[4]};
+    std::int64_t sums[] = {counts.replaced, counts.negative, counts.positive, counts.zero, counts.infinite, counts.small};
+    all_.sum(sums, 6);
+    counts = {sums[0], sums[1], sums[2], sums[3], sums[4], sums[5]};
     if (is_positive(whole_.kind)) return;
     share(kept, kept.all.pivots);
     if (is_unsymmetric(whole_.kind)) share(kept, kept.all.column_pivots);
