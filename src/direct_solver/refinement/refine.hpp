@@ -226,7 +226,7 @@ class refinement_run {
   int search() {
     if (!open_doubtful_columns()) return status::out_of_memory;
     if (!any_is_open()) return status::done;
-    if (!find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had none yet
+    if (!rests_.find_units() || !find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had no terms yet
     for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !(has_right_rows(c) && is_sound(c));
     if (!wanted_.doubts_all && any_is_open()) {
       if (const int error = close_exact_columns(); error != status::done) return error;

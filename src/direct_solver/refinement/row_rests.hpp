@@ -21,6 +21,15 @@ class row_rests {
 
   [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(unit_count * columns_)) != nullptr; }
 
+  // Comes before anything is judged in units. False: no memory.
+  [[nodiscard]] bool find_units() {
+    if (has_units_) return true;
+    if (find_units_ && !find_units_(units_[1])) return false;
+    find_sizes_of_b(1);
+    has_units_ = true;
+    return true;
+  }
+
   // `terms` has room for a number for each of b's.
   void take(const T* b, number* terms) {
     b_ = b;
@@ -34,22 +43,20 @@ class row_rests {
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
   // The terms as well. They stay until the next time: small corrections hardly change them. An unknown that is nothing beside
-  // the largest one has no digits to lose, so a bit of that counts with each. `sizes` is room for as many numbers as x has.
-  // False: no memory.
+  // the largest one has no digits to lose, so a bit of that counts with each: only then do units matter. `sizes` is room for as
+  // many numbers as x has. False: no memory.
   template <class Multiply>
   bool find_with_terms(const Multiply& multiply, const number* x, number* r, number* sizes) {
-    if (!has_terms_) {
-      if (find_units_ && !find_units_(units_[1])) return false;
-      find_sizes_of_b(1);
-    }
     for (std::int64_t c = 0; c < columns_; ++c) {
-      double bit[unit_count];
-      for (int u = 0; u < unit_count; ++u) {
-        const auto in_unit = [&](std::int64_t i) { return x[c * n_ + i] / units_[u].of_unknown(i); };
-        bit[u] = without_digits * norm(team_, n_, found_vector{in_unit});
-      }
+      const number* const own = x + c * n_;
+      const double bit = without_digits * norm(team_, n_, own);
+      const bool all_count =
+          team_.all_have(std::all_of(own, own + n_, [&](const number& value) { return abs1(value) >= bit; }));
+      if (!all_count && !find_units()) return false;
+      const auto in_unit = [&](std::int64_t i) { return own[i] / units_[1].of_unknown(i); };
+      const double bit_of_unit = all_count ? 0 : without_digits * norm(team_, n_, found_vector{in_unit});
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-        sizes[c * n_ + i] = abs1(x[c * n_ + i]) + std::min(bit[0] * units_[0].of_unknown(i), bit[1] * units_[1].of_unknown(i));
+        sizes[c * n_ + i] = abs1(own[i]) + std::min(bit, bit_of_unit * units_[1].of_unknown(i));
       });
     }
     if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
@@ -151,7 +158,7 @@ class row_rests {
   const T* b_ = nullptr;
   work_array<double> sizes_of_b_;  // in all units, side by side
   number* terms_ = nullptr;
-  bool has_terms_ = false;
+  bool has_terms_ = false, has_units_ = false;
 };
 
 }  // namespace nuq::solver
