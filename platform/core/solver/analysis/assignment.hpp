@@ -129,6 +129,12 @@ class assignment {
     if (a_.dearest < weak) return;
     for (int round = 0; round < most_rounds && move_to_the_middle() > little; ++round);
   }
+  // Rows that have too few columns between them outbid each other without end. Then prices tell nothing, and each entry is as
+  // large as it is.
+  void forget_prices() {
+    std::fill_n(row_price_, a_.count, 0.0);
+    std::copy_n(a_.largest.get(), a_.count, column_price_);
+  }
 
  private:
   static constexpr I none = -1;

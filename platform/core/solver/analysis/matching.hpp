@@ -70,7 +70,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   assignment<I> pairs(costs);
   if (!costs.read(n, start, columns, values, false) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
-  if (paired == n) pairs.center_prices();
+  paired == n ? pairs.center_prices() : pairs.forget_prices();
   write_factors(
       n, [&](I k) { return pairs.column_price(k) - costs.largest[k]; }, [&](I k) { return pairs.row_price(k); }, scaling);
   if (values != nullptr && paired == n && pairs.exchanges_many()) {
@@ -103,7 +103,7 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner
   const auto ring = make_work<I>(n);
   if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
-  if (paired == n) pairs.center_prices();
+  paired == n ? pairs.center_prices() : pairs.forget_prices();
   const auto exponent = [&](I v) {  // what row and column want, on average
     return (pairs.row_price(v) + pairs.column_price(v) - costs.largest[v]) / 2;
   };
