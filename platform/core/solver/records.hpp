@@ -260,6 +260,7 @@ struct solver_record {
   array<I> inverse_permutation;
   array<I> second_permutation;  // a matrix that is scaled has it too, if only as the identity
   value_array scaling;          // real, one for each scalar; two for unsymmetric matrices. Of the values that it knew
+  bool lacks_pivots = false;    // whatever their order, those values make a singular matrix
 
   I supernode_count = 0;
   array<I> first_column;

@@ -67,6 +67,7 @@ struct solver_call {
     if (error == status::out_of_memory) return error;
     if (error != status::done) {  // the factor that there is has to do
       if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
+      system()->record.lacks_pivots = true;
       wanted.factorisation = false;
     }
     return factor_and_solve<T>(wanted, given);

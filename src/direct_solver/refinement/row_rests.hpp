@@ -90,6 +90,11 @@ class row_rests {
   bool is_little_of_b(double limit, std::int64_t c, const number* r) const {
     return of_b_at_least(c, r) <= limit || of_b_at_least(c, r, 1) <= limit;
   }
+  // What rows add up, with or without units.
+  double terms_of_b(std::int64_t c) const {
+    const auto terms = [&](std::int64_t i) { return terms_[c * n_ + i]; };
+    return std::min(against_b(c, terms, 0), against_b(c, terms, 1));
+  }
   double of_b(std::int64_t c, const number* r, int units = 0) const {
     return against_b(c, [&](std::int64_t i) { return r[c * n_ + i]; }, units);
   }

@@ -348,6 +348,43 @@ TEST(PublicEntry, AStiffSpringHoldsNoRing) {
   }
 }
 
+// How a light plate on seven legs begins to move. Three of their forces would hold it, so many solve the system, and huge ones
+// leave the plate's own rows without digits.
+TEST(PublicEntry, RedundantTiesHideNoLoads) {
+  constexpr std::int64_t n = 10;
+  constexpr double mass = 1e-6;
+  const auto value = [](std::int64_t i, std::int64_t j) {
+    if (i == j) return i == 0 ? mass : i < 3 ? mass / 12 : 0;
+    const auto leg = static_cast<double>(std::max(i, j) - 3);
+    const double arms[] = {1, std::sin(5 * leg + 1), std::cos(leg * leg)};
+    return arms[std::min(i, j)];
+  };
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = 0; j < n; ++j)
+      if (i == j || (i < 3) != (j < 3)) rows[i].push_back(j);
+  for (const int kind : {-2, 11}) {
+    SCOPED_TRACE(kind);
+    user<double, std::int64_t> u(rows, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return value(i, j); });
+    u.columns = 1;
+    u.b.assign(n, 0);
+    std::vector<double> terms(n);  // of a solution with small forces
+    for (std::int64_t i = 0; i < n; ++i)
+      for (const std::int64_t j : rows[i]) {
+        const double term = value(i, j) * (j < 3 ? 1 : mass);
+        u.b[i] += term;
+        terms[i] += std::abs(term);
+      }
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    for (std::int64_t i = 0; i < n; ++i) {
+      double rest = -u.b[i];
+      for (const std::int64_t j : rows[i]) rest += value(i, j) * u.x[j];
+      EXPECT_LT(std::abs(rest), 1e-12 * terms[i]) << "row " << i;
+    }
+  }
+}
+
 // Heat in a plate whose middle conducts much better. x is large there, and its rounding alone leaves a hundredth of b. With
 // the larger contrast, unscaled or not, a pivot is so small that it gets replaced.
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {

@@ -29,6 +29,7 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
                        : match_pairs(n, matrix.start, matrix.columns, values, group.data(), scaling);
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.needs_all_pivots) return status::invalid;
+  record.lacks_pivots = paired < n;
   if (exchanges_rows) {
     matrix.row_at = record.second_permutation.data();
   } else {
