@@ -66,8 +66,7 @@ struct refinement {
     constexpr std::int64_t until_it_stands_still = 20;
     allowed = replaced_pivots > 0 ? std::max(corrections, until_it_stands_still) : corrections;
     goal = std::numeric_limits<real_of<T>>::epsilon();
-    // A factor in single precision is farther from A, and more can be found with it.
-    most_directions = std::min<std::int64_t>(replaced_pivots + (is_wide<T> ? 10 : 20), 50);
+    most_directions = 12;
     doubts_all = replaced_pivots > 0;
     // A solution in single precision always has digits to gain: its residuals are wide.
     measures_rows = is_wide<T> || doubts_all;

@@ -28,7 +28,7 @@ struct solution_search {
     const auto is_enough = [&](double of_rows, const auto& of_b) {
       return of_rows <= rounding || (!is_wide<T> && of_rows <= std::numeric_limits<real_of<T>>::epsilon() && of_b() <= 6e-7);
     };
-    constexpr int most_rounds = 5;
+    constexpr int most_rounds = 2;
     bool helps = true;
     for (int round = 0; round < most_rounds && helps; ++round) {
       for (std::int64_t c = 0; c < columns; ++c)
