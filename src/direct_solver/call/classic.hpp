@@ -159,7 +159,7 @@ class classic_phases {
     const std::lock_guard others_wait(set.makes_orthogonal);
     std::unique_ptr<factor_elsewhere>& kept = set.orthogonal[static_cast<int>(solved_by(call.rules))];
     if (kept == nullptr) {
-      if (finds_another_solution(call, set)) return status::done;
+      if (is_wide<T> && finds_another_solution(call, set)) return status::done;
       std::unique_ptr<factor_elsewhere> fresh = new_orthogonal_factor<T, I>();
       const int error = fresh != nullptr ? fresh->factor(&call) : +status::out_of_memory;
       if (error != status::done) return error;
@@ -168,7 +168,8 @@ class classic_phases {
     found = kept.get();
     return status::done;
   }
-  // Of a system that has a known solution. Then A is singular, and the factor good enough to find what solutions there are.
+  // Of a system that has a known solution. Then A is singular, and the factor good enough to find what solutions there are. A
+  // factor in single precision can't tell that from a system that only needs more digits.
   bool finds_another_solution(factor_solve_call<T, I> call, const kept_factor<I>& set) const {
     constexpr real_of<T> near = 1e-3;
     const std::int64_t n = record_.scalar_order;
