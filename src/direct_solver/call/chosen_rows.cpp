@@ -135,7 +135,6 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   if (!call.system.record.rows) return status::invalid;  // a factor on disk has taken the record's lists along
   if (!call.set.move_to(factor_place::memory)) return status::out_of_memory;
   call.set.complete = false;
-  call.set.orthogonal = {};
   const int found =
       call.values != nullptr ? equilibrate(call.system, call.set, call.values, factorisation.schur_mode() == 1) : +status::done;
   if (found != status::done) return found;

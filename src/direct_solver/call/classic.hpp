@@ -2,15 +2,13 @@
 
 #include <nuq/service.h>
 
-#include <mutex>
-
 #include "direct_solver/call/crew.hpp"
 #include "direct_solver/call/on_disk.hpp"
 #include "direct_solver/call/orthogonal_factor.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
-#include "direct_solver/chosen_rows/known_solution.hpp"
 #include "direct_solver/factor/of_record.hpp"
+#include "direct_solver/refinement/known_solution.hpp"
 #include "direct_solver/refinement/solutions.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
 #include "platform/core/solver/analysis/prepare_pivots.hpp"
@@ -133,44 +131,30 @@ class classic_phases {
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
-  // For what the factor doesn't solve as well as it should. x and its outcome only change where Q and R lead to better ones.
-  int solve_orthogonally(factor_solve_call<T, I> call, kept_factor<I>& set, outcome& so_far) const {
+  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R don't help. A
+  // factor on disk may stand there for lack of memory, and they take several times as much.
+  int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
+    constexpr std::int64_t few_values = 1'000'000;
+    call.factors = call.prints_times = false;
+    if (set.place == factor_place::disk && record_.value_count + record_.u_value_count > few_values) return status::done;
+    if (is_wide<T> && is_singular(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
+    const std::unique_ptr<factor_elsewhere> factor = new_orthogonal_factor<T, I>();
     T* const wanted = std::exchange(call.x, x.get());
-    call.factors = call.prints_times = false;
-    int error = x ? factor_orthogonally(call, set, call.other_factor) : +status::out_of_memory;
+    call.other_factor = factor.get();
+    int error = x && factor != nullptr ? factor->factor(&call) : +status::out_of_memory;
+    if (error == status::done) error = solver::factor_and_solve(call);
     outcome end;
-    if (error == status::done && call.other_factor != nullptr) {
-      error = solver::factor_and_solve(call);
-      if (error == status::done) error = correct(call, 1, end);
-      if (error == status::done && !end.is_useless) {
-        std::copy_n(x.get(), numbers, wanted);
-        so_far = end;
-      }
-    }
-    return so_far.is_useless ? error : +status::done;
-  }
-  // `found` stays null where that wouldn't help. Several threads may solve with one factor. One on disk may stand there for
-  // lack of memory, and Q and R take several times as much.
-  int factor_orthogonally(const factor_solve_call<T, I>& call, kept_factor<I>& set, factor_elsewhere*& found) const {
-    constexpr std::int64_t few_values = 1'000'000;
-    if (set.place == factor_place::disk && record_.value_count + record_.u_value_count > few_values) return status::done;
-    const std::lock_guard others_wait(set.makes_orthogonal);
-    std::unique_ptr<factor_elsewhere>& kept = set.orthogonal[static_cast<int>(solved_by(call.rules))];
-    if (kept == nullptr) {
-      if (is_wide<T> && finds_another_solution(call, set)) return status::done;
-      std::unique_ptr<factor_elsewhere> fresh = new_orthogonal_factor<T, I>();
-      const int error = fresh != nullptr ? fresh->factor(&call) : +status::out_of_memory;
-      if (error != status::done) return error;
-      kept = std::move(fresh);
-    }
-    found = kept.get();
+    if (error == status::done) error = correct(call, 1, end);
+    if (error != status::done || end.is_useless) return so_far.is_useless ? error : +status::done;
+    std::copy_n(x.get(), numbers, wanted);
+    so_far = end;
     return status::done;
   }
-  // Of a system that has a known solution. Then A is singular, and the factor good enough to find what solutions there are. A
-  // factor in single precision can't tell that from a system that only needs more digits.
-  bool finds_another_solution(factor_solve_call<T, I> call, const kept_factor<I>& set) const {
+  // Of a system that has a known solution, the factor finds another one: so A is singular, and the factor good enough to find
+  // what solutions there are. In single precision it can't tell that from a system that only needs more digits.
+  bool is_singular(factor_solve_call<T, I> call, const kept_factor<I>& set) const {
     constexpr real_of<T> near = 1e-3;
     const std::int64_t n = record_.scalar_order;
     const transposition op = solved_by(call.rules);

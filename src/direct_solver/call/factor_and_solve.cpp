@@ -11,7 +11,6 @@ template <class T, class I>
 int make_factor(const factor_solve_call<T, I>& call, kept_factor<I>& set, std::int64_t& replaced_pivots, double& operations) {
   set.whole = nullptr;
   set.others = nullptr;
-  set.orthogonal = {};
   if (set.elsewhere != nullptr) {
     operations = work_of(call.system.record).operations;
     set.replaced_pivots = 0;

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <array>
 #include <memory>
-#include <mutex>
 #include <string_view>
 
 #include "blas/magnitude.hpp"
@@ -74,10 +72,6 @@ struct kept_factor : factor_set<I> {
   // Where chosen rows come last and leave others without good pivots: the same matrix in an order of its own, for whole
   // solutions, and those other rows, for Schur complements. See own_order.hpp.
   std::unique_ptr<kept_system<I>> whole, others;
-
-  // Q and R of each op(A), once a solution has needed them. Several threads may solve with one factor.
-  std::array<std::unique_ptr<factor_elsewhere>, 3> orthogonal;
-  std::mutex makes_orthogonal;
 
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }

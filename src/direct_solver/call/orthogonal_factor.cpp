@@ -35,6 +35,14 @@ void shorten(matrix_rows<double, std::int64_t>& matrix, double most) {
   }
 }
 
+// Of columns that meet.
+double pairs_in_rows(const matrix_rows<double, std::int64_t>& matrix) {
+  double all = 0;
+  for (std::int64_t row = 0; row < matrix.count; ++row)
+    all += std::pow(static_cast<double>(matrix.start[row + 1] - matrix.start[row]), 2);
+  return all;
+}
+
 // M is op(A) with its largest values near to 1. Handles only factor real matrices: a complex number counts as two rows and two
 // columns.
 template <class T, class I>
@@ -45,8 +53,11 @@ class orthogonal_factor : public factor_elsewhere {
     n_ = call.system.record.order;
     find_units_.emplace(call.system, call.values, solved_by(call.rules) != transposition::none);
     if (!(*find_units_)(units_) || !write_rows(call)) return status::out_of_memory;
-    // Columns that meet in a row fill R. M without a few long rows is near enough for a search.
-    shorten(rows_, std::sqrt(static_cast<double>(call.system.record.value_count + call.system.record.u_value_count)));
+    // Columns that meet in a row fill R. M without a few long rows is near enough for a search, and many would make R far
+    // larger than A's own factor.
+    const double values_of_factor = static_cast<double>(call.system.record.value_count + call.system.record.u_value_count);
+    shorten(rows_, std::sqrt(values_of_factor));
+    if (pairs_in_rows(rows_) > 20 * values_of_factor) return status::not_positive;
     std::int64_t* const start = rows_.start.get();
     nuq_sparse_matrix_i8* handle = nullptr;
     int error = nuq_sparse_d_create_csr_i8(&handle, 1, rows_.count, rows_.count, start, start + 1, rows_.columns.get(),

@@ -10,7 +10,7 @@ namespace nuq::solver {
 // isn't, where a part of the solution grows and another one fades: good pivots stand far away from them then. Reflections need
 // none.
 //
-// factor() reads a call's system, factor number, rules, values and x. Solves can run side by side.
+// factor() reads a call's system, rules and values, and declines where Q and R would be far larger than A's own factor.
 template <class T, class I>
 std::unique_ptr<factor_elsewhere> new_orthogonal_factor();
 

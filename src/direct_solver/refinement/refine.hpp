@@ -44,7 +44,7 @@ struct refinement {
   rounding_limits limits = {};       // where they are measured: columns within these are left alone
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
   bool doubts_all = false;           // corrections and a search also look at columns that seem right
-  bool is_singular = false;          // op(A): many x solve what one does, and huge ones have lost its digits
+  bool is_singular = false;          // op(A), as far as its analysis knew
   units_finder<real_of<T>> find_units = {};
   summing_team team = {};
 
@@ -215,15 +215,14 @@ class refinement_run {
 
   // Each row has nothing but rounding errors, and these are little of b.
   bool is_right(std::int64_t c) const {
-    return wanted_.measures_rows && has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest && !hides_b(c);
+    return wanted_.measures_rows && has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest;
   }
+  // Of a singular system, an x that is huge beside b may be one part that solves nothing, with rounding errors that hide b.
   bool has_right_rows(std::int64_t c) const {
+    if (wanted_.is_singular && rests_.terms_of_b(c) > most_terms) return false;
     return is_wide<T> ? rests_.are_rounding_errors(c, r_, wanted_.limits) : rests_.are_up_to(4 * epsilon, c, r_);
   }
-  bool is_sound(std::int64_t c) const {
-    return rests_.are_up_to(sound_row, c, r_) && rests_.is_little_of_b(sound_rest, c, r_) && !hides_b(c);
-  }
-  bool hides_b(std::int64_t c) const { return wanted_.is_singular && rests_.terms_of_b(c) > most_terms; }
+  bool is_sound(std::int64_t c) const { return rests_.are_up_to(sound_row, c, r_) && rests_.is_little_of_b(sound_rest, c, r_); }
 
   // For columns that corrections have left with more than rounding errors.
   int search() {
@@ -324,7 +323,7 @@ class refinement_run {
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
   // Of a row's terms: more than rounding leaves.
   static constexpr double lost_digits = 2 * rounding_limits::of_own;
-  // Of b, in a singular system: good pivots make x about as large as it has to be.
+  // Of b, in a singular system.
   static constexpr double most_terms = 1e4;
   // A replaced pivot leaves a hundred times as much in a singular system without a solution.
   static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-6;

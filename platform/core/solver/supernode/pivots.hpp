@@ -19,7 +19,7 @@ struct pivot_counts {
   std::int64_t positive = 0;
   std::int64_t zero = 0;      // after any replacement: there is no solution
   std::int64_t infinite = 0;  // or no numbers
-  std::int64_t small = 0;     // that were kept, but may cost solutions more than a quarter of their digits
+  std::int64_t small = 0;     // that weren't replaced, but may cost solutions more than a quarter of their digits
 
   bool have_factor() const { return zero == 0 && infinite == 0; }
 
