@@ -83,17 +83,14 @@ class row_rests {
   // cancel by chance seem to leave nothing: rounding errors have either sign, and of what a row adds up about a third of their
   // sum is left.
   double of_b_at_least(std::int64_t c, const number* r, int units = 0) const {
-    const double terms = against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; }, units);
-    return std::max(of_b(c, r, units), std::numeric_limits<double>::epsilon() / 3 * terms);
+    return std::max(of_b(c, r, units), std::numeric_limits<double>::epsilon() / 3 * terms_of_b(c, units));
+  }
+  double terms_of_b(std::int64_t c, int units = 0) const {
+    return against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; }, units);
   }
   // That is no more than `limit`, with or without units.
   bool is_little_of_b(double limit, std::int64_t c, const number* r) const {
     return of_b_at_least(c, r) <= limit || of_b_at_least(c, r, 1) <= limit;
-  }
-  // What rows add up, with or without units.
-  double terms_of_b(std::int64_t c) const {
-    const auto terms = [&](std::int64_t i) { return terms_[c * n_ + i]; };
-    return std::min(against_b(c, terms, 0), against_b(c, terms, 1));
   }
   double of_b(std::int64_t c, const number* r, int units = 0) const {
     return against_b(c, [&](std::int64_t i) { return r[c * n_ + i]; }, units);
