@@ -137,7 +137,7 @@ class classic_phases {
     constexpr std::int64_t few_values = 1'000'000;
     call.factors = call.prints_times = false;
     if (set.place == factor_place::disk && record_.value_count + record_.u_value_count > few_values) return status::done;
-    if (is_wide<T> && is_singular(call, set)) return status::done;
+    if ((is_wide<T> || !so_far.is_useless) && is_singular(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
     const std::unique_ptr<factor_elsewhere> factor = new_orthogonal_factor<T, I>();

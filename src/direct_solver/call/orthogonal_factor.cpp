@@ -54,10 +54,11 @@ class orthogonal_factor : public factor_elsewhere {
     find_units_.emplace(call.system, call.values, solved_by(call.rules) != transposition::none);
     if (!(*find_units_)(units_) || !write_rows(call)) return status::out_of_memory;
     // Columns that meet in a row fill R. M without a few long rows is near enough for a search, and many would make R far
-    // larger than A's own factor.
+    // larger than A's own factor. Complex numbers give M twice the rows, each twice as long.
+    constexpr double most_pairs = is_complex<T> ? 400 : 50;
     const double values_of_factor = static_cast<double>(call.system.record.value_count + call.system.record.u_value_count);
     shorten(rows_, std::sqrt(values_of_factor));
-    if (pairs_in_rows(rows_) > 20 * values_of_factor) return status::not_positive;
+    if (pairs_in_rows(rows_) > most_pairs * values_of_factor) return status::not_positive;
     std::int64_t* const start = rows_.start.get();
     nuq_sparse_matrix_i8* handle = nullptr;
     int error = nuq_sparse_d_create_csr_i8(&handle, 1, rows_.count, rows_.count, start, start + 1, rows_.columns.get(),

@@ -139,7 +139,7 @@ class spread_system {
   }
 
  private:
-  // As that of a kept_factor. The last step finds the whole solution then, from b, which the others hand on.
+  // For the same reason as in a kept_factor. The last step finds the whole solution then, from b, which the others hand on.
   bool has_poor_steps() const {
     const solver_record<I>& whole = record_.whole;
     return whole.last_rows > 0 && whole.factored.small_pivots > 0 && !record_.lacks_last_rows;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "direct_solver/call/kept_system.hpp"
-#include "direct_solver/refinement/known_solution.hpp"
 #include "direct_solver/chosen_rows/terms_taken.hpp"
+#include "direct_solver/refinement/known_solution.hpp"
 #include "direct_solver/refinement/residual.hpp"
 
 namespace nuq::solver {

@@ -4,7 +4,7 @@
 
 namespace nuq::solver {
 
-// A solve should bring it back, at least the first half of its digits.
+// A solve should bring it back, at least the first half of its digits if nothing else is said.
 template <class T>
 class known_solution {
  public:

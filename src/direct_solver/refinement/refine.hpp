@@ -313,7 +313,7 @@ class refinement_run {
     }
     const double times = 1 + static_cast<double>(end_.corrections);
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const bool has_digits = again[c] <= norm(team_, n_, x_ + c * n_) / (2 * times);
+      const bool has_digits = again[c] <= norm(team_, n_, x_ + c * n_) / (20 * times);
       of_[c].is_open = of_[c].is_open && !(has_digits && has_right_rows(c));
     }
     return status::done;

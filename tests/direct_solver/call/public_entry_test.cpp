@@ -486,6 +486,41 @@ void expect_solution_of(const std::vector<std::map<std::int64_t, double>>& a) {
   EXPECT_LT(u.backward_error_of_x(), 100);
 }
 
+// A lattice of springs under its own weight, with nothing that holds it. Rounding errors may be all that its last pivots are,
+// and still look like pivots.
+TEST(PublicEntry, NothingHoldsAFallingBody) {
+  const with_threads count(1);  // others order the body in another way
+  constexpr std::int64_t width = 10, height = 6, nodes = width * width * height;
+  std::vector<std::map<std::int64_t, double>> a(3 * nodes);
+  const auto add_spring = [&](std::int64_t from, std::int64_t to, const std::int64_t(&way)[3]) {
+    const auto squares = static_cast<double>(way[0] * way[0] + way[1] * way[1] + way[2] * way[2]);
+    for (int i = 0; i < 3; ++i)
+      for (int j = 0; j < 3; ++j) {
+        const double stiffness = static_cast<double>(way[i] * way[j]) / squares / std::sqrt(squares);
+        for (const std::int64_t node : {from, to}) a[3 * node + i][3 * node + j] += stiffness;
+        a[3 * from + i][3 * to + j] = a[3 * to + i][3 * from + j] = -stiffness;
+      }
+  };
+  for (std::int64_t node = 0; node < nodes; ++node) {
+    const std::int64_t z = node % height, y = node / height % width, x = node / height / width;
+    for (std::int64_t step = 14; step < 27; ++step) {  // to neighbours that come later
+      const std::int64_t way[] = {step / 9 - 1, step / 3 % 3 - 1, step % 3 - 1};
+      const bool is_inside =
+          x + way[0] < width && y + way[1] >= 0 && y + way[1] < width && z + way[2] >= 0 && z + way[2] < height;
+      const bool is_diagonal_of_cube = way[0] * way[1] * way[2] != 0;
+      if (is_inside && !is_diagonal_of_cube) add_spring(node, node + way[2] + height * (way[1] + width * way[0]), way);
+    }
+  }
+  for (const int kind : {-2, 11}) {
+    user<double, std::int64_t> u(rows_of(a), kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a[i].at(j); });
+    u.columns = 1;
+    u.parameters[NUQ_PDS_PIVOTING] = 0;
+    for (std::int64_t i = 0; i < 3 * nodes; ++i) u.b[i] = i % 3 == 2 ? -1 : 0;
+    EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+  }
+}
+
 // y'' = -rate y' with y given at both ends, by collocation at two points of each step. Most rows get their pivot from a
 // neighbour, so that no piece of the chain can be eliminated by itself.
 TEST(PublicEntry, SolvesBoundaryValueProblems) {

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "direct_solver/refinement/known_solution.hpp"
 #include "direct_solver/chosen_rows/terms_taken.hpp"
 #include "direct_solver/processes/spread/solutions.hpp"
+#include "direct_solver/refinement/known_solution.hpp"
 
 namespace nuq::solver {
 
