@@ -8,8 +8,7 @@
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
 #include "direct_solver/factor/of_record.hpp"
-#include "direct_solver/refinement/known_solution.hpp"
-#include "direct_solver/refinement/solutions.hpp"
+#include "direct_solver/refinement/solve_known.hpp"
 #include "platform/core/solver/analysis/analyse.hpp"
 #include "platform/core/solver/analysis/prepare_pivots.hpp"
 
@@ -109,7 +108,7 @@ class classic_phases {
   // Factors first, where the call wants it.
   int solve_with_corrections(const factor_solve_call<T, I>& call, const kept_factor<I>& set, outcome& end) const {
     const int error = solver::factor_and_solve(call);
-    return error == status::done && call.solves ? correct(call, set.replaced_pivots, end) : error;
+    return error == status::done && call.solves ? correct(call, set.replaced_pivots > 0, end) : error;
   }
 
   analysis_settings settings() const {
@@ -146,7 +145,7 @@ class classic_phases {
     int error = x && factor != nullptr ? factor->factor(&call) : +status::out_of_memory;
     if (error == status::done) error = solver::factor_and_solve(call);
     outcome end;
-    if (error == status::done) error = correct(call, 1, end);
+    if (error == status::done) error = correct(call, true, end);
     if (error != status::done || end.is_useless) return so_far.is_useless ? error : +status::done;
     std::copy_n(x.get(), numbers, wanted);
     so_far = end;
@@ -154,31 +153,23 @@ class classic_phases {
   }
   // Of a system that has a known solution, the factor finds another one: so A is singular, and the factor good enough to find
   // what solutions there are. In single precision it can't tell that from a system that only needs more digits.
-  bool is_singular(factor_solve_call<T, I> call, const kept_factor<I>& set) const {
+  bool is_singular(const factor_solve_call<T, I>& call, const kept_factor<I>& set) const {
     constexpr real_of<T> near = 1e-3;
-    const std::int64_t n = record_.scalar_order;
-    const transposition op = solved_by(call.rules);
-    units_by_size<T, I> find_units(system_, values_, op != transposition::none);
+    units_by_size<T, I> find_units(system_, values_, solved_by(call.rules) != transposition::none);
     system_units<real_of<T>> units;
     if (!find_units(units)) return false;
-    const known_solution<T> known(units, 0, n);
-    const work_array<T> b = make_work<T>(n), x = make_work<T>(n);
-    if (!known.has_memory() || !b || !x) return false;
-    multiply(product_letters(record_.kind, op), n, system_.start.data(), system_.columns.data(), values_, 1, known.numbers(),
-             T(0), b.get());
-    call.columns = 1;
-    call.b = b.get();
-    call.x = x.get();
     outcome end;
-    const int error = solve_with_corrections(call, set, end);
-    return error == status::done && !end.is_useless && !end.is_rough && !known.is_near(x.get(), near);
+    bool comes_back;
+    const auto solve = [&](const factor_solve_call<T, I>& known) { return solve_with_corrections(known, set, end); };
+    const int error = solve_known(call, units, near, solve, comes_back);
+    return error == status::done && !end.is_useless && !end.is_rough && !comes_back;
   }
-  int correct(const factor_solve_call<T, I>& call, std::int64_t replaced_pivots, outcome& end) const {
+  int correct(const factor_solve_call<T, I>& call, bool doubts_factor, outcome& end) const {
     if (!corrects(call.step)) return status::done;
     factor_solve_call<T, I> silent = call;
     silent.prints_times = false;
     refinement<T> wanted;
-    wanted.allow(parameters_[parameter::refinement_allowed], replaced_pivots);
+    wanted.allow(parameters_[parameter::refinement_allowed], doubts_factor);
     return refine_solutions(silent, wanted, end);
   }
 

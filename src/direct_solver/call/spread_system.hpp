@@ -131,7 +131,7 @@ class spread_system {
     record_.vectors = {.step = step};
     I* const parameters = record_.whole.parameters;
     refinement<T> wanted;
-    if (can_be_corrected()) wanted.allow(parameters[parameter::refinement_allowed], record_.whole.factored.replaced_pivots);
+    if (can_be_corrected()) wanted.allow(parameters[parameter::refinement_allowed], record_.whole.factored.replaced_pivots > 0);
     typename refinement<T>::outcome end;
     const int error = spread_solutions<T, I>(record_, ways_, vectors).run(wanted, false, end);
     parameters[parameter::refinement_done] = static_cast<I>(end.corrections);

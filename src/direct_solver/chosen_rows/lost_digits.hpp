@@ -2,8 +2,7 @@
 
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/chosen_rows/terms_taken.hpp"
-#include "direct_solver/refinement/known_solution.hpp"
-#include "direct_solver/refinement/residual.hpp"
+#include "direct_solver/refinement/solve_known.hpp"
 
 namespace nuq::solver {
 
@@ -15,19 +14,14 @@ class lost_digits {
   lost_digits(const kept_system<I>& system, kept_factor<I>& set) : system_(system), record_(system.record), set_(set) {}
 
   // `call` has all but b and x.
-  int find_in_solution(factor_solve_call<T, I> call, bool& has_lost_some) const {
-    const std::int64_t n = record_.scalar_order;
-    const transposition op = solved_by(call.rules);
-    const known_solution<T> known(units_of_factor<real_of<T>>(record_, set_, op != transposition::none), 0, n);
-    const work_array<T> b = make_work<T>(n), x = make_work<T>(n);
-    if (!known.has_memory() || !b || !x) return status::out_of_memory;
-    multiply(product_letters(record_.kind, op), n, system_.start.data(), system_.columns.data(), call.values, 1,
-             known.numbers(), T(0), b.get());
-    call.b = b.get();
-    call.x = x.get();
-    if (const int error = factor_and_solve(call); error != status::done) return error;
-    has_lost_some = !known.is_near(x.get());
-    return status::done;
+  int find_in_solution(const factor_solve_call<T, I>& call, bool& has_lost_some) const {
+    const real_of<T> half_of_digits = std::sqrt(std::numeric_limits<real_of<T>>::epsilon());
+    const auto units = units_of_factor<real_of<T>>(record_, set_, solved_by(call.rules) != transposition::none);
+    const auto solve = [](const factor_solve_call<T, I>& known) { return factor_and_solve(known); };
+    bool comes_back;
+    const int error = solve_known(call, units, half_of_digits, solve, comes_back);
+    if (error == status::done) has_lost_some = !comes_back;
+    return error;
   }
 
   // `complement`: by rows, of the matrix with these values.

@@ -60,14 +60,14 @@ struct refinement {
     }
   };
 
-  // With a factor in which some pivots were replaced. That makes it the factor of another matrix, whose solutions need
+  // `doubts_factor`: some of its pivots were replaced, say. That makes it the factor of another matrix, whose solutions need
   // corrections, wanted or not, and may be far away.
-  void allow(std::int64_t corrections, std::int64_t replaced_pivots) {
+  void allow(std::int64_t corrections, bool doubts_factor) {
     constexpr std::int64_t until_it_stands_still = 20;
-    allowed = replaced_pivots > 0 ? std::max(corrections, until_it_stands_still) : corrections;
+    allowed = doubts_factor ? std::max(corrections, until_it_stands_still) : corrections;
     goal = std::numeric_limits<real_of<T>>::epsilon();
     most_directions = 12;
-    doubts_all = replaced_pivots > 0;
+    doubts_all = doubts_factor;
     // A solution in single precision always has digits to gain: its residuals are wide.
     measures_rows = is_wide<T> || doubts_all;
   }

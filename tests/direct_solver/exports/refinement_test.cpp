@@ -88,7 +88,7 @@ TEST(Refinement, IsntDeceivedByLargeNumbersThatCancel) {
   const double b[] = {1, 0, 1};
   double x[] = {0x1p54, -0x1p54, 1};
   solver::refinement<double> wanted{.n = 3, .b = b, .x = x};
-  wanted.allow(2, 1);
+  wanted.allow(2, true);
   solver::refinement<double>::outcome end;
   const double ones[] = {1, 1, 1, 1, 1, 1, 1};
   const solver::matrix_with_values matrix{ones, 7, [](const double* a, const double* from, double* to) {
@@ -109,7 +109,7 @@ TEST(Refinement, KeepsSolutionsOfUnequalColumns) {
   const double sizes[] = {1e14, 1, 1}, b[] = {1, 1, 1};
   double x[] = {1e-14, 1, 1};
   solver::refinement<double> wanted{.n = 3, .b = b, .x = x};
-  wanted.allow(2, 1);
+  wanted.allow(2, true);
   solver::refinement<double>::outcome end;
   const solver::matrix_with_values matrix{sizes, 3, [](const double* a, const double* from, double* to) {
                                             for (int i = 0; i < 3; ++i) to[i] = a[i] * from[i];
@@ -129,7 +129,7 @@ TEST(Refinement, MeasuresRowsByTheirOwnTerms) {
   const auto error_of_last = [&](double first, double last, std::int64_t corrections) {
     double x[] = {first, last};
     solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
-    wanted.allow(2, 0);
+    wanted.allow(2, false);
     solver::refinement<double>::outcome end;
     const solver::matrix_with_values matrix{values, 2, [](const double* a, const double* from, double* to) {
                                               for (int i = 0; i < 2; ++i) to[i] = a[i] * from[i];
@@ -159,7 +159,7 @@ TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
   const auto is_useless = [&](double trace) {
     double x[] = {1, trace};
     solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
-    wanted.allow(2, 1);
+    wanted.allow(2, true);
     solver::refinement<double>::outcome end;
     const auto solve = [](const double* r, double* to) {
       to[0] = r[0];
@@ -179,7 +179,7 @@ TEST(Refinement, FindsNewTermsOnceAHugeSolutionIsCorrected) {
   const double b[] = {1, 1};
   double x[] = {1e12, -1e12};
   solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
-  wanted.allow(2, 0);
+  wanted.allow(2, false);
   solver::refinement<double>::outcome end;
   const auto solve = [](const double* r, double* to) {
     for (int i = 0; i < 2; ++i) to[i] = (1 - 1e-10) * r[i];
@@ -194,7 +194,7 @@ TEST(Refinement, SearchesFromNothing) {
   const double b[] = {1, 1};
   double x[] = {0, 0};
   solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
-  wanted.allow(2, 1);
+  wanted.allow(2, true);
   solver::refinement<double>::outcome end;
   const auto solve = [](const double* r, double* to) {
     to[0] = r[0];
@@ -214,7 +214,7 @@ TEST(Refinement, SearchesForWhatCorrectionsHaveLeft) {
   std::vector<double> b(n), x(n);
   for (int i = 0; i < n; ++i) b[i] = 1 + i / 7.0;
   solver::refinement<double> wanted{.n = n, .b = b.data(), .x = x.data()};
-  wanted.allow(2, 0);
+  wanted.allow(2, false);
   solver::refinement<double>::outcome end;
   const solver::matrix_with_values matrix{ones.data(), n, [](const double* a, const double* from, double* to) {
                                             for (int i = 0; i < n; ++i) to[i] = a[i] * from[i];
