@@ -43,18 +43,15 @@ class row_rests {
     each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { r[i] -= number(b_[i]); });
   }
   // The terms as well. They stay until the next time: small corrections hardly change them. An unknown that is nothing beside
-  // the largest one has no digits to lose, so a bit of that counts with each: only then do units matter. `sizes` is room for as
-  // many numbers as x has. False: no memory.
+  // the largest one has no digits to lose, so a bit of that counts with each, once there are units. `sizes` is room for as many
+  // numbers as x has. False: no memory.
   template <class Multiply>
   bool find_with_terms(const Multiply& multiply, const number* x, number* r, number* sizes) {
     for (std::int64_t c = 0; c < columns_; ++c) {
       const number* const own = x + c * n_;
-      const double bit = without_digits * norm(team_, n_, own);
-      const bool all_count =
-          team_.all_have(std::all_of(own, own + n_, [&](const number& value) { return abs1(value) >= bit; }));
-      if (!all_count && !find_units()) return false;
       const auto in_unit = [&](std::int64_t i) { return own[i] / units_[1].of_unknown(i); };
-      const double bit_of_unit = all_count ? 0 : without_digits * norm(team_, n_, found_vector{in_unit});
+      const double bit = has_units_ ? without_digits * norm(team_, n_, own) : 0;
+      const double bit_of_unit = has_units_ ? without_digits * norm(team_, n_, found_vector{in_unit}) : 0;
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
         sizes[c * n_ + i] = abs1(own[i]) + std::min(bit, bit_of_unit * units_[1].of_unknown(i));
       });
