@@ -222,7 +222,9 @@ class refinement_run {
     if (wanted_.is_singular && rests_.terms_of_b(c) > most_terms) return false;
     return is_wide<T> ? rests_.are_rounding_errors(c, r_, wanted_.limits) : rests_.are_up_to(4 * epsilon, c, r_);
   }
-  bool is_sound(std::int64_t c) const { return rests_.are_up_to(sound_row, c, r_) && rests_.is_little_of_b(sound_rest, c, r_); }
+  bool is_sound(std::int64_t c) const {
+    return rests_.are_up_to(sound_row, c, r_) && rests_.of_b_at_least(c, r_) <= sound_rest;
+  }
 
   // For columns that corrections have left with more than rounding errors.
   int search() {
@@ -285,7 +287,7 @@ class refinement_run {
   void begin_search() {
     for (std::int64_t c = 0; c < columns_; ++c) {
       number *const x = x_ + c * n_, *const r = r_ + c * n_;
-      if (!of_[c].is_open || rests_.is_little_of_b(1, c, r_) || norm(team_, n_, x) == 0) continue;
+      if (!of_[c].is_open || rests_.of_b_at_least(c, r_) <= 1 || norm(team_, n_, x) == 0) continue;
       std::fill_n(x, n_, number(0));
       for (std::int64_t i = 0; i < n_; ++i) r[i] = -number(b_[c * n_ + i]);
       rests_.count_against_b(c);

@@ -9,8 +9,7 @@
 namespace nuq::solver {
 
 // What columns x leave of op(A) x = b, r = op(A) x - b. Rows have units: so each row's rest counts against its own terms, which
-// are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b. Units
-// may only seem to be there: so what counts against the largest of a vector has to count without them as well.
+// are what the row adds up, b included, and a huge row excuses no other. Until terms are found, all rows count against b.
 template <class T>
 class row_rests {
  public:
@@ -19,22 +18,16 @@ class row_rests {
   row_rests(std::int64_t n, std::int64_t columns, const summing_team& team, const units_finder<real_of<T>>& find_units)
       : n_(n), columns_(columns), team_(team), find_units_(find_units) {}
 
-  [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(unit_count * columns_)) != nullptr; }
+  [[nodiscard]] bool allocate() { return (sizes_of_b_ = make_work<double>(columns_)) != nullptr; }
 
-  // Comes before anything is judged in units. False: no memory.
-  [[nodiscard]] bool find_units() {
-    if (has_units_) return true;
-    if (find_units_ && !find_units_(units_[1])) return false;
-    find_sizes_of_b(1);
-    has_units_ = true;
-    return true;
-  }
+  // False: no memory.
+  [[nodiscard]] bool find_units() { return has_units_ = !find_units_ || find_units_(units_); }
 
   // `terms` has room for a number for each of b's.
   void take(const T* b, number* terms) {
     b_ = b;
     terms_ = terms;
-    find_sizes_of_b(0);
+    for (std::int64_t c = 0; c < columns_; ++c) sizes_of_b_[c] = norm(team_, n_, b + c * n_);
   }
 
   template <class Multiply>
@@ -49,11 +42,11 @@ class row_rests {
   bool find_with_terms(const Multiply& multiply, const number* x, number* r, number* sizes) {
     for (std::int64_t c = 0; c < columns_; ++c) {
       const number* const own = x + c * n_;
-      const auto in_unit = [&](std::int64_t i) { return own[i] / units_[1].of_unknown(i); };
+      const auto in_unit = [&](std::int64_t i) { return own[i] / units_.of_unknown(i); };
       const double bit = has_units_ ? without_digits * norm(team_, n_, own) : 0;
       const double bit_of_unit = has_units_ ? without_digits * norm(team_, n_, found_vector{in_unit}) : 0;
       each_element(team_.threads, n_, 2 * sizeof(number), [&](std::int64_t i) {
-        sizes[c * n_ + i] = abs1(own[i]) + std::min(bit, bit_of_unit * units_[1].of_unknown(i));
+        sizes[c * n_ + i] = abs1(own[i]) + std::min(bit, bit_of_unit * units_.of_unknown(i));
       });
     }
     if (!multiply.with_terms(team_, x, sizes, r, terms_)) return false;
@@ -79,18 +72,14 @@ class row_rests {
   // Rows can't tell that a singular system has no solution: its x is huge, and beside such terms any b is little. Numbers that
   // cancel by chance seem to leave nothing: rounding errors have either sign, and of what a row adds up about a third of their
   // sum is left.
-  double of_b_at_least(std::int64_t c, const number* r, int units = 0) const {
-    return std::max(of_b(c, r, units), std::numeric_limits<double>::epsilon() / 3 * terms_of_b(c, units));
+  double of_b_at_least(std::int64_t c, const number* r) const {
+    return std::max(of_b(c, r), std::numeric_limits<double>::epsilon() / 3 * terms_of_b(c));
   }
-  double terms_of_b(std::int64_t c, int units = 0) const {
-    return against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; }, units);
+  double terms_of_b(std::int64_t c) const {
+    return against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; });
   }
-  // That is no more than `limit`, with or without units.
-  bool is_little_of_b(double limit, std::int64_t c, const number* r) const {
-    return of_b_at_least(c, r) <= limit || of_b_at_least(c, r, 1) <= limit;
-  }
-  double of_b(std::int64_t c, const number* r, int units = 0) const {
-    return against_b(c, [&](std::int64_t i) { return r[c * n_ + i]; }, units);
+  double of_b(std::int64_t c, const number* r) const {
+    return against_b(c, [&](std::int64_t i) { return r[c * n_ + i]; });
   }
   double weighed_of_b(std::int64_t c, const number* r) const {
     return against_b(c, [&](std::int64_t i) { return r[c * n_ + i] * std::real(terms_[c * n_ + i]); });
@@ -107,7 +96,7 @@ class row_rests {
   }
 
   void count_against_b(std::int64_t c) const {
-    for (std::int64_t i = 0; i < n_; ++i) terms_[c * n_ + i] = sizes_of_b_[c * unit_count] / units_[0].of_row(i);
+    for (std::int64_t i = 0; i < n_; ++i) terms_[c * n_ + i] = sizes_of_b_[c];
   }
 
   // Vectors in units of the terms. A row without any has nothing that counts.
@@ -123,21 +112,11 @@ class row_rests {
   }
 
  private:
-  static constexpr int unit_count = 2;
   static constexpr double without_digits = 1e-10;
 
-  void find_sizes_of_b(int units) {
-    for (std::int64_t c = 0; c < columns_; ++c)
-      sizes_of_b_[c * unit_count + units] = size([&](std::int64_t i) { return number(b_[c * n_ + i]); }, units_[units]);
-  }
   template <class Element>
-  double size(const Element& element, const system_units<real_of<T>>& units) const {
-    const auto in_unit = [&](std::int64_t i) { return element(i) * units.of_row(i); };
-    return norm(team_, n_, found_vector{in_unit});
-  }
-  template <class Element>
-  double against_b(std::int64_t c, const Element& element, int units = 0) const {
-    return size(element, units_[units]) / sizes_of_b_[c * unit_count + units];
+  double against_b(std::int64_t c, const Element& element) const {
+    return norm(team_, n_, found_vector<Element>{element}) / sizes_of_b_[c];
   }
   template <class Vector>
   double of_row(std::int64_t i, const Vector* r) const {
@@ -153,9 +132,9 @@ class row_rests {
   std::int64_t n_, columns_;
   const summing_team& team_;
   const units_finder<real_of<T>>& find_units_;
-  system_units<real_of<T>> units_[unit_count];  // none, and those that there seem to be
+  system_units<real_of<T>> units_;
   const T* b_ = nullptr;
-  work_array<double> sizes_of_b_;  // in all units, side by side
+  work_array<double> sizes_of_b_;
   number* terms_ = nullptr;
   bool has_terms_ = false, has_units_ = false;
 };
