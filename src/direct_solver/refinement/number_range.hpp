@@ -22,7 +22,7 @@ class columns_near_one {
   columns_near_one(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
 
   // Moves a column if that helps; `b` becomes a copy then. False: no memory.
-  bool move(std::int64_t c, const T*& b, double& size_of_b, T* x) {
+  bool move(std::int64_t c, const T*& b, double size_of_b, T* x) {
     if (size_of_b == 0 || !std::isfinite(size_of_b) || std::abs(std::ilogb(size_of_b)) <= 300) return true;
     if (!b_) {
       b_ = make_work<T>(n_ * columns_);
@@ -41,7 +41,6 @@ class columns_near_one {
     power_[c] = static_cast<int>(std::clamp(-sizes / 2, -1000.0, 1000.0));
     multiply_by_power(team_.threads, n_, x + c * n_, power_[c]);
     multiply_by_power(team_.threads, n_, b_.get() + c * n_, power_[c]);
-    size_of_b = norm(team_, n_, b + c * n_);
     return true;
   }
   void move_back(T* x) const {

@@ -117,9 +117,8 @@ class refinement_run {
   bool allocate() {
     const std::int64_t length = n_ * columns_;
     room_ = make_work<number>((is_wide<T> ? 5 : 6) * length);
-    sizes_of_b_ = make_work<double>(columns_);
     of_ = make_work<column_state>(columns_);
-    if (!room_ || !sizes_of_b_ || !of_ || !rests_.allocate()) return false;
+    if (!room_ || !of_ || !rests_.allocate()) return false;
     r_ = room_.get();
     next_ = r_ + length;
     left_ = next_ + length;
@@ -137,7 +136,7 @@ class refinement_run {
   bool take_columns() {
     if constexpr (!is_wide<T>) convert(team_.threads, n_ * columns_, wanted_.x, x_);
     for (std::int64_t c = 0; c < columns_; ++c) {
-      double& b = sizes_of_b_[c] = norm(team_, n_, b_ + c * n_);
+      const double b = norm(team_, n_, b_ + c * n_);
       if (b == 0) std::fill_n(x_ + c * n_, n_, number(0));
       if constexpr (is_wide<T>) {
         if (!near_one_.move(c, b_, b, x_)) return false;
@@ -158,7 +157,7 @@ class refinement_run {
     if (wanted_.most_directions == 0 || team_.all_have(std::all_of(x, x + n_ * columns_, is_finite<T>))) return;
     for (std::int64_t c = 0; c < columns_; ++c) {
       const bool is_whole = team_.all_have(std::all_of(x + c * n_, x + (c + 1) * n_, is_finite<T>));
-      end_.is_useless = end_.is_useless || (!is_whole && std::isfinite(sizes_of_b_[c]));
+      end_.is_useless = end_.is_useless || (!is_whole && std::isfinite(rests_.size_of_b(c)));
     }
   }
 
@@ -171,8 +170,8 @@ class refinement_run {
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
-      column.rest = sizes_of_b_[c] == 0 ? 0 : rests_.of(c, r_);
-      column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(sizes_of_b_[c]) && !is_right(c));
+      column.rest = rests_.size_of_b(c) == 0 ? 0 : rests_.of(c, r_);
+      column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(rests_.size_of_b(c)) && !is_right(c));
     }
     return true;
   }
@@ -260,7 +259,7 @@ class refinement_run {
   bool open_doubtful_columns() {
     if (has_moved_ && !find_terms()) return false;  // what corrections have left of a huge x has other terms
     for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].is_open = sizes_of_b_[c] != 0 && std::isfinite(sizes_of_b_[c]) && may_be_wrong(c);
+      of_[c].is_open = rests_.size_of_b(c) != 0 && std::isfinite(rests_.size_of_b(c)) && may_be_wrong(c);
       if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
     }
     return true;
@@ -345,7 +344,6 @@ class refinement_run {
   number *next_ = nullptr, *left_ = nullptr;  // what may become x, and what that leaves
   number* step_ = nullptr;                    // the last correction
   number* terms_ = nullptr;
-  work_array<double> sizes_of_b_;
   work_array<column_state> of_;
   std::int64_t rounds_ = 0;  // of corrections
   bool has_moved_ = false;   // x, so much that its terms aren't those that were found

@@ -30,6 +30,8 @@ class row_rests {
     for (std::int64_t c = 0; c < columns_; ++c) sizes_of_b_[c] = norm(team_, n_, b + c * n_);
   }
 
+  double size_of_b(std::int64_t c) const { return sizes_of_b_[c]; }
+
   template <class Multiply>
   void find(const Multiply& multiply, const number* x, number* r) const {
     multiply(x, r);
