@@ -130,12 +130,12 @@ class classic_phases {
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
-  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R don't help. A
-  // factor on disk may stand there for lack of memory, and they take several times as much.
+  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R don't help. They
+  // take several times as much memory, and on grids in space hundreds of times as long: so large factors have to do.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
     constexpr std::int64_t few_values = 1'000'000;
     call.factors = call.prints_times = false;
-    if (set.place == factor_place::disk && record_.value_count + record_.u_value_count > few_values) return status::done;
+    if (record_.value_count + record_.u_value_count > few_values) return status::done;
     if ((is_wide<T> || !so_far.is_useless) && is_singular(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
