@@ -327,7 +327,7 @@ class refinement_run {
   // Of b, in a singular system.
   static constexpr double most_terms = 1e4;
   // A replaced pivot leaves a hundred times as much in a singular system without a solution.
-  static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-6;
+  static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-5;
 
   const refinement<T>& wanted_;
   const Multiply& multiply_;
