@@ -132,7 +132,7 @@ class classic_phases {
 
   // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R don't help.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
-    if (!pays_for_reflections(set)) return status::done;
+    if (!pays_for_orthogonal_factor(record_, set)) return status::done;
     call.factors = call.prints_times = false;
     if ((is_wide<T> || !so_far.is_useless) && is_singular(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
@@ -148,14 +148,6 @@ class classic_phases {
     std::copy_n(x.get(), numbers, wanted);
     so_far = end;
     return status::done;
-  }
-  // Q and R take several times as much memory as the factor, which may be on disk for lack of it, and on grids in space a
-  // hundred times as long: there a large factor has to do.
-  bool pays_for_reflections(const kept_factor<I>& set) const {
-    constexpr double few_values = 1e6, little_work = 1e8;
-    const auto values = static_cast<double>(record_.value_count + record_.u_value_count);
-    if (set.place == factor_place::disk && values > few_values) return false;
-    return values * (values / static_cast<double>(record_.scalar_order)) <= little_work;
   }
   // Of a system that has a known solution, the factor finds another one: so A is singular, and the factor good enough to find
   // what solutions there are. In single precision it can't tell that from a system that only needs more digits.

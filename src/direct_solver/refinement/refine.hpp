@@ -135,14 +135,15 @@ class refinement_run {
   // False: no memory.
   bool take_columns() {
     if constexpr (!is_wide<T>) convert(team_.threads, n_ * columns_, wanted_.x, x_);
+    rests_.take(b_, terms_);
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const double b = norm(team_, n_, b_ + c * n_);
+      const double b = rests_.size_of_b(c);
       if (b == 0) std::fill_n(x_ + c * n_, n_, number(0));
       if constexpr (is_wide<T>) {
         if (!near_one_.move(c, b_, b, x_)) return false;
       }
     }
-    rests_.take(b_, terms_);
+    if (b_ != wanted_.b) rests_.take(b_, terms_);  // some columns have moved
     return true;
   }
 
@@ -326,7 +327,7 @@ class refinement_run {
   static constexpr double lost_digits = 2 * rounding_limits::of_own;
   // Of b, in a singular system.
   static constexpr double most_terms = 1e4;
-  // A replaced pivot leaves a hundred times as much in a singular system without a solution.
+  // A replaced pivot leaves ten times as much in a singular system without a solution, or a hundred times in double precision.
   static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-5;
 
   const refinement<T>& wanted_;

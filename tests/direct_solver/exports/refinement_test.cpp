@@ -173,6 +173,26 @@ TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
   EXPECT_TRUE(is_useless(1e-10)) << "a unit may be as small";
 }
 
+// As in large singular systems in single precision, whose replaced pivots leave more than rounding errors.
+TEST(Refinement, AllowsMoreInSinglePrecision) {
+  const float b[] = {10, 1};
+  const auto is_useless = [&](float rest) {
+    float x[] = {10, 1 + rest};
+    solver::refinement<float> wanted{.n = 2, .b = b, .x = x};
+    wanted.allow(2, true);
+    solver::refinement<float>::outcome end;
+    const auto solve = [](const float* r, float* to) {
+      to[0] = r[0];
+      to[1] = 0;
+      return 0;
+    };
+    EXPECT_EQ(wanted.run(identity, solve, end), 0);
+    return end.is_useless;
+  };
+  EXPECT_FALSE(is_useless(1e-5F));
+  EXPECT_TRUE(is_useless(1e-4F));
+}
+
 // As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave
 // count.
 TEST(Refinement, FindsNewTermsOnceAHugeSolutionIsCorrected) {
