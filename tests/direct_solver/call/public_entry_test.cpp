@@ -614,6 +614,24 @@ TEST(PublicEntry, SolvesBoundaryValuesInARing) {
   }
 }
 
+// A factor of millions of values, none of which costs much.
+TEST(PublicEntry, SolvesBoundaryValuesInALongRing) {
+  constexpr std::int64_t n = 600'000;
+  const double up = std::exp(2.5) / 2, down = std::exp(-3.5) / 2;
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i) {
+    rows[i] = {i, i ^ 1, (i + 2) % n};
+    std::sort(rows[i].begin(), rows[i].end());
+  }
+  user<double, std::int64_t> u(rows, 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+    return j == i ? -up - down : j == (i ^ 1) ? down - up : 1;
+  });
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_LT(u.backward_error_of_x(), 100);
+}
+
 // A rail on elastic ground, closed to a ring: deflection, slope, moment and shear force of each point, in metres and newtons.
 // Units hide how near each equation ties them, and no order of elimination suits all parts of the solution.
 TEST(PublicEntry, SolvesForARailInARing) {

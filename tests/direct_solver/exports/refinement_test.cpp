@@ -1,5 +1,6 @@
 #include "direct_solver/refinement/refine.hpp"
 
+#include <array>
 #include <random>
 
 #include "direct_solver/exports/refinement/exports.hpp"
@@ -153,44 +154,31 @@ const solver::matrix_with_values identity{ones, 2, [](const double* a, const dou
                                             for (int i = 0; i < 2; ++i) to[i] = a[i] * from[i];
                                           }};
 
-// Far from a local b an unknown that should be 0 is all that its equation adds up, and no direction makes it exact.
-TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
-  const double b[] = {1, 0};
-  const auto is_useless = [&](double trace) {
-    double x[] = {1, trace};
-    solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
-    wanted.allow(2, true);
-    solver::refinement<double>::outcome end;
-    const auto solve = [](const double* r, double* to) {
-      to[0] = r[0];
-      to[1] = 0;
-      return 0;
-    };
-    EXPECT_EQ(wanted.run(identity, solve, end), 0);
-    return end.is_useless;
+// x of two equations, where solves make nothing of the second one's rest.
+template <class T>
+bool is_useless(std::array<T, 2> x, const std::array<T, 2>& b) {
+  solver::refinement<T> wanted{.n = 2, .b = b.data(), .x = x.data()};
+  wanted.allow(2, true);
+  typename solver::refinement<T>::outcome end;
+  const auto solve = [](const T* r, T* to) {
+    to[0] = r[0];
+    to[1] = 0;
+    return 0;
   };
-  EXPECT_FALSE(is_useless(1e-22));
-  EXPECT_TRUE(is_useless(1e-10)) << "a unit may be as small";
+  EXPECT_EQ(wanted.run(identity, solve, end), 0);
+  return end.is_useless;
 }
 
-// As in large singular systems in single precision, whose replaced pivots leave more than rounding errors.
+// Far from a local b an unknown that should be 0 is all that its equation adds up, and no direction makes it exact.
+TEST(Refinement, AllowsTracesWhereUnknownsAreZero) {
+  EXPECT_FALSE(is_useless<double>({1, 1e-22}, {1, 0}));
+  EXPECT_TRUE(is_useless<double>({1, 1e-10}, {1, 0})) << "a unit may be as small";
+}
+
+// Replaced pivots leave more than rounding errors in large singular systems.
 TEST(Refinement, AllowsMoreInSinglePrecision) {
-  const float b[] = {10, 1};
-  const auto is_useless = [&](float rest) {
-    float x[] = {10, 1 + rest};
-    solver::refinement<float> wanted{.n = 2, .b = b, .x = x};
-    wanted.allow(2, true);
-    solver::refinement<float>::outcome end;
-    const auto solve = [](const float* r, float* to) {
-      to[0] = r[0];
-      to[1] = 0;
-      return 0;
-    };
-    EXPECT_EQ(wanted.run(identity, solve, end), 0);
-    return end.is_useless;
-  };
-  EXPECT_FALSE(is_useless(1e-5F));
-  EXPECT_TRUE(is_useless(1e-4F));
+  EXPECT_FALSE(is_useless<float>({10, 1 + 1e-5F}, {10, 1}));
+  EXPECT_TRUE(is_useless<float>({10, 1 + 1e-4F}, {10, 1}));
 }
 
 // As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave
