@@ -43,10 +43,13 @@ class classic_phases {
     const T* const numbers = is_sound ? values_ : nullptr;  // those that tell something
     if (is_repeated && numbers == nullptr) return status::invalid;
     array<I> group;
-    const bool scales = is_repeated || parameters_[parameter::scaling] > 0;
-    if (scales && numbers != nullptr && !is_positive(kind)) system_.paired_values = system_.hash_of(numbers);
-    const int error = prepare_pivots(record_, matrix, group, numbers, scales);
-    return error != status::done ? error : solver::analyse(record_, matrix, settings());
+    // Beside chosen rows few matrices need more than their own pivots, and a factor shows which.
+    if (last_rows == nullptr || is_repeated) {
+      const bool scales = is_repeated || parameters_[parameter::scaling] > 0;
+      if (scales && numbers != nullptr && !is_positive(kind)) system_.paired_values = system_.hash_of(numbers);
+      if (const int error = prepare_pivots(record_, matrix, group, numbers, scales); error != status::done) return error;
+    }
+    return solver::analyse(record_, matrix, settings());
   }
 
   // `changed_rows`: null when all values may be new.

@@ -73,6 +73,8 @@ struct kept_factor : factor_set<I> {
   // solutions, and those other rows, for Schur complements. See own_order.hpp.
   std::unique_ptr<kept_system<I>> whole, others;
 
+  // Without those of chosen rows, which come last whatever the order.
+  std::int64_t replaced_others() const { return this->replaced_pivots - extras.replaced_chosen; }
   // Where nothing refines what is made with it.
   bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }
   // Chosen rows that are factored too may leave others small pivots. Refined solutions have all digits then, and so has the
@@ -173,7 +175,7 @@ struct kept_system {
   template <class T>
   bool has_poor_pivots(const T* values, const kept_factor<I>& set) const {
     if (!set.complete || has_lost_digits<T>(set)) return true;
-    return set.replaced_pivots > replaced_of_paired && set.replaced_pivots > rows_without_values(values);
+    return set.replaced_others() > replaced_of_paired && set.replaced_others() > rows_without_values(values);
   }
 
   // An analysis belongs to values: the pivots that it leaves to others may be poor. Whether another one could help this factor,
@@ -186,7 +188,7 @@ struct kept_system {
     const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
     if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
     if (hash_of(values) != paired_values) return true;
-    if (set.complete) replaced_of_paired = set.replaced_pivots;  // it has done for them what it can
+    if (set.complete) replaced_of_paired = set.replaced_others();  // it has done for them what it can
     return false;
   }
 };

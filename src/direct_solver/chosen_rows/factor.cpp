@@ -29,8 +29,17 @@ class phase_factorisation {
     factor_call<T, I> factorisation =
         work.call(static_cast<const T*>(call_.values), call_.pivoting_kind(), call_.message_level != 0 && call_.process == 0);
     if (const int error = add_schur_part(factorisation); error != status::done) return error;
+    const work_array<pivot_counts> of_panels = make_work<pivot_counts>(record_.supernode_count);
+    if (!of_panels) return status::out_of_memory;
+    std::fill_n(of_panels.get(), record_.supernode_count, pivot_counts());
+    factorisation.panel_counts = of_panels.get();
     pivot_counts counts;
     const std::int64_t result = on_disk_ ? factor_on_disk(factorisation, counts) : factor_in_memory(factorisation, counts);
+    const I first_chosen = record_.first_last_panel();
+    for (I s = 1; s <= record_.supernode_count; ++s) {
+      counts += of_panels[s - 1];
+      if (s >= first_chosen) extras_.replaced_chosen += of_panels[s - 1].replaced;
+    }
     if (result != status::done) extras_.paged.in_use = false;
     if (result == status::done && call_.schur_mode() != 0) factorisation.schur.unscale(record_, set_);
     return finish_factor(set_, result, counts,

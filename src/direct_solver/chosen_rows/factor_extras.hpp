@@ -8,8 +8,9 @@ namespace nuq::solver {
 // What a factorisation leaves beside the factor in memory.
 template <class I>
 struct factor_extras {
-  bool lacks_last_rows = false;  // their panels were left as they are once all others are eliminated
-  bool has_lost_digits = false;  // see lost_digits.hpp
+  bool lacks_last_rows = false;      // their panels were left as they are once all others are eliminated
+  std::int64_t replaced_chosen = 0;  // pivots of chosen rows: they don't change the complement
+  bool has_lost_digits = false;      // see lost_digits.hpp
   sparse_schur<I> schur;
   array<position> inverted_start;  // for each panel, from 0
   value_array inverted_blocks;     // by columns: what a forward sweep does to the panel's own rows
