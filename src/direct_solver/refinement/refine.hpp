@@ -220,7 +220,10 @@ class refinement_run {
   // Of a singular system, an x that is huge beside b may be one part that solves nothing, with rounding errors that hide b.
   bool has_right_rows(std::int64_t c) const {
     if (wanted_.is_singular && rests_.terms_of_b(c) > most_terms) return false;
-    return is_wide<T> ? rests_.are_rounding_errors(c, r_, wanted_.limits) : rests_.are_up_to(4 * epsilon, c, r_);
+    if (!is_wide<T>) return rests_.are_up_to(std::max(4 * epsilon, rounding_of_b_), c, r_);
+    rounding_limits limits = wanted_.limits;
+    limits.of_largest = std::max(limits.of_largest, rounding_of_b_);
+    return rests_.are_rounding_errors(c, r_, limits);
   }
   bool is_sound(std::int64_t c) const {
     return rests_.are_up_to(sound_row, c, r_) && rests_.of_b_at_least(c, r_) <= sound_rest;
@@ -228,6 +231,7 @@ class refinement_run {
 
   // For columns that corrections have left with more than rounding errors.
   int search() {
+    if (wanted_.doubts_all) rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
     if (!open_doubtful_columns()) return status::out_of_memory;
     if (!any_is_open()) return status::done;
     if (!rests_.find_units() || !find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had no terms yet
@@ -346,8 +350,9 @@ class refinement_run {
   number* step_ = nullptr;                    // the last correction
   number* terms_ = nullptr;
   work_array<column_state> of_;
-  std::int64_t rounds_ = 0;  // of corrections
-  bool has_moved_ = false;   // x, so much that its terms aren't those that were found
+  std::int64_t rounds_ = 0;   // of corrections
+  double rounding_of_b_ = 0;  // that a single row may have to bear: where its pivot was replaced, all of b's come together
+  bool has_moved_ = false;    // x, so much that its terms aren't those that were found
 };
 
 template <class T>
