@@ -210,7 +210,7 @@ class refinement_run {
   bool is_enough(std::int64_t c, double before, double now) const {
     if (wanted_.doubts_all && now > before / 10) return true;
     if (now <= std::sqrt(epsilon) && now > before / 2) return true;
-    return now <= wanted_.goal && (is_wide<T> ? rounds_ >= 1 : !has_changed_much(c));
+    return now <= wanted_.goal && (is_wide<T> ? rounds_ >= 1 : size_of_step(c) <= 1e-3);
   }
 
   // Each row has nothing but rounding errors, and these are little of b.
@@ -278,12 +278,14 @@ class refinement_run {
     return rows_tell_more && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
   }
 
-  // After a correction that leaves the first digits of each unknown alone, single precision has no more to gain.
+  double size_of_step(std::int64_t c) const { return norm(team_, n_, step_ + c * n_) / norm(team_, n_, x_ + c * n_); }
+  // The last correction has, the first digits of some unknown. Far from a local b the smallest numbers there are have none.
   bool has_changed_much(std::int64_t c) const {
-    constexpr double first_digits = 1e-2;
+    constexpr double first_digits = 1e-2, nothing = std::numeric_limits<real_of<T>>::min() / epsilon;
     const number *const x = x_ + c * n_, *const step = step_ + c * n_;
     bool has_kept = true;
-    for (std::int64_t i = 0; i < n_ && has_kept; ++i) has_kept = abs1(step[i]) <= first_digits * abs1(x[i]);
+    for (std::int64_t i = 0; i < n_ && has_kept; ++i)
+      has_kept = abs1(step[i]) <= std::max<real_of<number>>(first_digits * abs1(x[i]), nothing);
     return !team_.all_have(has_kept);
   }
 
