@@ -205,12 +205,12 @@ class refinement_run {
     return status::done;
   }
   // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
-  // shows at once that it's beyond them, unless it has just changed much. With the factor of another matrix a search needs
-  // fewer steps than corrections that leave more than a tenth.
+  // shows at once that it's beyond them, unless the next correction would still change it. With the factor of another matrix a
+  // search needs fewer steps than corrections that leave more than a tenth.
   bool is_enough(std::int64_t c, double before, double now) const {
     if (wanted_.doubts_all && now > before / 10) return true;
     if (now <= std::sqrt(epsilon) && now > before / 2) return true;
-    return now <= wanted_.goal && (is_wide<T> ? rounds_ >= 1 : size_of_step(c) <= 1e-3);
+    return now <= wanted_.goal && (is_wide<T> ? rounds_ >= 1 : size_of_step(c) <= 3e-3);
   }
 
   // Each row has nothing but rounding errors, and these are little of b.
@@ -278,8 +278,11 @@ class refinement_run {
     return rows_tell_more && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
   }
 
+  // Beside x. The next correction is about as large as the square.
   double size_of_step(std::int64_t c) const { return norm(team_, n_, step_ + c * n_) / norm(team_, n_, x_ + c * n_); }
-  // The last correction has, the first digits of some unknown. Far from a local b the smallest numbers there are have none.
+
+  // The last correction has changed the first digits of some unknown. Far from a local b the smallest numbers there are have
+  // none.
   bool has_changed_much(std::int64_t c) const {
     constexpr double first_digits = 1e-2, nothing = std::numeric_limits<real_of<T>>::min() / epsilon;
     const number *const x = x_ + c * n_, *const step = step_ + c * n_;

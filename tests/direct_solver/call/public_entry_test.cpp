@@ -429,6 +429,20 @@ TEST(PublicEntry, SolutionsInSinglePrecisionAreCorrectedUntilTheyStandStill) {
   }
 }
 
+// Far from a load that only few feel, single precision has no digits, and further corrections would look for them in vain.
+TEST(PublicEntry, ALocalLoadTakesOneCorrectionInSinglePrecision) {
+  constexpr std::int64_t n = 200;
+  for (const int kind : {2, -2, 11}) {
+    user<float, std::int64_t> u(grid_pattern(n, 1), kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 4.1F : -1.3F; });
+    u.columns = 1;
+    u.b.assign(n, 0);
+    u.b[n / 2] = 1;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    EXPECT_EQ(u.parameters[NUQ_PDS_REFINEMENT_DONE], 1) << "kind " << kind;
+  }
+}
+
 // Both equations are differences of large numbers, whose rounding leaves much of b. That excuses every column alike.
 TEST(PublicEntry, TakesEqualSolutionsInAllColumns) {
   for (const int kind : {-2, 11}) {
