@@ -112,7 +112,7 @@ class equilibration {
   static void adjust(R& factor, double size) {
     if (is_far(size) == 0) return;
     constexpr double least = 4.0 * std::numeric_limits<R>::min();
-    factor = static_cast<R>(std::clamp(factor * power_of_two<double>(-std::log2(size) / 2), least, 1 / least));
+    factor = static_cast<R>(std::clamp(factor * power_of_two<double>(-std::ilogb(size) / 2.0), least, 1 / least));
   }
 
   solver_record<I>& record_;
