@@ -181,6 +181,13 @@ class refinement_run {
     return std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return column.is_open; });
   }
 
+  template <class Holds>
+  bool all_open(const Holds& holds) const {
+    for (std::int64_t c = 0; c < columns_; ++c)
+      if (of_[c].is_open && !holds(c)) return false;
+    return true;
+  }
+
   int correct() {
     number *const next = next_, *const left = left_;
     for (; rounds_ < wanted_.allowed && any_is_open(); ++rounds_) {
@@ -226,12 +233,11 @@ class refinement_run {
     return rests_.are_rounding_errors(c, r_, limits);
   }
   bool is_sound(std::int64_t c) const {
-    return rests_.are_up_to(sound_row, c, r_) && rests_.of_b_at_least(c, r_) <= sound_rest;
+    return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= sound_rest;
   }
 
   // For columns that corrections have left with more than rounding errors.
   int search() {
-    if (wanted_.doubts_all) rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
     if (!open_doubtful_columns()) return status::out_of_memory;
     if (!any_is_open()) return status::done;
     if (!rests_.find_units() || !find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had no terms yet
@@ -240,10 +246,20 @@ class refinement_run {
       if (const int error = close_exact_columns(); error != status::done) return error;
     }
     if (!any_is_open()) return status::done;
+    // Where that may be all, two directions tell a nearly singular system from a singular one, which more wouldn't help.
+    if (wanted_.doubts_all) rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
+    const bool is_little = wanted_.doubts_all && all_open([&](std::int64_t c) { return has_right_rows(c); });
+    work_array<number> before;
+    if constexpr (!is_wide<T>) {
+      before = make_work<number>(n_ * columns_);
+      if (!team_.all_have(before != nullptr)) return status::out_of_memory;
+      std::copy_n(x_, n_ * columns_, before.get());
+      for (std::int64_t c = 0; c < columns_; ++c) of_[c].rest = rests_.of_b(c, r_);
+    }
     begin_search();
     solution_search<T> search{.n = n_,
                               .columns = columns_,
-                              .most_directions = wanted_.most_directions,
+                              .most_directions = is_little ? 1 : wanted_.most_directions,
                               .team = team_,
                               .rests = rests_,
                               .x = x_,
@@ -253,11 +269,25 @@ class refinement_run {
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
     if (error != status::done) return error;
     if (!find_terms()) return status::out_of_memory;
+    if (before) take_back_what_rounding_spoils(before.get());
     for (std::int64_t c = 0; c < columns_; ++c) {
       end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
       end_.is_rough = end_.is_rough || (of_[c].is_open && !has_right_rows(c));
     }
     return status::done;
+  }
+
+  // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
+  // than the x before the search.
+  void take_back_what_rounding_spoils(const number* before) {
+    convert(team_.threads, n_ * columns_, x_, wanted_.x);
+    convert(team_.threads, n_ * columns_, wanted_.x, next_);
+    rests_.find(multiply_, next_, left_);
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      if (!of_[c].is_open || !is_sound(c) || of_[c].rest > usual_rest || rests_.of_b(c, left_) <= usual_rest) continue;
+      std::copy_n(before + c * n_, n_, x_ + c * n_);
+      of_[c].is_open = false;
+    }
   }
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.
@@ -322,9 +352,9 @@ class refinement_run {
       }
       if (!is_wide<T>) break;  // x has more digits than the factor: chance hides nothing
     }
-    const double times = 1 + static_cast<double>(end_.corrections);
+    const double least = is_wide<T> ? 1 / (20 * (1 + static_cast<double>(end_.corrections))) : 1e-5;
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const bool has_digits = again[c] <= norm(team_, n_, x_ + c * n_) / (20 * times);
+      const bool has_digits = again[c] <= least * norm(team_, n_, x_ + c * n_);
       of_[c].is_open = of_[c].is_open && !(has_digits && has_right_rows(c));
     }
     return status::done;

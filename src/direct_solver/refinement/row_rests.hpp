@@ -114,7 +114,7 @@ class row_rests {
   }
 
  private:
-  static constexpr double without_digits = 1e-10;
+  static constexpr double without_digits = is_wide<T> ? 1e-10 : 1e-7;
 
   template <class Element>
   double against_b(std::int64_t c, const Element& element) const {

@@ -53,7 +53,7 @@ struct solution_search {
       helps = false;
       for (std::int64_t c = 0; c < columns; ++c) {
         const double now = is_open(c) ? rests.of(c, r) : 0;
-        helps = helps || (!is_enough(now / 2, [&] { return rests.of_b(c, r) / 2; }) && now < rests.of(c, before) / 10);
+        helps = helps || (!is_enough(now / 2, [&] { return rests.of_b(c, r) / 2; }) && now < rests.of(c, before) / 3);
       }
     }
     return status::done;

@@ -429,6 +429,36 @@ TEST(PublicEntry, SolutionsInSinglePrecisionAreCorrectedUntilTheyStandStill) {
   }
 }
 
+// What a large constant part would make exact is lost where single precision rounds it.
+TEST(PublicEntry, AFloatingChainKeepsItsLoadsInSinglePrecision) {
+  user<float, std::int64_t> u(grid_pattern(3, 1), -2);
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i != j ? -1.0F : i == 1 ? 2.0F : 1.0F; });
+  u.columns = 1;
+  u.b = {0.172794521F, -0.18013455F, 0.00734002143F};
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_NEAR(u.x[0] - u.x[1], u.b[0], 1e-6);
+  EXPECT_NEAR(u.x[2] - u.x[1], u.b[2], 1e-6);
+}
+
+// Its last pivot is replaced. Only the row of that pivot shows that the solution is still wrong then.
+TEST(PublicEntry, AGridOnOneWeakSpringHasItsSolutionInSinglePrecision) {
+  constexpr std::int64_t side = 30, n = side * side;
+  user<float, std::int64_t> u(grid_pattern(side, side), -2);
+  const auto known = [](std::int64_t i) { return 1 + static_cast<double>(i % 8) / 8; };
+  std::vector<double> b(n);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+    const int neighbours = (i % side > 0) + (i % side < side - 1) + (i >= side) + (i < n - side);
+    const float value = i != j ? -1.0F : static_cast<float>(neighbours) + (i == 0 ? 1e-5F : 0);
+    b[i] += value * known(j);
+    if (i != j) b[j] += value * known(i);
+    return value;
+  });
+  u.columns = 1;
+  u.b.assign(b.begin(), b.end());
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  for (std::int64_t i = 0; i < n; ++i) EXPECT_NEAR(u.x[i], known(i), 0.05);
+}
+
 // Far from a load that only few feel, single precision has no digits, and further corrections would look for them in vain.
 TEST(PublicEntry, ALocalLoadTakesOneCorrectionInSinglePrecision) {
   constexpr std::int64_t n = 200;

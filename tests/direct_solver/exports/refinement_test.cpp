@@ -182,7 +182,7 @@ TEST(Refinement, AllowsMoreInSinglePrecision) {
 }
 
 // As in a singular system: the row of its replaced pivot has to bear what b's rounding errors add up to, and no solve helps.
-TEST(Refinement, DoesntSearchForWhatRoundingOfBLeaves) {
+TEST(Refinement, HardlySearchesForWhatRoundingOfBLeaves) {
   constexpr int n = 10'000;
   const std::vector<double> ones(n, 1.0);
   const std::vector<float> b(n, 1);
@@ -203,7 +203,7 @@ TEST(Refinement, DoesntSearchForWhatRoundingOfBLeaves) {
   };
   EXPECT_EQ(wanted.run(matrix, solve, end), 0);
   EXPECT_FALSE(end.is_useless);
-  EXPECT_EQ(solves, 1) << "the correction that tells";
+  EXPECT_LE(solves, 3) << "a correction, and two directions that tell";
 }
 
 // As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave
