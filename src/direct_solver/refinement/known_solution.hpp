@@ -12,7 +12,8 @@ class known_solution {
   known_solution(const system_units<real_of<T>>& units, std::int64_t first, std::int64_t count)
       : count_(count), numbers_(make_work<T>(count)) {
     for (std::int64_t i = 0; numbers_ && i < count; ++i) {
-      const double digits = 1 + std::fmod(0.618033988749895 * static_cast<double>(first + i), 1);  // errors of few may cancel
+      const double turns = 0.618033988749895 * static_cast<double>(first + i);
+      const double digits = 1 + turns - static_cast<double>(static_cast<std::int64_t>(turns));  // errors of few may cancel
       numbers_[i] = static_cast<real_of<T>>(units.of_unknown(i) * digits);
     }
   }

@@ -116,9 +116,13 @@ class row_rests {
  private:
   static constexpr double without_digits = is_wide<T> ? 1e-10 : 1e-7;
 
+  // In the units of the rows, once there are some.
   template <class Element>
   double against_b(std::int64_t c, const Element& element) const {
-    return norm(team_, n_, found_vector<Element>{element}) / sizes_of_b_[c];
+    if (!has_units_) return norm(team_, n_, found_vector<Element>{element}) / sizes_of_b_[c];
+    const auto in_unit = [&](std::int64_t i) { return element(i) * units_.of_row(i); };
+    const auto of_b = [&](std::int64_t i) { return number(b_[c * n_ + i]) * units_.of_row(i); };
+    return norm(team_, n_, found_vector{in_unit}) / norm(team_, n_, found_vector{of_b});
   }
   template <class Vector>
   double of_row(std::int64_t i, const Vector* r) const {
