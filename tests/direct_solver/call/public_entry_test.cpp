@@ -429,6 +429,21 @@ TEST(PublicEntry, SolutionsInSinglePrecisionAreCorrectedUntilTheyStandStill) {
   }
 }
 
+// The first equation adds up numbers that hide its b. In their own units the second one's is far larger.
+TEST(PublicEntry, ASmallBBesideLargeTermsIsNoError) {
+  user<double, std::int64_t> u({{0, 1}, {0, 1}, {2, 3}, {2, 3, 4}, {3, 4}}, -2);
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) {
+    if (i < 2) return i != j ? 1e-4 : i == 0 ? 1.2e10 : 0;
+    return i != j ? (i == 2 ? -1.0 : 1.0) : i == 4 ? 0.0 : 1.0;
+  });
+  u.parameters[NUQ_PDS_PIVOTING] = 2;
+  u.columns = 1;
+  u.b = {1, 2, 3, 4, 5};
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_NEAR(u.x[0], 2e4, 1e-6);
+  EXPECT_NEAR(u.x[1], -2.4e18, 1e6);
+}
+
 // What a large constant part would make exact is lost where single precision rounds it.
 TEST(PublicEntry, AFloatingChainKeepsItsLoadsInSinglePrecision) {
   user<float, std::int64_t> u(grid_pattern(3, 1), -2);
