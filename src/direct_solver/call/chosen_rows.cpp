@@ -73,7 +73,7 @@ template <class T, class I>
 int correct_factor(const parallel_call<T, I>& call, int schur_mode, T* complement) {
   kept_factor<I>& set = call.set;
   const kept_system<I>& system = call.system;
-  const bool needs_others = schur_mode != 0 && (set.replaced_others() > 0 || set.has_overflown || set.extras.has_lost_digits);
+  const bool needs_others = schur_mode != 0 && set.has_poor_complement();
   const bool needs_whole = schur_mode != 1 && system.record.last_rows > 0 && set.replaced_others() > 0;
   if (!needs_others) set.others = nullptr;
   if (!needs_whole) set.whole = nullptr;

@@ -75,8 +75,9 @@ struct kept_factor : factor_set<I> {
 
   // Without those of chosen rows, which come last whatever the order.
   std::int64_t replaced_others() const { return this->replaced_pivots - extras.replaced_chosen; }
+  bool has_poor_complement() const { return replaced_others() > 0 || this->has_overflown || extras.has_lost_digits; }
   // Where nothing refines what is made with it.
-  bool needs_corrections() const { return this->replaced_pivots > 0 || this->has_overflown || extras.has_lost_digits; }
+  bool needs_corrections() const { return this->replaced_pivots > 0 || has_poor_complement(); }
   // Chosen rows that are factored too may leave others small pivots. Refined solutions have all digits then, and so has the
   // complement, which is large, but not what the steps of a solve hand on.
   bool has_poor_steps() const { return needs_corrections() || (this->small_pivots > 0 && !extras.lacks_last_rows); }

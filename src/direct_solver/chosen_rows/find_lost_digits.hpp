@@ -15,8 +15,8 @@ int find_lost_digits(const solver_record<I>& record, const factor_set<I>& set, c
   if (schur != 0) {
     if (const int error = in_complement(found); error != status::done || found) return error;
   }
-  const bool reads_parts = schur != 1 && parameters[parameter::partial_solve] != 0;
-  return reads_parts && set.replaced_pivots == 0 && set.small_pivots > 0 ? in_solution(found) : +status::done;
+  if (schur == 1 || parameters[parameter::partial_solve] == 0 || set.replaced_pivots > 0) return status::done;
+  return in_solution(found);
 }
 
 }  // namespace nuq::solver

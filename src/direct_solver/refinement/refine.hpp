@@ -108,8 +108,9 @@ class refinement_run {
  private:
   using number = wide<T>;
   struct column_state {
-    double rest;   // of all rows
-    bool is_open;  // it needs a further step
+    double rest;         // of all rows
+    bool is_open;        // it needs a further step
+    double of_b_before;  // what x has left of b before a search
   };
   static constexpr bool has_terms = requires { &Multiply::with_terms; };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();  // what x is rounded to in the end
@@ -181,13 +182,6 @@ class refinement_run {
     return std::any_of(of_.get(), of_.get() + columns_, [](const column_state& column) { return column.is_open; });
   }
 
-  template <class Holds>
-  bool all_open(const Holds& holds) const {
-    for (std::int64_t c = 0; c < columns_; ++c)
-      if (of_[c].is_open && !holds(c)) return false;
-    return true;
-  }
-
   int correct() {
     number *const next = next_, *const left = left_;
     for (; rounds_ < wanted_.allowed && any_is_open(); ++rounds_) {
@@ -246,20 +240,13 @@ class refinement_run {
       if (const int error = close_exact_columns(); error != status::done) return error;
     }
     if (!any_is_open()) return status::done;
-    // Where that may be all, two directions tell a nearly singular system from a singular one, which more wouldn't help.
-    if (wanted_.doubts_all) rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
-    const bool is_little = wanted_.doubts_all && all_open([&](std::int64_t c) { return has_right_rows(c); });
+    const std::int64_t directions = directions_that_may_help();
     work_array<number> before;
-    if constexpr (!is_wide<T>) {
-      before = make_work<number>(n_ * columns_);
-      if (!team_.all_have(before != nullptr)) return status::out_of_memory;
-      std::copy_n(x_, n_ * columns_, before.get());
-      for (std::int64_t c = 0; c < columns_; ++c) of_[c].rest = rests_.of_b(c, r_);
-    }
+    if (!is_wide<T> && !keep_x(before)) return status::out_of_memory;
     begin_search();
     solution_search<T> search{.n = n_,
                               .columns = columns_,
-                              .most_directions = is_little ? 1 : wanted_.most_directions,
+                              .most_directions = directions,
                               .team = team_,
                               .rests = rests_,
                               .x = x_,
@@ -277,6 +264,24 @@ class refinement_run {
     return status::done;
   }
 
+  // Where the row of a replaced pivot only bears what rounding has done to all of b, two tell a nearly singular system from a
+  // singular one, which more wouldn't help.
+  std::int64_t directions_that_may_help() {
+    if (!wanted_.doubts_all) return wanted_.most_directions;
+    rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
+    for (std::int64_t c = 0; c < columns_; ++c)
+      if (of_[c].is_open && !has_right_rows(c)) return wanted_.most_directions;
+    return 1;
+  }
+
+  // False: no memory.
+  bool keep_x(work_array<number>& kept) {
+    kept = make_work<number>(n_ * columns_);
+    if (!team_.all_have(kept != nullptr)) return false;
+    std::copy_n(x_, n_ * columns_, kept.get());
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].of_b_before = rests_.of_b(c, r_);
+    return true;
+  }
   // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
   // than the x before the search.
   void take_back_what_rounding_spoils(const number* before) {
@@ -284,7 +289,7 @@ class refinement_run {
     convert(team_.threads, n_ * columns_, wanted_.x, next_);
     rests_.find(multiply_, next_, left_);
     for (std::int64_t c = 0; c < columns_; ++c) {
-      if (!of_[c].is_open || !is_sound(c) || of_[c].rest > usual_rest || rests_.of_b(c, left_) <= usual_rest) continue;
+      if (!of_[c].is_open || !is_sound(c) || of_[c].of_b_before > usual_rest || rests_.of_b(c, left_) <= usual_rest) continue;
       std::copy_n(before + c * n_, n_, x_ + c * n_);
       of_[c].is_open = false;
     }

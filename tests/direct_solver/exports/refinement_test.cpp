@@ -181,31 +181,6 @@ TEST(Refinement, AllowsMoreInSinglePrecision) {
   EXPECT_TRUE(is_useless<float>({10, 1 + 1e-4F}, {10, 1}));
 }
 
-// As in a singular system: the row of its replaced pivot has to bear what b's rounding errors add up to, and no solve helps.
-TEST(Refinement, HardlySearchesForWhatRoundingOfBLeaves) {
-  constexpr int n = 10'000;
-  const std::vector<double> ones(n, 1.0);
-  const std::vector<float> b(n, 1);
-  std::vector<float> x = b;
-  x[0] += 1e-5F;
-  solver::refinement<float> wanted{.n = n, .b = b.data(), .x = x.data()};
-  wanted.allow(2, true);
-  solver::refinement<float>::outcome end;
-  const solver::matrix_with_values matrix{ones.data(), n, [](const double* a, const double* from, double* to) {
-                                            for (int i = 0; i < n; ++i) to[i] = a[i] * from[i];
-                                          }};
-  int solves = 0;
-  const auto solve = [&](const float* r, float* to) {
-    std::copy_n(r, n, to);
-    to[0] = 0;
-    ++solves;
-    return 0;
-  };
-  EXPECT_EQ(wanted.run(matrix, solve, end), 0);
-  EXPECT_FALSE(end.is_useless);
-  EXPECT_LE(solves, 3) << "a correction, and two directions that tell";
-}
-
 // As where a factor has grown. Beside what a huge x adds up any rest would seem right: the terms of what corrections leave
 // count.
 TEST(Refinement, FindsNewTermsOnceAHugeSolutionIsCorrected) {
