@@ -5,6 +5,7 @@
 
 #include "blas/magnitude.hpp"
 #include "direct_solver/chosen_rows/factor_extras.hpp"
+#include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
@@ -113,6 +114,7 @@ struct kept_system {
 
   std::size_t paired_values = 0;  // a hash of those whose large entries the analysis has brought to the diagonal; 0: of none
   std::int64_t replaced_of_paired = 0;  // pivots that it left to replace even so
+  std::size_t singular_places = 0;      // a hash of where values stood that no order gives all pivots; 0: nothing is known
 
   bool has_factor(std::int64_t number) const { return number >= 1 && number <= factor_count; }
 
@@ -150,6 +152,19 @@ struct kept_system {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(values), bytes});
   }
 
+  // 0: no memory.
+  template <class T>
+  std::size_t hash_of_places(const T* values) const {
+    const work_array<bool> has_value = make_work<bool>(columns.size());
+    if (!has_value) return 0;
+    std::transform(values, values + columns.size(), has_value.get(), [](const T& value) { return value != T(0); });
+    return hash_of(has_value.get());
+  }
+  template <class T>
+  bool lacks_pivots(const T* values) const {
+    return singular_places != 0 && hash_of_places(values) == singular_places;
+  }
+
   // No order finds a pivot for them. Counts rows or columns, whichever are more.
   template <class T>
   std::int64_t rows_without_values(const T* values) const {
@@ -173,6 +188,16 @@ struct kept_system {
     return set.scaling && set.values && has_grown<T>(record, set);
   }
 
+  // Nothing has been exchanged or paired, and nothing would be.
+  template <class T>
+  bool has_best_diagonal(const T* values) const {
+    if (record.second_permutation) return false;
+    const work_array<real_of<T>> sizes = make_work<real_of<T>>(record.order);
+    if (!sizes) return false;
+    const large_diagonal is = find_large_diagonal(record.order, start.data(), columns.data(), values, sizes.get());
+    return is_unsymmetric(record.kind) ? is.in_columns || is.in_rows : is.in_columns && is.in_rows;
+  }
+
   template <class T>
   bool has_poor_pivots(const T* values, const kept_factor<I>& set) const {
     if (!set.complete || has_lost_digits<T>(set)) return true;
@@ -188,7 +213,7 @@ struct kept_system {
     if (!has_poor_pivots(values, set)) return false;
     const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
     if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
-    if (hash_of(values) != paired_values) return true;
+    if (hash_of(values) != paired_values) return !has_best_diagonal(values) && !lacks_pivots(values);
     if (set.complete) replaced_of_paired = set.replaced_others();  // it has done for them what it can
     return false;
   }

@@ -235,12 +235,14 @@ TEST(PublicEntry, RepeatsAnAnalysisOnlyWhereThatHelps) {
   };
   springs.parameters[NUQ_PDS_SCALING] = 0;
   take_springs(1);
-  ASSERT_EQ(springs.run(NUQ_PDS_ANALYSE_AND_FACTOR), 0);
+  ASSERT_EQ(springs.run(NUQ_PDS_ANALYSE), 0);
   const void* const analysed = springs.handle[1];
-  take_springs(3);
-  ASSERT_EQ(springs.run(NUQ_PDS_FACTOR), 0);
-  EXPECT_GT(springs.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
-  EXPECT_EQ(springs.handle[1], analysed);
+  for (const double k : {1, 3}) {
+    take_springs(k);
+    ASSERT_EQ(springs.run(NUQ_PDS_FACTOR), 0);
+    EXPECT_GT(springs.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_EQ(springs.handle[1], analysed);
+  }
 
   plate two;
   const std::vector<double> values = two.values();
@@ -1340,6 +1342,11 @@ TEST(PublicEntry, RefusesWhatMakesNoSenseAndGoesOn) {
   u.values()[0] = good;
   EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
+  EXPECT_EQ(u.run(NUQ_PDS_ALL, 2), NUQ_PDS_INVALID);
+  u.columns = 0;
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_INVALID);
+  u.columns = 2;
+  EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0) << "the earlier system is gone";
   u.run(NUQ_PDS_RELEASE);
   EXPECT_EQ(u.run(NUQ_PDS_SOLVE), NUQ_PDS_INVALID);
 }
