@@ -244,6 +244,13 @@ TEST(PublicEntry, RepeatsAnAnalysisOnlyWhereThatHelps) {
     EXPECT_EQ(springs.handle[1], analysed);
   }
 
+  plate known;
+  known.parameters[NUQ_PDS_SCALING] = 0;
+  ASSERT_EQ(known.run(NUQ_PDS_ANALYSE), 0);
+  const void* const of_its_values = known.handle[1];
+  ASSERT_EQ(known.run(NUQ_PDS_FACTOR), 0);
+  EXPECT_EQ(known.handle[1], of_its_values);
+
   plate two;
   const std::vector<double> values = two.values();
   two.factors = 2;
