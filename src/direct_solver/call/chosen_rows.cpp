@@ -1,5 +1,6 @@
 #include "direct_solver/call/chosen_rows.hpp"
 
+#include "direct_solver/call/another_analysis.hpp"
 #include "direct_solver/call/classic.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
 #include "direct_solver/chosen_rows/find_lost_digits.hpp"
@@ -147,7 +148,7 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   int result = as_status(phase_drivers<T, I>::factor(&factorisation));
   T* const complement = static_cast<T*>(factorisation.x);
   if (result == status::done) result = find_lost_digits(call, complement);
-  if (call.system.wants_analysis_of(call.values, call.set, result)) return wants_analysis;
+  if (another_analysis(call.system, call.set, call.values).may_help(result)) return wants_analysis;
   if (result == status::done) result = correct_factor(call, factorisation.schur_mode(), complement);
   call.set.complete = result == status::done;
   return result;

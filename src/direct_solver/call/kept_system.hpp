@@ -3,9 +3,7 @@
 #include <memory>
 #include <string_view>
 
-#include "blas/magnitude.hpp"
 #include "direct_solver/chosen_rows/factor_extras.hpp"
-#include "platform/core/solver/analysis/matching.hpp"
 #include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
@@ -20,30 +18,6 @@ class factor_elsewhere {
   virtual int factor(const void* call) = 0;
   virtual int solve(const void* call) = 0;
 };
-
-// Pivots that are small, but not small enough to be replaced, make a factor of values near 1 grow, and it loses as many digits.
-// Up to this size no more than half of them.
-template <class R>
-R most_growth() {
-  return 1 / (10 * std::sqrt(std::numeric_limits<R>::epsilon()));
-}
-// Corrections bring them back, as long as each finds some more.
-template <class R>
-R most_correctable_growth() {
-  return R(1e-4) / std::numeric_limits<R>::epsilon();
-}
-template <class T>
-bool has_grown(const T* values, std::int64_t count, real_of<T> most) {
-  std::int64_t found = 0;  // a loop that goes on to the end works on several values at a time
-  for (std::int64_t i = 0; i < count; ++i) found |= abs1(values[i]) > most;
-  return found != 0;
-}
-template <class T, class I>
-bool has_grown(const solver_record<I>& record, const factor_set<I>& set) {
-  const real_of<T> most = most_correctable_growth<real_of<T>>();
-  return has_grown(set.values.template values<T>(), record.value_count, most) ||
-         (set.u_values && has_grown(set.u_values.template values<T>(), record.u_value_count, most));
-}
 
 // As an analysis gets them: 1 marks those rows. Null: no memory.
 template <class I>
@@ -163,59 +137,6 @@ struct kept_system {
   template <class T>
   bool lacks_pivots(const T* values) const {
     return singular_places != 0 && hash_of_places(values) == singular_places;
-  }
-
-  // No order finds a pivot for them. Counts rows or columns, whichever are more.
-  template <class T>
-  std::int64_t rows_without_values(const T* values) const {
-    const I n = record.order;
-    const work_array<bool> has_value = make_work<bool>(2 * std::int64_t{n});
-    if (!has_value) return 0;
-    bool* const in_rows = has_value.get();
-    bool* const in_columns = is_unsymmetric(record.kind) ? in_rows + n : in_rows;
-    std::fill_n(in_rows, 2 * std::int64_t{n}, false);
-    for (I i = 0; i < n; ++i)
-      for (I e = start[i] - 1; e < start[i + 1] - 1; ++e)
-        if (values[e] != T(0)) in_rows[i] = in_columns[columns[e] - 1] = true;
-    return std::max(std::count(in_rows, in_rows + n, false), std::count(in_columns, in_columns + n, false));
-  }
-
-  // Only looks where the analysis's scale factors don't suit: so its pairs may not either. Chosen rows that aren't factored
-  // keep their units, and may have large values all the same: there lost_digits.hpp has looked.
-  template <class T>
-  bool has_lost_digits(const kept_factor<I>& set) const {
-    if (set.extras.lacks_last_rows) return set.extras.has_lost_digits;
-    return set.scaling && set.values && has_grown<T>(record, set);
-  }
-
-  // Nothing has been exchanged or paired, and nothing would be.
-  template <class T>
-  bool has_best_diagonal(const T* values) const {
-    if (record.second_permutation) return false;
-    const work_array<real_of<T>> sizes = make_work<real_of<T>>(record.order);
-    if (!sizes) return false;
-    const large_diagonal is = find_large_diagonal(record.order, start.data(), columns.data(), values, sizes.get());
-    return is_unsymmetric(record.kind) ? is.in_columns || is.in_rows : is.in_columns && is.in_rows;
-  }
-
-  template <class T>
-  bool has_poor_pivots(const T* values, const kept_factor<I>& set) const {
-    if (!set.complete || has_lost_digits<T>(set)) return true;
-    return set.replaced_others() > replaced_of_paired && set.replaced_others() > rows_without_values(values);
-  }
-
-  // An analysis belongs to values: the pivots that it leaves to others may be poor. Whether another one could help this factor,
-  // which `values` have made with `result`. Singular matrices always have pivots to replace: only what is worse than that
-  // counts.
-  template <class T>
-  bool wants_analysis_of(const T* values, const kept_factor<I>& set, int result) {
-    if (is_positive(record.kind) || (result != status::done && result != status::not_positive)) return false;
-    if (!has_poor_pivots(values, set)) return false;
-    const auto is_other = [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set; };
-    if (std::any_of(factors.get(), factors.get() + factor_count, is_other)) return false;  // they need this analysis
-    if (hash_of(values) != paired_values) return !has_best_diagonal(values) && !lacks_pivots(values);
-    if (set.complete) replaced_of_paired = set.replaced_others();  // it has done for them what it can
-    return false;
   }
 };
 

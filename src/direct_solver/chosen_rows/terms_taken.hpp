@@ -1,6 +1,7 @@
 #pragma once
 
 #include "direct_solver/call/kept_system.hpp"
+#include "direct_solver/factor/growth.hpp"
 #include "direct_solver/refinement/sums.hpp"
 #include "platform/core/solver/supernode/factor.hpp"
 
