@@ -58,14 +58,12 @@ class another_analysis {
                        [&](const kept_factor<I>& factor) { return factor.complete && &factor != &set_; });
   }
 
-  // Nothing has been exchanged or paired, and nothing would be.
+  // Each of its values is the largest one of its row and its column: nothing has been exchanged or paired, and nothing would
+  // be.
   bool has_best_diagonal() const {
     if (record_.second_permutation) return false;
     const work_array<real_of<T>> sizes = make_work<real_of<T>>(record_.order);
-    if (!sizes) return false;
-    const large_diagonal is =
-        find_large_diagonal(record_.order, system_.start.data(), system_.columns.data(), values_, sizes.get());
-    return is_unsymmetric(record_.kind) ? is.in_columns || is.in_rows : is.in_columns && is.in_rows;
+    return sizes && has_large_diagonal(record_.order, system_.start.data(), system_.columns.data(), values_, true, sizes.get());
   }
 
   kept_system<I>& system_;

@@ -126,12 +126,13 @@ struct kept_system {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(values), bytes});
   }
 
-  // 0: no memory.
+  // Infinite ones tell as little as zeros. 0: no memory.
   template <class T>
   std::size_t hash_of_places(const T* values) const {
     const work_array<bool> has_value = make_work<bool>(columns.size());
     if (!has_value) return 0;
-    std::transform(values, values + columns.size(), has_value.get(), [](const T& value) { return value != T(0); });
+    std::transform(values, values + columns.size(), has_value.get(),
+                   [](const T& value) { return value != T(0) && is_finite(value); });
     return hash_of(has_value.get());
   }
   template <class T>

@@ -1200,6 +1200,29 @@ TEST(PublicEntry, NewValuesKeepWeakTiesWeak) {
   for (int i = 0; i < 3; ++i) EXPECT_NEAR(u.x[i], 1, 1e-5);
 }
 
+// Each value on the diagonal is the largest one of its row, but not of its column: only another analysis finds the units.
+TEST(PublicEntry, HalfOfTheEquationsMayStandInAnotherUnit) {
+  constexpr std::int64_t n = 20 * 20;
+  user<double, std::int64_t> u(grid_pattern(20, 20), 11);
+  u.parameters[NUQ_PDS_SCALING] = 0;
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t others) {
+    return (i == j ? static_cast<double>(others) + 1 : i < j ? -0.5 : -1.25) * (i < n / 2 ? 1 : 1e30);
+  });
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
+TEST(PublicEntry, AnInfiniteValueTellsNothingAboutLaterOnes) {
+  user<float, std::int64_t> u({{0, 2}, {0, 1, 2}, {0, 1, 2}}, 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.values() = {0, -3, INFINITY, 0, 2600, -6e5F, -0.015F, 0};
+  EXPECT_EQ(u.run(NUQ_PDS_ANALYSE_AND_FACTOR), NUQ_PDS_NOT_POSITIVE);
+  u.values()[2] = -1e-5F;
+  EXPECT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
 TEST(PublicEntry, FindsSolutionsOfSingularSystemsOfSmallNumbers) {
   user<float, std::int64_t> u({{0, 2, 3, 4}, {1}, {1, 2, 3}, {1, 3, 4}, {3, 4}}, 11);
   u.parameters[NUQ_PDS_SCALING] = 0;

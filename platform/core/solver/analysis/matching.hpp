@@ -36,29 +36,23 @@ void write_factors(I n, const OfColumn& of_column, const OfRow& of_row, R* scali
   }
 }
 
-// Whether all columns have their largest entry on the diagonal, or all rows, as far as the matrix is given.
-struct large_diagonal {
-  bool in_columns, in_rows;
-};
-
-// Matrices of equations in space mostly have one. `largest` gets the sizes of its entries.
+// Whether each column has its largest entry on the diagonal, as matrices of equations in space mostly do. `largest` gets their
+// sizes.
 template <class T, class I>
-large_diagonal find_large_diagonal(I n, const I* start, const I* columns, const T* values, real_of<T>* largest) {
+bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, bool one_triangle, real_of<T>* largest) {
   for (I i = 0; i < n; ++i) {
     I p = start[i] - 1;
     while (p < start[i + 1] - 1 && columns[p] != i + 1) ++p;
-    if (p == start[i + 1] - 1) return {};
+    if (p == start[i + 1] - 1) return false;
     largest[i] = std::abs(values[p]);
-    if (!(largest[i] > 0) || !std::isfinite(largest[i])) return {};
+    if (!(largest[i] > 0) || !std::isfinite(largest[i])) return false;
   }
-  large_diagonal is{true, true};
-  for (I i = 0; i < n && (is.in_columns || is.in_rows); ++i)
+  for (I i = 0; i < n; ++i)
     for (I p = start[i] - 1; p < start[i + 1] - 1; ++p) {
       const real_of<T> size = std::abs(values[p]);
-      is.in_columns = is.in_columns && size <= largest[columns[p] - 1];
-      is.in_rows = is.in_rows && size <= largest[i];
+      if (!(size <= largest[columns[p] - 1]) || (one_triangle && size > largest[i])) return false;
     }
-  return is;
+  return true;
 }
 
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
@@ -66,7 +60,7 @@ large_diagonal find_large_diagonal(I n, const I* start, const I* columns, const 
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 template <class T, class I>
 I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
-  if (values != nullptr && find_large_diagonal(n, start, columns, values, scaling).in_columns) {
+  if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
     write_factors(n, [&](I k) -> double { return scaling[k]; }, [](I) { return 0.0; }, scaling);
@@ -98,7 +92,7 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
 // sides. The answer is as above.
 template <class T, class I>
 I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner, real_of<T>* scaling) {
-  if (const large_diagonal is = find_large_diagonal(n, start, columns, values, scaling); is.in_columns && is.in_rows) {
+  if (has_large_diagonal(n, start, columns, values, true, scaling)) {
     std::iota(partner, partner + n, I{1});
     std::transform(scaling, scaling + n, scaling,
                    [](real_of<T> size) { return power_of_two<real_of<T>>(-std::log2(size) / 2); });
