@@ -54,9 +54,9 @@ enum {
   NUQ_PDS_PIVOT_DIGITS = 9,       /* pivots up to 10^-this of the largest values in their row and column are replaced;
                                      default 0: up to 2 * 10^-14, single: 10^-5 */
   NUQ_PDS_TRANSPOSED = 11,        /* 1: conjugate-transposed, 2: transposed */
-  NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1. 0: only where
-                                     diagonal entries are missing, or pivots would have to be replaced; beside chosen rows it
-                                     always waits for the latter */
+  NUQ_PDS_SCALING = 12,           /* above 0: scales, and matches large entries to the diagonal; default 1. 0: first
+                                     exchanges only rows of unsymmetric matrices, where diagonal entries are missing, and does
+                                     the rest where pivots would have to be replaced; beside chosen rows all waits for that */
   NUQ_PDS_REPLACED_PIVOTS = 13,   /* written; above 0 the matrix may be singular */
   NUQ_PDS_PIVOTING = 20, /* 0 or 2: on the diagonal; else of order 1 and 2; unsymmetric: by rows, by rows and columns */
   NUQ_PDS_POSITIVE_EIGENVALUES = 21, /* written, for symmetric and Hermitian matrices */

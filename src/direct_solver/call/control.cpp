@@ -33,9 +33,6 @@ struct solver_call {
     if (wanted.none() || kind == nullptr || n == nullptr || *n < 1 || !is_known(type()) || !given.are_supported()) {
       return status::invalid;
     }
-    // An analysis takes long, and takes the earlier system away.
-    if (wanted.analysis && (factor_number() < 1 || factor_number() > factor_count())) return status::invalid;
-    if (wanted.solution && !has_vectors()) return status::invalid;
     const bool is_single =
         precision == values_are::single_precision || (precision == values_are::told && given[parameter::single_precision] == 1);
     if (is_complex_kind(type())) return is_single ? run_with<cfloat>(wanted, given) : run_with<cdouble>(wanted, given);
@@ -52,9 +49,7 @@ struct solver_call {
     crew<I>* const others = static_cast<crew<I>*>(handle[processes_word]);
     return others != nullptr && others->is_met() && others->processes().size() > 1 ? others : nullptr;
   }
-  I factor_count() const { return factors != nullptr ? *factors : 1; }
   I factor_number() const { return factor != nullptr ? *factor : 1; }
-  bool has_vectors() const { return nrhs != nullptr && *nrhs > 0 && b != nullptr && x != nullptr; }
   int release() const {
     delete system();
     handle[system_word] = handle[pattern_word] = nullptr;
@@ -87,6 +82,7 @@ struct solver_call {
         !kept->has_factor(number)) {
       return status::invalid;
     }
+    if (wanted.solution && (nrhs == nullptr || *nrhs < 1 || b == nullptr || x == nullptr)) return status::invalid;
     if (nrhs != nullptr && *nrhs > 0) kept->record.rhs_count = *nrhs;
     const int threads = solver_threads();
     const I messages = message_level != nullptr ? *message_level : 0;
@@ -112,10 +108,10 @@ struct solver_call {
   template <class T>
   int analyse(const call_parameters<I>& given) const {
     release();
-    const I base = given[parameter::zero_based] == 1 ? 0 : 1;
-    if (rows == nullptr || columns == nullptr || rows[0] != base) return status::invalid;
+    const I count = factors != nullptr ? *factors : 1, base = given[parameter::zero_based] == 1 ? 0 : 1;
+    if (rows == nullptr || columns == nullptr || count < 1 || rows[0] != base) return status::invalid;
     const bool chooses_rows = given[parameter::partial_solve] != 0 || given[parameter::schur_complement] != 0;
-    return analyse<T>(given, factor_count(), {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
+    return analyse<T>(given, count, {rows, columns, base}, chooses_rows ? permutation : nullptr, false);
   }
   // For the values at hand. The system and its factor stay until all has gone well.
   template <class T>

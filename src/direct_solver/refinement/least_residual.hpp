@@ -43,8 +43,8 @@ class direction_list {
 
 // Solves op(A) x = b with the factor of another matrix, some columns at a time. Each step finds a direction with the factor,
 // and x becomes the combination of all directions that leaves the smallest residual: so this never diverges. Where the factor's
-// matrix differs from A in rank r, r + 1 directions are enough but for rounding. Whoever wants x will round it to a `Result`.
-template <class T, class Result = T>
+// matrix differs from A in rank r, r + 1 directions are enough but for rounding.
+template <class T>
 class least_residual {
  public:
   least_residual(std::int64_t n, std::int64_t columns, const summing_team& team) : n_(n), columns_(columns), team_(team) {}
@@ -56,24 +56,23 @@ class least_residual {
           std::int64_t& steps) const {
     const std::int64_t length = n_ * columns_;
     direction_list<T> all(length);
-    const work_array<T> room = make_work<T>((is_rounded ? 2 : 1) * length);
+    const work_array<T> from = make_work<T>(length);
     const work_array<double> sizes = make_work<double>(columns_);
-    if (!team_.all_have(room && sizes)) return status::out_of_memory;
-    T* const from = room.get();
-    std::copy_n(r, length, from);
+    if (!team_.all_have(from && sizes)) return status::out_of_memory;
+    std::copy_n(r, length, from.get());
     for (std::int64_t c = 0; c < columns_; ++c) sizes[c] = norm(team_, n_, r + c * n_);
     for (steps = 0; steps < most_steps; ++steps) {
       bool all_done = true;
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (sizes[c] != 0 && is_done(c, sizes[c])) sizes[c] = 0;
-        if (sizes[c] == 0) std::fill_n(from + c * n_, n_, T(0));
+        if (sizes[c] == 0) std::fill_n(from.get() + c * n_, n_, T(0));
         all_done = all_done && sizes[c] == 0;
       }
       if (all_done) break;
       if (!team_.all_have(all.make_room_for(steps))) return status::out_of_memory;
       const direction next = all[steps];
-      if (const int error = solve(from, next.step); error != status::done) return error;
-      find_images(all, steps, multiply, from, sizes.get());
+      if (const int error = solve(from.get(), next.step); error != status::done) return error;
+      find_images(all, steps, multiply, from.get(), sizes.get());
       for (std::int64_t c = 0; c < columns_; ++c) {
         if (sizes[c] == 0) continue;
         T *const own_r = r + c * n_, *const image = next.image + c * n_;
@@ -81,7 +80,7 @@ class least_residual {
         subtract(share, next, c, x + c * n_, own_r);
         const double before = std::exchange(sizes[c], norm(team_, n_, own_r));
         // A residual that has hardly changed would lead to the same direction again; the last image leads to a new one.
-        std::copy_n(sizes[c] < 0.9 * before ? own_r : image, n_, from + c * n_);
+        std::copy_n(sizes[c] < 0.9 * before ? own_r : image, n_, from.get() + c * n_);
       }
     }
     return status::done;
@@ -89,7 +88,6 @@ class least_residual {
 
  private:
   using direction = direction_list<T>::direction;
-  static constexpr bool is_rounded = !std::is_same_v<T, Result>;
 
   // Of the last direction, which the solve has made of `from`: this is room now. A column that it doesn't help gets size 0.
   //
@@ -100,8 +98,7 @@ class least_residual {
   void find_images(const direction_list<T>& all, std::int64_t last, const Multiply& multiply, T* from, double* sizes) const {
     const direction next = all[last];
     bool lacks_digits = true;
-    int round = 0;
-    for (; round < 3 && lacks_digits; ++round) {
+    for (int round = 0; round < 3 && lacks_digits; ++round) {
       if (round > 0) std::copy_n(next.image, n_ * columns_, from);
       multiply(next.step, next.image);
       lacks_digits = false;
@@ -113,20 +110,6 @@ class least_residual {
         lacks_digits = lacks_digits || (sizes[c] != 0 && (round == 0 ? kept < 0.1 : is_another));
       }
     }
-    if (is_rounded && round > 1) close_where_rounding_outweighs(next, multiply, from, sizes);
-  }
-
-  // What rounding leaves of a direction that A takes nearly to 0 may be more than the direction can take from a residual: x had
-  // better do without. `room` is for two vectors.
-  template <class Multiply>
-  void close_where_rounding_outweighs(direction next, const Multiply& multiply, T* room, double* sizes) const {
-    const std::int64_t length = n_ * columns_;
-    T *const lost = room, *const image = room + length;
-    each_element(team_.threads, length, 2 * sizeof(T),
-                 [=](std::int64_t i) { lost[i] = static_cast<T>(static_cast<Result>(next.step[i])) - next.step[i]; });
-    multiply(lost, image);
-    for (std::int64_t c = 0; c < columns_; ++c)
-      if (!(norm(team_, n_, image + c * n_) <= 1)) sizes[c] = 0;
   }
 
   // Takes so much of one column's direction from a step or x, and from its image or residual.

@@ -21,7 +21,7 @@ struct solution_search {
   // For the columns that are open. `all_steps` grows by what the search took.
   template <class Multiply, class Solve, class IsOpen>
   int run(const Multiply& multiply, const Solve& solve, const IsOpen& is_open, std::int64_t& all_steps) {
-    const least_residual<number, T> by_directions(n, columns, team);
+    const least_residual<number> by_directions(n, columns, team);
     const double rounding = usual_rounding();
     // What x is rounded to in the end is enough for rows. Single precision has double precision to reach it: little of b has to
     // be left then as well, however large x is.

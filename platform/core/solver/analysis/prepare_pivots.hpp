@@ -44,16 +44,15 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
   return status::done;
 }
 
-// Exchanges rows of an unsymmetric matrix whose values aren't known, so that its diagonal has no gaps: any entry is as good as
-// another. Where none is left for a place, its pivot will have to be replaced.
+// Rows of an unsymmetric matrix are exchanged so that its diagonal has no gaps. `values` null: any entry is as good as another.
+// Where no entry is left for a place, its pivot will have to be replaced.
 template <class T, class I>
-int fill_diagonal(solver_record<I>& record, matrix_pattern<I>& matrix) {
+int fill_diagonal(solver_record<I>& record, matrix_pattern<I>& matrix, const T* values) {
   const I n = matrix.order;
   if (!record.second_permutation.allocate(n, record.memory)) return status::out_of_memory;
   I* const row_at = record.second_permutation.data();
   const work_array<real_of<T>> unused = make_work<real_of<T>>(2 * std::int64_t{n});
-  if (!unused || match_rows<T>(n, matrix.start, matrix.columns, nullptr, row_at, unused.get()) < 0)
-    return status::out_of_memory;
+  if (!unused || match_rows(n, matrix.start, matrix.columns, values, row_at, unused.get()) < 0) return status::out_of_memory;
   matrix.row_at = row_at;
   return status::done;
 }
@@ -67,13 +66,6 @@ bool has_gaps(const matrix_pattern<I>& matrix, const T* values) {
     if (e == matrix.start[row] || (values != nullptr && values[e - 1] == T(0))) return true;
   }
   return false;
-}
-
-// Then some pivots would have to be replaced. Symmetric matrices that are nearly full find pairs for them without help.
-template <class T, class I>
-bool may_lack_pivots(const matrix_pattern<I>& matrix, const T* values) {
-  const std::int64_t n = matrix.order, entries = matrix.start[n] - 1;
-  return (is_unsymmetric(matrix.kind) || entries < n * n / 4) && has_gaps(matrix, values);
 }
 
 // What is left of a matrix without its chosen rows and columns, which keep a 1 on the diagonal: so they stay where they are,
@@ -108,10 +100,10 @@ int prepare_pivots(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>
     if (values != nullptr) values = others.values.get();
   }
   int error = status::done;
-  if (values != nullptr && (scales || may_lack_pivots(matrix, values)))
+  if (scales && values != nullptr)
     error = match_and_scale(record, matrix, group, values);
-  else if (values == nullptr && is_unsymmetric(matrix.kind) && has_gaps(matrix, values))
-    error = fill_diagonal<T>(record, matrix);
+  else if (is_unsymmetric(matrix.kind) && has_gaps(matrix, values))
+    error = fill_diagonal(record, matrix, values);
   matrix.start = whole.start;
   matrix.columns = whole.columns;
   // It doesn't know the chosen rows. Beside the others it makes small pivots look as good as large ones, which costs digits
