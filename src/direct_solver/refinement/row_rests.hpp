@@ -114,7 +114,7 @@ class row_rests {
   }
 
  private:
-  static constexpr double without_digits = is_wide<T> ? 1e-10 : 1e-7;
+  static constexpr double without_digits = 1e-7;
 
   // In the units of the rows, once there are some.
   template <class Element>

@@ -446,6 +446,27 @@ TEST(PublicEntry, ASmallBBesideLargeTermsIsNoError) {
   EXPECT_NEAR(u.x[1], -2.4e18, 1e6);
 }
 
+// Where it ends up is free, so some unknowns may be tiny beside the others, with no more digits than these leave them.
+template <class T>
+void expect_solutions_of_chain(const T (&springs)[3]) {
+  user<T, std::int64_t> u(pattern{{0, 1}, {0, 1, 2}, {1, 2, 3}, {2, 3}}, -2);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+    return i != j ? -springs[std::min(i, j)] : (i > 0 ? springs[i - 1] : 0) + (i < 3 ? springs[i] : 0);
+  });
+  u.columns = 3;
+  u.b = {1, -1, 0, 0, 1, 0, -1, 0, 0, 0, 1, -1};
+  u.x.resize(u.b.size());
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0) << springs[0];
+}
+
+TEST(PublicEntry, AFloatingChainBearsBalancedLoads) {
+  expect_solutions_of_chain<float>({0.3F, 0.1F, 1});
+  for (int i = 1; i <= 1000; ++i) {
+    const double spring = 0.01 * i;
+    expect_solutions_of_chain({spring, spring, spring});
+  }
+}
+
 // What a large constant part would make exact is lost where single precision rounds it.
 TEST(PublicEntry, AFloatingChainKeepsItsLoadsInSinglePrecision) {
   user<float, std::int64_t> u(grid_pattern(3, 1), -2);
