@@ -456,7 +456,13 @@ void expect_solutions_of_chain(const T (&springs)[3]) {
   u.columns = 3;
   u.b = {1, -1, 0, 0, 1, 0, -1, 0, 0, 0, 1, -1};
   u.x.resize(u.b.size());
-  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0) << springs[0];
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << springs[0];
+  const int pulls[3][3] = {{1, 0, 0}, {1, 1, 0}, {0, 0, 1}};
+  for (int column = 0; column < 3; ++column)
+    for (int i = 0; i < 3; ++i) {
+      const T* const x = &u.x[4 * column + i];
+      EXPECT_NEAR(springs[i] * (x[0] - x[1]), pulls[column][i], std::sqrt(std::numeric_limits<T>::epsilon())) << springs[0];
+    }
 }
 
 TEST(PublicEntry, AFloatingChainBearsBalancedLoads) {
