@@ -26,7 +26,8 @@ class another_analysis {
  private:
   // Singular matrices always have pivots to replace: only what is worse than that counts.
   bool has_poor_pivots() const {
-    if (!set_.complete || has_lost_digits()) return true;
+    if (!set_.complete) return can_have_factor();
+    if (has_lost_digits()) return true;
     return set_.replaced_others() > system_.replaced_of_paired && set_.replaced_others() > rows_without_values();
   }
 
@@ -35,6 +36,13 @@ class another_analysis {
   bool has_lost_digits() const {
     if (set_.extras.lacks_last_rows) return set_.extras.has_lost_digits;
     return set_.scaling && set_.values && has_grown<T>(record_, set_);
+  }
+
+  // In another order. None helps where a value is no finite number, or where a row has no value: but that may be a chosen one,
+  // which the others don't need.
+  bool can_have_factor() const {
+    if (record_.last_rows > 0) return true;
+    return std::all_of(values_, values_ + system_.columns.size(), is_finite<T>) && rows_without_values() == 0;
   }
 
   // No order finds a pivot for them. Counts rows or columns, whichever are more.
