@@ -105,7 +105,7 @@ class classic_phases {
     int error = solve_with_corrections(call, set, end);
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (error != status::done || !call.solves) return error;
-    if (!is_positive(record_.kind) && (end.is_useless || end.is_rough)) error = solve_orthogonally(call, set, end);
+    if (!is_positive(record_.kind) && (end.is_doubtful || end.is_rough)) error = solve_orthogonally(call, set, end);
     parameters_.report(parameter::refinement_done, end.corrections);
     return error == status::done && end.is_useless ? +status::not_positive : error;
   }
@@ -134,11 +134,13 @@ class classic_phases {
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
-  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R don't help.
+  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R don't help. In
+  // single precision they may do harm: rounding errors make redundant ties independent, but for huge forces that hide the
+  // loads.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
     if (!pays_for_orthogonal_factor(record_, set)) return status::done;
     call.factors = call.prints_times = false;
-    if ((is_wide<T> || !so_far.is_useless) && is_singular(call, set)) return status::done;
+    if ((is_wide<T> || !so_far.is_doubtful) && is_singular(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
     const std::unique_ptr<factor_elsewhere> factor = new_orthogonal_factor<T, I>();
@@ -149,6 +151,7 @@ class classic_phases {
     outcome end;
     if (error == status::done) error = correct(call, true, end);
     if (error != status::done || end.is_useless) return so_far.is_useless ? error : +status::done;
+    if (!so_far.is_useless && end.has_few_digits && !so_far.has_few_digits) return status::done;
     std::copy_n(x.get(), numbers, wanted);
     so_far = end;
     return status::done;

@@ -51,12 +51,16 @@ struct refinement {
   struct outcome {
     std::int64_t corrections = 0;  // that x has
     bool is_useless = false;       // some column of x, as far as a search was allowed
+    bool is_doubtful = false;      // or nearly: another factor may find a better one
     bool is_rough = false;         // a search has left some column more than rounding errors
+    bool has_few_digits = false;   // or it has few, once it is rounded to single precision
 
     void add(const outcome& of_others) {
       corrections = std::max(corrections, of_others.corrections);
       is_useless = is_useless || of_others.is_useless;
+      is_doubtful = is_doubtful || of_others.is_doubtful;
       is_rough = is_rough || of_others.is_rough;
+      has_few_digits = has_few_digits || of_others.has_few_digits;
     }
   };
 
@@ -161,6 +165,7 @@ class refinement_run {
       const bool is_whole = team_.all_have(std::all_of(x + c * n_, x + (c + 1) * n_, is_finite<T>));
       end_.is_useless = end_.is_useless || (!is_whole && std::isfinite(rests_.size_of_b(c)));
     }
+    end_.is_doubtful = end_.is_doubtful || end_.is_useless;
   }
 
   // Opens the columns that corrections are for. False: no memory.
@@ -226,8 +231,8 @@ class refinement_run {
     limits.of_largest = std::max(limits.of_largest, rounding_of_b_);
     return rests_.are_rounding_errors(c, r_, limits);
   }
-  bool is_sound(std::int64_t c) const {
-    return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= sound_rest;
+  bool is_sound(std::int64_t c, double most_of_b = sound_rest) const {
+    return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= most_of_b;
   }
 
   // For columns that corrections have left with more than rounding errors.
@@ -258,7 +263,8 @@ class refinement_run {
     if (!find_terms()) return status::out_of_memory;
     if (before) take_back_what_rounding_spoils(before.get());
     for (std::int64_t c = 0; c < columns_; ++c) {
-      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c));
+      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c, most_rest));
+      end_.is_doubtful = end_.is_doubtful || (of_[c].is_open && !is_sound(c));
       end_.is_rough = end_.is_rough || (of_[c].is_open && !has_right_rows(c));
     }
     return status::done;
@@ -283,15 +289,19 @@ class refinement_run {
     return true;
   }
   // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
-  // than the x before the search.
+  // than the x before the search. Where few digits would be left, that one need not be as good.
   void take_back_what_rounding_spoils(const number* before) {
     convert(team_.threads, n_ * columns_, x_, wanted_.x);
     convert(team_.threads, n_ * columns_, wanted_.x, next_);
     rests_.find(multiply_, next_, left_);
     for (std::int64_t c = 0; c < columns_; ++c) {
-      if (!of_[c].is_open || !is_sound(c) || of_[c].of_b_before > usual_rest || rests_.of_b(c, left_) <= usual_rest) continue;
-      std::copy_n(before + c * n_, n_, x_ + c * n_);
-      of_[c].is_open = false;
+      const double rest = rests_.of_b(c, left_);
+      const double most = rest > few_digits ? most_rest : usual_rest;
+      if (of_[c].is_open && is_sound(c, most) && of_[c].of_b_before <= most && rest > most) {
+        std::copy_n(before + c * n_, n_, x_ + c * n_);
+        of_[c].is_open = false;
+      }
+      end_.has_few_digits = end_.has_few_digits || (of_[c].is_open && rest > few_digits);
     }
   }
 
@@ -367,6 +377,8 @@ class refinement_run {
 
   // Of b. A solution in single precision has all digits of a wide one until the end: much less is left.
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
+  // Of a solution that has no better one. It has few digits if rounding it leaves even more.
+  static constexpr double most_rest = is_wide<T> ? sound_rest : 1e-5, few_digits = 1e-3;
   // Of a row's terms: more than rounding leaves.
   static constexpr double lost_digits = 2 * rounding_limits::of_own;
   // Of b, in a singular system.

@@ -387,6 +387,42 @@ TEST(PublicEntry, RedundantTiesHideNoLoads) {
   }
 }
 
+// How doors begin to turn, each on three hinges in a line. Rounded to single precision they aren't quite in one: huge forces
+// would hold the doors still, and leave the loads no digits.
+TEST(PublicEntry, RedundantTiesLeaveSinglePrecisionItsLoads) {
+  constexpr std::int64_t doors = 10, size = 6 + 3 * 3;
+  const auto place_of_hinge = [](std::int64_t door, std::int64_t hinge, std::int64_t k) {
+    return std::sin(3.0 * door + k) + hinge * std::cos(5.0 * door + 2 * k);
+  };
+  const auto value = [&](std::int64_t i, std::int64_t j) {
+    const std::int64_t of_body = std::min(i, j) % size, of_hinge = std::max(i, j) % size - 6;
+    if (of_hinge < 0) return i == j ? 0.004 : 0;
+    if (of_body >= 6) return 0.0;
+    const std::int64_t hinge = of_hinge / 3, k = of_hinge % 3;
+    if (of_body == k) return 1.0;
+    if (of_body == 3 + (k + 1) % 3) return place_of_hinge(i / size, hinge, (k + 2) % 3);
+    return of_body == 3 + (k + 2) % 3 ? -place_of_hinge(i / size, hinge, (k + 1) % 3) : 0;
+  };
+  pattern rows(doors * size);
+  for (std::int64_t i = 0; i < doors * size; ++i)
+    for (std::int64_t j = i / size * size; j < (i / size + 1) * size; ++j)
+      if (i == j || value(i, j) != 0) rows[i].push_back(j);
+  for (const int kind : {-2, 11}) {
+    user<float, std::int64_t> u(rows, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return static_cast<float>(value(i, j)); });
+    u.columns = 1;
+    u.b.assign(doors * size, 0);
+    for (std::int64_t i = 0; i < doors * size; ++i)
+      if (i % size < 6) u.b[i] = static_cast<float>(std::sin(i));
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
+    for (std::int64_t i = 0; i < doors * size; ++i) {
+      double rest = -u.b[i];
+      for (const std::int64_t j : rows[i]) rest += double{static_cast<float>(value(i, j))} * u.x[j];
+      EXPECT_NEAR(rest, 0, 1e-3) << "kind " << kind << ", row " << i;
+    }
+  }
+}
+
 // Heat in a plate whose middle conducts much better. x is large there, and its rounding alone leaves a hundredth of b. With
 // the larger contrast, unscaled or not, a pivot is so small that it gets replaced.
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
