@@ -51,9 +51,9 @@ struct refinement {
   struct outcome {
     std::int64_t corrections = 0;  // that x has
     bool is_useless = false;       // some column of x, as far as a search was allowed
-    bool is_doubtful = false;      // or nearly: another factor may find a better one
+    bool is_doubtful = false;      // or it leaves so much that another factor may find a better one
     bool is_rough = false;         // a search has left some column more than rounding errors
-    bool has_few_digits = false;   // or it has few, once it is rounded to single precision
+    bool has_few_digits = false;   // some column that a search has found, once it is rounded to single precision
 
     void add(const outcome& of_others) {
       corrections = std::max(corrections, of_others.corrections);
@@ -70,7 +70,7 @@ struct refinement {
     constexpr std::int64_t until_it_stands_still = 20;
     allowed = doubts_factor ? std::max(corrections, until_it_stands_still) : corrections;
     goal = std::numeric_limits<real_of<T>>::epsilon();
-    most_directions = 12;
+    most_directions = is_wide<T> ? 12 : 16;  // a factor in single precision is farther from A
     doubts_all = doubts_factor;
     // A solution in single precision always has digits to gain: its residuals are wide.
     measures_rows = is_wide<T> || doubts_all;
@@ -226,7 +226,7 @@ class refinement_run {
   // Of a singular system, an x that is huge beside b may be one part that solves nothing, with rounding errors that hide b.
   bool has_right_rows(std::int64_t c) const {
     if (wanted_.is_singular && rests_.terms_of_b(c) > most_terms) return false;
-    if (!is_wide<T>) return rests_.are_up_to(std::max(4 * epsilon, rounding_of_b_), c, r_);
+    if (!is_wide<T>) return rests_.are_up_to(4 * epsilon, c, r_);
     rounding_limits limits = wanted_.limits;
     limits.of_largest = std::max(limits.of_largest, rounding_of_b_);
     return rests_.are_rounding_errors(c, r_, limits);
@@ -271,9 +271,9 @@ class refinement_run {
   }
 
   // Where the row of a replaced pivot only bears what rounding has done to all of b, two tell a nearly singular system from a
-  // singular one, which more wouldn't help.
+  // singular one, which more wouldn't help. In single precision they can't.
   std::int64_t directions_that_may_help() {
-    if (!wanted_.doubts_all) return wanted_.most_directions;
+    if (!wanted_.doubts_all || !is_wide<T>) return wanted_.most_directions;
     rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
     for (std::int64_t c = 0; c < columns_; ++c)
       if (of_[c].is_open && !has_right_rows(c)) return wanted_.most_directions;
@@ -289,19 +289,20 @@ class refinement_run {
     return true;
   }
   // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
-  // than the x before the search. Where few digits would be left, that one need not be as good.
+  // than the x before the search. If that were most of its digits, the x before may leave up to `most_rest`.
   void take_back_what_rounding_spoils(const number* before) {
     convert(team_.threads, n_ * columns_, x_, wanted_.x);
     convert(team_.threads, n_ * columns_, wanted_.x, next_);
     rests_.find(multiply_, next_, left_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       const double rest = rests_.of_b(c, left_);
-      const double most = rest > few_digits ? most_rest : usual_rest;
-      if (of_[c].is_open && is_sound(c, most) && of_[c].of_b_before <= most && rest > most) {
+      const bool has_few_digits = rest > few_digits;
+      const double most = has_few_digits ? most_rest : usual_rest;
+      if (of_[c].is_open && (has_few_digits || is_sound(c)) && of_[c].of_b_before <= most && rest > most) {
         std::copy_n(before + c * n_, n_, x_ + c * n_);
         of_[c].is_open = false;
       }
-      end_.has_few_digits = end_.has_few_digits || (of_[c].is_open && rest > few_digits);
+      end_.has_few_digits = end_.has_few_digits || (of_[c].is_open && has_few_digits);
     }
   }
 
@@ -377,8 +378,10 @@ class refinement_run {
 
   // Of b. A solution in single precision has all digits of a wide one until the end: much less is left.
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
-  // Of a solution that has no better one. It has few digits if rounding it leaves even more.
-  static constexpr double most_rest = is_wide<T> ? sound_rest : 1e-5, few_digits = 1e-3;
+  // Of b, where no other factor has found a better solution, or none was tried.
+  static constexpr double most_rest = is_wide<T> ? sound_rest : 1e-5;
+  // Of b, by rounding to single precision: a solution that leaves more has few digits.
+  static constexpr double few_digits = 1e-3;
   // Of a row's terms: more than rounding leaves.
   static constexpr double lost_digits = 2 * rounding_limits::of_own;
   // Of b, in a singular system.

@@ -423,6 +423,32 @@ TEST(PublicEntry, RedundantTiesLeaveSinglePrecisionItsLoads) {
   }
 }
 
+// A beam that is held at one end and bends by its own weight. Single precision leaves its factor hardly any right digits.
+TEST(PublicEntry, ALongCantileverBendsInSinglePrecision) {
+  constexpr std::int64_t n = 500;
+  constexpr int curvature[] = {1, -2, 1};
+  pattern rows(n);
+  for (std::int64_t i = 0; i < n; ++i)
+    for (std::int64_t j = std::max<std::int64_t>(i - 2, 0); j <= std::min(i + 2, n - 1); ++j) rows[i].push_back(j);
+  for (const int kind : {-2, 11}) {
+    user<float, std::int64_t> u(rows, kind);
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      int sum = 0;
+      for (std::int64_t k = std::max(i, j); k <= std::min(std::min(i, j) + 2, n - 1); ++k)
+        sum += curvature[i - k + 2] * curvature[j - k + 2];
+      return static_cast<float>(sum);
+    });
+    u.columns = 1;
+    u.b.assign(n, 1);
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
+    double before = 0, known = 0;
+    for (std::int64_t i = 0; i < n; ++i) {
+      before = std::exchange(known, 2 * known - before + static_cast<double>((n - i) * (n - i + 1) / 2));
+      EXPECT_NEAR(u.x[i] / known, 1, 1e-4) << "kind " << kind << ", place " << i;
+    }
+  }
+}
+
 // Heat in a plate whose middle conducts much better. x is large there, and its rounding alone leaves a hundredth of b. With
 // the larger contrast, unscaled or not, a pivot is so small that it gets replaced.
 TEST(PublicEntry, ASolutionThatIsRightButForRoundingIsNoError) {
