@@ -296,9 +296,10 @@ class refinement_run {
     rests_.find(multiply_, next_, left_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       const double rest = rests_.of_b(c, left_);
-      const bool has_few_digits = rest > few_digits;
-      const double most = has_few_digits ? most_rest : usual_rest;
-      if (of_[c].is_open && (has_few_digits || is_sound(c)) && of_[c].of_b_before <= most && rest > most) {
+      const bool has_few_digits = !(rest <= few_digits);  // nor has what isn't a number any more
+      const bool is_spoilt = has_few_digits ? of_[c].of_b_before <= most_rest
+                                            : rest > usual_rest && of_[c].of_b_before <= usual_rest && is_sound(c);
+      if (of_[c].is_open && is_spoilt) {
         std::copy_n(before + c * n_, n_, x_ + c * n_);
         of_[c].is_open = false;
       }

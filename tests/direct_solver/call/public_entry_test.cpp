@@ -407,18 +407,20 @@ TEST(PublicEntry, RedundantTiesLeaveSinglePrecisionItsLoads) {
   for (std::int64_t i = 0; i < doors * size; ++i)
     for (std::int64_t j = i / size * size; j < (i / size + 1) * size; ++j)
       if (i == j || value(i, j) != 0) rows[i].push_back(j);
-  for (const int kind : {-2, 11}) {
+  constexpr double near_the_end_of_range = 1e33;
+  for (const auto& [kind, load] : {std::pair{-2, 1.0}, {11, 1.0}, {-2, near_the_end_of_range}, {11, near_the_end_of_range}}) {
+    SCOPED_TRACE(testing::Message() << "kind " << kind << ", load " << load);
     user<float, std::int64_t> u(rows, kind);
     u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return static_cast<float>(value(i, j)); });
     u.columns = 1;
     u.b.assign(doors * size, 0);
     for (std::int64_t i = 0; i < doors * size; ++i)
-      if (i % size < 6) u.b[i] = static_cast<float>(std::sin(i));
-    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0) << "kind " << kind;
+      if (i % size < 6) u.b[i] = static_cast<float>(load * std::sin(i));
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
     for (std::int64_t i = 0; i < doors * size; ++i) {
       double rest = -u.b[i];
       for (const std::int64_t j : rows[i]) rest += double{static_cast<float>(value(i, j))} * u.x[j];
-      EXPECT_NEAR(rest, 0, 1e-3) << "kind " << kind << ", row " << i;
+      EXPECT_NEAR(rest / load, 0, 1e-3) << "row " << i;
     }
   }
 }
