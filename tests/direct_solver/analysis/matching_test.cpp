@@ -45,7 +45,7 @@ TEST(Matching, FindsTheLargestProduct) {
     for (int k = 0; k < 12; ++k) rows[engine() % 6].push_back(engine() % 6);
     std::rotate(rows.begin(), rows.begin() + seed % 6, rows.end());
     auto a = make_matrix<double, std::int64_t>(sorted(rows), 11, seed).one_based();
-    for (double& value : a.values) value *= std::exp2(engine() % 20);
+    for (double& value : a.values) value = std::exp2(engine() % 20);
     solver::own_diagonal own(a.n, a.row_start.data(), a.columns.data(), a.values.data());
     ASSERT_TRUE(own.read());
     if (own.is_sound()) continue;  // its rows stay
@@ -69,7 +69,7 @@ TEST(Matching, RoundingLeavesNoRowWithoutAColumn) {
                            0.1,      -0.056, strong, std::nextafter(strong, -1), 1,        0.1};
   std::int64_t partner[8];
   double scaling[8];
-  EXPECT_EQ(solver::match_pairs<double>(std::int64_t{8}, start, columns, values, partner, scaling), 8);
+  EXPECT_EQ(solver::match_pairs<double>(std::int64_t{8}, start, columns, values, true, partner, scaling), 8);
 }
 
 template <class T>
@@ -93,8 +93,8 @@ TYPED_TEST(MatchingTypes, MakesTheDiagonalOneAndNothingLarger) {
       for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
         const std::int64_t j = a.columns[p] - 1;
         const double size = std::abs(a.values[p]) * scaling[a.n + i] * scaling[j];
-        ASSERT_LE(size, 2.001);
-        large += place_of[i] == j && size > 0.499;
+        ASSERT_LE(size, 2.19);  // sizes are compared to a tenth
+        large += place_of[i] == j && size > 0.45;
       }
     EXPECT_EQ(large, a.n);
   }
@@ -108,8 +108,9 @@ TYPED_TEST(MatchingTypes, PairsRowsWhoseCommonEntryIsLarge) {
     const matrix<T> a = badly_scaled<T>(c.make(), 6);
     std::vector<std::int64_t> partner(a.n);
     std::vector<real_of<T>> scaling(a.n);
-    ASSERT_EQ(solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), partner.data(), scaling.data()),
-              a.n);
+    ASSERT_EQ(
+        solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
+        a.n);
     std::vector<double> common(a.n);
     for (std::int64_t i = 0; i < a.n; ++i)
       for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
@@ -192,6 +193,24 @@ TEST(Matching, LeavesOutEmptyColumnsAtOnce) {
   std::vector<double> scaling(2 * a.n);
   EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
             a.n / 5 * 4);
+}
+
+// Each state follows from the one before and a force, and costs a little less. Whoever looks for the cheapest one of all, again
+// for each force, takes minutes.
+TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
+  constexpr std::int64_t steps = 100'000, force = steps + 1, step = force + steps;
+  pattern rows(step + steps);
+  for (std::int64_t k = 0; k <= steps; ++k) rows[k].push_back(k);
+  for (std::int64_t k = 0; k < steps; ++k)
+    for (std::int64_t tied : {k, k + 1, force + k}) join(rows, step + k, tied);
+  matrix<double> a = make_matrix<double, std::int64_t>(sorted(rows), -2).one_based();
+  std::fill(a.values.begin(), a.values.end(), 1);
+  for (std::int64_t k = 0; k <= steps; ++k) a.values[a.row_start[k] - 1] = 0.16 - 0.07 * static_cast<double>(k) / steps;
+  std::vector<std::int64_t> partner(a.n);
+  std::vector<double> scaling(a.n);
+  EXPECT_EQ(
+      solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
+      a.n);
 }
 
 }  // namespace

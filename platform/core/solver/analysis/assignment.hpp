@@ -29,7 +29,11 @@ struct cost_matrix {
     const I entries = row_start[n] - 1;
     const auto sizes = make_work<double>(entries);
     if (!start || !largest || !sizes) return false;
-    for (I p = 0; p < entries; ++p) sizes[p] = values != nullptr ? std::log2(static_cast<double>(std::abs(values[p]))) : 0;
+    // Sizes that differ by a few thousandths count as equal. Where they change little by little, as along the steps of a control
+    // problem, each row would else look through all others for the very cheapest one.
+    constexpr double parts = 256;  // of a power of two
+    for (I p = 0; p < entries; ++p)
+      sizes[p] = values != nullptr ? std::round(parts * std::log2(static_cast<double>(std::abs(values[p])))) / parts : 0;
     const auto for_each_entry = [&](const auto& visit) {
       for (I i = 0; i < n; ++i)
         for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {

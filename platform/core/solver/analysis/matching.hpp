@@ -87,11 +87,23 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
   return paired;
 }
 
-// For symmetric and Hermitian matrices, of which one triangle is given. No row moves, but row v wants to be eliminated together
-// with row partner[v - 1], which is v itself for many, or for all where the diagonal is large; scaling has n factors for both
-// sides. The answer is as above.
+// Whether pairs `suit` an unsymmetric matrix better, as symmetric ones get them. Where entries are as large as their mirror
+// images, as in crystals, exchanged rows are so alike that blocks of them are singular. False: no memory.
 template <class T, class I>
-I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner, real_of<T>* scaling) {
+[[nodiscard]] bool choose_pairs(I n, const I* start, const I* columns, const T* values, real_of<T>* largest, bool& suit) {
+  suit = false;
+  if (has_large_diagonal(n, start, columns, values, false, largest)) return true;
+  own_diagonal diagonal(n, start, columns, values);
+  if (!diagonal.read()) return false;
+  suit = diagonal.has_all() && diagonal.has_mirror_images() && !diagonal.is_sound();
+  return true;
+}
+
+// For matrices whose entries are as large as their mirror images; of symmetric and Hermitian ones one triangle is given. No row
+// moves, but row v wants to be eliminated together with row partner[v - 1], which is v itself for many, or for all where the
+// diagonal is large; scaling has n factors for both sides. The answer is as above.
+template <class T, class I>
+I match_pairs(I n, const I* start, const I* columns, const T* values, bool one_triangle, I* partner, real_of<T>* scaling) {
   if (has_large_diagonal(n, start, columns, values, true, scaling)) {
     std::iota(partner, partner + n, I{1});
     std::transform(scaling, scaling + n, scaling,
@@ -101,7 +113,7 @@ I match_pairs(I n, const I* start, const I* columns, const T* values, I* partner
   cost_matrix<I> costs;
   assignment<I> pairs(costs);
   const auto ring = make_work<I>(n);
-  if (!ring || !costs.read(n, start, columns, values, true) || !pairs.allocate()) return -1;
+  if (!ring || !costs.read(n, start, columns, values, one_triangle) || !pairs.allocate()) return -1;
   const I paired = pairs.run();
   paired == n ? pairs.center_prices() : pairs.forget_prices();
   const auto exponent = [&](I v) {  // what row and column want, on average

@@ -9,30 +9,33 @@
 // What happens to a matrix before its analysis, where its pivots can't be relied on. `matrix` and the record get to know it.
 namespace nuq::solver {
 
-// Large entries are brought to the diagonal, or, where rows and columns have to move together, pairs of rows with a large entry
-// in common stay neighbours; and the matrix is scaled. With that, pivots within a panel are as good as always enough. Only for
+// Large entries are brought to the diagonal, or, where rows and columns move together, pairs of rows with a large entry in
+// common stay neighbours; and the matrix is scaled. With that, pivots within a panel are as good as always enough. Only for
 // matrices without blocks. An unknown that nothing ties yet may be tied by later values: its pivot is replaced until then.
 // `group` is room that `matrix` needs.
 template <class T, class I>
 int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I>& group, const T* values) {
   const I n = matrix.order;
   if (!is_valid(matrix) || matrix.block_size != 1 || matrix.group != nullptr) return status::invalid;
-  const bool exchanges_rows = is_unsymmetric(matrix.kind);
+  const bool is_whole = is_unsymmetric(matrix.kind);
   if (!record.second_permutation.allocate(n, record.memory) ||
-      !record.scaling.template allocate<real_of<T>>((exchanges_rows ? 2 : 1) * std::int64_t{n}, record.memory)) {
+      !record.scaling.template allocate<real_of<T>>((is_whole ? 2 : 1) * std::int64_t{n}, record.memory)) {
     return status::out_of_memory;
   }
   real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
-  if (!exchanges_rows && !group.allocate(n, record.memory)) return status::out_of_memory;
-  const I paired = exchanges_rows
-                       ? match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling)
-                       : match_pairs(n, matrix.start, matrix.columns, values, group.data(), scaling);
+  bool suits_pairs = true;
+  if (is_whole && !choose_pairs(n, matrix.start, matrix.columns, values, scaling, suits_pairs)) return status::out_of_memory;
+  if (suits_pairs && !group.allocate(n, record.memory)) return status::out_of_memory;
+  const I paired = suits_pairs
+                       ? match_pairs(n, matrix.start, matrix.columns, values, !is_whole, group.data(), scaling)
+                       : match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling);
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.needs_all_pivots) return status::invalid;
   record.lacks_pivots = paired < n;
-  if (exchanges_rows) {
+  if (!suits_pairs) {
     matrix.row_at = record.second_permutation.data();
   } else {
+    if (is_whole) std::copy_n(scaling, n, scaling + n);  // for rows as for columns
     std::iota(record.second_permutation.begin(), record.second_permutation.end(), I{1});
     // Numbers the pairs in place: a row's partner before it has its group already.
     for (I row = 1; row <= n; ++row) {
