@@ -19,7 +19,10 @@ class another_analysis {
     if (is_positive(record_.kind) || (result != status::done && result != status::not_positive)) return false;
     if (!has_poor_pivots() || is_needed_by_others()) return false;
     if (system_.hash_of(values_) != system_.paired_values) return !has_best_diagonal() && !system_.lacks_pivots(values_);
-    if (set_.complete) system_.replaced_of_paired = set_.replaced_others();  // it has done for them what it can
+    if (set_.complete) {  // it has done for them what it can
+      system_.replaced_of_paired = set_.replaced_others();
+      system_.always_grows = has_lost_digits();
+    }
     return false;
   }
 
@@ -27,15 +30,15 @@ class another_analysis {
   // Singular matrices always have pivots to replace: only what is worse than that counts.
   bool has_poor_pivots() const {
     if (!set_.complete) return can_have_factor();
-    if (has_lost_digits()) return true;
+    if (!system_.always_grows && has_lost_digits()) return true;
     return set_.replaced_others() > system_.replaced_of_paired && set_.replaced_others() > rows_without_values();
   }
 
-  // Only looks where the analysis's scale factors don't suit: so its pairs may not either. Chosen rows that aren't factored
-  // keep their units, and may have large values all the same: there lost_digits.hpp has looked.
+  // Only looks where the analysis's scale factors don't suit, so that its pairs may not either, and beside small pivots. Chosen
+  // rows that aren't factored keep their units, and may have large values all the same: there lost_digits.hpp has looked.
   bool has_lost_digits() const {
     if (set_.extras.lacks_last_rows) return set_.extras.has_lost_digits;
-    return set_.scaling && set_.values && has_grown<T>(record_, set_);
+    return (set_.scaling || set_.small_pivots > 0) && set_.values && has_grown<T>(record_, set_);
   }
 
   // In another order. None helps where a value is no finite number, or where a row has no value: but that may be a chosen one,

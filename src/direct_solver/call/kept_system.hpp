@@ -88,6 +88,7 @@ struct kept_system {
 
   std::size_t paired_values = 0;  // a hash of those whose large entries the analysis has brought to the diagonal; 0: of none
   std::int64_t replaced_of_paired = 0;  // pivots that it left to replace even so
+  bool always_grows = false;            // their factor, so much that digits are lost
   std::size_t singular_places = 0;      // a hash of where values stood that no order gives all pivots; 0: nothing is known
 
   bool has_factor(std::int64_t number) const { return number >= 1 && number <= factor_count; }

@@ -11,11 +11,6 @@ template <class R>
 R most_growth() {
   return 1 / (10 * std::sqrt(std::numeric_limits<R>::epsilon()));
 }
-// Corrections bring them back, as long as each finds some more.
-template <class R>
-R most_correctable_growth() {
-  return R(1e-4) / std::numeric_limits<R>::epsilon();
-}
 template <class T>
 bool has_grown(const T* values, std::int64_t count, real_of<T> most) {
   std::int64_t found = 0;  // a loop that goes on to the end works on several values at a time
@@ -24,7 +19,7 @@ bool has_grown(const T* values, std::int64_t count, real_of<T> most) {
 }
 template <class T, class I>
 bool has_grown(const solver_record<I>& record, const factor_set<I>& set) {
-  const real_of<T> most = most_correctable_growth<real_of<T>>();
+  const real_of<T> most = most_growth<real_of<T>>();
   return has_grown(set.values.template values<T>(), record.value_count, most) ||
          (set.u_values && has_grown(set.u_values.template values<T>(), record.u_value_count, most));
 }
