@@ -114,7 +114,8 @@ class refinement_run {
   struct column_state {
     double rest;         // of all rows
     bool is_open;        // it needs a further step
-    double of_b_before;  // what x has left of b before a search
+    double before;        // what x has left before a search
+    bool solves_nothing;  // what a correction would add
   };
   static constexpr bool has_terms = requires { &Multiply::with_terms; };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();  // what x is rounded to in the end
@@ -235,6 +236,17 @@ class refinement_run {
     return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= most_of_b;
   }
 
+  // What x leaves of some row's terms, or of all of b.
+  double loss(std::int64_t c) const { return std::max(rests_.largest_of_rows(c, r_), rests_.of_b_at_least(c, r_)); }
+  // Beside the terms of a huge x anything is little. The only solution of a nearly singular system may be huge: its rows are
+  // right, and rounding it leaves somewhat more of b.
+  bool is_useful(std::int64_t c) const {
+    if (is_sound(c, is_wide<T> ? sound_rest : most_rest)) return true;
+    if (!is_wide<T>) return false;
+    if (has_right_rows(c)) return rests_.of_b_in_any_unit(c, r_) <= rounding_of_huge;
+    return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;
+  }
+
   // For columns that corrections have left with more than rounding errors.
   int search() {
     if (!open_doubtful_columns()) return status::out_of_memory;
@@ -244,10 +256,13 @@ class refinement_run {
     if (!wanted_.doubts_all && any_is_open()) {
       if (const int error = close_exact_columns(); error != status::done) return error;
     }
+    if (is_wide<T> && wanted_.doubts_all && any_is_open()) {
+      if (const int error = take_out_what_solves_nothing(); error != status::done) return error;
+    }
     if (!any_is_open()) return status::done;
     const std::int64_t directions = directions_that_may_help();
     work_array<number> before;
-    if (!is_wide<T> && !keep_x(before)) return status::out_of_memory;
+    if (!keep_x(before)) return status::out_of_memory;
     begin_search();
     solution_search<T> search{.n = n_,
                               .columns = columns_,
@@ -261,12 +276,46 @@ class refinement_run {
     const int error = search.run(multiply_, solve_, [&](std::int64_t c) { return of_[c].is_open; }, end_.corrections);
     if (error != status::done) return error;
     if (!find_terms()) return status::out_of_memory;
-    if (before) take_back_what_rounding_spoils(before.get());
+    if constexpr (is_wide<T>) {
+      take_back_what_has_grown(before.get());
+      if (!find_terms()) return status::out_of_memory;
+    } else {
+      take_back_what_rounding_spoils(before.get());
+    }
     for (std::int64_t c = 0; c < columns_; ++c) {
-      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_sound(c, most_rest));
+      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_useful(c));
       end_.is_doubtful = end_.is_doubtful || (of_[c].is_open && !is_sound(c));
       end_.is_rough = end_.is_rough || (of_[c].is_open && !has_right_rows(c));
     }
+    return status::done;
+  }
+
+  // Of a singular system, the factor's matrix makes of what is left of b only what A takes to 0: small pivots were replaced, so x
+  // has much of that already, and is better off without. What no x can solve then needs no search if it is little, as where b
+  // was measured.
+  int take_out_what_solves_nothing() {
+    const std::int64_t length = n_ * columns_;
+    const work_array<number> room = make_work<number>(3 * length);
+    if (!team_.all_have(room != nullptr)) return status::out_of_memory;
+    number *const sizes = room.get(), *const image = sizes + length, *const terms = image + length;
+    if (const int error = solve_(r_, step_); error != status::done) return error;
+    for (std::int64_t i = 0; i < length; ++i) sizes[i] = abs1(step_[i]);
+    if (!multiply_.with_terms(team_, step_, sizes, image, terms)) return status::out_of_memory;
+    bool any = false;
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      of_[c].solves_nothing = of_[c].is_open && norm(team_, n_, image + c * n_) <= epsilon * norm(team_, n_, terms + c * n_);
+      const double size = norm(team_, n_, step_ + c * n_);
+      if (!of_[c].solves_nothing || size == 0) continue;
+      any = true;
+      number *const x = x_ + c * n_, *const step = step_ + c * n_;
+      for (std::int64_t i = 0; i < n_; ++i) step[i] /= size;
+      const number share = scalar_product(team_, n_, x, step);
+      for (std::int64_t i = 0; i < n_; ++i) x[i] -= times(share, step[i]);
+    }
+    if (!any) return status::done;
+    if (!find_terms()) return status::out_of_memory;
+    for (std::int64_t c = 0; c < columns_; ++c)
+      if (of_[c].solves_nothing && loss(c) <= usual_rest) of_[c].is_open = false;
     return status::done;
   }
 
@@ -285,7 +334,7 @@ class refinement_run {
     kept = make_work<number>(n_ * columns_);
     if (!team_.all_have(kept != nullptr)) return false;
     std::copy_n(x_, n_ * columns_, kept.get());
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].of_b_before = rests_.of_b(c, r_);
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].before = is_wide<T> ? loss(c) : rests_.of_b(c, r_);
     return true;
   }
   // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
@@ -297,14 +346,20 @@ class refinement_run {
     for (std::int64_t c = 0; c < columns_; ++c) {
       const double rest = rests_.of_b(c, left_);
       const bool has_few_digits = !(rest <= few_digits);  // nor has what isn't a number any more
-      const bool is_spoilt = has_few_digits ? of_[c].of_b_before <= most_rest
-                                            : rest > usual_rest && of_[c].of_b_before <= usual_rest && is_sound(c);
+      const bool is_spoilt = has_few_digits ? of_[c].before <= most_rest
+                                            : rest > usual_rest && of_[c].before <= usual_rest && is_sound(c);
       if (of_[c].is_open && is_spoilt) {
         std::copy_n(before + c * n_, n_, x_ + c * n_);
         of_[c].is_open = false;
       }
       end_.has_few_digits = end_.has_few_digits || (of_[c].is_open && has_few_digits);
     }
+  }
+
+  // Of a nearly singular system, an x with right rows may be so large that rounding it leaves far more of b than the x before.
+  void take_back_what_has_grown(const number* before) {
+    for (std::int64_t c = 0; c < columns_; ++c)
+      if (of_[c].is_open && !(loss(c) <= 100 * of_[c].before)) std::copy_n(before + c * n_, n_, x_ + c * n_);
   }
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.
@@ -380,7 +435,7 @@ class refinement_run {
   // Of b. A solution in single precision has all digits of a wide one until the end: much less is left.
   static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
   // Of b, where no other factor has found a better solution, or none was tried.
-  static constexpr double most_rest = is_wide<T> ? sound_rest : 1e-5;
+  static constexpr double most_rest = is_wide<T> ? 5e-4 : 1e-5, rounding_of_huge = 0.01;
   // Of b, by rounding to single precision: a solution that leaves more has few digits.
   static constexpr double few_digits = 1e-3;
   // Of a row's terms: more than rounding leaves.

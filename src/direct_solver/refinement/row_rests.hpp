@@ -77,6 +77,10 @@ class row_rests {
   double of_b_at_least(std::int64_t c, const number* r) const {
     return std::max(of_b(c, r), std::numeric_limits<double>::epsilon() / 3 * terms_of_b(c));
   }
+  double of_b_in_any_unit(std::int64_t c, const number* r) const {
+    const double rounding = std::numeric_limits<double>::epsilon() / 3 * norm(team_, n_, terms_ + c * n_);
+    return std::max(of_b_at_least(c, r), std::max(norm(team_, n_, r + c * n_), rounding) / sizes_of_b_[c]);
+  }
   double terms_of_b(std::int64_t c) const {
     return against_b(c, [&](std::int64_t i) { return terms_[c * n_ + i]; });
   }
@@ -92,6 +96,11 @@ class row_rests {
     for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) largest = std::max<double>(largest, std::real(terms_[i]));
     const double most = limits.of_largest * team_.add(largest);
     return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limits.of_own && abs1(r[i]) <= most; });
+  }
+  double largest_of_rows(std::int64_t c, const number* r) const {
+    double largest = 0;
+    for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) largest = std::max(largest, of_row(i, r));
+    return team_.add(largest);  // of several processes: no less than the largest
   }
   bool are_up_to(double limit, std::int64_t c, const number* r) const {
     return all_rows(c, [&](std::int64_t i) { return of_row(i, r) <= limit; });

@@ -90,7 +90,9 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   wanted.find_units = std::ref(units);
   const kept_factor<I>& set = system.factors[call.factor_number - 1];
   const bool on_disk = set.place == factor_place::disk || set.extras.paged.in_use;
-  const std::int64_t at_once = columns_at_once<T>(wanted.n, on_disk ? factor_reads::disk : factor_reads::memory);
+  std::int64_t at_once = columns_at_once<T>(wanted.n, on_disk ? factor_reads::disk : factor_reads::memory);
+  // A search has two vectors for each direction: so many columns that these take about as much memory as b and x.
+  if (wanted.doubts_all) at_once = std::min(at_once, std::max(call.columns / wanted.most_directions, least_at_once));
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
     while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
     if (is_exact[first]) continue;

@@ -11,12 +11,14 @@ namespace nuq::solver {
 // memory of all solutions.
 enum class factor_reads : std::int64_t { memory = 1, disk = 8 };  // from disk the factor comes anew for each block
 
-// Enough columns for fast products, even where these are long; more than the most make them no faster.
+inline constexpr std::int64_t least_at_once = 32;  // enough columns for fast products, even where these are long
+
+// More than the most make products no faster.
 template <class T>
 std::int64_t columns_at_once(std::int64_t n, factor_reads from) {
-  constexpr std::int64_t least = 32, most = 256, usual_bytes = 1 << 27;
+  constexpr std::int64_t most = 256, usual_bytes = 1 << 27;
   const std::int64_t usual = usual_bytes / (n * static_cast<std::int64_t>(sizeof(T)));
-  return static_cast<std::int64_t>(from) * std::clamp(usual, least, most);
+  return static_cast<std::int64_t>(from) * std::clamp(usual, least_at_once, most);
 }
 
 // solve(first column, count) answers with a status; an error ends it. The blocks have nearly equal widths.

@@ -1198,6 +1198,24 @@ TEST(PublicEntry, AGrownFactorBringsAnotherAnalysis) {
   EXPECT_LT(u.error_of_x(), 1e-4);
 }
 
+// The last step of an optimisation, with the analysis of its first one: one unknown has become free, the others hardly move.
+TEST(PublicEntry, NewValuesKeepTheSignsOfAllPivots) {
+  constexpr std::int64_t unknowns = 40, constraints = 8;
+  pattern rows = diagonal_pattern(unknowns + constraints);
+  for (std::int64_t i = 0; i < unknowns; ++i)
+    for (std::int64_t k = 0; k < constraints; ++k) rows[i].push_back(unknowns + k);
+  user<double, std::int64_t> u(rows, -2);
+  for (const bool is_last : {false, true}) {
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+      if (i != j) return std::sin(static_cast<double>((i + 1) * (j - unknowns + 1)));
+      return i >= unknowns ? 0 : !is_last ? 1 : i == 0 ? 1e-10 : 1e10;
+    });
+    ASSERT_EQ(u.run(is_last ? NUQ_PDS_FACTOR_AND_SOLVE : NUQ_PDS_ANALYSE), 0);
+  }
+  EXPECT_EQ(u.parameters[NUQ_PDS_NEGATIVE_EIGENVALUES], constraints);
+  EXPECT_LT(u.backward_error_of_x(), 10);
+}
+
 // Corrections can't find it with the factor of other values.
 TEST(PublicEntry, SolvesWhatItsFactorDoesNot) {
   for (const bool in_place : {false, true}) {
@@ -1248,6 +1266,43 @@ TEST(PublicEntry, SolvesTransportByACurrent) {
   });
   EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
   EXPECT_LT(u.backward_error_of_x(), 1000);
+}
+
+// An insulated plate, whose sources were measured: they don't quite balance.
+TEST(PublicEntry, SolvesSingularSystemsButForRoundedLoads) {
+  for (const int kind : {-2, 11}) {
+    for (const std::int64_t side : {11, 17, 40}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", side " << side);
+      user<double, std::int64_t> u(grid_pattern(side, side, 1), kind);
+      const auto joints = [&](std::int64_t i) {
+        const std::int64_t x = i % side, y = i / side;
+        return (x > 0) + (x + 1 < side) + (y > 0) + (y + 1 < side);
+      };
+      u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? joints(i) : -1; });
+      u.columns = 1;
+      const auto heat = [&](std::int64_t i) { return 20 + std::exp(-3.0 * (i % side) / side) * (i / side); };
+      for (std::int64_t i = 0; i < side * side; ++i) {
+        double source = joints(i) * heat(i);
+        for (const std::int64_t j : {i - side, i - 1, i + 1, i + side}) {
+          const bool is_near = j >= 0 && j < side * side && (j % side == i % side || j / side == i / side);
+          if (is_near) source -= heat(j);
+        }
+        u.b[i] = std::round(source * 1e6) / 1e6;
+      }
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      for (std::int64_t i = 0; i < side * side; ++i) EXPECT_NEAR(u.x[i] - u.x[0], heat(i) - heat(0), 1e-3) << i;
+    }
+  }
+}
+
+// Electrons in a crystal, near the middle of their band: their hops in all directions are alike, and larger than the diagonal.
+TEST(PublicEntry, SolvesACrystal) {
+  user<double, std::int64_t> u(grid_pattern(14, 14, 14), 11);
+  u.parameters[NUQ_PDS_PIVOTING] = 0;
+  u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 0.3 : -1; });
+  EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  EXPECT_LT(u.backward_error_of_x(), 10);
 }
 
 // Two unknowns stand alike in all equations along a current. Scale factors of pairs run away there, and the one row that has no
