@@ -447,6 +447,26 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   }
 }
 
+// Terms that are alike are rounded alike, so that their errors add up.
+TYPED_TEST(SparseQr, FindsDependentColumnsOfAlikeEntries) {
+  NUQ_QR_TYPES;
+  struct size {
+    index_t rows, rank;
+  };
+  for (const auto& [rows, rank] : {size{1200, 2}, {300, 100}}) {
+    SCOPED_TRACE(rank);
+    matrix<T> stored(rows, rank + 1);
+    for (index_t i = 0; i < rows; ++i) {
+      for (index_t j = 0; j < rank; ++j) stored(i, j) = T(i % rank == j ? 1.5 : 0.1);
+      stored(i, rank) = T(0.7);
+    }
+    const matrix_under_test<T, I> a(stored, {.repeated = false});
+    ASSERT_EQ(qr::reorder(a.handle(), general), 0);
+    ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
+    EXPECT_EQ(a.records().qr->rank, rank);
+  }
+}
+
 // Each column is judged by its own length: in small units it's no less independent.
 TYPED_TEST(SparseQr, LeavesDependentColumnsOutUnasked) {
   NUQ_QR_TYPES;

@@ -6,8 +6,9 @@
 // would take longer than their work. `rows` are rounded up to whole vectors of 32 bytes.
 namespace nuq {
 
-// One running sum of millions of floats would lose half of their digits.
-inline constexpr index_t summed_at_once = 2048;
+// Terms that are alike are rounded alike: what a longer running sum leaves of a dependent column would pass for an independent
+// part. Totals of so short sums have a wider type.
+inline constexpr index_t summed_at_once = 64;
 
 // C := C - tau v v' C
 template <class T>
