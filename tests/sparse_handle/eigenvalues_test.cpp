@@ -254,6 +254,79 @@ TYPED_TEST(Eigenvalues, SmallestOfALongRod) {
   this->expect_residuals(r, rod, diagonal(n, 1, 0));
 }
 
+void tie(matrix<double>& a, index_t i, index_t j) {
+  a(i, i) += 1;
+  a(j, j) += 1;
+  a(i, j) = a(j, i) = -1;
+}
+matrix<double> make_free_rod(index_t n) {
+  matrix<double> a(n, n);
+  for (index_t i = 1; i < n; ++i) tie(a, i - 1, i);
+  return a;
+}
+matrix<double> make_tree(index_t n) {
+  matrix<double> a(n, n);
+  for (index_t i = 1; i < n; ++i) tie(a, (i - 1) / 2, i);
+  return a;
+}
+// All entries are there, if hardly so.
+matrix<double> filled(matrix<double> a) {
+  for (index_t i = 0; i < *a.rows(); ++i)
+    for (index_t j = 0; j < *a.rows(); ++j) a(i, j) += 1e-14;
+  return a;
+}
+
+// The inverse has them after a few iterations, and the matrix itself after hundreds.
+TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
+  matrix<double> held = make_free_rod(400), masses = filled(diagonal(640, 1, 0));
+  held(0, 1) = held(1, 0) = masses(0, 639) = masses(639, 0) = 0;
+  const struct {
+    const char* name;
+    matrix<double> a;
+    bool is_pencil = false;
+  } cases[] = {{"first row held", held},
+               {"tree", make_tree(1023)},
+               {"full matrices", filled(make_free_rod(640)), true}};
+  const matrix_under_test<T, I> b(stored_as<T>(masses, general), rows);
+  for (const auto& [name, dense, is_pencil] : cases) {
+    SCOPED_TRACE(name);
+    const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+    typename TestFixture::request r('S', 6, krylov_schur);
+    r.make_room(*dense.rows());
+    r.parameters[NUQ_SPARSE_EIG_LIMIT] = 2;
+    const int status = is_pencil ? TestFixture::routines::gv("S", r.parameters, a.handle(), general, b.handle(), general, r.k,
+                                                             &r.found, r.values.data(), r.vectors.data(), r.residuals.data())
+                                 : TestFixture::routines::ev("S", r.parameters, a.handle(), general, r.k, &r.found,
+                                                             r.values.data(), r.vectors.data(), r.residuals.data());
+    ASSERT_EQ(status, 0);
+    for (I v = 0; v < r.k; ++v) EXPECT_LT(r.residuals[v] * r.values[v], 1e-5 * r.values[5]) << v;
+  }
+}
+
+// A string with a heavy bead: its slow swing is 10^12 times as slow as the others.
+TYPED_TEST(Eigenvalues, SmallestOfVeryDifferentSizes) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  if (sizeof(T) == 4) return;  // has no range for this
+  matrix<double> string(10, 10), masses = diagonal(10, 1e-6, 0);
+  for (index_t i = 0; i < 10; ++i) {
+    string(i, i) = 2e4;
+    if (i > 0) string(i, i - 1) = string(i - 1, i) = -1e4;
+  }
+  masses(5, 5) = 1e6;
+  const matrix_under_test<T, I> a(stored_as<T>(string, general), rows), b(stored_as<T>(masses, general), rows);
+  typename TestFixture::request r('S', 5, krylov_schur);
+  r.make_room(10);
+  ASSERT_EQ(TestFixture::routines::gv("S", r.parameters, a.handle(), general, b.handle(), general, r.k, &r.found,
+                                      r.values.data(), r.vectors.data(), r.residuals.data()),
+            0);
+  const double expected = 1e4 * (1.0 / 6 + 1.0 / 5) / 1e6;
+  EXPECT_NEAR(r.values[0], expected, 1e-9 * expected);
+}
+
 TYPED_TEST(Eigenvalues, SingularValues) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;

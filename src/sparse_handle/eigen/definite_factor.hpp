@@ -14,7 +14,8 @@
 namespace nuq {
 
 // As many rows as a way from one end of the matrix to the other has, or somewhat fewer: from any row to the farthest one, then
-// from that one. 0: no memory. One-based rows of an upper triangle.
+// from that one. Of several parts without ties between them the longest counts. 0: no memory. One-based rows of an upper
+// triangle.
 template <class I>
 index_t length_of(I n, const I* rows, const I* columns) {
   solver::matrix_pattern<I> pattern;
@@ -28,22 +29,30 @@ index_t length_of(I n, const I* rows, const I* columns) {
   const auto reached = make_work<I>(n);
   const auto steps = make_work<index_t>(n + index_t{1});
   if (!reached || !steps || graph.build(pattern, alone, nullptr, memory) != solver::status::done) return 0;
-  I farthest = 1;
-  for (int search = 0; search < 2; ++search) {
-    std::fill_n(steps.get(), n + index_t{1}, -1);
-    reached[0] = farthest;
-    steps[farthest] = 0;
+  const auto farthest_from = [&](I first) {
+    reached[0] = first;
+    steps[first] = 0;
+    I row = first;
     for (index_t next = 0, count = 1; next < count; ++next) {
-      farthest = reached[next];
-      for (I e = graph.start[farthest - 1]; e < graph.start[farthest]; ++e) {
+      row = reached[next];
+      for (I e = graph.start[row - 1]; e < graph.start[row]; ++e) {
         const I neighbour = graph.neighbours[e - 1];
         if (steps[neighbour] >= 0) continue;
-        steps[neighbour] = steps[farthest] + 1;
+        steps[neighbour] = steps[row] + 1;
         reached[count++] = neighbour;
       }
     }
+    return row;
+  };
+  std::fill_n(steps.get(), n + index_t{1}, -1);
+  I farthest = 1;
+  for (I first = 1; first <= n; ++first) {
+    if (steps[first] >= 0) continue;
+    const I last = farthest_from(first);
+    if (steps[last] > steps[farthest]) farthest = last;
   }
-  return steps[farthest] + 1;
+  std::fill_n(steps.get(), n + index_t{1}, -1);
+  return steps[farthest_from(farthest)] + 1;
 }
 
 // The Cholesky factor L of B, or of A + shift B with a shift that makes this positive definite. Without B there is the
@@ -69,10 +78,10 @@ class definite_factor {
     }
     return std::isfinite(smallest) ? smallest : std::max(below, T{1});
   }
-  // Of the sums in A x.
+  // Of the sums in the factored matrix times x.
   T largest_term(const T* x) const {
     T largest{};
-    for (index_t i = 0; i < r_.n; ++i) largest = std::max(largest, std::abs(diagonal_[i] * x[i]));
+    for (index_t i = 0; i < r_.n; ++i) largest = std::max(largest, std::abs(factored_diagonal(i) * x[i]));
     return largest;
   }
 
@@ -87,13 +96,15 @@ class definite_factor {
     if (r_.b) {
       use(r_.factor.rows, r_.factor.columns, r_.factor.values);
       if (!call(NUQ_PDS_ANALYSE) || !call(NUQ_PDS_FACTOR)) return NUQ_SPARSE_NOT_SUPPORTED;
+      entries_of_b_ = system().record.value_count;
     }
     if (is_of_a()) {
       if (const int status = a_.take(r_.a, r_.of_a)) return status;
-      if (!take_diagonals()) return NUQ_SPARSE_NO_MEMORY;
+      length_ = length_of(r_.n, a_.rows.get(), a_.columns.get());
+      if (length_ == 0 || !take_diagonals()) return NUQ_SPARSE_NO_MEMORY;
       if (!std::isfinite(norm_of(r_.n, diagonal_.get()))) return NUQ_SPARSE_INTERNAL;
       const T least = *std::min_element(diagonal_.get(), diagonal_.get() + r_.n);
-      if (!r_.b && !(least > 0 && is_long() && !is_soon_found())) return NUQ_SPARSE_NOT_SUPPORTED;
+      if (!r_.b && !(least >= 0 && may_be_light() && !is_soon_found())) return NUQ_SPARSE_NOT_SUPPORTED;
       if (!factor_a()) return NUQ_SPARSE_NOT_SUPPORTED;
     }
     light_.take(system());
@@ -138,6 +149,8 @@ class definite_factor {
     return true;
   }
 
+  T factored_diagonal(index_t i) const { return diagonal_[i] + shift_ * of_b_[i]; }
+
   bool factor_a() {
     // What is left of a singular matrix grows with the shift. A small rest that doesn't is that of a row that is tied to others
     // far more firmly than these are held.
@@ -151,9 +164,8 @@ class definite_factor {
     if (!(bound_ > 0) && is_fit(T{})) return true;
     // Graphs and bodies that nothing holds have 0 among their eigenvalues. The shift is about as large as the next ones, which
     // are the smaller the longer the way through the matrix is. Negative ones need more, but a bound may lie far below them.
-    const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get());
-    if (length == 0 || !is_possible_) return false;
-    T above = smallest_quotient(std::max(bound_, T{})) / static_cast<T>(length * length);
+    if (!is_possible_) return false;
+    T above = smallest_quotient(std::max(bound_, T{})) / static_cast<T>(length_ * length_);
     if (is_fit(above - std::max(bound_, T{}))) return true;
     constexpr int most_steps = 20;
     for (int step = 0; step < most_steps && is_possible_; ++step)
@@ -190,13 +202,19 @@ class definite_factor {
     return status == NUQ_SPARSE_SUCCESS && sum.take(made, r_.of_a, 1 + shift) == NUQ_SPARSE_SUCCESS;
   }
 
-  // A Krylov space of one matrix itself takes the more products the longer a grid is, and one of the inverse some dozens of
-  // solves, each of which reads the factor twice. That pays for rods and flat grids, not for those in space, which don't even
-  // get an analysis. B⁻¹ A is so much slower that nothing but memory speaks against the inverse.
-  bool is_long() const {
-    const index_t length = length_of(r_.n, a_.rows.get(), a_.columns.get());
-    return length * length >= r_.n;
+  // A Krylov space of A itself takes the more products the longer A is, each with a solve by B's factor. One of the inverse
+  // takes some dozens of solves, which read the factor twice. Either way projects each vector on the space. Both take the same
+  // time where the factor has about so many entries, measured with grids and elastic bodies, flat, long and cubic.
+  bool is_light() const {
+    const index_t space = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
+    const index_t of_a_product = a_.rows[r_.n] + entries_of_b_;
+    // Pencils are often worse conditioned than their length tells.
+    const index_t of_pencils = r_.b ? 1500 * index_t{r_.n} : 0;
+    return system().record.value_count <= std::max(of_pencils, space * r_.n + length_ * of_a_product / 4);
   }
+  // What can be told before an analysis, which takes as long as many products: the factors of trees and flat nets are light,
+  // with up to two ties for each row, and those of long bodies.
+  bool may_be_light() const { return a_.rows[r_.n] <= 3 * index_t{r_.n} || length_ * length_ >= r_.n; }
   // Whether a Krylov space of A has the smallest eigenvalues before A is factored: those of a few rows that lie far below all
   // others, and those that differ by little more than they may be wrong. The rows tell below what there are none.
   bool is_soon_found() {
@@ -220,10 +238,6 @@ class definite_factor {
     const T others = least[set.space], limit = others - (largest - others) / 4;
     return std::count_if(diagonal_.get(), diagonal_.get() + r_.n, [limit](T element) { return element < limit; }) >= r_.k;
   }
-  bool is_light() const {
-    const double n = static_cast<double>(r_.n), of_each_row = static_cast<double>(system().record.value_count) / n;
-    return of_each_row <= (r_.b ? 300 : std::max(40.0, std::sqrt(n) / 2));
-  }
   const solver::kept_system<I>& system() const {
     return *static_cast<const solver::kept_system<I>*>(solver_[solver::system_word]);
   }
@@ -243,7 +257,7 @@ class definite_factor {
       }
     }
     T smallest = 1;
-    for (index_t i = 0; i < r_.n; ++i) smallest = std::min(smallest, pivots[i] / (diagonal_[i] + shift_ * of_b_[i]));
+    for (index_t i = 0; i < r_.n; ++i) smallest = std::min(smallest, pivots[i] / factored_diagonal(i));
     return smallest;
   }
 
@@ -257,6 +271,7 @@ class definite_factor {
   b_factor_record<T, I> matrix_ = {};  // the one in use
   T shift_{}, bound_{};                // no eigenvalue of A lies below a positive bound
   bool is_possible_ = true;            // there is memory for the factor, and it is light
+  index_t length_ = 0, entries_of_b_ = 0;
   work_array<void*> solver_;
   work_array<I> parameters_;
   work_array<T> work_, diagonal_, of_b_;

@@ -29,7 +29,7 @@ class krylov_schur {
       if (status != NUQ_SPARSE_SUCCESS) return status;
 
       const index_t converged = estimate(residuals);
-      const bool is_last = iteration >= set_.limit || (iteration == 1 && set_.ends_if_close && are_close(residuals));
+      const bool is_last = iteration >= set_.limit || (set_.ends_if_close && are_close(residuals));
       bool is_done;
       status = confirm(converged >= set_.k, is_last, residuals, is_done);
       if (status != NUQ_SPARSE_SUCCESS) return status;
@@ -153,10 +153,12 @@ class krylov_schur {
     return has_converged(relative(estimated(next), next), next);
   }
 
-  // The wanted values, compared with their distance from 0: so that the first space has few digits of the last one.
+  // The wanted values, compared with their distance from 0: so that the space has few digits of what they lie apart. Any
+  // mixture of their vectors has residuals as small as that.
   bool are_close(const T* residuals) const {
-    const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k));
-    return 3 * h(set_.k - 1, set_.k - 1) > 2 * h(0, 0) && 3 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
+    const T first = h(0, 0), last = h(set_.k - 1, set_.k - 1), next = h(set_.k, set_.k);
+    const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k) * last / (first - next));
+    return 3 * last > 2 * first && 3 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
   }
 
   // Also where estimates decide, the caller gets true residuals.

@@ -9,7 +9,7 @@ struct krylov_settings {
   const char* which;
   index_t k, space, limit, accuracy, vectors, absolute, check;
   bool applies_operator = false;  // to the vectors, in place of finding their residuals: estimates decide
-  bool ends_if_close = false;     // after the first space, where a shift towards the wanted values would repay a new start
+  bool ends_if_close = false;     // early, where a shift towards the wanted values would repay a new start
 
   // Eigenvalues that are tiny beside others, and near each other, don't stand out in a small space, however often it starts
   // anew. For matrices of moderate order all of them take less time then.
