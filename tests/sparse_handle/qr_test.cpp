@@ -447,23 +447,30 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   }
 }
 
-// Terms that are alike are rounded alike, so that their errors add up.
-TYPED_TEST(SparseQr, FindsDependentColumnsOfAlikeEntries) {
+// Terms that are alike are rounded alike, so that their errors add up. But not without end: in long columns, hundreds of units
+// are no rounding.
+TYPED_TEST(SparseQr, TellsDependentColumnsOfAlikeEntries) {
   NUQ_QR_TYPES;
-  struct size {
-    index_t rows, rank;
-  };
-  for (const auto& [rows, rank] : {size{1200, 2}, {300, 100}}) {
-    SCOPED_TRACE(rank);
-    matrix<T> stored(rows, rank + 1);
-    for (index_t i = 0; i < rows; ++i) {
-      for (index_t j = 0; j < rank; ++j) stored(i, j) = T(i % rank == j ? 1.5 : 0.1);
-      stored(i, rank) = T(0.7);
+  const struct {
+    I rows, columns;
+    int units;  // by which another column differs from one that depends on these
+  } cases[] = {{1200, 2, 0}, {300, 100, 0}, {20'000, 50, 0}, {20'000, 50, 200}};
+  for (const auto& [rows, columns, units] : cases) {
+    SCOPED_TRACE(testing::Message() << rows << " rows, " << columns << " columns, " << units << " units");
+    std::vector<I> starts = {0}, indices;
+    std::vector<T> values;
+    for (I i = 0; i < rows; ++i) {
+      for (I j = 0; j < columns; ++j) values.push_back(T(i % columns == j ? 1.5 : 0.1));
+      values.push_back(T(0.7) + units * std::numeric_limits<T>::epsilon() * T(i % 7));
+      for (I j = 0; j <= columns; ++j) indices.push_back(j);
+      starts.push_back(static_cast<I>(indices.size()));
     }
-    const matrix_under_test<T, I> a(stored, {.repeated = false});
-    ASSERT_EQ(qr::reorder(a.handle(), general), 0);
-    ASSERT_EQ(qr::factorize(a.handle(), nullptr), 0);
-    EXPECT_EQ(a.records().qr->rank, rank);
+    sparse_matrix_handle<I>* a = nullptr;
+    ASSERT_EQ(call::create_csr(&a, 0, rows, columns + 1, starts.data(), starts.data() + 1, indices.data(), values.data()), 0);
+    ASSERT_EQ(qr::reorder(a, general), 0);
+    ASSERT_EQ(qr::factorize(a, nullptr), 0);
+    EXPECT_EQ(typed<T>(a)->qr->rank, units > 0 ? columns + 1 : columns);
+    call::destroy(a);
   }
 }
 

@@ -30,7 +30,7 @@ template <class T>
 template <class Sums, class SumsOf>
 [[gnu::always_inline]] inline Sums sum_in_slices(index_t count, const SumsOf& sums_of) {
   if (count <= summed_at_once) return sums_of(0, count);
-  std::array<long double, std::tuple_size_v<Sums>> totals{};
+  std::array<total_of<typename Sums::value_type>, std::tuple_size_v<Sums>> totals{};
   for (index_t first = 0; first < count; first += summed_at_once) {
     const Sums sums = sums_of(first, std::min(count, first + summed_at_once));
     for (std::size_t j = 0; j < totals.size(); ++j) totals[j] += sums[j];

@@ -6,9 +6,11 @@
 // would take longer than their work. `rows` are rounded up to whole vectors of 32 bytes.
 namespace nuq {
 
-// Terms that are alike are rounded alike: what a longer running sum leaves of a dependent column would pass for an independent
-// part. Totals of so short sums have a wider type.
+// Terms that are alike are rounded alike: what longer running sums leave of a dependent column would pass for an independent
+// part. So many short ones are added in a wider type.
 inline constexpr index_t summed_at_once = 64;
+template <class T>
+using total_of = std::conditional_t<sizeof(T) == sizeof(float), double, long double>;
 
 // C := C - tau v v' C
 template <class T>

@@ -29,16 +29,14 @@ void fill_with_lengths(const sparse_qr_record<T, I>& qr, random_entries<T>* colu
     }
 }
 
-// What rounding leaves of one column, as part of its length: up to three units, of which random sums may show half, and more in
-// wide fronts, whose products of matrices have long running sums. Where hundreds of terms are alike, these leave up to three
-// times the root of their number.
+// What rounding leaves of a dependent column, as part of its length: up to four units, and more in wide fronts, whose products
+// of matrices have running sums of up to 500 rows. Where their terms are alike, these are off by a seventh of their number.
 template <class T, class I>
 T rounding_part(const sparse_qr_record<T, I>& qr) {
-  constexpr T units = 6;
   I longest = 0;
   for (std::int64_t s = 0; s < qr.num_fronts; ++s)
     if (front_factorization<T, I>::blocks_size(qr.fronts[s]) > 0) longest = std::max(longest, qr.fronts[s].num_rows);
-  return std::numeric_limits<T>::epsilon() * std::max(units, 4 * std::sqrt(static_cast<T>(longest)));
+  return std::numeric_limits<T>::epsilon() * static_cast<T>(std::clamp<I>(longest / 4, 6, 128));
 }
 
 // Random parts are halves on average.

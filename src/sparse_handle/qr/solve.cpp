@@ -20,7 +20,7 @@ T product(std::int64_t count, const T* x, const T* y) {
 
 template <class T>
 T long_product(std::int64_t count, const T* x, const T* y) {
-  long double total = 0;
+  total_of<T> total = 0;
   for (std::int64_t i = 0; i < count; i += summed_at_once) total += product(std::min(count - i, summed_at_once), x + i, y + i);
   return static_cast<T>(total);
 }
