@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "direct_solver/refinement/number_range.hpp"
+#include "direct_solver/refinement/quality.hpp"
 #include "direct_solver/refinement/search.hpp"
 
 namespace nuq::solver {
@@ -97,7 +98,8 @@ class refinement_run {
         b_(wanted.b),
         near_one_(n_, columns_, team_),
         solve_{n_, columns_, team_, solve, wanted.x},
-        rests_(n_, columns_, team_, wanted.find_units) {}
+        rests_(n_, columns_, team_, wanted.find_units),
+        quality_(wanted, rests_) {}
 
   int run() {
     if (!team_.all_have(allocate()) || !take_columns() || !begin()) return status::out_of_memory;
@@ -112,8 +114,8 @@ class refinement_run {
  private:
   using number = wide<T>;
   struct column_state {
-    double rest;         // of all rows
-    bool is_open;        // it needs a further step
+    double rest;          // of all rows
+    bool is_open;         // it needs a further step
     double before;        // what x has left before a search
     bool solves_nothing;  // what a correction would add
   };
@@ -126,6 +128,7 @@ class refinement_run {
     of_ = make_work<column_state>(columns_);
     if (!room_ || !of_ || !rests_.allocate()) return false;
     r_ = room_.get();
+    quality_.take(r_);
     next_ = r_ + length;
     left_ = next_ + length;
     step_ = left_ + length;
@@ -179,7 +182,7 @@ class refinement_run {
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       column.rest = rests_.size_of_b(c) == 0 ? 0 : rests_.of(c, r_);
-      column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(rests_.size_of_b(c)) && !is_right(c));
+      column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(rests_.size_of_b(c)) && !quality_.is_right(c));
     }
     return true;
   }
@@ -206,53 +209,20 @@ class refinement_run {
         has_moved_ = has_moved_ || has_changed_much(c);
         end_.corrections = rounds_ + 1;
         column.rest = now;
-        column.is_open = wanted_.makes_all || (now != 0 && !is_right(c) && !is_enough(c, before, now));
+        column.is_open =
+            wanted_.makes_all || (now != 0 && !quality_.is_right(c) &&
+                                  !quality_.is_enough({rounds_ + 1, before, now, is_wide<T> ? 0 : size_of_step(c)}));
       }
     }
     return status::done;
   }
-  // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
-  // shows at once that it's beyond them, unless the next correction would still change it. With the factor of another matrix a
-  // search needs fewer steps than corrections that leave more than a tenth.
-  bool is_enough(std::int64_t c, double before, double now) const {
-    if (wanted_.doubts_all && now > before / 10) return true;
-    if (now <= std::sqrt(epsilon) && now > before / 2) return true;
-    return now <= wanted_.goal && (is_wide<T> ? rounds_ >= 1 : size_of_step(c) <= 3e-3);
-  }
-
-  // Each row has nothing but rounding errors, and these are little of b.
-  bool is_right(std::int64_t c) const {
-    return wanted_.measures_rows && has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest;
-  }
-  // Of a singular system, an x that is huge beside b may be one part that solves nothing, with rounding errors that hide b.
-  bool has_right_rows(std::int64_t c) const {
-    if (wanted_.is_singular && rests_.terms_of_b(c) > most_terms) return false;
-    if (!is_wide<T>) return rests_.are_up_to(4 * epsilon, c, r_);
-    rounding_limits limits = wanted_.limits;
-    limits.of_largest = std::max(limits.of_largest, rounding_of_b_);
-    return rests_.are_rounding_errors(c, r_, limits);
-  }
-  bool is_sound(std::int64_t c, double most_of_b = sound_rest) const {
-    return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= most_of_b;
-  }
-
-  // What x leaves of some row's terms, or of all of b.
-  double loss(std::int64_t c) const { return std::max(rests_.largest_of_rows(c, r_), rests_.of_b_at_least(c, r_)); }
-  // Beside the terms of a huge x anything is little. The only solution of a nearly singular system may be huge: its rows are
-  // right, and rounding it leaves somewhat more of b.
-  bool is_useful(std::int64_t c) const {
-    if (is_sound(c, is_wide<T> ? sound_rest : most_rest)) return true;
-    if (!is_wide<T>) return false;
-    if (has_right_rows(c)) return rests_.of_b_in_any_unit(c, r_) <= rounding_of_huge;
-    return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;
-  }
-
   // For columns that corrections have left with more than rounding errors.
   int search() {
     if (!open_doubtful_columns()) return status::out_of_memory;
     if (!any_is_open()) return status::done;
     if (!rests_.find_units() || !find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had no terms yet
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !(has_right_rows(c) && is_sound(c));
+    for (std::int64_t c = 0; c < columns_; ++c)
+      of_[c].is_open = of_[c].is_open && !(quality_.has_right_rows(c) && quality_.is_sound(c));
     if (!wanted_.doubts_all && any_is_open()) {
       if (const int error = close_exact_columns(); error != status::done) return error;
     }
@@ -283,15 +253,15 @@ class refinement_run {
       take_back_what_rounding_spoils(before.get());
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
-      end_.is_useless = end_.is_useless || (of_[c].is_open && !is_useful(c));
-      end_.is_doubtful = end_.is_doubtful || (of_[c].is_open && !is_sound(c));
-      end_.is_rough = end_.is_rough || (of_[c].is_open && !has_right_rows(c));
+      end_.is_useless = end_.is_useless || (of_[c].is_open && !quality_.is_useful(c));
+      end_.is_doubtful = end_.is_doubtful || (of_[c].is_open && !quality_.is_sound(c));
+      end_.is_rough = end_.is_rough || (of_[c].is_open && !quality_.has_right_rows(c));
     }
     return status::done;
   }
 
-  // Of a singular system, the factor's matrix makes of what is left of b only what A takes to 0: small pivots were replaced, so x
-  // has much of that already, and is better off without. What no x can solve then needs no search if it is little, as where b
+  // Of a singular system, the factor's matrix makes of what is left of b only what A takes to 0: small pivots were replaced, so
+  // x has much of that already, and is better off without. What no x can solve then needs no search if it is little, as where b
   // was measured.
   int take_out_what_solves_nothing() {
     const std::int64_t length = n_ * columns_;
@@ -315,7 +285,7 @@ class refinement_run {
     if (!any) return status::done;
     if (!find_terms()) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c)
-      if (of_[c].solves_nothing && loss(c) <= usual_rest) of_[c].is_open = false;
+      if (of_[c].solves_nothing && quality_.is_little(quality_.loss(c))) of_[c].is_open = false;
     return status::done;
   }
 
@@ -323,9 +293,9 @@ class refinement_run {
   // singular one, which more wouldn't help. In single precision they can't.
   std::int64_t directions_that_may_help() {
     if (!wanted_.doubts_all || !is_wide<T>) return wanted_.most_directions;
-    rounding_of_b_ = 2 * epsilon * std::sqrt(team_.add(static_cast<double>(n_)));
+    quality_.allow_rounding_of_b(team_.add(static_cast<double>(n_)));
     for (std::int64_t c = 0; c < columns_; ++c)
-      if (of_[c].is_open && !has_right_rows(c)) return wanted_.most_directions;
+      if (of_[c].is_open && !quality_.has_right_rows(c)) return wanted_.most_directions;
     return 1;
   }
 
@@ -334,7 +304,7 @@ class refinement_run {
     kept = make_work<number>(n_ * columns_);
     if (!team_.all_have(kept != nullptr)) return false;
     std::copy_n(x_, n_ * columns_, kept.get());
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].before = is_wide<T> ? loss(c) : rests_.of_b(c, r_);
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.of_b(c, r_);
     return true;
   }
   // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
@@ -345,41 +315,30 @@ class refinement_run {
     rests_.find(multiply_, next_, left_);
     for (std::int64_t c = 0; c < columns_; ++c) {
       const double rest = rests_.of_b(c, left_);
-      const bool has_few_digits = !(rest <= few_digits);  // nor has what isn't a number any more
-      const bool is_spoilt = has_few_digits ? of_[c].before <= most_rest
-                                            : rest > usual_rest && of_[c].before <= usual_rest && is_sound(c);
-      if (of_[c].is_open && is_spoilt) {
+      if (of_[c].is_open && quality_.is_spoilt(c, of_[c].before, rest)) {
         std::copy_n(before + c * n_, n_, x_ + c * n_);
         of_[c].is_open = false;
       }
-      end_.has_few_digits = end_.has_few_digits || (of_[c].is_open && has_few_digits);
+      end_.has_few_digits = end_.has_few_digits || (of_[c].is_open && quality_.has_few_digits(rest));
     }
   }
 
   // Of a nearly singular system, an x with right rows may be so large that rounding it leaves far more of b than the x before.
   void take_back_what_has_grown(const number* before) {
     for (std::int64_t c = 0; c < columns_; ++c)
-      if (of_[c].is_open && !(loss(c) <= 100 * of_[c].before)) std::copy_n(before + c * n_, n_, x_ + c * n_);
+      if (of_[c].is_open && !(quality_.loss(c) <= 100 * of_[c].before)) std::copy_n(before + c * n_, n_, x_ + c * n_);
   }
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.
   bool open_doubtful_columns() {
     if (has_moved_ && !find_terms()) return false;  // what corrections have left of a huge x has other terms
     for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].is_open = rests_.size_of_b(c) != 0 && std::isfinite(rests_.size_of_b(c)) && may_be_wrong(c);
+      of_[c].is_open = rests_.size_of_b(c) != 0 && std::isfinite(rests_.size_of_b(c)) &&
+                       quality_.may_be_wrong(c, wanted_.measures_rows || has_moved_);
       if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
     }
     return true;
   }
-  // A factor with all its own pivots is that of A but for rounding: it leaves little of b unless A is nearly singular. But it
-  // may have grown, and then lost digits that the allowed corrections can't bring back: rows show it.
-  bool may_be_wrong(std::int64_t c) const {
-    if (wanted_.doubts_all) return !is_right(c);
-    if (!(rests_.of_b(c, r_) <= usual_rest)) return true;
-    const bool rows_tell_more = wanted_.measures_rows || has_moved_;
-    return rows_tell_more && !rests_.are_up_to(is_wide<T> ? lost_digits : sound_row, c, r_);
-  }
-
   // Beside x. The next correction is about as large as the square.
   double size_of_step(std::int64_t c) const { return norm(team_, n_, step_ + c * n_) / norm(team_, n_, x_ + c * n_); }
 
@@ -427,23 +386,10 @@ class refinement_run {
     const double least = is_wide<T> ? 1 / (20 * (1 + static_cast<double>(end_.corrections))) : 1e-5;
     for (std::int64_t c = 0; c < columns_; ++c) {
       const bool has_digits = again[c] <= least * norm(team_, n_, x_ + c * n_);
-      of_[c].is_open = of_[c].is_open && !(has_digits && has_right_rows(c));
+      of_[c].is_open = of_[c].is_open && !(has_digits && quality_.has_right_rows(c));
     }
     return status::done;
   }
-
-  // Of b. A solution in single precision has all digits of a wide one until the end: much less is left.
-  static constexpr double usual_rest = is_wide<T> ? 1.5e-8 : 2e-6, sound_rest = is_wide<T> ? 1.2e-4 : 2e-6;
-  // Of b, where no other factor has found a better solution, or none was tried.
-  static constexpr double most_rest = is_wide<T> ? 5e-4 : 1e-5, rounding_of_huge = 0.01;
-  // Of b, by rounding to single precision: a solution that leaves more has few digits.
-  static constexpr double few_digits = 1e-3;
-  // Of a row's terms: more than rounding leaves.
-  static constexpr double lost_digits = 2 * rounding_limits::of_own;
-  // Of b, in a singular system.
-  static constexpr double most_terms = 1e4;
-  // A replaced pivot leaves ten times as much in a singular system without a solution, or a hundred times in double precision.
-  static constexpr double sound_row = is_wide<T> ? 1e-9 : 1e-5;
 
   const refinement<T>& wanted_;
   const Multiply& multiply_;
@@ -454,6 +400,7 @@ class refinement_run {
   columns_near_one<T> near_one_;
   wide_solve<T, Solve> solve_;
   row_rests<T> rests_;
+  solution_quality<T> quality_;
 
   work_array<number> room_;
   number *x_ = nullptr, *r_ = nullptr;        // and what x leaves
@@ -461,9 +408,8 @@ class refinement_run {
   number* step_ = nullptr;                    // the last correction
   number* terms_ = nullptr;
   work_array<column_state> of_;
-  std::int64_t rounds_ = 0;   // of corrections
-  double rounding_of_b_ = 0;  // that a single row may have to bear: where its pivot was replaced, all of b's come together
-  bool has_moved_ = false;    // x, so much that its terms aren't those that were found
+  std::int64_t rounds_ = 0;  // of corrections
+  bool has_moved_ = false;   // x, so much that its terms aren't those that were found
 };
 
 template <class T>
