@@ -350,39 +350,50 @@ TEST(PublicEntry, AStiffSpringHoldsNoRing) {
   }
 }
 
-// How a light plate on seven legs begins to move. Three of their forces would hold it, so many solve the system, and huge ones
-// leave the plate's own rows without digits.
+// How light bodies begin to move: a plate on seven legs, three of whose forces would hold it, and one with eight freedoms and
+// five conditions, each stated twice. So many forces solve the system, and huge ones leave the bodies' own rows without digits.
 TEST(PublicEntry, RedundantTiesHideNoLoads) {
-  constexpr std::int64_t n = 10;
-  constexpr double mass = 1e-6;
-  const auto value = [](std::int64_t i, std::int64_t j) {
-    if (i == j) return i == 0 ? mass : i < 3 ? mass / 12 : 0;
-    const auto leg = static_cast<double>(std::max(i, j) - 3);
-    const double arms[] = {1, std::sin(5 * leg + 1), std::cos(leg * leg)};
-    return arms[std::min(i, j)];
+  struct body {
+    std::int64_t freedoms, ties;
+    double mass;
+    double (*arm)(std::int64_t freedom, std::int64_t tie);
   };
-  pattern rows(n);
-  for (std::int64_t i = 0; i < n; ++i)
-    for (std::int64_t j = 0; j < n; ++j)
-      if (i == j || (i < 3) != (j < 3)) rows[i].push_back(j);
-  for (const int kind : {-2, 11}) {
-    SCOPED_TRACE(kind);
-    user<double, std::int64_t> u(rows, kind);
-    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return value(i, j); });
-    u.columns = 1;
-    u.b.assign(n, 0);
-    std::vector<double> terms(n);  // of a solution with small forces
+  const auto of_leg = [](std::int64_t freedom, std::int64_t tie) {
+    const auto leg = static_cast<double>(tie);
+    return freedom == 0 ? 1 : freedom == 1 ? std::sin(5 * leg + 1) : std::cos(leg * leg);
+  };
+  const auto of_condition = [](std::int64_t freedom, std::int64_t tie) {
+    return static_cast<double>(1 + tie % 2) * std::cos(static_cast<double>(tie / 2 * freedom));
+  };
+  for (const auto& [freedoms, ties, mass, arm] : {body{3, 7, 1e-6, of_leg}, {8, 10, 1e-4, of_condition}}) {
+    const std::int64_t n = freedoms + ties;
+    const auto value = [&](std::int64_t i, std::int64_t j) {
+      if (i == j) return i == 0 ? mass : i < freedoms ? mass / 12 : 0;
+      return arm(std::min(i, j), std::max(i, j) - freedoms);
+    };
+    pattern rows(n);
     for (std::int64_t i = 0; i < n; ++i)
-      for (const std::int64_t j : rows[i]) {
-        const double term = value(i, j) * (j < 3 ? 1 : mass);
-        u.b[i] += term;
-        terms[i] += std::abs(term);
+      for (std::int64_t j = 0; j < n; ++j)
+        if (i == j || (i < freedoms) != (j < freedoms)) rows[i].push_back(j);
+    for (const int kind : {-2, 11}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", ties " << ties);
+      user<double, std::int64_t> u(rows, kind);
+      u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return value(i, j); });
+      u.columns = 1;
+      u.b.assign(n, 0);
+      std::vector<double> terms(n);  // of a solution with small forces
+      for (std::int64_t i = 0; i < n; ++i)
+        for (const std::int64_t j : rows[i]) {
+          const double term = value(i, j) * (j < freedoms ? 1 : mass);
+          u.b[i] += term;
+          terms[i] += std::abs(term);
+        }
+      ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+      for (std::int64_t i = 0; i < n; ++i) {
+        double rest = -u.b[i];
+        for (const std::int64_t j : rows[i]) rest += value(i, j) * u.x[j];
+        EXPECT_LT(std::abs(rest), 1e-12 * terms[i]) << "row " << i;
       }
-    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
-    for (std::int64_t i = 0; i < n; ++i) {
-      double rest = -u.b[i];
-      for (const std::int64_t j : rows[i]) rest += value(i, j) * u.x[j];
-      EXPECT_LT(std::abs(rest), 1e-12 * terms[i]) << "row " << i;
     }
   }
 }
@@ -746,7 +757,7 @@ TEST(PublicEntry, SolvesForStatesKnownAtBothEnds) {
 // nearly singular, though no entry of theirs is small. Numbers may leave their range on the way.
 TEST(PublicEntry, SolvesBoundaryValuesInARing) {
   for (const auto& [steps, growth, is_crossed] :
-       {std::tuple{40, 1.5, false}, {60, 2, true}, {200, 0.5, false}, {400, 3, true}}) {
+       {std::tuple{40, 1.5, false}, {60, 2, true}, {200, 0.5, false}, {400, 3, true}, {1000, 1, false}}) {
     SCOPED_TRACE(testing::Message() << steps << " steps, growth " << growth);
     const double up = std::exp(5 * growth / 6) / 2, down = std::exp(-7 * growth / 6) / 2;
     std::vector<std::map<std::int64_t, double>> a;
@@ -758,12 +769,37 @@ TEST(PublicEntry, SolvesBoundaryValuesInARing) {
       }
     }
     expect_solution_of(a);
-    // The length of all steps may be wanted as well. Then one more equation has to say where the ring begins.
+    // The length of all steps may be wanted as well. Then one more equation has to say where the ring begins. In a long ring
+    // these two would fill Q and R.
     for (auto& row : a) row[2 * steps] = 1;
     a.emplace_back();
     for (std::int64_t i = 0; i < 2 * steps; ++i) a.back()[i] = 1;
     expect_solution_of(a);
   }
+}
+
+// A ring whose period is wanted too, where only one number isn't 0. Only near the solution do most equations add up next
+// to nothing: single precision has to search again then.
+TEST(PublicEntry, FindsTheOnlyNumberInARing) {
+  constexpr std::int64_t period = 400, only = 133;
+  const auto value = [](std::int64_t i, std::int64_t j) {
+    if (i == period || j == period) return 1.0f;
+    return j == i ? -1.25f : j == (i ^ 1) ? -0.75f : 1.0f;
+  };
+  pattern rows(period + 1);
+  for (std::int64_t i = 0; i < period; ++i) {
+    rows[i] = {i, i ^ 1, (i + 2) % period, period};
+    std::sort(rows[i].begin(), rows[i].end());
+    rows[period].push_back(i);
+  }
+  user<float, std::int64_t> u(rows, 11);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return value(i, j); });
+  u.columns = 1;
+  u.b.assign(period + 1, 0);
+  for (std::int64_t i = 0; i <= period; ++i)
+    if (std::binary_search(rows[i].begin(), rows[i].end(), only)) u.b[i] = value(i, only);
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  for (std::int64_t i = 0; i <= period; ++i) EXPECT_NEAR(u.x[i], i == only ? 1 : 0, 1e-6) << i;
 }
 
 // A factor of millions of values, none of which costs much.
