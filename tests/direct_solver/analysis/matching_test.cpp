@@ -45,7 +45,7 @@ TEST(Matching, FindsTheLargestProduct) {
     for (int k = 0; k < 12; ++k) rows[engine() % 6].push_back(engine() % 6);
     std::rotate(rows.begin(), rows.begin() + seed % 6, rows.end());
     auto a = make_matrix<double, std::int64_t>(sorted(rows), 11, seed).one_based();
-    for (double& value : a.values) value = std::exp2(engine() % 20);
+    for (double& value : a.values) value *= std::exp2(engine() % 20);
     solver::own_diagonal own(a.n, a.row_start.data(), a.columns.data(), a.values.data());
     ASSERT_TRUE(own.read());
     if (own.is_sound()) continue;  // its rows stay
@@ -93,8 +93,8 @@ TYPED_TEST(MatchingTypes, MakesTheDiagonalOneAndNothingLarger) {
       for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) {
         const std::int64_t j = a.columns[p] - 1;
         const double size = std::abs(a.values[p]) * scaling[a.n + i] * scaling[j];
-        ASSERT_LE(size, 2.19);  // sizes are compared to a tenth
-        large += place_of[i] == j && size > 0.45;
+        ASSERT_LE(size, 2.001);
+        large += place_of[i] == j && size > 0.499;
       }
     EXPECT_EQ(large, a.n);
   }
@@ -163,6 +163,32 @@ TEST(Matching, RowsStayWhereACurrentIsStrong) {
   }
 }
 
+// Neighbours are tied more strongly than each atom to its place.
+TEST(Matching, CrystalsGetPairsUnlessTheirTiesAreOneSided) {
+  struct crystal {
+    const char* name;
+    double diagonal, last_diagonal, last_tie;
+    bool suits_pairs;
+  };
+  for (const crystal& c : {crystal{"alike", 0.3, 0.3, -1, true}, crystal{"nearly alike", 0.3, 0.3, -1.9, true},
+                           crystal{"one-sided", 0.3, 0.3, -2.1, false}, crystal{"a gap", 0.3, 0, -1, false},
+                           crystal{"held firmly", 5, 5, -1, false}}) {
+    SCOPED_TRACE(c.name);
+    matrix<double> a = make_matrix<double, std::int64_t>(grid_pattern(8, 8), 11).one_based();
+    for (std::int64_t i = 0; i < a.n; ++i)
+      for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p)
+        a.values[p] = a.columns[p] == i + 1 ? c.diagonal : -1;
+    a.values.end()[-1] = c.last_diagonal, a.values.end()[-2] = c.last_tie;
+    std::vector<std::int64_t> row_at(a.n);
+    std::vector<double> scaling(2 * a.n);
+    bool suits_pairs = false;
+    EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data(),
+                                 &suits_pairs),
+              a.n);
+    EXPECT_EQ(suits_pairs, c.suits_pairs);
+  }
+}
+
 TEST(Matching, TellsSingularMatricesAndMissingMemory) {
   // Rows 1 and 3 have entries in column 2 only; row 2's is not a number.
   const std::int64_t start[] = {1, 2, 4, 5}, columns[] = {2, 1, 3, 2};
@@ -195,22 +221,26 @@ TEST(Matching, LeavesOutEmptyColumnsAtOnce) {
             a.n / 5 * 4);
 }
 
-// Each state follows from the one before and a force, and costs a little less. Whoever looks for the cheapest one of all, again
-// for each force, takes minutes.
+// Each state follows from the one before and a force, which may act on the next step too, and costs a little less. Whoever
+// looks for the cheapest one of all, again for each force, takes minutes.
 TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
   constexpr std::int64_t steps = 100'000, force = steps + 1, step = force + steps;
-  pattern rows(step + steps);
-  for (std::int64_t k = 0; k <= steps; ++k) rows[k].push_back(k);
-  for (std::int64_t k = 0; k < steps; ++k)
-    for (std::int64_t tied : {k, k + 1, force + k}) join(rows, step + k, tied);
-  matrix<double> a = make_matrix<double, std::int64_t>(sorted(rows), -2).one_based();
-  std::fill(a.values.begin(), a.values.end(), 1);
-  for (std::int64_t k = 0; k <= steps; ++k) a.values[a.row_start[k] - 1] = 0.16 - 0.07 * static_cast<double>(k) / steps;
-  std::vector<std::int64_t> partner(a.n);
-  std::vector<double> scaling(a.n);
-  EXPECT_EQ(
-      solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
-      a.n);
+  for (const bool acts_twice : {false, true}) {
+    pattern rows(step + steps);
+    for (std::int64_t k = 0; k <= steps; ++k) rows[k].push_back(k);
+    for (std::int64_t k = 0; k < steps; ++k) {
+      for (std::int64_t tied : {k, k + 1, force + k}) join(rows, step + k, tied);
+      if (acts_twice && k > 0) join(rows, step + k, force + k - 1);
+    }
+    matrix<double> a = make_matrix<double, std::int64_t>(sorted(rows), -2).one_based();
+    std::fill(a.values.begin(), a.values.end(), 1);
+    for (std::int64_t k = 0; k <= steps; ++k) a.values[a.row_start[k] - 1] = 0.16 * std::exp(-10.0 * k / steps);
+    std::vector<std::int64_t> partner(a.n);
+    std::vector<double> scaling(a.n);
+    EXPECT_EQ(
+        solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
+        a.n);
+  }
 }
 
 }  // namespace

@@ -29,11 +29,7 @@ struct cost_matrix {
     const I entries = row_start[n] - 1;
     const auto sizes = make_work<double>(entries);
     if (!start || !largest || !sizes) return false;
-    // Sizes that differ by a few thousandths count as equal. Where they change little by little, as along the steps of a control
-    // problem, each row would else look through all others for the very cheapest one.
-    constexpr double parts = 256;  // of a power of two
-    for (I p = 0; p < entries; ++p)
-      sizes[p] = values != nullptr ? std::round(parts * std::log2(static_cast<double>(std::abs(values[p])))) / parts : 0;
+    for (I p = 0; p < entries; ++p) sizes[p] = values != nullptr ? std::log2(static_cast<double>(std::abs(values[p]))) : 0;
     const auto for_each_entry = [&](const auto& visit) {
       for (I i = 0; i < n; ++i)
         for (I p = row_start[i] - 1; p < row_start[i + 1] - 1; ++p) {
@@ -81,25 +77,24 @@ class assignment {
   bool allocate() {
     const std::int64_t n = a_.count;
     prices_ = make_work<double>(4 * n);
-    numbers_ = make_work<I>(6 * n);
+    numbers_ = make_work<I>(7 * n);
     if (!prices_ || !numbers_) return false;
     row_price_ = prices_.get(), column_price_ = row_price_ + n, distance_ = column_price_ + n, gain_ = distance_ + n;
     row_of_ = numbers_.get(), column_of_ = row_of_ + n, reached_from_ = column_of_ + n, heap_ = reached_from_ + n;
-    place_ = heap_ + n, reached_ = place_ + n;
+    place_ = heap_ + n, reached_ = place_ + n, turn_ = reached_ + n;
     return true;
   }
 
   I run() {
     const I n = a_.count;
-    std::fill_n(row_of_, n, none);
-    std::fill_n(column_of_, n, none);
-    std::fill_n(column_price_, n, 0.0);
     std::fill_n(distance_, n, infinite);
-    std::fill_n(row_price_, n, 0.0);
-    for (I i = 0; i < n; ++i)
-      for (I next = i, steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
+    std::iota(turn_, turn_ + n, I{0});
+    if (!take_turns()) {
+      sort_turns();
+      take_turns();
+    }
     I paired = 0;
-    for (I i = 0; i < n; ++i) paired += column_of_[i] != none || find_column(i);
+    for (I k = 0; k < n; ++k) paired += column_of_[turn_[k]] != none || find_column(turn_[k]);
     return paired;
   }
 
@@ -170,6 +165,31 @@ class assignment {
       longest = std::max(longest, std::abs(way));
     }
     return longest;
+  }
+
+  // Each row takes a column quickly. True: all have one.
+  bool take_turns() {
+    const I n = a_.count;
+    std::fill_n(row_of_, n, none);
+    std::fill_n(column_of_, n, none);
+    std::fill_n(column_price_, n, 0.0);
+    std::fill_n(row_price_, n, 0.0);
+    for (I k = 0; k < n; ++k)
+      for (I next = turn_[k], steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
+    return std::find(column_of_, column_of_ + n, none) == column_of_ + n;
+  }
+
+  // Rows with the most to lose come first. Where entries change little by little, as along the steps of a control problem,
+  // each row would else look through all those before it for the one that loses least.
+  void sort_turns() {
+    double* const most_loss = gain_;
+    for (I i = 0; i < a_.count; ++i) {
+      const double *const first = a_.cost.get() + a_.start[i], *const end = a_.cost.get() + a_.start[i + 1];
+      const auto [least, most] = std::minmax_element(first, end);
+      most_loss[i] = first != end ? *most - *least : 0;
+    }
+    std::sort(turn_, turn_ + a_.count,
+              [&](I a, I b) { return most_loss[a] != most_loss[b] ? most_loss[a] > most_loss[b] : a < b; });
   }
 
   void pair(I i, I j) { row_of_[j] = i, column_of_[i] = j; }
@@ -252,7 +272,7 @@ class assignment {
   work_array<double> prices_;
   work_array<I> numbers_;
   double *row_price_, *column_price_, *distance_, *gain_;
-  I *row_of_, *column_of_, *reached_from_, *heap_, *place_, *reached_;
+  I *row_of_, *column_of_, *reached_from_, *heap_, *place_, *reached_, *turn_;
 };
 
 }  // namespace nuq::solver

@@ -58,8 +58,12 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // For unsymmetric matrices, with all their entries. row_at[q - 1] is the row that comes to place q, scaling[j - 1] is column
 // j's factor, scaling[n + r - 1] row r's, in the old numbers. The answer is the number of places whose entry isn't missing:
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
+//
+// Where entries are as large as their mirror images, as in crystals, exchanged rows are so alike that blocks of them are
+// singular. Whoever asks whether it `suits_pairs` is told so, and gets nothing else then: match_pairs has the answer.
 template <class T, class I>
-I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
+I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling,
+             bool* suits_pairs = nullptr) {
   if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
@@ -80,23 +84,14 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
       constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
       costs.favour_diagonal(lost_digits);
       pairs.run();
+    } else if (suits_pairs != nullptr && diagonal.has_mirror_images()) {
+      *suits_pairs = true;
+      return n;
     }
   }
   pairs.pair_the_rest();
   for (I k = 0; k < n; ++k) row_at[k] = pairs.row_of(k) + 1;
   return paired;
-}
-
-// Whether pairs `suit` an unsymmetric matrix better, as symmetric ones get them. Where entries are as large as their mirror
-// images, as in crystals, exchanged rows are so alike that blocks of them are singular. False: no memory.
-template <class T, class I>
-[[nodiscard]] bool choose_pairs(I n, const I* start, const I* columns, const T* values, real_of<T>* largest, bool& suit) {
-  suit = false;
-  if (has_large_diagonal(n, start, columns, values, false, largest)) return true;
-  own_diagonal diagonal(n, start, columns, values);
-  if (!diagonal.read()) return false;
-  suit = diagonal.has_all() && diagonal.has_mirror_images() && !diagonal.is_sound();
-  return true;
 }
 
 // For matrices whose entries are as large as their mirror images; of symmetric and Hermitian ones one triangle is given. No row

@@ -23,12 +23,15 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
     return status::out_of_memory;
   }
   real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
-  bool suits_pairs = true;
-  if (is_whole && !choose_pairs(n, matrix.start, matrix.columns, values, scaling, suits_pairs)) return status::out_of_memory;
-  if (suits_pairs && !group.allocate(n, record.memory)) return status::out_of_memory;
-  const I paired = suits_pairs
-                       ? match_pairs(n, matrix.start, matrix.columns, values, !is_whole, group.data(), scaling)
-                       : match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling);
+  bool suits_pairs = !is_whole;
+  I paired = n;
+  if (is_whole) {
+    paired = match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling, &suits_pairs);
+  }
+  if (suits_pairs) {
+    if (!group.allocate(n, record.memory)) return status::out_of_memory;
+    paired = match_pairs(n, matrix.start, matrix.columns, values, !is_whole, group.data(), scaling);
+  }
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.needs_all_pivots) return status::invalid;
   record.lacks_pivots = paired < n;

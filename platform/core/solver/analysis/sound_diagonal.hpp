@@ -50,19 +50,19 @@ class own_diagonal {
     return others <= most_others;
   }
 
-  bool has_all() const { return std::count(diagonal_.get(), diagonal_.get() + n_, T(0)) == 0; }
-  // Each entry of the matrix is about as large as the one on the other side of the diagonal.
+  // Each entry is about as large as the one on the other side of the diagonal, of which none is missing.
   bool has_mirror_images() const {
-    bool has_all = true;
-    for (I i = 0; i < n_ && has_all; ++i) {
+    for (I i = 0; i < n_; ++i) {
+      bool has_all = diagonal_[i] != T(0);
       each_in(i, [&](I j, T value) { in_row_[j] = value; });
       by_columns_.each_in(i, [&](I j, T back) {
         const auto size = std::abs(std::exchange(in_row_[j], T(0))), other = std::abs(back);
         has_all = has_all && size <= 2 * other && other <= 2 * size;
       });
-      each_in(i, [&](I j, T) { has_all = has_all && std::exchange(in_row_[j], T(0)) == T(0); });
+      each_in(i, [&](I j, T) { has_all = std::exchange(in_row_[j], T(0)) == T(0) && has_all; });
+      if (!has_all) return false;
     }
-    return has_all;
+    return true;
   }
 
  private:
