@@ -65,17 +65,6 @@ class symmetric_pencil final : public linear_operator<T> {
   work_array<T> between_;
 };
 
-// Each step takes a product with one of both matrices. Others may be reading B: what is prepared is a copy of it.
-template <class T, class I>
-int prepare_products(subspace_request<T, I>& r, bool with_b, handles::own<I>& copy) {
-  if (!r.b) return NUQ_SPARSE_SUCCESS;
-  if (with_b) {
-    if (const int status = handles::to_rows(r.b, NUQ_SPARSE_AS_IS, copy)) return status;
-    r.b = copy.get();
-  }
-  return eigen_routines<T, I>::optimize_krylov(with_b ? r.b : r.a, r.of_a, 0);
-}
-
 // Where the smallest eigenvalues lie far from 0 compared with their distances, they hardly stand apart in the inverse. The
 // first spaces tell about where they are: then the factored matrix is shifted until its own ones begin close to 0.
 template <class T, class I>
@@ -132,7 +121,7 @@ int find_last_again(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, co
 }
 
 template <class T, class I>
-int find(subspace_request<T, I> r, bool by_a) {
+int find(const subspace_request<T, I>& r, bool by_a) {
   krylov_settings set = krylov_settings::of(by_a ? "L" : r.which, r.k, r.parameters, T{});
   set.vectors = 1;
   set.absolute = 0;
@@ -141,9 +130,9 @@ int find(subspace_request<T, I> r, bool by_a) {
   if (by_a && r.parameters[NUQ_SPARSE_EIG_SPACE] == 0) set.space = std::min<index_t>(set.space, 3 * r.k + 10);
 
   definite_factor<T, I> factor(r, by_a);
-  handles::own<I> copy;
   if (const int status = factor.make()) return status;
-  if (const int status = prepare_products(r, by_a, copy)) return status;
+  // Each step takes a product with one of both matrices.
+  if (const int status = r.b ? eigen_routines<T, I>::optimize_krylov(by_a ? r.b : r.a, r.of_a, 0) : 0) return status;
   const index_t n = r.n, k = r.k;
   symmetric_pencil<T, I> m(factor, r);
   eigenpair_arrays<T> found;
