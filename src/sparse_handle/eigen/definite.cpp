@@ -98,24 +98,25 @@ int solve(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, const krylov
 }
 
 // In the inverse the last values drown in rounding errors of the first, where this is much closer to 0. A shift brings them
-// nearer to each other, but takes digits from the first ones, which stay as they are. False in `is_shifted`: nothing to gain.
+// nearer to each other, but takes digits from the first ones, which stay as they are.
 template <class T, class I>
 int find_last_again(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, const krylov_settings& set,
-                    const eigenpair_arrays<T>& found, bool& is_right, bool& is_shifted) {
+                    const eigenpair_arrays<T>& found, bool& is_right) {
   const index_t n = m.size;
-  const T before = factor.shift(), first = found.values[set.k - 1] + before, last = found.values[0] + before;
-  const T farthest = first / std::numeric_limits<T>::epsilon();  // that can be told from an infinite one
-  const T distance = (last > 0 ? std::min(last, farthest) : farthest) / 100;
-  is_shifted = distance > 10 * first && factor.shift_by(distance - first);
-  if (!is_shifted) return NUQ_SPARSE_SUCCESS;
   eigenpair_arrays<T> again;
   if (!again.make_room(set.k, n)) return NUQ_SPARSE_NO_MEMORY;
-  if (const int status = solve(m, factor, set, again, is_right)) return status;
-  const T as_good = std::sqrt(first) * std::sqrt(distance);  // either way
-  for (index_t i = 0; i < set.k && again.values[i] + before > as_good; ++i) {
-    found.values[i] = again.values[i];
-    found.residuals[i] = again.residuals[i];
-    std::copy_n(again.vectors.get() + i * n, n, found.vectors.get() + i * n);
+  while (!is_right) {
+    const T before = factor.shift(), first = found.values[set.k - 1] + before, last = found.values[0] + before;
+    const T farthest = first / std::numeric_limits<T>::epsilon();  // that can be told from an infinite one
+    const T distance = (last > 0 ? std::min(last, farthest) : farthest) / 100;
+    if (!(distance > 10 * first && factor.shift_by(distance - first))) break;
+    if (const int status = solve(m, factor, set, again, is_right)) return status;
+    const T as_good = std::sqrt(first) * std::sqrt(distance);  // either way
+    for (index_t i = 0; i < set.k && again.values[i] + before > as_good; ++i) {
+      found.values[i] = again.values[i];
+      found.residuals[i] = again.residuals[i];
+      std::copy_n(again.vectors.get() + i * n, n, found.vectors.get() + i * n);
+    }
   }
   return NUQ_SPARSE_SUCCESS;
 }
@@ -137,10 +138,9 @@ int find(const subspace_request<T, I>& r, bool by_a) {
   symmetric_pencil<T, I> m(factor, r);
   eigenpair_arrays<T> found;
   if (!found.make_room(k, n)) return NUQ_SPARSE_NO_MEMORY;
-  bool is_right, is_shifted = by_a;
+  bool is_right;
   if (const int status = solve(m, factor, set, found, is_right)) return status;
-  while (!is_right && is_shifted)
-    if (const int status = find_last_again(m, factor, set, found, is_right, is_shifted)) return status;
+  if (const int status = by_a && !is_right ? find_last_again(m, factor, set, found, is_right) : 0) return status;
   if (!r.b && !is_right) return NUQ_SPARSE_INTERNAL;  // one matrix itself may do better
 
   for (index_t i = 0; i < k; ++i) {
