@@ -1,6 +1,7 @@
 #include <barrier>
 #include <thread>
 
+#include "sparse_handle/eigen/handles.hpp"
 #include "sparse_handle/products/calls.hpp"
 #include "sparse_handle/support/dense_eigen.hpp"
 #include "support/switches.hpp"
@@ -230,6 +231,33 @@ TYPED_TEST(Eigenvalues, OfSharedMatrices) {
   }
 }
 
+// Others may be reading them, and the next product has the same last digits as the one before.
+TYPED_TEST(Eigenvalues, LeaveTheCallersHandlesAsTheyWere) {
+  using T = typename TestFixture::T;
+  using I = typename TestFixture::I;
+  using routines = typename TestFixture::routines;
+  const index_t n = 100;
+  const matrix_under_test<T, I> a(stored_as<T>(random_positive(n, 1), upper), rows),
+      b(stored_as<T>(random_positive(n, 2), upper), rows);
+  const auto product = [&] {
+    std::vector<T> x(n, T{0.1}), y(n);
+    EXPECT_EQ(handles::mv(NUQ_SPARSE_AS_IS, T{1}, a.handle(), upper, x.data(), T{}, y.data()), 0);
+    return y;
+  };
+  const std::vector<T> before = product();
+  for (const method by : {krylov_schur, subspace}) {
+    typename TestFixture::request r('L', 3, by);
+    r.make_room(n);
+    T *const w = r.values.data(), *const x = r.vectors.data(), *const residuals = r.residuals.data();
+    EXPECT_EQ(routines::ev("L", r.parameters, a.handle(), upper, r.k, &r.found, w, x, residuals), 0);
+    EXPECT_EQ(routines::gv("S", r.parameters, a.handle(), upper, b.handle(), upper, r.k, &r.found, w, x, residuals), 0);
+    EXPECT_EQ(routines::svd("L", "L", r.parameters, a.handle(), upper, r.k, &r.found, w, x, nullptr, residuals), 0);
+  }
+  EXPECT_EQ(product(), before);
+  for (const auto* handle : {a.handle(), b.handle()})
+    for (const auto& hint : handle->hints) EXPECT_FALSE(hint);
+}
+
 // So long that its inverse is the way to the smallest values, which are a millionth of the others.
 TYPED_TEST(Eigenvalues, SmallestOfALongRod) {
   using T = typename TestFixture::T;
@@ -287,9 +315,7 @@ TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
     const char* name;
     matrix<double> a;
     bool is_pencil = false;
-  } cases[] = {{"first row held", held},
-               {"tree", make_tree(1023)},
-               {"full matrices", filled(make_free_rod(640)), true}};
+  } cases[] = {{"first row held", held}, {"tree", make_tree(1023)}, {"full matrices", filled(make_free_rod(640)), true}};
   const matrix_under_test<T, I> b(stored_as<T>(masses, general), rows);
   for (const auto& [name, dense, is_pencil] : cases) {
     SCOPED_TRACE(name);
@@ -673,7 +699,6 @@ TYPED_TEST(Eigenvalues, MissingMemory) {
                                                    &r.found, r.values.data(), r.vectors.data(), r.residuals.data());
       if (status == 0) this->expect_values(r, at_end(expected, which, 2));
     };
-    ASSERT_EQ(TestFixture::routines::optimize_krylov(a.handle(), general, 0), 0);  // else some ways leave their hints
     run();
     const std::int64_t before = controls().allocations;
     with_each_allocation_failing(run);

@@ -65,17 +65,6 @@ class symmetric_pencil final : public linear_operator<T> {
   work_array<T> between_;
 };
 
-// Each step takes a product with one of both matrices. Others may be reading B: what is prepared is a copy of it.
-template <class T, class I>
-int prepare_products(subspace_request<T, I>& r, bool with_b, handles::own<I>& copy) {
-  if (!r.b) return NUQ_SPARSE_SUCCESS;
-  if (with_b) {
-    if (const int status = handles::to_rows(r.b, NUQ_SPARSE_AS_IS, copy)) return status;
-    r.b = copy.get();
-  }
-  return eigen_routines<T, I>::optimize_krylov(with_b ? r.b : r.a, r.of_a, 0);
-}
-
 // Where the smallest eigenvalues lie far from 0 compared with their distances, they hardly stand apart in the inverse. The
 // first spaces tell about where they are: then the factored matrix is shifted until its own ones begin close to 0.
 template <class T, class I>
@@ -109,30 +98,31 @@ int solve(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, const krylov
 }
 
 // In the inverse the last values drown in rounding errors of the first, where this is much closer to 0. A shift brings them
-// nearer to each other, but takes digits from the first ones, which stay as they are. False in `is_shifted`: nothing to gain.
+// nearer to each other, but takes digits from the first ones, which stay as they are.
 template <class T, class I>
 int find_last_again(symmetric_pencil<T, I>& m, definite_factor<T, I>& factor, const krylov_settings& set,
-                    const eigenpair_arrays<T>& found, bool& is_right, bool& is_shifted) {
+                    const eigenpair_arrays<T>& found, bool& is_right) {
   const index_t n = m.size;
-  const T before = factor.shift(), first = found.values[set.k - 1] + before, last = found.values[0] + before;
-  const T farthest = first / std::numeric_limits<T>::epsilon();  // that can be told from an infinite one
-  const T distance = (last > 0 ? std::min(last, farthest) : farthest) / 100;
-  is_shifted = distance > 10 * first && factor.shift_by(distance - first);
-  if (!is_shifted) return NUQ_SPARSE_SUCCESS;
   eigenpair_arrays<T> again;
   if (!again.make_room(set.k, n)) return NUQ_SPARSE_NO_MEMORY;
-  if (const int status = solve(m, factor, set, again, is_right)) return status;
-  const T as_good = std::sqrt(first) * std::sqrt(distance);  // either way
-  for (index_t i = 0; i < set.k && again.values[i] + before > as_good; ++i) {
-    found.values[i] = again.values[i];
-    found.residuals[i] = again.residuals[i];
-    std::copy_n(again.vectors.get() + i * n, n, found.vectors.get() + i * n);
+  while (!is_right) {
+    const T before = factor.shift(), first = found.values[set.k - 1] + before, last = found.values[0] + before;
+    const T farthest = first / std::numeric_limits<T>::epsilon();  // that can be told from an infinite one
+    const T distance = (last > 0 ? std::min(last, farthest) : farthest) / 100;
+    if (!(distance > 10 * first && factor.shift_by(distance - first))) break;
+    if (const int status = solve(m, factor, set, again, is_right)) return status;
+    const T as_good = std::sqrt(first) * std::sqrt(distance);  // either way
+    for (index_t i = 0; i < set.k && again.values[i] + before > as_good; ++i) {
+      found.values[i] = again.values[i];
+      found.residuals[i] = again.residuals[i];
+      std::copy_n(again.vectors.get() + i * n, n, found.vectors.get() + i * n);
+    }
   }
   return NUQ_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
-int find(subspace_request<T, I> r, bool by_a) {
+int find(const subspace_request<T, I>& r, bool by_a) {
   krylov_settings set = krylov_settings::of(by_a ? "L" : r.which, r.k, r.parameters, T{});
   set.vectors = 1;
   set.absolute = 0;
@@ -141,17 +131,16 @@ int find(subspace_request<T, I> r, bool by_a) {
   if (by_a && r.parameters[NUQ_SPARSE_EIG_SPACE] == 0) set.space = std::min<index_t>(set.space, 3 * r.k + 10);
 
   definite_factor<T, I> factor(r, by_a);
-  handles::own<I> copy;
   if (const int status = factor.make()) return status;
-  if (const int status = prepare_products(r, by_a, copy)) return status;
+  // Each step takes a product with one of both matrices.
+  if (const int status = r.b ? eigen_routines<T, I>::optimize_krylov(by_a ? r.b : r.a, r.of_a, 0) : 0) return status;
   const index_t n = r.n, k = r.k;
   symmetric_pencil<T, I> m(factor, r);
   eigenpair_arrays<T> found;
   if (!found.make_room(k, n)) return NUQ_SPARSE_NO_MEMORY;
-  bool is_right, is_shifted = by_a;
+  bool is_right;
   if (const int status = solve(m, factor, set, found, is_right)) return status;
-  while (!is_right && is_shifted)
-    if (const int status = find_last_again(m, factor, set, found, is_right, is_shifted)) return status;
+  if (const int status = by_a && !is_right ? find_last_again(m, factor, set, found, is_right) : 0) return status;
   if (!r.b && !is_right) return NUQ_SPARSE_INTERNAL;  // one matrix itself may do better
 
   for (index_t i = 0; i < k; ++i) {

@@ -29,12 +29,15 @@ index_t length_of(I n, const I* rows, const I* columns) {
   const auto reached = make_work<I>(n);
   const auto steps = make_work<index_t>(n + index_t{1});
   if (!reached || !steps || graph.build(pattern, alone, nullptr, memory) != solver::status::done) return 0;
-  const auto farthest_from = [&](I first) {
+  I farthest = 1;
+  // Reaches all rows of a part, the nearest ones first.
+  const auto walk_from = [&](I first) {
+    if (steps[first] >= 0) return;
     reached[0] = first;
     steps[first] = 0;
-    I row = first;
     for (index_t next = 0, count = 1; next < count; ++next) {
-      row = reached[next];
+      const I row = reached[next];
+      if (steps[row] > steps[farthest]) farthest = row;
       for (I e = graph.start[row - 1]; e < graph.start[row]; ++e) {
         const I neighbour = graph.neighbours[e - 1];
         if (steps[neighbour] >= 0) continue;
@@ -42,17 +45,13 @@ index_t length_of(I n, const I* rows, const I* columns) {
         reached[count++] = neighbour;
       }
     }
-    return row;
   };
-  std::fill_n(steps.get(), n + index_t{1}, -1);
-  I farthest = 1;
-  for (I first = 1; first <= n; ++first) {
-    if (steps[first] >= 0) continue;
-    const I last = farthest_from(first);
-    if (steps[last] > steps[farthest]) farthest = last;
+  for (int search = 0; search < 2; ++search) {
+    std::fill_n(steps.get(), n + index_t{1}, -1);
+    walk_from(farthest);
+    for (I first = 1; first <= n; ++first) walk_from(first);
   }
-  std::fill_n(steps.get(), n + index_t{1}, -1);
-  return steps[farthest_from(farthest)] + 1;
+  return steps[farthest] + 1;
 }
 
 // The Cholesky factor L of B, or of A + shift B with a shift that makes this positive definite. Without B there is the
@@ -96,7 +95,6 @@ class definite_factor {
     if (r_.b) {
       use(r_.factor.rows, r_.factor.columns, r_.factor.values);
       if (!call(NUQ_PDS_ANALYSE) || !call(NUQ_PDS_FACTOR)) return NUQ_SPARSE_NOT_SUPPORTED;
-      entries_of_b_ = system().record.value_count;
     }
     if (is_of_a()) {
       if (const int status = a_.take(r_.a, r_.of_a)) return status;
@@ -202,19 +200,20 @@ class definite_factor {
     return status == NUQ_SPARSE_SUCCESS && sum.take(made, r_.of_a, 1 + shift) == NUQ_SPARSE_SUCCESS;
   }
 
-  // A Krylov space of A itself takes the more products the longer A is, each with a solve by B's factor. One of the inverse
-  // takes some dozens of solves, which read the factor twice. Either way projects each vector on the space. Both take the same
-  // time where the factor has about so many entries, measured with grids and elastic bodies, flat, long and cubic.
+  // Whether the inverse pays, whose solves read the factor.
   bool is_light() const {
+    const index_t n = r_.n, entries = system().record.value_count;
+    // The other way of pencils takes thousands of products where masses are uneven, and loses the smallest values beside those
+    // of tiny masses. So only minutes speak against a factor: solids with 50,000 unknowns have half as many entries.
+    if (r_.b) return entries <= 1500 * n;
+    // For each of these solves a Krylov space of A itself takes about length / 4 products, with graphs and elastic bodies even
+    // more. Beside the projections on the space a factor as large as that costs little.
     const index_t space = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
-    const index_t of_a_product = a_.rows[r_.n] + entries_of_b_;
-    // Pencils are often worse conditioned than their length tells.
-    const index_t of_pencils = r_.b ? 1500 * index_t{r_.n} : 0;
-    return system().record.value_count <= std::max(of_pencils, space * r_.n + length_ * of_a_product / 4);
+    return entries <= space * n + length_ * a_.rows[n] / 4;
   }
-  // What can be told before an analysis, which takes as long as many products: the factors of trees and flat nets are light,
-  // with up to two ties for each row, and those of long bodies.
-  bool may_be_light() const { return a_.rows[r_.n] <= 3 * index_t{r_.n} || length_ * length_ >= r_.n; }
+  // What can be told before an analysis, which takes as long as many products. A row of the factor has about as many entries as
+  // rows stand side by side: few in bodies that are no wider than long, and in trees and flat nets, with up to two ties a row.
+  bool may_be_light() const { return length_ * length_ >= r_.n || a_.rows[r_.n] <= 3 * index_t{r_.n}; }
   // Whether a Krylov space of A has the smallest eigenvalues before A is factored: those of a few rows that lie far below all
   // others, and those that differ by little more than they may be wrong. The rows tell below what there are none.
   bool is_soon_found() {
@@ -271,7 +270,7 @@ class definite_factor {
   b_factor_record<T, I> matrix_ = {};  // the one in use
   T shift_{}, bound_{};                // no eigenvalue of A lies below a positive bound
   bool is_possible_ = true;            // there is memory for the factor, and it is light
-  index_t length_ = 0, entries_of_b_ = 0;
+  index_t length_ = 0;
   work_array<void*> solver_;
   work_array<I> parameters_;
   work_array<T> work_, diagonal_, of_b_;

@@ -106,6 +106,9 @@ int find_eigenvalues_of_pencil(const char* which, I* parameters, sparse_matrix_h
   if (k < 1 || k > n) return NUQ_SPARSE_INVALID;
   const given_array<T> all_values(values, k), all_residuals(residuals, k);
   if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
+  handles::own<I> own_a, own_b;
+  if (const int status = handles::use_own<T>(a, own_a)) return status;
+  if (const int status = handles::use_own<T>(b, own_b)) return status;
   scaled_pencil<T, I> scaled;
   if (const int status = scaled.scale(a, b, of_b)) return status;
   moderate_multiple<T, I> multiple;

@@ -2,6 +2,7 @@
 
 #include "blas/drivers.hpp"
 #include "sparse_handle/eigen/routines.hpp"
+#include "sparse_handle/make_handle.hpp"
 
 // The public functions of handles by element type and index width.
 namespace nuq::handles {
@@ -32,6 +33,20 @@ struct destroy_handle {
 };
 template <class I>
 using own = std::unique_ptr<sparse_matrix_handle<I>, destroy_handle<I>>;
+
+// Leaves the caller's handle for one over the same arrays. What a call prepares for its own products stays there: others may be
+// reading the caller's handle, and his products keep their last digits.
+template <class T, class I>
+int use_own(sparse_matrix_handle<I>*& matrix, own<I>& mine) {
+  const storage_record<T, I>& a = *typed<T>(matrix)->storage;
+  storage_arrays<T, I> arrays{held_array<I>::borrowed(a.starts.get()), held_array<I>::borrowed(a.separate_ends.get()),
+                              held_array<I>::borrowed(a.indices.get()), held_array<T>::borrowed(a.values.get())};
+  mine.reset(make_handle<T, I>(a, std::move(arrays)).release());
+  if (!mine) return NUQ_SPARSE_NO_MEMORY;
+  mine->memory_hint = matrix->memory_hint;
+  matrix = mine.get();
+  return NUQ_SPARSE_SUCCESS;
+}
 
 template <class I>
 int to_rows(const sparse_matrix_handle<I>* source, int operation, own<I>& rows) {

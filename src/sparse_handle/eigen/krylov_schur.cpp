@@ -153,12 +153,13 @@ class krylov_schur {
     return has_converged(relative(estimated(next), next), next);
   }
 
-  // The wanted values, compared with their distance from 0: so that the space has few digits of what they lie apart. Any
-  // mixture of their vectors has residuals as small as that.
+  // Whether the wanted values lie so close together, compared with their distance from 0, that the space has less than a third
+  // of the wanted digits of what they lie apart. Any mixture of their vectors has small residuals then.
   bool are_close(const T* residuals) const {
     const T first = h(0, 0), last = h(set_.k - 1, set_.k - 1), next = h(set_.k, set_.k);
-    const double worst = static_cast<double>(*std::max_element(residuals, residuals + set_.k) * last / (first - next));
-    return 3 * last > 2 * first && 3 * std::log10(worst) > static_cast<double>(1 - set_.accuracy);
+    const T error = *std::max_element(residuals, residuals + set_.k) * last;
+    const double digits = -std::log10(static_cast<double>(error / (first - next)));
+    return 3 * last > 2 * first && 3 * digits < static_cast<double>(set_.accuracy - 1);
   }
 
   // Also where estimates decide, the caller gets true residuals.

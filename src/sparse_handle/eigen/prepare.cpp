@@ -1,12 +1,9 @@
 // What the eigensolvers do with the caller's matrices before they begin: checks, hints for the products to come, and the forms
 // that the direct solver takes.
 
-#include <pthread.h>
-
 #include "sparse_handle/eigen/handles.hpp"
 #include "sparse_handle/eigen/solver.hpp"
 #include "sparse_handle/eigen/vectors.hpp"
-#include "threading/service_locks.hpp"
 
 namespace nuq {
 namespace {
@@ -33,19 +30,11 @@ int check_input(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, spars
   return usual ? NUQ_SPARSE_SUCCESS : NUQ_SPARSE_NOT_SUPPORTED;
 }
 
-// Callers may share a matrix that each of them prepares. They do so one by one, and find what is there already.
-constexpr std::uintptr_t preparing_locks = 64;
-std::int32_t preparing[preparing_locks];
-std::int32_t& lock_of(const void* handle) { return preparing[reinterpret_cast<std::uintptr_t>(handle) / 64 % preparing_locks]; }
-// The threads that held them don't exist in a forked child.
-[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] { std::fill_n(preparing, preparing_locks, 0); });
-
 // Hints only make products faster: what they answer doesn't matter.
 constexpr int many = 100;
 
 template <class T, class I>
 int expect_vectors(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, int two_sided) {
-  const lock_scope alone(lock_of(a));
   handles::set_memory_hint(a, NUQ_SPARSE_MEMORY_AGGRESSIVE);
   handles::set_mv_hint(a, NUQ_SPARSE_AS_IS, of_a, I{many});
   if (two_sided == 1) handles::set_mv_hint(a, NUQ_SPARSE_TRANSPOSED, of_a, I{many});
@@ -54,7 +43,6 @@ int expect_vectors(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, in
 
 template <class T, class I>
 int expect_blocks(sparse_matrix_handle<I>* a, sparse_matrix_descriptor of_a, int two_sided) {
-  const lock_scope alone(lock_of(a));
   for (const int operation : {NUQ_SPARSE_AS_IS, NUQ_SPARSE_TRANSPOSED}) {
     if (operation == NUQ_SPARSE_TRANSPOSED && two_sided != 1) continue;
     handles::set_mv_hint(a, operation, of_a, I{many});

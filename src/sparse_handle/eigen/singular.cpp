@@ -145,6 +145,8 @@ int find_singular_values(const char* which, const char* side, I* parameters, spa
   const given_array<T> all_values(values, k), all_residuals(residuals, k);
   if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
 
+  handles::own<I> own;
+  if (const int status = handles::use_own<T>(a, own)) return status;
   moderate_multiple<T, I> multiple;
   if (const int status = multiple.use(a)) return status;
 

@@ -21,6 +21,8 @@ int find_eigenvalues(const char* which, I* parameters, sparse_matrix_handle<I>* 
   if (k < 1 || k > n) return NUQ_SPARSE_INVALID;
   const given_array<T> all_values(values, k), all_residuals(residuals, k);
   if (!all_values.get() || !all_residuals.get()) return NUQ_SPARSE_NO_MEMORY;
+  handles::own<I> own;
+  if (const int status = handles::use_own<T>(a, own)) return status;
   moderate_multiple<T, I> multiple;
   if (const int status = multiple.use(a)) return status;
   if (const int status = check_symmetry<T>(a, of_a, n)) return status;
