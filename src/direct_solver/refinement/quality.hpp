@@ -59,17 +59,18 @@ class solution_quality {
   bool is_sound(std::int64_t c, double most_of_b = sound_rest) const {
     return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= most_of_b;
   }
-  // Beside the terms of a huge x anything is little. The only solution of a nearly singular system may be huge: its rows are
-  // right, and rounding it leaves somewhat more of b.
-  bool is_useful(std::int64_t c) const {
-    constexpr double rounding_of_huge = 0.01;
-    if (is_sound(c, is_wide<T> ? sound_rest : most_rest)) return true;
-    if (!is_wide<T>) return false;
-    if (has_right_rows(c)) return rests_.of_b_in_any_unit(c, r_) <= rounding_of_huge;
+  // Beside the terms of a huge x anything is little, and of b what stands in rows with large terms. Both may be right in a
+  // nearly singular system, whose only solution is huge: its rows are right, and rounding it leaves somewhat more of b. In a
+  // singular one they are made of rounding errors.
+  bool is_useful(std::int64_t c, bool is_singular) const {
+    if (!is_wide<T>) return is_sound(c, most_rest);
+    const bool solves_b = rests_.of_b_in_any_unit(c, r_) <= 0.01;
+    if (is_sound(c)) return solves_b || !is_singular;
+    if (has_right_rows(c) && !is_singular) return solves_b;
     return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;
   }
-  // Of some row's terms, or of all of b.
-  double loss(std::int64_t c) const { return std::max(rests_.largest_of_rows(c, r_), rests_.of_b_at_least(c, r_)); }
+  // Of some row's terms, or of all of b. In this order it's no number where x has one that isn't.
+  double loss(std::int64_t c) const { return std::max(rests_.of_b_at_least(c, r_), rests_.largest_of_rows(c, r_)); }
   bool is_little(double loss) const { return loss <= usual_rest; }
 
   // An x of single precision before and after a search, by what they leave of b: `after` is that of the rounded one.

@@ -117,6 +117,7 @@ class refinement_run {
     double rest;          // of all rows
     bool is_open;         // it needs a further step
     double before;        // what x has left before a search
+    bool was_useful;      // that x
     bool solves_nothing;  // what a correction would add
   };
   static constexpr bool has_terms = requires { &Multiply::with_terms; };
@@ -182,6 +183,7 @@ class refinement_run {
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       column.rest = rests_.size_of_b(c) == 0 ? 0 : rests_.of(c, r_);
+      column.solves_nothing = false;
       column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(rests_.size_of_b(c)) && !quality_.is_right(c));
     }
     return true;
@@ -247,13 +249,12 @@ class refinement_run {
     if (error != status::done) return error;
     if (!find_terms()) return status::out_of_memory;
     if constexpr (is_wide<T>) {
-      take_back_what_has_grown(before.get());
-      if (!find_terms()) return status::out_of_memory;
+      take_back_what_only_grows(before.get());
     } else {
       take_back_what_rounding_spoils(before.get());
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
-      end_.is_useless = end_.is_useless || (of_[c].is_open && !quality_.is_useful(c));
+      end_.is_useless = end_.is_useless || (of_[c].is_open && !quality_.is_useful(c, of_[c].solves_nothing));
       end_.is_doubtful = end_.is_doubtful || (of_[c].is_open && !quality_.is_sound(c));
       end_.is_rough = end_.is_rough || (of_[c].is_open && !quality_.has_right_rows(c));
     }
@@ -264,25 +265,21 @@ class refinement_run {
   // x has much of that already, and is better off without. What no x can solve then needs no search if it is little, as where b
   // was measured.
   int take_out_what_solves_nothing() {
-    const std::int64_t length = n_ * columns_;
-    const work_array<number> room = make_work<number>(3 * length);
-    if (!team_.all_have(room != nullptr)) return status::out_of_memory;
-    number *const sizes = room.get(), *const image = sizes + length, *const terms = image + length;
     if (const int error = solve_(r_, step_); error != status::done) return error;
-    for (std::int64_t i = 0; i < length; ++i) sizes[i] = abs1(step_[i]);
-    if (!multiply_.with_terms(team_, step_, sizes, image, terms)) return status::out_of_memory;
-    bool any = false;
+    number *const image = next_, *const sizes = left_;
     for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].solves_nothing = of_[c].is_open && norm(team_, n_, image + c * n_) <= epsilon * norm(team_, n_, terms + c * n_);
       const double size = norm(team_, n_, step_ + c * n_);
-      if (!of_[c].solves_nothing || size == 0) continue;
-      any = true;
+      for (std::int64_t i = c * n_; i < (c + 1) * n_; ++i) step_[i] /= size, sizes[i] = abs1(step_[i]);
+    }
+    if (!multiply_.with_terms(team_, step_, sizes, image, terms_)) return status::out_of_memory;
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      const double rounding = wanted_.limits.of_largest * norm(team_, n_, terms_ + c * n_);
+      of_[c].solves_nothing = of_[c].is_open && norm(team_, n_, image + c * n_) <= rounding;
+      if (!of_[c].solves_nothing) continue;
       number *const x = x_ + c * n_, *const step = step_ + c * n_;
-      for (std::int64_t i = 0; i < n_; ++i) step[i] /= size;
       const number share = scalar_product(team_, n_, x, step);
       for (std::int64_t i = 0; i < n_; ++i) x[i] -= times(share, step[i]);
     }
-    if (!any) return status::done;
     if (!find_terms()) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c)
       if (of_[c].solves_nothing && quality_.is_little(quality_.loss(c))) of_[c].is_open = false;
@@ -304,7 +301,10 @@ class refinement_run {
     kept = make_work<number>(n_ * columns_);
     if (!team_.all_have(kept != nullptr)) return false;
     std::copy_n(x_, n_ * columns_, kept.get());
-    for (std::int64_t c = 0; c < columns_; ++c) of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.of_b(c, r_);
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.of_b(c, r_);
+      of_[c].was_useful = quality_.is_useful(c, of_[c].solves_nothing);
+    }
     return true;
   }
   // A sound x may have a large part that solves nothing. Single precision can't hold both: rounded, it would leave more of b
@@ -323,10 +323,14 @@ class refinement_run {
     }
   }
 
-  // Of a nearly singular system, an x with right rows may be so large that rounding it leaves far more of b than the x before.
-  void take_back_what_has_grown(const number* before) {
-    for (std::int64_t c = 0; c < columns_; ++c)
-      if (of_[c].is_open && !(quality_.loss(c) <= 100 * of_[c].before)) std::copy_n(before + c * n_, n_, x_ + c * n_);
+  // A search may add a huge part that solves nothing but rounding errors of A, and hides the digits of all others. The only
+  // solution of a nearly singular system has such a part too, but leaves far less with it.
+  void take_back_what_only_grows(const number* before) {
+    for (std::int64_t c = 0; c < columns_; ++c) {
+      if (!of_[c].is_open || !of_[c].was_useful || quality_.loss(c) <= of_[c].before / 10) continue;
+      std::copy_n(before + c * n_, n_, x_ + c * n_);
+      of_[c].is_open = false;
+    }
   }
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.

@@ -338,15 +338,17 @@ TEST(PublicEntry, SaysWhereASingularSystemHasNoSolution) {
 // Four springs in a ring that nothing holds, one of them far stiffer. Pushed to one side they have no solution, and a huge x
 // that has right rows is none either.
 TEST(PublicEntry, AStiffSpringHoldsNoRing) {
-  const auto stiffness = [](std::int64_t i, std::int64_t j) { return i + j == 3 && i * j == 2 ? 3e6 : 3.0; };
-  for (const int kind : {-2, 11}) {
-    user<double, std::int64_t> u(pattern{{0, 1, 3}, {0, 1, 2}, {1, 2, 3}, {0, 2, 3}}, kind);
-    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
-      return i == j ? stiffness(i, (i + 1) % 4) + stiffness(i, (i + 3) % 4) : -stiffness(i, j);
-    });
-    u.columns = 1;
-    u.b.assign(4, 1);
-    EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE) << "kind " << kind;
+  for (const double stiff : {3e6, 3e9, 3e12}) {
+    const auto stiffness = [=](std::int64_t i, std::int64_t j) { return i + j == 3 && i * j == 2 ? stiff : 3.0; };
+    for (const int kind : {-2, 11}) {
+      user<double, std::int64_t> u(pattern{{0, 1, 3}, {0, 1, 2}, {1, 2, 3}, {0, 2, 3}}, kind);
+      u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) {
+        return i == j ? stiffness(i, (i + 1) % 4) + stiffness(i, (i + 3) % 4) : -stiffness(i, j);
+      });
+      u.columns = 1;
+      u.b.assign(4, 1);
+      EXPECT_EQ(u.run(NUQ_PDS_ALL), NUQ_PDS_NOT_POSITIVE) << "kind " << kind << ", stiffness " << stiff;
+    }
   }
 }
 
@@ -1327,6 +1329,7 @@ TEST(PublicEntry, SolvesSingularSystemsButForRoundedLoads) {
       }
       ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
       for (std::int64_t i = 0; i < side * side; ++i) EXPECT_NEAR(u.x[i] - u.x[0], heat(i) - heat(0), 1e-3) << i;
+      EXPECT_LT(std::abs(u.x[0]), 1000);  // all may be off by the same, but that costs digits
     }
   }
 }
