@@ -1,6 +1,5 @@
 #include "direct_solver/call/chosen_rows.hpp"
 
-#include "direct_solver/call/another_analysis.hpp"
 #include "direct_solver/call/classic.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
 #include "direct_solver/chosen_rows/find_lost_digits.hpp"
@@ -148,7 +147,8 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   int result = as_status(phase_drivers<T, I>::factor(&factorisation));
   T* const complement = static_cast<T*>(factorisation.x);
   if (result == status::done) result = find_lost_digits(call, complement);
-  if (another_analysis(call.system, call.set, call.values).may_help(result)) return wants_analysis;
+  call.system.known.factored(call.values, call.set);
+  if (call.system.known.need_analysis(call.values, call.set, result)) return wants_analysis;
   if (result == status::done) result = correct_factor(call, factorisation.schur_mode(), complement);
   call.set.complete = result == status::done;
   return result;

@@ -46,9 +46,9 @@ class classic_phases {
     // Beside chosen rows few matrices need more than their own pivots, and a factor shows which.
     if (last_rows == nullptr || is_repeated) {
       const bool scales = is_repeated || parameters_[parameter::scaling] > 0;
-      if (scales && numbers != nullptr && !is_positive(kind)) system_.paired_values = system_.hash_of(numbers);
+      if (scales && numbers != nullptr && !is_positive(kind)) system_.known.paired(numbers);
       if (const int error = prepare_pivots(record_, matrix, group, numbers, scales); error != status::done) return error;
-      if (record_.lacks_pivots) system_.singular_places = system_.hash_of_places(numbers);
+      if (record_.lacks_pivots) system_.known.proved_singular(numbers);
     }
     return solver::analyse(record_, matrix, settings());
   }

@@ -67,7 +67,7 @@ struct solver_call {
     if (error == status::out_of_memory) return error;
     if (error != status::done) {  // the factor that there is has to do
       if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
-      system()->singular_places = system()->hash_of_places(static_cast<const T*>(values));
+      system()->known.proved_singular(static_cast<const T*>(values));
       wanted.factorisation = false;
     }
     return factor_and_solve<T>(wanted, given);
