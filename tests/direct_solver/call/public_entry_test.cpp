@@ -1462,6 +1462,29 @@ TEST(PublicEntry, TakesNewValuesOfFewRows) {
   EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 17 * 13) << "of all panels";
 }
 
+// In the units of the last factor its pivot would look like a rounding error. No other analysis can help while a second factor
+// needs this one.
+TEST(PublicEntry, ANewRowMayStandInAnotherUnit) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), 11);
+  const auto run_in_unit = [&](double unit, int phase, int factor) {
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t others) {
+      return (i == 0 ? unit : 1) * (i == j ? static_cast<double>(others) + 1 : -1);
+    });
+    u.b[0] = u.b[17 * 13] = unit;
+    ASSERT_EQ(u.run(phase, factor), 0);
+  };
+  u.factors = 2;
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+  run_in_unit(1, NUQ_PDS_ALL, 1);
+  run_in_unit(1, NUQ_PDS_FACTOR, 2);
+  const std::vector<double> expected = u.x;
+  u.changes = {1, 0, 0};
+  u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+  run_in_unit(1e-16, NUQ_PDS_FACTOR_AND_SOLVE, 2);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  for (std::size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(u.x[i], expected[i], 1e-12);
+}
+
 TEST(PublicEntry, NoOldFactorIsLeftWhereMemoryForNewValuesIsMissing) {
   const with_threads one(1);
   user<double, std::int64_t> u(grid_pattern(17, 13), 2);
