@@ -1428,6 +1428,30 @@ TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
   }
 }
 
+// The old factor is left to those who give no values, and to the steps of a solve.
+TEST(PublicEntry, ASolveCorrectsTowardsTheValuesThatItGets) {
+  for (const int on_disk : {0, 1}) {
+    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
+    user<double, std::int64_t> u(grid_pattern(17, 13), 11);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 10;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    const std::vector<double> old = u.x, b = u.b;
+    for (double& value : u.values()) value *= 1.01;
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    for (std::size_t i = 0; i < old.size(); ++i) ASSERT_NEAR(1.01 * u.x[i], old[i], 1e-9);
+    for (const int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
+      ASSERT_EQ(u.run(phase), 0);
+      u.b = u.x;
+    }
+    for (std::size_t i = 0; i < old.size(); ++i) ASSERT_NEAR(u.x[i], old[i], 1e-9);
+    u.b = b;
+    std::vector<double>().swap(u.values());
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    for (std::size_t i = 0; i < old.size(); ++i) ASSERT_NEAR(u.x[i], old[i], 1e-9);
+  }
+}
+
 void change_first_value(user<double, std::int64_t>& u) {
   u.values()[0] *= 3;
   u.changes = {1, 0, 0};
