@@ -184,8 +184,8 @@ int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
   part.read(call.b);
   const auto solve = [&](kept_system<I>& system, I number, crew<I>* others) {
     return classic_phases<T, I>(system, parameters, call.values, call.threads, others)
-        .factor_and_solve(wanted_phases(phase::solve), number, nullptr, call.message_level, call.columns, part.b.get(),
-                          part.x.get());
+        .factor_and_refine(wanted_phases(phase::solve), number, nullptr, call.message_level, call.columns, part.b.get(),
+                           part.x.get());
   };
   const int error = call.set.whole != nullptr ? solve(*call.set.whole, 1, nullptr) : solve(call.system, call.number, helpers);
   if (error != status::done) return error;
