@@ -97,8 +97,9 @@ NUQ_FUNCTIONS_BEGIN
 
 /* One handle keeps the factors of up to `factors` matrices of one pattern; `factor`, from 1, says which one is meant. The row
  * starts and columns are read in the analysis only; a row has its columns in any order, each once. `values` are read by every
- * phase; with a null pointer a solution isn't refined. b and x have n rows and nrhs columns, and may be the same. message_level
- * 1 prints how far a factorisation is, and how long it took; others than 0 only the first.
+ * phase. A solve corrects its solution towards those that it gets, also with a factor of older ones: whoever wants that factor
+ * as it is passes null. b and x have n rows and nrhs columns, and may be the same. message_level 1 prints how far a
+ * factorisation is, and how long it took; others than 0 only the first.
  *
  * An analysis may have no values, or others than the factorisations. Where it leaves some of these pivots to replace, the
  * factorisation makes it again for its own values, unless the handle has further factors, which need it as it is.
@@ -128,8 +129,9 @@ int64_t nuq_pds_lp64_zareloinit(void** handle, const int32_t* matrix_kind, int32
 
 /* The same on several processes, which all call it with a handle of their own. Numbers and parameters count as process 0 has
  * them, except for the rows that each process holds. Those, with b and x, have as many columns as process 0 says, and as many
- * rows as they stand for. Spread row starts and columns are read in factorisations too, and only a b that is as long as x can
- * be replaced by the solution. Every process gets the same error, and the same written parameters.
+ * rows as they stand for. Spread row starts and columns are read in factorisations too. Solves read nothing of a spread matrix:
+ * they correct towards the values of their factor. Only a b that is as long as x can be replaced by the solution. Every process
+ * gets the same error, and the same written parameters.
  *
  * All processes share the factor. Its matrix stays spread too where the rows follow each other by rank, each with increasing
  * columns. Otherwise process 0 puts it together, and later each matrix whose factor lacks good pivots, or digits beside chosen

@@ -1,6 +1,5 @@
 #include "direct_solver/call/chosen_rows.hpp"
 
-#include "direct_solver/call/another_analysis.hpp"
 #include "direct_solver/call/classic.hpp"
 #include "direct_solver/chosen_rows/drivers.hpp"
 #include "direct_solver/chosen_rows/find_lost_digits.hpp"
@@ -148,7 +147,8 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   int result = as_status(phase_drivers<T, I>::factor(&factorisation));
   T* const complement = static_cast<T*>(factorisation.x);
   if (result == status::done) result = find_lost_digits(call, complement);
-  if (another_analysis(call.system, call.set, call.values).may_help(result)) return wants_analysis;
+  call.system.known.factored(call.values, call.set);
+  if (call.system.known.need_analysis(call.values, call.set, result)) return wants_analysis;
   if (result == status::done) result = correct_factor(call, factorisation.schur_mode(), complement);
   call.set.complete = result == status::done;
   return result;
@@ -184,8 +184,8 @@ int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
   part.read(call.b);
   const auto solve = [&](kept_system<I>& system, I number, crew<I>* others) {
     return classic_phases<T, I>(system, parameters, call.values, call.threads, others)
-        .factor_and_solve(wanted_phases(phase::solve), number, nullptr, call.message_level, call.columns, part.b.get(),
-                          part.x.get());
+        .factor_and_refine(wanted_phases(phase::solve), number, nullptr, call.message_level, call.columns, part.b.get(),
+                           part.x.get());
   };
   const int error = call.set.whole != nullptr ? solve(*call.set.whole, 1, nullptr) : solve(call.system, call.number, helpers);
   if (error != status::done) return error;

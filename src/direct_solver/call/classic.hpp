@@ -14,7 +14,8 @@
 
 namespace nuq::solver {
 
-// The phases of a call on one machine, with the whole factor in memory. All answer with a status.
+// The phases of a call that wants nothing of the factor but solutions, wherever `choose_place` puts it. All answer with a
+// status.
 template <class T, class I>
 class classic_phases {
  public:
@@ -27,35 +28,35 @@ class classic_phases {
         helpers_(helpers) {}
 
   // `last_rows` marks with 1 those that callers see apart from the others: then no row may take another's place. Null: none.
-  // `is_repeated`: an earlier analysis has left these values poor pivots, and nothing but large entries on the diagonal helps.
-  int analyse(matrix_kind kind, I order, const I* last_rows, bool is_repeated) {
+  // `needs_all_pivots`: another order has left these values poor ones, and nothing but large entries on the diagonal helps.
+  int analyse(matrix_kind kind, I order, const I* last_rows, bool needs_all_pivots) {
     matrix_pattern<I> matrix;
     matrix.kind = kind;
     matrix.order = order;
     matrix.start = system_.start.data();
     matrix.columns = system_.columns.data();
     matrix.last = last_rows;
-    matrix.needs_all_pivots = is_repeated && last_rows == nullptr;
+    matrix.needs_all_pivots = needs_all_pivots && last_rows == nullptr;
     if (!is_valid(matrix)) return status::invalid;
     if (const int error = check_rows(matrix); error != status::done) return error;
     const bool is_sound = values_ != nullptr && !system_.has_nan(values_);
     if (values_ != nullptr && !is_sound && checks_values()) return status::stopped;
     const T* const numbers = is_sound ? values_ : nullptr;  // those that tell something
-    if (is_repeated && numbers == nullptr) return status::invalid;
+    if (needs_all_pivots && numbers == nullptr) return status::invalid;
     array<I> group;
     // Beside chosen rows few matrices need more than their own pivots, and a factor shows which.
-    if (last_rows == nullptr || is_repeated) {
-      const bool scales = is_repeated || parameters_[parameter::scaling] > 0;
-      if (scales && numbers != nullptr && !is_positive(kind)) system_.paired_values = system_.hash_of(numbers);
+    if (last_rows == nullptr || needs_all_pivots) {
+      const bool scales = needs_all_pivots || parameters_[parameter::scaling] > 0;
+      if (scales && numbers != nullptr && !is_positive(kind)) system_.known.paired(numbers);
       if (const int error = prepare_pivots(record_, matrix, group, numbers, scales); error != status::done) return error;
-      if (record_.lacks_pivots) system_.singular_places = system_.hash_of_places(numbers);
+      if (record_.lacks_pivots) system_.known.proved_singular(numbers);
     }
     return solver::analyse(record_, matrix, settings());
   }
 
   // `changed_rows`: null when all values may be new.
-  int factor_and_solve(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
-                       T* b, T* x) const {
+  int factor_and_refine(const wanted_phases& wanted, I number, const I* changed_rows, I message_level, std::int64_t columns,
+                        T* b, T* x) const {
     kept_factor<I>& set = system_.factors[number - 1];
     const std::int64_t numbers = columns * record_.scalar_order;
     work_array<T> copy_of_b;  // corrections need it after the solution has taken its place

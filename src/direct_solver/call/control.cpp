@@ -61,20 +61,21 @@ struct solver_call {
     if (wanted.analysis) {
       if (const int error = analyse<T>(given); error != status::done) return error;
     }
-    const int result = factor_and_solve<T>(wanted, given);
+    const int result = run_after_analysis<T>(wanted, given);
     if (result != wants_analysis) return result;
     const int error = analyse_again<T>(given);
     if (error == status::out_of_memory) return error;
     if (error != status::done) {  // the factor that there is has to do
       if (!system()->factors[factor_number() - 1].complete) return status::not_positive;
-      system()->singular_places = system()->hash_of_places(static_cast<const T*>(values));
+      system()->known.proved_singular(static_cast<const T*>(values));
       wanted.factorisation = false;
     }
-    return factor_and_solve<T>(wanted, given);
+    return run_after_analysis<T>(wanted, given);
   }
 
+  // Takes the way that suits what the caller wants to see of the factor.
   template <class T>
-  int factor_and_solve(wanted_phases wanted, const call_parameters<I>& given) const {
+  int run_after_analysis(wanted_phases wanted, const call_parameters<I>& given) const {
     const T* const a = static_cast<const T*>(values);
     kept_system<I>* const kept = system();
     const I number = factor_number();
@@ -100,8 +101,8 @@ struct solver_call {
       if (!is_plain_solve(wanted, given, *kept, set)) return solve_in_parallel(parallel);
     }
     return classic_phases<T, I>(*kept, given, a, threads, helpers())
-        .factor_and_solve(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
-                          static_cast<T*>(b), static_cast<T*>(x));
+        .factor_and_refine(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,
+                           static_cast<T*>(b), static_cast<T*>(x));
   }
 
   // An earlier system of the handle goes first: its memory may be what the new one needs.
@@ -130,7 +131,7 @@ struct solver_call {
   };
   template <class T>
   int analyse(const call_parameters<I>& given, I count, const given_pattern& pattern, const I* last_rows,
-              bool is_repeated) const {
+              bool needs_all_pivots) const {
     std::unique_ptr<kept_system<I>> fresh(new (std::nothrow) kept_system<I>);
     if (fresh == nullptr) return status::out_of_memory;
     fresh->is_single = is_single<T>;
@@ -138,7 +139,7 @@ struct solver_call {
       return error;
     }
     if (const int error = classic_phases<T, I>(*fresh, given, static_cast<const T*>(values), solver_threads(), helpers())
-                              .analyse(type(), *n, last_rows, is_repeated);
+                              .analyse(type(), *n, last_rows, needs_all_pivots);
         error != status::done) {
       return error;
     }

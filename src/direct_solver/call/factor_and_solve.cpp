@@ -1,6 +1,5 @@
 #include "direct_solver/call/factor_and_solve.hpp"
 
-#include "direct_solver/call/another_analysis.hpp"
 #include "direct_solver/chosen_rows/paged_solve.hpp"
 #include "direct_solver/factor/refactor.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"
@@ -56,8 +55,10 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
   const double begin = now();
   double operations = 0;
   int result = factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
-  if (factors && call.can_be_analysed && another_analysis(call.system, set, call.values).may_help(result))
-    return wants_analysis;
+  if (factors && call.can_be_analysed) {
+    call.system.known.factored(call.values, set);
+    if (call.system.known.need_analysis(call.values, set, result)) return wants_analysis;
+  }
   const double factored = now();
   if (call.solves && result == status::done) result = solve_with_factor(call, set);
   const bool was_idle = !call.solves && operations == 0;

@@ -11,7 +11,7 @@ enum class transposition { none, transposed, conjugate_transposed };
 template <class I>
 class crew;
 
-// One call on a kept system: new values are factored, equations solved, or both.
+// One call on a kept system: new values are factored, equations solved, or both. Nothing is refined: that takes several calls.
 template <class T, class I>
 struct factor_solve_call {
   kept_system<I>& system;

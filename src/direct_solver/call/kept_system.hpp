@@ -1,10 +1,9 @@
 #pragma once
 
 #include <memory>
-#include <string_view>
 
+#include "direct_solver/call/known_values.hpp"
 #include "direct_solver/chosen_rows/factor_extras.hpp"
-#include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
 
@@ -85,11 +84,7 @@ struct kept_system {
   I factor_count = 0;
   std::unique_ptr<kept_factor<I>[]> factors;
   const I* pattern[2] = {};  // the handle leads to it
-
-  std::size_t paired_values = 0;  // a hash of those whose large entries the analysis has brought to the diagonal; 0: of none
-  std::int64_t replaced_of_paired = 0;  // pivots that it left to replace even so
-  bool always_grows = false;            // their factor, so much that digits are lost
-  std::size_t singular_places = 0;      // a hash of where values stood that no order gives all pivots; 0: nothing is known
+  known_values<I> known{*this};
 
   bool has_factor(std::int64_t number) const { return number >= 1 && number <= factor_count; }
 
@@ -121,25 +116,7 @@ struct kept_system {
     return std::any_of(values, values + columns.size(), [](const T& value) { return value != value; });
   }
 
-  template <class T>
-  std::size_t hash_of(const T* values) const {
-    const std::size_t bytes = columns.size() * sizeof(T);
-    return std::hash<std::string_view>()({reinterpret_cast<const char*>(values), bytes});
-  }
-
-  // Infinite ones tell as little as zeros. 0: no memory.
-  template <class T>
-  std::size_t hash_of_places(const T* values) const {
-    const work_array<bool> has_value = make_work<bool>(columns.size());
-    if (!has_value) return 0;
-    std::transform(values, values + columns.size(), has_value.get(),
-                   [](const T& value) { return value != T(0) && is_finite(value); });
-    return hash_of(has_value.get());
-  }
-  template <class T>
-  bool lacks_pivots(const T* values) const {
-    return singular_places != 0 && hash_of_places(values) == singular_places;
-  }
+  bool lacks_pivots(const auto* values) const { return known.are_singular(values); }
 };
 
 }  // namespace nuq::solver

@@ -93,7 +93,7 @@ class other_rows {
   int solve(std::int64_t columns, T* b, T* x) {
     const call_parameters<I> parameters(parameters_);
     const int error = classic_phases<T, I>(*call_.set.others, parameters, others_.values.get(), call_.threads, nullptr)
-                          .factor_and_solve(wanted_phases(phase::solve), 1, nullptr, 0, columns, b, x);
+                          .factor_and_refine(wanted_phases(phase::solve), 1, nullptr, 0, columns, b, x);
     return error == status::not_positive && !call_.set.extras.lacks_last_rows ? +status::done : error;
   }
 

@@ -19,7 +19,7 @@ int factor_in_own_order(const parallel_call<T, I>& call, std::unique_ptr<kept_sy
     return classic_phases<T, I>(system, parameters, values, call.threads, nullptr);
   };
   const auto factor = [&](kept_system<I>& system) {
-    return phases(system).factor_and_solve(wanted_phases(phase::factor), 1, nullptr, 0, 0, nullptr, nullptr);
+    return phases(system).factor_and_refine(wanted_phases(phase::factor), 1, nullptr, 0, 0, nullptr, nullptr);
   };
   if (own != nullptr && own->has_pattern(order, start, columns) && factor(*own) == status::done) return status::done;
   own = nullptr;

@@ -48,7 +48,7 @@ class equilibration {
     const auto suit = [&](const R* factors) {
       find_sizes(values, rows, factors);
       processes.share_largest(sizes_.data(), count());
-      return std::transform_reduce(sizes_.begin(), sizes_.end(), 0, std::plus<>(), is_far) == 0;
+      return are_near();
     };
     const R* const found = record_.scaling.template values<R>();
     const bool is_near = found != nullptr && suit(found);
@@ -69,6 +69,15 @@ class equilibration {
     }
     const bool has_any = std::any_of(sizes_.begin(), sizes_.end(), [](double size) { return size != 0; });
     return has_any || first_kept_ < n_ ? status::done : status::not_positive;
+  }
+
+  // Whether these values are near to 1 by the scaling of the last ones. Without memory nobody knows.
+  template <class Rows>
+  bool still_suits(const T* values, const Rows& rows) {
+    const R* const factors = record_.template scaling_of<R>(set_);
+    if (factors == nullptr || !sizes_.allocate(count(), record_.memory)) return false;
+    find_sizes(values, rows, factors);
+    return are_near();
   }
 
  private:
@@ -103,6 +112,7 @@ class equilibration {
     });
   }
 
+  bool are_near() const { return std::transform_reduce(sizes_.begin(), sizes_.end(), 0, std::plus<>(), is_far) == 0; }
   // Zeros have no size, and what isn't finite has none that could be mended.
   static int is_far(double size) {
     constexpr double most = std::numeric_limits<double>::max();
@@ -121,13 +131,17 @@ class equilibration {
   array<double> sizes_;
 };
 
+template <class I>
+whole_rows<I> rows_of(const kept_system<I>& system) {
+  return {system.record.scalar_order, system.start.data(), system.columns.data()};
+}
+
 // Of a matrix that stands in one place. A status.
 template <class T, class I>
 int equilibrate(kept_system<I>& system, factor_set<I>& set, const T* values, bool keeps_last_rows = false) {
   if (is_positive(system.record.kind)) return status::done;
   equilibration<T, I> factors(system.record, set, keeps_last_rows);
-  return factors.run(values, whole_rows<I>{system.record.scalar_order, system.start.data(), system.columns.data()},
-                     one_process{});
+  return factors.run(values, rows_of(system), one_process{});
 }
 
 // Unless the caller has a limit of his own for pivots: it is meant for the values as the analysis has left them.

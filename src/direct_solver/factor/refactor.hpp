@@ -29,7 +29,8 @@ panel_work work_of(const solver_record<I>& record, const I* stays = nullptr) {
 }
 
 // Factors a matrix that has the pattern of a kept system. Where the caller says which rows may have changed since the last
-// time, only the panels that they reach are factored, with the result of a complete factorisation.
+// time, only the panels that they reach are factored, as long as the last scaling suits the new values: the factor is as good
+// as after a complete factorisation.
 template <class T, class I>
 class refactorisation {
  public:
@@ -53,11 +54,13 @@ class refactorisation {
   double operations() const { return operations_; }
 
  private:
-  // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting.
+  // Another limit could replace other pivots, also where no value has changed, and a solve reads all panels by one pivoting. In
+  // the last factor's units new values may look too small for pivots, or hide others that are.
   bool is_as_before() const {
     if (is_positive(record_.kind)) return true;
-    return set_.pivoting == call_.rules.pivoting && set_.limits == call_.limits() &&
-           (call_.smallest_pivot == nullptr || !set_.scaling);
+    if (set_.pivoting != call_.rules.pivoting || set_.limits != call_.limits()) return false;
+    if (call_.smallest_pivot != nullptr) return !set_.scaling;
+    return equilibration<T, I>(record_, set_, false).still_suits(call_.values, rows_of(system_));
   }
 
   int take_changes() {

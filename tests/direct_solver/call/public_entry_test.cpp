@@ -1467,6 +1467,30 @@ TEST(PublicEntry, SolvesByTheFactorsOwnPivots) {
   }
 }
 
+// The old factor is left to those who give no values, and to the steps of a solve.
+TEST(PublicEntry, ASolveCorrectsTowardsTheValuesThatItGets) {
+  for (const int on_disk : {0, 1}) {
+    SCOPED_TRACE(testing::Message() << "on disk " << on_disk);
+    user<double, std::int64_t> u(grid_pattern(17, 13), 11);
+    u.parameters[NUQ_PDS_OUT_OF_CORE] = on_disk;
+    u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 10;
+    ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+    const std::vector<double> old = u.x, b = u.b;
+    for (double& value : u.values()) value *= 1.01;
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    for (std::size_t i = 0; i < old.size(); ++i) ASSERT_NEAR(1.01 * u.x[i], old[i], 1e-9);
+    for (const int phase : {NUQ_PDS_SOLVE_FORWARD, NUQ_PDS_SOLVE_DIAGONAL, NUQ_PDS_SOLVE_BACKWARD}) {
+      ASSERT_EQ(u.run(phase), 0);
+      u.b = u.x;
+    }
+    for (std::size_t i = 0; i < old.size(); ++i) ASSERT_NEAR(u.x[i], old[i], 1e-9);
+    u.b = b;
+    std::vector<double>().swap(u.values());
+    ASSERT_EQ(u.run(NUQ_PDS_SOLVE), 0);
+    for (std::size_t i = 0; i < old.size(); ++i) ASSERT_NEAR(u.x[i], old[i], 1e-9);
+  }
+}
+
 void change_first_value(user<double, std::int64_t>& u) {
   u.values()[0] *= 3;
   u.changes = {1, 0, 0};
@@ -1499,6 +1523,29 @@ TEST(PublicEntry, TakesNewValuesOfFewRows) {
   ASSERT_EQ(u.run(NUQ_PDS_FACTOR_AND_SOLVE), 0);
   EXPECT_LT(u.backward_error_of_x(), 10);
   EXPECT_EQ(u.parameters[NUQ_PDS_POSITIVE_EIGENVALUES], 17 * 13) << "of all panels";
+}
+
+// In the units of the last factor its pivot would look like a rounding error. No other analysis can help while a second factor
+// needs this one.
+TEST(PublicEntry, ANewRowMayStandInAnotherUnit) {
+  user<double, std::int64_t> u(grid_pattern(17, 13), 11);
+  const auto run_in_unit = [&](double unit, int phase, int factor) {
+    u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t others) {
+      return (i == 0 ? unit : 1) * (i == j ? static_cast<double>(others) + 1 : -1);
+    });
+    u.b[0] = u.b[17 * 13] = unit;
+    ASSERT_EQ(u.run(phase, factor), 0);
+  };
+  u.factors = 2;
+  u.parameters[NUQ_PDS_REFINEMENT_ALLOWED] = 0;
+  run_in_unit(1, NUQ_PDS_ALL, 1);
+  run_in_unit(1, NUQ_PDS_FACTOR, 2);
+  const std::vector<double> expected = u.x;
+  u.changes = {1, 0, 0};
+  u.parameters[NUQ_PDS_CHANGED_ROWS] = 1;
+  run_in_unit(1e-16, NUQ_PDS_FACTOR_AND_SOLVE, 2);
+  EXPECT_EQ(u.parameters[NUQ_PDS_REPLACED_PIVOTS], 0);
+  for (std::size_t i = 0; i < expected.size(); ++i) ASSERT_NEAR(u.x[i], expected[i], 1e-12);
 }
 
 TEST(PublicEntry, NoOldFactorIsLeftWhereMemoryForNewValuesIsMissing) {
