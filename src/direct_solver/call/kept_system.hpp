@@ -115,8 +115,6 @@ struct kept_system {
   bool has_nan(const T* values) const {
     return std::any_of(values, values + columns.size(), [](const T& value) { return value != value; });
   }
-
-  bool lacks_pivots(const auto* values) const { return known.are_singular(values); }
 };
 
 }  // namespace nuq::solver

@@ -86,7 +86,7 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   wanted.n = system.record.scalar_order;
   wanted.team = call.threads;
   wanted.limits = check.limits;
-  wanted.is_singular = wanted.doubts_all && system.lacks_pivots(call.values) && system.record.last_rows == 0;
+  wanted.is_singular = wanted.doubts_all && system.known.are_singular(call.values) && system.record.last_rows == 0;
   wanted.find_units = std::ref(units);
   const kept_factor<I>& set = system.factors[call.factor_number - 1];
   const bool on_disk = set.place == factor_place::disk || set.extras.paged.in_use;
