@@ -249,7 +249,7 @@ class refinement_run {
     if (error != status::done) return error;
     if (!find_terms()) return status::out_of_memory;
     if constexpr (is_wide<T>) {
-      take_back_what_only_grows(before.get());
+      if (take_back_what_only_grows(before.get()) && !find_terms()) return status::out_of_memory;
     } else {
       take_back_what_rounding_spoils(before.get());
     }
@@ -324,13 +324,15 @@ class refinement_run {
   }
 
   // A search may add a huge part that solves nothing but rounding errors of A, and hides the digits of all others. The only
-  // solution of a nearly singular system has such a part too, but leaves far less with it.
-  void take_back_what_only_grows(const number* before) {
+  // solution of a nearly singular system has such a part too, but leaves far less with it. True: some x is as it was.
+  bool take_back_what_only_grows(const number* before) {
+    bool any = false;
     for (std::int64_t c = 0; c < columns_; ++c) {
       if (!of_[c].is_open || !of_[c].was_useful || quality_.loss(c) <= of_[c].before / 10) continue;
       std::copy_n(before + c * n_, n_, x_ + c * n_);
-      of_[c].is_open = false;
+      any = true;
     }
+    return any;
   }
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.

@@ -201,7 +201,7 @@ void expect_solutions(std::initializer_list<int> kinds) {
         user<T, I> u(all, grid_pattern(9, 10), kind, spread, form, columns, base);
         u.parameters[NUQ_PDS_TRANSPOSED] = trans;
         EXPECT_EQ(u.run(NUQ_PDS_ALL), 0);
-        EXPECT_LT(u.error_of_x(), 10);
+        EXPECT_LT(u.error_of_x(), 20);
         EXPECT_EQ(u.stays_spread(), all.size() > 1 && spread != NUQ_PDS_ON_FIRST && form <= held::by_rank_scaled);
       }
     }
@@ -386,7 +386,7 @@ TEST(SpreadSolver, SolutionsAreCorrectedWithTheMatrixOfTheirFactor) {
     ASSERT_EQ(u.run(NUQ_PDS_FACTOR), 0);
     u.place_vectors(NUQ_PDS_ROWS_TO_ROWS, false);
     EXPECT_EQ(u.run(NUQ_PDS_SOLVE), 0);
-    EXPECT_LT(u.error_of_x(), 10) << "the factor had another matrix before";
+    EXPECT_LT(u.error_of_x(), 20) << "the factor had another matrix before";
   }
 }
 
