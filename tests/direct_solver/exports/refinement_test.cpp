@@ -214,6 +214,24 @@ TEST(Refinement, SearchesFromNothing) {
   for (const double found : x) EXPECT_NEAR(found, 1, 1e-14);
 }
 
+// As with the factor of a matrix that is twice as large: each correction leaves half, and one direction has it all.
+TEST(Refinement, DoesntWaitForSlowCorrections) {
+  const double b[] = {1, 3};
+  double x[] = {0.5, 1.5};
+  solver::refinement<double> wanted{.n = 2, .b = b, .x = x};
+  wanted.allow(2, true);
+  solver::refinement<double>::outcome end;
+  int solves = 0;
+  const auto solve = [&](const double* r, double* to) {
+    ++solves;
+    for (int i = 0; i < 2; ++i) to[i] = r[i] / 2;
+    return 0;
+  };
+  EXPECT_EQ(wanted.run(identity, solve, end), 0);
+  for (int i = 0; i < 2; ++i) EXPECT_NEAR(x[i], b[i], 1e-14);
+  EXPECT_LT(solves, 6);
+}
+
 // Solves that keep two digits are off by something else each time. So only what is left tells what is missing, and not what an
 // earlier solve was off by.
 TEST(Refinement, SearchesForWhatCorrectionsHaveLeft) {
