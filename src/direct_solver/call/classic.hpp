@@ -135,9 +135,9 @@ class classic_phases {
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
-  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R find nothing useful.
-  // In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge forces
-  // that solve such a system. These hide the loads.
+  // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R find nothing
+  // useful. In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge
+  // forces that solve such a system. These hide the loads.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
     if (!pays_for_orthogonal_factor(record_, set)) return status::done;
     call.factors = call.prints_times = false;
