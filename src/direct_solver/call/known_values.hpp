@@ -33,8 +33,10 @@ class known_values {
   bool need_analysis(const T* values, const kept_factor<I>& set, int result) {
     if (is_positive(system_.record.kind) || (result != status::done && result != status::not_positive)) return false;
     const bool grows = set.complete && !always_grows_ && has_lost_digits<T>(set);
+    // Without a factor another order may help, unless values are infinite or all are 0.
+    const T* const end = values + system_.columns.size();
     const bool is_poor = set.complete ? grows || has_poor_pivots(values, set)
-                                      : std::all_of(values, values + system_.columns.size(), is_finite<T>);
+                                      : std::all_of(values, end, is_finite<T>) && std::count(values, end, T(0)) < end - values;
     if (!is_poor) return false;
     if (hash_of(values) != paired_) return !is_needed_by_others(set) && !has_best_diagonal(values) && !are_singular(values);
     if (set.complete) always_grows_ |= grows, always_replaced_ = set.replaced_others();
