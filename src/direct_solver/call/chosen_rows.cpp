@@ -147,7 +147,6 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
   int result = as_status(phase_drivers<T, I>::factor(&factorisation));
   T* const complement = static_cast<T*>(factorisation.x);
   if (result == status::done) result = find_lost_digits(call, complement);
-  call.system.known.factored(call.values, call.set);
   if (call.system.known.need_analysis(call.values, call.set, result)) return wants_analysis;
   if (result == status::done) result = correct_factor(call, factorisation.schur_mode(), complement);
   call.set.complete = result == status::done;

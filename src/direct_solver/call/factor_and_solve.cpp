@@ -55,10 +55,7 @@ int factor_and_solve(const factor_solve_call<T, I>& call, std::int64_t& replaced
   const double begin = now();
   double operations = 0;
   int result = factors ? make_factor(call, set, replaced_pivots, operations) : status::done;
-  if (factors && call.can_be_analysed) {
-    call.system.known.factored(call.values, set);
-    if (call.system.known.need_analysis(call.values, set, result)) return wants_analysis;
-  }
+  if (factors && call.can_be_analysed && call.system.known.need_analysis(call.values, set, result)) return wants_analysis;
   const double factored = now();
   if (call.solves && result == status::done) result = solve_with_factor(call, set);
   const bool was_idle = !call.solves && operations == 0;

@@ -11,14 +11,14 @@ namespace {
 template <class T>
 using matrix = sparse_matrix<T, std::int64_t>;
 
-// Rows and columns on very different scales, which the factors must undo.
+// Rows and columns on very different scales, which the factors must undo. Unsymmetric kinds get two for each unknown.
 template <class T>
 matrix<T> badly_scaled(const pattern& rows, int kind) {
   matrix<T> a = make_matrix<T, std::int64_t>(rows, kind).one_based();
   const auto scale = [](std::int64_t i) { return static_cast<real_of<T>>(std::exp2(i * 7 % 31 - 15)); };
   for (std::int64_t i = 0; i < a.n; ++i)
     for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p)
-      a.values[p] *= scale(i) * scale(a.columns[p] - 1);
+      a.values[p] *= scale(i) * scale(a.columns[p] - stores_upper_triangle(kind));
   return a;
 }
 
@@ -128,7 +128,7 @@ TYPED_TEST(MatchingTypes, PairsRowsWhoseCommonEntryIsLarge) {
 
 TEST(Matching, WeakTiesStayWeakInBothDirections) {
   const std::int64_t start[] = {1, 3, 5}, columns[] = {1, 2, 1, 2};
-  const double weak = 1e-15, values[] = {weak, 1, 1, weak};
+  const double weak = 1e-15, values[] = {weak, 1, 3, weak};
   std::int64_t row_at[2];
   double scaling[4];
   ASSERT_EQ(solver::match_rows<double>(std::int64_t{2}, start, columns, values, row_at, scaling), 2);
@@ -138,7 +138,7 @@ TEST(Matching, WeakTiesStayWeakInBothDirections) {
 // A current through a row of cells, 100 times as strong as the mixing between them. With equal signs pivots would cancel. Each
 // row's entries may stand in any order.
 TEST(Matching, RowsStayWhereACurrentIsStrong) {
-  for (const auto& [back, is_reversed] : {std::pair(-100.0, false), {-100.0, true}, {100.0, false}, {100.0, true}}) {
+  for (const auto& [back, is_reversed] : {std::pair(-100.0, false), {-100.0, true}, {300.0, false}, {300.0, true}}) {
     pattern rows = diagonal_pattern(12);
     for (std::int64_t i = 0; i < 12; ++i) {
       if (i > 0) rows[i].push_back(i - 1);
@@ -168,7 +168,7 @@ TEST(Matching, CrystalsGetPairsUnlessTheirTiesAreOneSided) {
   struct crystal {
     const char* name;
     double diagonal, last_diagonal, last_tie;
-    bool suits_pairs;
+    bool wants_pairs;
   };
   for (const crystal& c : {crystal{"alike", 0.3, 0.3, -1, true}, crystal{"nearly alike", 0.3, 0.3, -1.9, true},
                            crystal{"one-sided", 0.3, 0.3, -2.1, false}, crystal{"a gap", 0.3, 0, -1, false},
@@ -181,11 +181,8 @@ TEST(Matching, CrystalsGetPairsUnlessTheirTiesAreOneSided) {
     a.values.end()[-1] = c.last_diagonal, a.values.end()[-2] = c.last_tie;
     std::vector<std::int64_t> row_at(a.n);
     std::vector<double> scaling(2 * a.n);
-    bool suits_pairs = false;
-    EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data(),
-                                 &suits_pairs),
-              a.n);
-    EXPECT_EQ(suits_pairs, c.suits_pairs);
+    EXPECT_EQ(solver::match_rows(a.n, a.row_start.data(), a.columns.data(), a.values.data(), row_at.data(), scaling.data()),
+              c.wants_pairs ? solver::wants_pairs : a.n);
   }
 }
 

@@ -1695,8 +1695,9 @@ TEST(PublicEntry, FunctionsForOneKindOfValues) {
 
 TEST(PublicEntry, SurvivesEveryFailedAllocation) {
   mallopt(M_PERTURB, 0x55);  // new memory holds no numbers that happen to be harmless
-  for (int kind : {2, -2}) {
+  for (int kind : {2, -2, 11}) {
     user<double, std::int64_t> u(grid_pattern(17, 13), kind);
+    if (kind == 11) u.set_values([](std::int64_t i, std::int64_t j, std::int64_t) { return i == j ? 0.3 : -1; });  // a crystal
     std::int64_t last = NUQ_PDS_NO_MEMORY;
     with_each_allocation_failing([&] {
       last = u.run(NUQ_PDS_ALL);

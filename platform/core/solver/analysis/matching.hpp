@@ -60,10 +60,10 @@ bool has_large_diagonal(I n, const I* start, const I* columns, const T* values, 
 // below n the matrix is structurally singular, and what is left is paired anyhow. -1: no memory.
 //
 // Where entries are as large as their mirror images, as in crystals, exchanged rows are so alike that blocks of them are
-// singular. Whoever asks whether it `suits_pairs` is told so, and gets nothing else then: match_pairs has the answer.
+// singular. Then the answer is `wants_pairs`, and match_pairs has the rest. No diagonal with gaps gets it.
+constexpr int wants_pairs = -2;
 template <class T, class I>
-I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling,
-             bool* suits_pairs = nullptr) {
+I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, real_of<T>* scaling) {
   if (values != nullptr && has_large_diagonal(n, start, columns, values, false, scaling)) {
     std::iota(row_at, row_at + n, I{1});
     std::transform(scaling, scaling + n, scaling, [](real_of<T> size) { return -std::log2(size); });
@@ -84,9 +84,8 @@ I match_rows(I n, const I* start, const I* columns, const T* values, I* row_at, 
       constexpr int lost_digits = std::numeric_limits<real_of<T>>::digits / 5;  // as many as small pivots may cost
       costs.favour_diagonal(lost_digits);
       pairs.run();
-    } else if (suits_pairs != nullptr && diagonal.has_mirror_images()) {
-      *suits_pairs = true;
-      return n;
+    } else if (diagonal.has_mirror_images()) {
+      return wants_pairs;
     }
   }
   pairs.pair_the_rest();

@@ -23,23 +23,21 @@ int match_and_scale(solver_record<I>& record, matrix_pattern<I>& matrix, array<I
     return status::out_of_memory;
   }
   real_of<T>* const scaling = record.scaling.template values<real_of<T>>();
-  bool suits_pairs = !is_whole;
-  I paired = n;
-  if (is_whole) {
-    paired = match_rows(n, matrix.start, matrix.columns, values, record.second_permutation.data(), scaling, &suits_pairs);
-  }
-  if (suits_pairs) {
+  I* const row_at = record.second_permutation.data();
+  I paired = is_whole ? match_rows(n, matrix.start, matrix.columns, values, row_at, scaling) : wants_pairs;
+  const bool has_pairs = paired == wants_pairs;
+  if (has_pairs) {
     if (!group.allocate(n, record.memory)) return status::out_of_memory;
     paired = match_pairs(n, matrix.start, matrix.columns, values, !is_whole, group.data(), scaling);
   }
   if (paired < 0) return status::out_of_memory;
   if (paired < n && matrix.needs_all_pivots) return status::invalid;
   record.lacks_pivots = paired < n;
-  if (!suits_pairs) {
-    matrix.row_at = record.second_permutation.data();
+  if (!has_pairs) {
+    matrix.row_at = row_at;
   } else {
     if (is_whole) std::copy_n(scaling, n, scaling + n);  // for rows as for columns
-    std::iota(record.second_permutation.begin(), record.second_permutation.end(), I{1});
+    std::iota(row_at, row_at + n, I{1});
     // Numbers the pairs in place: a row's partner before it has its group already.
     for (I row = 1; row <= n; ++row) {
       const I other = group[row - 1];
