@@ -85,16 +85,16 @@ class assignment {
     return true;
   }
 
+  // Rows choose in the order in which they stand. Where that leaves some that have to look through many others, it takes less
+  // time to begin anew, with another order.
   I run() {
-    const I n = a_.count;
-    std::fill_n(distance_, n, infinite);
+    const std::int64_t n = a_.count;
     std::iota(turn_, turn_ + n, I{0});
-    if (!take_turns()) {
+    I paired = pair_in_turns(10 * n);
+    if (paired == none) {
       sort_turns();
-      take_turns();
+      paired = pair_in_turns(std::numeric_limits<std::int64_t>::max());
     }
-    I paired = 0;
-    for (I k = 0; k < n; ++k) paired += column_of_[turn_[k]] != none || find_column(turn_[k]);
     return paired;
   }
 
@@ -167,16 +167,22 @@ class assignment {
     return longest;
   }
 
-  // Each row takes a column quickly. True: all have one.
-  bool take_turns() {
+  // `none`: columns would be reached more than `most_reached` times.
+  I pair_in_turns(std::int64_t most_reached) {
     const I n = a_.count;
     std::fill_n(row_of_, n, none);
     std::fill_n(column_of_, n, none);
     std::fill_n(column_price_, n, 0.0);
     std::fill_n(row_price_, n, 0.0);
+    std::fill_n(distance_, n, infinite);
     for (I k = 0; k < n; ++k)
       for (I next = turn_[k], steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
-    return std::find(column_of_, column_of_ + n, none) == column_of_ + n;
+    I paired = 0;
+    for (I k = 0; k < n; ++k) {
+      paired += column_of_[turn_[k]] != none || find_column(turn_[k], most_reached);
+      if (most_reached < 0) return none;
+    }
+    return paired;
   }
 
   // Rows with the most to lose come first. Where entries change little by little, as along the steps of a control problem,
@@ -222,7 +228,8 @@ class assignment {
     return before;
   }
 
-  bool find_column(I first) {
+  // Takes from `may_reach` how many columns it has reached.
+  bool find_column(I first, std::int64_t& may_reach) {
     ordering::gain_queue<I, double> near;  // columns whose rows could look for another one; the nearest gains most
     near.use(heap_, place_, gain_);
     I reached = 0, end = none;
@@ -249,6 +256,7 @@ class assignment {
       so_far = std::max(so_far, distance_[nearest]);  // rounding may have let a farther one pass: no way leads back
       i = row_of_[nearest];
     }
+    may_reach -= reached;
     if (end != none) {
       row_price_[first] += to_end;
       for (I k = 0; k < reached; ++k) {
