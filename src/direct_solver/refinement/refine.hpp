@@ -119,6 +119,7 @@ class refinement_run {
     double before;        // what x has left before a search
     bool was_useful;      // that x
     bool solves_nothing;  // what a correction would add
+    bool has_digits;      // x, which another correction would hardly change
   };
   static constexpr bool has_terms = requires { &Multiply::with_terms; };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();  // what x is rounded to in the end
@@ -225,11 +226,9 @@ class refinement_run {
     if (!rests_.find_units() || !find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had no terms yet
     for (std::int64_t c = 0; c < columns_; ++c)
       of_[c].is_open = of_[c].is_open && !(quality_.has_right_rows(c) && quality_.is_sound(c));
-    if (!wanted_.doubts_all && any_is_open()) {
-      if (const int error = close_exact_columns(); error != status::done) return error;
-    }
-    if (is_wide<T> && wanted_.doubts_all && any_is_open()) {
-      if (const int error = take_out_what_solves_nothing(); error != status::done) return error;
+    if ((is_wide<T> || !wanted_.doubts_all) && any_is_open()) {
+      const int error = wanted_.doubts_all ? take_out_what_solves_nothing() : close_exact_columns();
+      if (error != status::done) return error;
     }
     if (!any_is_open()) return status::done;
     const std::int64_t directions = directions_that_may_help();
@@ -254,9 +253,10 @@ class refinement_run {
       take_back_what_rounding_spoils(before.get());
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
-      end_.is_useless = end_.is_useless || (of_[c].is_open && !quality_.is_useful(c, of_[c].solves_nothing));
-      end_.is_doubtful = end_.is_doubtful || (of_[c].is_open && !quality_.is_sound(c));
-      end_.is_rough = end_.is_rough || (of_[c].is_open && !quality_.has_right_rows(c));
+      if (!of_[c].is_open) continue;
+      end_.add({.is_useless = !quality_.is_useful(c, of_[c].solves_nothing),
+                .is_doubtful = !quality_.is_sound(c),
+                .is_rough = !quality_.has_right_rows(c)});
     }
     return status::done;
   }
@@ -371,13 +371,12 @@ class refinement_run {
   }
 
   // A factor with all its own pivots is that of A but for rounding. A large x may then leave much of b and still be the best
-  // there is: unless A is singular but for rounding. Then b has made the same x with each correction, and the rest makes it
-  // again. It may be small by chance. Those of fractions of x have other rounding errors: the largest counts.
+  // there is: unless A is singular but for rounding. Then each correction makes about the same x again from what is left. It
+  // may be small by chance: so fractions of x, which have other rounding errors, have to pass as well.
   int close_exact_columns() {
+    const double least = is_wide<T> ? 1 / (20 * (1 + static_cast<double>(end_.corrections))) : 1e-5;
     number *const r = left_, *const next = next_;
-    const work_array<double> again = make_work<double>(columns_);
-    if (!team_.all_have(again != nullptr)) return status::out_of_memory;
-    std::fill_n(again.get(), columns_, 0.0);
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].has_digits = of_[c].is_open && quality_.has_right_rows(c);
     for (const real_of<number> part : {1.0, 1.0 / 3, 1.0 / 7}) {
       each_element(team_.threads, n_ * columns_, 2 * sizeof(number), [&](std::int64_t i) { next[i] = part * x_[i]; });
       multiply_(next, r);
@@ -385,15 +384,11 @@ class refinement_run {
       if (const int error = solve_(r, next); error != status::done) return error;
       for (std::int64_t c = 0; c < columns_; ++c) {
         const double size = norm(team_, n_, next + c * n_) / part;
-        if (!(size <= again[c]) && !std::isnan(again[c])) again[c] = size;  // what isn't a number stays
+        of_[c].has_digits = of_[c].has_digits && size <= least * norm(team_, n_, x_ + c * n_);
       }
       if (!is_wide<T>) break;  // x has more digits than the factor: chance hides nothing
     }
-    const double least = is_wide<T> ? 1 / (20 * (1 + static_cast<double>(end_.corrections))) : 1e-5;
-    for (std::int64_t c = 0; c < columns_; ++c) {
-      const bool has_digits = again[c] <= least * norm(team_, n_, x_ + c * n_);
-      of_[c].is_open = of_[c].is_open && !(has_digits && quality_.has_right_rows(c));
-    }
+    for (std::int64_t c = 0; c < columns_; ++c) of_[c].is_open = of_[c].is_open && !of_[c].has_digits;
     return status::done;
   }
 
