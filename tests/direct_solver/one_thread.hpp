@@ -33,7 +33,7 @@ std::int64_t factor_all(solver::solver_record<I>& record, const T* values, int p
   }
   const factor<T, I> all = record.template factor<T>(set);
   const factor_rules rules(record.kind, pivoting_kind);
-  const matrix_values<T, I> from{values, record.scaling.template values<real_of<T>>(), false};
+  const matrix_values<T> from{values, record.scaling.template values<real_of<T>>(), false};
   const real_of<T> smallest =
       limits_of_pivots<real_of<T>>(from.scaling ? 1 : largest_size(values, record.entries * area)).usual;
   const value_map<I> entries = record.map();

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <type_traits>
 
 #include "blas/scalar.hpp"
 #include "platform/core/solver/array.hpp"

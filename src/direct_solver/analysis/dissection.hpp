@@ -59,7 +59,7 @@ template <class I>
 class dissection {
  public:
   // position[v] gets the place of vertex v. The heavier side of a cut has up to imbalance / 2 of the weight.
-  dissection(I* position, pds_separator_tree<I>* tree, float imbalance, int cuts = 1)
+  dissection(I* position, pds_separator_tree<I>* tree, float imbalance, int cuts)
       : position_(position), tree_(tree), heavier_share_(imbalance / 2), cuts_(cuts) {}
   ~dissection();
   dissection(const dissection&) = delete;

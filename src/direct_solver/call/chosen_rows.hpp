@@ -1,7 +1,6 @@
 #pragma once
 
 #include "direct_solver/call/crew.hpp"
-#include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/call/kept_system.hpp"
 #include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/wanted_phases.hpp"

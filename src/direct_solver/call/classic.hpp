@@ -1,7 +1,5 @@
 #pragma once
 
-#include <nuq/service.h>
-
 #include "direct_solver/call/crew.hpp"
 #include "direct_solver/call/on_disk.hpp"
 #include "direct_solver/call/orthogonal_factor.hpp"

@@ -2,7 +2,6 @@
 
 #include "direct_solver/analysis/routines.hpp"
 #include "direct_solver/call/factor_and_solve.hpp"
-#include "direct_solver/call/parameters.hpp"
 #include "direct_solver/call/shared_panels.hpp"
 #include "direct_solver/factor/equilibrate.hpp"
 #include "direct_solver/solve/permuted_solve.hpp"

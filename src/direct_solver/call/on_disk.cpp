@@ -1,7 +1,5 @@
 #include "direct_solver/call/on_disk.hpp"
 
-#include <nuq/service.h>
-
 #include "direct_solver/call/factor_and_solve.hpp"
 #include "direct_solver/disk/disk_factor.hpp"
 #include "direct_solver/disk/factorisation_buffers.hpp"

@@ -2,7 +2,6 @@
 #include "threading/dispatch/trampoline.h"
 
 #define K(name, arguments) nuq_solver nuq_pds_##name; nuq_solver nuq_pds_lp64_##name;
-#define K_SOLVE(name) K(name, 16)
 
     nuq_stubs_begin
 #include "direct_solver/call/public_functions.def"

@@ -7,7 +7,6 @@
 #include "direct_solver/call/spread_system.hpp"
 #include "direct_solver/call/wanted_phases.hpp"
 #include "direct_solver/factor/changed_rows.hpp"
-#include "platform/core/processes/agreement.hpp"
 
 // One process's part in a call that several make together, and what process 0 asks all of them for.
 namespace nuq::solver {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <numeric>
-
 #include "direct_solver/disk/memory_plan.hpp"
 #include "direct_solver/disk/ooc_record.hpp"
 

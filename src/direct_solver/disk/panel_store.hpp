@@ -168,7 +168,6 @@ class panel_stream {
     if (error == transfer::done) window_ = {first, last, start_(first) - window_place_};
     return error;
   }
-  const panel_run<I>& window() const { return window_; }
 
   // Where the panel's data begin in the buffer, from 1; 0 if they aren't there. Many threads may ask.
   position place(I panel) const {

@@ -13,7 +13,7 @@ struct factor_call {
   factor_rules rules;
   pivot_limits limits = {};
   value_map<I> entries = {};  // no column starts: the panels hold the matrix already
-  matrix_values<T, I> from = {};
+  matrix_values<T> from = {};
   const I* permutation = nullptr;
   update_lists<I> updates = {};
   const I* order_of_work = nullptr;  // negative numbers count by their size

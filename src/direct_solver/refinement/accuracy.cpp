@@ -161,9 +161,9 @@ NUQ_EACH_WIDE_MATRIX(NUQ_LOOK_THROUGH_ONE_AND_SEVERAL)
 // Large rests, and squares that may have left the range of numbers, need a longer look. Where x fades away there are rows whose
 // numbers have no digits any more.
 bool is_right(const column_sums<double>& column, const rounding_limits& limits) {
-  constexpr double usual_rest = 1.5e-8, without_digits = 1e-290;
+  constexpr double usual_rest = 1.5e-8, underflow_rest = 1e-290;
   return column.b > 1e-180 && column.b < 1e180 && column.rest <= usual_rest * usual_rest * column.b &&
-         column.excess <= without_digits && column.largest_rest <= limits.of_largest * column.largest_terms;
+         column.excess <= underflow_rest && column.largest_rest <= limits.of_largest * column.largest_terms;
 }
 
 template <class N, class T, class I>

@@ -4,7 +4,6 @@
 
 #include "direct_solver/refinement/wide.hpp"
 #include "platform/core/solver/records.hpp"
-#include "platform/core/solver/supernode/pivots.hpp"
 
 namespace nuq::solver {
 

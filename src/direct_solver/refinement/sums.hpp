@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "blas/magnitude.hpp"
 #include "blas/times.hpp"
 #include "platform/core/processes/agreement.hpp"
 #include "threading/paying_threads.hpp"

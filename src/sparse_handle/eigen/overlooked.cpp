@@ -1,7 +1,5 @@
 #include "sparse_handle/eigen/overlooked.hpp"
 
-#include "lapack/drivers.hpp"
-
 // Lanczos steps from a random vector y0, on what the operator does outside of the found space. If it had an eigenvalue at the
 // bound or beyond it, with a vector u, the share of u in y0 would fix its shares in all later vectors: the multiples below.
 // They grow until the operator shows such a value, and then change their sign. None of the vectors is longer than 1. So the

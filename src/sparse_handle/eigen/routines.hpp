@@ -132,7 +132,7 @@ NUQ_EIGEN_EACH_TYPE(NUQ_DECLARE_ROUTINES)
 #undef NUQ_NAME_ROUTINE
 #undef NUQ_DECLARE_ROUTINES
 
-// NUQ_EIGEN_EXPORT(evcount, count_eigenvalues) defines the four exported routines, which call nuq::count_eigenvalues<T, I>.
+// NUQ_EIGEN_EXPORT(evcount, count_of_matrix) defines the four exported routines, which call nuq::count_of_matrix<T, I>.
 #define NUQ_EIGEN_EXPORT(name, routine)             \
   NUQ_SPARSE_EXPORT_WIDTHS(s, float, name, routine) \
   NUQ_SPARSE_EXPORT_WIDTHS(d, double, name, routine)

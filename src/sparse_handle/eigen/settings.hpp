@@ -2,8 +2,6 @@
 
 #include <nuq/sparse.h>
 
-#include <algorithm>
-
 #include "blas/scalar.hpp"
 
 // The caller's parameters, where 0 stands for the default.

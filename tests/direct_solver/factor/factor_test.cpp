@@ -129,7 +129,7 @@ void factor_by_exported_names(solver::solver_record<I>& r, const T* values, I pi
   using namespace solver;
   const factor<T, I> all = r.template factor<T>(r.factored);
   const factor_rules rules(r.kind, static_cast<int>(pivoting));
-  const matrix_values<T, I> from{values, r.scaling.template values<real_of<T>>(), false};
+  const matrix_values<T> from{values, r.scaling.template values<real_of<T>>(), false};
   const real_of<T> smallest =
       limits_of_pivots<real_of<T>>(from.scaling ? 1 : largest_size(values, r.entries * r.block_size * r.block_size)).usual;
   const I kind = factor_kind(r.kind), has_u = is_unsymmetric(r.kind), sign = conj_sign(r.kind);

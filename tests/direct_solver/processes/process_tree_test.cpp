@@ -48,7 +48,6 @@ void check(const shared_tree& t, wide processes) {
       if (place < 0) continue;
       const position end = place + tree.length(starts, {panel, panel});
       for (position i = place; i < end; ++i) ++used[rank].at(i);
-      ASSERT_GE(tree.row_place(rank, panel), 0);
     }
     // Whoever has a source works on the node of its target, at a level that isn't below.
     for (position u = record.update_start[panel - 1]; u < record.update_start[panel]; ++u) {
@@ -60,7 +59,6 @@ void check(const shared_tree& t, wide processes) {
       shares.owner(panel, to, tree.levels() - 1);
       ASSERT_LE(from, to);
       ASSERT_TRUE(tree.node_of(holder, to).panels.has(panel)) << source << " changes " << panel;
-      ASSERT_GE(tree.row_place(holder, source), 0);
     }
   }
   for (const auto& storage : used) EXPECT_EQ(std::ranges::count(storage, 1), std::ssize(storage)) << "a gap or an overlap";

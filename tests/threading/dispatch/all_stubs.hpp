@@ -70,9 +70,7 @@ inline constexpr stub all_stubs[] = {
 #include "graph/kernels/kernels.def"
 #undef K
 #define K(name, arguments) {"nuq_pds_", #name, design::solver}, {"nuq_pds_lp64_", #name, design::solver},
-#define K_SOLVE(name) K(name, 16)
 #include "direct_solver/call/public_functions.def"
-#undef K_SOLVE
 #undef K
 };
 

@@ -12,7 +12,6 @@
 
 // The typed prototypes: drivers of one domain call kernels of others, so they must go together.
 #include "blas/extended/stubs.hpp"
-#include "direct_solver/call/public_functions.hpp"
 #include "fft/kernels/stubs.hpp"
 #include "graph/kernels/stubs.hpp"
 #include "lapack/kernels.hpp"

@@ -3,7 +3,6 @@
 #include "platform/core/solver/analysis/dissection.hpp"
 #include "platform/core/solver/analysis/factor_structure.hpp"
 #include "platform/core/solver/analysis/leaf_domains.hpp"
-#include "platform/core/solver/analysis/separator_tree.hpp"
 #include "platform/core/solver/analysis/update_schedule.hpp"
 #include "platform/core/solver/analysis/value_places.hpp"
 #include "platform/core/solver/ordering/approximate_degree.hpp"

@@ -5,7 +5,6 @@
 
 #include "platform/core/solver/analysis/rows_below.hpp"
 #include "platform/core/solver/analysis/separator_tree.hpp"
-#include "platform/core/solver/supernode/update.hpp"
 
 namespace nuq::solver {
 

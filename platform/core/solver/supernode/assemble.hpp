@@ -5,7 +5,7 @@
 // Puts the matrix's entries into the panels of a range of columns. The analysis has found their places, so nothing is searched.
 namespace nuq::solver {
 
-template <class T, class I>
+template <class T>
 struct matrix_values {
   const T* values = nullptr;
   const real_of<T>* scaling = nullptr;  // null: none
@@ -42,7 +42,7 @@ template <class T, class I>
 class assembly {
  public:
   assembly(const factor<T, I>& to, const value_map<I>& map, const I* permutation, I order, const factor_rules& rules,
-           const matrix_values<T, I>& from)
+           const matrix_values<T>& from)
       : to_(to),
         map_(map),
         permutation_(permutation),
@@ -143,18 +143,18 @@ class assembly {
   const I* permutation_;
   I order_;
   const factor_rules& rules_;
-  const matrix_values<T, I>& from_;
+  const matrix_values<T>& from_;
   position size_;  // of the blocks that move; scaled matrices move single values
 };
 
 template <class T, class I>
 void assemble(const factor<T, I>& to, const value_map<I>& map, const I* permutation, I order, const factor_rules& rules,
-              const matrix_values<T, I>& from, I first, I last) {
+              const matrix_values<T>& from, I first, I last) {
   assembly<T, I>(to, map, permutation, order, rules, from).run(first, last);
 }
 #define NUQ_ASSEMBLE(T, I)                                                                                  \
   extern template void assemble(const factor<T, I>&, const value_map<I>&, const I*, I, const factor_rules&, \
-                                const matrix_values<T, I>&, I, I);
+                                const matrix_values<T>&, I, I);
 NUQ_EACH_FACTOR(NUQ_ASSEMBLE)
 #undef NUQ_ASSEMBLE
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "platform/core/solver/supernode/dense.hpp"
-#include "platform/core/solver/supernode/pivots.hpp"
 
 // LAPACK's solve with a block that has pivots of one and two rows, cut in three: L with the exchanges, D, and L transposed with
 // the exchanges undone. The exchanges of a pivot come between its elimination and the one before.

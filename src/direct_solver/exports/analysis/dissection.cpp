@@ -1,6 +1,5 @@
 #include "direct_solver/exports/analysis/dissection.hpp"
 
-#include <bit>
 #include <utility>
 
 #include "threading/team.hpp"

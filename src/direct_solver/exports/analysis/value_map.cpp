@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <utility>
 
 #include "direct_solver/exports/analysis/structure.hpp"
 #include "platform/core/solver/analysis/sorting.hpp"

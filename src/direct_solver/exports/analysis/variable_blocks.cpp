@@ -1,8 +1,6 @@
 // Stores a matrix in dense blocks of different sizes: rows are cut where their pattern changes much, columns in the same
 // places.
 
-#include <numeric>
-
 #include "direct_solver/analysis/similar_rows.hpp"
 #include "direct_solver/exports/analysis/structure.hpp"
 

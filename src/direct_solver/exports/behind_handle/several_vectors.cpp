@@ -1,7 +1,5 @@
 // Solves behind a caller's handle for as many right-hand sides as its record says, and counters of panels.
 
-#include <nuq/service.h>
-
 #include <atomic>
 
 #include "direct_solver/call/factor_and_solve.hpp"

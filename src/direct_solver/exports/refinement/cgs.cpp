@@ -1,7 +1,5 @@
 // Conjugate gradients squared, with the factor of an older matrix in place of the new one's.
 
-#include <nuq/service.h>
-
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>

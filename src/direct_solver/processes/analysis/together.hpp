@@ -1,7 +1,5 @@
 #pragma once
 
-#include <nuq/service.h>
-
 #include "direct_solver/processes/record.hpp"
 #include "platform/core/processes/agreement.hpp"
 

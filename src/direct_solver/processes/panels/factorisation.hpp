@@ -1,7 +1,5 @@
 #pragma once
 
-#include <nuq/service.h>
-
 #include "direct_solver/factor/team.hpp"
 #include "direct_solver/processes/panels/levels.hpp"
 #include "direct_solver/processes/panels/node_buffers.hpp"

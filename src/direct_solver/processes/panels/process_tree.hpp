@@ -107,12 +107,6 @@ class process_tree {
   position row_count(supernode_range<I> panels) const {
     return panels.empty() ? 0 : row_start_[panels.last] - row_start_[panels.first - 1];
   }
-  position row_place(I rank, I panel) const {
-    const supernode_range<I> own = leaves_of(rank);
-    if (own.has(panel)) return row_start_[panel - 1] - row_start_[own.first - 1];
-    const supernode_range<I> top = separators();
-    return top.has(panel) ? row_count(own) + row_start_[panel - 1] - row_start_[top.first - 1] : -1;
-  }
 
   // The threads of a process start in groups at its leaves, each group with as many: a power of two, 1 in a shared leaf.
   I thread_groups(I rank, I threads) const {

@@ -3,7 +3,6 @@
 #include "direct_solver/factor/schur.hpp"
 #include "direct_solver/processes/record.hpp"
 #include "direct_solver/solve/solve_part.hpp"
-#include "platform/core/processes/agreement.hpp"
 
 namespace nuq::solver {
 
