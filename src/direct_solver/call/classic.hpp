@@ -139,7 +139,7 @@ class classic_phases {
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
     if (!pays_for_orthogonal_factor(record_, set)) return status::done;
     call.factors = call.prints_times = false;
-    if ((is_wide<T> || !so_far.is_doubtful) && is_singular(call, set)) return status::done;
+    if ((is_wide<T> || !so_far.is_doubtful) && loses_known_solution(call, set)) return status::done;
     const std::int64_t numbers = call.columns * record_.scalar_order;
     const work_array<T> x = make_work<T>(numbers);
     const std::unique_ptr<factor_elsewhere> factor = new_orthogonal_factor<T, I>();
@@ -157,7 +157,7 @@ class classic_phases {
   }
   // Of a system that has a known solution, the factor finds another one: so A is singular, and the factor good enough to find
   // what solutions there are. In single precision it can't tell that from a system that only needs more digits.
-  bool is_singular(const factor_solve_call<T, I>& call, const kept_factor<I>& set) const {
+  bool loses_known_solution(const factor_solve_call<T, I>& call, const kept_factor<I>& set) const {
     constexpr real_of<T> near = 1e-3;
     units_by_size<T, I> find_units(system_, values_, solved_by(call.rules) != transposition::none);
     system_units<real_of<T>> units;

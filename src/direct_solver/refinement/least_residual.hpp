@@ -41,9 +41,9 @@ class direction_list {
   work_array<T> blocks_[8];
 };
 
-// Solves op(A) x = b with the factor of another matrix, some columns at a time. Each step finds a direction with the factor,
-// and x becomes the combination of all directions that leaves the smallest residual: so this never diverges. Where the factor's
-// matrix differs from A in rank r, r + 1 directions are enough but for rounding.
+// Solves op(A) x = b with the factor of another matrix, some columns at a time, by generalised conjugate residuals. Each step
+// finds a direction with the factor, and x becomes the combination of all directions that leaves the smallest residual: so this
+// never diverges. Where the factor's matrix differs from A in rank r, r + 1 directions are enough but for rounding.
 template <class T>
 class least_residual {
  public:
@@ -92,8 +92,8 @@ class least_residual {
   // Of the last direction, which the solve has made of `from`: this is room now. A column that it doesn't help gets size 0.
   //
   // Where the other directions leave little of an image, or the factor's matrix makes far more of the direction than A does,
-  // most digits are lost. A further product brings them back. If the next one still makes another image, there were none: A
-  // takes the direction to 0 but for rounding errors, and x would only grow with it.
+  // most digits are lost. So the image is made again from the direction that is left. If that still changes it after two
+  // tries, it is nothing but rounding errors: A takes the direction to 0, and x would only grow with it.
   template <class Multiply>
   void find_images(const direction_list<T>& all, std::int64_t last, const Multiply& multiply, T* from, double* sizes) const {
     const direction next = all[last];

@@ -26,7 +26,7 @@ class solution_quality {
   // Of a singular system, an x that is huge beside b may be one part that solves nothing, with rounding errors that hide b.
   bool has_right_rows(std::int64_t c) const {
     constexpr double most_terms = 1e4;  // of b
-    if (wanted_.is_singular && rests_.terms_of_b(c) > most_terms) return false;
+    if (wanted_.lacks_pivots && rests_.terms_of_b(c) > most_terms) return false;
     if (!is_wide<T>) return rests_.are_up_to(4 * epsilon, c, r_);
     rounding_limits limits = wanted_.limits;
     limits.of_largest = std::max(limits.of_largest, rounding_of_b_);
@@ -38,12 +38,13 @@ class solution_quality {
     double before, after;  // what x has left, of all rows
     double size;           // beside x: the next one is about as large as the square
   };
-  // What is small and hardly falls any more has reached the rounding errors. A wide solution of a system in single precision
-  // shows at once that it's beyond them, unless the next correction would still change it. With the factor of another matrix a
-  // search needs fewer steps than corrections that leave more than a tenth.
   bool is_enough(const correction& last) const {
-    if (wanted_.doubts_all && last.after > last.before / 10) return true;
+    // With the factor of another matrix a search needs fewer steps than corrections that leave more than a tenth.
+    if (wanted_.doubts_factor && last.after > last.before / 10) return true;
+    // What is small and hardly falls any more has reached the rounding errors.
     if (last.after <= std::sqrt(epsilon) && last.after > last.before / 2) return true;
+    // A wide solution of a system in single precision shows at once that it's beyond them, unless the next correction would
+    // still change it.
     return last.after <= wanted_.goal && (is_wide<T> ? last.number >= 2 : last.size <= 3e-3);
   }
 
@@ -52,7 +53,7 @@ class solution_quality {
   // known.
   bool may_be_wrong(std::int64_t c, bool knows_terms) const {
     constexpr double lost_digits = is_wide<T> ? 2 * rounding_limits::of_own : sound_row;
-    if (wanted_.doubts_all) return !is_right(c);
+    if (wanted_.doubts_factor) return !is_right(c);
     return !(rests_.of_b(c, r_) <= usual_rest) || (knows_terms && !rests_.are_up_to(lost_digits, c, r_));
   }
 
@@ -62,11 +63,11 @@ class solution_quality {
   // Beside the terms of a huge x anything is little, and of b what stands in rows with large terms. Both may be right in a
   // nearly singular system, whose only solution is huge: its rows are right, and rounding it leaves somewhat more of b. In a
   // singular one they are made of rounding errors.
-  bool is_useful(std::int64_t c, bool is_singular) const {
+  bool is_useful(std::int64_t c, bool has_null_vector) const {
     if (!is_wide<T>) return is_sound(c, most_rest);
     const bool solves_b = rests_.of_b_in_any_unit(c, r_) <= 0.01;
-    if (is_sound(c)) return solves_b || !is_singular;
-    if (has_right_rows(c) && !is_singular) return solves_b;
+    if (is_sound(c)) return solves_b || !has_null_vector;
+    if (has_right_rows(c) && !has_null_vector) return solves_b;
     return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;
   }
   // Of some row's terms, or of all of b. In this order it's no number where x has one that isn't.

@@ -44,8 +44,8 @@ struct refinement {
   bool measures_rows = false;        // by their own terms, also for corrections
   rounding_limits limits = {};       // where they are measured: columns within these are left alone
   std::int64_t most_directions = 0;  // of a search; 0: only corrections
-  bool doubts_all = false;           // corrections and a search also look at columns that seem right
-  bool is_singular = false;          // op(A), as far as its analysis knew
+  bool doubts_factor = false;        // corrections and a search also look at columns that seem right
+  bool lacks_pivots = false;         // op(A) in any order, as far as its analysis knew
   units_finder<real_of<T>> find_units = {};
   summing_team team = {};
 
@@ -65,16 +65,15 @@ struct refinement {
     }
   };
 
-  // `doubts_factor`: some of its pivots were replaced, say. That makes it the factor of another matrix, whose solutions need
-  // corrections, wanted or not, and may be far away.
-  void allow(std::int64_t corrections, bool doubts_factor) {
+  // Replaced pivots make it the factor of another matrix, whose solutions need corrections, wanted or not, and may be far away.
+  void allow(std::int64_t corrections, bool has_replaced_pivots) {
     constexpr std::int64_t until_it_stands_still = 20;
-    allowed = doubts_factor ? std::max(corrections, until_it_stands_still) : corrections;
+    allowed = has_replaced_pivots ? std::max(corrections, until_it_stands_still) : corrections;
     goal = std::numeric_limits<real_of<T>>::epsilon();
-    most_directions = is_wide<T> ? 12 : 16;  // a factor in single precision is farther from A
-    doubts_all = doubts_factor;
+    most_directions = is_wide<T> ? 13 : 17;  // a factor in single precision is farther from A
+    doubts_factor = has_replaced_pivots;
     // A solution in single precision always has digits to gain: its residuals are wide.
-    measures_rows = is_wide<T> || doubts_all;
+    measures_rows = is_wide<T> || doubts_factor;
   }
 
   // multiply(x, y): y = op(A) x, both wide; what `allow` allows needs one that also finds terms, as matrix_with_values does.
@@ -114,12 +113,13 @@ class refinement_run {
  private:
   using number = wide<T>;
   struct column_state {
-    double rest;          // of all rows
-    bool is_open;         // it needs a further step
-    double before;        // what x has left before a search
-    bool was_useful;      // that x
-    bool solves_nothing;  // what a correction would add
-    bool has_digits;      // x, which another correction would hardly change
+    double rest;           // of all rows
+    bool is_open;          // it needs a further step
+    double before;         // what x has left before a search
+    bool was_useful;       // that x
+    bool has_null_vector;  // op(A) takes what a correction would add to 0
+    bool has_moved;        // so much that its terms aren't those that were found
+    bool has_digits;       // x, which another correction would hardly change
   };
   static constexpr bool has_terms = requires { &Multiply::with_terms; };
   static constexpr double epsilon = std::numeric_limits<real_of<T>>::epsilon();  // what x is rounded to in the end
@@ -184,7 +184,7 @@ class refinement_run {
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
       column.rest = rests_.size_of_b(c) == 0 ? 0 : rests_.of(c, r_);
-      column.solves_nothing = false;
+      column.has_null_vector = column.has_moved = false;
       column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(rests_.size_of_b(c)) && !quality_.is_right(c));
     }
     return true;
@@ -198,7 +198,6 @@ class refinement_run {
     number *const next = next_, *const left = left_;
     for (; rounds_ < wanted_.allowed && any_is_open(); ++rounds_) {
       if (const int error = solve_(r_, step_); error != status::done) return error;
-      if (!wanted_.measures_rows) has_moved_ = false;  // nothing has found terms before this step
       each_element(team_.threads, n_ * columns_, 3 * sizeof(number), [&](std::int64_t i) { next[i] = x_[i] - step_[i]; });
       rests_.find(multiply_, next, left);
       for (std::int64_t c = 0; c < columns_; ++c) {
@@ -209,7 +208,7 @@ class refinement_run {
         if (!column.is_open) continue;
         convert(team_.threads, n_, next + c * n_, x_ + c * n_);
         convert(team_.threads, n_, left + c * n_, r_ + c * n_);
-        has_moved_ = has_moved_ || has_changed_much(c);
+        column.has_moved = (wanted_.measures_rows && column.has_moved) || has_changed_much(c);
         end_.corrections = rounds_ + 1;
         column.rest = now;
         column.is_open =
@@ -226,8 +225,8 @@ class refinement_run {
     if (!rests_.find_units() || !find_terms()) return status::out_of_memory;  // some x may be 0 now, or have had no terms yet
     for (std::int64_t c = 0; c < columns_; ++c)
       of_[c].is_open = of_[c].is_open && !(quality_.has_right_rows(c) && quality_.is_sound(c));
-    if ((is_wide<T> || !wanted_.doubts_all) && any_is_open()) {
-      const int error = wanted_.doubts_all ? take_out_what_solves_nothing() : close_exact_columns();
+    if ((is_wide<T> || !wanted_.doubts_factor) && any_is_open()) {
+      const int error = wanted_.doubts_factor ? take_out_null_vector() : close_exact_columns();
       if (error != status::done) return error;
     }
     if (!any_is_open()) return status::done;
@@ -254,17 +253,17 @@ class refinement_run {
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       if (!of_[c].is_open) continue;
-      end_.add({.is_useless = !quality_.is_useful(c, of_[c].solves_nothing),
+      end_.add({.is_useless = !quality_.is_useful(c, of_[c].has_null_vector),
                 .is_doubtful = !quality_.is_sound(c),
                 .is_rough = !quality_.has_right_rows(c)});
     }
     return status::done;
   }
 
-  // Of a singular system, the factor's matrix makes of what is left of b only what A takes to 0: small pivots were replaced, so
-  // x has much of that already, and is better off without. What no x can solve then needs no search if it is little, as where b
-  // was measured.
-  int take_out_what_solves_nothing() {
+  // Where small pivots of a singular A were replaced, a correction is mostly a null vector of A, such as the motion of a
+  // structure that nothing holds. x has much of that already, and is better off without. What no x can solve then needs no
+  // search if it is little, as where b was measured.
+  int take_out_null_vector() {
     if (const int error = solve_(r_, step_); error != status::done) return error;
     number *const image = next_, *const sizes = left_;
     for (std::int64_t c = 0; c < columns_; ++c) {
@@ -274,26 +273,26 @@ class refinement_run {
     if (!multiply_.with_terms(team_, step_, sizes, image, terms_)) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c) {
       const double rounding = wanted_.limits.of_largest * norm(team_, n_, terms_ + c * n_);
-      of_[c].solves_nothing = of_[c].is_open && norm(team_, n_, image + c * n_) <= rounding;
-      if (!of_[c].solves_nothing) continue;
+      of_[c].has_null_vector = of_[c].is_open && norm(team_, n_, image + c * n_) <= rounding;
+      if (!of_[c].has_null_vector) continue;
       number *const x = x_ + c * n_, *const step = step_ + c * n_;
       const number share = scalar_product(team_, n_, x, step);
       for (std::int64_t i = 0; i < n_; ++i) x[i] -= times(share, step[i]);
     }
     if (!find_terms()) return status::out_of_memory;
     for (std::int64_t c = 0; c < columns_; ++c)
-      if (of_[c].solves_nothing && quality_.is_little(quality_.loss(c))) of_[c].is_open = false;
+      if (of_[c].has_null_vector && quality_.is_little(quality_.loss(c))) of_[c].is_open = false;
     return status::done;
   }
 
   // Where the row of a replaced pivot only bears what rounding has done to all of b, two tell a nearly singular system from a
   // singular one, which more wouldn't help. In single precision they can't.
   std::int64_t directions_that_may_help() {
-    if (!wanted_.doubts_all || !is_wide<T>) return wanted_.most_directions;
+    if (!wanted_.doubts_factor || !is_wide<T>) return wanted_.most_directions;
     quality_.allow_rounding_of_b(team_.add(static_cast<double>(n_)));
     for (std::int64_t c = 0; c < columns_; ++c)
       if (of_[c].is_open && !quality_.has_right_rows(c)) return wanted_.most_directions;
-    return 1;
+    return 2;
   }
 
   // False: no memory.
@@ -303,7 +302,7 @@ class refinement_run {
     std::copy_n(x_, n_ * columns_, kept.get());
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.of_b(c, r_);
-      of_[c].was_useful = quality_.is_useful(c, of_[c].solves_nothing);
+      of_[c].was_useful = quality_.is_useful(c, of_[c].has_null_vector);
     }
     return true;
   }
@@ -337,10 +336,12 @@ class refinement_run {
 
   // Those that may be wrong, as far as their residuals tell. False: no memory.
   bool open_doubtful_columns() {
-    if (has_moved_ && !find_terms()) return false;  // what corrections have left of a huge x has other terms
+    // What corrections have left of a huge x has other terms.
+    const bool any_has_moved = std::any_of(of_.get(), of_.get() + columns_, [](const column_state& c) { return c.has_moved; });
+    if (any_has_moved && !find_terms()) return false;
     for (std::int64_t c = 0; c < columns_; ++c) {
       of_[c].is_open = rests_.size_of_b(c) != 0 && std::isfinite(rests_.size_of_b(c)) &&
-                       quality_.may_be_wrong(c, wanted_.measures_rows || has_moved_);
+                       quality_.may_be_wrong(c, wanted_.measures_rows || of_[c].has_moved);
       if (of_[c].is_open && !std::isfinite(norm(team_, n_, x_ + c * n_))) std::fill_n(x_ + c * n_, n_, number(0));
     }
     return true;
@@ -410,7 +411,6 @@ class refinement_run {
   number* terms_ = nullptr;
   work_array<column_state> of_;
   std::int64_t rounds_ = 0;  // of corrections
-  bool has_moved_ = false;   // x, so much that its terms aren't those that were found
 };
 
 template <class T>

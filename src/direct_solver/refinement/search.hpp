@@ -7,7 +7,8 @@ namespace nuq::solver {
 
 // Searches for solutions where the factor's matrix isn't near enough for corrections: see least_residual.hpp. Each row weighs
 // by what it adds up. That changes with x: a search that has helped begins again from there, until it leaves rounding errors or
-// helps no more. Rows whose unknowns are 0 would always find smaller ones to be wrong by: so it begins only a few times.
+// helps no more. Where unknowns should be 0, terms shrink as fast as what is left, and such rows never look right: so it begins
+// only twice.
 template <class T>
 struct solution_search {
   using number = wide<T>;
@@ -37,7 +38,7 @@ struct solution_search {
       rests.weigh(r);
       std::int64_t steps;
       const int error = by_directions.run(
-          x, r, most_directions + 1,
+          x, r, most_directions,
           [&](const number* from, number* to) {
             multiply(from, to);
             rests.weigh(to);

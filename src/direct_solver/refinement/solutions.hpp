@@ -78,7 +78,7 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   const accuracy_check<wide<T>, I> check(system, solved_by(call.rules), values);
   std::fill_n(is_exact.get(), call.columns, false);
   if constexpr (is_wide<T>) {
-    if (wanted.measures_rows && !wanted.doubts_all) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
+    if (wanted.measures_rows && !wanted.doubts_factor) check.run(call.threads, call.columns, call.b, call.x, is_exact.get());
   }
   if (std::all_of(is_exact.get(), is_exact.get() + call.columns, [](bool exact) { return exact; })) return status::done;
 
@@ -86,13 +86,13 @@ int refine_solutions(const factor_solve_call<T, I>& call, refinement<T> wanted, 
   wanted.n = system.record.scalar_order;
   wanted.team = call.threads;
   wanted.limits = check.limits;
-  wanted.is_singular = wanted.doubts_all && system.known.are_singular(call.values) && system.record.last_rows == 0;
+  wanted.lacks_pivots = wanted.doubts_factor && system.known.are_singular(call.values) && system.record.last_rows == 0;
   wanted.find_units = std::ref(units);
   const kept_factor<I>& set = system.factors[call.factor_number - 1];
   const bool on_disk = set.place == factor_place::disk || set.extras.paged.in_use;
   std::int64_t at_once = columns_at_once<T>(wanted.n, on_disk ? factor_reads::disk : factor_reads::memory);
   // A search has two vectors for each direction: so many columns that these take about as much memory as b and x.
-  if (wanted.doubts_all) at_once = std::min(at_once, std::max(call.columns / wanted.most_directions, least_at_once));
+  if (wanted.doubts_factor) at_once = std::min(at_once, std::max(call.columns / wanted.most_directions, least_at_once));
   for (std::int64_t first = 0, next = 0; first < call.columns; first = next) {
     while (next < call.columns && is_exact[next] == is_exact[first]) ++next;
     if (is_exact[first]) continue;
