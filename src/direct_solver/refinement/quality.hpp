@@ -23,7 +23,7 @@ class solution_quality {
   bool is_right(std::int64_t c) const {
     return wanted_.measures_rows && has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest;
   }
-  // Of a singular system, an x that is huge beside b may be one part that solves nothing, with rounding errors that hide b.
+  // Of a singular system, an x that is huge beside b may be mostly a null vector of op(A), whose rounding errors hide b.
   bool has_right_rows(std::int64_t c) const {
     constexpr double most_terms = 1e4;  // of b
     if (wanted_.lacks_pivots && rests_.terms_of_b(c) > most_terms) return false;
@@ -60,15 +60,15 @@ class solution_quality {
   bool is_sound(std::int64_t c, double most_of_b = sound_rest) const {
     return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= most_of_b;
   }
-  // Beside the terms of a huge x anything is little, and of b what stands in rows with large terms. Both may be right in a
-  // nearly singular system, whose only solution is huge: its rows are right, and rounding it leaves somewhat more of b. In a
-  // singular one they are made of rounding errors.
+  // Beside the terms of a huge x anything seems little, and so does what of b stands in rows with large terms. A nearly
+  // singular system may have no other solution: its rows are right, though rounding x leaves somewhat more of b. But where
+  // op(A) has a null vector, such an x is made of rounding errors.
   bool is_useful(std::int64_t c, bool has_null_vector) const {
     if (!is_wide<T>) return is_sound(c, most_rest);
     const bool solves_b = rests_.of_b_in_any_unit(c, r_) <= 0.01;
     if (is_sound(c)) return solves_b || !has_null_vector;
     if (has_right_rows(c) && !has_null_vector) return solves_b;
-    return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;
+    return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;  // the larger its terms, the less it may leave
   }
   // Of some row's terms, or of all of b. In this order it's no number where x has one that isn't.
   double loss(std::int64_t c) const { return std::max(rests_.of_b_at_least(c, r_), rests_.largest_of_rows(c, r_)); }
