@@ -134,7 +134,7 @@ class classic_phases {
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
   // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R find nothing
-  // useful. In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge
+  // better. In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge
   // forces that solve such a system. These hide the loads.
   int solve_orthogonally(factor_solve_call<T, I> call, const kept_factor<I>& set, outcome& so_far) const {
     if (!pays_for_orthogonal_factor(record_, set)) return status::done;
@@ -150,7 +150,8 @@ class classic_phases {
     outcome end;
     if (error == status::done) error = correct(call, true, end);
     if (error != status::done || end.is_useless) return so_far.is_useless ? error : +status::done;
-    if (!so_far.is_useless && end.has_few_digits && !so_far.has_few_digits) return status::done;
+    const bool is_worse = (end.has_few_digits && !so_far.has_few_digits) || (end.is_doubtful && !so_far.is_doubtful);
+    if (!so_far.is_useless && is_worse) return status::done;
     std::copy_n(x.get(), numbers, wanted);
     so_far = end;
     return status::done;
