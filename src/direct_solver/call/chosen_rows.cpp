@@ -25,7 +25,7 @@ struct phase_drivers;
 NUQ_FOR_EACH_PHASE_DRIVER(NUQ_PHASE_DRIVERS)
 
 template <class T, class I>
-phase_call<I> describe(const parallel_call<T, I>& call) {
+phase_call<I> describe(const call_with_extras<T, I>& call) {
   phase_call<I> result;
   result.record = &call.system.record;
   result.set = &call.set;
@@ -42,7 +42,7 @@ phase_call<I> describe(const parallel_call<T, I>& call) {
 }
 
 template <class T, class I>
-int find_lost_digits(const parallel_call<T, I>& call, const T* complement) {
+int find_lost_digits(const call_with_extras<T, I>& call, const T* complement) {
   const solve_rules rules(call.system.record.kind, call.set.pivoting, call.parameters[parameter::transposed]);
   const factor_solve_call<T, I> solve_call{.system = call.system,
                                            .factor_number = call.number,
@@ -60,7 +60,7 @@ int find_lost_digits(const parallel_call<T, I>& call, const T* complement) {
 }
 
 template <class T, class I>
-int correct_complement(const parallel_call<T, I>& call, T* complement) {
+int correct_complement(const call_with_extras<T, I>& call, T* complement) {
   other_rows<T, I> others(call, call.values, 0);
   int error = others.read();
   if (error == status::done) error = others.factor();
@@ -70,7 +70,7 @@ int correct_complement(const parallel_call<T, I>& call, T* complement) {
 
 // What chosen rows have taken from others.
 template <class T, class I>
-int correct_factor(const parallel_call<T, I>& call, int schur_mode, T* complement) {
+int correct_factor(const call_with_extras<T, I>& call, int schur_mode, T* complement) {
   kept_factor<I>& set = call.set;
   const kept_system<I>& system = call.system;
   const bool needs_others = schur_mode != 0 && set.has_poor_complement();
@@ -92,7 +92,7 @@ int correct_factor(const parallel_call<T, I>& call, int schur_mode, T* complemen
 
 // With the values that the factor was made of: those of the call may be missing.
 template <class T, class I>
-int solve_step_for_others(const parallel_call<T, I>& call) {
+int solve_step_for_others(const call_with_extras<T, I>& call) {
   other_rows<T, I> others(call, call.set.matrix.template values<T>(), call.parameters[parameter::transposed]);
   const std::int64_t numbers = call.system.record.scalar_order * call.columns;
   int error = others.read();
@@ -110,10 +110,10 @@ int solve_step_for_others(const parallel_call<T, I>& call) {
 // Where the chosen rows are factored too, only whole solutions can be corrected: the last step finds them, from b, which the
 // other steps hand on.
 template <class T, class I>
-int solve_in_last_step(parallel_call<T, I> call) {
+int solve_in_last_step(call_with_extras<T, I> call) {
   if (call.phase == phase::backward) {
     call.values = call.set.matrix.template values<T>();
-    return solve_for_part<T, I>(call, nullptr);
+    return find_whole_solution<T, I>(call, nullptr);
   }
   std::copy_n(call.b, call.system.record.scalar_order * call.columns, call.x);
   call.parameters[parameter::refinement_done] = 0;
@@ -123,7 +123,7 @@ int solve_in_last_step(parallel_call<T, I> call) {
 }  // namespace
 
 template <class T, class I>
-int factor_in_parallel(const parallel_call<T, I>& call) {
+int factor_with_extras(const call_with_extras<T, I>& call) {
   const bool solves_too = wanted_phases(call.phase).solution;
   phase_call<I> factorisation = describe(call);
   if (solves_too) {
@@ -154,7 +154,7 @@ int factor_in_parallel(const parallel_call<T, I>& call) {
 }
 
 template <class T, class I>
-int solve_in_parallel(const parallel_call<T, I>& call) {
+int solve_with_extras(const call_with_extras<T, I>& call) {
   const bool has_parameters = call.parameters != nullptr && call.parameters[parameter::are_set] != 0;
   if (!call.set.complete || call.set.elsewhere != nullptr || !has_parameters) return status::invalid;
   if (wanted_phases(call.phase).step != step::all && call.set.has_poor_steps() && call.set.matrix) {
@@ -176,7 +176,7 @@ int solve_in_parallel(const parallel_call<T, I>& call) {
 }
 
 template <class T, class I>
-int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
+int find_whole_solution(const call_with_extras<T, I>& call, crew<I>* helpers) {
   const call_parameters<I> parameters(call.parameters);
   const part_of_whole<T, I> part(call.system.record, parameters[parameter::partial_solve], call.columns);
   if (!part.has_memory()) return status::out_of_memory;
@@ -193,10 +193,10 @@ int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers) {
   return status::done;
 }
 
-#define NUQ_PARALLEL_PHASES(prefix, kind, T, I)                \
-  template int factor_in_parallel(const parallel_call<T, I>&); \
-  template int solve_in_parallel(const parallel_call<T, I>&);  \
-  template int solve_for_part(const parallel_call<T, I>&, crew<I>*);
-NUQ_FOR_EACH_PHASE_DRIVER(NUQ_PARALLEL_PHASES)
+#define NUQ_PHASES_WITH_EXTRAS(prefix, kind, T, I)                \
+  template int factor_with_extras(const call_with_extras<T, I>&); \
+  template int solve_with_extras(const call_with_extras<T, I>&);  \
+  template int find_whole_solution(const call_with_extras<T, I>&, crew<I>*);
+NUQ_FOR_EACH_PHASE_DRIVER(NUQ_PHASES_WITH_EXTRAS)
 
 }  // namespace nuq::solver

@@ -10,7 +10,7 @@ namespace nuq::solver {
 // A call for factors and solves that aren't plain ones: with the Schur complement of chosen rows, for parts of the solution,
 // with inverted diagonal blocks, and such factors on disk.
 template <class T, class I>
-struct parallel_call {
+struct call_with_extras {
   kept_system<I>& system;
   kept_factor<I>& set;
   I number;       // of the factor, from 1
@@ -26,13 +26,13 @@ struct parallel_call {
 
 // Both answer with a status. A factorisation may want another analysis for its values.
 template <class T, class I>
-int factor_in_parallel(const parallel_call<T, I>& call);
+int factor_with_extras(const call_with_extras<T, I>& call);
 template <class T, class I>
-int solve_in_parallel(const parallel_call<T, I>& call);
+int solve_with_extras(const call_with_extras<T, I>& call);
 
 // Solves for a whole solution, which can be corrected, also where only parts of it or of b are wanted.
 template <class T, class I>
-int solve_for_part(const parallel_call<T, I>& call, crew<I>* helpers);
+int find_whole_solution(const call_with_extras<T, I>& call, crew<I>* helpers);
 
 // Where a part would need corrections, or another factor is better. On disk it is the only way: a solve reads the whole factor.
 template <class I>

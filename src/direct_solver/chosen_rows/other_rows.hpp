@@ -11,7 +11,7 @@ template <class T, class I>
 class other_rows {
  public:
   // `values` are those of the whole matrix, and `transposed` is the caller's parameter or 0.
-  other_rows(const parallel_call<T, I>& call, const T* values, I transposed)
+  other_rows(const call_with_extras<T, I>& call, const T* values, I transposed)
       : call_(call),
         record_(call.system.record),
         n_(record_.scalar_order),
@@ -97,7 +97,7 @@ class other_rows {
     return error == status::not_positive && !call_.set.extras.lacks_last_rows ? +status::done : error;
   }
 
-  const parallel_call<T, I>& call_;
+  const call_with_extras<T, I>& call_;
   const solver_record<I>& record_;
   std::int64_t n_;
   product_letters letters_;

@@ -9,8 +9,8 @@ namespace nuq::solver {
 // are chosen. Such a system gets a factor in an order that only looks at its pivots. `own` keeps it, with its analysis for the
 // next values, and is null where no order helps. The arrays count from 1. A status.
 template <class T, class I>
-int factor_in_own_order(const parallel_call<T, I>& call, std::unique_ptr<kept_system<I>>& own, const I* start, const I* columns,
-                        const T* values) {
+int factor_in_own_order(const call_with_extras<T, I>& call, std::unique_ptr<kept_system<I>>& own, const I* start,
+                        const I* columns, const T* values) {
   const I order = call.system.record.order;
   I unreported[parameter::count];  // the caller hears of the first factor
   std::copy_n(call.parameters, parameter::count, unreported);

@@ -21,13 +21,13 @@ class solution_quality {
   void take(const wide<T>* r) { r_ = r; }
 
   bool is_right(std::int64_t c) const {
-    return wanted_.measures_rows && has_right_rows(c) && rests_.of_b_at_least(c, r_) <= usual_rest;
+    return wanted_.measures_rows && has_right_rows(c) && rests_.part_of_b_with_rounding(c, r_) <= usual_rest;
   }
   // Of a singular system, an x that is huge beside b may be mostly a null vector of op(A), whose rounding errors hide b.
   bool has_right_rows(std::int64_t c) const {
     constexpr double most_terms = 1e4;  // of b
-    if (wanted_.lacks_pivots && rests_.terms_of_b(c) > most_terms) return false;
-    if (!is_wide<T>) return rests_.are_up_to(4 * epsilon, c, r_);
+    if (wanted_.lacks_pivots && rests_.terms_beside_b(c) > most_terms) return false;
+    if (!is_wide<T>) return rests_.all_rows_are_within(4 * epsilon, c, r_);
     rounding_limits limits = wanted_.limits;
     limits.of_largest = std::max(limits.of_largest, rounding_of_b_);
     return rests_.are_rounding_errors(c, r_, limits);
@@ -54,24 +54,27 @@ class solution_quality {
   bool may_be_wrong(std::int64_t c, bool knows_terms) const {
     constexpr double lost_digits = is_wide<T> ? 2 * rounding_limits::of_own : sound_row;
     if (wanted_.doubts_factor) return !is_right(c);
-    return !(rests_.of_b(c, r_) <= usual_rest) || (knows_terms && !rests_.are_up_to(lost_digits, c, r_));
+    return !(rests_.part_of_b(c, r_) <= usual_rest) || (knows_terms && !rests_.all_rows_are_within(lost_digits, c, r_));
   }
 
   bool is_sound(std::int64_t c, double most_of_b = sound_rest) const {
-    return rests_.are_up_to(std::max(sound_row, rounding_of_b_), c, r_) && rests_.of_b_at_least(c, r_) <= most_of_b;
+    return rests_.all_rows_are_within(std::max(sound_row, rounding_of_b_), c, r_) &&
+           rests_.part_of_b_with_rounding(c, r_) <= most_of_b;
   }
   // Beside the terms of a huge x anything seems little, and so does what of b stands in rows with large terms. A nearly
   // singular system may have no other solution: its rows are right, though rounding x leaves somewhat more of b. But where
   // op(A) has a null vector, such an x is made of rounding errors.
   bool is_useful(std::int64_t c, bool has_null_vector) const {
     if (!is_wide<T>) return is_sound(c, most_rest);
-    const bool solves_b = rests_.of_b_in_any_unit(c, r_) <= 0.01;
+    const bool solves_b = rests_.part_of_b_in_any_units(c, r_) <= 0.01;
     if (is_sound(c)) return solves_b || !has_null_vector;
     if (has_right_rows(c) && !has_null_vector) return solves_b;
-    return loss(c) <= most_rest && loss(c) * rests_.terms_of_b(c) <= 1;  // the larger its terms, the less it may leave
+    return loss(c) <= most_rest && loss(c) * rests_.terms_beside_b(c) <= 1;  // the larger its terms, the less it may leave
   }
   // Of some row's terms, or of all of b. In this order it's no number where x has one that isn't.
-  double loss(std::int64_t c) const { return std::max(rests_.of_b_at_least(c, r_), rests_.largest_of_rows(c, r_)); }
+  double loss(std::int64_t c) const {
+    return std::max(rests_.part_of_b_with_rounding(c, r_), rests_.largest_part_of_a_row(c, r_));
+  }
   bool is_little(double loss) const { return loss <= usual_rest; }
 
   // An x of single precision before and after a search, by what they leave of b: `after` is that of the rounded one.

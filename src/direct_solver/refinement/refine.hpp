@@ -183,7 +183,7 @@ class refinement_run {
     }
     for (std::int64_t c = 0; c < columns_; ++c) {
       column_state& column = of_[c];
-      column.rest = rests_.size_of_b(c) == 0 ? 0 : rests_.of(c, r_);
+      column.rest = rests_.size_of_b(c) == 0 ? 0 : rests_.of_all_rows(c, r_);
       column.has_null_vector = column.has_moved = false;
       column.is_open = wanted_.makes_all || (column.rest != 0 && std::isfinite(rests_.size_of_b(c)) && !quality_.is_right(c));
     }
@@ -203,7 +203,7 @@ class refinement_run {
       for (std::int64_t c = 0; c < columns_; ++c) {
         column_state& column = of_[c];
         if (!column.is_open) continue;
-        const double before = column.rest, now = rests_.of(c, left);
+        const double before = column.rest, now = rests_.of_all_rows(c, left);
         column.is_open = wanted_.makes_all || now < before;
         if (!column.is_open) continue;
         convert(team_.threads, n_, next + c * n_, x_ + c * n_);
@@ -301,7 +301,7 @@ class refinement_run {
     if (!team_.all_have(kept != nullptr)) return false;
     std::copy_n(x_, n_ * columns_, kept.get());
     for (std::int64_t c = 0; c < columns_; ++c) {
-      of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.of_b(c, r_);
+      of_[c].before = is_wide<T> ? quality_.loss(c) : rests_.part_of_b(c, r_);
       of_[c].was_useful = quality_.is_useful(c, of_[c].has_null_vector);
     }
     return true;
@@ -313,7 +313,7 @@ class refinement_run {
     convert(team_.threads, n_ * columns_, wanted_.x, next_);
     rests_.find(multiply_, next_, left_);
     for (std::int64_t c = 0; c < columns_; ++c) {
-      const double rest = rests_.of_b(c, left_);
+      const double rest = rests_.part_of_b(c, left_);
       if (of_[c].is_open && quality_.is_spoilt(c, of_[c].before, rest)) {
         std::copy_n(before + c * n_, n_, x_ + c * n_);
         of_[c].is_open = false;
@@ -364,10 +364,10 @@ class refinement_run {
   void begin_search() {
     for (std::int64_t c = 0; c < columns_; ++c) {
       number *const x = x_ + c * n_, *const r = r_ + c * n_;
-      if (!of_[c].is_open || rests_.of_b_at_least(c, r_) <= 1 || norm(team_, n_, x) == 0) continue;
+      if (!of_[c].is_open || rests_.part_of_b_with_rounding(c, r_) <= 1 || norm(team_, n_, x) == 0) continue;
       std::fill_n(x, n_, number(0));
       for (std::int64_t i = 0; i < n_; ++i) r[i] = -number(b_[c * n_ + i]);
-      rests_.count_against_b(c);
+      rests_.take_b_for_terms(c);
     }
   }
 

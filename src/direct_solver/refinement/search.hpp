@@ -44,17 +44,19 @@ struct solution_search {
             rests.weigh(to);
           },
           [&](const number* from, number* to) {
-            rests.take_back(from, room);
+            rests.unweigh(from, room);
             return solve(room, to);
           },
-          [&](std::int64_t c, double size) { return is_enough(size, [&] { return rests.weighed_of_b(c, r); }); }, steps);
+          [&](std::int64_t c, double size) { return is_enough(size, [&] { return rests.part_of_b_of_weighed(c, r); }); },
+          steps);
       if (error != status::done) return error;
       all_steps += steps;
       if (!rests.find_with_terms(multiply, x, r, room)) return status::out_of_memory;
       helps = false;
       for (std::int64_t c = 0; c < columns; ++c) {
-        const double now = is_open(c) ? rests.of(c, r) : 0;
-        helps = helps || (!is_enough(now / 2, [&] { return rests.of_b(c, r) / 2; }) && now < rests.of(c, before) / 3);
+        const double now = is_open(c) ? rests.of_all_rows(c, r) : 0;
+        helps =
+            helps || (!is_enough(now / 2, [&] { return rests.part_of_b(c, r) / 2; }) && now < rests.of_all_rows(c, before) / 3);
       }
     }
     return status::done;
