@@ -304,31 +304,65 @@ matrix<double> filled(matrix<double> a) {
   return a;
 }
 
-// The inverse has them after a few iterations, and the matrix itself after hundreds.
+// How alike measurements in a cube are, if they are near each other.
+matrix<double> make_covariances(index_t side) {
+  const index_t n = side * side * side;
+  matrix<double> a(n, n);
+  for (index_t i = 0; i < n; ++i)
+    for (index_t j = 0; j < n; ++j) {
+      const auto apart = [&](index_t step) { return static_cast<double>(i / step % side - j / step % side); };
+      const double far = std::hypot(apart(1), apart(side), apart(side * side)) / 3;
+      if (far < 1) a(i, j) = std::pow(1 - far, 4) * (4 * far + 1);
+    }
+  return a;
+}
+// Each row is tied to five others anywhere.
+matrix<double> make_network(index_t n) {
+  matrix<double> a(n, n);
+  std::mt19937 engine(1);
+  for (index_t i = 0; i < n; ++i)
+    for (int ties = 0; ties < 5;)
+      if (const index_t j = static_cast<index_t>(engine() % static_cast<unsigned>(n)); j != i && a(i, j) == 0)
+        tie(a, i, j), ++ties;
+  return a;
+}
+
+// The inverse has them after a few iterations, and the matrix itself after hundreds. But the factor of a network takes longer
+// than those.
 TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
   using T = typename TestFixture::T;
   using I = typename TestFixture::I;
   if (sizeof(T) == 4 || sizeof(I) == 8) return;  // all four are one template
-  matrix<double> held = make_free_rod(400), masses = filled(diagonal(640, 1, 0));
+  const matrix<double> network = make_network(640);
+  matrix<double> held = make_free_rod(400), masses = filled(diagonal(640, 1, 0)), even(640, 640), uneven(640, 640);
   held(0, 1) = held(1, 0) = masses(0, 639) = masses(639, 0) = 0;
+  for (index_t i = 0; i < 640; ++i) even(i, i) = network(i, i), uneven(i, i) = std::pow(10, i % 7 - 3);
   const struct {
     const char* name;
     matrix<double> a;
-    bool is_pencil = false;
-  } cases[] = {{"first row held", held}, {"tree", make_tree(1023)}, {"full matrices", filled(make_free_rod(640)), true}};
-  const matrix_under_test<T, I> b(stored_as<T>(masses, general), rows);
-  for (const auto& [name, dense, is_pencil] : cases) {
+    const matrix<double>* masses = nullptr;
+    bool pays = true;
+  } cases[] = {{"first row held", held},
+               {"tree", make_tree(1023)},
+               {"full matrices", filled(make_free_rod(640)), &masses},
+               {"covariances", make_covariances(8)},
+               {"network, even masses", network, &even, false},
+               {"network, uneven masses", network, &uneven}};
+  for (const auto& [name, dense, second, pays] : cases) {
     SCOPED_TRACE(name);
-    const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows);
+    const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows),
+        b(stored_as<T>(second ? *second : dense, general), rows);
     typename TestFixture::request r('S', 6, krylov_schur);
     r.make_room(*dense.rows());
-    r.parameters[NUQ_SPARSE_EIG_LIMIT] = 2;
-    const int status = is_pencil ? TestFixture::routines::gv("S", r.parameters, a.handle(), general, b.handle(), general, r.k,
-                                                             &r.found, r.values.data(), r.vectors.data(), r.residuals.data())
-                                 : TestFixture::routines::ev("S", r.parameters, a.handle(), general, r.k, &r.found,
-                                                             r.values.data(), r.vectors.data(), r.residuals.data());
+    r.parameters[NUQ_SPARSE_EIG_LIMIT] = 4;
+    const int status = second ? TestFixture::routines::gv("S", r.parameters, a.handle(), general, b.handle(), general, r.k,
+                                                          &r.found, r.values.data(), r.vectors.data(), r.residuals.data())
+                              : TestFixture::routines::ev("S", r.parameters, a.handle(), general, r.k, &r.found,
+                                                          r.values.data(), r.vectors.data(), r.residuals.data());
     ASSERT_EQ(status, 0);
-    for (I v = 0; v < r.k; ++v) EXPECT_LT(r.residuals[v] * r.values[v], 1e-5 * r.values[5]) << v;
+    double largest = 0;
+    for (I v = 0; v < r.k; ++v) largest = larger(largest, r.residuals[v] * r.values[v]);
+    EXPECT_EQ(largest < 1e-5 * r.values[5], pays) << largest;
   }
 }
 

@@ -205,15 +205,41 @@ class definite_factor {
     const index_t n = r_.n, entries = system().record.value_count;
     // The other way of pencils takes thousands of products where masses are uneven, and loses the smallest values beside those
     // of tiny masses. So only minutes speak against a factor: solids with 50,000 unknowns have half as many entries.
-    if (r_.b) return entries <= 1500 * n;
-    // For each of these solves a Krylov space of A itself takes about length / 4 products, with graphs and elastic bodies even
-    // more. Beside the projections on the space a factor as large as that costs little.
-    const index_t space = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
-    return entries <= space * n + length_ * a_.rows[n] / 4;
+    return r_.b && !is_even_network() ? entries <= 1500 * n : is_light(entries);
   }
-  // What can be told before an analysis, which takes as long as many products. A row of the factor has about as many entries as
-  // rows stand side by side: few in bodies that are no wider than long, and in trees and flat nets, with up to two ties a row.
-  bool may_be_light() const { return length_ * length_ >= r_.n || a_.rows[r_.n] <= 3 * index_t{r_.n}; }
+  // For each of these solves a Krylov space of A itself takes about length / 4 products, and eight or more with covariances and
+  // elastic bodies. Beside the projections on the space a factor as large as that costs little.
+  bool is_light(index_t entries) const {
+    const index_t space = krylov_settings::of(r_.which, r_.k, r_.parameters, T{}).space;
+    return entries <= space * r_.n + std::max<index_t>(length_, 32) * a_.rows[r_.n] / 4;
+  }
+  // What can be told before an analysis, which takes as long as many products. A row of the factor has at least half as many
+  // entries as rows stand side by side, but few in trees and flat nets, with up to two ties a row.
+  bool may_be_light() const {
+    const index_t n = r_.n;
+    return is_light(n * n / (2 * length_)) || a_.rows[n] <= 3 * n;
+  }
+  // Networks fill their factor. As long as ties and masses are even, a Krylov space finds their smallest values in less time.
+  // Bodies are longer: at least as long as a cube in which each row is tied to all those within some distance.
+  bool is_even_network() const {
+    const double n = static_cast<double>(r_.n), cube = std::cbrt(4 * n * n / static_cast<double>(a_.rows[r_.n]));
+    return static_cast<double>(length_) < cube && spread() < 30;
+  }
+  // How many times as large as the smallest eigenvalue the largest one is, as far as single rows and pairs of tied ones tell.
+  // Pairs that nothing else holds have 0 and are left out.
+  double spread() const {
+    const auto inverse = [&](index_t i) { return static_cast<double>(of_b_[i] / std::abs(diagonal_[i])); };
+    double least = std::numeric_limits<double>::infinity(), largest = 0;
+    for (index_t i = 0; i < r_.n; ++i)
+      for (index_t e = a_.rows[i] - 1; e < a_.rows[i + 1] - 1; ++e) {
+        const index_t j = a_.columns[e] - 1;
+        const T tie = i == j ? T{} : a_.values[e], left = 1 - tie / diagonal_[i] * (tie / diagonal_[j]);
+        if (!(left > 0)) continue;
+        least = std::min({least, inverse(i), inverse(j)});
+        largest = std::max(largest, (inverse(i) + inverse(j)) / static_cast<double>(left));
+      }
+    return largest / least;
+  }
   // Whether a Krylov space of A has the smallest eigenvalues before A is factored: those of a few rows that lie far below all
   // others, and those that differ by little more than they may be wrong. The rows tell below what there are none.
   bool is_soon_found() {
