@@ -104,7 +104,7 @@ class classic_phases {
     int error = solve_with_corrections(call, set, end);
     if (call.factors) report_pivots(set, [&](int word, std::int64_t value) { parameters_.report(word, value); });
     if (error != status::done || !call.solves) return error;
-    if (!is_positive(record_.kind) && (end.is_doubtful || end.is_rough)) error = solve_orthogonally(call, set, end);
+    if (!is_positive(record_.kind) && wants_another_factor(end)) error = solve_orthogonally(call, set, end);
     parameters_.report(parameter::refinement_done, end.corrections);
     return error == status::done && end.is_useless ? +status::not_positive : error;
   }
@@ -133,6 +133,7 @@ class classic_phases {
   bool checks_values() const { return parameters_[parameter::check_values] == 1; }
   bool corrects(std::int64_t wanted_step) const { return wanted_step == step::all && values_ != nullptr; }
 
+  static bool wants_another_factor(const outcome& end) { return end.is_doubtful || end.is_rough; }
   // For what the factor doesn't solve as well as it should. x and its outcome stay as they are where Q and R find nothing
   // better. In single precision they may do harm: rounding errors make redundant ties independent, and Q and R find the huge
   // forces that solve such a system. These hide the loads.
@@ -156,8 +157,9 @@ class classic_phases {
     so_far = end;
     return status::done;
   }
-  // Of a system that has a known solution, the factor finds another one: so A is singular, and the factor good enough to find
-  // what solutions there are. In single precision it can't tell that from a system that only needs more digits.
+  // Of a system that has a known solution, the factor finds another one that is right as well: so A is singular, and the factor
+  // good enough to find what solutions there are. In single precision it can't tell that from a system that only needs more
+  // digits.
   bool loses_known_solution(const factor_solve_call<T, I>& call, const kept_factor<I>& set) const {
     constexpr real_of<T> near = 1e-3;
     units_by_size<T, I> find_units(system_, values_, solved_by(call.rules) != transposition::none);
@@ -167,7 +169,7 @@ class classic_phases {
     bool comes_back;
     const auto solve = [&](const factor_solve_call<T, I>& known) { return solve_with_corrections(known, set, end); };
     const int error = solve_known(call, units, near, solve, comes_back);
-    return error == status::done && !end.is_useless && !end.is_rough && !comes_back;
+    return error == status::done && !wants_another_factor(end) && !comes_back;
   }
   int correct(const factor_solve_call<T, I>& call, bool doubts_factor, outcome& end) const {
     if (!corrects(call.step)) return status::done;

@@ -400,6 +400,37 @@ TEST(PublicEntry, RedundantTiesHideNoLoads) {
   }
 }
 
+// A step of a linear program: the third condition of each group is the second one and twice the first. Huge prices solve it as
+// well as small ones, but leave b few digits.
+TEST(PublicEntry, DependentConditionsHideNoSmallSolution) {
+  constexpr std::int64_t unknowns = 12;
+  constexpr double weights[unknowns] = {0.008, 0.04, 8e-4, 5e-4, 0.01, 0.2, 0.02, 0.5, 1e-4, 0.05, 4e-4, 7e-4};
+  using condition = std::map<std::int64_t, double>;
+  const std::pair<condition, condition> groups[] = {
+      {{{0, -1.6}, {1, 1.6}, {10, 0.2}}, {{3, -0.3}, {7, 0.4}, {10, 0.2}}},
+      {{{0, 0.8}, {5, -1.2}, {9, -0.5}}, {{2, 1.2}, {3, -1}, {5, -1.9}}},
+      {{{4, -1.8}, {5, -0.6}, {6, -0.3}, {11, -0.6}}, {{1, 1.9}, {4, -0.2}, {6, -1.3}, {8, 1}}}};
+  std::map<std::pair<std::int64_t, std::int64_t>, double> a;
+  std::int64_t n = unknowns;
+  const auto add = [&](const condition& terms, std::int64_t row, double times) {
+    for (const auto& [unknown, value] : terms) a[{row, unknown}] += times * value, a[{unknown, row}] += times * value;
+  };
+  for (const auto& [first, second] : groups) {
+    add(first, n, 1), add(second, n + 1, 1);
+    add(first, n + 2, 2), add(second, n + 2, 1);
+    n += 3;
+  }
+  for (std::int64_t i = 0; i < n; ++i) a[{i, i}] = i < unknowns ? weights[i] : 0;
+  pattern rows(n);
+  for (const auto& [place, value] : a) rows[place.first].push_back(place.second);
+  user<double, std::int64_t> u(rows, 11);
+  u.set_values([&](std::int64_t i, std::int64_t j, std::int64_t) { return a.at({i, j}); });
+  for (std::int64_t i = 0; i < 2 * n; ++i) u.b[i] = i % n < unknowns ? std::cos(i) : 0;
+  ASSERT_EQ(u.run(NUQ_PDS_ALL), 0);
+  EXPECT_LT(u.backward_error_of_x(), 100);
+  for (const double x : u.x) EXPECT_LT(std::abs(x), 1e4);
+}
+
 // How doors begin to turn, each on three hinges in a line. Rounded to single precision they aren't quite in one: huge forces
 // would hold the doors still, and leave the loads no digits.
 TEST(PublicEntry, RedundantTiesLeaveSinglePrecisionItsLoads) {
