@@ -447,20 +447,21 @@ TYPED_TEST(SparseQr, FindsDependentColumns) {
   }
 }
 
-// Terms that are alike are rounded alike, so that their errors add up. But not without end: in long columns, hundreds of units
+// Terms that are alike are rounded alike, so that their errors add up. But not without end: in long columns, dozens of units
 // are no rounding.
 TYPED_TEST(SparseQr, TellsDependentColumnsOfAlikeEntries) {
   NUQ_QR_TYPES;
   const struct {
     I rows, columns;
-    int units;  // by which another column differs from one that depends on these
-  } cases[] = {{1200, 2, 0}, {300, 100, 0}, {20'000, 50, 0}, {20'000, 50, 200}};
-  for (const auto& [rows, columns, units] : cases) {
+    double entry;  // nearly all are the same
+    int units;     // by which another column differs from one that depends on these
+  } cases[] = {{1200, 2, 0.1, 0}, {300, 100, 0.1, 0}, {1200, 100, 0.3, 0}, {20'000, 50, 0.1, 0}, {20'000, 50, 0.1, 25}};
+  for (const auto& [rows, columns, entry, units] : cases) {
     SCOPED_TRACE(testing::Message() << rows << " rows, " << columns << " columns, " << units << " units");
     std::vector<I> starts = {0}, indices;
     std::vector<T> values;
     for (I i = 0; i < rows; ++i) {
-      for (I j = 0; j < columns; ++j) values.push_back(T(i % columns == j ? 1.5 : 0.1));
+      for (I j = 0; j < columns; ++j) values.push_back(T(i % columns == j ? 1.5 : entry));
       values.push_back(T(0.7) + units * std::numeric_limits<T>::epsilon() * T(i % 7));
       for (I j = 0; j <= columns; ++j) indices.push_back(j);
       starts.push_back(static_cast<I>(indices.size()));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "blas/drivers.hpp"
+#include "blas/round_up.hpp"
 #include "threading/shared_pieces.hpp"
 
 namespace nuq {
@@ -8,7 +9,8 @@ namespace nuq {
 // Several reflectors at once: I - V T V'. V has its ones and zeros written out, so that products of matrices do it all.
 template <class T>
 struct block_reflector {
-  static constexpr index_t most = 32;
+  static constexpr index_t most = 32, most_columns = 64;  // reflectors, and columns to which they are applied at once
+  static constexpr index_t longest_sum = 128;             // rows that one product of matrices adds up
 
   index_t rows = 0, count = 0;
   T* v = nullptr;  // rows x count
@@ -16,8 +18,7 @@ struct block_reflector {
 
   // From the scalars of the reflectors, which V has already.
   void complete(const T* tau, T* work) const {
-    const T one = 1, zero = 0;
-    driver::gemm("T", "N", &count, &count, &rows, &one, v, &rows, v, &rows, &zero, work, &count);
+    products(rows, v, count, v, rows, work);
     for (index_t j = 0; j < count; ++j) {
       T *const column = t + j * count, *const met = work + j * count;
       std::fill_n(column, count, T{});
@@ -31,9 +32,24 @@ struct block_reflector {
   void apply(index_t columns, T* c, index_t ldc, T* work) const {
     const T one = 1, zero = 0, minus_one = -1;
     T* const turned = work + count * columns;
-    driver::gemm("T", "N", &count, &columns, &rows, &one, v, &rows, c, &ldc, &zero, work, &count);
+    products(rows, v, columns, c, ldc, work);
     driver::gemm("T", "N", &count, &columns, &count, &one, t, &count, work, &count, &zero, turned, &count);
     driver::gemm("N", "N", &rows, &columns, &count, &minus_one, v, &rows, turned, &count, &one, c, &ldc);
+  }
+
+ private:
+  // V' C for so many rows of both, in halves: terms that are alike are rounded alike, so that a running sum is off by more the
+  // longer it is.
+  void products(index_t length, const T* from_v, index_t columns, const T* c, index_t ldc, T* result) const {
+    if (length <= longest_sum) {
+      const T one = 1, zero = 0;
+      return driver::gemm("T", "N", &count, &columns, &length, &one, from_v, &rows, c, &ldc, &zero, result, &count);
+    }
+    const index_t half = round_up(length / 2, longest_sum);
+    T others[most * most_columns];
+    products(half, from_v, columns, c, ldc, result);
+    products(length - half, from_v + half, columns, c + half, ldc, others);
+    for (index_t i = 0; i < count * columns; ++i) result[i] += others[i];
   }
 };
 
@@ -42,7 +58,7 @@ struct block_reflector {
 template <class T>
 class front_update {
  public:
-  static constexpr index_t piece_columns = 64;
+  static constexpr index_t piece_columns = block_reflector<T>::most_columns;
   static constexpr index_t work_size = 2 * block_reflector<T>::most * piece_columns;
 
   // For the thread that has the front. It may go on with the columns before these.

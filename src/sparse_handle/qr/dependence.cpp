@@ -29,14 +29,14 @@ void fill_with_lengths(const sparse_qr_record<T, I>& qr, random_entries<T>* colu
     }
 }
 
-// What rounding leaves of a dependent column, as part of its length: up to four units, and more in wide fronts, whose products
-// of matrices have running sums of up to 500 rows. Where their terms are alike, these are off by a seventh of their number.
+// What rounding may leave of a dependent column, as part of its length. Up to four units were seen, and in wide fronts an
+// eighth of a unit for each row of a running sum whose terms are alike.
 template <class T, class I>
 T rounding_part(const sparse_qr_record<T, I>& qr) {
   I longest = 0;
   for (std::int64_t s = 0; s < qr.num_fronts; ++s)
     if (front_factorization<T, I>::blocks_size(qr.fronts[s]) > 0) longest = std::max(longest, qr.fronts[s].num_rows);
-  return std::numeric_limits<T>::epsilon() * static_cast<T>(std::clamp<I>(longest / 4, 6, 128));
+  return std::numeric_limits<T>::epsilon() * static_cast<T>(std::clamp<I>(longest / 4, 6, block_reflector<T>::longest_sum / 4));
 }
 
 // Random parts are halves on average.
