@@ -167,7 +167,8 @@ class assignment {
     return longest;
   }
 
-  // `none`: columns would be reached more than `most_reached` times.
+  // Rows take columns quickly in their turns. Those that are left search in the order in which they stand, as free columns are
+  // near then: in another order the last rows look far. `none`: columns would be reached more than `most_reached` times.
   I pair_in_turns(std::int64_t most_reached) {
     const I n = a_.count;
     std::fill_n(row_of_, n, none);
@@ -178,8 +179,8 @@ class assignment {
     for (I k = 0; k < n; ++k)
       for (I next = turn_[k], steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
     I paired = 0;
-    for (I k = 0; k < n; ++k) {
-      paired += column_of_[turn_[k]] != none || find_column(turn_[k], most_reached);
+    for (I i = 0; i < n; ++i) {
+      paired += column_of_[i] != none || find_column(i, most_reached);
       if (most_reached < 0) return none;
     }
     return paired;
