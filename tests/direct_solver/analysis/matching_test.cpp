@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "direct_solver/matrices.hpp"
 #include "support/switches.hpp"
 
@@ -238,6 +240,39 @@ TEST(Matching, NearlyEqualEntriesAreNotAllCompared) {
         solver::match_pairs(a.n, a.row_start.data(), a.columns.data(), a.values.data(), true, partner.data(), scaling.data()),
         a.n);
   }
+}
+
+// Neighbours are tied more strongly than each atom to its place: whatever units rows and columns have, they are the best pairs.
+// To find these takes about as long with units as without, not 15 times.
+TEST(Matching, UnitsChangeNeitherPairsNorTheirTimeMuch) {
+  std::mt19937 engine(1);
+  std::uniform_real_distribution<double> place(-0.4, 0.4), exponent(-10, 10);
+  matrix<double> a = make_matrix<double, std::int64_t>(grid_pattern(60, 1000), 11).one_based();
+  const auto each_entry = [&](const auto& visit) {
+    for (std::int64_t i = 0; i < a.n; ++i)
+      for (std::int64_t p = a.row_start[i] - 1; p < a.row_start[i + 1] - 1; ++p) visit(i, a.columns[p] - 1, a.values[p]);
+  };
+  const auto time = [&] {
+    solver::cost_matrix<std::int64_t> costs;
+    solver::assignment<std::int64_t> pairs(costs);
+    EXPECT_TRUE(costs.read(a.n, a.row_start.data(), a.columns.data(), a.values.data(), false) && pairs.allocate());
+    const std::clock_t begin = std::clock();
+    EXPECT_EQ(pairs.run(), a.n);
+    const std::clock_t end = std::clock();
+    std::int64_t alone = 0;
+    for (std::int64_t i = 0; i < a.n; ++i) alone += pairs.column_of(i) == i;
+    EXPECT_EQ(alone, 0);
+    return end - begin;
+  };
+  each_entry([&](std::int64_t i, std::int64_t j, double& value) { value = i == j ? place(engine) : -1; });
+  const std::clock_t without_units = time();
+  std::vector<double> unit(a.n);
+  for (double& u : unit) u = std::exp2(exponent(engine));
+  each_entry([&](std::int64_t i, std::int64_t, double& value) { value *= unit[i]; });
+  EXPECT_LT(time(), 5 * without_units) << "units of rows";
+  std::shuffle(unit.begin(), unit.end(), engine);
+  each_entry([&](std::int64_t, std::int64_t j, double& value) { value *= unit[j]; });
+  EXPECT_LT(time(), 5 * without_units) << "units of both";
 }
 
 }  // namespace

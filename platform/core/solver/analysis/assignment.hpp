@@ -86,13 +86,15 @@ class assignment {
   }
 
   // Rows choose in the order in which they stand. Where that leaves some that have to look through many others, it takes less
-  // time to begin anew, with another order.
+  // time to begin anew, with another order and better prices.
   I run() {
     const std::int64_t n = a_.count;
     std::iota(turn_, turn_ + n, I{0});
+    std::fill_n(column_price_, n, 0.0);
     I paired = pair_in_turns(10 * n);
     if (paired == none) {
       sort_turns();
+      price_columns();
       paired = pair_in_turns(std::numeric_limits<std::int64_t>::max());
     }
     return paired;
@@ -167,19 +169,19 @@ class assignment {
     return longest;
   }
 
-  // `none`: columns would be reached more than `most_reached` times.
+  // Rows take columns quickly in their turns. Those that are left search in the order in which they stand, as free columns are
+  // near then: in another order the last rows look far. `none`: columns would be reached more than `most_reached` times.
   I pair_in_turns(std::int64_t most_reached) {
     const I n = a_.count;
     std::fill_n(row_of_, n, none);
     std::fill_n(column_of_, n, none);
-    std::fill_n(column_price_, n, 0.0);
     std::fill_n(row_price_, n, 0.0);
     std::fill_n(distance_, n, infinite);
     for (I k = 0; k < n; ++k)
       for (I next = turn_[k], steps = 0; next != none && steps < 100; ++steps) next = take_cheapest_column(next);
     I paired = 0;
-    for (I k = 0; k < n; ++k) {
-      paired += column_of_[turn_[k]] != none || find_column(turn_[k], most_reached);
+    for (I i = 0; i < n; ++i) {
+      paired += column_of_[i] != none || find_column(i, most_reached);
       if (most_reached < 0) return none;
     }
     return paired;
@@ -196,6 +198,30 @@ class assignment {
     }
     std::sort(turn_, turn_ + a_.count,
               [&](I a, I b) { return most_loss[a] != most_loss[b] ? most_loss[a] > most_loss[b] : a < b; });
+  }
+
+  // Costs are those of columns that are scaled by their largest entry, and begin without prices. Where rows have units of their
+  // own, the prices that rows scaled before would bring are nearer to the end: the sum over rows and columns is larger. In
+  // symmetric matrices both sums are equal, but for rounding.
+  void price_columns() {
+    double gained = 0;
+    std::fill_n(column_price_, a_.count, infinite);
+    for (I i = 0; i < a_.count; ++i) {
+      if (a_.start[i] == a_.start[i + 1]) continue;
+      double largest = -infinite, least = infinite;
+      for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
+        largest = std::max(largest, a_.largest[a_.column[p]] - a_.cost[p]);
+        least = std::min(least, a_.cost[p]);
+      }
+      gained -= largest + least;
+      for (I p = a_.start[i]; p < a_.start[i + 1]; ++p) {
+        double& price = column_price_[a_.column[p]];
+        price = std::min(price, largest + a_.cost[p]);
+      }
+    }
+    std::replace(column_price_, column_price_ + a_.count, infinite, 0.0);  // no entries
+    gained = std::accumulate(column_price_, column_price_ + a_.count, gained);
+    if (gained < 1) std::fill_n(column_price_, a_.count, 0.0);
   }
 
   void pair(I i, I j) { row_of_[j] = i, column_of_[i] = j; }
