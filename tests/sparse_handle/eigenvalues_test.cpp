@@ -326,6 +326,14 @@ matrix<double> make_network(index_t n) {
         tie(a, i, j), ++ties;
   return a;
 }
+// Groups of ten, in which ties are far stronger than between them.
+matrix<double> grouped(matrix<double> a) {
+  for (index_t i = 0; i < *a.rows(); ++i)
+    for (index_t j = 0; j < *a.rows(); ++j) a(i, j) *= 1e-4;
+  for (index_t i = 0; i < *a.rows(); ++i)
+    for (index_t j = i / 10 * 10; j < i; ++j) tie(a, i, j);
+  return a;
+}
 
 // The inverse has them after a few iterations, and the matrix itself after hundreds. But the factor of a network takes longer
 // than those.
@@ -347,7 +355,8 @@ TYPED_TEST(Eigenvalues, SmallestByTheInverse) {
                {"full matrices", filled(make_free_rod(640)), &masses},
                {"covariances", make_covariances(8)},
                {"network, even masses", network, &even, false},
-               {"network, uneven masses", network, &uneven}};
+               {"network, uneven masses", network, &uneven},
+               {"network, weak ties between groups", grouped(network), &even}};
   for (const auto& [name, dense, second, pays] : cases) {
     SCOPED_TRACE(name);
     const matrix_under_test<T, I> a(stored_as<T>(dense, general), rows),

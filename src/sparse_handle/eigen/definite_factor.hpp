@@ -135,6 +135,12 @@ class definite_factor {
       for (index_t e = rows[i] - 1; e < rows[i + 1] - 1; ++e)
         if (columns[e] == i + 1) visit(i, values[e]);
   }
+  // visit(row, column, element) for A's upper triangle.
+  template <class Visit>
+  void each_entry(const Visit& visit) const {
+    for (index_t i = 0; i < r_.n; ++i)
+      for (index_t e = a_.rows[i] - 1; e < a_.rows[i + 1] - 1; ++e) visit(i, a_.columns[e] - index_t{1}, a_.values[e]);
+  }
   bool take_diagonals() {
     diagonal_ = make_work<T>(r_.n);
     of_b_ = make_work<T>(r_.n);
@@ -183,7 +189,7 @@ class definite_factor {
     std::swap(sum, a_);
     use(a_.rows.get(), a_.columns.get(), a_.values.get());
     shift_ = shift;
-    if (!is_known) is_possible_ = call(NUQ_PDS_ANALYSE) && is_light();
+    if (!is_known) is_possible_ = call(NUQ_PDS_ANALYSE) && pays();
     return is_possible_ && call(NUQ_PDS_FACTOR);
   }
   bool add(T shift, triangle_rows<T, I>& sum) const {
@@ -201,11 +207,12 @@ class definite_factor {
   }
 
   // Whether the inverse pays, whose solves read the factor.
-  bool is_light() const {
+  bool pays() const {
     const index_t n = r_.n, entries = system().record.value_count;
+    if (is_light(entries)) return true;
     // The other way of pencils takes thousands of products where masses are uneven, and loses the smallest values beside those
     // of tiny masses. So only minutes speak against a factor: solids with 50,000 unknowns have half as many entries.
-    return r_.b && !is_even_network() ? entries <= 1500 * n : is_light(entries);
+    return r_.b && !is_even_network() && entries <= 1500 * n;
   }
   // For each of these solves a Krylov space of A itself takes about length / 4 products, and eight or more with covariances and
   // elastic bodies. Beside the projections on the space a factor as large as that costs little.
@@ -219,39 +226,39 @@ class definite_factor {
     const index_t n = r_.n;
     return is_light(n * n / (2 * length_)) || a_.rows[n] <= 3 * n;
   }
-  // Networks fill their factor. As long as ties and masses are even, a Krylov space finds their smallest values in less time.
+  // Networks fill their factor. As long as they are even, a Krylov space finds their smallest values in less time.
   // Bodies are longer: at least as long as a cube in which each row is tied to all those within some distance.
   bool is_even_network() const {
     const double n = static_cast<double>(r_.n), cube = std::cbrt(4 * n * n / static_cast<double>(a_.rows[r_.n]));
-    return static_cast<double>(length_) < cube && spread() < 30;
+    return static_cast<double>(length_) < cube && is_even();
   }
-  // How many times as large as the smallest eigenvalue the largest one is, as far as single rows and pairs of tied ones tell.
-  // Pairs that nothing else holds have 0 and are left out.
-  double spread() const {
-    const auto inverse = [&](index_t i) { return static_cast<double>(of_b_[i] / std::abs(diagonal_[i])); };
-    double least = std::numeric_limits<double>::infinity(), largest = 0;
-    for (index_t i = 0; i < r_.n; ++i)
-      for (index_t e = a_.rows[i] - 1; e < a_.rows[i + 1] - 1; ++e) {
-        const index_t j = a_.columns[e] - 1;
-        const T tie = i == j ? T{} : a_.values[e], left = 1 - tie / diagonal_[i] * (tie / diagonal_[j]);
-        if (!(left > 0)) continue;
-        least = std::min({least, inverse(i), inverse(j)});
-        largest = std::max(largest, (inverse(i) + inverse(j)) / static_cast<double>(left));
-      }
-    return largest / least;
+  // Whether no tie is 30 times weaker than the mean one of its rows, and no row 30 times heavier for its ties than another.
+  // Else many eigenvalues may lie close to 0, as those of groups with weak ties between them, and a Krylov space takes
+  // thousands of products to tell them apart.
+  bool is_even() const {
+    T* const mean = work_.get();  // of each row's ties
+    std::fill_n(mean, r_.n, T{});
+    each_entry([&](index_t i, index_t j, T) {
+      if (i != j) ++mean[i], ++mean[j];
+    });
+    for (index_t i = 0; i < r_.n; ++i) mean[i] = std::abs(diagonal_[i]) / mean[i];
+    const T most = 30, limit = most * smallest_quotient();
+    bool holds = true;
+    each_entry([&](index_t i, index_t j, T tie) {
+      holds &= i == j ? std::abs(diagonal_[i]) < limit * of_b_[i] : most * tie / mean[i] * (most * tie / mean[j]) > 1;
+    });
+    return holds;
   }
   // Whether a Krylov space of A has the smallest eigenvalues before A is factored: those of a few rows that lie far below all
   // others, and those that differ by little more than they may be wrong. The rows tell below what there are none.
   bool is_soon_found() {
     T* const least = work_.get();  // that each row allows
     std::fill_n(least, r_.n, T{});
-    for (index_t i = 0; i < r_.n; ++i)
-      for (index_t e = a_.rows[i] - 1; e < a_.rows[i + 1] - 1; ++e) {
-        const index_t j = a_.columns[e] - 1;
-        const T size = std::abs(a_.values[e]);
-        least[i] += i == j ? size : -size;
-        if (i != j) least[j] -= size;
-      }
+    each_entry([&](index_t i, index_t j, T element) {
+      const T size = std::abs(element);
+      least[i] += i == j ? size : -size;
+      if (i != j) least[j] -= size;
+    });
     const auto set = krylov_settings::of(r_.which, r_.k, r_.parameters, T{});
     std::nth_element(least, least + set.space, least + r_.n);
     bound_ = *std::min_element(least, least + set.space + 1);
@@ -295,7 +302,7 @@ class definite_factor {
   triangle_rows<T, I> a_;
   b_factor_record<T, I> matrix_ = {};  // the one in use
   T shift_{}, bound_{};                // no eigenvalue of A lies below a positive bound
-  bool is_possible_ = true;            // there is memory for the factor, and it is light
+  bool is_possible_ = true;            // there is memory for the factor, and it pays
   index_t length_ = 0;
   work_array<void*> solver_;
   work_array<I> parameters_;
