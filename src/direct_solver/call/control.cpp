@@ -89,16 +89,16 @@ struct solver_call {
     const I messages = message_level != nullptr ? *message_level : 0;
     const I count = nrhs != nullptr ? *nrhs : 0;
     kept_factor<I>& set = kept->factors[number - 1];
-    const call_with_extras<T, I> with_extras{
+    const call_with_extras<T, I> call{
         *kept, set, number, parameters, *phase, threads, messages, a, count, static_cast<T*>(b), static_cast<T*>(x)};
     if (wanted.factorisation && given.want_more_than_a_factor()) {
-      const int error = factor_with_extras(with_extras);
+      const int error = factor_with_extras(call);
       if (error != status::done || !wanted.solution) return error;
       wanted.factorisation = false;
     }
     if (!wanted.factorisation && wanted.solution) {
-      if (needs_whole_solution(wanted, given, set)) return find_whole_solution(with_extras, helpers());
-      if (!is_plain_solve(wanted, given, *kept, set)) return solve_with_extras(with_extras);
+      if (needs_whole_solution(wanted, given, set)) return find_whole_solution(call, helpers());
+      if (!is_plain_solve(wanted, given, *kept, set)) return solve_with_extras(call);
     }
     return classic_phases<T, I>(*kept, given, a, threads, helpers())
         .factor_and_refine(wanted, number, given[parameter::changed_rows] == 1 ? permutation : nullptr, messages, count,

@@ -367,7 +367,7 @@ class refinement_run {
       if (!of_[c].is_open || rests_.part_of_b_with_rounding(c, r_) <= 1 || norm(team_, n_, x) == 0) continue;
       std::fill_n(x, n_, number(0));
       for (std::int64_t i = 0; i < n_; ++i) r[i] = -number(b_[c * n_ + i]);
-      rests_.take_b_for_terms(c);
+      rests_.set_terms_to_size_of_b(c);
     }
   }
 

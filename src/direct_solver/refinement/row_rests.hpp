@@ -88,7 +88,7 @@ class row_rests {
   double part_of_b(std::int64_t c, const number* r) const {
     return beside_b(c, [&](std::int64_t i) { return r[c * n_ + i]; });
   }
-  double part_of_b_of_weighed(std::int64_t c, const number* weighed) const {
+  double part_of_b_from_weighed(std::int64_t c, const number* weighed) const {
     return beside_b(c, [&](std::int64_t i) { return weighed[c * n_ + i] * std::real(terms_[c * n_ + i]); });
   }
 
@@ -107,8 +107,8 @@ class row_rests {
     return all_rows(c, [&](std::int64_t i) { return part_of_row(i, r) <= limit; });
   }
 
-  // For x = 0, where rows without a load would have none.
-  void take_b_for_terms(std::int64_t c) const {
+  // For x = 0, where rows without a load would have no terms.
+  void set_terms_to_size_of_b(std::int64_t c) const {
     for (std::int64_t i = 0; i < n_; ++i) terms_[c * n_ + i] = sizes_of_b_[c];
   }
 

@@ -47,7 +47,7 @@ struct solution_search {
             rests.unweigh(from, room);
             return solve(room, to);
           },
-          [&](std::int64_t c, double size) { return is_enough(size, [&] { return rests.part_of_b_of_weighed(c, r); }); },
+          [&](std::int64_t c, double size) { return is_enough(size, [&] { return rests.part_of_b_from_weighed(c, r); }); },
           steps);
       if (error != status::done) return error;
       all_steps += steps;
