@@ -1,7 +1,6 @@
 #pragma once
 
 #include "blas/drivers.hpp"
-#include "blas/round_up.hpp"
 #include "threading/shared_pieces.hpp"
 
 namespace nuq {
@@ -9,16 +8,16 @@ namespace nuq {
 // Several reflectors at once: I - V T V'. V has its ones and zeros written out, so that products of matrices do it all.
 template <class T>
 struct block_reflector {
-  static constexpr index_t most = 32, most_columns = 64;  // reflectors, and columns to which they are applied at once
-  static constexpr index_t longest_sum = 128;             // rows that one product of matrices adds up
+  static constexpr index_t most = 32;
+  static constexpr index_t longest_sum = 128;  // rows that one product of matrices adds up
 
   index_t rows = 0, count = 0;
   T* v = nullptr;  // rows x count
   T* t = nullptr;  // its lower triangle is zero
 
-  // From the scalars of the reflectors, which V has already.
+  // From the scalars of the reflectors, which V has already. `work` has room for 3 * most * most elements.
   void complete(const T* tau, T* work) const {
-    products(rows, v, count, v, rows, work);
+    products(count, v, rows, work);
     for (index_t j = 0; j < count; ++j) {
       T *const column = t + j * count, *const met = work + j * count;
       std::fill_n(column, count, T{});
@@ -28,28 +27,32 @@ struct block_reflector {
     }
   }
 
-  // C := (I - V T' V') C. `work` has room for 2 * most * columns elements.
+  // C := (I - V T' V') C. `work` has room for 3 * most * columns elements.
   void apply(index_t columns, T* c, index_t ldc, T* work) const {
     const T one = 1, zero = 0, minus_one = -1;
     T* const turned = work + count * columns;
-    products(rows, v, columns, c, ldc, work);
+    products(columns, c, ldc, work);
     driver::gemm("T", "N", &count, &columns, &count, &one, t, &count, work, &count, &zero, turned, &count);
     driver::gemm("N", "N", &rows, &columns, &count, &minus_one, v, &rows, turned, &count, &one, c, &ldc);
   }
 
  private:
-  // V' C for so many rows of both, in halves: terms that are alike are rounded alike, so that a running sum is off by more the
-  // longer it is.
-  void products(index_t length, const T* from_v, index_t columns, const T* c, index_t ldc, T* result) const {
-    if (length <= longest_sum) {
-      const T one = 1, zero = 0;
-      return driver::gemm("T", "N", &count, &columns, &length, &one, from_v, &rows, c, &ldc, &zero, result, &count);
+  // V' C; `result` has room for 3 times as much. Terms that are alike are rounded alike, so that a running sum is off by more the
+  // longer it is: short ones are added up, and what an addition loses goes into the next.
+  void products(index_t columns, const T* c, index_t ldc, T* result) const {
+    const T one = 1, zero = 0;
+    const index_t size = count * columns;
+    T *const excess = result + size, *const sums = excess + size;
+    std::fill_n(result, 2 * size, zero);
+    for (index_t first = 0; first < rows; first += longest_sum) {
+      const index_t length = std::min(longest_sum, rows - first);
+      driver::gemm("T", "N", &count, &columns, &length, &one, v + first, &rows, c + first, &ldc, &zero, sums, &count);
+      for (index_t i = 0; i < size; ++i) {
+        const T next = sums[i] - excess[i], total = result[i] + next;
+        excess[i] = total - result[i] - next;
+        result[i] = total;
+      }
     }
-    const index_t half = round_up(length / 2, longest_sum);
-    T others[most * most_columns];
-    products(half, from_v, columns, c, ldc, result);
-    products(length - half, from_v + half, columns, c + half, ldc, others);
-    for (index_t i = 0; i < count * columns; ++i) result[i] += others[i];
   }
 };
 
@@ -58,8 +61,8 @@ struct block_reflector {
 template <class T>
 class front_update {
  public:
-  static constexpr index_t piece_columns = block_reflector<T>::most_columns;
-  static constexpr index_t work_size = 2 * block_reflector<T>::most * piece_columns;
+  static constexpr index_t piece_columns = 64;
+  static constexpr index_t work_size = 3 * block_reflector<T>::most * piece_columns;
 
   // For the thread that has the front. It may go on with the columns before these.
   void offer(const block_reflector<T>& block, index_t columns, T* c, index_t ldc) {
