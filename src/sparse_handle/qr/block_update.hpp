@@ -37,8 +37,8 @@ struct block_reflector {
   }
 
  private:
-  // V' C; `result` has room for 3 times as much. Terms that are alike are rounded alike, so that a running sum is off by more the
-  // longer it is: short ones are added up, and what an addition loses goes into the next.
+  // V' C; `result` has room for 3 times as much. Terms that are alike are rounded alike, so that a running sum is off by more
+  // the longer it is: short ones are added up, and what an addition loses goes into the next.
   void products(index_t columns, const T* c, index_t ldc, T* result) const {
     const T one = 1, zero = 0;
     const index_t size = count * columns;
